@@ -24,7 +24,10 @@ export async function measure(): Promise<Figure[]> {
   const site = await serveSite({ "/": LIST });
   const { engine, close } = openEngine();
   const server = createSocketServer(hostIn(dataDir, { dataDir }), {
-    ...{ name: "browser.sock", label: "browser", maxRequestChars: 10_000, maxAnswerMs: 60_000 },
+    name: "browser.sock",
+    label: "browser",
+    maxRequestChars: 10_000,
+    maxAnswerMs: 60_000,
     answer: (asked) => engine.run("chat", fieldsOf(asked)),
   });
   try {

@@ -242,8 +242,12 @@ export const MAIN_PATHS: Record<string, RealCase> = {
     await pc.restart();
 
     assert.deepEqual(pc.rows(), [
-      ...["user: First story", "text: Once upon a time.\n\nThere was more.", "meta"],
-      ...["user: Second story", "text: Long ago.", "meta"],
+      "user: First story",
+      "text: Once upon a time.\n\nThere was more.",
+      "meta",
+      "user: Second story",
+      "text: Long ago.",
+      "meta",
     ]);
   },
 
@@ -352,8 +356,12 @@ export const MAIN_PATHS: Record<string, RealCase> = {
     await until(() => pc.rows().length > 6);
     await until(() => !pc.app().turns.isWorking(pc.chat.chatId));
     assert.deepEqual(pc.rows().slice(1), [
-      ...["agent: There are three.", "text: It is under way.", "meta"],
-      ...[`user: Background agent "${listed()?.name}" finished`, "text: The helper found three.", "meta"],
+      "agent: There are three.",
+      "text: It is under way.",
+      "meta",
+      `user: Background agent "${listed()?.name}" finished`,
+      "text: The helper found three.",
+      "meta",
     ]);
     assert.equal(listed()?.status, "completed");
   },

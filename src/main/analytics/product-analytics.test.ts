@@ -42,7 +42,10 @@ test("a time of use ends where its use ended, and an empty minute is not told", 
 
   assert.deepEqual(
     named("app_session_summary").map(({ props, time }) => [
-      ...[props.end_reason, props.active_ms, props.interaction_count, props.core_action_count],
+      props.end_reason,
+      props.active_ms,
+      props.interaction_count,
+      props.core_action_count,
       (time - began) / MINUTE_MS,
     ]),
     [

@@ -24,7 +24,13 @@ test("answers find their requests in any order, however the stream cuts them and
   );
 
   const lines = [
-    ...["", "  ", "not json", "42", "null", '{"t":"event","event":null}', '{"t":"res","id":9,"status":200}'],
+    "",
+    "  ",
+    "not json",
+    "42",
+    "null",
+    '{"t":"event","event":null}',
+    '{"t":"res","id":9,"status":200}',
     '{"t":"res","id":2,"status":409,"error":"busy"}',
     '{"t":"heartbeat"}',
     '{"t":"event","event":{"type":"level","value":1}}',

@@ -19,14 +19,18 @@ async function open(t: TestContext, isReleased?: boolean) {
   const told: unknown[] = [];
   const changed = new Signal<["ready"]>();
   const host = hostIn(dataDir, {
-    ...{ dataDir, clock, account: cloud.account },
+    dataDir,
+    clock,
+    account: cloud.account,
     desktop: {
       app: { os: "linux", version: "1.2.3", osVersion: () => "12", shellVersion: () => "140" },
       power: { idleSeconds: () => 600, on: () => () => {} },
     },
   });
   const campaign = createCampaign(host, {
-    ...{ cloud, isReleased, isUpdating: () => false },
+    cloud,
+    isReleased,
+    isUpdating: () => false,
     backend: {
       activity: () => ({ dictationState: "idle", meetingRecordingId: null, modelDownloadInProgress: false }),
       async backendRequest(_method, path, body) {
@@ -73,7 +77,8 @@ test("with a campaign, a bundle of the signed-in account arrives whole and is go
     body: {
       audioUploadUrl: service.uploadAddress({ bytes: 5, type: "audio/flac", sha256: SOUND_SHA }),
       manifestUploadUrl: service.uploadAddress({
-        ...{ bytes: manifest.length, type: "application/json" },
+        bytes: manifest.length,
+        type: "application/json",
         sha256: await sha256(manifest),
       }),
     },

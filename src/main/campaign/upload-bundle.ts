@@ -32,7 +32,9 @@ export async function uploadBundle(
   const answer = await cloudFetch("POST", "/me/diagnostics/init", {
     ...call,
     body: {
-      ...{ dictationId, deviceId: deviceId(), capturedAt: new Date(textOf(capturedAt)).toISOString() },
+      dictationId,
+      deviceId: deviceId(),
+      capturedAt: new Date(textOf(capturedAt)).toISOString(),
       ...sizes,
     },
   });

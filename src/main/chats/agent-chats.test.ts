@@ -21,7 +21,9 @@ const user = (text: string, more = {}): MessageDraft => ({ role: "user", kind: "
 const said = (text: string): MessageDraft => ({ role: "assistant", kind: "text", text });
 const tool = (name: string, text = ""): MessageDraft => ({ role: "assistant", kind: "tool", name, text });
 const spent = (kind: "meta" | "review"): MessageDraft => ({
-  ...{ role: "assistant", kind, text: "" },
+  role: "assistant",
+  kind,
+  text: "",
   usage: { input: 100, output: 20, costUsd: 0.25 },
 });
 

@@ -174,7 +174,10 @@ test("variables are secrets unless their name says otherwise, and a file's never
   writeFileSync(app.dialog.chosen[0]!, "API_TOKEN=very-secret\nPATH=/x\n");
 
   assert.deepEqual(await app.zp.envImport(scope), {
-    ...{ ok: true, added: 1, updated: 0, skipped: ["PATH"] },
+    ok: true,
+    added: 1,
+    updated: 0,
+    skipped: ["PATH"],
     vars: [
       { name: "PORT", secret: false, value: "8080" },
       { name: "API_TOKEN", secret: true, value: "" },

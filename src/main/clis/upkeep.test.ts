@@ -39,7 +39,9 @@ function setUp(t: TestContext) {
     const models = createAgentModels({ clock });
     const profiles = new ProfileStore({ dir: "", shell, clock, report: assert.fail });
     const upkeep = createUpkeep(host, {
-      ...{ shell, profiles, models },
+      shell,
+      profiles,
+      models,
       isAnyTurnRunning: () => world.isTurnRunning(),
       fetchModelList: async () => world.adminList,
     });

@@ -53,7 +53,15 @@ export function createUpkeep(
   let isUpdating = false;
 
   const claude = createClaudeCheck({
-    ...{ shell, runner, models, lists, dataDir, clock, log, reportError, record },
+    shell,
+    runner,
+    models,
+    lists,
+    dataDir,
+    clock,
+    log,
+    reportError,
+    record,
     onChecked(settled, checks) {
       if (settled.length > 0) pages.push(members.onModelsChanged, { models: settled });
       pages.push(members.onModelsChecked, { checks });
@@ -61,7 +69,9 @@ export function createUpkeep(
   });
 
   const adminList = createAdminListSync({
-    ...{ models, clock, log },
+    models,
+    clock,
+    log,
     cache: fileCache(join(dataDir, "agent-model-catalog.json"), log),
     download: fetchModelList,
     onChange: () => checkUnasked("catalog"),
@@ -99,7 +109,10 @@ export function createUpkeep(
   return {
     operations(registry: PageRegistry): void {
       const endSignIn = registerLoginOperations(registry, {
-        ...{ shell, profiles, clock, analytics },
+        shell,
+        profiles,
+        clock,
+        analytics,
         // Where nothing is tried unasked, a model without a verdict or a first try is not being checked.
         modelChecks: () =>
           claude.modelChecks().filter(({ state, reason }) => actsUnasked || state !== "checking" || reason),
@@ -120,7 +133,10 @@ export function createUpkeep(
       );
       stops.push(endSignIn, endInstalls);
       registerModelOperations(registry, {
-        ...{ shell, models, dataDir, lists },
+        shell,
+        models,
+        dataDir,
+        lists,
         onListed: () => claude.hasUndecided() && checkUnasked("picker", false),
         onClaudeRefreshed: () => checkUnasked("menu-refresh"),
       });

@@ -70,7 +70,12 @@ async function openWorkspace(t: TestContext, more: Partial<CloudWorkerConfig> = 
 
   assert.ok(await start());
   return {
-    ...{ start, ask, post, finished, root, end: (signal: NodeJS.Signals) => end(signal) },
+    start,
+    ask,
+    post,
+    finished,
+    root,
+    end: (signal: NodeJS.Signals) => end(signal),
     run: (id: string, fields: object) => post(id, fields).then(() => finished(id)),
     saved: () => readFileSync(join(config.stateDir, "events.ndjson"), "utf8"),
     pidIn: (name: string) => until(() => Number(readFileSync(join(root, name), "utf8"))),
@@ -91,7 +96,8 @@ test(
     const space = await openWorkspace(t, { maxOutputBytes: 20_000 });
     const cutToken = `printf ${TOKEN.slice(0, 9)}; sleep 0.3; echo ${TOKEN.slice(9)} "[$OWN]"`;
     assert.partialDeepStrictEqual(await space.run("a", { command: cutToken, verify: "exit 1" }), {
-      ...{ status: "failed", result: { commandExitCode: 0, verifyExitCode: 1 } },
+      status: "failed",
+      result: { commandExitCode: 0, verifyExitCode: 1 },
     });
     const output = (await space.ask("/events")).events.map((event) =>
       event.kind === "output" ? event.text : "",

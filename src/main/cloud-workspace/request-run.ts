@@ -59,12 +59,10 @@ async function runShell(parts: RunParts, requestId: string, command: string): Pr
 async function runTurn(parts: RunParts, request: Extract<CloudRequest, { kind: "turn" }>) {
   const { config, log, redact } = parts;
   const options = {
-    ...{
-      choiceId: request.choiceId,
-      cwd: config.root,
-      timeoutMs: config.maxRuntimeMs,
-      fullPermissions: true,
-    },
+    choiceId: request.choiceId,
+    cwd: config.root,
+    timeoutMs: config.maxRuntimeMs,
+    fullPermissions: true,
     sessionId: log.sessions.get(request.chatId)?.sessionId ?? "",
     env: { ...config.agentEnv, SHELL: "/bin/bash" },
   };

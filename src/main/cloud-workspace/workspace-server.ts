@@ -128,8 +128,13 @@ export class CloudWorker {
 
     const choice = request.kind === "turn" && { choiceId: request.choiceId };
     const record: CloudRequestRecord = {
-      ...{ id, chatId, kind, fingerprint: fingerprint(request), ...choice },
-      ...{ status: "running", startedAt: Date.now() },
+      id,
+      chatId,
+      kind,
+      fingerprint: fingerprint(request),
+      ...choice,
+      status: "running",
+      startedAt: Date.now(),
     };
     log.append({ kind: "request-accepted", request: record });
     const stop = new AbortController();

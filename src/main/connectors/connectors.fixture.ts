@@ -73,7 +73,12 @@ export async function connectorsBeside(t: Ending, { rooms, turns, host: plain, l
       >;
   };
   return {
-    ...{ connectors, cloud, service, browser, log, secrets },
+    connectors,
+    cloud,
+    service,
+    browser,
+    log,
+    secrets,
     ask: askFrom(connectors),
     /** What a page is answered after one more start of the app. */
     askAfterRestart: askFrom(createConnectors(host, { ...rooms, cloud })),

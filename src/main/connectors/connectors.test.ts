@@ -403,8 +403,13 @@ test("a calendar's next meetings are told once each, without the user's own bloc
   const guests = [{ email: "grace@example.com", displayName: "Grace" }];
   const self = { email: "ada@mail.example", self: true, responseStatus: "accepted" };
   const event = (more: object) => ({
-    ...{ id: "1", iCalUID: "one", summary: "Plan", status: "confirmed" },
-    ...{ start: at(20), end: at(50), attendees: [self, ...guests] },
+    id: "1",
+    iCalUID: "one",
+    summary: "Plan",
+    status: "confirmed",
+    start: at(20),
+    end: at(50),
+    attendees: [self, ...guests],
     ...more,
   });
   service.apps.fill("ada@mail.example", [

@@ -149,7 +149,8 @@ export function listenTo(agent: HeadlessAgent) {
 export function simpleWatch(): AgentWatch & { releases: number; wanted: number } {
   let listed = false;
   return {
-    ...{ releases: 0, wanted: 0 },
+    releases: 0,
+    wanted: 0,
     attach(entry: KeptProcess) {
       entry.watch = this;
       entry.tap = (record) => {

@@ -40,7 +40,10 @@ test("a CLI's record tells a tool's kind and outcome, and nothing else", () => {
   for (const [cli, record, told] of cases)
     assert.deepEqual(
       productTools(cli, record).map(({ action, category, success, skillUsed }) => [
-        ...[action, category, success, skillUsed],
+        action,
+        category,
+        success,
+        skillUsed,
       ]),
       told,
     );

@@ -64,7 +64,11 @@ async function openHost(t: TestContext, dictionary: Record<string, DictionarySen
     await clock.turn(0);
   };
   return {
-    ...{ host, clock, asked, hear, file },
+    host,
+    clock,
+    asked,
+    hear,
+    file,
     click: (requestId: number, word: string, line = LINE) =>
       hear({
         type: "lookup",
@@ -91,7 +95,10 @@ test("an AI that hangs holds up one word for its time, and of those that wait on
   assert.equal(asked.length, 1);
   await clock.turn(45_000);
   assert.deepEqual(answers(1).at(-1), {
-    ...{ type: "lookup-failed", requestId: 1, text: "The AI took too long to answer.", entry: null },
+    type: "lookup-failed",
+    requestId: 1,
+    text: "The AI took too long to answer.",
+    entry: null,
   });
   assert.ok(asked[0]!.stop.aborted);
   assert.match(asked[1]!.prompt, /clicked: out/);

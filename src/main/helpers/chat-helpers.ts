@@ -60,7 +60,9 @@ export class ChatHelpers {
     // The turn that it has begun meanwhile would be seen by nobody, like those that it begins from now on.
     if (former?.hasOwnTurn) engine.dropAdoptable(former.cli, former.sessionId, this.address.chatId);
     const watch: ChatWatch = new ChatWatch(cli, follow, {
-      ...{ clock, reportError, userStops: engine.userStops },
+      clock,
+      reportError,
+      userStops: engine.userStops,
       onRecord: (record) => {
         onRecord(this, record);
         this.#followRows(record);
@@ -147,11 +149,26 @@ export class ChatHelpers {
     const { repoPath, chatId } = this.address;
     const { cli, canStop } = this.#watch!;
     return {
-      ...{ id: this.idOf(taskId), kind: "agent", shell: kind === "shell", cli, canStop },
-      ...{ name: this.masked(helper.name), activity: this.masked(helper.activity) },
-      ...{ status: lost ? "lost" : status, running: status === "running", foreground },
-      ...{ startedAt, endedAt, tokens, tokenBasis, tools, messageId: this.#messageIdOf(helper) },
-      ...{ repoPath, projectName: basename(repoPath), chatId, chatTitle: "" },
+      id: this.idOf(taskId),
+      kind: "agent",
+      shell: kind === "shell",
+      cli,
+      canStop,
+      name: this.masked(helper.name),
+      activity: this.masked(helper.activity),
+      status: lost ? "lost" : status,
+      running: status === "running",
+      foreground,
+      startedAt,
+      endedAt,
+      tokens,
+      tokenBasis,
+      tools,
+      messageId: this.#messageIdOf(helper),
+      repoPath,
+      projectName: basename(repoPath),
+      chatId,
+      chatTitle: "",
     };
   }
 

@@ -30,7 +30,10 @@ async function withClaude(t: TestContext, claude: AgentScript) {
   const helpers = helpersBeside(app);
   const chat = await app.newChat();
   return {
-    ...{ app, stage, helpers, chat },
+    app,
+    stage,
+    helpers,
+    chat,
     send: (text: string) => app.zp.chatSend({ ...chat, text }),
     rows: () => rowsOf(onDisk(chat)),
     helperRow: () => onDisk(chat).messages.find((row): row is HelperMessage => row.kind === "agent")!,
@@ -61,8 +64,11 @@ test("a background subagent outlives its turn, is listed, and is reported once",
   await atRest();
   assert.deepEqual(rows().slice(1), [
     "agent: Three files.",
-    ...["text: It is under way.", "meta"],
-    ...['user: Background agent "Scout" finished', "text: Scout reports: Three files.", "meta"],
+    "text: It is under way.",
+    "meta",
+    'user: Background agent "Scout" finished',
+    "text: Scout reports: Three files.",
+    "meta",
   ]);
   assert.deepEqual([helperRow().done, helperRow().failed, helperRow().steps?.length], [true, "", 1]);
   assert.deepEqual(given(await stepsOf()).log, null);
@@ -259,7 +265,8 @@ test("a report that its CLI begins before the running turn has ended follows tha
 
 test("a helper's steps and its answer are kept that come while its turn is being closed", async (t) => {
   const by = (block: object) => ({
-    ...{ type: "assistant", parent_tool_use_id: "call-1" },
+    type: "assistant",
+    parent_tool_use_id: "call-1",
     message: { content: [block] },
   });
   const atOnce = [

@@ -46,7 +46,14 @@ export function createBackgroundTasks({ indexDir, clock, listChats, runtimeFor, 
     const { id, key, status, background, url = "", startedAt = 0, endedAt = 0, exitCode = null } = task;
     const address = placeOf(task.root);
     return {
-      ...{ id, key, status, url, startedAt, endedAt, exitCode, ...address },
+      id,
+      key,
+      status,
+      url,
+      startedAt,
+      endedAt,
+      exitCode,
+      ...address,
       ...(background
         ? { kind: "background", label: "", command: task.command ?? "", cwd: task.cwd ?? "" }
         : { kind: "job", label: jobName(task), command: "", cwd: "" }),

@@ -53,7 +53,11 @@ async function openChat(t: TestContext) {
   const chat = await app.newChat();
   const root = join(app.repoPath, ".tamsel", "jobs", chat.chatId);
   return {
-    ...{ chat, root, prompts, says, app: () => app },
+    chat,
+    root,
+    prompts,
+    says,
+    app: () => app,
     plays: (...runs: Script[]) => app.engine.next.push(...runs),
     send: (text = "Build it") => app.zp.chatSend({ ...chat, text }),
     waits: () => until(() => app.events.findLast((event) => event.kind === "job-wait")?.waiting),
@@ -192,8 +196,11 @@ describe("jobs in a chat", { concurrency: 3, ...POSIX }, () => {
     pc.letJobEnd();
     await pc.atRest();
     assert.deepEqual(pc.rows().slice(2), [
-      ...["text: Have you signed in?", "meta"],
-      ...["user: Job “Build app” failed. Asking the agent to report.", "text: Done.", "meta"],
+      "text: Have you signed in?",
+      "meta",
+      "user: Job “Build app” failed. Asking the agent to report.",
+      "text: Done.",
+      "meta",
     ]);
     assert.match(pc.prompts[1]!, /"lastLines":\["no such file"\].*Failed: build\./s);
   });

@@ -49,7 +49,10 @@ export function createJobParticipant(
         const instructions = threadInstructions({ cli, readOnly, root: jobs.root, hasCommand });
         stamp = createHash("sha256").update(instructions).digest("hex");
         const jobTurn = new AgentJobTurn({
-          ...{ agent, jobs, poll, instructions },
+          agent,
+          jobs,
+          poll,
+          instructions,
           notes: interimNotes(turn, () => chats.readChat(address)?.messages ?? []),
           sessionId: chat.sessionId,
           isTold: chats.carriedContext(chat)?.runnerInstructionsStamp === stamp,

@@ -22,7 +22,10 @@ export function createMemoryService(host: Host, needs: MemoryNeeds) {
   const memories = createProjectMemories(host, { git, request: backend.backendRequest });
   return {
     ...createChatMemory(host, needs, memories),
-    ...{ readNotes, writeNotes, graduateBranch, branchGoal },
+    readNotes,
+    writeNotes,
+    graduateBranch,
+    branchGoal,
     reviewContext: memories.reviewContext,
     answerSearch: memories.answerSearch,
     installHook: (folder: string) => installClaudeMemoryHook(folder, host.desktop.app, git),

@@ -54,12 +54,12 @@ test("a turn's record is what git says changed in it, and the user's index stays
     rmSync(join(repoPath, "old"), { recursive: true, force: true });
     const edits = {
       ...Object.fromEntries(odd.map((name) => [name, "b\n"])),
-      ...{ "dirty.txt": "a\nearlier\nnow\n", "logo.png": Buffer.from([0, 2]), "back.txt": "a\n" },
-      ...{
-        "huge.log": `${huge}more\n`,
-        "generated.txt": numbers(200_000),
-        "services/api/notes.txt": "second\n",
-      },
+      "dirty.txt": "a\nearlier\nnow\n",
+      "logo.png": Buffer.from([0, 2]),
+      "back.txt": "a\n",
+      "huge.log": `${huge}more\n`,
+      "generated.txt": numbers(200_000),
+      "services/api/notes.txt": "second\n",
     };
     put(repoPath, { ...edits, "i.tsx": "by a command\n" });
     for (const path of [...Object.keys(edits), "left.txt", "committed.txt", "old/name.txt", "name.txt"])

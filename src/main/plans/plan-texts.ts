@@ -9,12 +9,24 @@ export function liveView(plan: ChatPlan): PlanView {
   const { total, done, skipped, active, current } = progress(plan);
   const { change } = plan;
   const steps = plan.steps.map(({ id, title, status, note = "", addedRev, startedAt, endedAt }) => ({
-    ...{ id, title, status, note, isNew: addedRev === change?.rev },
+    id,
+    title,
+    status,
+    note,
+    isNew: addedRev === change?.rev,
     ...(startedAt && { startedAt }),
     ...(endedAt && { endedAt }),
   }));
   return {
-    ...{ planId: plan.id, rev: plan.rev, state: "live", total, done, skipped, current, steps, change },
+    planId: plan.id,
+    rev: plan.rev,
+    state: "live",
+    total,
+    done,
+    skipped,
+    current,
+    steps,
+    change,
     dropped: change?.dropped ?? [],
     text: `Plan: step ${current} of ${total}${active ? `, ${steps[active - 1]!.title}` : ""}`,
   };

@@ -27,7 +27,8 @@ async function openChat(t: TestContext) {
   jobsBeside(app);
   const chat = await app.newChat();
   return {
-    ...{ app, chat },
+    app,
+    chat,
     async turn(script: Script, origin?: "job") {
       app.engine.next.push(script);
       await app.zp.chatSend({ ...chat, text: "Go on", origin });

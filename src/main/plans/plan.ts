@@ -94,7 +94,10 @@ export function setSteps(
     reason: cleanText(reason, MAX_NOTE),
   };
   return {
-    ...{ ...before, rev, seq, updatedAt: now },
+    ...before,
+    rev,
+    seq,
+    updatedAt: now,
     steps: [...kept, ...listed],
     dropped: [...before.dropped, ...dropped],
     change: added.length + dropped.length > 0 ? change : before.change,
@@ -139,7 +142,10 @@ function freshPlan(titles: string[], now: number): ChatPlan {
   return {
     version: SCHEMA_VERSION,
     id: `p_${now.toString(36)}_${Math.random().toString(36).slice(2, 6)}`,
-    ...{ rev: 1, seq: titles.length, createdAt: now, updatedAt: now },
+    rev: 1,
+    seq: titles.length,
+    createdAt: now,
+    updatedAt: now,
     steps: titles.map((title, at) => ({ id: `s${at + 1}`, title, status: "pending", addedRev: 1 })),
     dropped: [],
     change: null,

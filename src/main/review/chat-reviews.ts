@@ -98,8 +98,12 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
   function stateOf(chatId: string): ReviewedChat {
     const known = reviewed.get(chatId);
     const state = known ?? {
-      ...{ outside: [], before: null, reviews: new Map<AbortController, FinishedTurn>() },
-      ...{ left: Promise.resolve(null), reading: Promise.resolve(), last: Promise.resolve() },
+      outside: [],
+      before: null,
+      reviews: new Map<AbortController, FinishedTurn>(),
+      left: Promise.resolve(null),
+      reading: Promise.resolve(),
+      last: Promise.resolve(),
     };
     reviewed.set(chatId, state);
     return state;
@@ -154,7 +158,12 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
     state.reading = change.catch(() => {});
     const { cli = "", label = "the agent" } = closing?.model ?? {};
     const turn: FinishedTurn = {
-      ...{ address, settings, folder, askedAt, before, change },
+      address,
+      settings,
+      folder,
+      askedAt,
+      before,
+      change,
       anchorId: closing?.id ?? "",
       actorName: `${cli} ${label}`.trim(),
       exchange: lastExchange(chat),
@@ -197,16 +206,28 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
     const exchange = { ...turn.exchange, request };
     const hadSnapshot = [...(turn.before?.repos.values() ?? [])].some(Boolean);
     const prompt = buildReviewPrompt({
-      ...{ change, exchange, actorName, folder, isWhole: !hadSnapshot },
+      change,
+      exchange,
+      actorName,
+      folder,
+      isWhole: !hadSnapshot,
       memory: await memory.reviewContext({
-        ...{ repoPath: address.repoPath, branch, request },
+        repoPath: address.repoPath,
+        branch,
+        request,
         files: change.files.map(({ path }) => path),
       }),
       rules: cli ? skills.instructionTexts({ cli, cwd: folder, login }) : [],
       previousFindings: rounds.judge.previousFindings(),
     });
     const outcome = await runChatReviewer(services, {
-      ...{ address, settings, prompt, change, request, anchorId, stop },
+      address,
+      settings,
+      prompt,
+      change,
+      request,
+      anchorId,
+      stop,
     });
     if (!isStillThere(turn)) return;
     const ending = endingFor(outcome);
@@ -246,7 +267,10 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
     const key = JSON.stringify([isAuto(settings) ? reviewerName : reviewerChoiceId, folder, branchSlug]);
     if (state.rounds?.key !== key)
       state.rounds = {
-        ...{ key, reviewerName, diffHash: "", askedForChanges: false },
+        key,
+        reviewerName,
+        diffHash: "",
+        askedForChanges: false,
         judge: new PeerReviewCoordinator(reviewerName),
       };
     return state.rounds;
@@ -255,7 +279,12 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
   function endingRow({ reviewerName }: Rounds, outcome: ReviewerOutcome, ending: Ending): ReviewDraft {
     const { work, usage, model, error } = outcome;
     return {
-      ...{ role: "assistant", kind: "review", name: reviewerName, ending, work, usage },
+      role: "assistant",
+      kind: "review",
+      name: reviewerName,
+      ending,
+      work,
+      usage,
       model: usage && model,
       text: reviewEndingText(ending, error, reviewerName),
     };
@@ -280,7 +309,11 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
       issue_count: verdict.issues.length,
     });
     return {
-      ...{ role: "assistant", kind: "review", name: reviewerName, work, usage },
+      role: "assistant",
+      kind: "review",
+      name: reviewerName,
+      work,
+      usage,
       model: usage && model,
       text: [
         describeReviewDecision(decision, reviewerName),
@@ -341,7 +374,14 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
   }
 
   return {
-    ...{ snapshot, leave, finish, review, reviewAgain, stopCurrent, stopAllOf, cut },
+    snapshot,
+    leave,
+    finish,
+    review,
+    reviewAgain,
+    stopCurrent,
+    stopAllOf,
+    cut,
     isReviewing: (chatId: string) => (reviewed.get(chatId)?.reviews.size ?? 0) > 0,
     count: () => [...reviewed.values()].reduce((sum, { reviews }) => sum + reviews.size, 0),
     forget(chatId: string): void {

@@ -73,7 +73,12 @@ export async function runChatReviewer(
   const texts: string[] = [];
   let model: TurnModel | undefined;
   const outcomeOf = ({ ok = false, stopped = false, error = "" }): ReviewerOutcome => ({
-    ...{ ok, stopped, error, model, output: texts.join(""), usage: usage.result() },
+    ok,
+    stopped,
+    error,
+    model,
+    output: texts.join(""),
+    usage: usage.result(),
     work: model && { ...log.snapshot(), ...scope, ms: clock.now() - startedAt },
   });
 
@@ -89,7 +94,14 @@ export async function runChatReviewer(
     analytics.track("agent_review_started", { cli, model_id, trigger: "user", auto });
 
     const result = await turns.cheapPass({
-      ...{ kind: "review", on: address, choiceId, effort, fast, ultrafast, prompt, stop },
+      kind: "review",
+      on: address,
+      choiceId,
+      effort,
+      fast,
+      ultrafast,
+      prompt,
+      stop,
       timeoutMs: REVIEW_TIMEOUT_MS,
       onEvent(event) {
         usage.add(event);

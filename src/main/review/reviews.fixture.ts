@@ -57,7 +57,10 @@ export async function reviewsFor(t: TestContext, surroundings?: Surroundings) {
   const chat = await app.newChat({ reviewerChoiceId: CODEX });
 
   return {
-    ...{ ...app, reviews, chat, awake },
+    ...app,
+    reviews,
+    chat,
+    awake,
     file: (name: string) => join(app.repoPath, name),
     reviewRows: (address: ChatAddress = chat) =>
       onDisk(address).messages.filter((row): row is ReviewMessage => row.kind === "review"),

@@ -83,8 +83,12 @@ function issueIn(given: unknown): ReviewIssue[] {
     textOf(words[name]).trim(),
   );
   const found = {
-    ...{ severity: textOf(severity).trim(), file: textOf(file).trim(), line: numberOf(Number(line)) || null },
-    ...{ title, impact, suggestion },
+    severity: textOf(severity).trim(),
+    file: textOf(file).trim(),
+    line: numberOf(Number(line)) || null,
+    title,
+    impact,
+    suggestion,
     issue: issue || title ? issue : Object.values(words).map(textOf).join(" ").trim(),
   };
   return [found.severity, found.file, title, found.issue].some(Boolean) ? [found] : [];

@@ -43,7 +43,9 @@ export async function schedulesBeside(app: OpenAgents, connectors = noAccounts) 
   const host = { ...app.host, clock, desktop, account } as unknown as Host;
   const hourly = { add: (_: string, ...count: unknown[]) => counted.push(count.join(" ")), setSnapshot() {} };
   const schedules = createSchedules(host, {
-    ...{ ...app.rooms, connectors, cloud: { hourly } },
+    ...app.rooms,
+    connectors,
+    cloud: { hourly },
     showAgentNudge: (notice) => notices.push(notice),
   });
   const tools = createTools(host, { commands: [schedules.command] });
@@ -65,7 +67,11 @@ export async function schedulesBeside(app: OpenAgents, connectors = noAccounts) 
   schedules.startSteps?.afterWindow?.clock?.();
 
   return {
-    ...{ clock, schedules, notices, chatNotices, counted },
+    clock,
+    schedules,
+    notices,
+    chatNotices,
+    counted,
     call: (sent: SchedulerCall, from: "dashboard" | "onboarding" = "dashboard") =>
       app.registry.receiver.request(senderFrom(from), zpScheduler.members.call.name, [sent]) as Promise<
         Answer<{ schedules: Schedule[]; attention: number }>

@@ -87,7 +87,11 @@ export function createScheduleBridge({ schedules, chats, connectors, now }: Brid
     >;
     return schedules.create(
       {
-        ...{ name: textOf(args.name), prompt: textOf(args.prompt), repoPath, when, template },
+        name: textOf(args.name),
+        prompt: textOf(args.prompt),
+        repoPath,
+        when,
+        template,
         target: args.thisChat === true ? { chatId } : "new-chat",
         connectorConnectionIds: selected.flatMap(({ id, status }) => (status === "connected" ? id : [])),
       },
@@ -142,8 +146,14 @@ function describe(row: Schedule): DescribedSchedule {
     at === null
       ? "none"
       : new Date(at).toLocaleString("en-GB", {
-          ...{ timeZone: when.timezone, weekday: "short", day: "numeric", month: "short", year: "numeric" },
-          ...{ hour: "2-digit", minute: "2-digit", hourCycle: "h23" },
+          timeZone: when.timezone,
+          weekday: "short",
+          day: "numeric",
+          month: "short",
+          year: "numeric",
+          hour: "2-digit",
+          minute: "2-digit",
+          hourCycle: "h23",
         });
   const rule = {
     once: () => `once, ${moment(when.frequency === "once" ? when.at : null)}`,
@@ -154,7 +164,8 @@ function describe(row: Schedule): DescribedSchedule {
   const said = when.frequency === "once" ? rule("", 0) : rule(when.time, when.weekday);
   const whileOff = awaitingOk ? `${moment(nextAt)}, once the user turns it on` : "paused";
   return {
-    ...{ id, name },
+    id,
+    name,
     when: `${said} (${when.timezone})`,
     nextRun: enabled ? moment(nextAt) : whileOff,
     output: target === "new-chat" ? "one chat for this schedule, reused for every run" : "this chat",

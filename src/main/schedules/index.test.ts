@@ -183,8 +183,13 @@ test("a removed schedule can be had back for eight seconds, and a quit doesn't k
 
 test("a run fails with the name of the app that it can't use", async (t) => {
   const account = {
-    ...{ id: "mail", providerId: "gmail", name: "Gmail", label: "Ada", status: "expired" },
-    ...{ identity: { displayName: "" }, isServer: false },
+    id: "mail",
+    providerId: "gmail",
+    name: "Gmail",
+    label: "Ada",
+    status: "expired",
+    identity: { displayName: "" },
+    isServer: false,
   };
   const chosen: string[][] = [];
   const pc = await open(t, {

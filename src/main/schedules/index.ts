@@ -145,7 +145,8 @@ export function createSchedules(host: Host, needs: SchedulesNeeds): Schedules {
     return {
       repeats: list,
       accounts: accounts.map(({ id, label, identity, providerId, status }) => ({
-        ...{ id, status },
+        id,
+        status,
         label: label || identity.displayName || providerId,
       })),
     };
@@ -164,7 +165,9 @@ export function createSchedules(host: Host, needs: SchedulesNeeds): Schedules {
           beforeClosingRow() {
             for (const scheduleId of made.splice(0))
               turn.rows.add({
-                ...{ role: "assistant", kind: "schedule", text: "Scheduled with Tamsel." },
+                role: "assistant",
+                kind: "schedule",
+                text: "Scheduled with Tamsel.",
                 scheduleId,
               });
           },

@@ -23,7 +23,10 @@ function open(t: TestContext) {
   const world = { ownerId: "ada", busy: false, faults: [] as unknown[] };
   const message = ([id, text]: [string, string]) => ({ id, role: "user", kind: "text", text, at: 1 });
   const hooks: RepeatHooks = {
-    ...{ clock, file, changed() {}, count() {} },
+    clock,
+    file,
+    changed() {},
+    count() {},
     report: (_, error) => world.faults.push(error),
     ownerId: () => world.ownerId,
     readChat: () => ({ messages: Object.entries(texts).map(message) }) as unknown as ChatRecord,

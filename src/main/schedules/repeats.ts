@@ -297,7 +297,8 @@ export function createAgentRepeats(hooks: RepeatHooks) {
         if (!found) return false;
         if (isOwed)
           Object.assign(found, {
-            ...{ nextAt: dueAt, waitingSince: finishedAt },
+            nextAt: dueAt,
+            waitingSince: finishedAt,
             lastRun: { status: "waiting", at: finishedAt },
           });
         else {
@@ -349,8 +350,13 @@ function newRow(
   return {
     id: crypto.randomUUID(),
     ...fields,
-    ...{ messageHash: "", connectorConnectionIds: [], enabled: true, nextAt: now, lastRun: null },
-    ...{ createdAt: now, updatedAt: now },
+    messageHash: "",
+    connectorConnectionIds: [],
+    enabled: true,
+    nextAt: now,
+    lastRun: null,
+    createdAt: now,
+    updatedAt: now,
   };
 }
 

@@ -64,7 +64,10 @@ export function checkedInput(input: Fields, surroundings: InputSurroundings): Sc
     throw new PlainError("The chat to continue is no longer in this project.");
   return {
     name: clean(input.name, MAX_NAME_CHARS) || nameFrom(prompt),
-    ...{ prompt, repoPath, when, target },
+    prompt,
+    repoPath,
+    when,
+    target,
     missed: "catch-up",
     notify: input.notify !== false,
     template: templateOf(fieldsOf(input.template)),

@@ -256,7 +256,9 @@ export function createAgentSchedules(hooks: ScheduleHooks) {
       dueAt: manual ? now : row.nextAt!,
       at: now,
       status: "running",
-      ...{ chatId, manual, seen: true },
+      chatId,
+      manual,
+      seen: true,
     };
     // A Run now before the due time doesn't use that run up.
     if (!manual || wasDue) row.nextAt = nextAtOf(row.when, now);

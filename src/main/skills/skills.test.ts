@@ -127,8 +127,11 @@ test("an agent is told the instruction files that it would not load", (t) => {
 test("a menu groups a plugin, and gives up descriptions before it gives up skills", () => {
   const rows = (count: number, prefix: string): Skill[] =>
     Array.from({ length: count }, (_, at) => ({
-      ...{ name: `${prefix}${at}`, description: "d".repeat(130) },
-      ...{ sources: ["tamsel"], paths: { tamsel: "/s/SKILL.md" }, native: [] },
+      name: `${prefix}${at}`,
+      description: "d".repeat(130),
+      sources: ["tamsel"],
+      paths: { tamsel: "/s/SKILL.md" },
+      native: [],
     }));
   assert.match(
     menuLines(rows(3, "p:s"), "codex").slice(1).join("\n"),

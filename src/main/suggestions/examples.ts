@@ -49,13 +49,11 @@ export class Examples {
     this.#scanned = new Set(listOf(isKnown && stored.scanned).map(textOf));
     this.#examples = recordsOf(isKnown && stored.examples)
       .map(({ id, answer, reply, repo, at, vector, model }) => ({
-        ...{
-          id: textOf(id),
-          answer: textOf(answer),
-          reply: textOf(reply),
-          repo: textOf(repo),
-          at: numberOf(at),
-        },
+        id: textOf(id),
+        answer: textOf(answer),
+        reply: textOf(reply),
+        repo: textOf(repo),
+        at: numberOf(at),
         ...(textOf(vector) && { vector: textOf(vector), model: textOf(model) }),
       }))
       .filter(({ answer, reply }) => answer && reply);

@@ -185,8 +185,18 @@ function factsOf(prepared: PreparedSession, spaceId: string, startedAt: number):
   const { cwd, repoPath, worktreePath, branchSlug, agentName, coderChoiceId, reviewerChoiceId, notes } =
     prepared;
   return {
-    ...{ cwd, repoPath, worktreePath, branchSlug, agentName, coderChoiceId, reviewerChoiceId, notes },
-    ...{ usageBar: "", usage: null, agentStatus: "", agentWorking: false },
+    cwd,
+    repoPath,
+    worktreePath,
+    branchSlug,
+    agentName,
+    coderChoiceId,
+    reviewerChoiceId,
+    notes,
+    usageBar: "",
+    usage: null,
+    agentStatus: "",
+    agentWorking: false,
     spaceId: spaceId.slice(0, MOST_SPACE_ID_CHARS),
     title: agentName || "terminal",
     startedAt,

@@ -54,7 +54,11 @@ function open(t: TestContext, launchLine = 'echo "$WHO $WHAT"', env = {}) {
   t.after(quit);
   const output = (id: string) => pushes.map((push) => (push.id === id && push.data) || "").join("");
   return {
-    ...{ home, terminals, pushes, quit, output },
+    home,
+    terminals,
+    pushes,
+    quit,
+    output,
     ask: <Name extends Asked>(name: Name, ...values: Parameters<Api[Name]>) =>
       calls.request(`zpAgent.${name}`, ...values) as ReturnType<Api[Name]>,
     tell: (name: string, payload: object) => calls.notice(`zpAgent.${name}`, payload),

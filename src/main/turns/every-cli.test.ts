@@ -36,8 +36,13 @@ const CASES: Record<string, (t: TestContext, cli: AgentCli) => Promise<void>> = 
     pc.stage.release("seen");
     given(await turn);
     assert.deepEqual(pc.rows(), [
-      ...["user: Work", "text: I will look.", "tool: npm test", "tool: notes.txt", "tool: notes.txt"],
-      ...["text: All done.", "meta"],
+      "user: Work",
+      "text: I will look.",
+      "tool: npm test",
+      "tool: notes.txt",
+      "tool: notes.txt",
+      "text: All done.",
+      "meta",
     ]);
     assert.equal(pc.file("notes.txt"), "two\n");
     await until(
@@ -81,9 +86,16 @@ const CASES: Record<string, (t: TestContext, cli: AgentCli) => Promise<void>> = 
 
     const crash = `error: ${CLI_FACTS[cli].label} stopped unexpectedly. Send a message to carry on.\n\nOut of memory`;
     assert.deepEqual(pc.rows().slice(3), [
-      ...["user: Tell a story", "text: Once upon", "meta"],
-      ...["user: Crash", "text: Nearly.", crash, "meta"],
-      ...["user: Go on", "text: Still here.", "meta"],
+      "user: Tell a story",
+      "text: Once upon",
+      "meta",
+      "user: Crash",
+      "text: Nearly.",
+      crash,
+      "meta",
+      "user: Go on",
+      "text: Still here.",
+      "meta",
     ]);
     assert.equal(pc.saved().sessionId, sessionId);
   },

@@ -82,15 +82,15 @@ test("folders outside a project count only where the user gave them to it", asyn
 test("whatever a chat's file or the index holds, the chat lists, runs, stops and is cut", async (t) => {
   const app = agentsFor(t);
   const chat = cloned(app.repoPath, "v1.0", {
-    ...{
-      notes: 5,
-      notesAt: 1,
-      rewound: 7,
-      savedAnswers: [null, { text: "No id" }],
-      threadLogin: {},
-      contextChatIds: [7],
-    },
-    ...{ sessionId: "T", threads: { "codex|default": 7 }, sentContext: { "claude|default": { memory: 7 } } },
+    notes: 5,
+    notesAt: 1,
+    rewound: 7,
+    savedAnswers: [null, { text: "No id" }],
+    threadLogin: {},
+    contextChatIds: [7],
+    sessionId: "T",
+    threads: { "codex|default": 7 },
+    sentContext: { "claude|default": { memory: 7 } },
     messages: [{ id: "m-1", role: "user", kind: "text", text: "", attachments: 7 }],
   });
   const row = { id: chat.chatId, title: { no: "text" }, totals: null, changes: 7 };

@@ -32,7 +32,11 @@ test("killed at any moment, the app loses nothing it promised", async (t) => {
       main: join(import.meta.dirname, "killed.fixture.ts"),
       "agent-chat-write-worker": join(import.meta.dirname, "../chats/disk/agent-chat-write-worker.ts"),
     },
-    ...{ outdir: scratch, outExtension: { ".js": ".mjs" }, bundle: true, platform: "node", format: "esm" },
+    outdir: scratch,
+    outExtension: { ".js": ".mjs" },
+    bundle: true,
+    platform: "node",
+    format: "esm",
   });
 
   const totals = { promised: 0, indexBehind: 0 };

@@ -89,8 +89,12 @@ test("a wrapper that breaks leaves no agent running, and loses no joined message
   const fail = () => assert.fail("Broken");
   let broken: (agent: ChatAgent) => Partial<ChatAgent> = () => ({});
   const wrap = (agent: ChatAgent): ChatAgent => ({
-    ...{ on: agent.on.bind(agent), send: agent.send.bind(agent), stop: agent.stop.bind(agent) },
-    ...{ join: agent.join.bind(agent), unjoin: fail, answerApproval: fail },
+    on: agent.on.bind(agent),
+    send: agent.send.bind(agent),
+    stop: agent.stop.bind(agent),
+    join: agent.join.bind(agent),
+    unjoin: fail,
+    answerApproval: fail,
     ...broken(agent),
   });
   const app = agentsFor(t, { participants: [inTurns(() => ({ wrap }))] });
@@ -197,16 +201,20 @@ test("a participant that fails in every hook costs the turn and the others nothi
   const fail = () => assert.fail("Broken");
   const reject = async () => fail();
   const hooks: Required<TurnHooks> = {
-    ...{
-      intercept: reject,
-      rowFields: fail,
-      context: reject,
-      chooseModel: fail,
-      objection: fail,
-      wrap: fail,
-    },
-    ...{ beforeSend: reject, onEvent: reject, beforeClosingRow: fail, told: fail, afterClosingRow: fail },
-    ...{ ended: fail, afterTurn: reject, inBackground: fail },
+    intercept: reject,
+    rowFields: fail,
+    context: reject,
+    chooseModel: fail,
+    objection: fail,
+    wrap: fail,
+    beforeSend: reject,
+    onEvent: reject,
+    beforeClosingRow: fail,
+    told: fail,
+    afterClosingRow: fail,
+    ended: fail,
+    afterTurn: reject,
+    inBackground: fail,
   };
   const broken: Required<TurnParticipant> = {
     name: "broken",
@@ -214,16 +222,16 @@ test("a participant that fails in every hook costs the turn and the others nothi
       turn.onDispose(fail);
       return hooks;
     },
-    ...{
-      launch: reject,
-      refusesJoin: fail,
-      imagesToJoin: fail,
-      workOf: fail,
-      processesOf: reject,
-      tabClosed: fail,
-      stop: reject,
-    },
-    ...{ chatCut: fail, chatDeleted: fail, beforeHandover: reject },
+    launch: reject,
+    refusesJoin: fail,
+    imagesToJoin: fail,
+    workOf: fail,
+    processesOf: reject,
+    tabClosed: fail,
+    stop: reject,
+    chatCut: fail,
+    chatDeleted: fail,
+    beforeHandover: reject,
   };
   const reached: string[] = [];
   const sound = inTurns((turn) => {

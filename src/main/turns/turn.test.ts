@@ -13,7 +13,12 @@ import type { AgentEvent } from "../engine/index.ts";
 import { agentsFor, CODEX, given, HAIKU, OPUS, onDisk, rowsOf, untilStopped } from "./agents.fixture.ts";
 
 const usage = (input: number, more = {}): AgentEvent => ({
-  ...{ kind: "usage", input, output: 20, cacheRead: 0, cacheWrite: 0, costUsd: 0.5 },
+  kind: "usage",
+  input,
+  output: 20,
+  cacheRead: 0,
+  cacheWrite: 0,
+  costUsd: 0.5,
   ...more,
 });
 
@@ -57,9 +62,16 @@ test("a turn is heard live, its words and its end only once they are on disk", a
 
   assert.deepEqual(outcome, { ok: true, stopped: false, error: "" });
   assert.deepEqual(heard, [
-    ...["message with 1 on disk", "titled", "activity", "delta", "message", "context"],
-    ...["message with 3 on disk", "message"],
-    ...["turn-end with 4 on disk", "activity"],
+    "message with 1 on disk",
+    "titled",
+    "activity",
+    "delta",
+    "message",
+    "context",
+    "message with 3 on disk",
+    "message",
+    "turn-end with 4 on disk",
+    "activity",
   ]);
   assert.equal(app.engine.last.prompt, "/tmp/a.png\nFix the build");
   assert.deepEqual(rowsOf(onDisk(chat)), [

@@ -136,9 +136,25 @@ export function buildScreens(actions: ScreenActions) {
 
   return {
     element: h("div", { class: "phone-page" }, buildBar(), pairing, workspace),
-    ...{ workspace, device, connection, places, chats, noChats },
-    ...{ title, crumb, runState, notice, conversation },
-    ...{ composer, target, input, settingsLabel, effort, sendButton, stopButton, composerError },
+    workspace,
+    device,
+    connection,
+    places,
+    chats,
+    noChats,
+    title,
+    crumb,
+    runState,
+    notice,
+    conversation,
+    composer,
+    target,
+    input,
+    settingsLabel,
+    effort,
+    sendButton,
+    stopButton,
+    composerError,
     /** What needs a connection. */
     controls: [newAgent, settingsButton, sendButton, stopButton],
 

@@ -8,7 +8,9 @@ test("a folder that can't be made, or takes no socket, is named, and not mistake
 }, async () => {
   for (const folder of ["/proc", "/proc/tamsel"]) {
     const app = createApp({
-      ...{ os: "linux", instanceSocket: `${folder}/instance.sock`, loginItem: {} },
+      os: "linux",
+      instanceSocket: `${folder}/instance.sock`,
+      loginItem: {},
     } as AppParts);
     await assert.rejects(app.requestSingleInstanceLock(), {
       message: `Tamsel can't write in ${folder}. Check that the disk has room, and start it again.`,

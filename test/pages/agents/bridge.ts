@@ -142,7 +142,7 @@ export class ScriptedBridge {
     const done = () => ({ ok: true }) as const;
     const row = (chat: ChatRecord) =>
       listed(chat, { activeStartedAt: this.turns.has(chat.id) ? Date.now() : 0 });
-    const change = ({ repoPath: _, chatId, ...fields }: ChatAddress) => {
+    const change = ({ repoPath: _, chatId, ...fields }: ChatAddress & { readAt?: number }) => {
       const chat = this.chats.get(chatId);
       return chat ? ({ ok: true, chat: row(Object.assign(chat, fields)) } as const) : GONE;
     };
@@ -187,9 +187,7 @@ export class ScriptedBridge {
     }));
     this.answer("chatJoin", () => ({ ok: false, reason: "refused" }));
     this.answer("chatPrewarm", () => ({ ok: true, starting: true }));
-    this.answer("chatMarkRead", ({ at = Date.now(), ...address }) =>
-      change({ ...address, ...{ readAt: at } }),
-    );
+    this.answer("chatMarkRead", ({ at = Date.now(), ...address }) => change({ ...address, readAt: at }));
     for (const name of ["chatSetModels", "chatRename", "chatBookmark", "chatPin", "chatSetContext"] as const)
       this.answer(name, change);
     for (const name of ["chatReopen", "chatApproval", "copyText"] as const) this.answer(name, done);

@@ -40,8 +40,14 @@ export const CASES: Record<string, RealCase> = {
     assert.deepEqual(await turn, { ok: false, stopped: true, error: "" });
     assert.deepEqual(["one", "two", "three"].map(pc.file), ["", "2", null]);
     assert.deepEqual(pc.rows().slice(1), [
-      ...["text: First one.", "tool: touch one · Run", "approval"],
-      ...["tool: two", "approval", "tool: three", "approval", "meta"],
+      "text: First one.",
+      "tool: touch one · Run",
+      "approval",
+      "tool: two",
+      "approval",
+      "tool: three",
+      "approval",
+      "meta",
     ]);
     assert.deepEqual(refusals(pc), [false, false, true]);
     given(await pc.send("Go on"));

@@ -45,7 +45,10 @@ export function helperListOf(
   const allEnded = helpers.every(({ running }) => !running) && now - lastEnd >= HIDE_AFTER_MS;
   const settled = lines.every(({ state, fresh }) => state !== "running" && !fresh);
   return {
-    ...{ lines, summary: summaryOf(lines), settled, folded: folded ?? settled },
+    lines,
+    summary: summaryOf(lines),
+    settled,
+    folded: folded ?? settled,
     hidden: lines.length === 0 || allEnded || (settled && lines.every(({ id }) => closed.includes(id))),
   };
 }

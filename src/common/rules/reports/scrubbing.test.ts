@@ -57,8 +57,15 @@ test("a record keeps its shape within bounds, and private fields lose their valu
   const shared = { a: 1 };
   const deep = { 1: { 2: { 3: { 4: { 5: { 6: {} } } } } } };
   const record = {
-    ...{ clipboardText: "mine", ENV: { A: "b" }, envVars: 2, count: Number.NaN, run() {} },
-    ...{ list: Array.from({ length: 150 }, () => 0), one: shared, two: shared, deep },
+    clipboardText: "mine",
+    ENV: { A: "b" },
+    envVars: 2,
+    count: Number.NaN,
+    run() {},
+    list: Array.from({ length: 150 }, () => 0),
+    one: shared,
+    two: shared,
+    deep,
     error: new TypeError("open '/tmp/mine/x'"),
   };
   const {
@@ -72,13 +79,13 @@ test("a record keeps its shape within bounds, and private fields lose their valu
     deep: unknown;
   };
   assert.deepEqual(clean, {
-    ...{
-      clipboardText: "<REDACTED_PRIVATE_FIELD>",
-      ENV: "<REDACTED_PRIVATE_FIELD>",
-      envVars: 2,
-      count: null,
-    },
-    ...{ run: "[TRUNCATED]", one: { a: 1 }, two: "[CIRCULAR]" },
+    clipboardText: "<REDACTED_PRIVATE_FIELD>",
+    ENV: "<REDACTED_PRIVATE_FIELD>",
+    envVars: 2,
+    count: null,
+    run: "[TRUNCATED]",
+    one: { a: 1 },
+    two: "[CIRCULAR]",
   });
   assert.deepEqual([list.length, error.name, error.message], [100, "TypeError", "open '/<PATH>'"]);
   assert.match(JSON.stringify(cut), /\[TRUNCATED\]/);

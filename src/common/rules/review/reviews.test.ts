@@ -8,7 +8,11 @@ type Entry = ReviewLog["entries"][number];
 const say = (t: string): Entry => ({ k: "say", t });
 const think = (t: string): Entry => ({ k: "think", t });
 const review = (more: Partial<ReviewMessage>): ReviewMessage => ({
-  ...{ id: "r", at: 0, role: "assistant", kind: "review", text: "" },
+  id: "r",
+  at: 0,
+  role: "assistant",
+  kind: "review",
+  text: "",
   ...more,
 });
 

@@ -91,8 +91,15 @@ function firstInstant(wallAt: WallClock, wall: number): number | undefined {
 function wallClockOf(timezone: string): WallClock {
   const numeric = "numeric";
   const reader = new Intl.DateTimeFormat("en-US", {
-    ...{ timeZone: timezone, hourCycle: "h23", calendar: "gregory", numberingSystem: "latn" },
-    ...{ year: numeric, month: numeric, day: numeric, hour: numeric, minute: numeric },
+    timeZone: timezone,
+    hourCycle: "h23",
+    calendar: "gregory",
+    numberingSystem: "latn",
+    year: numeric,
+    month: numeric,
+    day: numeric,
+    hour: numeric,
+    minute: numeric,
   });
   return (at) => {
     const parts = Object.fromEntries(

@@ -8,7 +8,16 @@ test("every word that can be clicked in a line is found in it again", () => {
   const words = parts.filter(({ word }) => word).map(({ text }) => text);
   assert.equal(parts.map(({ text }) => text).join(""), line);
   assert.deepEqual(words, [
-    ...["Don\u2019t", "say", "well-known", "it's", "D", "caf\u00e9s", "at", "\u00e0", "la", "carte"],
+    "Don\u2019t",
+    "say",
+    "well-known",
+    "it's",
+    "D",
+    "caf\u00e9s",
+    "at",
+    "\u00e0",
+    "la",
+    "carte",
   ]);
   for (const word of words) assert.equal(findWords(line, word)?.found, word);
   assert.deepEqual(tokenize(""), []);

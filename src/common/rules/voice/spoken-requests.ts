@@ -3,13 +3,39 @@ import type { Named } from "./find-named.ts";
 import { linesOf, normalise, wordsOf } from "./normal-form.ts";
 
 const LEADS = [
-  ...["ok", "okay", "alright", "hey", "marin", "please", "now", "so", "and", "can you", "could you"],
-  ...["would you", "let s", "lets", "i want to", "i d like to", "i would like to"],
+  "ok",
+  "okay",
+  "alright",
+  "hey",
+  "marin",
+  "please",
+  "now",
+  "so",
+  "and",
+  "can you",
+  "could you",
+  "would you",
+  "let s",
+  "lets",
+  "i want to",
+  "i d like to",
+  "i would like to",
 ];
 /** The longer one wins where two fit. */
 const MOVES = [
-  ...["switch over to", "switch back to", "switch to", "go back to", "go to", "jump to", "move to"],
-  ...["take me to", "open up", "open", "show me", "bring up", "pull up"],
+  "switch over to",
+  "switch back to",
+  "switch to",
+  "go back to",
+  "go to",
+  "jump to",
+  "move to",
+  "take me to",
+  "open up",
+  "open",
+  "show me",
+  "bring up",
+  "pull up",
 ];
 const ENDINGS = linesOf("please|chat|now|thanks|marin");
 /** They ask for more than a switch, or for something that is no chat. */

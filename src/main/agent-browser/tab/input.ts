@@ -3,14 +3,30 @@ import type { Point } from "../../../common/contract/records/geometry.ts";
 import { StepError, type TabSession } from "./tab-session.ts";
 
 const KEY_CODES: Record<string, number> = {
-  ...{ Enter: 13, Tab: 9, Escape: 27, Backspace: 8, Delete: 46, Space: 32 },
-  ...{ ArrowUp: 38, ArrowDown: 40, ArrowLeft: 37, ArrowRight: 39 },
-  ...{ Home: 36, End: 35, PageUp: 33, PageDown: 34 },
+  Enter: 13,
+  Tab: 9,
+  Escape: 27,
+  Backspace: 8,
+  Delete: 46,
+  Space: 32,
+  ArrowUp: 38,
+  ArrowDown: 40,
+  ArrowLeft: 37,
+  ArrowRight: 39,
+  Home: 36,
+  End: 35,
+  PageUp: 33,
+  PageDown: 34,
 };
 const KEY_TEXTS: Record<string, string> = { Enter: "\r", Space: " " };
 const MODIFIERS: Record<string, number> = {
-  ...{ Alt: 1, Control: 2, Ctrl: 2, Shift: 8 },
-  ...{ Meta: 4, Cmd: 4, Command: 4 },
+  Alt: 1,
+  Control: 2,
+  Ctrl: 2,
+  Shift: 8,
+  Meta: 4,
+  Cmd: 4,
+  Command: 4,
 };
 /** With Meta held these are the system's, so a page without a window must be told them by name. */
 const EDITING: Record<string, string> = { a: "selectAll", c: "copy", v: "paste", x: "cut", z: "undo" };

@@ -33,7 +33,10 @@ const LONG_REQUEST_MS = 5000;
 const PROBE_MS = 150;
 const MAX_ERRORS = 50;
 const DOMAINS = {
-  ...{ Page: {}, Runtime: {}, Log: {}, DOM: {} },
+  Page: {},
+  Runtime: {},
+  Log: {},
+  DOM: {},
   // Nobody asks for what the page has loaded, and its process would keep up to 100 MB of it.
   Network: { maxTotalBufferSize: 0, maxResourceBufferSize: 0 },
 };

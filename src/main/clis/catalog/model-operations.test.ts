@@ -23,7 +23,9 @@ function setUp(t: TestContext) {
     const lists = createLiveLists({ shell, models, dataDir, log: assert.fail });
     lists.loadSaved();
     const parts = {
-      ...{ shell, models, lists },
+      shell,
+      models,
+      lists,
       dataDir,
       onListed() {},
       onClaudeRefreshed() {},

@@ -66,8 +66,12 @@ test("installs run in the order asked, show their progress, and count once the p
   assert.deepEqual(
     moves.findLast(({ id, status }) => id === "grok" && status === "installing"),
     {
-      ...{ id: "grok", label: "Grok", status: "installing" },
-      ...{ step: "Unpacking", p: 0.25, done: "10.0 MB of 40.0 MB" },
+      id: "grok",
+      label: "Grok",
+      status: "installing",
+      step: "Unpacking",
+      p: 0.25,
+      done: "10.0 MB of 40.0 MB",
     },
   );
   assert.equal((await ended("claude")).status, "cancelled");

@@ -100,7 +100,8 @@ export class InstallQueue {
         analytics.track("agent_cli_install_completed", { ...counted, version_to: result.version });
       else
         analytics.track("agent_cli_install_failed", {
-          ...{ ...counted, error_code: result.status === "cancelled" ? "cancelled" : "provider" },
+          ...counted,
+          error_code: result.status === "cancelled" ? "cancelled" : "provider",
         });
       return result;
     } finally {

@@ -33,7 +33,12 @@ function setUp(t: TestContext) {
   const printed = () => told.map((output) => (output.done ? "" : output.text)).join("");
   return {
     ...computer,
-    ...{ shell, clock, profiles, signIns, told, printed },
+    shell,
+    clock,
+    profiles,
+    signIns,
+    told,
+    printed,
     /** A Claude whose status is the file `status` in the home folder, and whose sign-in runs these lines. */
     claude(status: string, signIn: string) {
       computer.write("status", status);

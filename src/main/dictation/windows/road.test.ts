@@ -92,7 +92,16 @@ async function openRoad(t: TestContext, agy: AgentScript) {
   const checkAgy = () =>
     registry.receiver.request(senderFrom("dashboard"), "zpWindowsDictation.request", [{ action: "agy" }]);
   return {
-    ...{ dictation, events, pill, stage, clipboard, run, answerPaste, store, login, checkAgy },
+    dictation,
+    events,
+    pill,
+    stage,
+    clipboard,
+    run,
+    answerPaste,
+    store,
+    login,
+    checkAgy,
     ask: dictation.answer,
   };
 }

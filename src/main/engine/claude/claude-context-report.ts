@@ -40,9 +40,16 @@ export async function readClaudeContextReport(
   if (!PLAIN_ID.test(sessionId)) return { ok: false, error: "This chat has no session yet." };
   await shell.warmLoginPath();
   const args = [
-    ...["-p", "--output-format", "json", "--model", choice.model],
+    "-p",
+    "--output-format",
+    "json",
+    "--model",
+    choice.model,
     ...(projectSettings ? [] : ["--setting-sources", "user"]),
-    ...["--resume", sessionId, "--fork-session", "/context"],
+    "--resume",
+    sessionId,
+    "--fork-session",
+    "/context",
   ];
   const launch = shell.launchFor("claude", args, env);
   if (!launch.ok) return launch;

@@ -26,9 +26,15 @@ const CLAUDE_SNAPSHOT = "--system-prompt-snapshot";
 
 export const claudeArgv: ArgvBuilder = (run) => ({
   args: [
-    ...["-p", "--output-format", "stream-json", "--verbose", "--include-partial-messages"],
-    ...["--model", run.choice.model],
-    ...["--disallowedTools", [...CLAUDE_NEVER, ...when(run.planning, ...CLAUDE_CHANGING)].join(",")],
+    "-p",
+    "--output-format",
+    "stream-json",
+    "--verbose",
+    "--include-partial-messages",
+    "--model",
+    run.choice.model,
+    "--disallowedTools",
+    [...CLAUDE_NEVER, ...when(run.planning, ...CLAUDE_CHANGING)].join(","),
     ...option("--effort", run.level),
     ...option("--fallback-model", !run.lean && run.fallbackModel),
     ...fastWords(run),
@@ -65,8 +71,12 @@ export const agyArgv: ArgvBuilder = (run) => {
     args: [
       // A bare "-p" would take the next word as its prompt.
       ...(run.kept ? ["-p=", "--input-format", "stream-json"] : [`-p=${run.prompt ?? ""}`]),
-      ...["--output-format", "stream-json", "--model", run.models.agySlugFor(model, level) || model],
-      ...["--print-timeout", limit],
+      "--output-format",
+      "stream-json",
+      "--model",
+      run.models.agySlugFor(model, level) || model,
+      "--print-timeout",
+      limit,
       ...option("--effort", level),
       ...option("--conversation", run.sessionId),
       ...when(run.full, "--dangerously-skip-permissions"),
@@ -81,8 +91,12 @@ export const grokArgv: ArgvBuilder = (run) => {
   return {
     promptFile: run.promptFile,
     args: [
-      ...["--prompt-file", run.promptFile || "/dev/stdin"],
-      ...["--output-format", "streaming-json", "-m", run.choice.model],
+      "--prompt-file",
+      run.promptFile || "/dev/stdin",
+      "--output-format",
+      "streaming-json",
+      "-m",
+      run.choice.model,
       ...option("--reasoning-effort", levelOrLowest(run)),
       ...option("--rules", run.standing),
       ...option("-r", run.sessionId),
@@ -106,11 +120,15 @@ export const museArgv: ArgvBuilder = (run) => {
   return {
     promptFile: run.promptFile,
     args: [
-      ...["exec", "--json", "--model", run.choice.model],
+      "exec",
+      "--json",
+      "--model",
+      run.choice.model,
       ...option("--reasoning-effort", levelOrLowest(run)),
       ...option("--session-id", run.sessionId),
       // By default it would hold any tool that needs approval.
-      ...["--approval-mode", "never"],
+      "--approval-mode",
+      "never",
       ...access,
       ...when(run.lean, "--no-session-log", "--disable-reminders"),
       ...option("--prompt-file", run.promptFile),
@@ -125,14 +143,12 @@ export const kimiArgv: ArgvBuilder = (run) => {
   return {
     promptOnArgv: true,
     args: [
-      ...[
-        "-p",
-        run.prompt ?? "",
-        "--output-format",
-        "stream-json",
-        "-m",
-        run.choice.alias || run.choice.model,
-      ],
+      "-p",
+      run.prompt ?? "",
+      "--output-format",
+      "stream-json",
+      "-m",
+      run.choice.alias || run.choice.model,
       ...option("-S", run.sessionId),
       access,
       ...folderWords(run),
@@ -144,7 +160,11 @@ export const opencodeArgv: ArgvBuilder = (run) => {
   if (run.kept) return { args: ["acp"] };
   return {
     args: [
-      ...["run", "--format", "json", "--model", run.choice.model],
+      "run",
+      "--format",
+      "json",
+      "--model",
+      run.choice.model,
       ...option("--session", run.sessionId),
       // Otherwise it runs as the user's default agent, whose own rules come after the app's.
       ...when(!run.full, "--agent", run.planning ? "plan" : "build"),
@@ -182,7 +202,10 @@ function codexExec(run: Run): string[] {
   const level = cliLevel(run);
   return [
     "exec",
-    ...["--json", "-m", run.choice.model, "--skip-git-repo-check"],
+    "--json",
+    "-m",
+    run.choice.model,
+    "--skip-git-repo-check",
     ...when(level, "-c", `model_reasoning_effort="${level}"`),
     ...fastWords(run),
     ...codexLeanWords(run),
@@ -208,7 +231,8 @@ function codexAppServer(run: Run): string[] {
   return [
     "app-server",
     ...codexLeanWords(run),
-    ...["-c", `approval_policy="${run.asking ? "on-request" : "never"}"`],
+    "-c",
+    `approval_policy="${run.asking ? "on-request" : "never"}"`,
     ...when(run.asking, "-c", 'sandbox_mode="workspace-write"'),
     ...when(run.full, "-c", 'sandbox_mode="danger-full-access"'),
     ...when(run.planning, "-c", 'sandbox_mode="read-only"'),

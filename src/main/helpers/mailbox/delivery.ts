@@ -48,7 +48,9 @@ export function createDelivery({ chats, turns, store, receipts, helpersOf }: Del
     try {
       const outcome = await turns.send(
         {
-          ...{ repoPath, chatId, origin: "agents" },
+          repoPath,
+          chatId,
+          origin: "agents",
           text: relayText(note, isRunning),
           display: `Message to ${name}: ${text}`,
         },

@@ -11,8 +11,13 @@ const steps: Record<string, () => unknown> = {
   saved() {
     const address = { repoPath: "/shop", chatId: "c1", messageId: "row" };
     store.register({
-      ...{ ...address, key: "a", taskId: "task", cli: "claude", name: "Scout" },
-      ...{ parentSession: "", accountId: "" },
+      ...address,
+      key: "a",
+      taskId: "task",
+      cli: "claude",
+      name: "Scout",
+      parentSession: "",
+      accountId: "",
     });
     store.enqueue("a", id, "Also Europe");
   },

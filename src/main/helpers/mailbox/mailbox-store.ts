@@ -104,7 +104,9 @@ export function createMailboxStore(
     target: ({ repoPath, chatId, messageId }: MessageAddress) =>
       one<MailboxTarget>(
         "SELECT * FROM targets WHERE repoPath = ? AND chatId = ? AND messageId = ?",
-        ...[repoPath, chatId, messageId],
+        repoPath,
+        chatId,
+        messageId,
       ),
     targetByTask: (chatId: string, taskId: string) =>
       one<MailboxTarget>(
@@ -131,11 +133,21 @@ export function createMailboxStore(
       const changed = hasTarget(key)
         ? change(
             "UPDATE OR IGNORE targets SET name = ?1, messageId = ?2 WHERE key = ?3 AND (name <> ?1 OR messageId <> ?2)",
-            ...[name, messageId, key],
+            name,
+            messageId,
+            key,
           )
         : change(
             "INSERT OR IGNORE INTO targets (key, repoPath, chatId, messageId, taskId, cli, name, parentSession, accountId) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)",
-            ...[key, repoPath, chatId, messageId, taskId, cli, name, parentSession, accountId],
+            key,
+            repoPath,
+            chatId,
+            messageId,
+            taskId,
+            cli,
+            name,
+            parentSession,
+            accountId,
           );
       if (changed) tell(key);
     },
@@ -153,7 +165,11 @@ export function createMailboxStore(
       const now = clock.now();
       change(
         "INSERT INTO messages (id, target, text, createdAt, updatedAt) VALUES (?, ?, ?, ?, ?)",
-        ...[id, key, text, now, now],
+        id,
+        key,
+        text,
+        now,
+        now,
       );
       tell(key);
     },
@@ -170,7 +186,15 @@ export function createMailboxStore(
       const now = clock.now();
       change(
         "INSERT INTO messages (id, target, text, status, error, receipt, origin, turnMessageId, createdAt, updatedAt) VALUES (?, ?, ?, ?, ?, ?, 'main', ?, ?, ?)",
-        ...[id, key, text.trim().slice(0, NOTE_CHARS), status, error, receipt, turnMessageId, now, now],
+        id,
+        key,
+        text.trim().slice(0, NOTE_CHARS),
+        status,
+        error,
+        receipt,
+        turnMessageId,
+        now,
+        now,
       );
       tell(key);
     },
@@ -178,12 +202,18 @@ export function createMailboxStore(
     relayLines({ repoPath, chatId }: { repoPath: string; chatId: string }): RelayLine[] {
       const notes = all<MailboxMessage & { name: string; messageId: string }>(
         "SELECT messages.*, name, messageId FROM messages JOIN targets ON key = target WHERE repoPath = ? AND chatId = ? AND origin = 'main' AND status <> 'dismissed' ORDER BY seq",
-        ...[repoPath, chatId],
+        repoPath,
+        chatId,
       );
       return notes.map(({ id, turnMessageId, name, messageId, status, text, createdAt }) => ({
-        ...{ id, messageId: turnMessageId, helperName: name, helperMessageId: messageId, text },
+        id,
+        messageId: turnMessageId,
+        helperName: name,
+        helperMessageId: messageId,
+        text,
         state: status === "delivered" ? "delivered" : "unknown",
-        ...{ textKnown: text !== "", at: createdAt },
+        textKnown: text !== "",
+        at: createdAt,
       }));
     },
 
@@ -227,7 +257,13 @@ export function createMailboxStore(
       const nextAt = status === "waiting" ? clock.now() + pause : 0;
       change(
         "UPDATE messages SET status = ?, attempts = ?, nextAt = ?, error = ?, receipt = ?, updatedAt = ? WHERE id = ?",
-        ...[status, attempts, nextAt, error, receipt, clock.now(), id],
+        status,
+        attempts,
+        nextAt,
+        error,
+        receipt,
+        clock.now(),
+        id,
       );
       tell(note.target);
     },
@@ -246,7 +282,8 @@ export function createMailboxStore(
           throw new Error("Confirm that resending may repeat the work.");
         change(
           "UPDATE messages SET status = 'waiting', attempts = 0, nextAt = 0, error = '', updatedAt = ? WHERE id = ?",
-          ...[clock.now(), id],
+          clock.now(),
+          id,
         );
       } else if (action === "dismiss") {
         if (!isOpen && status !== "waiting") throw new Error("That message cannot be dismissed.");
@@ -259,7 +296,8 @@ export function createMailboxStore(
     holdAll(error: string): void {
       change(
         "UPDATE messages SET status = 'failed', error = ?, updatedAt = ? WHERE status = 'waiting'",
-        ...[error, clock.now()],
+        error,
+        clock.now(),
       );
     },
 

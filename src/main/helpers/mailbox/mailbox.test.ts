@@ -10,8 +10,16 @@ import { createMailboxStore, type MailboxTarget, type Outcome, UNCONFIRMED } fro
 import { createMailboxWorker } from "./mailbox-worker.ts";
 
 const target = (key: string, more: Partial<MailboxTarget> = {}): MailboxTarget => ({
-  ...{ key, repoPath: "/shop", chatId: "c1", messageId: `row-${key}`, taskId: `task-${key}`, cli: "claude" },
-  ...{ name: "Scout", parentSession: "", accountId: "", ...more },
+  key,
+  repoPath: "/shop",
+  chatId: "c1",
+  messageId: `row-${key}`,
+  taskId: `task-${key}`,
+  cli: "claude",
+  name: "Scout",
+  parentSession: "",
+  accountId: "",
+  ...more,
 });
 
 function openStore(t: TestContext, clock: TurnedClock = turnedClock()) {

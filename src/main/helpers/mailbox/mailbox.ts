@@ -41,7 +41,9 @@ export function createMailbox(
       ({ address }) => chats.readChat(address)?.messages.at(-1)?.id ?? "",
     );
     const worker = createMailboxWorker({
-      ...{ clock, store, deliver: createDelivery({ chats, turns, store, receipts, helpersOf }) },
+      clock,
+      store,
+      deliver: createDelivery({ chats, turns, store, receipts, helpersOf }),
       onError: (error) => host.log(`[agent-mailbox] ${messageOf(error)}`),
     });
     worker.wake();
@@ -56,7 +58,12 @@ export function createMailbox(
       const helper = !shell && messageId && registered.get(id) !== seen && chat.find(id);
       if (!helper) continue;
       use().store.register({
-        ...{ ...address, key: id, messageId, name, taskId: helper.taskId, cli: watch!.cli },
+        ...address,
+        key: id,
+        messageId,
+        name,
+        taskId: helper.taskId,
+        cli: watch!.cli,
         parentSession: watch!.sessionId,
         accountId: chats.readChat(address)?.accountId ?? "",
       });
@@ -87,7 +94,9 @@ export function createMailbox(
       const target = store.target(address);
       if (!target)
         return {
-          ...{ ok: true as const, available: false, messages: [] },
+          ok: true as const,
+          available: false,
+          messages: [],
           error: "This helper has no delivery address yet.",
         };
       work(target.key);

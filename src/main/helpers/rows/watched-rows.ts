@@ -42,7 +42,11 @@ export class WatchedRows {
     const { messageId } = row;
     const done = status !== "running";
     rows.patch(messageId, {
-      ...{ done, text, tools, tokens, failed: done && status !== "completed" ? status : "" },
+      done,
+      text,
+      tools,
+      tokens,
+      failed: done && status !== "completed" ? status : "",
       ...(done && { durationMs: helper.durationMs || endedAt - startedAt }),
     });
     if (activity && !done)

@@ -47,10 +47,22 @@ export class HelperTable {
       return;
     }
     this.helpers.set(taskId, {
-      ...{ taskId, toolUseId, kind, askedTo: askedTo ?? "", foreground: foreground ?? false },
+      taskId,
+      toolUseId,
+      kind,
+      askedTo: askedTo ?? "",
+      foreground: foreground ?? false,
       name: name || (kind === "shell" ? "command" : "agent"),
-      ...{ status: "running", lost: false, startedAt: this.#clock.now(), endedAt: 0 },
-      ...{ tokens: 0, tokenBasis: "processed", tools: 0, durationMs: 0, activity: "", answer: "" },
+      status: "running",
+      lost: false,
+      startedAt: this.#clock.now(),
+      endedAt: 0,
+      tokens: 0,
+      tokenBasis: "processed",
+      tools: 0,
+      durationMs: 0,
+      activity: "",
+      answer: "",
     });
   }
 

@@ -18,7 +18,9 @@ function watching(cli: AgentCli, clock: TurnedClock = turnedClock(), parts: Part
   const marks: string[] = [];
   const asked: Fields[] = [];
   const process = {
-    ...{ process: { usable: true }, pendingLines: [], sessionId: "main" },
+    process: { usable: true },
+    pendingLines: [],
+    sessionId: "main",
     answer: { ok: true, result: {} } as object,
     request(body: Fields) {
       asked.push(body);
@@ -34,12 +36,22 @@ function watching(cli: AgentCli, clock: TurnedClock = turnedClock(), parts: Part
       wasUserStop: () => false,
     },
     reportError: (_, error) => assert.fail(String(error)),
-    ...{ onRecord() {}, onReleased() {}, onChange() {}, onOwnTurn() {}, ...parts },
+    onRecord() {},
+    onReleased() {},
+    onChange() {},
+    onOwnTurn() {},
+    ...parts,
   });
   watch.attach(entry);
   const { table } = watch;
   return {
-    ...{ watch, clock, marks, asked, process, entry, table },
+    watch,
+    clock,
+    marks,
+    asked,
+    process,
+    entry,
+    table,
     print: (...records: Fields[]) => {
       for (const record of records) entry.tap!(record);
     },
@@ -134,8 +146,12 @@ test("Codex: by its notes or by the calls of its main agent, and never twice wha
   const call = (tool: string, status: string) =>
     on("main", "item/completed", {
       item: {
-        ...{ type: "collabAgentToolCall", id: "c2", tool, prompt: "Count  the files" },
-        ...{ receiverThreadIds: ["t2"], agentsStates: { t2: { status } } },
+        type: "collabAgentToolCall",
+        id: "c2",
+        tool,
+        prompt: "Count  the files",
+        receiverThreadIds: ["t2"],
+        agentsStates: { t2: { status } },
       },
     });
   const says = (threadId: string, text: string) =>
@@ -274,7 +290,13 @@ test("the words of a report's note, and of what Codex does", () => {
     kind: "agent" | "shell" = "agent",
     status: "completed" | "failed" = "completed",
   ) => ({
-    ...{ taskId: name, name, kind, status, answer: "", startedAt: 0, reporter: "cli" as const },
+    taskId: name,
+    name,
+    kind,
+    status,
+    answer: "",
+    startedAt: 0,
+    reporter: "cli" as const,
   });
   const notes = [
     [item("a"), item("a")],

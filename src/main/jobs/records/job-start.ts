@@ -97,8 +97,15 @@ function checked(root: string, request: JobRequest): JobRecord {
   if (retryOf) checkRetry(root, key, retryOf);
 
   return {
-    ...{ key, command, verify, cwd: resolve(request.cwd), status: "starting" },
-    ...{ startedAt: Date.now(), timeoutMs, workerPid: 0, stallMs },
+    key,
+    command,
+    verify,
+    cwd: resolve(request.cwd),
+    status: "starting",
+    startedAt: Date.now(),
+    timeoutMs,
+    workerPid: 0,
+    stallMs,
     label: label || undefined,
     keepRunning: keepRunning || background || undefined,
     background: background || undefined,

@@ -44,7 +44,10 @@ export function startShell(line: string, { cwd, env, onOutput }: ShellOptions): 
 
   const output = onOutput ? "pipe" : "ignore";
   const child = spawn(bash, ["-o", "pipefail", "-c", line], {
-    ...{ cwd, env, detached: !isWindows, windowsHide: true },
+    cwd,
+    env,
+    detached: !isWindows,
+    windowsHide: true,
     stdio: ["ignore", output, output],
   });
   const streams = [child.stdout, child.stderr];

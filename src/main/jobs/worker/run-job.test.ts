@@ -20,7 +20,9 @@ function workshop(t: TestContext, variables = {}) {
   const env = { TAMSEL_JOB_ROOT: root, TAMSEL_JOB_READY_POLL_MS: "50", ...variables };
   const type = (...args: string[]) => tamselJob(args, { cwd, env });
   return {
-    ...{ cwd, root, type },
+    cwd,
+    root,
+    type,
     start: (command: string, ...more: string[]) =>
       type("start", "--key", "work", "--command", command, "--verify", "true", ...more),
     end: () => ended(root, "work"),

@@ -216,7 +216,9 @@ async function record({ verb, args, place, agentName, now, count }: Call): Promi
   const { id, outcome } = added;
   if (outcome !== "blocked")
     count("shared_memory_changed", {
-      ...{ operation: outcome === "confirmed" ? "confirm" : "add", memory_kind: lesson.kind, item_count: 1 },
+      operation: outcome === "confirmed" ? "confirm" : "add",
+      memory_kind: lesson.kind,
+      item_count: 1,
     });
   return {
     added: `Recorded ${lesson.kind} ${id}. Agents will get it when it is relevant.`,

@@ -81,8 +81,22 @@ export function insertRow(db: Database, lesson: Lesson, from: Source, legacyRef 
      VALUES (:id, :kind, :text, :why, :proof, :guard, :files, :area, :status, :source, :chatId, :agentName,
        :now, :now, :confirmedAt, :confirmations, :legacyRef)`,
   ).run({
-    ...{ id, kind, text, why, proof, guard, files: JSON.stringify(files), area, status, source, chatId },
-    ...{ agentName, now, confirmedAt, confirmations, legacyRef },
+    id,
+    kind,
+    text,
+    why,
+    proof,
+    guard,
+    files: JSON.stringify(files),
+    area,
+    status,
+    source,
+    chatId,
+    agentName,
+    now,
+    confirmedAt,
+    confirmations,
+    legacyRef,
   });
   return id;
 }

@@ -92,7 +92,11 @@ export function chatSources({ messages, cwd, savedAnswers = [] }: ChatRecord, ho
       ...({ id: `answer:${id}`, kind: "answer", group: "answers", icon: "answer" } as const),
       name: title.slice(0, MAX_NAME_CHARS) || "Saved answer",
       type: model ? `Saved answer, ${model}` : "Saved answer",
-      ...{ at: savedAt || at, savedAt, source: text, messageId: id, userId: answer.userId },
+      at: savedAt || at,
+      savedAt,
+      source: text,
+      messageId: id,
+      userId: answer.userId,
     });
   }
   return { written: written.filter(({ path }) => path), linked, inChat };

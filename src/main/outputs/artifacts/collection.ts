@@ -63,7 +63,11 @@ export async function chatArtifacts(
 
   const folderItem = (path: string, name: string, count: number, at: number): ArtifactItem => ({
     ...({ kind: "folder", group: "folders", icon: "folder" } as const),
-    ...{ id: `folder:${path}`, name, where: where(path), path, at: Math.round(at) },
+    id: `folder:${path}`,
+    name,
+    where: where(path),
+    path,
+    at: Math.round(at),
     type: count === 1 ? "1 file" : `${count} files`,
   });
 

@@ -38,8 +38,15 @@ export function ownEdits(rows: ToolMessage[], folder: string, home: string): Own
   for (const edit of rows.flatMap((row) => row.edit?.files ?? [])) {
     const full = fullPath(edit.path);
     const file = reported.get(full) ?? {
-      ...{ path: isInside(full, top) ? relative(top, full) : full, root: "", rel: "" },
-      ...{ binary: false, added: 0, removed: 0, hash: "", lines: 0, diff: "" },
+      path: isInside(full, top) ? relative(top, full) : full,
+      root: "",
+      rel: "",
+      binary: false,
+      added: 0,
+      removed: 0,
+      hash: "",
+      lines: 0,
+      diff: "",
       status: edit.kind === "add" ? "added" : "modified",
       partial: true,
     };

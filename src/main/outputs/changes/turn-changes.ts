@@ -158,9 +158,15 @@ async function readRecord(address: ChatAddress, metaId: string): Promise<TurnCha
   if (!Array.isArray(files)) return null;
   const checked = recordsOf(files).map(
     (file): RecordedFile => ({
-      ...{ path: textOf(file.path), root: textOf(file.root), rel: textOf(file.rel) },
-      ...{ added: numberOf(file.added), removed: numberOf(file.removed), lines: numberOf(file.lines) },
-      ...{ binary: file.binary === true, hash: textOf(file.hash), diff: textOf(file.diff) },
+      path: textOf(file.path),
+      root: textOf(file.root),
+      rel: textOf(file.rel),
+      added: numberOf(file.added),
+      removed: numberOf(file.removed),
+      lines: numberOf(file.lines),
+      binary: file.binary === true,
+      hash: textOf(file.hash),
+      diff: textOf(file.diff),
       status: file.status === "added" || file.status === "deleted" ? file.status : "modified",
       ...(file.cut === true && { cut: true }),
       ...(file.partial === true && { partial: true }),

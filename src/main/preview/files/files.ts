@@ -19,8 +19,17 @@ import { createSlidesConverter } from "./slides.ts";
 
 const MIB = 1024 * 1024;
 const LIMITS_MIB: Record<PreviewFileKind, number> = {
-  ...{ image: 50, pdf: 100, slides: 100, document: 50 },
-  ...{ markdown: 8, csv: 8, spreadsheet: 8, html: 6, code: 6, text: 6, unsupported: 1 },
+  image: 50,
+  pdf: 100,
+  slides: 100,
+  document: 50,
+  markdown: 8,
+  csv: 8,
+  spreadsheet: 8,
+  html: 6,
+  code: 6,
+  text: 6,
+  unsupported: 1,
 };
 /** Git would only say that two versions of these differ. */
 const NEVER_COMPARED: PreviewFileKind[] = ["spreadsheet", "slides", "document"];
@@ -35,7 +44,10 @@ export function createFiles(
   { shell, git }: { shell: Pick<AgentShell, "resolveExecutable">; git: Git },
 ) {
   const slides = createSlidesConverter({
-    ...{ clock, home, env, os },
+    clock,
+    home,
+    env,
+    os,
     cacheDir: join(dataDir, "preview-slides"),
     findProgram: (name) => shell.resolveExecutable(name),
   });

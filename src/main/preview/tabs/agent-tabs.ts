@@ -70,7 +70,12 @@ export function createAgentTabs(
       const url = tab.view.state().url || tab.target;
       const { place } = hold;
       pages.push(panel.onPreviewAgentTab, {
-        ...{ id: tab.id, url, agent, chatTitle, chat, place },
+        id: tab.id,
+        url,
+        agent,
+        chatTitle,
+        chat,
+        place,
         partition: tab.partition,
       });
       tell(tab, hold);

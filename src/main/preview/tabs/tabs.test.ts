@@ -131,7 +131,14 @@ function setUp(t: TestContext) {
   const tabs = createTabs(host, { open, ...stores }, parts);
 
   return {
-    ...{ folder, host, clock, tabs, dashboard, main, windows, views },
+    folder,
+    host,
+    clock,
+    tabs,
+    dashboard,
+    main,
+    windows,
+    views,
     told: (name: string) => heard.filter(([first]) => first === name).map((entry) => entry.at(-1)),
     async show(id: string, changes: object = {}) {
       const answer = tabs.show(dashboard, {

@@ -40,6 +40,11 @@ test("a phone is sent the whole text anew when it missed some, when earlier word
   assert.equal(live.deltaFor(phone)?.reset, true);
   tell({ kind: "turn-end", ok: true });
   assert.deepEqual(live.deltaFor(phone), {
-    ...{ chatId: "c", activity: "", seq: 4, reset: true, text: "", done: true },
+    chatId: "c",
+    activity: "",
+    seq: 4,
+    reset: true,
+    text: "",
+    done: true,
   });
 });

@@ -97,7 +97,10 @@ export function createDiagnostics({ desktop, clock, logDir, surroundings }: Diag
     if (answer === null) log.write("probe-failed", { id });
     else
       log.write("input-sample", {
-        ...{ id, surface: kind, renderer: fieldsOf(answer), elapsedMs: clock.now() - startedAt },
+        id,
+        surface: kind,
+        renderer: fieldsOf(answer),
+        elapsedMs: clock.now() - startedAt,
       });
   }
 

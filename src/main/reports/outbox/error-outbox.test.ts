@@ -11,7 +11,11 @@ import { importCrashDumps } from "./crash-dumps.ts";
 import { createErrorOutbox, IMPORTS_NAME, type StoredReport } from "./error-outbox.ts";
 
 const fault = (message: string, stack = message): ErrorReport => ({
-  ...{ source: "test", severity: "error", name: "Error", message, stack },
+  source: "test",
+  severity: "error",
+  name: "Error",
+  message,
+  stack,
   details: {},
 });
 

@@ -12,7 +12,10 @@ test("a report and its dump arrive for whoever is signed in, and a dump that has
   writeFileSync(dump, "memory");
   const report = (digit: number) => ({
     reportId: `0b0e7f0c-0000-4000-8000-00000000000${digit}`,
-    ...{ fingerprint: "f", occurrenceCount: 1, source: "test", context: { appVersion: "1.0.0" } },
+    fingerprint: "f",
+    occurrenceCount: 1,
+    source: "test",
+    context: { appVersion: "1.0.0" },
   });
   const send = (digit: number, path: string | null, signal = new AbortController().signal) =>
     uploadErrorReport(cloud, report(digit), path, signal);

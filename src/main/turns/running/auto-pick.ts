@@ -42,7 +42,11 @@ export async function autoPick(services: TurnServices, question: AutoQuestion): 
   const decider = deciderChoiceFor(cli, candidates);
   const count = (decision: AutoDecision | null, duration_ms: number, reason?: string) =>
     analytics.track("agent_auto_model_decided", {
-      ...{ cli, role, duration_ms, reason, success: decision !== null },
+      cli,
+      role,
+      duration_ms,
+      reason,
+      success: decision !== null,
       model_id: (decision?.choiceId ?? choiceId).split(":").slice(1).join(":"),
       effort: decision?.effort || undefined,
       changed: decision !== null && decision.choiceId !== choiceId,

@@ -3,12 +3,22 @@ import { bridge } from "../../../../test/pages/agents/view.ts";
 import type { ConnectorConnection, ConnectorFacts } from "../../../common/contract/connectors.ts";
 
 export const GMAIL: ConnectorConnection = {
-  ...{ id: "gmail-1", providerId: "composio:gmail", name: "Gmail", label: "" },
-  ...{ identity: { displayName: "ada@example.com" }, status: "connected", isServer: false },
+  id: "gmail-1",
+  providerId: "composio:gmail",
+  name: "Gmail",
+  label: "",
+  identity: { displayName: "ada@example.com" },
+  status: "connected",
+  isServer: false,
 };
 export const NOTES: ConnectorConnection = {
-  ...{ id: "notes-1", providerId: "notes", name: "notes", label: "Team notes" },
-  ...{ identity: { displayName: "notes.example.com" }, status: "connected", isServer: true },
+  id: "notes-1",
+  providerId: "notes",
+  name: "notes",
+  label: "Team notes",
+  identity: { displayName: "notes.example.com" },
+  status: "connected",
+  isServer: true,
 };
 const APPS = [
   { id: "composio:gmail", name: "Gmail", description: "Read and send mail." },
@@ -62,8 +72,11 @@ export function scriptConnectors(connections: ConnectorConnection[] = [GMAIL, NO
 
   const answers: Record<string, (payload: Payload) => ConnectorFacts | Promise<ConnectorFacts>> = {
     state: () => ({
-      ...{ providers: APPS, catalogueVersion: "1", catalogueError: main.catalogueError },
-      ...{ connections: main.connections, signingIn: main.signingIn },
+      providers: APPS,
+      catalogueVersion: "1",
+      catalogueError: main.catalogueError,
+      connections: main.connections,
+      signingIn: main.signingIn,
     }),
     connect: ({ providerId, name }) => signIn(name ?? APPS.find(({ id }) => id === providerId)!.name),
     reconnect: (payload) => signIn(find(payload).name),

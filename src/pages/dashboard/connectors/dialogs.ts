@@ -116,7 +116,12 @@ export async function openTools({ id, name }: ConnectorConnection): Promise<void
 
 function field(label: string, id: string, placeholder: string, value = "") {
   const input = h("input", {
-    ...{ id, placeholder, value, class: "t-field", autocomplete: "off", spellcheck: "false" },
+    id,
+    placeholder,
+    value,
+    class: "t-field",
+    autocomplete: "off",
+    spellcheck: "false",
   });
   return { input, element: h("div", {}, h("label", { class: "t-label", for: id }, label), input) };
 }

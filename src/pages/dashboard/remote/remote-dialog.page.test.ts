@@ -7,9 +7,21 @@ import { dialog } from "../../design/dialog.ts";
 
 const QR = `data:image/svg+xml,${encodeURIComponent('<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 9 9"><path fill="white" d="M0 0h9v9H0z"/><path d="M1 1h3v3H1zM5 1h1v1H5zM1 5h1v3H1zM5 5h3v1H5zM4 7h2v1H4z"/></svg>')}`;
 const OFF: RemotePairing = {
-  ...{ state: "off", error: "", mode: "relay", projectName: "", origin: "", connected: false, clients: 0 },
-  ...{ expires: 0, pairingAvailable: false, pending: [], approved: [], account: "ada@example.com" },
-  ...{ page: "https://agents.example/", device: "tower", linkError: "" },
+  state: "off",
+  error: "",
+  mode: "relay",
+  projectName: "",
+  origin: "",
+  connected: false,
+  clients: 0,
+  expires: 0,
+  pairingAvailable: false,
+  pending: [],
+  approved: [],
+  account: "ada@example.com",
+  page: "https://agents.example/",
+  device: "tower",
+  linkError: "",
 };
 const ON: Partial<RemotePairing> = { state: "on", projectName: "shop", connected: true };
 

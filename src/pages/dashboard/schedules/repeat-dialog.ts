@@ -132,7 +132,8 @@ export function openRepeatDialog(address: ChatAddress, messageId: string): void 
       const element: HTMLElement = h(
         "button",
         {
-          ...{ type: "button", class: `t-btn t-btn--sm${action === "remove" ? " t-btn--destructive" : ""}` },
+          type: "button",
+          class: `t-btn t-btn--sm${action === "remove" ? " t-btn--destructive" : ""}`,
           "data-action": action,
           async click() {
             const answer = await ask({ action, id }, element);

@@ -62,8 +62,12 @@ export function repeatState({ enabled, lastRun, nextAt, timezone }: Repeat): str
   if (lastRun?.status === "running") return "Running now";
   if (!enabled) return lastRun?.error ? "Paused - needs attention" : "Paused";
   const next = new Date(nextAt).toLocaleString(undefined, {
-    ...{ timeZone: timezone, weekday: "short", month: "short", day: "numeric" },
-    ...{ hour: "numeric", minute: "2-digit" },
+    timeZone: timezone,
+    weekday: "short",
+    month: "short",
+    day: "numeric",
+    hour: "numeric",
+    minute: "2-digit",
   });
   return `Next: ${next} (${timezone})`;
 }

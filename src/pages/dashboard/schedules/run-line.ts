@@ -28,7 +28,8 @@ export function runLine({ scheduleId, scheduleName, at }: UserMessage): HTMLElem
       h(
         "button",
         {
-          ...{ type: "button", class: "t-btn t-btn--plain t-btn--sm" },
+          type: "button",
+          class: "t-btn t-btn--plain t-btn--sm",
           "data-analytics-id": "schedule_runbar_view",
           click: () => void import("./schedules.ts").then(({ openSchedule }) => openSchedule(scheduleId!)),
         },

@@ -15,22 +15,29 @@ export const HOUR = 3_600_000;
 const zone = Intl.DateTimeFormat().resolvedOptions().timeZone;
 
 export const schedule = (id: string, more: Partial<Schedule> = {}): Schedule => ({
-  ...{ id, name: id, prompt: `Do ${id}.`, repoPath: "/home/ada/shop", missed: "catch-up", notify: true },
+  id,
+  name: id,
+  prompt: `Do ${id}.`,
+  repoPath: "/home/ada/shop",
+  missed: "catch-up",
+  notify: true,
   when: { frequency: "daily", time: "09:00", timezone: zone, weekday: 0 },
   target: "new-chat",
   template: {
-    ...{ coderChoiceId: "claude:claude-opus-4-1", effort: "", mode: "build", accountId: "" },
-    ...{ fullPermissions: true, approvalLevel: "full" },
+    coderChoiceId: "claude:claude-opus-4-1",
+    effort: "",
+    mode: "build",
+    accountId: "",
+    fullPermissions: true,
+    approvalLevel: "full",
   },
   connectorConnectionIds: [],
-  ...{
-    enabled: true,
-    createdBy: "user",
-    createdAt: 1,
-    updatedAt: 1,
-    nextAt: Date.now() + 20 * HOUR,
-    runs: [],
-  },
+  enabled: true,
+  createdBy: "user",
+  createdAt: 1,
+  updatedAt: 1,
+  nextAt: Date.now() + 20 * HOUR,
+  runs: [],
   ...more,
 });
 
@@ -38,8 +45,14 @@ export const schedule = (id: string, more: Partial<Schedule> = {}): Schedule => 
 export const run = (status: ScheduleRun["status"], more: Partial<ScheduleRun> = {}): ScheduleRun => {
   const at = Math.max(Date.now() - 2 * HOUR, new Date().setHours(0, 0, 0, 0));
   return {
-    ...{ runId: `${status}-${Math.random()}`, status, chatId: "chat-1", manual: false, seen: true },
-    ...{ dueAt: at, at, finishedAt: at + 125_000 },
+    runId: `${status}-${Math.random()}`,
+    status,
+    chatId: "chat-1",
+    manual: false,
+    seen: true,
+    dueAt: at,
+    at,
+    finishedAt: at + 125_000,
     ...more,
   };
 };

@@ -31,7 +31,8 @@ const EVERYTHING = () => [
   }),
   schedule("Run the full test suite", {
     when: { frequency: "once", at: 1, timezone: "UTC" },
-    ...{ enabled: false, nextAt: null },
+    enabled: false,
+    nextAt: null,
     runs: [run("done", { summary: "All 812 tests pass." })],
   }),
 ];
@@ -59,7 +60,8 @@ test("what needs the user comes first, and each row has its own way on", async (
     "Check the prod logs failed",
     "Remind me of the release",
     "Check the prod logs",
-    ...["Write the standup", "Update dependencies"],
+    "Write the standup",
+    "Update dependencies",
     "Run the full test suite",
   ]);
   assert.deepEqual(texts(".scheduler-section header span"), [

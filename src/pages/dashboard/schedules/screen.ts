@@ -220,7 +220,9 @@ function openMore(anchor: HTMLElement, schedule: Schedule, keyboard: boolean): v
     : { label: "Turn on", icon: "play", analyticsId: "scheduler_menu_turn_on", act: change("resume") };
   menu.toggle(anchor, () =>
     menu.open({
-      ...{ anchor, keyboard, placement: "bottom-end" },
+      anchor,
+      keyboard,
+      placement: "bottom-end",
       items: [
         { label: "Run now", icon: "play", analyticsId: "scheduler_menu_run", act: change("run") },
         {
@@ -258,7 +260,9 @@ function confirmDeletion({ id, name }: Schedule): void {
       },
       {
         label: "Cancel",
-        ...{ primary: true, default: true, cancel: true },
+        primary: true,
+        default: true,
+        cancel: true,
         analyticsId: "scheduler_delete_cancel",
       },
     ],

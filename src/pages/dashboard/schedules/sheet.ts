@@ -61,7 +61,9 @@ export async function openScheduleSheet(edited?: Schedule, prompt = ""): Promise
       { label: "Cancel", cancel: true, analyticsId: cancelId },
       {
         label: edited ? "Save changes" : "Create schedule",
-        ...{ primary: true, default: true, disabled: true },
+        primary: true,
+        default: true,
+        disabled: true,
         analyticsId: `scheduler_sheet_${edited ? "save" : "create"}`,
         act: (button) => form.save(button),
       },
@@ -85,7 +87,9 @@ function createForm(edited: Schedule | undefined, prompt: string) {
 
   const onceAt = when?.frequency === "once" ? when.at : null;
   const task = h("textarea", {
-    ...{ class: "t-field", rows: 3, maxlength: 8000 },
+    class: "t-field",
+    rows: 3,
+    maxlength: 8000,
     placeholder: "For example: check the prod logs for new errors and tell me what changed.",
   });
   task.value = edited?.prompt ?? prompt;
@@ -144,7 +148,9 @@ function createForm(edited: Schedule | undefined, prompt: string) {
     const button: HTMLButtonElement = h(
       "button",
       {
-        ...{ type: "button", class: "t-popup", "aria-haspopup": "menu" },
+        type: "button",
+        class: "t-popup",
+        "aria-haspopup": "menu",
         "data-label": label,
         "data-analytics-id": POPUP_IDS[label],
         click: ({ detail }: MouseEvent) =>
@@ -162,7 +168,9 @@ function createForm(edited: Schedule | undefined, prompt: string) {
   }
 
   const pick = (label: string, checked: boolean, take: () => unknown, sub?: string): MenuAction => ({
-    ...{ label, checked, sub },
+    label,
+    checked,
+    sub,
     act() {
       take();
       refresh();
@@ -268,7 +276,8 @@ function createForm(edited: Schedule | undefined, prompt: string) {
         h(
           "button",
           {
-            ...{ type: "button", class: "t-btn t-btn--plain t-btn--sm" },
+            type: "button",
+            class: "t-btn t-btn--plain t-btn--sm",
             "data-analytics-id": "scheduler_sheet_open_connectors",
             click() {
               closeSheet();

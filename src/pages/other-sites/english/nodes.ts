@@ -28,7 +28,10 @@ export function icon(name: IconName, size = 14): SVGElement {
 export function spinner(): SVGElement {
   const spokes = Array.from({ length: 12 }, (_, at) =>
     svg("line", {
-      ...{ x1: "10", y1: "2.6", x2: "10", y2: "6.2" },
+      x1: "10",
+      y1: "2.6",
+      x2: "10",
+      y2: "6.2",
       transform: `rotate(${30 * at} 10 10)`,
       opacity: (0.22 + (0.78 * (at + 1)) / 12).toFixed(2),
     }),

@@ -10,9 +10,16 @@ import "./video-overlay.css";
 
 const SENSE = { word: "spread", type: "verb", meaning: "Open out something folded.", example: "" };
 const SPREAD_OUT: WordEntry = {
-  ...{ word: "spread out", type: "phrasal verb", meaning: "Share the work over a longer time." },
-  ...{ example: "Let\u2019s spread the chores out.", line: "They might spread the work out", videoId: "one" },
-  ...{ start: 62, at: Date.now(), ai: true, dict: SENSE },
+  word: "spread out",
+  type: "phrasal verb",
+  meaning: "Share the work over a longer time.",
+  example: "Let\u2019s spread the chores out.",
+  line: "They might spread the work out",
+  videoId: "one",
+  start: 62,
+  at: Date.now(),
+  ai: true,
+  dict: SENSE,
 };
 
 let shadow: ShadowRoot;
@@ -60,7 +67,13 @@ async function openPlayer({
       (button) => (button.ariaLabel || button.textContent) === name,
     );
   return {
-    ...{ video, player, captionsButton, sent, state, text, named },
+    video,
+    player,
+    captionsButton,
+    sent,
+    state,
+    text,
+    named,
     receive: overlay.receive,
     /** Plays on for as long as the overlay needs to notice. */
     async say(line: string, seconds = 1) {
@@ -112,8 +125,14 @@ test("a pause shows what was just said, and a word is explained in two steps", a
   await person.click(word);
   const [asked] = sent;
   assert.deepEqual(asked, {
-    ...{ type: "lookup", requestId: 1, word: "spread", line: "They might spread the work out", start: 62 },
-    ...{ videoId: "one", title: "Baking", context: ["They might spread the work out"] },
+    type: "lookup",
+    requestId: 1,
+    word: "spread",
+    line: "They might spread the work out",
+    start: 62,
+    videoId: "one",
+    title: "Baking",
+    context: ["They might spread the work out"],
   });
   assert.match(text(), /Looking up the meaning/);
   await picture("english-loading");

@@ -28,14 +28,29 @@ const MOVED = 0.5;
 const BEFORE_LINE = 0.4;
 /** What happens in the overlay would also pause the video, or work the site's own keys. */
 const FENCED = [
-  ...["keydown", "keyup", "keypress", "click", "dblclick", "mousedown", "mouseup"],
-  ...["pointerdown", "pointerup", "wheel", "contextmenu"],
+  "keydown",
+  "keyup",
+  "keypress",
+  "click",
+  "dblclick",
+  "mousedown",
+  "mouseup",
+  "pointerdown",
+  "pointerup",
+  "wheel",
+  "contextmenu",
 ];
 
 export function install({ css, state }: OverlayConfig, tell: (message: string) => void) {
   const model: Model = {
     ...state,
-    ...{ view: "", lines: [], pausedAt: 0, card: null, videoId: "", isPaused: false, hasNoCaptions: false },
+    view: "",
+    lines: [],
+    pausedAt: 0,
+    card: null,
+    videoId: "",
+    isPaused: false,
+    hasNoCaptions: false,
   };
   const captions = createCaptions();
   const host = document.createElement("tamsel-english");
@@ -128,12 +143,27 @@ export function install({ css, state }: OverlayConfig, tell: (message: string) =
     const requestId = ++requests;
     const { videoId } = model;
     model.card = {
-      ...{ requestId, status: "loading", from: "lines", word, line, start, context, videoId },
-      ...{ entry: null, dict: undefined, error: "" },
+      requestId,
+      status: "loading",
+      from: "lines",
+      word,
+      line,
+      start,
+      context,
+      videoId,
+      entry: null,
+      dict: undefined,
+      error: "",
     };
     show("card");
     send({
-      ...{ type: "lookup", requestId, word, line, start, videoId, title: videoTitle(document.title) },
+      type: "lookup",
+      requestId,
+      word,
+      line,
+      start,
+      videoId,
+      title: videoTitle(document.title),
       context: context.slice(0, MAX_CONTEXT_LINES),
     });
     setTimeout(() => {
@@ -312,7 +342,8 @@ export function install({ css, state }: OverlayConfig, tell: (message: string) =
       if (model.card?.dict === undefined) answer(news.requestId, { dict: news.dict });
     } else if (news.type === "meaning")
       answer(news.requestId, {
-        ...{ status: "ready", entry: news.entry },
+        status: "ready",
+        entry: news.entry,
         dict: model.card?.dict === undefined ? news.entry.dict : model.card.dict,
       });
     else {

@@ -120,7 +120,9 @@ function reviewerItems(reads: ModelReads, prefs: ModelPrefs): MenuItem[] {
     sub: string | undefined,
     disabled = false,
   ) => ({
-    ...{ label, sub, disabled },
+    label,
+    sub,
+    disabled,
     checked: value === prefs.newReviewer,
     act: () => changePrefs((stored) => Object.assign(stored, { newReviewer: value })),
   });

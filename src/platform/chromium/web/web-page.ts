@@ -329,7 +329,9 @@ export class WebPage {
     const metrics = { ...this.#size, screenWidth, screenHeight, deviceScaleFactor: 0, mobile: false };
     const features = [{ name: "prefers-color-scheme", value: host.look().tone }];
     const layout = this.#layout && {
-      ...{ ...this.#layout, deviceScaleFactor: 0, scale: this.#scale() },
+      ...this.#layout,
+      deviceScaleFactor: 0,
+      scale: this.#scale(),
       // The picture keeps the size of the view.
       dontSetVisibleSize: true,
     };

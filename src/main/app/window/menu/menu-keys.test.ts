@@ -75,7 +75,9 @@ test("the menu gets its keys back from a recording that is never ended", async (
       [true],
     );
   registerChatNavigation(registry, {
-    ...{ os: "linux", clock, shortcuts: {} as Shortcuts },
+    os: "linux",
+    clock,
+    shortcuts: {} as Shortcuts,
     windows: { focused: () => null, onFocus: new Signal<[AppWindow]>().listen, onBlur: blurred.listen },
   });
 

@@ -31,8 +31,16 @@ export interface ProbeVerdict {
 /** Claude names its models in its answer to `initialize`. No model is called, no hook runs and no session is saved. */
 export const CLAUDE_LIST_QUESTION = {
   args: [
-    ...["-p", "--input-format", "stream-json", "--output-format", "stream-json", "--verbose"],
-    ...["--strict-mcp-config", "--no-session-persistence", "--settings", '{"disableAllHooks":true}'],
+    "-p",
+    "--input-format",
+    "stream-json",
+    "--output-format",
+    "stream-json",
+    "--verbose",
+    "--strict-mcp-config",
+    "--no-session-persistence",
+    "--settings",
+    '{"disableAllHooks":true}',
   ],
   input: `${JSON.stringify({ type: "control_request", request_id: "tamsel-models", request: { subtype: "initialize" } })}\n`,
   timeoutMs: 30_000,
@@ -67,9 +75,23 @@ export function cleanClaudeCliModels(list: unknown): ClaudeCliModel[] {
 /** A paid run, so it is as small as one can be, and capped. */
 export function probeArgs(model: string): string[] {
   return [
-    ...["--safe-mode", "--strict-mcp-config", "--tools", "", "--no-session-persistence"],
-    ...["-p", "--output-format", "json", "--model", model, "--effort", "low", "--max-budget-usd", "0.25"],
-    ...["--system-prompt", "Reply briefly.", "Reply with exactly OK."],
+    "--safe-mode",
+    "--strict-mcp-config",
+    "--tools",
+    "",
+    "--no-session-persistence",
+    "-p",
+    "--output-format",
+    "json",
+    "--model",
+    model,
+    "--effort",
+    "low",
+    "--max-budget-usd",
+    "0.25",
+    "--system-prompt",
+    "Reply briefly.",
+    "Reply with exactly OK.",
   ];
 }
 

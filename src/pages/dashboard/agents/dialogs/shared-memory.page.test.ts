@@ -8,14 +8,26 @@ import { element } from "../model/frame.ts";
 
 const MEMORY: ProjectMemory = {
   global: {
-    ...{ repoPath: "/work/shop", conventions: [], traps: [], retired: [], updatedAt: 1 },
+    repoPath: "/work/shop",
+    conventions: [],
+    traps: [],
+    retired: [],
+    updatedAt: 1,
     rules: ["Ship on Tuesdays", "Use tabs"],
     graduatedDecisions: ["Landed on branch cart: A cart"],
   },
   branches: [
     {
-      ...{ branch: "fix-login", agentName: "Helper", goal: "Mend the login", seq: 1, updatedAt: 1 },
-      ...{ deadEnds: [], facts: [], retired: [], peerReviewFindings: [], filesTouched: ["src/login.ts"] },
+      branch: "fix-login",
+      agentName: "Helper",
+      goal: "Mend the login",
+      seq: 1,
+      updatedAt: 1,
+      deadEnds: [],
+      facts: [],
+      retired: [],
+      peerReviewFindings: [],
+      filesTouched: ["src/login.ts"],
       activePlan: [{ step: 1, text: "Add a retry", done: true, agent: "Helper" }],
     },
   ],

@@ -94,7 +94,9 @@ function stepsRow({ key, steps, hidden }: Extract<HelperEntry, { kind: "steps" }
   );
   const row = rows.keep(key, [helper.id, hidden > 0], () =>
     fold({
-      ...{ key: `${helper.id}:${key}`, className: "agent-helper-run", openAtFirst: isLive },
+      key: `${helper.id}:${key}`,
+      className: "agent-helper-run",
+      openAtFirst: isLive,
       summary: [h("span"), h("span", { class: "agent-helper-now" })],
       body: () => h("div", {}, hidden > 0 && h("p", { class: "agent-helper-none agent-helper-kept" }), list),
     }),

@@ -96,15 +96,15 @@ export function createHelperView() {
     const chat = findChat(chatId);
     const isShown = () => column.isShowing(TAB_ID);
     column.openCustom({
-      ...{ id: TAB_ID, label, title: chat ? `${label} in “${shownName(chat)}”` : label },
-      ...{
-        global: true,
-        hideToolbar: true,
-        icon: "chat",
-        openShare: 0.3,
-        render: () => node,
-        onClose: close,
-      },
+      id: TAB_ID,
+      label,
+      title: chat ? `${label} in “${shownName(chat)}”` : label,
+      global: true,
+      hideToolbar: true,
+      icon: "chat",
+      openShare: 0.3,
+      render: () => node,
+      onClose: close,
     });
     following = true;
     paint();
@@ -139,7 +139,10 @@ export function createHelperView() {
     rows = new KeptRows(rows);
     const drawn = entries.map((entry) =>
       entryRow(entry, {
-        ...{ rows, helper, log, isLive: entry === lastRun && isHelperRunning(helper) },
+        rows,
+        helper,
+        log,
+        isLive: entry === lastRun && isHelperRunning(helper),
         act: actOn,
       }),
     );
@@ -174,8 +177,11 @@ export function createHelperView() {
         h(
           "button",
           {
-            ...{ type: "button", class: "agent-helper-pill", "aria-pressed": String(peer.id === helper.id) },
-            ...{ "data-tip": label, "data-done": isHelperRunning(peer) ? null : "" },
+            type: "button",
+            class: "agent-helper-pill",
+            "aria-pressed": String(peer.id === helper.id),
+            "data-tip": label,
+            "data-done": isHelperRunning(peer) ? null : "",
             click: () => open(chatId, peer.id),
           },
           label,

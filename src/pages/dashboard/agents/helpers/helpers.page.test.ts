@@ -15,29 +15,56 @@ const all = (selector: string) => [...document.querySelectorAll<HTMLElement>(sel
 const texts = (selector: string) => all(selector).map((node) => node.textContent);
 
 const helper = (name: string, more: Partial<HelperMessage> = {}): HelperMessage => ({
-  ...{ id: `h-${name}`, at: NOW - 72_000, role: "assistant", kind: "agent", name, text: "" },
+  id: `h-${name}`,
+  at: NOW - 72_000,
+  role: "assistant",
+  kind: "agent",
+  name,
+  text: "",
   ...more,
 });
 const answered = { done: true, durationMs: 72_000, tools: 9, tokens: 48_200, text: "All **three** agree." };
 
 const viewOf = ({ id, name }: HelperMessage, chatId: string, more: Partial<HelperAgentView> = {}) =>
   ({
-    ...{ id: `v-${name}`, kind: "agent", shell: false, cli: "claude", name: name!, status: "running" },
-    ...{
-      running: true,
-      canStop: true,
-      startedAt: NOW - 72_000,
-      endedAt: 0,
-      tokens: 0,
-      tokenBasis: "processed",
-    },
-    ...{ tools: 14, activity: "Running npm test", foreground: false, messageId: id, repoPath: "/work/shop" },
-    ...{ projectName: "shop", chatId, chatTitle: "", ...more },
+    id: `v-${name}`,
+    kind: "agent",
+    shell: false,
+    cli: "claude",
+    name: name!,
+    status: "running",
+    running: true,
+    canStop: true,
+    startedAt: NOW - 72_000,
+    endedAt: 0,
+    tokens: 0,
+    tokenBasis: "processed",
+    tools: 14,
+    activity: "Running npm test",
+    foreground: false,
+    messageId: id,
+    repoPath: "/work/shop",
+    projectName: "shop",
+    chatId,
+    chatTitle: "",
+    ...more,
   }) satisfies HelperAgentView;
 
 const note = (id: string, more: Partial<MailboxMessage>): MailboxMessage => ({
-  ...{ seq: 1, id, target: "v", text: `Note ${id}`, status: "waiting", attempts: 0, nextAt: 0 },
-  ...{ createdAt: NOW, updatedAt: NOW, error: "", receipt: "", origin: "panel", turnMessageId: "", ...more },
+  seq: 1,
+  id,
+  target: "v",
+  text: `Note ${id}`,
+  status: "waiting",
+  attempts: 0,
+  nextAt: 0,
+  createdAt: NOW,
+  updatedAt: NOW,
+  error: "",
+  receipt: "",
+  origin: "panel",
+  turnMessageId: "",
+  ...more,
 });
 
 function list(...agents: HelperAgentView[]): Promise<void> {
@@ -67,7 +94,13 @@ test("helpers of a running turn have a row each, a list over the message box, an
   await until(() => texts(".agent-helper-title").join() === "2 agents working");
   assert.equal(all(".agent-helper-row").length, 2);
   bridge.tell(chatId, {
-    ...{ kind: "agent-delta", messageId: scout.id, text: "", at: NOW, tools: 1, tool: "Bash", detail: "ls" },
+    kind: "agent-delta",
+    messageId: scout.id,
+    text: "",
+    at: NOW,
+    tools: 1,
+    tool: "Bash",
+    detail: "ls",
   });
   await until(() => texts(".agent-helper-state")[0] === "Running a command");
   await list(viewOf(scout, chatId));
@@ -116,7 +149,8 @@ test("helpers of a running turn have a row each, a list over the message box, an
   await press("Keep waiting");
   assert.deepEqual(bridge.calls("helperAction"), []);
   bridge.answer("helperAction", ({ id }) => ({
-    ...{ ok: true, available: true },
+    ok: true,
+    available: true,
     messages: messages.filter((message) => message.id !== id),
   }));
   await press("Try again…");

@@ -25,8 +25,13 @@ export function messageBox(address: MessageAddress, onList: (messages: MailboxMe
   let sends = 0;
 
   const field = h("textarea", {
-    ...{ class: "t-field", rows: 3, maxlength: MOST_CHARS, placeholder: "For example: also check Europe" },
-    ...{ "aria-label": "Message this helper", input: onInput, keydown: onKey },
+    class: "t-field",
+    rows: 3,
+    maxlength: MOST_CHARS,
+    placeholder: "For example: also check Europe",
+    "aria-label": "Message this helper",
+    input: onInput,
+    keydown: onKey,
   });
   field.value = draft.text;
   const send = h("button", { type: "submit", class: "t-btn t-btn--sm t-btn--primary" });

@@ -30,7 +30,9 @@ export const helperList: PanePart = {
   slot: "foot",
   build: () => [
     h("section", {
-      ...{ id: "agentHelperList", class: "agent-helper-list", "aria-label": "Subagents in this chat" },
+      id: "agentHelperList",
+      class: "agent-helper-list",
+      "aria-label": "Subagents in this chat",
       hidden: true,
     }),
   ],
@@ -78,7 +80,9 @@ function head(chatId: string, { lines, summary, folded, settled }: HelperList): 
   const toggle = h(
     "button",
     {
-      ...{ type: "button", class: "agent-helper-list-toggle", "aria-expanded": String(!folded) },
+      type: "button",
+      class: "agent-helper-list-toggle",
+      "aria-expanded": String(!folded),
       "data-analytics-id": "helper_list_fold",
       click: () => choose(chatId, { folded: !folded }),
     },
@@ -108,10 +112,16 @@ function rowOf(chatId: string, line: HelperLine): HTMLElement {
   return h(
     "button",
     {
-      ...{ type: "button", class: "agent-helper-line", "data-state": state, "data-fresh": fresh },
-      ...{ disabled: messageId === "", "aria-pressed": String(messageId === helperNotes.watchedId) },
-      ...{ "aria-description": fresh ? "New reply" : null, click: open },
-      ...{ "data-tip": "Chat with this helper", "data-analytics-id": "helper_list_open" },
+      type: "button",
+      class: "agent-helper-line",
+      "data-state": state,
+      "data-fresh": fresh,
+      disabled: messageId === "",
+      "aria-pressed": String(messageId === helperNotes.watchedId),
+      "aria-description": fresh ? "New reply" : null,
+      click: open,
+      "data-tip": "Chat with this helper",
+      "data-analytics-id": "helper_list_open",
     },
     mark(line),
     h("span", { class: "agent-helper-line-name" }, name),

@@ -46,8 +46,12 @@ function taskPieces(draw: PanelDrawing, task: BackgroundTask): HTMLElement[] {
     !running &&
       !isJob &&
       draw.button(`${id} again`, {
-        ...{ text: isStarting ? "Starting" : "Start again", name: "tasks_start_again", icon: "retry" },
-        ...{ spoken: `Start ${command} again`, busy: isStarting, run: () => actOn([task], "again") },
+        text: isStarting ? "Starting" : "Start again",
+        name: "tasks_start_again",
+        icon: "retry",
+        spoken: `Start ${command} again`,
+        busy: isStarting,
+        run: () => actOn([task], "again"),
       }),
   );
   const facts = draw.box(
@@ -63,7 +67,9 @@ function taskPieces(draw: PanelDrawing, task: BackgroundTask): HTMLElement[] {
       }),
     draw.button(`${id} log`, {
       ...(log ? { text: "Hide log", name: "tasks_log_hide" } : { text: "Log", name: "tasks_log_show" }),
-      ...{ look: "link", expanded: log !== undefined, run: () => toggleLog(id) },
+      look: "link",
+      expanded: log !== undefined,
+      run: () => toggleLog(id),
     }),
   );
   return [head, facts, ...(log ? [draw.rows.keep(`${id} output`, [log], () => logBox(log))] : [])];
@@ -85,7 +91,9 @@ function agentPieces(draw: PanelDrawing, agent: HelperAgentView): (HTMLElement |
       draw.text(id, "agent-task-name", name, name),
       canWatch &&
         draw.button(`${id} watch`, {
-          ...{ text: "Watch", name: "tasks_watch_agent", spoken: `Watch the agent ${name}` },
+          text: "Watch",
+          name: "tasks_watch_agent",
+          spoken: `Watch the agent ${name}`,
           run: () => announce({ kind: "helper-asked", chatId, messageId }),
         }),
       canStop && stopButton(draw, agent, `Stop the ${agent.shell ? "command" : "agent"} ${name}`),

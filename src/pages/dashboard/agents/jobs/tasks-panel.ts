@@ -38,7 +38,11 @@ export async function toggleTab(): Promise<void> {
   tasksTab.isOnScreen = () => column.isShowing(TAB_ID);
   if (tasksTab.isOnScreen()) return column.closeTab(TAB_ID);
   column.openCustom({
-    ...{ id: TAB_ID, label: "Tasks", title: "Tasks", icon: "tasks", hideToolbar: true },
+    id: TAB_ID,
+    label: "Tasks",
+    title: "Tasks",
+    icon: "tasks",
+    hideToolbar: true,
     render: paintPanel,
     onClose: () => logs.byTask.clear(),
   });

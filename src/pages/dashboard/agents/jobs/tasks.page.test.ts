@@ -21,25 +21,25 @@ let tasks: BackgroundTask[] = [];
 
 function task(id: string, more: Partial<BackgroundTask> = {}): BackgroundTask {
   return {
-    ...{
-      id,
-      key: id,
-      kind: "background",
-      label: "",
-      command: `npm run ${id}`,
-      cwd: SHOP.path,
-      url: "",
-      error: "",
-    },
-    ...{
-      status: "running",
-      running: true,
-      ready: false,
-      startedAt: NOW - 600_000,
-      endedAt: 0,
-      exitCode: null,
-    },
-    ...{ repoPath: SHOP.path, projectName: "shop", chatId: mine!.id, chatTitle: "", ...more },
+    id,
+    key: id,
+    kind: "background",
+    label: "",
+    command: `npm run ${id}`,
+    cwd: SHOP.path,
+    url: "",
+    error: "",
+    status: "running",
+    running: true,
+    ready: false,
+    startedAt: NOW - 600_000,
+    endedAt: 0,
+    exitCode: null,
+    repoPath: SHOP.path,
+    projectName: "shop",
+    chatId: mine!.id,
+    chatTitle: "",
+    ...more,
   };
 }
 const failed = {
@@ -105,8 +105,14 @@ test("the list groups this place's work by chat, and acts on it alone", async ()
   assert.deepEqual(
     texts(".agent-tasks-count, .agent-tasks-label-text, .agent-task-name, .agent-tasks-note"),
     [
-      ...["3 running in 1 chat", "This chat", "npm run dev", "npm run watch", "Build app"],
-      ...["Ended", "npm run docs", "1 more task running in other projects and worktrees."],
+      "3 running in 1 chat",
+      "This chat",
+      "npm run dev",
+      "npm run watch",
+      "Build app",
+      "Ended",
+      "npm run docs",
+      "1 more task running in other projects and worktrees.",
     ],
   );
   await person.click(control("tasks_log_show")[0]!);

@@ -77,7 +77,11 @@ export function createChangesTab() {
       const column = await previewColumn();
       isOpen = true;
       column.openCustom({
-        ...{ id: TAB_ID, label: "Changes", title: "Changes", global: true, hideToolbar: true },
+        id: TAB_ID,
+        label: "Changes",
+        title: "Changes",
+        global: true,
+        hideToolbar: true,
         icon: "diff",
         render: () => node,
         onClose() {

@@ -166,8 +166,15 @@ test("Artifacts marks what is new, opens an answer in a tab and a folder in plac
 test("a chat beside the focused one shows that it has made something new", async () => {
   await openChangedShop([[turnFile("a.ts")]]);
   const made: ArtifactItem = {
-    ...{ id: "folder:g", kind: "folder", group: "folders", icon: "folder", name: "gallery", type: "5 files" },
-    ...{ at: 1, path: "/gallery", where: "" },
+    id: "folder:g",
+    kind: "folder",
+    group: "folders",
+    icon: "folder",
+    name: "gallery",
+    type: "5 files",
+    at: 1,
+    path: "/gallery",
+    where: "",
   };
   const changed = new Set<string>();
   bridge.answer("chatArtifacts", ({ chatId }) => ({
@@ -191,7 +198,11 @@ test("an answer that is saved while the Artifacts tab is open is marked there on
   bridge.answer("chatSavedAnswer", ({ id = "" }) => {
     const common = { name: "Done.", type: "Saved answer", at: 1, savedAt: 1, source: "Done.", userId: "" };
     items.push({
-      ...{ id: `answer:${id}`, kind: "answer", group: "answers", icon: "answer", messageId: id },
+      id: `answer:${id}`,
+      kind: "answer",
+      group: "answers",
+      icon: "answer",
+      messageId: id,
       ...common,
     });
     return { ok: true, savedAnswers: [] };

@@ -23,8 +23,11 @@ export const repeatBar: PanePart = {
     }),
   build: () => [
     h("div", {
-      ...{ id: "agentRepeats", class: "agent-repeats", hidden: true },
-      ...{ role: "group", "aria-label": "Repeats in this chat" },
+      id: "agentRepeats",
+      class: "agent-repeats",
+      hidden: true,
+      role: "group",
+      "aria-label": "Repeats in this chat",
     }),
   ],
   hears: {
@@ -60,7 +63,8 @@ function repeatRow(address: ChatAddress, repeat: ReturnType<typeof repeatsOf>[nu
     h(
       "button",
       {
-        ...{ type: "button", class: "t-btn t-btn--plain t-btn--sm" },
+        type: "button",
+        class: "t-btn t-btn--plain t-btn--sm",
         "data-analytics-id": "schedule_repeat_manage",
         click: () => openRepeat(address, repeat.messageId),
       },

@@ -108,7 +108,11 @@ export async function prepareConnectorsPanel(
   paint();
   return () => {
     openSidePanel({
-      ...{ anchor, above: true, label: "Connected apps", className: "agent-connectors", content },
+      anchor,
+      above: true,
+      label: "Connected apps",
+      className: "agent-connectors",
+      content,
       refresh: paint,
     });
   };

@@ -31,9 +31,13 @@ async function askToDelete(): Promise<void> {
 
 test("Copy takes the whole answer of a turn, and a turn without one has no buttons", async () => {
   await openWith([
-    ...[user("Look"), tool("Read", "a.ts"), closing()],
+    user("Look"),
+    tool("Read", "a.ts"),
+    closing(),
     ...exchange("Build", "Started."),
-    ...[user("The job ended", { origin: "job" }), said("Shipped."), closing()],
+    user("The job ended", { origin: "job" }),
+    said("Shipped."),
+    closing(),
   ]);
   assert.deepEqual(
     all(".agent-turn-footer").map((footer) => footer.querySelectorAll("button").length),

@@ -18,7 +18,9 @@ export function csvEditor({ tab, file }: OpenFile, table: DelimitedTable, change
   let active: { row: number; column: number; opening: string } | undefined;
 
   const box = h("textarea", {
-    ...{ rows: 1, wrap: "off", spellcheck: "false" },
+    rows: 1,
+    wrap: "off",
+    spellcheck: "false",
     input: () => writeCell(box.value),
     keydown: onKey,
     // The box also loses the keyboard for a moment when its row is drawn again.

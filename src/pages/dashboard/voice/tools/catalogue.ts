@@ -177,7 +177,15 @@ export const TOOLS: readonly VoiceTool[] = [
     {
       action: oneOf(
         "What to do.",
-        ...["list", "open", "new_tab", "select_tab", "close_tab", "close", "expand", "shrink", "show"],
+        "list",
+        "open",
+        "new_tab",
+        "select_tab",
+        "close_tab",
+        "close",
+        "expand",
+        "shrink",
+        "show",
       ),
       url: text("For open: the address as the user said it, with host and port for a local server."),
       tab: named("tab", "the docs page"),
@@ -289,7 +297,8 @@ export const TOOLS: readonly VoiceTool[] = [
       request: forAgent("What is to be done with what is on screen."),
       to: oneOf(
         "chat_on_screen for something that the visible chat works on. wren_chat for everything else, and whenever no chat is visible.",
-        ...["chat_on_screen", "wren_chat"],
+        "chat_on_screen",
+        "wren_chat",
       ),
       allow: {
         type: "boolean",
@@ -318,8 +327,18 @@ export const TOOLS: readonly VoiceTool[] = [
     {
       action: oneOf(
         "What to do.",
-        ...["find", "play", "status", "pause", "resume", "back", "forward"],
-        ...["volume", "louder", "quieter", "heard", "ask"],
+        "find",
+        "play",
+        "status",
+        "pause",
+        "resume",
+        "back",
+        "forward",
+        "volume",
+        "louder",
+        "quieter",
+        "heard",
+        "ask",
       ),
       topic: text("For find: a few words to search for."),
       pick: whole("For play: the number of a pick.", 1, 5),
@@ -334,13 +353,13 @@ export const TOOLS: readonly VoiceTool[] = [
     "control",
     "Works the Mac itself, one step at a time. Only for a job that is nothing more than opening one app or one web address; anything larger goes to use_mac. Finish with done. Give confirmed only after you asked what the say field gives, and the user said yes.",
     {
-      action: oneOf(
-        "The step.",
-        ...["open", "list", "press", "menu", "drag", "type", "key", "scroll", "done"],
-      ),
+      action: oneOf("The step.", "open", "list", "press", "menu", "drag", "type", "key", "scroll", "done"),
       where: oneOf(
         "For list: the app in front with its windows (also when left out), the status icons of the menu bar, the front app's menus, or the Dock.",
-        ...["app", "menu bar", "menus", "dock"],
+        "app",
+        "menu bar",
+        "menus",
+        "dock",
       ),
       app: named("app to open or to list", "the calendar"),
       url: text("For open: a web address that begins with https."),

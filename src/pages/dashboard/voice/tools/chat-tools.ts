@@ -34,7 +34,10 @@ export function chatTools(track: TrackReply): Record<string, Tool> {
         chats
           .filter((chat) => chat.status === status)
           .map(({ name, project, lastLine, question, minutesSinceLast }) => ({
-            ...{ name, project, lastLine, question },
+            name,
+            project,
+            lastLine,
+            question,
             minutesAgo: minutesSinceLast,
           }));
       const schedules = await readSchedules();

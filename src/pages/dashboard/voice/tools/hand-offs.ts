@@ -229,7 +229,12 @@ export function createWrenLook(host: () => VoiceHost | null, now = Date.now) {
   }
 
   return {
-    ...{ look, askWeb, useMac, pickChat, handOver, finishNote },
+    look,
+    askWeb,
+    useMac,
+    pickChat,
+    handOver,
+    finishNote,
     track: (chatId: string, text: string) => mark(chatId, text, "chat"),
     handedTo: (chatId: string) => marks.has(chatId),
     asking: () => askedAt !== null,

@@ -55,7 +55,11 @@ async function listTerminals({ host, text }: ToolCall, withLines: boolean): Prom
     shown = [found.chat];
   }
   const rows = shown.map(async ({ id, name, cwd, here, active, ended, lines }) => ({
-    ...{ name, folder: cwd, inThisProject: here, inFront: active, ended },
+    name,
+    folder: cwd,
+    inThisProject: here,
+    inFront: active,
+    ended,
     ...(withLines && {
       mayBeRunning: !ended && (await host.terminalIsBusy(id, !looksIdle(lines))),
       lastLines: lines.map(shownLine),

@@ -77,7 +77,10 @@ const home: Tool = async () => {
 
 export function placeTools(driver: ReturnType<typeof createSettingsDriver>): Record<string, Tool> {
   return {
-    ...{ switch_project, models, show_page, home },
+    switch_project,
+    models,
+    show_page,
+    home,
 
     settings({ text }) {
       const [page, option, value] = [text("page"), text("option"), text("value")];

@@ -150,7 +150,12 @@ function linesText(lines: readonly { at: number; text: string }[], most: number)
 
 function nowPlaying({ title, channel, playing, ended, ad, time, length, volume, hasCaptions }: PodcastState) {
   return {
-    ...{ title, channel, playing, ended, ad, volume },
+    title,
+    channel,
+    playing,
+    ended,
+    ad,
+    volume,
     at: ad ? "" : clockText(time),
     length: length > 0 ? clockText(length) : "",
     captions: hasCaptions,

@@ -46,7 +46,10 @@ export function createRun({ host, look, apps, memory, control }: RunParts) {
     ...chatTools(look.track),
     ...panelTools,
     ...placeTools(createSettingsDriver()),
-    ...{ on_screen, schedules, connectors, podcast: podcastTool() },
+    on_screen,
+    schedules,
+    connectors,
+    podcast: podcastTool(),
   };
 
   return async function run(name: string, args: Fields, talk: TalkContext): Promise<object> {
@@ -69,7 +72,10 @@ function reminders({ args, text }: Omit<ToolCall, "host">): object | Promise<obj
   return answerOf(
     window.zpVoice.reminders.call({
       action,
-      ...{ text: text("text"), time: text("time"), date: text("date"), about: text("about") },
+      text: text("text"),
+      time: text("time"),
+      date: text("date"),
+      about: text("about"),
       ...(inMinutes !== undefined && { inMinutes }),
     }),
   );

@@ -299,7 +299,10 @@ function tell(field: HTMLElement, ...events: string[]): void {
 
 function told({ name, kind, value, choices, locked, about }: Option) {
   return {
-    ...{ name, kind, value, locked },
+    name,
+    kind,
+    value,
+    locked,
     ...(choices && { choices: choices.map((choice) => choice.name) }),
     ...(about && { about }),
   };

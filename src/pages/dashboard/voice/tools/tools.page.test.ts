@@ -230,8 +230,18 @@ test("a step on the Mac that sends or deletes waits for a yes, and none runs aft
 test("a podcast is found, played by its number and told by its captions", async () => {
   await openWren();
   const state = {
-    ...{ ok: true, videoId: "abcdefghijk", title: "Tea", channel: "Leaf", playing: true, ended: false },
-    ...{ time: 3725, length: 7200, volume: 90, ad: false, hasCaptions: true, skip: null },
+    ok: true,
+    videoId: "abcdefghijk",
+    title: "Tea",
+    channel: "Leaf",
+    playing: true,
+    ended: false,
+    time: 3725,
+    length: 7200,
+    volume: 90,
+    ad: false,
+    hasCaptions: true,
+    skip: null,
   };
   const commands: { action: string; value?: number }[] = [];
   wren.answers.podcast = (command: { action: string }) => {

@@ -51,7 +51,8 @@ export function showModelMenu(
   let drawnFrom = "";
   let hasLookedAtFolder = false;
   const menu: ModelMenu = {
-    ...{ ...START, ...start },
+    ...START,
+    ...start,
     show(place) {
       Object.assign(menu, place);
       draw();

@@ -46,8 +46,13 @@ const COMMANDS = (
   ] as const
 ).map(
   ([name, description, icon, group]): Row => ({
-    ...{ name, description, icon, group },
-    ...{ sources: ["tamsel"], paths: {}, native: [...AGENT_CLIS] },
+    name,
+    description,
+    icon,
+    group,
+    sources: ["tamsel"],
+    paths: {},
+    native: [...AGENT_CLIS],
   }),
 );
 

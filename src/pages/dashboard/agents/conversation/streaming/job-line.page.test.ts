@@ -11,7 +11,11 @@ import { ticker } from "./working-line.ts";
 const NOW = Date.now();
 const NONE = { input: 0, output: 0 };
 const job = (key: string, more: Partial<RunningJob> = {}): RunningJob => ({
-  ...{ key, status: "running", startedAt: NOW - 252_000, lastOutputAt: 0, deadlineAt: NOW + 90_000 },
+  key,
+  status: "running",
+  startedAt: NOW - 252_000,
+  lastOutputAt: 0,
+  deadlineAt: NOW + 90_000,
   ...more,
 });
 const raw = { text: "Linking", kind: "raw", at: NOW - 38_000, tokens: { input: 50, output: 5 } } as const;

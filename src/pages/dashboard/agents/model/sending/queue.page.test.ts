@@ -89,8 +89,11 @@ test("a review holds up no message that waits behind another's turn", async () =
   const turn = bridge.begin("a");
   await send("one");
   bridge.answer("chatProcesses", () => ({
-    ...{ ok: true, busy: bridge.turns.has("a"), reviewing: true },
-    ...{ jobs: [], background: [] },
+    ok: true,
+    busy: bridge.turns.has("a"),
+    reviewing: true,
+    jobs: [],
+    background: [],
   }));
   turn.end("Done.");
   await runningTurn("one");

@@ -65,7 +65,11 @@ export function createArtifacts() {
 
   async function open(chatId: string, highlightId: string): Promise<void> {
     (await previewColumn()).openCustom({
-      ...{ id: TAB_ID, label: "Artifacts", title: "Artifacts", global: true, hideToolbar: true },
+      id: TAB_ID,
+      label: "Artifacts",
+      title: "Artifacts",
+      global: true,
+      hideToolbar: true,
       icon: "layers",
       render,
       onClose() {

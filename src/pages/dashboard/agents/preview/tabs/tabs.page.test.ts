@@ -35,7 +35,13 @@ async function push(subscription: string, payload: object): Promise<void> {
 function haveFiles(): { mtimeMs: number } {
   const disk = { mtimeMs: 1 };
   bridge.answer("previewReadFile", ({ path }) => ({
-    ...{ ok: true, path, name: path, kind: "pdf", missing: false, diff: "", size: 2048 },
+    ok: true,
+    path,
+    name: path,
+    kind: "pdf",
+    missing: false,
+    diff: "",
+    size: 2048,
     mtimeMs: disk.mtimeMs,
   }));
   bridge.answer("resolvePath", ({ cwd, path }) => {

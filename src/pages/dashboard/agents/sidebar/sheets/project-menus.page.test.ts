@@ -48,8 +48,12 @@ async function openShop(
   }));
   bridge.answer("createProjectWorktree", ({ repoPath, name, useWorktree }) => ({
     ok: true,
-    ...{ name, path: useWorktree ? `${repoPath}/${name}` : repoPath, isWorktree: useWorktree },
-    ...{ branchSlug: useWorktree ? "branch" : "", repos: [], notes: ["Made.", "Mind."] },
+    name,
+    path: useWorktree ? `${repoPath}/${name}` : repoPath,
+    isWorktree: useWorktree,
+    branchSlug: useWorktree ? "branch" : "",
+    repos: [],
+    notes: ["Made.", "Mind."],
   }));
 }
 

@@ -54,18 +54,20 @@ export function chartPlot(parts: PlotParts): ChartPlot {
 function install(): void {
   customElements.define(TAG, ChartPlot);
   Chart.register(
-    ...[BarController, LineController, PieController, DoughnutController, ScatterController],
-    ...[
-      BarElement,
-      LineElement,
-      PointElement,
-      ArcElement,
-      CategoryScale,
-      LinearScale,
-      Filler,
-      Legend,
-      Tooltip,
-    ],
+    BarController,
+    LineController,
+    PieController,
+    DoughnutController,
+    ScatterController,
+    BarElement,
+    LineElement,
+    PointElement,
+    ArcElement,
+    CategoryScale,
+    LinearScale,
+    Filler,
+    Legend,
+    Tooltip,
   );
   Object.assign(Chart.defaults.font, { family: "system-ui, sans-serif", size: 11 });
   new MutationObserver(() => {

@@ -62,7 +62,9 @@ test("options that the agent went on from stay in view until the user says somet
     tool("Edit", "wall.ts"),
     said("Red it is."),
     closing(),
-    ...[user("Check the wall", { origin: "schedule" }), said("Dry."), closing()],
+    user("Check the wall", { origin: "schedule" }),
+    said("Dry."),
+    closing(),
   ]);
   const shown = () => texts(".agent-turn > .agent-msg-text");
   assert.deepEqual([shown().length, all(".agent-choice-group.is-live").length], [3, 1]);

@@ -14,18 +14,21 @@ const WORK: ReviewWork = {
     { k: "think", t: "The total is rounded twice." },
     { k: "say", t: '{"status":"CHANGES_REQUESTED","summary":"One fault' },
   ],
-  ...{ dropped: 0, tools: 0, ms: 72_000, files: ["src/cart.ts"], moreFiles: 0, outside: [] },
+  dropped: 0,
+  tools: 0,
+  ms: 72_000,
+  files: ["src/cart.ts"],
+  moreFiles: 0,
+  outside: [],
 };
 
 function review(more: Partial<ReviewMessage> = {}): ReviewMessage {
   return {
-    ...{
-      id: `review-${Math.random()}`,
-      at: Date.now(),
-      role: "assistant",
-      kind: "review",
-      name: "Codex GPT",
-    },
+    id: `review-${Math.random()}`,
+    at: Date.now(),
+    role: "assistant",
+    kind: "review",
+    name: "Codex GPT",
     text: `**Review by Codex GPT** · changes requested\n\n**1. Critical** in \`src/cart.ts:12\`\nIt rounds twice.\n\n${FENCE}`,
     review: {
       action: "REVISE_ACTOR",
@@ -97,9 +100,15 @@ test("a review is watched while it runs, and only it is stopped by its square", 
   const processes = { busy: false, jobs: [], background: [] };
   bridge.answer("chatProcesses", () => ({ ok: true, reviewing: true, ...processes }));
   const live: LiveReview = {
-    ...{ reviewer: "Codex GPT", startedAt: Date.now() - 42_000, lastAt: Date.now() },
-    ...{ files: ["src/cart.ts", "src/tax.ts"], moreFiles: 3, outside: [] },
-    ...{ entries: [], dropped: 0, tools: 0 },
+    reviewer: "Codex GPT",
+    startedAt: Date.now() - 42_000,
+    lastAt: Date.now(),
+    files: ["src/cart.ts", "src/tax.ts"],
+    moreFiles: 3,
+    outside: [],
+    entries: [],
+    dropped: 0,
+    tools: 0,
   };
   const tell = (more: Partial<LiveReview> = {}) =>
     bridge.tell(chatId, { kind: "review-progress", anchorId: messages[2]!.id, ...live, ...more });

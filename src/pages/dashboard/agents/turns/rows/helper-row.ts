@@ -103,7 +103,10 @@ export function helperRow(helper: HelperMessage, chatId: string): HTMLElement {
   ];
   const line = text
     ? fold({
-        ...{ key: `${chatId}:agent:${id}`, className: "agent-msg-helper", summary, openAtFirst: runs },
+        key: `${chatId}:agent:${id}`,
+        className: "agent-msg-helper",
+        summary,
+        openAtFirst: runs,
         body: () => h("div", { class: "agent-fold-body agent-msg-text" }, renderMarkdown(text)),
       })
     : h("div", { class: "agent-msg-helper is-empty" }, ...summary);

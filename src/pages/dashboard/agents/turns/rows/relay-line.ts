@@ -38,7 +38,9 @@ export function relayLine(line: RelayLine, chatId: string): HTMLElement {
       h(
         "button",
         {
-          ...{ type: "button", class: "t-btn t-btn--sm t-btn--link", "aria-label": `Open ${name}'s chat` },
+          type: "button",
+          class: "t-btn t-btn--sm t-btn--link",
+          "aria-label": `Open ${name}'s chat`,
           click: open,
         },
         "Open chat",
