@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
 import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
@@ -7,7 +8,7 @@ import { git, made } from "../../../test/git.ts";
 import { until } from "../../../test/until.ts";
 import type { Os } from "../../platform/desktop.ts";
 import { createAgentShell } from "../clis/launch/index.ts";
-import { agentsFor, given } from "../turns/agents.fixture.ts";
+import { agentsFor, given, openAgents } from "../turns/agents.fixture.ts";
 import { ensureDefaultProject, isDefaultProjectPath } from "./default-project.ts";
 import { createGit } from "./git.ts";
 import { migrateProjectDir, projectDir } from "./project-dir.ts";
@@ -152,6 +153,34 @@ test("a Mac's /usr/bin/git is never run, and everywhere else it is", async () =>
   assert.equal(await find("darwin", ["/usr/bin/git"]), "");
   assert.equal(await find("darwin", ["/usr/bin/git", "/opt/homebrew/bin/git"]), "/opt/homebrew/bin/git");
   assert.equal(await find("darwin", ["/usr/bin/git", "/Tools/usr/bin/git"], "/Tools"), "/Tools/usr/bin/git");
+});
+
+test("no chat gets into a commit or a package, however late the repository is made", async (t) => {
+  const app = agentsFor(t);
+  const { repoPath } = app;
+  const wouldShip = () => {
+    git(repoPath, "add", "-A");
+    const packed = execFileSync("npm", ["pack", "--dry-run", "--json"], {
+      cwd: repoPath,
+      encoding: "utf8",
+      stdio: "pipe",
+    });
+    const [{ files }] = JSON.parse(packed);
+    return [
+      git(repoPath, "ls-files").split("\n").filter(Boolean),
+      files.map(({ path }: { path: string }) => path),
+    ];
+  };
+  writeFileSync(join(repoPath, "package.json"), '{"name":"shop","version":"1.0.0"}');
+  await app.newChat();
+  await app.chats.saveAll();
+  git(repoPath, "init");
+  assert.deepEqual(wouldShip(), [["package.json"], ["package.json"]]);
+
+  // As an earlier version left it.
+  rmSync(join(repoPath, ".tamsel", ".gitignore"));
+  assert.equal((await openAgents(app.folder).list()).length, 1);
+  assert.deepEqual(wouldShip(), [["package.json"], ["package.json"]]);
 });
 
 test("a session takes its folder's branch, and chats never show as the user's changes", async (t) => {

@@ -1,7 +1,9 @@
 /** One reading and one save of one file, with blocking calls. A save happens whole or not at all. */
+
 import { lstatSync, mkdirSync, readFileSync, renameSync, rmSync, type Stats, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
 import { withinDepth } from "../../../common/rules/loose-json.ts";
+import { hideStateFolder } from "../../base/hide-folder.ts";
 import { isLink } from "../../base/links.ts";
 import { messageOf } from "../../base/page-registry.ts";
 import { codeOf, readJsonFile, setAside } from "../../base/whole-file.ts";
@@ -92,6 +94,7 @@ function replace(request: ChatWriteRequest, text: string): string {
   const { file } = request;
   // The state folder and its chat folder, and no more: a project that was moved or deleted must not come back.
   makeFolder(dirname(dirname(file)));
+  hideStateFolder(dirname(dirname(file)));
   makeFolder(dirname(file));
 
   const temporary = `${file}.${process.pid}${TEMPORARY_ENDING}`;

@@ -2,6 +2,7 @@
  * A project's index lets a list of hundreds of chats be drawn without opening one. It is only ever a summary of the
  * chat files: whenever it is read from disk it is brought in line with them, so losing it loses nothing.
  */
+
 import { readdirSync, rm, statSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { setImmediate } from "node:timers/promises";
@@ -9,6 +10,7 @@ import { isDeepStrictEqual } from "node:util";
 import type { ChatIndexRow, ChatRecord } from "../../../common/contract/records/chat.ts";
 import { fieldsOf, recordsOf } from "../../../common/rules/loose-json.ts";
 import type { Clock } from "../../base/clock.ts";
+import { hideStateFolder } from "../../base/hide-folder.ts";
 import { newChat, withDefaults, worktreeFields } from "../chat-record.ts";
 import type { ChatPersistence, FileKind, Versions } from "./agent-chat-persistence.ts";
 import { isLinked, TEMPORARY_ENDING } from "./chat-file-write.ts";
@@ -72,6 +74,7 @@ export function createChatIndex({ queue, clock, onRebuilt }: ChatIndexOptions) {
     const index = queue.read(file, kind);
     if (index && checked.has(index)) return index.chats;
     if (isLinked(dirname(file))) return [];
+    hideStateFolder(dirname(dirname(file)));
 
     const writtenAt = modifiedAt(file);
     const { rows, outdated } = yield* matchedWithFiles(dirname(file), index?.chats ?? [], writtenAt);

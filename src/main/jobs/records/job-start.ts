@@ -1,7 +1,8 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdirSync, rmSync } from "node:fs";
-import { resolve } from "node:path";
+import { dirname, resolve } from "node:path";
+import { hideStateFolder } from "../../base/hide-folder.ts";
 import type { Environment } from "../../base/system.ts";
 import { codeOf } from "../../base/whole-file.ts";
 import { findJob, isLinkedRoot, jobFolder, listJobs, readJob, writeState } from "./job-folder.ts";
@@ -43,6 +44,7 @@ export async function startJob(
   if (isApartFromApp(env)) throw new Error(IN_SANDBOX);
   if (isLinkedRoot(root)) throw new Error(`Tamsel keeps no jobs behind a link: ${root}`);
   mkdirSync(root, { recursive: true, mode: 0o700 });
+  hideStateFolder(dirname(dirname(root)));
   if (!findJob(root, record.key)) makeRoom(root);
 
   if (!reserve(folder)) {

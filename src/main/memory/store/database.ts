@@ -3,11 +3,14 @@
  * work is one transaction on a connection of its own. SQLite's own wait for a lock would stop the main process, so a
  * piece that meets a lock is undone and tried again a moment later.
  */
+
 import { existsSync, mkdirSync, statSync } from "node:fs";
+import { dirname } from "node:path";
 import type { DatabaseSync } from "node:sqlite";
 import { setTimeout as pause } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
 import { fieldsOf, numberOf } from "../../../common/rules/loose-json.ts";
+import { hideStateFolder } from "../../base/hide-folder.ts";
 import { setAside } from "../../base/whole-file.ts";
 import { fileIn, type MemoryPlace } from "./place.ts";
 
@@ -121,6 +124,7 @@ export async function transact<Value>(
   const file = fileIn(place, kind.name);
   for (const ending of SIDE_FILES) fileIn(place, kind.name + ending);
   mkdirSync(place.folder, { recursive: true });
+  hideStateFolder(dirname(place.folder));
 
   const deadline = performance.now() + BUSY_TIMEOUT_MS;
   for (;;) {
