@@ -373,7 +373,12 @@ test("a chat's accounts move with its project, and go with it", async (t) => {
   await assert.rejects(connectors.selectedForChat(chat), /Invalid project/);
 
   rmSync(moved, { recursive: true });
-  await connectors.folderUser.deleted?.({ folders: [], repoPaths: [moved], projectIds: [], worktreeId: "" });
+  await connectors.folderUser.deleted?.({
+    repoPaths: [moved],
+    projectIds: [],
+    worktreeId: "",
+    covers: () => true,
+  });
   const { access, chats } = JSON.parse(readFileSync(storeFile, "utf8"));
   assert.deepEqual([access, chats], [[], []]);
 });

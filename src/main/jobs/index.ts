@@ -83,8 +83,8 @@ export function createJobs(host: Host, needs: JobsNeeds): Jobs {
     }),
   });
   const backgroundTasks = () => tasks.running().filter((task) => task.background);
-  const runningIn = (folder: string) =>
-    tasks.running().filter(({ root, cwd = root }) => isInside(root, folder) || isInside(cwd, folder));
+  const runningIn = (holds: (path: string) => boolean) =>
+    tasks.running().filter(({ root, cwd = root }) => holds(root) || holds(cwd));
 
   /** Finds what an earlier run of the app left behind. */
   function scan(repoPaths: string[]): number {
@@ -149,8 +149,8 @@ export function createJobs(host: Host, needs: JobsNeeds): Jobs {
     },
     participant,
     folderUser: {
-      worksIn: (folder) => (runningIn(folder).length > 0 ? "server" : undefined),
-      deleted: ({ folders }) => tasks.stopEach(folders.flatMap(runningIn)),
+      worksIn: (folder) => (runningIn((path) => isInside(path, folder)).length > 0 ? "server" : undefined),
+      deleted: ({ covers }) => tasks.stopEach(runningIn(covers)),
     },
     stopRunning() {
       const running = tasks.running();

@@ -83,8 +83,8 @@ export function createPreview(host: Host, { shell, git, themeArguments }: Previe
     webTab: async (id) => (await tabs.load()).webTab(id),
     folderUser: {
       worksIn: (folder) => (servers.loaded?.runsIn(folder) ? "server" : undefined),
-      async deleted({ folders, projectIds, worktreeId }) {
-        for (const folder of folders) servers.loaded?.stopIn(folder);
+      async deleted({ covers, projectIds, worktreeId }) {
+        servers.loaded?.stopWhere(covers);
         // A worktree shares its project's cookie store.
         if (!worktreeId) await (await tabs.load()).forgetStores(projectIds);
       },

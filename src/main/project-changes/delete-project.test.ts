@@ -12,6 +12,7 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { git, made, repository } from "../../../test/git.ts";
 import { until } from "../../../test/until.ts";
+import type { FolderDeletion } from "../projects/index.ts";
 import { given, untilStopped } from "../turns/agents.fixture.ts";
 import { changesFor, LINUX, ODD_NAME } from "./changes.fixture.ts";
 
@@ -21,7 +22,7 @@ test(
   async (t) => {
     const app = changesFor(t);
     const path = join(app.folder, ODD_NAME);
-    const told: unknown[] = [];
+    const told: FolderDeletion[] = [];
     app.user.deleted = (deletion) => told.push(deletion);
 
     for (const [commit, name] of [
@@ -49,9 +50,30 @@ test(
       const note = readFileSync(join(app.trash, "info", `${name}.trashinfo`), "utf8");
       assert.equal(decodeURIComponent(/^Path=(.*)$/m.exec(note)?.[1] ?? ""), path);
     }
-    assert.deepEqual(told[0], { folders: [path], repoPaths: [path], projectIds: ["p"], worktreeId: "" });
+    assert.partialDeepStrictEqual(told[0], { repoPaths: [path], projectIds: ["p"], worktreeId: "" });
   },
 );
+
+test("what runs in another project's folder goes on when the project around it is taken off the list", async (t) => {
+  const app = changesFor(t);
+  const shop = app.repoPath;
+  const [api, row, blog] = ["api", ".worktrees/fix", "blog"].map((name) => made(shop, name)) as string[];
+  const fix = { id: "fix", name: "fix", path: row!, branchSlug: "fix", repos: [] };
+  let covers: FolderDeletion["covers"] | undefined;
+  app.user.deleted = (deletion) => {
+    ({ covers } = deletion);
+  };
+  const folders = [shop, join(shop, "src"), row!, join(api!, "src"), blog!, `${shop}-2`];
+  const stopped = () => folders.filter((folder) => covers?.(folder));
+  const project = { id: "p", path: shop, workspaces: [fix] };
+
+  given(
+    await app.remove(project, { deleteFolder: false, worktreeId: "fix", keptPaths: [shop, api!, blog!] }),
+  );
+  assert.deepEqual(stopped(), [row]);
+  given(await app.remove(project, { deleteFolder: false, keptPaths: [api!, blog!] }));
+  assert.deepEqual(stopped(), [shop, join(shop, "src"), row]);
+});
 
 test(
   "a row takes only its own chats and folder, and a folder that is gone is no obstacle",

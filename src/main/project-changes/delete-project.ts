@@ -8,7 +8,14 @@ import { listOf, textOf } from "../../common/rules/loose-json.ts";
 import { reasonOf } from "../base/page-registry.ts";
 import { moveToTrash } from "../base/trash.ts";
 import { codeOf } from "../base/whole-file.ts";
-import { defaultProjectPath, isInside, planBranchRelease, workspaceProjectsRoot } from "../projects/index.ts";
+import {
+  belongsTo,
+  defaultProjectPath,
+  type FolderDeletion,
+  isInside,
+  planBranchRelease,
+  workspaceProjectsRoot,
+} from "../projects/index.ts";
 import { type ChangeParts, projectsOf, tellFolderUsers } from "./change-parts.ts";
 
 type Deleted = Answer<{ chatIds: string[]; folderTrashed: boolean }>;
@@ -31,9 +38,9 @@ async function carryOut(parts: ChangeParts, request: ProjectDeletion): Promise<D
     return { ok: false, error: "That folder or worktree is no longer in this project." };
 
   const { path } = row ?? first;
+  const kept = [...listOf(request.keptPaths).map(textOf), row ? first.path : ""].filter(Boolean);
   let folder = "";
   if (request.deleteFolder === true) {
-    const kept = [...listOf(request.keptPaths).map(textOf), row ? first.path : ""];
     const error = whyFolderStays(parts, path, kept);
     if (error) return { ok: false, error };
     folder = realPath(path);
@@ -55,7 +62,12 @@ async function carryOut(parts: ChangeParts, request: ProjectDeletion): Promise<D
     const gone = row ? [row] : projects.flatMap((project) => [project, ...project.workspaces]);
     const folders = gone.map(({ path }) => path).filter(Boolean);
     const projectIds = projects.map(({ id }) => id);
-    const deletion = { folders, repoPaths: row ? [] : repoPaths, projectIds, worktreeId };
+    const deletion: FolderDeletion = {
+      repoPaths: row ? [] : repoPaths,
+      projectIds,
+      worktreeId,
+      covers: belongsTo(folders, kept),
+    };
     await tellFolderUsers(parts, (user) => user.deleted?.(deletion));
     return { ok: true, chatIds, folderTrashed };
   } finally {

@@ -18,7 +18,7 @@ export {
   isDefaultProjectPath,
   workspaceProjectsRoot,
 } from "./default-project.ts";
-export type { FolderUser } from "./folder-user.ts";
+export { belongsTo, type FolderDeletion, type FolderUser } from "./folder-user.ts";
 export type { Git } from "./git.ts";
 export { isTracked } from "./git-index.ts";
 export { memoryBranchOf, UNTITLED_SLUG } from "./memory-branch.ts";

@@ -41,15 +41,15 @@ export function createRemote(host: Host, needs: Omit<RemoteNeeds, "call">): Remo
   }
 
   /** The phones would find no chat there any more. */
-  const folderIsGone = (folder: string) =>
-    holdsPath(folder, access.loaded?.sharedFolder ?? "") ? stop() : undefined;
+  const stopSharing = (isGone: (folder: string) => boolean) =>
+    isGone(access.loaded?.sharedFolder ?? "") ? stop() : undefined;
 
   return {
     stop,
     folderUser: {
-      moved: ({ source }) => folderIsGone(source),
-      deleted: ({ folders, worktreeId }) =>
-        worktreeId ? access.loaded?.forgetWorktree(worktreeId) : Promise.all(folders.map(folderIsGone)),
+      moved: ({ source }) => stopSharing((folder) => holdsPath(source, folder)),
+      deleted: ({ covers, worktreeId }) =>
+        worktreeId ? access.loaded?.forgetWorktree(worktreeId) : stopSharing(covers),
     },
 
     operations(pages) {

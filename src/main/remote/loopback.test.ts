@@ -148,7 +148,7 @@ test("what a phone sends is held to the project's own chats, models and limits",
   );
 
   await remote.folderUser.deleted?.({
-    folders: [rows[0]!.path],
+    covers: (folder) => folder === rows[0]!.path,
     projectIds: ["s1"],
     repoPaths: [],
     worktreeId: "w1",

@@ -148,8 +148,8 @@ test("the page's calls are answered with the list, and others' are refused", asy
     [["/other"], true],
     [["/elsewhere"], false],
   ] as const) {
-    const folders = [...repoPaths, "/elsewhere"];
-    pc.schedules.folderUser.deleted?.({ folders, repoPaths: [...repoPaths], projectIds: [], worktreeId: "" });
+    const deletion = { repoPaths: [...repoPaths], projectIds: [], worktreeId: "", covers: () => true };
+    pc.schedules.folderUser.deleted?.(deletion);
     assert.equal(given(await pc.call({ op: "list" })).schedules[0]!.enabled, isOn);
   }
   assert.equal(given(await pc.call({ op: "remove", id: schedules[0]!.id })).schedules.length, 0);

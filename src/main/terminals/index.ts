@@ -35,9 +35,9 @@ export function createTerminals(host: Host, needs: AgentTerminalNeeds): Terminal
           ? "terminal"
           : undefined,
       // Plain shells belong to places, which only the page knows, so the page closes those.
-      deleted({ folders, projectIds, worktreeId }) {
+      deleted({ covers, projectIds, worktreeId }) {
         for (const { id, spaceId, cwd } of agents.list()) {
-          const isInRow = !worktreeId || folders.some((folder) => isInside(cwd, folder));
+          const isInRow = !worktreeId || covers(cwd);
           if (projectIds.includes(spaceId) && isInRow) void agents.close(id);
         }
       },

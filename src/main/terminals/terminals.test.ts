@@ -10,6 +10,7 @@ import type { PageObject } from "../../common/contract/operations.ts";
 import type { PreparedSession } from "../../common/contract/records/project.ts";
 import { hostIn } from "../base/host.fixture.ts";
 import { callsFrom } from "../base/page-calls.fixture.ts";
+import { belongsTo } from "../projects/index.ts";
 import { createTerminals } from "./index.ts";
 import { loginShell } from "./login-shell.ts";
 import { terminalSize } from "./terminal-session.ts";
@@ -176,9 +177,11 @@ test("a terminal keeps its folder from moving, and a deleted project takes its a
   for (const spaceId of ["shop", "blog"])
     await ask("createTerminal", { cwd: join(home, spaceId), spaceId, agentName: "Ada" });
   const left = async () => (await ask("listTerminals")).terminals.map(({ spaceId }) => spaceId);
-  deleted!({ projectIds: ["blog"], folders: [join(blog, "row")], repoPaths: [], worktreeId: "row" });
+  const remove = (folder: string, worktreeId: string) =>
+    deleted!({ projectIds: ["blog"], repoPaths: [], worktreeId, covers: belongsTo([folder], [shop]) });
+  remove(join(blog, "row"), "row");
   assert.deepEqual(await left(), ["shop", "blog"]);
-  deleted!({ projectIds: ["blog"], folders: [blog], repoPaths: [blog], worktreeId: "" });
+  remove(blog, "");
   assert.deepEqual([await left(), worksIn!(blog)], [["shop"], undefined]);
 });
 

@@ -52,6 +52,14 @@ export function createDevServers({ shell, clock, stateFile, onChange }: DevServe
   const serversIn = (folder: string) =>
     [...servers.values()].filter(({ state }) => isInside(state.cwd, folder));
 
+  /** Returns how many it stopped. */
+  function stopWhere(isGone: (folder: string) => boolean): number {
+    const found = [...servers.values()].filter(({ state }) => isGone(state.cwd));
+    for (const server of found)
+      finish(server, "stopped", "Its folder was removed from Tamsel, so the server was stopped.");
+    return found.length;
+  }
+
   function list(folder: string): Answer & DevServerList {
     const found = listServers(folder);
     const rows = found.servers.map(({ id, name, source, port }): DevServer => {
@@ -192,13 +200,10 @@ export function createDevServers({ shell, clock, stateFile, onChange }: DevServe
     stopAll(): void {
       for (const server of [...servers.values()]) finish(server, "stopped", "");
     },
-    /** Returns how many it stopped. The root folder stands for none. */
-    stopIn(folder: string): number {
-      const found = resolve(folder) === parse(folder).root ? [] : serversIn(folder);
-      for (const server of found)
-        finish(server, "stopped", "Its folder was removed from Tamsel, so the server was stopped.");
-      return found.length;
-    },
+    stopWhere,
+    /** The root folder stands for none. */
+    stopIn: (folder: string) =>
+      resolve(folder) === parse(folder).root ? 0 : stopWhere((cwd) => isInside(cwd, folder)),
   };
 }
 
