@@ -7,10 +7,10 @@ import type { ChatRecord } from "../../../../common/contract/records/chat.ts";
 import type { AgentCli, EffortLevel, ListedModel } from "../../../../common/contract/records/clis.ts";
 import { CLI_FACTS } from "../../../../common/rules/clis/agent-clis.ts";
 import { menu } from "../../../design/menu.ts";
-import { focusComposer, replaceDraft } from "../model/chats/message-box.ts";
+import { draftIdOf, focusComposer, replaceDraft } from "../model/chats/message-box.ts";
+import { focusedPane } from "../model/panes.ts";
 import { redraw } from "../model/redraw.ts";
 import type { Draft } from "../model/sending/unsent.ts";
-import { state } from "../model/state.ts";
 
 export const PROJECT = project("shop");
 
@@ -76,7 +76,7 @@ export const box = () => drawn<HTMLTextAreaElement>("#agentComposerInput");
 
 /** As code would put it there: no key is pressed. */
 export function fillComposer(draft: Draft): void {
-  replaceDraft(state.activeChatId ?? "", draft);
+  replaceDraft(draftIdOf(focusedPane()), draft);
 }
 
 export async function send(words: string): Promise<void> {

@@ -1,7 +1,7 @@
 import { bridge, setTheme, toastText } from "../../../../../test/pages/agents/view.ts";
 import { assert, frame, person, test, until } from "../../../../../test/pages/harness.ts";
 import type { ApprovalMessage, ApprovalRow } from "../../../../common/contract/records/chat-message.ts";
-import { draftOf } from "../model/chats/message-box.ts";
+import { draftOf, unmadeChatIn } from "../model/chats/message-box.ts";
 import { openChat } from "../model/chats/open-chat.ts";
 import { sendQuickReply } from "../model/sending/quick-reply.ts";
 import { reloadModelCatalog } from "../model/settings/model-catalog.ts";
@@ -14,6 +14,7 @@ import {
   MODELS,
   openComposer,
   openWelcome,
+  PROJECT,
   queue,
   runningTurn,
   saved,
@@ -64,7 +65,7 @@ test("Enter pressed twice with no chat open makes one chat and sends the words o
 
   letThrough();
   await becomes(sent, ["first"]);
-  assert.deepEqual([bridge.chats.size, box().value, draftOf("").text], [1, "", ""]);
+  assert.deepEqual([bridge.chats.size, box().value, draftOf(unmadeChatIn(PROJECT.id)).text], [1, "", ""]);
 });
 
 test("what is typed after Enter while the first chat is made is the next message, and goes at its own Enter", async () => {

@@ -1,10 +1,10 @@
 /** What becomes of the words in the box: the first message of a new chat, a queued message, or a turn of its own. */
 import type { ProjectSpace } from "../../../../common/contract/records/project.ts";
 import { editDraft } from "../model/chats/draft-edits.ts";
-import { readComposer } from "../model/chats/message-box.ts";
+import { draftIdOf, readComposer, unmadeChatIn } from "../model/chats/message-box.ts";
 import { createUntitledAgent } from "../model/chats/new-chat.ts";
 import { activeChatRecord, activeSpace } from "../model/chats/selection.ts";
-import { NO_CHAT, refuseWithoutAgent } from "../model/chats/start-chat.ts";
+import { refuseWithoutAgent } from "../model/chats/start-chat.ts";
 import { TamselConnectors } from "../model/connectors.ts";
 import { ownState } from "../model/own-state.ts";
 import { focusedPane } from "../model/panes.ts";
@@ -15,18 +15,18 @@ import { filesArrived } from "./files/attaching.ts";
 import { composerIsEmpty, takeComposer } from "./take-composer.ts";
 
 export const sends = ownState(() => ({
-  /** By chat (the empty id for one not made yet) whose send is waiting to take the box: its words at each Enter. */
+  /** By draft whose send is waiting to take the box: its words at each Enter. */
   preparing: new Map<string, string[]>(),
 }));
 
 /** Resolves once the message is queued or refused, or its chat's turns are over. */
 export async function sendMessage(pressedOn = readComposer(focusedPane()).text): Promise<void> {
   const space = activeSpace();
-  const pressedIn = state.activeChatId ?? NO_CHAT;
+  const pressedIn = draftIdOf(focusedPane());
   const { preparing } = sends;
   if (!space || composerIsEmpty(focusedPane())) return;
   // A first chat comes on screen before the send that makes it is done.
-  const waiting = preparing.get(pressedIn) ?? preparing.get(NO_CHAT);
+  const waiting = preparing.get(pressedIn) ?? preparing.get(unmadeChatIn(space.id));
   if (waiting) return addEnter(waiting, pressedOn);
 
   const enters = [pressedOn];
@@ -61,15 +61,16 @@ function keepApart(enters: string[]): void {
       editDraft(focusedPane(), { insert: "\n", range: [length, length], keepsCaret: true });
 }
 
-function isAt(space: ProjectSpace, chatId: string): boolean {
-  return state.activeSpaceId === space.id && (state.activeChatId ?? NO_CHAT) === chatId;
+function isAt(space: ProjectSpace, draftId: string): boolean {
+  return state.activeSpaceId === space.id && draftIdOf(focusedPane()) === draftId;
 }
 
 async function chatToSendTo(space: ProjectSpace, pressedIn: string): Promise<string | undefined> {
-  await filesArrived(state.activeChatId);
+  const pressedInChat = state.activeChatId;
+  await filesArrived(pressedInChat);
   if (!catalog.choices.length) await Promise.race([catalog.request, catalog.firstList]);
   if (!isAt(space, pressedIn) || refuseWithoutAgent()) return undefined;
-  const chatId = pressedIn || (await createUntitledAgent())?.id;
+  const chatId = pressedInChat ?? (await createUntitledAgent())?.id;
   // An account that was turned on a moment ago goes with the message.
   await TamselConnectors.settled();
   return chatId;

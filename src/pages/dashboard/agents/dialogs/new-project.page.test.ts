@@ -4,6 +4,7 @@ import { assert, person, picture, test, until } from "../../../../../test/pages/
 import { cleanProperties } from "../../../../common/rules/analytics/values.ts";
 import { dialog } from "../../../design/dialog.ts";
 import { createUntitledAgent } from "../model/chats/new-chat.ts";
+import { setActiveSpace } from "../model/chats/open-chat.ts";
 import { activeSpace } from "../model/chats/selection.ts";
 import { endWelcome } from "../model/chats/welcome-state.ts";
 import { element } from "../model/frame.ts";
@@ -63,6 +64,33 @@ test("after the dialog the keys go into a message, whose first chat is made in t
     assert.equal(bridge.calls("chatSend")[0]![0].repoPath, "/work/blog");
     for (const turn of bridge.turns.values()) turn.end("Done.");
   }
+});
+
+test("words for one new project stay with it, and never stand in the box of the next", async () => {
+  const box = () => element<HTMLTextAreaElement>("agentComposerInput")!.value;
+  const makeProject = async (path: string) => {
+    await person.click(element("agentNewSpaceBtn")!);
+    await pick(path);
+    await person.press("Enter");
+    await until(() => activeSpace()?.path === path);
+  };
+  await openDialog();
+  dialog.close(true);
+  await makeProject("/work/blog");
+  const blog = state.activeSpaceId;
+  await person.type("Delete the old posts");
+  await makeProject("/work/docs");
+  assert.equal(box(), "");
+  await person.press("Control+Z");
+  assert.equal(box(), "");
+  await person.type("Write a guide");
+
+  setActiveSpace(blog);
+  assert.equal(box(), "Delete the old posts");
+  await person.press("Enter");
+  await until(() => bridge.calls("chatSend").length > 0);
+  const [{ repoPath, text }] = bridge.calls("chatSend")[0]!;
+  assert.deepEqual([repoPath, text], ["/work/blog", "Delete the old posts"]);
 });
 
 test("further folders become rows, told apart by their paths where their names are the same", async () => {

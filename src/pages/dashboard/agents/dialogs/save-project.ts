@@ -2,7 +2,7 @@ import type { ProjectSpace, WorktreeRow } from "../../../../common/contract/reco
 import { folderName } from "../../../../common/rules/projects/folder-path.ts";
 import { productEvent } from "../../../shared/product-events.ts";
 import { refreshChats } from "../model/chats/chat-list-loading.ts";
-import { scopeListTo, setActiveChatId } from "../model/chats/selection.ts";
+import { scopeListTo, setActiveChatId, setActivePlace } from "../model/chats/selection.ts";
 import { justSaved } from "../model/chats/welcome-state.ts";
 import { initFolderGit } from "../model/projects/folder-git.ts";
 import { listRowsAgain, newId } from "../model/projects/project-rows.ts";
@@ -56,9 +56,8 @@ function withFolderRows(rows: WorktreeRow[], folders: string[]): WorktreeRow[] {
 }
 
 function select(space: ProjectSpace): void {
-  state.activeSpaceId = space.id;
+  setActivePlace(space.id, null);
   justSaved.spaceId = space.id;
-  state.activeWorktreeId = null;
   state.expandedSpaces.add(space.id);
   scopeListTo(space.id, null);
   setActiveChatId(null);

@@ -2,7 +2,7 @@
 import { menu } from "../../../design/menu.ts";
 import { productEvent } from "../../../shared/product-events.ts";
 import { findChat } from "./chats/listed-chats.ts";
-import { focusComposer } from "./chats/message-box.ts";
+import { focusComposer, restoreDraft } from "./chats/message-box.ts";
 import { activeChat, goToPlaceOf, setActiveChatId } from "./chats/selection.ts";
 import { focusedPane, isSplit, type Pane, paneSlots } from "./panes.ts";
 import { saveSpaces } from "./projects/project-store.ts";
@@ -18,6 +18,8 @@ export function focusPane(pane: Pane): void {
   setActiveChatId(state.activeChatId);
   const chat = activeChat();
   if (chat) goToPlaceOf(chat);
+  // Without a chat the pane stays in the project on screen, which may be another than when it was left.
+  else restoreDraft(pane);
   saveSpaces();
   redraw.all();
 }

@@ -1,15 +1,14 @@
 /** Wren's own chat: an ordinary one in the workspace's Default project, which does what Wren hands on. */
 import type { Answer } from "../../../../common/contract/answers.ts";
+import type { ProjectSpace } from "../../../../common/contract/records/project.ts";
 import { readStoredJson, writeStoredJson } from "../../../shared/page-store.ts";
 import { renameChat } from "../model/chats/chat-changes.ts";
 import { refreshChats } from "../model/chats/chat-list-loading.ts";
 import { findChat } from "../model/chats/listed-chats.ts";
-import { draftOf, forgetDraft, replaceDraft, saveDraft } from "../model/chats/message-box.ts";
+import { draftOf, forgetDraft, replaceDraft, unmadeChatIn } from "../model/chats/message-box.ts";
 import { createUntitledAgent } from "../model/chats/new-chat.ts";
 import { openChat, openPlace } from "../model/chats/open-chat.ts";
-import { NO_CHAT } from "../model/chats/start-chat.ts";
 import { ownState } from "../model/own-state.ts";
-import { focusedPane } from "../model/panes.ts";
 import { ensureDefaultSpace, isDefaultSpace } from "../model/projects/default-project.ts";
 import { currentWorkspaceId, shownSpaces } from "../model/projects/shown-projects.ts";
 import { state } from "../model/state.ts";
@@ -44,28 +43,26 @@ async function findOrMake(): Promise<WrenChat> {
 
   const space = await ensureDefaultSpace(currentWorkspaceId());
   if (!space) return { ok: false, error: "Could not set up the Default project." };
-  const chatId = await stayingHere(async () => {
-    // Never in a worktree that the user happens to be in.
-    openPlace(space.id, null);
-    return (await createUntitledAgent())?.id;
-  });
+  const chatId = await makeBehind(space);
   if (!chatId) return { ok: false, error: "Could not start a chat there." };
   writeStoredJson(WREN_CHATS_KEY, { ...readChats(), [space.id]: chatId });
   await renameChat(chatId, WREN_NAME);
   return { ok: true, chatId };
 }
 
-/** A new chat comes on screen, and takes the words that were written before there was one. Both are undone. */
-async function stayingHere<Result>(make: () => Promise<Result>): Promise<Result> {
+/** A new chat comes on screen, and takes the words that its project held for its first chat. Both are undone. */
+async function makeBehind(space: ProjectSpace): Promise<string | undefined> {
   const { activeSpaceId, activeWorktreeId, activeChatId } = state;
-  saveDraft(focusedPane());
-  const draft = draftOf(NO_CHAT);
-  forgetDraft(NO_CHAT);
-  const made = await make();
+  // Never in a worktree that the user happens to be in.
+  openPlace(space.id, null);
+  const unmade = unmadeChatIn(space.id);
+  const draft = draftOf(unmade);
+  forgetDraft(unmade);
+  const made = await createUntitledAgent();
   if (activeChatId) await openChat(activeChatId);
   else openPlace(activeSpaceId, activeWorktreeId);
-  replaceDraft(NO_CHAT, draft);
-  return made;
+  replaceDraft(unmade, draft);
+  return made?.id;
 }
 
 function readChats(): Record<string, string> {

@@ -3,7 +3,7 @@ import { ownState } from "../own-state.ts";
 import type { Pane } from "../panes.ts";
 import { redraw } from "../redraw.ts";
 import type { Draft } from "../sending/unsent.ts";
-import { messageBox, readComposer, setDraft } from "./message-box.ts";
+import { draftIdOf, messageBox, readComposer, setDraft } from "./message-box.ts";
 
 const MAX_STEPS = 100;
 const PAUSE_MS = 1000;
@@ -43,7 +43,7 @@ export function changeDraft(pane: Pane, { insert, range, keepsCaret, ...files }:
   const [start, end] = range ?? [box.selectionStart, box.selectionEnd];
   if (insert !== undefined) box.setRangeText(insert, start, end, keepsCaret ? "preserve" : "end");
   const draft = { ...readComposer(pane), ...files };
-  setDraft(pane.chatId ?? "", {
+  setDraft(draftIdOf(pane), {
     ...draft,
     pastes: draft.pastes.filter(({ token }) => draft.text.includes(token)),
   });
@@ -84,7 +84,7 @@ export function stepThroughEdits(pane: Pane, way: "undo" | "redo"): void {
   const box = messageBox(pane);
   box.value = draft.text;
   box.setSelectionRange(start, end);
-  setDraft(pane.chatId ?? "", draft);
+  setDraft(draftIdOf(pane), draft);
   redraw.composer();
 }
 
@@ -93,9 +93,10 @@ export function forgetEdits(chatId: string): void {
   histories.byChat.delete(chatId);
 }
 
-function historyOf({ chatId }: Pane): History {
-  const history = histories.byChat.get(chatId ?? "") ?? { undo: [], redo: [] };
-  histories.byChat.set(chatId ?? "", history);
+function historyOf(pane: Pane): History {
+  const draftId = draftIdOf(pane);
+  const history = histories.byChat.get(draftId) ?? { undo: [], redo: [] };
+  histories.byChat.set(draftId, history);
   return history;
 }
 

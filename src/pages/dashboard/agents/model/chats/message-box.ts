@@ -9,7 +9,7 @@ import { answerOf } from "../../../../shared/main-answers.ts";
 import { readStored, readStoredJson, writeStored } from "../../../../shared/page-store.ts";
 import { viewIsShown } from "../frame.ts";
 import { ownState } from "../own-state.ts";
-import { focusedPane, type Pane, paneForChat } from "../panes.ts";
+import { focusedPane, type Pane, paneSlots } from "../panes.ts";
 import { cursorIsTaken } from "../popups.ts";
 import { redraw } from "../redraw.ts";
 import type { Draft, HeldPaste } from "../sending/unsent.ts";
@@ -36,27 +36,40 @@ export function messageBox(pane: Pane): HTMLTextAreaElement {
   return pane.part("agentComposerInput");
 }
 
-/** What a pane's composer holds now. Under the empty id stands the draft for a chat not made yet. */
+/**
+ * In the place of a chat's id, for the chat that a project's first message makes. Each project has its own: sent in
+ * another one, the words would run there.
+ */
+export function unmadeChatIn(spaceId: string | null): string {
+  return `new:${spaceId ?? ""}`;
+}
+
+/** Whose draft a pane's box holds. */
+export function draftIdOf(pane: Pane): string {
+  return pane.chatId ?? unmadeChatIn(state.activeSpaceId);
+}
+
+/** What a pane's composer holds now. */
 export function readComposer(pane: Pane): Draft {
-  const { attachments = [], pastes = [] } = drafts.byChat.get(pane.chatId ?? "") ?? {};
+  const { attachments = [], pastes = [] } = drafts.byChat.get(draftIdOf(pane)) ?? {};
   return { text: messageBox(pane).value, attachments, pastes };
 }
 
 /** Keeps what is in the box with the chat it was written for. Cheap enough for every key press. */
 export function saveDraft(pane: Pane): void {
-  setDraft(pane.chatId ?? "", readComposer(pane));
+  setDraft(draftIdOf(pane), readComposer(pane));
 }
 
 /** Puts its chat's draft into a pane's box. What the box holds now is dropped: `saveDraft` comes first. */
 export function restoreDraft(pane: Pane): void {
-  messageBox(pane).value = draftOf(pane.chatId ?? "").text;
+  messageBox(pane).value = draftOf(draftIdOf(pane)).text;
   redraw.composer();
 }
 
 /** Replaces the draft in its message box too, or the next switch of chat would save the old words again. */
 export function replaceDraft(chatId: string, draft: Draft): void {
   setDraft(chatId, draft);
-  const pane = paneForChat(chatId);
+  const pane = paneSlots.panes.find((shown) => draftIdOf(shown) === chatId);
   if (pane) restoreDraft(pane);
 }
 

@@ -11,7 +11,7 @@ import { loadChat, PAGE_EXCHANGES } from "./chat-loading.ts";
 import { loaded } from "./loaded-chats.ts";
 import { focusComposer } from "./message-box.ts";
 import { markChatRead } from "./read-marks.ts";
-import { activeChat, goToPlaceOf, scopeListTo, setActiveChatId } from "./selection.ts";
+import { activeChat, goToPlaceOf, scopeListTo, setActiveChatId, setActivePlace } from "./selection.ts";
 import {
   chatToResume,
   forgetClosedTab,
@@ -67,8 +67,7 @@ export function openPlace(spaceId: string | null, rowId: string | null): void {
   if (spaceId && spaceId !== state.activeSpaceId)
     productEvent("project_opened", { entry_point: "dashboard" });
   state.agentListView = "current";
-  state.activeSpaceId = spaceId;
-  state.activeWorktreeId = rowId;
+  setActivePlace(spaceId, rowId);
   if (spaceId) {
     expandSpaceAncestors(spaceId);
     if (rowId) state.expandedSpaces.add(spaceId);

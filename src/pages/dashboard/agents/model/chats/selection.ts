@@ -66,13 +66,22 @@ export function setActiveChatId(chatId: string | null): void {
   if (chatId) noteChatViewed(chatId);
 }
 
+/** The only way the project on screen changes: without a chat, the message box goes on to that project's draft. */
+export function setActivePlace(spaceId: string | null, rowId: string | null): void {
+  const pane = focusedPane();
+  const changesDraft = !pane.chatId && spaceId !== state.activeSpaceId;
+  if (changesDraft) saveDraft(pane);
+  state.activeSpaceId = spaceId;
+  state.activeWorktreeId = rowId;
+  if (changesDraft) restoreDraft(pane);
+}
+
 export function goToPlaceOf(chat: ChatRow): void {
   const rowId = chatWorktreeId(chat) || null;
   // A list of the whole project stays so, or it would shrink under the pointer.
   const listsWholeProject = chat.spaceId === state.activeSpaceId && listWorktreeId() === null;
   scopeListTo(chat.spaceId, listsWholeProject ? null : rowId);
-  state.activeSpaceId = chat.spaceId;
-  state.activeWorktreeId = rowId;
+  setActivePlace(chat.spaceId, rowId);
   expandSpaceAncestors(chat.spaceId);
   state.expandedSpaces.add(chat.spaceId);
 }

@@ -20,12 +20,9 @@ import {
 import { type ChatRow, state } from "../state.ts";
 import { forgetEdits } from "./draft-edits.ts";
 import { loaded } from "./loaded-chats.ts";
-import { draftOf, forgetDraft, saveDraft, setDraft } from "./message-box.ts";
+import { draftOf, forgetDraft, saveDraft, setDraft, unmadeChatIn } from "./message-box.ts";
 import { openChat } from "./open-chat.ts";
 import { activeChatRecord } from "./selection.ts";
-
-/** In the place of a chat's id, for the chat that the next message makes. */
-export const NO_CHAT = "";
 
 export async function startChat(
   space: ProjectSpace,
@@ -44,9 +41,10 @@ export async function startChat(
   state.chats = [emptyRow(chat, space), ...state.chats.filter(({ id }) => id !== chat.id)];
   // Words written before there was a chat are this one's, and never leave the box.
   saveDraft(focusedPane());
-  setDraft(chat.id, draftOf(NO_CHAT));
-  forgetDraft(NO_CHAT);
-  forgetEdits(NO_CHAT);
+  const unmade = unmadeChatIn(space.id);
+  setDraft(chat.id, draftOf(unmade));
+  forgetDraft(unmade);
+  forgetEdits(unmade);
   if (isElsewhere()) redraw.all();
   else await openChat(chat.id);
   return chat;

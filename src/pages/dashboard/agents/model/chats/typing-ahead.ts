@@ -11,9 +11,8 @@ import type { Draft } from "../sending/unsent.ts";
 import { composerSettings } from "../settings/composer-settings.ts";
 import { state } from "../state.ts";
 import { spaceOfChat } from "./listed-chats.ts";
-import { draftOf, messageBox, replaceDraft } from "./message-box.ts";
+import { draftIdOf, draftOf, messageBox, replaceDraft } from "./message-box.ts";
 import { chatRecordOf } from "./selection.ts";
-import { NO_CHAT } from "./start-chat.ts";
 
 /** A chat that takes longer, as on a folder that doesn't answer, must not keep the others from sending. */
 const LONGEST_HOLD_MS = 60_000;
@@ -39,7 +38,7 @@ export async function typeAheadOf(make: (isElsewhere: () => boolean) => Making):
   const from = state.activeChatId;
   const earlier = typingAhead.chat;
   if (earlier) typingAhead.leave();
-  const typing = watchTyping(from ?? NO_CHAT);
+  const typing = watchTyping(draftIdOf(focusedPane()));
   const others = new Set(state.chats.map(({ id }) => id).filter((id) => id !== from));
   // Whoever has asked for one more chat is typing for that one, and stays there.
   const isElsewhere = () => left !== undefined || others.has(state.activeChatId ?? "");

@@ -5,8 +5,10 @@ import { movedPath, samePath } from "../../../../../common/rules/projects/folder
 import { forgetChat } from "../chats/chat-changes.ts";
 import { refreshChats } from "../chats/chat-list-loading.ts";
 import { loadChat } from "../chats/chat-loading.ts";
+import { forgetEdits } from "../chats/draft-edits.ts";
 import { chatWorktreeId } from "../chats/listed-chats.ts";
 import { loaded } from "../chats/loaded-chats.ts";
+import { forgetDraft, unmadeChatIn } from "../chats/message-box.ts";
 import { openPlace } from "../chats/open-chat.ts";
 import { scopeListTo } from "../chats/selection.ts";
 import { visibleChatIds } from "../panes.ts";
@@ -53,6 +55,8 @@ export function forgetProjects(spaces: ProjectSpace[], chatIds: string[]): Promi
     if (isDefaultSpace(space)) setDefaultRemoved(space.id, true);
     setSpaceIcon(space.id, null);
     setDescription(space.id, "");
+    forgetDraft(unmadeChatIn(space.id));
+    forgetEdits(unmadeChatIn(space.id));
   }
   state.spaces = state.spaces.filter(({ id }) => !ids.includes(id));
 

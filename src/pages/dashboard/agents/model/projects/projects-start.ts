@@ -2,6 +2,7 @@
 
 import { readStoredJson, writeStoredJson } from "../../../../shared/page-store.ts";
 import { setActiveSpace } from "../chats/open-chat.ts";
+import { setActivePlace } from "../chats/selection.ts";
 import { loadTabMemory, worktreeToResume } from "../chats/tab-memory.ts";
 import { redraw } from "../redraw.ts";
 import { state } from "../state.ts";
@@ -21,8 +22,8 @@ export async function settleWorkspace(): Promise<void> {
   const { workspaces } = state;
   if (workspaces.find(PERSONAL_WORKSPACE))
     await ensureDefaultSpace(PERSONAL_WORKSPACE, { keepRemoved: true });
-  if (!spaceIsShown(state.activeSpaceId)) state.activeSpaceId = firstShownSpaceId();
-  state.activeWorktreeId = worktreeToResume(state.activeSpaceId);
+  const spaceId = spaceIsShown(state.activeSpaceId) ? state.activeSpaceId : firstShownSpaceId();
+  setActivePlace(spaceId, worktreeToResume(spaceId));
   if (state.activeSpaceId && state.activeWorktreeId) state.expandedSpaces.add(state.activeSpaceId);
   syncTeamDefaultNames();
   saveSpaces();
