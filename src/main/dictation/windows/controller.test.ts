@@ -235,7 +235,7 @@ test("the microphone never stays open for a key whose release nobody heard", asy
   const { clock, controller, pressed, press, took, shown } = await openController();
   const pasted = () => took().filter((line) => /^(paste|mic)/.test(line));
   // Settings record another key, or it has just been changed.
-  for (const unwatch of [controller.suspendKeys, () => controller.setKey({ code: "F9" })]) {
+  for (const unwatch of [() => controller.suspendKeys(), () => controller.setKey({ code: "F9" })]) {
     pressed.down.emit();
     await clock.turn(1000);
     await unwatch();

@@ -9,8 +9,8 @@ import { Signal } from "../../../platform/signal.ts";
 import { type Clock, sleep } from "../../base/clock.ts";
 import { messageOf } from "../../base/page-registry.ts";
 import type { Log } from "../../base/reporting.ts";
-import type { AgySpeech } from "../agy/agy-speech.ts";
-import { followGestures } from "./gestures.ts";
+import { followGestures, type Gestures } from "./gestures.ts";
+import { KeptAgy, type KeptAgyParts } from "./kept-agy.ts";
 import { normalizeKey } from "./powershell/dictation-key.ts";
 import type { KeyWatcher } from "./powershell/key-watcher.ts";
 import type { PasteOptions, Paster } from "./powershell/paster.ts";
@@ -23,8 +23,7 @@ export interface ControllerParts {
   /** As it was stored. */
   key: unknown;
   microphone: Microphone;
-  /** An engine that is not open yet. Throws a sentence for the user. */
-  createSpeech(): AgySpeech;
+  createSpeech: KeptAgyParts["createSpeech"];
   captureTarget: Paster["captureTarget"];
   paste(words: string, how: Omit<PasteOptions, "enter">): Promise<void>;
   /** Throws when the disk refuses. */
@@ -84,357 +83,356 @@ const KEPT = " Your text is saved in Dictation > History.";
 const NO_MICROPHONE =
   "Tamsel cannot use the microphone. Check Windows Settings > Privacy & security > Microphone.";
 
+/** What the controller does at the moment, with what belongs to just that. */
+type Phase =
+  | { state: "off" | "idle" }
+  | { state: "error"; why: string }
+  | { state: "starting"; isLocked: boolean; endsWhenRecording: boolean }
+  | { state: "recording"; isLocked: boolean; since: number; target: string }
+  | { state: "transcribing"; since: number };
+
 export function createDictationController(parts: ControllerParts): DictationController {
-  const { clock, keys } = parts;
-  const changed = new Signal<[WindowsDictationStatus]>();
-  const recorder = createRecorder(parts.microphone, clock);
-  let state: WindowsDictationStatus["state"] = "off";
-  let isEnabled = false;
-  let key = normalizeKey(parts.key);
-  let text = "";
-  let error = "";
-  let isLocked = false;
-  let keyProblem = "";
+  return new Controller(parts);
+}
+
+class Controller implements DictationController {
+  readonly #parts: ControllerParts;
+  readonly #changed = new Signal<[WindowsDictationStatus]>();
+  readonly onChange = this.#changed.listen;
+  readonly #recorder: ReturnType<typeof createRecorder>;
+  readonly #agy: KeptAgy;
+  readonly #gestures: Gestures;
+  #isEnabled = false;
+  #key: ReturnType<typeof normalizeKey>;
+  /** Why Windows no longer tells of the key. */
+  #keyProblem = "";
+  #phase: Phase = { state: "off" };
+  /** The words of the last dictation, or those that agy has heard so far. */
+  #text = "";
   /** The dictation that runs. Whatever ends it early puts another in its place. */
-  let current = new AbortController();
-  let endsWhenRecording = false;
-  let recordingAt = 0;
-  let target = "";
-  let engine: AgySpeech | null = null;
-  let opening: Promise<AgySpeech> | null = null;
-  /** The engine that was told to record, until it has given its words. */
-  let listening: AgySpeech | null = null;
-  let lastClosed: Promise<unknown> = Promise.resolve();
+  #current = new AbortController();
 
-  const status = (): WindowsDictationStatus => ({
-    enabled: isEnabled,
-    state,
-    text,
-    error,
-    shortcut: key.label,
-    key: { code: key.code, mods: key.mods },
-    locked: isLocked,
-    ready: engine !== null && opening === null,
-    busy: state === "starting" || state === "transcribing",
-  });
-  const tell = () => changed.emit(status());
-
-  function update(next: typeof state, why = ""): void {
-    state = next;
-    error = why;
-    if (next !== "starting" && next !== "recording") {
-      isLocked = false;
-      recorder.end();
-    }
-    tell();
-  }
-
-  function rest(): void {
-    if (!isEnabled) update("off");
-    else if (keyProblem) update("error", keyProblem);
-    else update("idle");
-  }
-
-  /** Makes every step of the dictation that runs void, and answers the next one. */
-  function renew(): AbortController {
-    current.abort();
-    current = new AbortController();
-    return current;
-  }
-
-  // --------------------------------------------------------------------------------------------------------- agy
-
-  function release(speech: AgySpeech | null): void {
-    if (!speech) return;
-    // Forgotten first, so that its closing is no failure.
-    if (engine === speech) {
-      engine = null;
-      opening = null;
-    }
-    if (listening === speech) listening = null;
-    lastClosed = speech.close();
-  }
-
-  async function stopListening(): Promise<void> {
-    const speech = listening;
-    listening = null;
-    await speech?.cancel().catch(() => release(speech));
-  }
-
-  function engineFailed(speech: AgySpeech, why: string): void {
-    if (engine !== speech) return;
-    const isNeeded = listening === speech;
-    release(speech);
-    // Between dictations, and once it has given its words, it is no matter: the next press starts it again, and says
-    // what goes wrong then.
-    if (!isNeeded) return;
-    keepWords();
-    renew();
-    update("error", why);
-  }
-
-  /** One start at a time, which all who need agy share. */
-  async function ensureEngine(): Promise<AgySpeech> {
-    if (opening) return opening;
-    if (engine) return engine;
-    const speech = parts.createSpeech();
-    engine = speech;
-    speech.onPartial((words) => {
-      if (engine !== speech || state !== "recording") return;
-      text = words;
-      tell();
-    });
-    speech.onFailed(({ message }) => engineFailed(speech, message));
-    const opened = speech.open().then(
-      () => speech,
-      (failure) => {
-        release(speech);
-        throw failure;
+  constructor(parts: ControllerParts) {
+    this.#parts = parts;
+    this.#key = normalizeKey(parts.key);
+    this.#recorder = createRecorder(parts.microphone, parts.clock);
+    this.#agy = new KeptAgy({
+      createSpeech: parts.createSpeech,
+      heard: (words) => {
+        if (this.#phase.state !== "recording") return;
+        this.#text = words;
+        this.#tell();
       },
-    );
-    opening = opened;
-    try {
-      return await opened;
-    } finally {
-      if (opening === opened) opening = null;
-      tell();
-    }
+      failed: (why) => {
+        this.#keepWords();
+        this.#renew();
+        this.fail(why);
+      },
+      changed: () => this.#tell(),
+    });
+    this.#gestures = this.#followGestures();
+    parts.keys.onLost((why) => {
+      this.#keyProblem = why;
+      if (this.#isWaiting()) this.#rest();
+    });
   }
 
-  /** agy takes several seconds to start, so it does before it is needed. The next press says what went wrong. */
-  function warm(): void {
-    if (isEnabled) ensureEngine().catch(() => {});
+  status(): WindowsDictationStatus {
+    const phase = this.#phase;
+    return {
+      enabled: this.#isEnabled,
+      state: phase.state,
+      text: this.#text,
+      error: phase.state === "error" ? phase.why : "",
+      shortcut: this.#key.label,
+      key: { code: this.#key.code, mods: this.#key.mods },
+      locked: "isLocked" in phase && phase.isLocked,
+      ready: this.#agy.isReady(),
+      busy: phase.state === "starting" || phase.state === "transcribing",
+    };
   }
 
   // ------------------------------------------------------------------------------------------------ one dictation
 
-  async function toggle({ locked = false } = {}): Promise<void> {
-    if (!isEnabled || state === "starting" || state === "transcribing") return;
-    if (state === "recording") return finish();
-    const own = renew();
-    text = "";
-    endsWhenRecording = false;
-    isLocked = locked;
-    update("starting");
-    recorder.begin();
+  toggle(): Promise<void> {
+    return this.#toggle(false);
+  }
+
+  async #toggle(isLocked: boolean): Promise<void> {
+    const { state } = this.#phase;
+    if (!this.#isEnabled || state === "starting" || state === "transcribing") return;
+    if (state === "recording") return this.#finish();
+    const own = this.#renew();
+    this.#text = "";
+    const starting = { state: "starting" as const, isLocked, endsWhenRecording: false };
+    this.#enter(starting);
+    this.#recorder.begin();
+    let target: string | null;
     try {
-      const inFront = await parts.captureTarget(own.signal);
-      if (own !== current) return;
-      if (!inFront) throw new Error("Click a text field before starting dictation.");
-      target = inFront;
-      const speech = await ensureEngine();
-      if (own !== current) return;
-      listening = speech;
-      await speech.start().catch((failure) => {
-        release(speech);
-        throw failure;
-      });
+      target = await this.#parts.captureTarget(own.signal);
+      if (own !== this.#current) return;
+      if (!target) throw new Error("Click a text field before starting dictation.");
+      const speech = await this.#agy.open();
+      if (own !== this.#current) return;
+      await this.#agy.record(speech);
     } catch (failure) {
-      if (own === current) update("error", messageOf(failure));
+      if (own === this.#current) this.fail(messageOf(failure));
       return;
     }
-    if (own !== current) return;
-    recordingAt = clock.now();
-    recorder.streamTo(passOn);
-    update("recording");
-    if (endsWhenRecording) await finish();
+    if (own !== this.#current) return;
+    const since = this.#parts.clock.now();
+    this.#recorder.streamTo((pcm) => this.#agy.append(pcm));
+    this.#enter({ state: "recording", isLocked, since, target });
+    if (starting.endsWhenRecording) await this.#finish();
   }
 
-  function passOn(pcm: Buffer): void {
-    try {
-      listening?.append(pcm);
-    } catch {
-      // An engine that takes no more sound has failed, and says so itself.
-    }
-  }
-
-  async function finish(): Promise<void> {
-    if (state !== "recording") return;
-    const own = current;
+  async #finish(): Promise<void> {
+    const phase = this.#phase;
+    if (phase.state !== "recording") return;
+    const { clock } = this.#parts;
+    const own = this.#current;
     const endedAt = clock.now();
-    const durationMs = Math.max(0, endedAt - (recorder.startedAt() ?? recordingAt));
+    const durationMs = this.#recordedMs();
     if (durationMs < MIN_RECORDING_MS) {
-      update("transcribing");
-      await stopListening();
-      if (own !== current) return;
-      text = "";
-      return update("error", `That was too short. Hold ${key.label} while you speak.`);
+      this.#enter({ state: "transcribing", since: phase.since });
+      await this.#agy.forget();
+      if (own !== this.#current) return;
+      this.#text = "";
+      return this.fail(`That was too short. Hold ${this.#key.label} while you speak.`);
     }
     await sleep(clock, TAIL_MS);
     // A second press may have ended it meanwhile.
-    if (own !== current || state !== "recording" || !listening) return;
-    const speech = listening;
-    update("transcribing");
-    let rawText: string;
-    try {
-      rawText = (await speech.finish()).trim();
-    } catch (failure) {
-      if (own === current) engineFailed(speech, messageOf(failure));
-      return;
-    }
-    if (own !== current) return;
-    listening = null;
-    text = rewritten(rawText);
-    const releaseToPasteMs = () => clock.now() - endedAt;
-    if (text) {
-      const words = { rawText, text, durationMs };
-      try {
-        const isWanted = () => own === current && isEnabled;
-        await parts.paste(text, { target, isWanted, signal: own.signal });
-      } catch (failure) {
-        if (own !== current) return;
-        const isKept = parts.keep({ ...words, releaseToPasteMs: null });
-        return update("error", `${messageOf(failure)}${isKept ? KEPT : ""}`);
-      }
-      if (own !== current) return;
-      parts.keep({ ...words, releaseToPasteMs: releaseToPasteMs() });
-    }
-    parts.log(
-      `[windows-dictation] completed characters=${text.length} releaseToPasteMs=${releaseToPasteMs()}`,
-    );
-    rest();
+    if (own !== this.#current || this.#phase !== phase || !this.#agy.isListening()) return;
+    this.#enter({ state: "transcribing", since: phase.since });
+    const rawText = await this.#agy.finish();
+    if (own !== this.#current || rawText === null) return;
+    this.#text = this.#rewritten(rawText);
+    const isPasted = await this.#paste(own, { rawText, text: this.#text, durationMs }, phase.target, endedAt);
+    if (isPasted) this.#rest();
   }
 
-  function rewritten(heard: string): string {
+  /** Whether the dictation has come to its end. Words that Windows doesn't take are kept, and the user is told. */
+  async #paste(
+    own: AbortController,
+    words: Omit<Dictated, "releaseToPasteMs">,
+    target: string,
+    endedAt: number,
+  ): Promise<boolean> {
+    const { clock, keep, log, paste } = this.#parts;
+    const releaseToPasteMs = () => clock.now() - endedAt;
+    if (words.text) {
+      try {
+        const isWanted = () => own === this.#current && this.#isEnabled;
+        await paste(words.text, { target, isWanted, signal: own.signal });
+      } catch (failure) {
+        if (own !== this.#current) return false;
+        const isKept = keep({ ...words, releaseToPasteMs: null });
+        this.fail(`${messageOf(failure)}${isKept ? KEPT : ""}`);
+        return false;
+      }
+      if (own !== this.#current) return false;
+      keep({ ...words, releaseToPasteMs: releaseToPasteMs() });
+    }
+    const characters = words.text.length;
+    log(`[windows-dictation] completed characters=${characters} releaseToPasteMs=${releaseToPasteMs()}`);
+    return true;
+  }
+
+  #rewritten(heard: string): string {
     try {
-      return parts.rewrite(heard).trim() || heard;
+      return this.#parts.rewrite(heard).trim() || heard;
     } catch {
       return heard;
     }
   }
 
   /** What agy had heard when it failed is no whole dictation, but it can still be found. */
-  function keepWords(): void {
-    if (!text) return;
-    const durationMs = Math.max(0, clock.now() - (recorder.startedAt() ?? recordingAt));
-    parts.keep({ rawText: text, text: rewritten(text), durationMs, releaseToPasteMs: null });
+  #keepWords(): void {
+    if (!this.#text) return;
+    this.#parts.keep({
+      rawText: this.#text,
+      text: this.#rewritten(this.#text),
+      durationMs: this.#recordedMs(),
+      releaseToPasteMs: null,
+    });
   }
 
-  /** agy stays open. */
-  function discard(): void {
-    renew();
-    text = "";
-    void stopListening();
-    rest();
+  /** The microphone runs from the press of the key, which comes before agy records. */
+  #recordedMs(): number {
+    const now = this.#parts.clock.now();
+    const since = "since" in this.#phase ? this.#phase.since : now;
+    return Math.max(0, now - (this.#recorder.startedAt() ?? since));
   }
 
-  function cancel(): void {
-    renew();
-    text = "";
-    release(engine);
-    rest();
-    warm();
+  /** Drops the dictation. agy stays open. */
+  #discard(): void {
+    this.#renew();
+    this.#text = "";
+    void this.#agy.forget();
+    this.#rest();
+  }
+
+  cancel = (): void => {
+    this.#renew();
+    this.#text = "";
+    this.#agy.close();
+    this.#rest();
+    this.#warm();
+  };
+
+  fail(why: string): void {
+    this.#enter({ state: "error", why });
+  }
+
+  hear(pcm: Buffer): void {
+    this.#recorder.hear(pcm);
+  }
+
+  microphoneFailed(why: string): void {
+    const { state } = this.#phase;
+    if (state !== "starting" && state !== "recording") {
+      this.#recorder.end();
+      return;
+    }
+    this.#keepWords();
+    this.#renew();
+    this.#text = "";
+    void this.#agy.forget();
+    this.fail(why || NO_MICROPHONE);
+  }
+
+  releaseEngine(): void {
+    this.#agy.close();
   }
 
   // ------------------------------------------------------------------------------------------------ switch and key
 
-  async function watch(watched: unknown): Promise<void> {
-    await keys.start(watched);
-    if (!keyProblem) return;
-    keyProblem = "";
-    if (state === "error") rest();
-  }
-
-  const save = () => parts.save({ enabled: isEnabled, key: { code: key.code, mods: key.mods } });
-
-  async function setEnabled(enabled: boolean): Promise<void> {
-    if (!enabled) return turnOff();
-    if (isEnabled) return;
-    await watch(key);
-    isEnabled = true;
+  async setEnabled(enabled: boolean): Promise<void> {
+    if (!enabled) return this.#turnOff();
+    if (this.#isEnabled) return;
+    await this.#watch(this.#key);
+    this.#isEnabled = true;
     try {
-      save();
+      this.#save();
     } catch (failure) {
-      isEnabled = false;
-      keys.stop();
+      this.#isEnabled = false;
+      this.#parts.keys.stop();
       throw failure;
     }
-    rest();
-    warm();
+    this.#rest();
+    this.#warm();
   }
 
   /** Also writes the choice when it was off already: a start may have failed to turn it on. */
-  function turnOff(): void {
-    isEnabled = false;
-    keys.stop();
-    gestures.letGo();
-    cancel();
-    save();
+  #turnOff(): void {
+    this.#end();
+    this.#save();
   }
 
-  const gestures = followGestures({
-    clock,
-    keys,
-    status,
-    refusal: parts.refusal,
-    handsFree: parts.handsFree,
-    fail: (why) => update("error", why),
-    listen: recorder.begin,
-    unlisten: recorder.end,
-    start(locked) {
-      // The pill may have begun one since the press.
-      if (state === "idle" || state === "error") void toggle({ locked });
-    },
-    finish() {
-      if (state === "starting") endsWhenRecording = true;
-      else void finish();
-    },
-    discard,
-  });
-  keys.onLost((why) => {
-    keyProblem = why;
-    if (state === "idle" || state === "error") rest();
-  });
+  #end(): void {
+    this.#isEnabled = false;
+    this.#parts.keys.stop();
+    this.#gestures.letGo();
+    this.cancel();
+  }
 
-  return {
-    status,
-    setEnabled,
-    toggle: () => toggle(),
-    cancel,
-    fail: (why) => update("error", why),
-    hear: recorder.hear,
-    releaseEngine: () => release(engine),
-    onChange: changed.listen,
-
-    async setKey(value) {
-      const next = normalizeKey(value);
-      gestures.letGo();
-      if (isEnabled) {
-        try {
-          await watch(next);
-        } catch (failure) {
-          await watch(key).catch(() => {});
-          throw failure;
-        }
+  async setKey(value: unknown): Promise<void> {
+    const next = normalizeKey(value);
+    this.#gestures.letGo();
+    if (this.#isEnabled) {
+      try {
+        await this.#watch(next);
+      } catch (failure) {
+        await this.#watch(this.#key).catch(() => {});
+        throw failure;
       }
-      key = next;
-      tell();
-      save();
-    },
-    suspendKeys() {
-      if (!isEnabled) return;
-      keys.stop();
-      gestures.letGo();
-    },
-    async resumeKeys() {
-      if (isEnabled) await watch(key);
-    },
+    }
+    this.#key = next;
+    this.#tell();
+    this.#save();
+  }
 
-    microphoneFailed(why) {
-      if (state !== "starting" && state !== "recording") return recorder.end();
-      keepWords();
-      renew();
-      text = "";
-      void stopListening();
-      update("error", why || NO_MICROPHONE);
-    },
+  suspendKeys(): void {
+    if (!this.#isEnabled) return;
+    this.#parts.keys.stop();
+    this.#gestures.letGo();
+  }
 
-    async close() {
-      isEnabled = false;
-      keys.stop();
-      gestures.letGo();
-      cancel();
-      await lastClosed;
-    },
-  };
+  async resumeKeys(): Promise<void> {
+    if (this.#isEnabled) await this.#watch(this.#key);
+  }
+
+  async close(): Promise<void> {
+    this.#end();
+    await this.#agy.closed();
+  }
+
+  async #watch(key: unknown): Promise<void> {
+    await this.#parts.keys.start(key);
+    if (!this.#keyProblem) return;
+    this.#keyProblem = "";
+    if (this.#phase.state === "error") this.#rest();
+  }
+
+  #save(): void {
+    const { code, mods } = this.#key;
+    this.#parts.save({ enabled: this.#isEnabled, key: { code, mods } });
+  }
+
+  #followGestures(): Gestures {
+    const { clock, keys, refusal, handsFree } = this.#parts;
+    return followGestures({
+      clock,
+      keys,
+      status: () => this.status(),
+      refusal,
+      handsFree,
+      fail: (why) => this.fail(why),
+      listen: this.#recorder.begin,
+      unlisten: this.#recorder.end,
+      start: (isLocked) => {
+        // The pill may have begun one since the press.
+        if (this.#isWaiting()) void this.#toggle(isLocked);
+      },
+      finish: () => {
+        if (this.#phase.state === "starting") this.#phase.endsWhenRecording = true;
+        else void this.#finish();
+      },
+      discard: () => this.#discard(),
+    });
+  }
+
+  // ----------------------------------------------------------------------------------------------------- the phase
+
+  #isWaiting(): boolean {
+    return this.#phase.state === "idle" || this.#phase.state === "error";
+  }
+
+  #enter(phase: Phase): void {
+    this.#phase = phase;
+    if (phase.state !== "starting" && phase.state !== "recording") this.#recorder.end();
+    this.#tell();
+  }
+
+  #rest(): void {
+    if (!this.#isEnabled) this.#enter({ state: "off" });
+    else if (this.#keyProblem) this.fail(this.#keyProblem);
+    else this.#enter({ state: "idle" });
+  }
+
+  /** Makes every step of the dictation that runs void, and answers the next one. */
+  #renew(): AbortController {
+    this.#current.abort();
+    this.#current = new AbortController();
+    return this.#current;
+  }
+
+  /** agy takes several seconds to start, so it does before it is needed. The next press says what went wrong. */
+  #warm(): void {
+    if (this.#isEnabled) this.#agy.open().catch(() => {});
+  }
+
+  #tell(): void {
+    this.#changed.emit(this.status());
+  }
 }

@@ -1,9 +1,7 @@
 /** The one Changes tab. It shows a turn of one chat, and follows the chat on screen. */
 import "./changes-tab.css";
-import type { ChatAddress } from "../../../../common/contract/records/chat.ts";
 import type { ChangedTurn } from "../../../../common/contract/records/outputs.ts";
 import { fieldsOf } from "../../../../common/rules/loose-json.ts";
-import { codeFirst } from "../../../../common/rules/preview/diff-layout.ts";
 import { h } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { type MenuItem, menu } from "../../../design/menu.ts";
@@ -16,37 +14,26 @@ import { emptyState } from "../model/preview/controls.ts";
 import { workFolder } from "../model/projects/place-on-screen.ts";
 import { changeNote, countsNode } from "../turns/changes/file-marks.ts";
 import { iconButton, onPress, setLabel } from "../turns/icon-button.ts";
-import { type ChangedFile, changedFile } from "./changed-file.ts";
 import { openFolderChanges } from "./folder-changes.ts";
+import { ALL, ShownChanges } from "./shown-changes.ts";
 
 const TAB_ID = "turn-changes";
 const LOOK_KEY = "tamsel.turnDiff";
-const ALL = "all";
 const MAX_PROMPT_CHARS = 60;
 const SKELETON_WIDTHS = [100, 72, 55, 80, 40, 100, 64, 48];
-
-/** All of it is forgotten when the tab moves to another chat, and a late answer for that one changes nothing on screen. */
-interface ShownChat {
-  address: ChatAddress;
-  turns: ChangedTurn[];
-  /** A turn's `metaId`, or `ALL`. */
-  selected: string;
-  /** The user has chosen a turn, so the tab no longer moves on to the newest. */
-  pinned: boolean;
-  records: Map<string, { note: string; files: ChangedFile[]; failed: boolean }>;
-}
 
 export function createChangesTab() {
   const stored = fieldsOf(readStoredJson(LOOK_KEY));
   const look = { mode: stored.mode === "split" ? "split" : "unified", wrap: stored.wrap === true };
-  let shown: ShownChat | undefined;
+  /** Another chat brings another record, so a late answer for the old one changes nothing on screen. */
+  let shown: ShownChanges | undefined;
   let isOpen = false;
 
   const picker = h("button", {
     type: "button",
     class: "t-btn t-btn--sm t-btn--ghost",
     "aria-haspopup": "menu",
-    click: pick,
+    click: openPicker,
   });
   const summary = h("span", { class: "agent-diff-summary" });
   const mode = segmented(h("div", { class: "t-seg--sm", "aria-label": "Layout" }), {
@@ -57,7 +44,7 @@ export function createChangesTab() {
     value: look.mode,
     onChange(value) {
       setLook({ mode: value });
-      for (const { files } of shown?.records.values() ?? []) for (const file of files) file.draw();
+      for (const file of shown?.allFiles() ?? []) file.draw();
     },
   });
   const wrap = iconButton("wrap", "Wrap long lines");
@@ -97,46 +84,37 @@ export function createChangesTab() {
   async function show(chatId: string, metaId = "", path = ""): Promise<void> {
     const address = addressOf(chatId);
     if (!address) return;
-    if (chatId !== shown?.address.chatId || address.repoPath !== shown.address.repoPath) {
-      shown = { address, turns: [], selected: "", pinned: false, records: new Map() };
+    if (!shown?.isOf(address)) {
+      shown = new ShownChanges(address, { isSplit: () => look.mode === "split", onFold: markFoldAll });
       draw(skeleton());
     }
     const chat = shown;
     const answer = await window.zpAgent.turnChangesList(address).catch(() => null);
     if (chat !== shown) return;
-    if (!answer?.ok)
-      return draw(
-        emptyState(
-          iconElement("warning", 28),
-          "Couldn’t read these changes",
-          answer?.error ?? "Try opening the tab again.",
-        ),
-      );
+    if (!answer?.ok) {
+      const why = answer?.error ?? "Try opening the tab again.";
+      draw(emptyState(iconElement("warning", 28), "Couldn’t read these changes", why));
+      return;
+    }
     chat.turns = answer.turns;
     const newest = chat.turns[0]?.metaId;
     if (!newest) {
       chat.selected = "";
       const text = "When an agent changes files in this chat, each turn’s changes show here.";
-      return draw(emptyState(iconElement("diff", 28), "No changes yet", text));
-    }
-    const isListed = (id: string) => chat.turns.some((turn) => turn.metaId === id);
-    if (isListed(metaId)) return select(metaId, metaId !== newest, path);
-    const stays = chat.selected === ALL || (chat.pinned && isListed(chat.selected));
-    return select(stays ? chat.selected : newest, false);
+      draw(emptyState(iconElement("diff", 28), "No changes yet", text));
+    } else if (chat.isListed(metaId)) await select(chat, metaId, { byUser: metaId !== newest, path });
+    else await select(chat, chat.next());
   }
 
-  async function select(id: string, byUser: boolean, path = ""): Promise<void> {
-    const chat = shown!;
+  async function select(chat: ShownChanges, id: string, { byUser = false, path = "" } = {}): Promise<void> {
     const scrolled = id === chat.selected ? body.scrollTop : 0;
-    chat.selected = id;
-    chat.pinned ||= byUser;
-    // One that failed is read again as soon as it is chosen again, or a new turn ends.
-    const unread = shownTurns().filter(({ metaId }) => chat.records.get(metaId)?.failed ?? true);
+    chat.select(id, byUser);
+    const unread = chat.unread();
     if (unread.length > 0) draw(skeleton());
-    for (const { metaId } of unread) chat.records.set(metaId, await readRecord(chat.address, metaId));
+    for (const metaId of unread) await chat.read(metaId);
     if (chat !== shown || chat.selected !== id) return;
 
-    draw(...shownTurns().toReversed().flatMap(turnNodes));
+    draw(...chat.shownTurns().toReversed().flatMap(turnNodes));
     body.scrollTop = scrolled;
     const target = shownFiles().find((file) => file.path === path);
     for (const file of shownFiles()) file.element.classList.toggle("is-target", file === target);
@@ -144,43 +122,17 @@ export function createChangesTab() {
     requestAnimationFrame(() => target && body.scrollTo({ top: target.element.offsetTop }));
   }
 
-  async function readRecord(address: ChatAddress, metaId: string) {
-    const { zpAgent } = window;
-    const answer = await zpAgent.turnChangesRead({ ...address, metaId }).catch(() => null);
-    if (!answer?.ok)
-      return {
-        note: answer?.error || "The changes for this turn could not be read.",
-        files: [],
-        failed: true,
-      };
-    const files = codeFirst(answer.files).map((file) =>
-      changedFile(file, {
-        isSplit: () => look.mode === "split",
-        onFold: markFoldAll,
-        async readLines(from, to) {
-          const read = await zpAgent
-            .turnChangesLines({ ...address, metaId, path: file.path, from, to })
-            .catch(() => null);
-          return read?.ok ? read.lines : null;
-        },
-      }),
-    );
-    const note = "This folder is not a Git repository, so only the edits the agent reported are shown.";
-    return { note: answer.source === "edits" ? note : "", files, failed: false };
-  }
-
   function turnNodes({ metaId, number, prompt }: ChangedTurn): Node[] {
-    const { note = "", files = [] } = shown!.records.get(metaId) ?? {};
-    const heading = h("div", { class: "agent-diff-turn" }, h("b", {}, `Turn ${number}`), prompt);
-    return [
-      ...(shown!.selected === ALL ? [heading] : []),
-      ...(note ? [changeNote(note)] : []),
-      ...files.map(({ element }) => element),
-    ];
+    const { note, files } = shown!.of(metaId);
+    const nodes: Node[] = files.map(({ element }) => element);
+    if (note) nodes.unshift(changeNote(note));
+    if (shown!.selected === ALL)
+      nodes.unshift(h("div", { class: "agent-diff-turn" }, h("b", {}, `Turn ${number}`), prompt));
+    return nodes;
   }
 
   function draw(...content: Node[]): void {
-    const turns = shownTurns();
+    const turns = shown?.shownTurns() ?? [];
     const sum = (field: "count" | "added" | "removed") =>
       turns.reduce((total, turn) => total + turn[field], 0);
     const one = turns[0]
@@ -198,40 +150,36 @@ export function createChangesTab() {
     markFoldAll();
   }
 
-  function pick(event: MouseEvent): void {
-    const { turns, selected } = shown!;
+  function openPicker(event: MouseEvent): void {
+    const chat = shown!;
     const item = (id: string, label: string, sub: string) => ({
       label,
       sub,
-      checked: id === selected,
-      act: () => select(id, true),
+      checked: id === chat.selected,
+      act: () => select(chat, id, { byUser: true }),
     });
-    const items: MenuItem[] = turns.map(({ metaId, number, prompt, count, added, removed }) =>
+    const items: MenuItem[] = chat.turns.map(({ metaId, number, prompt, count, added, removed }) =>
       item(
         metaId,
         `Turn ${number}: ${prompt.length > MAX_PROMPT_CHARS ? `${prompt.slice(0, MAX_PROMPT_CHARS - 1)}…` : prompt}`,
         `${countLabel(count, "file")}, +${fmtInt(added)} -${fmtInt(removed)}`,
       ),
     );
-    if (turns.length > 1) items.push("-", item(ALL, "All turns", "Every turn of this chat, oldest first"));
+    if (chat.turns.length > 1)
+      items.push("-", item(ALL, "All turns", "Every turn of this chat, oldest first"));
     const cwd = workFolder()?.cwd;
-    const sub = "Everything not yet committed, whoever changed it";
     if (cwd)
       items.push("-", {
         label: "Changed files in this folder",
-        sub,
+        sub: "Everything not yet committed, whoever changed it",
         icon: "folder",
         act: () => openFolderChanges(cwd),
       });
     menu.toggle(picker, () => menu.open({ anchor: picker, items, keyboard: event.detail === 0 }));
   }
 
-  function shownTurns(): ChangedTurn[] {
-    return shown?.turns.filter(({ metaId }) => [ALL, metaId].includes(shown!.selected)) ?? [];
-  }
-
-  function shownFiles(): ChangedFile[] {
-    return shownTurns().flatMap(({ metaId }) => shown!.records.get(metaId)?.files ?? []);
+  function shownFiles() {
+    return shown?.shownFiles() ?? [];
   }
 
   function allAreFolded(): boolean {

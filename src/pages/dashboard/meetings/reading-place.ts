@@ -1,0 +1,40 @@
+/** Closer to the end than this, the reader is following the call. */
+const NEAR_END_PX = 60;
+/** The player covers this much of the column's foot. */
+const PLAYER_PX = 80;
+
+/** Where in a meeting the user reads. It moves nothing but the meeting's own column. */
+export class ReadingPlace {
+  readonly #column: HTMLElement;
+  /** The newest words of a call stay in sight until the user scrolls away from them. */
+  #isFollowing = true;
+
+  constructor(column: HTMLElement) {
+    this.#column = column;
+    column.addEventListener("scroll", () => {
+      const below = column.scrollHeight - column.clientHeight - column.scrollTop;
+      this.#isFollowing = below < NEAR_END_PX;
+    });
+  }
+
+  /** Another meeting is read from its top. */
+  reset(): void {
+    this.#column.scrollTop = 0;
+    this.#isFollowing = true;
+  }
+
+  followEnd(): void {
+    if (this.#isFollowing) this.#column.scrollTop = this.#column.scrollHeight;
+  }
+
+  /** Keeps the turn that is heard in sight. */
+  follow(turn: HTMLElement): void {
+    const view = this.#column.getBoundingClientRect();
+    const { top, bottom } = turn.getBoundingClientRect();
+    const margin = view.height * 0.2;
+    const above = view.top + margin - top;
+    const below = bottom - (view.bottom - margin - PLAYER_PX);
+    if (above > 0) this.#column.scrollTop -= above;
+    else if (below > 0) this.#column.scrollTop += below;
+  }
+}

@@ -1,0 +1,86 @@
+/** The part of the schedule's form that asks which connected apps its runs may use. */
+import { h, setText } from "../../design/elements.ts";
+import { spinnerElement } from "../../design/markup.ts";
+import { askConnectors } from "../../shared/connector-calls.ts";
+import { showScreen } from "../agents/model/other-screens.ts";
+import { checkbox } from "../agents/sidebar/sheets/sheet-parts.ts";
+import { appName, known, readApps } from "./names.ts";
+
+export interface AppFields {
+  element: HTMLElement;
+  chosen(): string[];
+  /** Until the user has chosen apps, those that the project uses are chosen. */
+  follow(repoPath: string): Promise<void>;
+}
+
+export function createAppFields(stored: string[] | undefined, closeSheet: () => void): AppFields {
+  let chosen = new Set(stored);
+  let isChosenByUser = stored !== undefined;
+  let project = "";
+  const boxes = h("div", { class: "schedule-apps", role: "group", "aria-label": "Connected apps" });
+  boxes.append(spinnerElement("sm"));
+
+  async function follow(repoPath: string): Promise<void> {
+    project = repoPath;
+    await readApps();
+    if (!isChosenByUser) {
+      const answer = repoPath === "" ? null : await askConnectors("access", { projectId: repoPath });
+      // The user may have picked another project, or an app, meanwhile.
+      if (repoPath !== project) return;
+      if (!isChosenByUser) chosen = new Set(answer?.ok ? answer.connectionIds : []);
+    }
+    boxes.replaceChildren(...content());
+  }
+
+  function content(): HTMLElement[] {
+    if (!known.hasApps)
+      return [h("p", {}, "Connected apps could not be read. Open Connectors to check them.")];
+    if (known.accounts.length === 0) return [h("p", {}, "No apps connected yet."), openConnectors()];
+    const note = h("p", {});
+    const tell = () =>
+      setText(
+        note,
+        chosen.size > 0
+          ? "At run time the agent can read and act in these accounts on its own."
+          : "Runs use no connected apps.",
+      );
+    tell();
+    return [...known.accounts.map((account) => accountBox(account, tell)), note];
+  }
+
+  function accountBox({ id, status }: (typeof known.accounts)[number], changed: () => void): HTMLElement {
+    const isUsable = status === "connected";
+    const label = appName(id) + (isUsable ? "" : " (needs to sign in again)");
+    const box = checkbox(`scheduleApp-${id}`, label, () => {
+      isChosenByUser = true;
+      chosen[box.isOn() ? "add" : "delete"](id);
+      changed();
+    });
+    box.set(chosen.has(id));
+    box.element.disabled = !isUsable;
+    box.element.dataset.analyticsId = "scheduler_sheet_app";
+    return box.element;
+  }
+
+  function openConnectors(): HTMLElement {
+    return h(
+      "button",
+      {
+        type: "button",
+        class: "t-btn t-btn--plain t-btn--sm",
+        "data-analytics-id": "scheduler_sheet_open_connectors",
+        click() {
+          closeSheet();
+          void showScreen("connectors");
+        },
+      },
+      "Open Connectors",
+    );
+  }
+
+  return {
+    element: h("div", {}, h("span", { class: "t-label" }, "Connected apps"), boxes),
+    chosen: () => [...chosen],
+    follow,
+  };
+}

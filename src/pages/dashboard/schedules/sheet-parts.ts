@@ -1,0 +1,45 @@
+/** What the parts of the schedule's form are built of. */
+import { h, setText } from "../../design/elements.ts";
+import { iconElement } from "../../design/icons.ts";
+import { type MenuItem, menu } from "../../design/menu.ts";
+
+export interface Popup {
+  element: HTMLButtonElement;
+  showValue(value: string): void;
+}
+
+/** A button that shows the chosen one of its menu's items. */
+export function popup(label: string, analyticsId: string, items: () => MenuItem[]): Popup {
+  const value = h("span", {});
+  const element: HTMLButtonElement = h(
+    "button",
+    {
+      type: "button",
+      class: "t-popup",
+      "aria-haspopup": "menu",
+      "data-analytics-id": analyticsId,
+      click: ({ detail }: MouseEvent) =>
+        menu.toggle(element, () => {
+          const found = items();
+          return found.length > 0
+            ? menu.open({ anchor: element, placement: "over", items: found, keyboard: detail === 0 })
+            : null;
+        }),
+    },
+    value,
+    iconElement("chevron-updown"),
+  );
+  return {
+    element,
+    showValue(text) {
+      setText(value, text);
+      element.ariaLabel = `${label}: ${text}`;
+    },
+  };
+}
+
+/** A label around a button would press it, so a popup names itself. */
+export function field(label: string, ...controls: HTMLElement[]): HTMLElement {
+  const tag = controls[0] instanceof HTMLButtonElement ? "div" : "label";
+  return h(tag, {}, h("span", { class: "t-label" }, label), ...controls);
+}
