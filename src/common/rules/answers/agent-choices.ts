@@ -61,6 +61,15 @@ export function withoutChoices(text: string): string {
   return replaceChoices(text, () => []);
 }
 
+export function choicesIn(text: string): ChoiceOption[] {
+  const found: ChoiceOption[] = [];
+  replaceChoices(text, (options) => {
+    found.push(...options);
+    return [];
+  });
+  return found;
+}
+
 export function hasChoices(text: string): boolean {
   return withoutChoices(text) !== rewriteChoices(text);
 }

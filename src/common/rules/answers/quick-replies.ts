@@ -1,5 +1,10 @@
 /** What one press may answer for the user. */
-import { type ChoiceOption, withoutChoices } from "./agent-choices.ts";
+import type { ChatMessage, UserMessage } from "../../contract/records/chat-message.ts";
+import { isOwnWords } from "../chats/turns.ts";
+import { type ChoiceOption, choicesIn, withoutChoices } from "./agent-choices.ts";
+
+/** What the chat shows of the press that sends a review's findings to the agent. */
+export const FIX_FINDINGS = "Fix the review findings";
 
 const YES_NO_QUESTION =
   /^(?:(?:so|then|ok|okay|now),?\s+)?(?:shall|should|do|does|did|can|could|would|will|want|is|are|may|might|ok|okay|ready|good to go|go ahead|proceed|sound good|mind if)\b/i;
@@ -26,4 +31,22 @@ export function replyToReview(
       : `This answers an earlier review by ${reviewer}, not the latest one. The review said:`,
     withoutChoices(review.text),
   ].join("\n\n");
+}
+
+/** What the agent reads of a message. The chat shows a reply to a review by its title, without the review. */
+export function wordsForAgent(message: UserMessage, chat: readonly ChatMessage[]): string {
+  const before = chat.slice(
+    0,
+    chat.findIndex(({ id }) => id === message.id),
+  );
+  if (message.text === FIX_FINDINGS) {
+    const reviews = before.filter((row) => row.kind === "review");
+    return reviews.findLast(({ feedback }) => feedback)?.feedback ?? message.text;
+  }
+  const isIt = ({ title }: ChoiceOption) => title === message.text;
+  const asked = before.findLastIndex((row) => choicesIn(row.text).some(isIt));
+  const review = before[asked];
+  if (review?.kind !== "review") return message.text;
+  const isLatest = asked > before.findLastIndex(isOwnWords);
+  return replyToReview(choicesIn(review.text).find(isIt)!, { ...review, isLatest });
 }

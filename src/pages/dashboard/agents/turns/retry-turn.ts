@@ -1,7 +1,8 @@
-import type { Attachment } from "../../../../common/contract/records/chat-message.ts";
+import type { ChatMessage, UserMessage } from "../../../../common/contract/records/chat-message.ts";
+import { wordsForAgent } from "../../../../common/rules/answers/quick-replies.ts";
 import { REDACTED_MARK } from "../../../../common/rules/chats/redacted-mark.ts";
-import { isReport, type Turn } from "../../../../common/rules/chats/turns.ts";
-import { activeSpace } from "../model/chats/selection.ts";
+import { isOwnWords, isReport, type Turn } from "../../../../common/rules/chats/turns.ts";
+import { activeSpace, chatBodyOf } from "../model/chats/selection.ts";
 import { flashNote } from "../model/notes.ts";
 import { paragraphs, plainMessage } from "../model/sending/composer-message.ts";
 import { runTurns } from "../model/sending/run-turns.ts";
@@ -14,17 +15,23 @@ const NOTHING_TO_SEND = "There is nothing in this turn to send again.";
 const SECRET_MASKED =
   "A secret in this message was masked, so it cannot be sent again. Type it in the box below instead.";
 
-/** Takes the chat back to before a turn's question, and asks it again under the composer's settings as they are now. */
+/**
+ * Takes the chat back to before a turn's question, and asks it again under the composer's settings as they are now. What
+ * the user added while the agent worked leaves the chat with it, and so goes along.
+ */
 export async function retryTurn({ user }: Pick<Turn, "user">, chat: { id: string }): Promise<void> {
   const space = activeSpace();
   if (!user || !space || chat.id !== state.activeChatId || refuseWhileAnswering(chat.id, "retry")) return;
-  const { text, attachments = [] } = user;
-  // The app's own report must never go out as the user's words.
-  if (isReport(user) || (!text.trim() && !attachments.length)) return flashNote(NOTHING_TO_SEND, "error");
-  if (refuseMasked(text)) return;
-
+  const held = chatBodyOf(chat.id)?.messages ?? [];
+  const added = held
+    .slice(held.findIndex(({ id }) => id === user.id) + 1)
+    .flatMap((message) => (message.role === "user" && isOwnWords(message) ? message : []));
   // Before the wait, after which the composer may show another chat.
-  const message = askAgain(text, attachments);
+  const message = askAgain([user, ...added], held);
+  // The app's own report must never go out as the user's words.
+  if (isReport(user) || !message.body) return flashNote(NOTHING_TO_SEND, "error");
+  if (refuseMasked(message.text)) return;
+
   if (await makeRoomFor(message, "retry", chat.id, user.id)) await runTurns(space, chat, message);
 }
 
@@ -35,10 +42,17 @@ export function refuseMasked(text: string): boolean {
   return isMasked;
 }
 
-export function askAgain(text: string, attachments: readonly Attachment[] = []): ComposerMessage {
+/** One message of several of a chat's, each with its own files. */
+export function askAgain(asked: readonly UserMessage[], chat: readonly ChatMessage[]): ComposerMessage {
+  const parts = asked.map((message) => {
+    const { text, attachments = [] } = message;
+    return { text: text.trim(), attachments, body: wordsForAgent(message, chat).trim() };
+  });
   return {
-    ...plainMessage(text, composerSettings()),
-    body: paragraphs(attachments.map(({ path }) => path).join("\n"), text),
-    attachments: [...attachments],
+    ...plainMessage(paragraphs(...parts.map(({ text }) => text)), composerSettings()),
+    body: paragraphs(
+      ...parts.flatMap(({ attachments, body }) => [attachments.map(({ path }) => path).join("\n"), body]),
+    ),
+    attachments: parts.flatMap(({ attachments }) => attachments),
   };
 }

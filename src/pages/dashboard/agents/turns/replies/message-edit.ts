@@ -116,8 +116,8 @@ async function submitMessageEdit(): Promise<void> {
   if (!text) return flashNote(EMPTY, "error");
   if (refuseWhileAnswering(chatId, "edit")) return;
 
-  const correction = askAgain(text, message.attachments);
   const held = chatBodyOf(chatId)?.messages ?? [];
+  const correction = askAgain([{ ...message, text }], held);
   const replaced = held.slice(held.findIndex(({ id }) => id === message.id));
   edit.isSending = true;
   const rewound = await makeRoomFor(correction, "edit", chatId, message.id);

@@ -3,6 +3,7 @@ import "./review.css";
 import type { OpenedChat } from "../../../../../common/contract/records/chat.ts";
 import type { ReviewMessage } from "../../../../../common/contract/records/chat-message.ts";
 import { rewriteChoices } from "../../../../../common/rules/answers/agent-choices.ts";
+import { FIX_FINDINGS } from "../../../../../common/rules/answers/quick-replies.ts";
 import { reviewCard, type ShownFinding } from "../../../../../common/rules/review/review-card.ts";
 import { endingOf } from "../../../../../common/rules/review/review-log.ts";
 import { buttonSpinner } from "../../../../design/busy.ts";
@@ -125,7 +126,7 @@ function fixButton(key: string, chatId: string, feedback: string, result: HTMLEl
     fixes.sending.add(key);
     paintFix(key);
     try {
-      await sendQuickReply(chatId, "Fix the review findings", feedback);
+      await sendQuickReply(chatId, FIX_FINDINGS, feedback);
     } catch (error) {
       const text = (error instanceof Error && error.message) || "Could not send the review. Try again.";
       inlineResult(result, text, { error: true });

@@ -1,8 +1,12 @@
 import { assertAccessible } from "../../../../../../test/pages/accessibility.ts";
-import { closing, said, user } from "../../../../../../test/pages/agents/records.ts";
+import { closing, exchange, said, tool, user } from "../../../../../../test/pages/agents/records.ts";
 import { bridge, setTheme } from "../../../../../../test/pages/agents/view.ts";
 import { assert, frame, person, picture, test, until } from "../../../../../../test/pages/harness.ts";
-import type { ErrorMessage, LimitFacts } from "../../../../../common/contract/records/chat-message.ts";
+import type {
+  ChatMessage,
+  ErrorMessage,
+  LimitFacts,
+} from "../../../../../common/contract/records/chat-message.ts";
 import type { AgentStatus } from "../../../../../common/contract/records/clis.ts";
 import { all, openWith, texts } from "../../conversation/conversation.fixture.ts";
 import { showScreensWith } from "../../model/other-screens.ts";
@@ -12,6 +16,7 @@ import { composerSettings } from "../../model/settings/composer-settings.ts";
 import { refreshLogins } from "../../model/settings/logins.ts";
 import { catalog } from "../../model/settings/model-choices.ts";
 import { saveComposerSettings } from "../../model/settings/settings-changes.ts";
+import { fenced } from "../drawings/drawings.fixture.ts";
 
 const error = (more: Partial<ErrorMessage>): ErrorMessage => ({
   ...said("As saved"),
@@ -25,6 +30,14 @@ const buttons = () => all(".agent-holdup-ways button");
 /** A filled button has a star. */
 const ways = () =>
   buttons().map((button) => button.textContent + (button.matches(".t-btn--primary") ? "*" : ""));
+
+function allowRewind(): void {
+  bridge.answer("chatRewind", ({ chatId, messageId }) => {
+    const chat = bridge.chats.get(chatId)!;
+    const at = chat.messages.findIndex(({ id }) => id === messageId);
+    return { ok: true, dropped: chat.messages.splice(at).length, chat };
+  });
+}
 
 test("an agent that can't go on says why, and what the user can do", async () => {
   for (const [message, words, offered] of [
@@ -86,10 +99,7 @@ test("the buttons go once anything follows, and the app's own report is never se
 test("Continue sends the failed message to the other agent, once, and what waits behind it follows", async () => {
   const chatId = await openWith([user("Go"), closing(), limit({ transient: true })]);
   enqueue(chatId, plainMessage("Then the tests", composerSettings()));
-  bridge.answer("chatRewind", () => {
-    const chat = bridge.chats.get(chatId)!;
-    return { ok: true, dropped: chat.messages.splice(0).length, chat };
-  });
+  allowRewind();
   const letThrough = bridge.hold("chatRewind");
   const [again, other] = buttons();
   for (const button of [other, other, again]) button?.click();
@@ -104,6 +114,53 @@ test("Continue sends the failed message to the other agent, once, and what waits
   await until(() => bridge.turns.get(chatId)?.request?.text === "Then the tests");
   assert.equal(bridge.turns.get(chatId)?.request?.settings?.coderChoiceId, "codex:gpt");
   bridge.turns.get(chatId)?.end("Done.");
+});
+
+test("Try again sends all that the agent had read: what was added as it worked, and a review's findings", async () => {
+  const picture = { path: "/tmp/green.png", name: "green.png" };
+  const review = {
+    ...said("It rounds twice."),
+    kind: "review",
+    feedback: "Please fix the rounding.",
+  } as const;
+  const cases: [ChatMessage[], shown: string, read: string][] = [
+    [
+      [
+        user("Build the page"),
+        tool("Write", "page.html"),
+        user("In this green", { joined: true, attachments: [picture] }),
+      ],
+      "Build the page\n\nIn this green",
+      "Build the page\n\n/tmp/green.png\n\nIn this green",
+    ],
+    [
+      [...exchange("Add the tax", "Added."), review, user("Fix the review findings", { suggested: true })],
+      "Fix the review findings",
+      "Please fix the rounding.",
+    ],
+    [
+      [
+        ...exchange("Add the tax", "Added."),
+        {
+          ...said(`It rounds twice.\n\n${fenced("choices", ["Fix it", "Leave it"])}`),
+          kind: "review",
+          name: "Ada",
+        } as const,
+        user("Fix it", { suggested: true }),
+      ],
+      "Fix it",
+      "Fix it.\n\nThis answers the review of your last change by Ada. The review said:\n\nIt rounds twice.",
+    ],
+  ];
+  for (const [messages, shown, read] of cases) {
+    const chatId = await openWith([...messages, closing(), limit({ transient: true })]);
+    allowRewind();
+    await person.click(buttons()[0]!);
+    await until(() => bridge.turns.has(chatId));
+    const { text, display } = bridge.turns.get(chatId)!.request!;
+    assert.deepEqual([display, text], [shown, read]);
+    bridge.turns.get(chatId)!.end("Done.");
+  }
 });
 
 test("an agent that has gone, or turns out to be signed out, is not switched to", async () => {
