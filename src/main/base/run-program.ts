@@ -3,7 +3,7 @@ import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
 import { win32 } from "node:path";
 import { type Clock, systemClock } from "./clock.ts";
 import { stopChild } from "./process-group.ts";
-import { type Environment, hostOs } from "./system.ts";
+import { type Environment, envIn, hostOs } from "./system.ts";
 
 export interface Program {
   command: string;
@@ -42,7 +42,8 @@ const DRAIN_MS = 500;
 export const runProgram: RunProgram = async ({ command, args, env, cwd }, limits) => {
   try {
     // In a session of its own, an interactive shell can't take over the terminal the app was started from.
-    const child = spawn(command, args, { env, cwd, detached: hostOs() !== "win32", windowsHide: true });
+    const detached = hostOs() !== "win32";
+    const child = spawn(command, args, { env: envIn(env, cwd), cwd, detached, windowsHide: true });
     return await outcomeOf(child, limits);
   } catch (error) {
     return failedRun(error instanceof Error ? error.message : String(error));

@@ -1,4 +1,4 @@
-/** The engine with real processes: a login shell, and the stand-in for Claude. */
+/** The engine with real processes, and the stand-in for Claude. */
 import assert from "node:assert/strict";
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
@@ -18,8 +18,8 @@ import { createHeadlessEngine } from "./headless-engine.ts";
 const ASKING = { ...CHAT, fullPermissions: false, approval: "ask" } as const;
 
 /** The clock stands still unless `hurry` turns it, so no limit strikes on a busy computer. */
-function openEngine(t: TestContext, script?: AgentScript) {
-  const stage = openStage();
+function openEngine(t: TestContext, script?: AgentScript, installed?: string[]) {
+  const stage = openStage(installed);
   const clock = turnedClock();
   const shell = createAgentShell({ env: { ...process.env, ...stage.env } });
   const engine = createHeadlessEngine({
@@ -202,4 +202,15 @@ test("without a script the stand-in says what it is, and looks at the folder onl
   assert.doesNotMatch(texts().join(), /notes\.md/);
   await agent.send("Please do");
   assert.match(texts().join(), /\| `notes\.md` \| File \|/);
+});
+
+test("a CLI that this computer doesn't have is named", async (t) => {
+  const { newAgent } = openEngine(t, undefined, ["codex"]);
+  const { agent, all } = newAgent({ lean: true });
+  const error = "Claude Code was not found. Install it in Settings, Agents, or choose another agent.";
+  assert.equal((await agent.send("Hello")).error, error);
+  assert.deepEqual(
+    all("error").map(({ message }) => message),
+    [error],
+  );
 });

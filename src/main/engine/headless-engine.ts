@@ -4,7 +4,7 @@ import type { Clock } from "../base/clock.ts";
 import { killWhenAppDies } from "../base/orphan-guard.ts";
 import { stopChild } from "../base/process-group.ts";
 import type { ReportError } from "../base/reporting.ts";
-import type { Environment } from "../base/system.ts";
+import { type Environment, envIn } from "../base/system.ts";
 import type { Launch } from "../clis/launch/index.ts";
 import { HeadlessAgent } from "./agent-headless.ts";
 import type { AgentOptions } from "./agent-options.ts";
@@ -135,7 +135,7 @@ function systemProcesses({ os }: EngineShell): Processes {
   const detached = os !== "win32";
   return {
     spawn({ command, args, env }, cwd) {
-      const child = spawn(command, args, { cwd, env, detached, windowsHide: true });
+      const child = spawn(command, args, { cwd, env: envIn(env, cwd), detached, windowsHide: true });
       killWhenAppDies(child);
       return child;
     },

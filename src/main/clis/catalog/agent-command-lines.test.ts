@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
 import test from "node:test";
-import { splitPosixLine } from "../launch/posix-line.ts";
 import {
   agyPrintTimeout,
   buildCoderCommand,
@@ -38,7 +38,10 @@ test("a terminal's agent starts with its model, and with full permissions only w
 
 test("Codex's memory is cut, then escaped into one typed line", () => {
   const wordFor = (memoryText: string) =>
-    splitPosixLine(buildCoderCommand(models, "codex:m", { memoryText })).at(-1);
+    execFileSync("/bin/sh", [
+      "-c",
+      `codex() { for word; do :; done; printf %s "$word"; }; ${buildCoderCommand(models, "codex:m", { memoryText })}`,
+    ]).toString();
   assert.equal(wordFor('a\r\n\t"it\'s"\\\x03'), String.raw`developer_instructions="a\n\t\"it's\"\\\u0003"`);
   assert.equal(wordFor('"'.repeat(30_000)), `developer_instructions="${'\\"'.repeat(24_000)}"`);
 });

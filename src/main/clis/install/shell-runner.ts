@@ -3,7 +3,13 @@
 import { type AgentCli, CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
 import type { Clock } from "../../base/clock.ts";
 import { killWhenAppDies } from "../../base/orphan-guard.ts";
-import { failedRun, type RunLimits, type RunResult, runProgram } from "../../base/run-program.ts";
+import {
+  failedRun,
+  type Program,
+  type RunLimits,
+  type RunResult,
+  runProgram,
+} from "../../base/run-program.ts";
 import { type AgentShell, preserveAliasLine, quoteLine, verifyLauncher } from "../launch/index.ts";
 
 type Words = [string, ...string[]];
@@ -36,13 +42,16 @@ export function createShellRunner(shell: AgentShell, clock: Clock, closing?: Abo
     const launcher = shell.launcherFor(name);
     if (launcher.error) return failedRun(launcher.error);
 
-    let line = quoteLine([launcher.command, ...launcher.args, ...args]);
+    let program: Program = { command: launcher.command, args: [...launcher.args, ...args], env };
     if (name === CLI_FACTS.cursor.command) {
       const verdict = await verifyLauncher(launcher, env);
       if (!verdict.ok) return failedRun(verdict.error);
-      if (args[0] === "update" && shell.os !== "win32") line = preserveAliasLine(line);
+      if (args[0] === "update" && shell.os !== "win32") {
+        const line = preserveAliasLine(quoteLine([program.command, ...program.args]));
+        program = { command: "/bin/sh", args: ["-c", line], env };
+      }
     }
-    return runProgram({ ...shell.shellCommandFor(line), env }, limits);
+    return runProgram(program, limits);
   }
 
   return {

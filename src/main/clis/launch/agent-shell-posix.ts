@@ -1,14 +1,12 @@
-/** macOS and Linux: the user's own shell is asked for their PATH, and runs the launch line. */
-import { basename } from "node:path";
-import { LOGIN_VARIABLES } from "../../../common/rules/clis/agent-clis.ts";
+/** macOS and Linux: the user's own shell is asked once which variables it gives to a program. */
 import type { Clock } from "../../base/clock.ts";
 import { runProgram } from "../../base/run-program.ts";
 import type { Environment } from "../../base/system.ts";
 import { withAgentDirs } from "./install-folders.ts";
 import { directLauncher, type LaunchRules } from "./launch-rules.ts";
 import { nodeRuntimeFor } from "./node-runtime.ts";
-import { shellQuote, withPathExport } from "./posix-line.ts";
 import { mergePath, resolveExecutable } from "./posix-path.ts";
+import { type Variables, withoutShellNotes } from "./session-markers.ts";
 
 export interface PosixComputer {
   env: Environment;
@@ -17,18 +15,23 @@ export interface PosixComputer {
 }
 
 const PLAIN_SHELL = "/bin/sh";
-const POSIX_SHELLS = new Set(["sh", "bash", "zsh", "ksh", "ksh93", "mksh", "dash", "ash"]);
 
 /**
  * Interactive first: that is when zsh reads the file in which version managers set themselves up. The flags are
  * separate words because csh takes no others.
  */
-const PATH_ATTEMPTS = [["-i", "-l"], ["-i"], ["-l"], []];
+const ATTEMPTS = [["-i", "-l"], ["-i"], ["-l"], []];
 const ATTEMPT_LIMIT_MS = 15_000;
 
+/**
+ * The first command ends whatever the start-up files have printed. The last is for systems whose `env` knows no `-0`.
+ * Any shell reads this line, csh and fish too.
+ */
+const TELL_VARIABLES = "/usr/bin/env -i -0 TAMSEL=; /usr/bin/env -0 || /usr/bin/env";
+
 export function posixRules({ env, home, clock }: PosixComputer): LaunchRules {
-  /** A shell that isn't there would fail every launch, and many a Linux has no zsh. */
-  const shellFor = () => resolveExecutable(env.SHELL || "/bin/zsh", env.PATH ?? "") || PLAIN_SHELL;
+  /** A shell that isn't there can tell nothing, and many a Linux has no zsh. */
+  const shell = () => resolveExecutable(env.SHELL || "/bin/zsh", env.PATH ?? "") || PLAIN_SHELL;
 
   return {
     pathOf: (variables) => variables.PATH ?? "",
@@ -37,18 +40,17 @@ export function posixRules({ env, home, clock }: PosixComputer): LaunchRules {
     resolveExecutable,
     withAgentDirs: (pathValue) => withAgentDirs(pathValue, home),
 
-    async resolveLoginPath(signal) {
-      for (const flags of PATH_ATTEMPTS) {
-        // The whole environment is printed because shells disagree on how `$PATH` expands.
+    async readLogin(signal) {
+      for (const flags of ATTEMPTS) {
         const { stdout } = await runProgram(
-          { command: shellFor(), args: [...flags, "-c", "/usr/bin/env"], env: { ...env, HOME: home } },
+          { command: shell(), args: [...flags, "-c", TELL_VARIABLES], env: { ...env, HOME: home } },
           { timeoutMs: ATTEMPT_LIMIT_MS, clock, signal },
         );
-        const found = pathInOutput(stdout);
-        if (found) return withAgentDirs(found, home);
+        const variables = withoutShellNotes(variablesIn(stdout));
+        if (variables.PATH) return { path: withAgentDirs(variables.PATH, home), variables };
         if (signal.aborted) break;
       }
-      return "";
+      return null;
     },
 
     launcherFor(name, pathValue) {
@@ -57,28 +59,15 @@ export function posixRules({ env, home, clock }: PosixComputer): LaunchRules {
       if (!node) return directLauncher(name, resolved);
       return { command: node.runtime, args: [...node.flags, resolved], resolved, runtime: node.runtime };
     },
-
-    shellCommandFor(line, pathValue, own) {
-      // A login shell builds its PATH anew before it reads the line, with the system's folders first.
-      const guarded = withPathExport(line, pathValue);
-      const shell = shellFor();
-      const hasMovedHome = Boolean(own.HOME) && own.HOME !== home;
-      if (hasMovedHome || !POSIX_SHELLS.has(basename(shell)))
-        return { command: PLAIN_SHELL, args: ["-c", guarded] };
-      return { command: shell, args: ["-lc", loginExports(own) + guarded] };
-    },
   };
 }
 
-/** Many a start-up file sets `XDG_CONFIG_HOME` or the like, and would put the run on another login than its own. */
-function loginExports(own: Environment): string {
-  return LOGIN_VARIABLES.map((name) => own[name] && `export ${name}=${shellQuote(own[name])}; `)
-    .filter(Boolean)
-    .join("");
-}
-
-/** The last line counts: a start-up file may print anything before it. */
-function pathInOutput(output: string): string {
-  const line = output.split("\n").findLast((printed) => printed.startsWith("PATH="));
-  return line?.slice("PATH=".length).trim() ?? "";
+/** Without marks between the variables only the lines that begin one are read, and the last of a name counts. */
+function variablesIn(output: string): Variables {
+  const marked = output.split("\0").slice(1, -1);
+  const entries = (marked.length > 0 ? marked : output.split("\n")).flatMap((entry) => {
+    const [, name, value] = /^([^=\s]+)=(.*)$/s.exec(entry) ?? [];
+    return name ? [[name, marked.length > 0 ? value : value?.trim()]] : [];
+  });
+  return Object.fromEntries(entries);
 }

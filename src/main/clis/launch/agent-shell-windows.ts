@@ -1,12 +1,11 @@
 /**
- * Windows: no shell ever runs a launch line. `cmd.exe` acts on `%`, `&` and `^` even inside its own quotes, so text
+ * Windows: a `.cmd` is never started as one. `cmd.exe` acts on `%`, `&` and `^` even inside its own quotes, so text
  * from a chat must never reach it.
  */
 import { win32 } from "node:path";
 import type { Environment } from "../../base/system.ts";
 import { readCmdShim } from "./cmd-wrapper.ts";
 import { directLauncher, type Launcher, type LaunchRules } from "./launch-rules.ts";
-import { commandForLine } from "./posix-line.ts";
 import {
   envValue,
   mergePath,
@@ -25,10 +24,9 @@ export function windowsRules(computer: WindowsComputer): LaunchRules {
     pathOf: (env) => envValue(env, "PATH"),
     isPathName: (name) => name.toUpperCase() === "PATH",
     mergePath,
-    resolveLoginPath: () => resolveLoginPath(computer),
+    readLogin: async () => ({ path: await resolveLoginPath(computer) }),
     withAgentDirs: (pathValue) => withAgentDirs(pathValue, computer),
     resolveExecutable: (name, pathValue) => resolveExecutable(name, pathValue, computer),
-    shellCommandFor: commandForLine,
 
     launcherFor(name, pathValue) {
       const resolved = resolveExecutable(name, pathValue, computer);

@@ -131,32 +131,51 @@ test("of two nvm versions the newer one runs, unless the user's shell chose the 
   assert.equal((await start(openShell(), "muse")).env.WHICH_NODE, "v20.11.1");
 });
 
-test("the login shell runs the line, unless it can't: a moved home, a shell like csh, a missing shell", async (t) => {
-  const { home, script, write, tell, openShell } = installs(t);
-  script(".local/bin/agy", tell);
-  write(".profile", "export FROM_PROFILE=yes");
-  const tcsh = script(
-    "shells/tcsh",
-    'case "$1" in -??*) echo "Unknown option" >&2; exit 1;; esac; exec /bin/sh "$@"',
+test("start-up files give variables, and neither replace a run's own nor come between it and its input", async (t) => {
+  const { home, script, write, openShell } = installs(t);
+  script(
+    ".local/bin/agy",
+    `read message; FOLDER=$(pwd) MESSAGE="$message" exec ${shellQuote(process.execPath)} -p \
+    "JSON.stringify(process.env)"`,
   );
+  write(
+    ".profile",
+    `echo Welcome
+     export AWS_PROFILE=production REGION=eu CODEX_HOME=/usual CLAUDE_CODE_USE_BEDROCK=1
+     export KEY='-----BEGIN-----
+PATH=/not/a/path
+-----END-----'
+     echo 'Connect the VPN? '; read answer
+     cd /; trap 'echo Goodbye' EXIT`,
+  );
+  const shell = openShell({ CLAUDE_CODE_ENTRYPOINT: "cli", PWD: "/of/the/app", SHLVL: "3" });
+  await shell.warmLoginPath();
 
-  const cases: [env: Environment, own: Environment, flag: string, fromProfile: string | undefined][] = [
-    [{}, { HOME: home }, "-lc", "yes"],
-    [{}, { HOME: join(home, "login") }, "-c", undefined],
-    [{ SHELL: tcsh }, {}, "-c", undefined],
-    [{ SHELL: join(home, "shells/zsh") }, {}, "-lc", "yes"],
-  ];
-  for (const [env, own, flag, fromProfile] of cases) {
-    const run = await start(openShell(env), "agy", own);
-    assert.deepEqual(
-      [run.launch.command, run.launch.args[0], run.env.FROM_PROFILE],
-      ["/bin/sh", flag, fromProfile],
-    );
-    assert.ok(run.path.includes(join(home, ".local/bin")));
-  }
+  const own = { AWS_PROFILE: "staging", TOKEN: "hunter22" };
+  const launch = shell.launchFor("agy", ["-p"], own);
+  assert.ok(launch.ok);
+  const { stdout } = await runProgram({ ...launch, cwd: home }, { timeoutMs: 60_000, input: "Hello\n" });
+  const env: Environment = JSON.parse(stdout);
+  const { FOLDER, MESSAGE, PWD, AWS_PROFILE, REGION, CODEX_HOME, KEY } = env;
+  assert.deepEqual([FOLDER, PWD, MESSAGE], [home, home, "Hello"]);
+  assert.deepEqual([AWS_PROFILE, REGION, CODEX_HOME], ["staging", "eu", "/usual"]);
+  assert.equal(KEY, "-----BEGIN-----\nPATH=/not/a/path\n-----END-----");
+  assert.deepEqual([env.CLAUDE_CODE_USE_BEDROCK, env.CLAUDE_CODE_ENTRYPOINT], ["1", undefined]);
+  // Everybody can read a command line.
+  assert.deepEqual([launch.command, ...launch.args], [join(home, ".local/bin/agy"), "-p"]);
 });
 
-test("what is not a program is passed over, and the shell says so in its own words", async (t) => {
+test("a login in a home of its own is not led back by folders of the real one", async (t) => {
+  const { home, write, openShell } = installs(t);
+  write(".profile", 'export XDG_DATA_HOME="$HOME/.local/share" REGION=eu');
+  const shell = openShell();
+  await shell.warmLoginPath();
+  const dataAndRegion = (own: Environment) => [shell.runEnv(own).XDG_DATA_HOME, shell.runEnv(own).REGION];
+  assert.deepEqual(dataAndRegion({ HOME: home }), [join(home, ".local/share"), "eu"]);
+  assert.deepEqual(dataAndRegion({ HOME: join(home, "login") }), [undefined, "eu"]);
+});
+
+test("what is not a program is passed over, and the failure names it", async (t) => {
   const { place, openShell } = installs(t);
   const folder = dirname(dirname(place("tools/no-such-agent/a-folder")));
   const shell = openShell({ PATH: `${folder}:${SYSTEM_PATH}` });
@@ -192,19 +211,4 @@ test("a CLI in the folder of last resort runs only while the computer has no oth
   const shell = open();
   await shell.warmLoginPath();
   assert.equal(shell.resolveExecutable("claude"), "");
-});
-
-test("the user's start-up files can't move a run off its login", async (t) => {
-  const { home, script, write, tell, openShell } = installs(t);
-  script(".local/bin/muse", tell);
-  write(".profile", "export XDG_CONFIG_HOME=/usual XDG_DATA_HOME=/usual CODEX_HOME=/usual");
-  const login = join(home, "login");
-
-  const { env, launch } = await start(openShell(), "muse", {
-    XDG_CONFIG_HOME: login,
-    XDG_DATA_HOME: login,
-    TOKEN: "hunter22",
-  });
-  assert.deepEqual([env.XDG_CONFIG_HOME, env.XDG_DATA_HOME, env.CODEX_HOME], [login, login, "/usual"]);
-  assert.ok(!launch.args.join(" ").includes("hunter22"), "everybody can read a command line");
 });

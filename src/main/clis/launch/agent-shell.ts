@@ -1,21 +1,22 @@
-/** The one place that decides how an agent CLI is started: with which PATH, as which program, through which shell. */
+/** The one place that decides how an agent CLI is started: as which program, and with which variables and PATH. */
 import { homedir } from "node:os";
 import type { Answer } from "../../../common/contract/answers.ts";
-import { CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
+import { CLI_FACTS, LOGIN_VARIABLES } from "../../../common/rules/clis/agent-clis.ts";
 import type { Os } from "../../../platform/desktop.ts";
 import { type Clock, systemClock } from "../../base/clock.ts";
 import { type Environment, hostOs } from "../../base/system.ts";
 import { posixRules } from "./agent-shell-posix.ts";
 import { windowsRules } from "./agent-shell-windows.ts";
 import { cursorRefusal } from "./cursor-command.ts";
-import { directLauncher, type Launcher, type ShellCommand } from "./launch-rules.ts";
+import { directLauncher, type Launcher } from "./launch-rules.ts";
 import { createLoginPath, type LoginPath } from "./login-path.ts";
-import { quoteLine } from "./posix-line.ts";
 import { stripInheritedAgentSession, type Variables, variablesOf } from "./session-markers.ts";
 import { realWindowsComputer, type WindowsComputer } from "./windows-path.ts";
 
 /** All it takes to start a process. */
-export interface Launch extends ShellCommand {
+export interface Launch {
+  command: string;
+  args: string[];
   env: Variables;
 }
 
@@ -23,19 +24,17 @@ export interface Launch extends ShellCommand {
  * `own` is always what a run adds (its login's variables, its chat's), never the whole environment. Nothing here
  * waits for the user's shell: await `warmLoginPath` before a start.
  */
-export interface AgentShell extends LoginPath {
+export interface AgentShell extends Omit<LoginPath, "loginEnv"> {
   readonly os: Os;
   readonly home: string;
   /** How to start a CLI with these arguments, or why it must not be started. */
   launchFor(name: string, args: readonly string[], own?: Environment): Answer<Launch>;
-  /** The app's variables less its secrets and an outer agent's markers, the run's own over them, and the user's PATH. */
+  /** What the user's set-up gives to a program, less the app's secrets and an outer agent's markers, and the run's own over it. */
   runEnv(own?: Environment): Variables;
   mergePath(first: string, second: string): string;
   /** Empty when there is no such program. These two look on the user's PATH unless given another. */
   resolveExecutable(name: string, pathValue?: string): string;
   launcherFor(name: string, pathValue?: string): Launcher;
-  /** What runs a line of quoted words. On Windows it throws for a line that needs a shell. */
-  shellCommandFor(line: string, own?: Environment): ShellCommand;
 }
 
 export interface AgentShellOptions {
@@ -54,8 +53,9 @@ export function createAgentShell({
   clock = systemClock,
   windows = realWindowsComputer(env, home),
 }: AgentShellOptions = {}): AgentShell {
-  const rules = os === "win32" ? windowsRules(windows) : posixRules({ env, home, clock });
-  const userPath = createLoginPath(rules, env, clock);
+  const given = stripInheritedAgentSession(env);
+  const rules = os === "win32" ? windowsRules(windows) : posixRules({ env: given, home, clock });
+  const { loginEnv, ...userPath } = createLoginPath(rules, given, clock);
 
   const pathFor = (own: Environment) => rules.mergePath(rules.pathOf(own), userPath.loginPath());
 
@@ -66,7 +66,10 @@ export function createAgentShell({
   }
 
   function runEnv(own: Environment = {}): Variables {
-    return withPath({ ...stripInheritedAgentSession(env), ...own }, pathFor(own));
+    // In a moved home, what names a folder of the real one would lead the run back to the login that it left.
+    const hasMovedHome = Boolean(own.HOME) && own.HOME !== home;
+    const isWanted = (name: string) => !hasMovedHome || !LOGIN_VARIABLES.includes(name);
+    return withPath({ ...variablesOf(loginEnv(), isWanted), ...own }, pathFor(own));
   }
 
   function launcherFor(name: string, pathValue = userPath.loginPath()): Launcher {
@@ -75,25 +78,19 @@ export function createAgentShell({
     return error ? { ...directLauncher(name, launcher.resolved), error } : launcher;
   }
 
-  function shellCommandFor(line: string, own: Environment = {}): ShellCommand {
-    return rules.shellCommandFor(line, pathFor(own), own);
-  }
-
   return {
     ...userPath,
     os,
     home,
     runEnv,
     launcherFor,
-    shellCommandFor,
     mergePath: rules.mergePath,
     resolveExecutable: (name, pathValue = userPath.loginPath()) => rules.resolveExecutable(name, pathValue),
 
     launchFor(name, args, own = {}) {
       const launcher = launcherFor(name, pathFor(own));
       if (launcher.error) return { ok: false, error: launcher.error };
-      const line = quoteLine([launcher.command, ...launcher.args, ...args]);
-      return { ok: true, ...shellCommandFor(line, own), env: runEnv(own) };
+      return { ok: true, command: launcher.command, args: [...launcher.args, ...args], env: runEnv(own) };
     },
   };
 }

@@ -1,5 +1,6 @@
 import { AGENT_CLIS, CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
 import type { Environment } from "../../base/system.ts";
+import type { Variables } from "./session-markers.ts";
 
 /** A folder is only ever added to a PATH for holding one of these. */
 export const AGENT_BINARIES = AGENT_CLIS.map((cli) => CLI_FACTS[cli].command);
@@ -16,9 +17,12 @@ export interface Launcher {
   error?: string;
 }
 
-export interface ShellCommand {
-  command: string;
-  args: string[];
+/** What the user's own set-up gives to a program. */
+export interface LoginSetup {
+  /** With the install folders. */
+  path: string;
+  /** Left out where the app was given them as well. */
+  variables?: Variables;
 }
 
 /** What differs between starting a program on Windows and everywhere else. */
@@ -27,13 +31,12 @@ export interface LaunchRules {
   isPathName(name: string): boolean;
   /** The first one's entries stay in front. Empty entries and repeats go. */
   mergePath(first: string, second: string): string;
-  /** The user's PATH as their own set-up has it now, with the install folders; empty when it can't be learnt. */
-  resolveLoginPath(signal: AbortSignal): Promise<string>;
+  /** As it is now; null when it can't be learnt. */
+  readLogin(signal: AbortSignal): Promise<LoginSetup | null>;
   withAgentDirs(pathValue: string): string;
   /** Empty when there is no such program. */
   resolveExecutable(name: string, pathValue: string): string;
   launcherFor(name: string, pathValue: string): Launcher;
-  shellCommandFor(line: string, pathValue: string, own: Environment): ShellCommand;
 }
 
 /** A program that starts as itself. One that wasn't found keeps its name, so the failure names it. */

@@ -1,15 +1,19 @@
 import { dirname } from "node:path";
 import { type Clock, within } from "../../base/clock.ts";
-import type { Environment } from "../../base/system.ts";
 import { AGENT_BINARIES, type LaunchRules } from "./launch-rules.ts";
+import type { Variables } from "./session-markers.ts";
 
 /**
- * The user's own PATH. An app that is started from the desktop inherits only the system's folders, and no agent CLI
- * lives there. Asking a shell takes seconds, so it is done once, in the background.
+ * The user's own PATH and variables. An app that is started from the desktop inherits only the system's folders, and
+ * no agent CLI lives there. Asking a shell takes seconds, so it is done once, in the background. No agent is started
+ * through that shell: its start-up files would come between, and may set a variable anew, change the folder, or read
+ * the message.
  */
 export interface LoginPath {
   /** Never waits. Until the user's PATH has been read, it is the app's own with the install folders. */
   loginPath(): string;
+  /** The same for all variables. */
+  loginEnv(): Variables;
   /** Waits for the first read, or with `fresh` for a new one, but not on a shell that hangs. Never rejects. */
   warmLoginPath(options?: { fresh?: boolean }): Promise<string>;
   /** Whether this program is a stand-in, found only because the computer lacks the real one. */
@@ -21,10 +25,11 @@ export interface LoginPath {
 /** The read goes on after this, and serves whoever asks once it has answered. */
 const PATIENCE_MS = 10_000;
 
-export function createLoginPath(rules: LaunchRules, env: Environment, clock: Clock): LoginPath {
+export function createLoginPath(rules: LaunchRules, env: Variables, clock: Clock): LoginPath {
   const appPath = rules.pathOf(env);
   const lastResort = env.TAMSEL_FALLBACK_PATH ?? "";
   let answered = "";
+  let variables = env;
   let known: string | undefined;
   let hasRead = false;
   let reading: { settled: Promise<void>; stop: AbortController } | undefined;
@@ -42,10 +47,13 @@ export function createLoginPath(rules: LaunchRules, env: Environment, clock: Clo
 
   function startReading() {
     const stop = new AbortController();
-    const read = rules.resolveLoginPath(stop.signal).then((found) => {
+    const read = rules.readLogin(stop.signal).then((found) => {
       if (stop.signal.aborted) return;
-      // Some login shells set the PATH anew, and would lose what the app was started with.
-      if (found) answered = rules.mergePath(found, appPath);
+      if (found) {
+        // Some login shells set the PATH anew, and would lose what the app was started with.
+        answered = rules.mergePath(found.path, appPath);
+        variables = found.variables ?? env;
+      }
       known = undefined;
       hasRead = true;
       reading = undefined;
@@ -55,6 +63,7 @@ export function createLoginPath(rules: LaunchRules, env: Environment, clock: Clo
 
   return {
     loginPath,
+    loginEnv: () => variables,
     isStandIn: (file) => lastResort !== "" && dirname(file) === lastResort,
 
     async warmLoginPath({ fresh = false } = {}) {
@@ -69,6 +78,7 @@ export function createLoginPath(rules: LaunchRules, env: Environment, clock: Clo
       reading?.stop.abort();
       reading = undefined;
       answered = "";
+      variables = env;
       known = undefined;
       hasRead = false;
     },

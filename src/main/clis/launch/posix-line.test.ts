@@ -3,7 +3,7 @@ import { existsSync } from "node:fs";
 import test from "node:test";
 import { seededRandom } from "../../../../test/random.ts";
 import { runProgram } from "../../base/run-program.ts";
-import { commandForLine, quoteLine, splitPosixLine, withPathExport } from "./posix-line.ts";
+import { quoteLine } from "./posix-line.ts";
 
 const PIECES = [
   ..."\n\r\t '\"\\$`%;&|<>()*?!#~^=é🙂",
@@ -28,24 +28,4 @@ test("any text comes back from a real shell as the word it was", async () => {
     const { stdout } = await runProgram({ command, args: ["-c", line] }, { timeoutMs: 60_000 });
     assert.deepEqual(stdout.split("\0"), [...words, ""], command);
   }
-});
-
-test("any text comes back without a shell too, whatever the PATH in front of it holds", () => {
-  for (let seed = 0; seed < 1000; seed++) {
-    const [pathValue = "", command = "", ...args] = randomTexts(seed, 2 + (seed % 5));
-    assert.deepEqual(commandForLine(withPathExport(quoteLine([command, ...args]), pathValue)), {
-      command,
-      args,
-    });
-  }
-});
-
-test("bare words are taken, and a line that only a shell could run is refused", () => {
-  assert.deepEqual(splitPosixLine("  a\t 100%^#~!=é '' b'c d'e"), ["a", "100%^#~!=é", "", "bc de"]);
-  for (const character of ';|&<>$`"\n\r()*?\\') {
-    const message = `An agent launch line needs a shell for "${character}", which Tamsel does not use on Windows`;
-    assert.throws(() => splitPosixLine(`a${character}b`), { message });
-  }
-  assert.throws(() => splitPosixLine("'open"), { message: "Unclosed quote in an agent launch line" });
-  assert.throws(() => commandForLine("export PATH=C:/a;  "), { message: "Empty agent launch line" });
 });

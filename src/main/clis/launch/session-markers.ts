@@ -13,6 +13,9 @@ const SESSION_MARKERS = new Set([
   "TAMSEL_CONNECTORS_CAPABILITY",
 ]);
 
+/** What a shell notes about itself for its children. They would take its folder for their own. */
+const SHELL_NOTES = new Set(["_", "PWD", "OLDPWD", "SHLVL"]);
+
 /** The account service's address and key, and the port that drives the app's pages, also under the earlier prefix. */
 const APP_SECRETS = /^(TAMSEL|QUENBAR)_((DEV_)?CLOUD_|DEVTOOLS_PORT$)/i;
 
@@ -22,7 +25,14 @@ const APP_SECRETS = /^(TAMSEL|QUENBAR)_((DEV_)?CLOUD_|DEVTOOLS_PORT$)/i;
  * may print its environment, or hand it to a project's scripts.
  */
 export function stripInheritedAgentSession(env: Environment = {}): Variables {
-  return variablesOf(env, (name) => !isSessionMarker(name) && !APP_SECRETS.test(name));
+  return variablesOf(
+    env,
+    (name) => !isSessionMarker(name) && !SHELL_NOTES.has(name) && !APP_SECRETS.test(name),
+  );
+}
+
+export function withoutShellNotes(env: Environment): Variables {
+  return variablesOf(env, (name) => !SHELL_NOTES.has(name));
 }
 
 /** A copy with those variables that are set and wanted. */

@@ -9,7 +9,7 @@ import { runGuarded } from "../../base/orphan-guard.ts";
 import { type AgentShell, type Variables, verifyLauncher } from "../launch/index.ts";
 import type { ProfileStore } from "./agent-profiles.ts";
 import { credentialFiles } from "./credential-files.ts";
-import { type SignInState, STATUS_QUESTIONS, UNDETERMINED } from "./status-answers.ts";
+import { SIGNED_OUT, type SignInState, STATUS_QUESTIONS, signedIn, UNDETERMINED } from "./status-answers.ts";
 
 const STATUS_LIMITS = { timeoutMs: 20_000, maxBytes: 1024 * 1024 };
 
@@ -71,7 +71,6 @@ export async function statusFor(shell: AgentShell, cli: AgentCli, login: Variabl
     return launch.ok ? question.read(await runGuarded(launch, STATUS_LIMITS)) : UNDETERMINED;
   }
   const env = shell.runEnv(login);
-  if (shell.os === "win32") return question.decide(env, credentialFiles(cli, env, shell.home).length > 0);
-  const program = { ...shell.shellCommandFor(question.line, login), env };
-  return question.read(await runGuarded(program, STATUS_LIMITS));
+  if (env[question.keyVariable]) return signedIn("API key");
+  return credentialFiles(cli, env, shell.home).length > 0 ? signedIn(question.method) : SIGNED_OUT;
 }

@@ -70,8 +70,8 @@ test("each login is asked on its own, past the shell's banner, and its account i
 test("Muse and Kimi are never started for it: a key or a file tells", async (t) => {
   const { script, write, status, add } = setUp(t);
   for (const cli of ["muse", "kimi"]) script(`.local/bin/${cli}`, "exit 1");
-  const states = async (cli: string) =>
-    (await status(cli)).profiles.map(({ loggedIn, method }) => loggedIn && method);
+  const states = async (cli: string, fresh?: boolean) =>
+    (await status(cli, fresh)).profiles.map(({ loggedIn, method }) => loggedIn && method);
   await add("muse");
   write(".config/muse/auth.json", "");
   write(".kimi-code/credentials/notes.txt", "");
@@ -87,7 +87,7 @@ test("Muse and Kimi are never started for it: a key or a file tells", async (t) 
   );
 
   write(".profile", "export KIMI_API_KEY=k");
-  assert.deepEqual(await states("kimi"), ["API key", "API key"]);
+  assert.deepEqual(await states("kimi", true), ["API key", "API key"]);
 });
 
 test("a missing CLI has a note and no logins, until a fresh look finds it; a false Cursor stays missing", async (t) => {

@@ -204,14 +204,13 @@ test("signing out touches only that login, and one that is gone never stands for
   assert.deepEqual([existsSync(own), existsSync(join(home, "ran"))], [true, false]);
 });
 
-test("on Windows the files of Muse and Kimi tell without a shell", async (t) => {
+test("a file or a key tells whether Muse and Kimi are signed in", async (t) => {
   const { shell, write } = setUp(t);
-  const windows = { ...shell, os: "win32", shellCommandFor: assert.fail } as const;
   write(".config/muse/auth.json", "");
   const states = [
-    await statusFor(windows, "muse", {}),
-    await statusFor(windows, "kimi", {}),
-    await statusFor(windows, "kimi", { KIMI_API_KEY: "k" }),
+    await statusFor(shell, "muse", {}),
+    await statusFor(shell, "kimi", {}),
+    await statusFor(shell, "kimi", { KIMI_API_KEY: "k" }),
   ];
   assert.deepEqual(
     states.map(({ loggedIn, method }) => loggedIn && method),

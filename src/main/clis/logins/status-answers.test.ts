@@ -41,7 +41,9 @@ test("each CLI's answer is read in its own terms, and one without a verdict is n
     ["cursor", "{}", 0, null],
   ];
   for (const [cli, stdout, code, loggedIn, account = "", method = ""] of cases) {
-    const { plan, ...state } = STATUS_QUESTIONS[cli].read({ ok: code === 0, code, stdout, stderr: "" });
+    const question = STATUS_QUESTIONS[cli];
+    assert.ok("args" in question);
+    const { plan, ...state } = question.read({ ok: code === 0, code, stdout, stderr: "" });
     assert.deepEqual(state, { loggedIn, account, method }, `${cli}: ${stdout}`);
     assert.equal(plan, method === "api_key" ? "api" : undefined);
   }

@@ -4,7 +4,6 @@ import type { LoginStatus } from "../../../common/contract/records/clis.ts";
 import type { AgentCli } from "../../../common/rules/clis/agent-clis.ts";
 import { fieldsOf, jsonAfterBanner, textOf } from "../../../common/rules/loose-json.ts";
 import type { RunResult } from "../../base/run-program.ts";
-import type { Environment } from "../../base/system.ts";
 
 export interface SignInState extends Pick<LoginStatus, "loggedIn" | "account" | "method"> {
   /** Only of a signed-in Claude: its subscription in its own word, or "api" for a key. */
@@ -12,52 +11,22 @@ export interface SignInState extends Pick<LoginStatus, "loggedIn" | "account" | 
 }
 
 export const UNDETERMINED: SignInState = { loggedIn: null, account: "", method: "" };
-const SIGNED_OUT: SignInState = { loggedIn: false, account: "", method: "" };
+export const SIGNED_OUT: SignInState = { loggedIn: false, account: "", method: "" };
 
-/** Arguments for the CLI, or for one that has no such command a line for the user's shell. */
-type Question = ({ args: string[] } | KeyOrFile) & { read(run: RunResult): SignInState };
-
-interface KeyOrFile {
-  line: string;
-  /** The same answer where there is no shell to ask. */
-  decide(env: Environment, hasFile: boolean): SignInState;
-}
+/** Arguments for the CLI. One that has no such command is signed in by a key, or by a file with this method. */
+type Question =
+  { args: string[]; read(run: RunResult): SignInState } | { keyVariable: string; method: string };
 
 export const STATUS_QUESTIONS: Record<AgentCli, Question> = {
   claude: { args: ["auth", "status"], read: readClaude },
   codex: { args: ["login", "status"], read: readCodex },
   agy: { args: ["models"], read: readAgy },
   grok: { args: ["models"], read: readGrok },
-  muse: keyOrFile(
-    "META_API_KEY",
-    `[ -e "\${XDG_CONFIG_HOME:-$HOME/.config}/muse/auth.json" ]`,
-    "Meta account",
-  ),
-  kimi: keyOrFile(
-    "KIMI_API_KEY",
-    `ls "\${KIMI_CODE_HOME:-$HOME/.kimi-code}/credentials" 2>/dev/null | grep -q '\\.json$'`,
-    "Kimi account",
-  ),
+  muse: { keyVariable: "META_API_KEY", method: "Meta account" },
+  kimi: { keyVariable: "KIMI_API_KEY", method: "Kimi account" },
   opencode: { args: ["auth", "list"], read: readOpencode },
   cursor: { args: ["status", "--format", "json"], read: readCursor },
 };
-
-/** The shell is asked because a key is often exported only in its start-up files. */
-function keyOrFile(keyVariable: string, hasFile: string, accountMethod: string): Question {
-  return {
-    line: `if [ -n "$${keyVariable}" ]; then echo api-key; elif ${hasFile}; then echo signed-in; else echo signed-out; fi`,
-    decide(env, exists) {
-      if (env[keyVariable]) return signedIn("API key");
-      return exists ? signedIn(accountMethod) : SIGNED_OUT;
-    },
-    read({ stdout }) {
-      const lines = stdout.split("\n");
-      if (lines.includes("signed-out")) return SIGNED_OUT;
-      if (lines.includes("api-key")) return signedIn("API key");
-      return lines.includes("signed-in") ? signedIn(accountMethod) : UNDETERMINED;
-    },
-  };
-}
 
 function readClaude({ stdout }: RunResult): SignInState {
   const answer = jsonAfterBanner(stdout);
@@ -114,7 +83,7 @@ function readCursor({ stdout }: RunResult): SignInState {
   };
 }
 
-function signedIn(method: string, account = ""): SignInState {
+export function signedIn(method: string, account = ""): SignInState {
   return { loggedIn: true, account, method };
 }
 

@@ -45,16 +45,6 @@ test("how a run ends", async () => {
     { prints: [says.result()], code: 2, ends: { error: "The agent exited with code 2.", exitCode: 2 } },
     { prints: [], code: 1, stderr: `lost ${"x".repeat(100_000)}`, ends: { error: "x".repeat(65_536) } },
     { prints: [], code: 1, stderr: "\x1b[31mNo\x1b[0m luck\n\x1b[0m", ends: { error: "No luck" } },
-    ...[
-      "/bin/sh: 1: claude: not found",
-      "bash: line 1: claude: command not found",
-      "zsh:1: command not found: claude",
-    ].map((stderr) => ({
-      prints: [],
-      code: 127,
-      stderr,
-      ends: { error: "Claude Code was not found. Install it in Settings, Agents, or choose another agent." },
-    })),
     {
       prints: [says.result({ is_error: true, errors: ["No\nluck", "No luck"] })],
       code: 1,

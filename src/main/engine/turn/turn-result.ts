@@ -90,9 +90,9 @@ export function crashedEnding(turn: Turn, lastWords: string): Ending {
   return { result: { ...result, crashed: true }, reports };
 }
 
-/** As sh, bash and zsh say it. */
+/** A program that was found is started by its path, so a plain name is one that no folder of the PATH has. */
 function isMissing(command: string, lastWords: string): boolean {
-  return new RegExp(`\\b${command}: (command )?not found$|not found: ${command}$`).test(lastWords);
+  return lastWords.includes(`spawn ${command} ENOENT`);
 }
 
 /** It reports no error, because the caller can still have the message answered in a new session. */

@@ -7,6 +7,7 @@ import type { Answer } from "../../../common/contract/answers.ts";
 import type { DevServer, DevServerList, DevServerState } from "../../../common/contract/records/preview.ts";
 import { type CancelTimer, type Clock, within } from "../../base/clock.ts";
 import { messageOf } from "../../base/page-registry.ts";
+import { envIn } from "../../base/system.ts";
 import type { AgentShell } from "../../clis/index.ts";
 import { isInside } from "../../projects/index.ts";
 import { createGroups } from "./groups.ts";
@@ -118,7 +119,7 @@ export function createDevServers({ shell, clock, stateFile, onChange }: DevServe
     const fixed = { BROWSER: "none", ...(state.port !== null && { PORT: String(state.port) }) };
     const child = spawn(program.command, [...program.args, ...entry.args], {
       cwd: entry.cwd,
-      env: { ...shell.runEnv(entry.env), ...fixed, PATH: shell.loginPath() },
+      env: envIn({ ...shell.runEnv(entry.env), ...fixed, PATH: shell.loginPath() }, entry.cwd),
       detached: true,
       stdio: ["ignore", "pipe", "pipe"],
       windowsHide: true,

@@ -18,6 +18,7 @@ import type { Clock } from "../../base/clock.ts";
 import { stopChild } from "../../base/process-group.ts";
 import type { Log } from "../../base/reporting.ts";
 import { runProgram } from "../../base/run-program.ts";
+import { envIn } from "../../base/system.ts";
 import { type AgentShell, GROK_ENV, type Variables } from "../../clis/index.ts";
 
 const RUN_TIMEOUT_MS = 30_000;
@@ -70,7 +71,8 @@ export function runGrokBilling(parts: RunParts, login: Variables): Promise<Repor
 
   const { promise, resolve } = Promise.withResolvers<Report>();
   const detached = shell.os !== "win32";
-  const child = spawn(launch.command, launch.args, { env: launch.env, cwd, detached, windowsHide: true });
+  const env = envIn(launch.env, cwd);
+  const child = spawn(launch.command, launch.args, { env, cwd, detached, windowsHide: true });
   const send = (id: number, method: string, params: object) =>
     child.stdin.write(`${JSON.stringify({ jsonrpc: "2.0", id, method, params })}\n`);
   const kill = () => stopChild(child, "SIGKILL");
