@@ -20,8 +20,7 @@ export async function openTestDesktop(
   const desktop = createChromiumDesktop({
     os: "linux",
     browser: {
-      program,
-      profile,
+      seats: [{ program, profile }],
       display: xDisplay !== undefined,
       xDisplay,
       isRoot: process.getuid?.() === 0,

@@ -1,8 +1,9 @@
+import { homedir } from "node:os";
 import { join } from "node:path";
 import { type AppTheme, getTheme } from "../../common/rules/looks/agent-appearance.ts";
 import { fieldsOf } from "../../common/rules/loose-json.ts";
 import { type ChromiumDesktop, createChromiumDesktop } from "../../platform/chromium/desktop.ts";
-import { findBrowser } from "../../platform/chromium/find-browser.ts";
+import { findSeats } from "../../platform/chromium/find-browser.ts";
 import type { Os } from "../../platform/desktop.ts";
 import { createLocalSocketPath } from "../base/local-socket-path.ts";
 import type { Log } from "../base/reporting.ts";
@@ -25,15 +26,14 @@ export interface DesktopOptions {
 /** The host that draws the app's windows. Its browser starts with `whenReady`. */
 export function openDesktop(options: DesktopOptions, dataDir: string, log: Log): ChromiumDesktop {
   const { os, env, version, buildFolder, outside = true, exitProcess } = options;
-  const program = findBrowser({ os, env });
-  if (!program)
+  const seats = findSeats({ os, env }, env.HOME || homedir(), join(dataDir, "browser"));
+  if (seats.length === 0)
     throw new Error("Tamsel needs a Chromium-family browser. Install one, or name it in TAMSEL_BROWSER.");
   return createChromiumDesktop({
     os,
     env,
     browser: {
-      program,
-      profile: join(dataDir, "browser"),
+      seats,
       display: hasDisplay(options),
       xDisplay: os === "linux" ? env.DISPLAY : undefined,
       devToolsPort: Number(env.TAMSEL_DEVTOOLS_PORT) || undefined,

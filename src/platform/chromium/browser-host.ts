@@ -6,6 +6,7 @@ import { type BlankPage, blankPage } from "./blank-page.ts";
 import { type Browser, type BrowserOptions, startBrowser } from "./browser-process.ts";
 import type { Session } from "./devtools.ts";
 import { readDisplays } from "./displays.ts";
+import type { BrowserSeat } from "./find-browser.ts";
 import { createNativeWindows, type NativeWindow } from "./native-window.ts";
 import type { Origin } from "./origin.ts";
 import { openService, type Service, type ServiceEvent } from "./service.ts";
@@ -19,6 +20,8 @@ export type PageKind = "hidden" | "filling" | "other" | "carrier" | "tab";
 export interface BrowserHost {
   /** Starts the browser; everything else needs it running. */
   start(): Promise<void>;
+  /** The options of the browser that runs, with the seat that it was given. */
+  running(): BrowserOptions;
   version(): string;
   /** Gives no connection where the windows are not on an X server. */
   readonly xDisplay: XDisplay;
@@ -73,8 +76,13 @@ const NO_DISPLAY: Display = {
   scaleFactor: 1,
 };
 
+export interface HostBrowserOptions extends Omit<BrowserOptions, keyof BrowserSeat> {
+  /** The first that starts is taken. */
+  seats: readonly BrowserSeat[];
+}
+
 export function createBrowserHost(
-  options: BrowserOptions,
+  { seats, ...options }: HostBrowserOptions,
   origin: Origin,
   look: () => Look,
   log: (line: string) => void,
@@ -89,6 +97,7 @@ export function createBrowserHost(
   const xDisplay = createXDisplay(onScreen ? options.xDisplay : undefined);
   const nativeWindows = createNativeWindows(xDisplay);
   const nativeByPage = new Map<string, Promise<NativeWindow | null>>();
+  let seat = seats[0]!;
   let browser: Browser | undefined;
   let service: Promise<Service> | null = null;
   let displays = [NO_DISPLAY];
@@ -98,6 +107,7 @@ export function createBrowserHost(
   let closing = false;
   let version = "";
 
+  const running = () => ({ ...options, ...seat });
   const tools = () => browser!.tools;
   const control = () => tools().browser;
 
@@ -106,7 +116,7 @@ export function createBrowserHost(
     // The window the browser opens with is the quickest to have, so the first that the app needs gets it. And on a
     // screen the browser makes no hidden pages while it has no window.
     const blank = blankPage("filling", ++lastWindow, look());
-    const mine = startBrowser(options, { ...blank, look: look() });
+    const mine = startBrowser(running(), { ...blank, look: look() });
     const window = windowOn(blank);
     spareWindow = window;
     browser = mine;
@@ -137,6 +147,25 @@ export function createBrowserHost(
       void window.then(closePage);
     }, SPARE_WINDOW_MS).unref();
     void mine.ended.then(({ exitCode }) => restart(exitCode, performance.now() - started));
+  }
+
+  async function startOnAnySeat(): Promise<void> {
+    const refusals: string[] = [];
+    for (const next of seats) {
+      // A profile in another place helps only a browser that could not use the first.
+      const isSameProgram = next.program === seat.program && next !== seat;
+      if (isSameProgram && !refusals.at(-1)?.includes(seat.profile)) continue;
+      seat = next;
+      try {
+        return await start();
+      } catch (error) {
+        const words = (await browser?.lastWords()) || (error as Error).message;
+        log(`The browser could not start: ${next.program} on ${next.profile}: ${words}`);
+        refusals.push(words);
+      }
+    }
+    const reasons = refusals.map((words) => words.split("\n").at(-1));
+    throw new Error(`The browser could not start: ${seat.program}\n${[...new Set(reasons)].join("\n")}`);
   }
 
   async function restart(exitCode: number, livedMs: number): Promise<void> {
@@ -256,10 +285,8 @@ export function createBrowserHost(
   }
 
   return {
-    start: () =>
-      start().catch((cause) => {
-        throw new Error(`The browser could not start: ${options.program}`, { cause });
-      }),
+    start: startOnAnySeat,
+    running,
     version: () => version,
     xDisplay,
     displays: () => displays,

@@ -1,15 +1,15 @@
 /** Starts the browser that draws the app's windows and speaks with it over two private pipes. */
 import { type ChildProcess, spawn } from "node:child_process";
 import { mkdirSync } from "node:fs";
+import type { Socket } from "node:net";
 import type { Readable, Writable } from "node:stream";
+import { setTimeout } from "node:timers/promises";
 import type { Look } from "../desktop.ts";
 import { prepareProfile, provideGtkTheme, removeForeignLock } from "./browser-profile.ts";
 import { connectDevTools, type DevTools } from "./devtools.ts";
+import type { BrowserSeat } from "./find-browser.ts";
 
-export interface BrowserOptions {
-  program: string;
-  /** The browser's own data: page stores, caches. Only one browser may use it at a time. */
-  profile: string;
+export interface BrowserOptions extends BrowserSeat {
   /** False draws into memory, for computers without a display and for tests. */
   display: boolean;
   /** The X server that shows the windows, where there is one. */
@@ -28,7 +28,12 @@ export interface Browser {
   /** Opens one more window of the running browser. With a display only: without one they are made over the pipe. */
   openAppWindow(url: string): void;
   readonly ended: Promise<{ exitCode: number; signal: NodeJS.Signals | null }>;
+  /** The end of what it has printed. To be asked once it has ended. */
+  lastWords(): Promise<string>;
 }
+
+const KEPT_WORDS = 4096;
+const LAST_WORDS_MS = 500;
 
 /** The class of every window, by which a Linux desktop knows the app. */
 export const WINDOW_CLASS = "Tamsel";
@@ -88,16 +93,31 @@ export function spawnBrowser(
   const child = spawn(
     options.program,
     [...profileSwitches(options), ...SWITCHES, features, ...(options.switches ?? []), ...switches],
-    { env, stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"] },
+    { env, stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"] },
   );
+  let words = "";
+  const errors = child.stderr as Socket;
+  errors.setEncoding("utf8").on("data", (text: string) => {
+    words = (words + text).slice(-KEPT_WORDS);
+  });
+  // A helper process of the browser may hold it open for longer than the browser lives.
+  errors.on("error", () => {}).unref();
+  const silent = new Promise((resolve) => void child.once("close", resolve).once("error", resolve));
   const ended = new Promise<{ exitCode: number; signal: NodeJS.Signals | null }>((resolve) => {
     child.once("exit", (exitCode, signal) => resolve({ exitCode: exitCode ?? -1, signal }));
-    child.once("error", () => resolve({ exitCode: -1, signal: null }));
+    child.once("error", ({ message }) => {
+      words ||= message;
+      resolve({ exitCode: -1, signal: null });
+    });
   });
   return {
     tools: connectDevTools(child.stdio[3] as Writable, child.stdio[4] as Readable),
     process: child,
     ended,
+    async lastWords() {
+      await Promise.race([silent, setTimeout(LAST_WORDS_MS)]);
+      return words.trim();
+    },
   };
 }
 

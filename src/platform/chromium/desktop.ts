@@ -16,8 +16,7 @@ import type {
 import { Signal } from "../signal.ts";
 import { itemsWithKeys, matchesKey } from "./accelerators.ts";
 import { createApp } from "./app.ts";
-import { createBrowserHost, type PageKind } from "./browser-host.ts";
-import type { BrowserOptions } from "./browser-process.ts";
+import { createBrowserHost, type HostBrowserOptions, type PageKind } from "./browser-host.ts";
 import { createClipboard, createPictures, createPower, createScreen, createShell } from "./computer.ts";
 import type { Session } from "./devtools.ts";
 import { createDialogs } from "./dialogs.ts";
@@ -35,7 +34,7 @@ export interface ChromiumOptions {
   os: Os;
   /** Says where the session's message bus and the user's folders are. */
   env?: Readonly<Record<string, string | undefined>>;
-  browser: BrowserOptions;
+  browser: HostBrowserOptions;
   /** The look of the first window, which opens before the app can call `setLook`. */
   look: Look;
   /** The folder with the app's built pages. */
@@ -277,7 +276,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
 
   const app = createApp({
     ...options,
-    crashDumpsPath: join(options.browser.profile, "Crash Reports"),
+    crashDumpsPath: join(options.browser.seats[0]!.profile, "Crash Reports"),
     osVersion: release(),
     shellVersion: host.version,
     whenReady: host.start,
@@ -316,7 +315,14 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
   async function loadWebViews() {
     const { createWebViews } = await import("./web/index.ts");
     const frameScript = script("web-frame");
-    return createWebViews({ ...options, frameScript, clipboard, displays: host.displays, look: () => look });
+    return createWebViews({
+      ...options,
+      browser: host.running(),
+      frameScript,
+      clipboard,
+      displays: host.displays,
+      look: () => look,
+    });
   }
 
   async function close(): Promise<void> {

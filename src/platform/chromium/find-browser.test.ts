@@ -1,6 +1,10 @@
 import assert from "node:assert/strict";
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join, relative } from "node:path";
 import test from "node:test";
-import { findBrowser } from "./find-browser.ts";
+import { scratchFolder } from "../../../test/folders.ts";
+import type { Os } from "../desktop.ts";
+import { findBrowser, findSeats } from "./find-browser.ts";
 
 test("a browser is found by its name on PATH or in its usual place, unless one is named", () => {
   const cases = [
@@ -24,4 +28,26 @@ test("a browser is found by its name on PATH or in its usual place, unless one i
       "/mine",
     );
   }
+});
+
+test("a browser that may not write in hidden folders gets its profile where snaps keep theirs", (t) => {
+  const home = scratchFolder(t);
+  const bin = join(home, "bin");
+  const write = (name: string, text: string) => writeFileSync(join(bin, name), text, { mode: 0o755 });
+  mkdirSync(bin);
+  write("chromium-browser", '#!/bin/sh\nexec /snap/bin/chromium "$@"\n');
+  write("google-chrome", "#!/bin/sh\n");
+  const hidden = join(home, ".local/share/Tamsel/browser");
+  const seats = (profile: string, os: Os = "linux") =>
+    findSeats({ os, env: { PATH: bin } }, home, profile).map((seat) => relative(home, seat.profile));
+
+  const [snap, chrome, chromeInTheOpen] = seats(hidden);
+  assert.match(snap!, /^snap\/chromium\/common\/tamsel-\w+$/);
+  assert.equal(chrome, relative(home, hidden));
+  assert.match(chromeInTheOpen!, /^snap\/google-chrome\/common\/tamsel-/);
+  assert.deepEqual(seats(join(home, "data/browser")), ["data/browser", "data/browser"]);
+  assert.deepEqual(seats(hidden, "darwin"), [chrome, chrome]);
+
+  mkdirSync(join(home, chromeInTheOpen!), { recursive: true });
+  assert.deepEqual(seats(hidden), [snap, chromeInTheOpen], "what the pages have stored is there");
 });

@@ -1,6 +1,7 @@
-/** Finds a Chromium-family browser: the one `TAMSEL_BROWSER` names, else one on PATH, else one in its usual place. */
-import { accessSync, constants, statSync } from "node:fs";
-import { posix, win32 } from "node:path";
+/** Finds Chromium-family browsers: the one `TAMSEL_BROWSER` names, else those on PATH and in their usual places. */
+import { createHash } from "node:crypto";
+import { accessSync, constants, existsSync, readFileSync, realpathSync, statSync } from "node:fs";
+import { basename, isAbsolute, join, posix, relative, sep, win32 } from "node:path";
 import type { Os } from "../desktop.ts";
 
 const NAMES = [
@@ -32,9 +33,52 @@ export interface BrowserSearch {
 }
 
 /** The browser's program, or null when this computer has none. */
-export function findBrowser({ os, env, isProgram = isProgramFile }: BrowserSearch): string | null {
-  if (env.TAMSEL_BROWSER) return env.TAMSEL_BROWSER;
-  return places(os, env).find(isProgram) ?? null;
+export function findBrowser(search: BrowserSearch): string | null {
+  return findBrowsers(search)[0] ?? null;
+}
+
+/** All of them, the one to take first. */
+function findBrowsers({ os, env, isProgram = isProgramFile }: BrowserSearch): string[] {
+  if (env.TAMSEL_BROWSER) return [env.TAMSEL_BROWSER];
+  return [...new Set(places(os, env).filter(isProgram))];
+}
+
+/** A browser, and the folder for its data. Only one browser may use it at a time. */
+export interface BrowserSeat {
+  program: string;
+  profile: string;
+}
+
+/**
+ * The ways to start a browser on this computer, in the order to try them. On Linux one may be shut off from the hidden
+ * folders of the home, as every snap is, and has its profile in the folder that snaps have for their data. Once a
+ * profile is there it stays in use: it holds what the pages have stored.
+ */
+export function findSeats(search: BrowserSearch, home: string, profile: string): BrowserSeat[] {
+  return findBrowsers(search).flatMap((program) => {
+    const usual = { program, profile };
+    if (search.os !== "linux" || isVisible(home, profile)) return [usual];
+    const name = snapOf(program);
+    const id = createHash("sha256").update(profile).digest("hex").slice(0, 8);
+    const open = join(home, "snap", name || basename(program), "common", `tamsel-${id}`);
+    return name || existsSync(open) ? [{ program, profile: open }] : [usual, { program, profile: open }];
+  });
+}
+
+function isVisible(home: string, folder: string): boolean {
+  const way = relative(home, folder);
+  return !isAbsolute(way) && !way.split(sep)[0]?.startsWith(".");
+}
+
+/** The snap behind a program, which may be a link into its folder or a script that starts it; else empty. */
+function snapOf(program: string): string {
+  const inSnaps = /\/snap\/bin\/([\w-]+)/;
+  try {
+    if (inSnaps.test(program) || basename(realpathSync(program)) === "snap") return basename(program);
+    return statSync(program).size < 10_000 ? (inSnaps.exec(readFileSync(program, "utf8"))?.[1] ?? "") : "";
+  } catch {
+    return "";
+  }
 }
 
 function places(os: Os, env: BrowserSearch["env"]): string[] {
