@@ -68,9 +68,9 @@ async function pickFigure(app: OpenAgents): Promise<Figure> {
     {
       name: "timed",
       begin: (turn) => ({
-        async context() {
+        async brief() {
           const began = performance.now();
-          const text = await participant.begin?.(turn)?.context?.();
+          const text = await participant.begin?.(turn)?.brief?.();
           times.push(performance.now() - began);
           return text;
         },

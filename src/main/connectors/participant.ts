@@ -47,23 +47,23 @@ function turnHooks(turn: Turn, load: ParticipantParts["load"]): TurnHooks {
   const named = turn.trigger === "background_continuation" ? [] : turn.request.connectorConnectionIds;
   let apps: string[] = [];
   let grant: ConnectorGrant | null = null;
+  let note: (() => Promise<string>) | undefined;
 
   return {
-    async context() {
+    async prepare() {
       const runtime = await load();
-      if (!runtime) return undefined;
+      if (!runtime) return;
       const readOnly = isReadOnly(turn.settings.mode);
       turn.onDispose(runtime.beginTurn(turn.address, { connectionIds: named, readOnly }));
-      try {
-        apps = runtime.withoutMcp(named ?? []);
-        grant = await runtime.forTurn(turn.address, named ?? []);
-        if (!grant) return undefined;
-        turn.onDispose(grant.revoke);
-        return await runtime.promptForTurn(grant);
-      } catch {
-        return NOT_PREPARED;
-      }
+      note = async () => NOT_PREPARED;
+      apps = runtime.withoutMcp(named ?? []);
+      const given = await runtime.forTurn(turn.address, named ?? []).catch(() => undefined);
+      if (given === undefined) return;
+      grant = given;
+      if (given) turn.onDispose(given.revoke);
+      note = given ? () => runtime.promptForTurn(given) : undefined;
     },
+    brief: () => note?.().catch(() => NOT_PREPARED),
     /** Nobody is there to notice that the agent had to do without one. */
     objection: () =>
       turn.trigger === "schedule" && apps.length > (grant?.connectionIds.length ?? 0)

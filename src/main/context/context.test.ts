@@ -106,6 +106,10 @@ test("the user's edit wins over a writer at work, and the thread hears it once",
   slow.finish();
   assert.equal(await compacting, "stopped");
   assert.deepEqual([app.saved().contextNote, app.saved().contextNoteThrough], ["Mine", 0]);
+  // A turn that the CLI begins by itself is told nothing.
+  app.engine.adoptable.add(app.chat.chatId);
+  const report = { text: "A helper has finished.", origin: "agents", adopt: true } as const;
+  given(await app.turns.send({ ...app.chat, ...report }, "background_continuation"));
   await app.say("Three");
   assert.match(app.lastTurn().prompt, /^The user edited.*Mine.*Three$/s);
   await app.say("Four");

@@ -42,11 +42,15 @@ export function createContext(host: Host, needs: KeeperNeeds): Context {
       if (isContextCommand(turn.message.text)) return { intercept: () => runContextCommand(turn) };
       const edited = chat.contextNoteNotify && noteOf(chat);
       if (!edited) return undefined;
+      let isTold = false;
       return {
-        // A handover holds the note itself.
-        context: () => (needsHandover(chat) ? undefined : editedNoteText(edited.text)),
+        brief() {
+          isTold = true;
+          // A handover holds the note itself.
+          return needsHandover(chat) ? undefined : editedNoteText(edited.text);
+        },
         afterClosingRow({ result }) {
-          if (result.ok && chats.readChat(address)?.contextNoteAt === chat.contextNoteAt)
+          if (isTold && result.ok && chats.readChat(address)?.contextNoteAt === chat.contextNoteAt)
             chats.updateChat(address, { contextNoteNotify: false }, { quiet: true });
         },
       };

@@ -64,7 +64,7 @@ export function createMemory(host: Host, needs: MemoryNeeds): Memory {
       if (!branch) return undefined;
       let recalled: Recalled | null = null;
       return {
-        async context() {
+        async brief() {
           recalled = await within(clock, RECALL_LIMIT_MS, (await service()).recall(turn, branch), null);
           if (!recalled) return undefined;
           const { text, retrieval } = recalled;

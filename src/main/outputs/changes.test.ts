@@ -3,10 +3,12 @@ import { appendFileSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFi
 import { dirname, join } from "node:path";
 import { test } from "node:test";
 import { git, made, repository } from "../../../test/git.ts";
+import { until } from "../../../test/until.ts";
 import type { TurnFile } from "../../common/contract/records/outputs.ts";
 import { fromCodexChanges } from "../../common/rules/chats/agent-edit-diff.ts";
 import { changesDir } from "../chats/index.ts";
 import { given } from "../turns/agents.fixture.ts";
+import type { TurnParticipant } from "../turns/index.ts";
 import { outputsFor, reportEdit } from "./outputs.fixture.ts";
 
 const numbers = (count: number) => Array.from({ length: count }, (_, at) => `line ${at + 1}\n`).join("");
@@ -208,6 +210,27 @@ test("a message that follows at once is not counted in the turn before, whose li
     { ok: false, moved: true },
     { ok: true, from: 2, lines: ["line 2", "line 3"] },
   ]);
+});
+
+test("a turn that the CLI began by itself is compared with what the last one left", async (t) => {
+  const { repoPath, newChat, send, changesOf, engine, turns, outputs } = outputsFor(t);
+  commit(repository(repoPath), { "a.txt": numbers(30) });
+  const address = await newChat();
+  let isWorking = true;
+  const helpers: TurnParticipant = { name: "helpers", workOf: () => (isWorking ? "helpers" : undefined) };
+  turns.setParticipants([...Object.values(turns.participants), helpers, outputs.participant]);
+  await send(address, () => {});
+  isWorking = false;
+  await until(() => !turns.isWorking(address.chatId));
+  appendFileSync(join(repoPath, "a.txt"), "By the agent, before the app knew\n");
+  engine.adoptable.add(address.chatId);
+  engine.next.push((agent) => void reportEdit(agent, "a.txt"));
+  const report = { text: "A helper has finished.", origin: "agents", adopt: true } as const;
+  given(await turns.send({ ...address, ...report }, "background_continuation"));
+  assert.deepEqual(
+    (await changesOf(address)).flatMap(({ files }) => files.map(brief)),
+    ["modified a.txt +1 -0"],
+  );
 });
 
 test("a secret is masked in the diff and in the lines revealed beside it, also one of several lines", async (t) => {

@@ -17,17 +17,18 @@ export type { ChangedRepository, TurnSnapshot };
 
 /** How a turn's repositories are read before and after it, for whoever judges the whole of its change. */
 export async function changeReader() {
-  const [{ snapshotWithin }, { wholeChange }, { rememberOutside }] = await Promise.all([
+  const [{ snapshotWithin }, { wholeChange }, { rememberOutside }, { createLeftFiles }] = await Promise.all([
     import("./changes/collect.ts"),
     import("./changes/whole-change.ts"),
     import("./changes/repositories.ts"),
+    import("./changes/left-files.ts"),
   ]);
-  return { snapshotWithin, wholeChange, rememberOutside };
+  return { snapshotWithin, wholeChange, rememberOutside, createLeftFiles };
 }
 
 export interface OutputsNeeds {
   chats: Chats;
-  turns: Pick<Turns, "lineMasker" | "folderOf">;
+  turns: Pick<Turns, "lineMasker" | "folderOf" | "workOf">;
   projects: Pick<Projects, "git">;
   terminals: Pick<Terminals, "folderOf">;
 }
@@ -54,14 +55,13 @@ export function createOutputs(
       let before: TurnSnapshot | null = null;
       let recorded = Promise.resolve();
       return {
-        // The snapshot is taken while the others gather their context, and waited for only at the last moment.
-        context() {
+        // The snapshot is taken while the others get ready, and waited for only at the last moment.
+        prepare() {
           if (isOn())
             taken = changes
               .load()
               .then(({ snapshot }) => snapshot(turn))
               .catch(() => null);
-          return undefined;
         },
         async beforeSend() {
           before = await taken;

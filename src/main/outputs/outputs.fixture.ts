@@ -42,7 +42,7 @@ export function outputsFor(t: TestContext, { timesOut = false } = {}) {
     );
   }
 
-  return { ...opened, send, changesOf };
+  return { ...opened, outputs, send, changesOf };
 }
 
 /** The agent says that its editing tool wrote the file, with or without the lines. */

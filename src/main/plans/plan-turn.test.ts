@@ -82,6 +82,19 @@ test("Stop ends the card as stopped, and the plan goes when its card is cut out"
   assert.equal(hasPlan(), false);
 });
 
+test("what was done on a plan before the app heard of the CLI's own turn shows in that turn, and is passed on", async (t) => {
+  const { app, chat, turn, cards } = await openChat(t);
+  await turn(types(SET));
+  const { env } = app.engine.last.options;
+  runPlanCommand(["done", "1"], env!, Date.now());
+  app.engine.adoptable.add(chat.chatId);
+  app.engine.next.push(types("tamsel-plan done 2"));
+  const report = { text: "A helper has finished.", origin: "agents", adopt: true } as const;
+  given(await app.turns.send({ ...chat, ...report }, "background_continuation"));
+  assert.deepEqual(cards(), ["Plan: 0 of 3 done, not finished", "Plan: 2 of 3 done, not finished"]);
+  assert.match(await turn(types()), /2 of 3 steps done, next is step 3/);
+});
+
 test("a plan whose turn was killed with the app is still passed on after a report", async (t) => {
   const { app, chat, turn } = await openChat(t);
   await turn(types(SET));

@@ -17,6 +17,7 @@ export function planTurn(turn: Turn, file: string, chats: Chats): TurnHooks {
   /** Undefined until the turn has begun to follow the file. */
   let stamp: string | undefined;
   let cardId: string | undefined;
+  const isReportTurn = turn.trigger === "background_continuation";
 
   /** An unfinished plan is passed on to one of the user's messages. After that it would only mix with other work. */
   function carry(): string {
@@ -50,12 +51,14 @@ export function planTurn(turn: Turn, file: string, chats: Chats): TurnHooks {
   }
 
   return {
-    context() {
-      const line = turn.trigger === "background_continuation" ? "" : carry();
-      stamp = stampOf(file);
-      lastSeen = keyOf(readPlan(file));
-      return line;
+    /** What was done on the plan since its card was last drawn belongs to the turn that reports on it. */
+    prepare() {
+      const found = readPlan(file);
+      const card = found && cardOf(found.id, turn.chat.messages);
+      stamp = isReportTurn ? "" : stampOf(file);
+      lastSeen = isReportTurn ? keyOf(card && { id: card.planId, rev: card.rev }) : keyOf(found);
     },
+    brief: () => (isReportTurn ? "" : carry()),
     onEvent(event) {
       if (
         event.kind === "tool" ||
@@ -86,7 +89,8 @@ export function cardOf(planId: string, messages: readonly ChatMessage[]): PlanVi
 
 const isPlanRow = (row: ChatMessage) => row.kind === "plan";
 const isUsersOwn = (row: ChatMessage) => opensTurn(row) && !isReport(row);
-const keyOf = (plan: ChatPlan | null) => (plan ? `${plan.id}:${plan.rev}` : "");
+const keyOf = (plan: Pick<ChatPlan, "id" | "rev"> | null | undefined) =>
+  plan ? `${plan.id}:${plan.rev}` : "";
 
 function stampOf(file: string): string {
   const facts = statSync(file, { throwIfNoEntry: false });

@@ -57,7 +57,7 @@ export function moveNote({ chats, projects }: Pick<ChangeParts, "chats" | "proje
       const isOwn = (folder: string) => isInside(folder, repoPath) || projects.folders.has(repoPath, folder);
       if (!from || !isOwn(from) || !isOwn(chat.cwd)) return undefined;
       return {
-        context: () =>
+        brief: () =>
           `[Tamsel: the user moved this chat. You now work in ${chat.cwd}. Earlier turns ran in ${from}; paths from there may not apply here.]\n\n`,
         afterClosingRow({ result }) {
           if (result.ok) chats.updateChat(address, { movedFrom: "" }, { quiet: true });

@@ -66,8 +66,6 @@ interface ReviewedChat {
   outside: Parameters<ChangeReader["rememberOutside"]>[0];
   /** What the turn began from whose review ended without a verdict, for when it is run again. */
   before: TurnSnapshot | null;
-  /** How the last turn left its files, when a helper or a job went on with its work. */
-  left: Promise<TurnSnapshot | null>;
   /** The change that is being read. The next turn must not add to it. */
   reading: Promise<unknown>;
   /** The reviews that run or wait, in order, by what stops each. */
@@ -94,6 +92,7 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
   const surroundings = { git: projects.git, clock, home };
   const services = { chats, clis, turns, keepAwake, analytics, clock };
   const reviewed = new Map<string, ReviewedChat>();
+  const leftFiles = reader.createLeftFiles(turns);
 
   function stateOf(chatId: string): ReviewedChat {
     const known = reviewed.get(chatId);
@@ -101,7 +100,6 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
       outside: [],
       before: null,
       reviews: new Map<AbortController, FinishedTurn>(),
-      left: Promise.resolve(null),
       reading: Promise.resolve(),
       last: Promise.resolve(),
     };
@@ -109,12 +107,10 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
     return state;
   }
 
-  async function snapshot({ address, chat, trigger }: Turn): Promise<TurnSnapshot | null> {
-    const state = stateOf(address.chatId);
-    const { outside, reading } = state;
-    // A report's turn answers for what was written in between. Its CLI may also have begun it before the app.
-    const left = trigger === "background_continuation" ? await state.left : null;
-    state.left = Promise.resolve(null);
+  async function snapshot(turn: Turn): Promise<TurnSnapshot | null> {
+    const { address, chat } = turn;
+    const { outside, reading } = stateOf(address.chatId);
+    const left = await leftFiles.foundBy(turn);
     if (left) return left;
     const folder = turns.folderOf(address.repoPath, chat);
     const [before] = await Promise.all([
@@ -126,12 +122,11 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
 
   /** A turn is over, however it ended. */
   function leave(address: ChatAddress, chat: ChatRecord): void {
-    const state = stateOf(address.chatId);
-    if (!turns.workOf(address.chatId).some((work) => work !== "review")) return;
+    const { outside } = stateOf(address.chatId);
     const folder = turns.folderOf(address.repoPath, chat);
-    state.left = reader
-      .snapshotWithin(surroundings, folder, state.outside, REVIEW_SNAPSHOT_LIMIT_MS)
-      .catch(() => null);
+    void leftFiles.leave(address.chatId, () =>
+      reader.snapshotWithin(surroundings, folder, outside, REVIEW_SNAPSHOT_LIMIT_MS),
+    );
   }
 
   /** Reads what the newest turn has changed, from now on. */
@@ -387,6 +382,7 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
     forget(chatId: string): void {
       stopAllOf(chatId);
       reviewed.delete(chatId);
+      leftFiles.forget(chatId);
     },
     /** Resolves when they have saved how they ended. */
     async stopEvery(): Promise<void> {

@@ -31,13 +31,12 @@ export function createReviews(host: Host, needs: ReviewNeeds): Reviews {
       let before: TurnSnapshot | null = null;
       let judge = async () => {};
       return {
-        // The snapshot is taken while the others gather their context, and waited for only at the last moment.
-        context() {
+        // The snapshot is taken while the others get ready, and waited for only at the last moment.
+        prepare() {
           taken = reviews
             .load()
             .then((loaded) => loaded.snapshot(turn))
             .catch(() => null);
-          return undefined;
         },
         async beforeSend() {
           before = await taken;

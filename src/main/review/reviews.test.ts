@@ -111,22 +111,27 @@ test("turns that end while a review runs are reviewed after it, each by its own 
   await turn("three\n", judges("APPROVED"));
 });
 
-test("what a helper writes between two turns is reviewed with the turn that reports on it", async (t) => {
-  const { chat, engine, file, reviews, reviewRows, turns } = await reviewsFor(t);
-  const working = { helper: true };
-  const helpers: TurnParticipant = {
-    name: "helpers",
-    workOf: () => (working.helper ? "helpers" : undefined),
-  };
-  turns.setParticipants([...Object.values(turns.participants), helpers, reviews.participant]);
-  await turns.send({ ...chat, text: "Delegate" }, "user");
-  writeFileSync(file("helper.txt"), "by the helper\n");
-  working.helper = false;
-  engine.next.push(() => undefined, judges("APPROVED"));
-  await turns.send({ ...chat, text: "It has finished.", origin: "agents" }, "background_continuation");
-  await until(() => reviewRows().length > 0);
-  assert.match(engine.last.prompt, /\+by the helper/);
-});
+for (const adopt of [false, true])
+  test(`what a helper writes is reviewed with the report on it, ${adopt ? "begun by the CLI" : "asked for"}`, async (t) => {
+    const { chat, engine, file, reviews, reviewRows, turns } = await reviewsFor(t);
+    const working = { helper: true };
+    const helpers: TurnParticipant = {
+      name: "helpers",
+      workOf: () => (working.helper ? "helpers" : undefined),
+    };
+    turns.setParticipants([...Object.values(turns.participants), helpers, reviews.participant]);
+    await turns.send({ ...chat, text: "Delegate" }, "user");
+    writeFileSync(file("helper.txt"), "by the helper\n");
+    working.helper = false;
+    if (adopt) engine.adoptable.add(chat.chatId);
+    engine.next.push(() => undefined, judges("APPROVED"));
+    await turns.send(
+      { ...chat, text: "It has finished.", origin: "agents", adopt },
+      "background_continuation",
+    );
+    await until(() => reviewRows().length > 0);
+    assert.match(engine.last.prompt, /\+by the helper/);
+  });
 
 test("a turn that the user takes back takes its review along, and the same change is then reviewed anew", async (t) => {
   const { chat, zp, engine, file, turn, reviewRows, chats, turns } = await reviewsFor(t);

@@ -38,9 +38,8 @@ export function createRunChecks() {
           const error = await problem();
           return error ? { ok: false, refused: true, error } : undefined;
         },
-        async context() {
+        async prepare() {
           objection = await problem();
-          return undefined;
         },
         objection: () => objection,
       };

@@ -51,7 +51,7 @@ export function guides(
       }
 
       return {
-        context() {
+        brief() {
           const cwd = turns.folderOf(address.repoPath, chat);
           const login = clis.logins.envFor(cli, settings.loginId);
           const skills = skillsOnLogin(catalog.fromFolders(address.repoPath), cli, login, home);
@@ -75,7 +75,7 @@ export function namedSkills({ home }: Host, { clis }: SkillsNeeds, catalog: Cata
   return {
     name: "named-skills",
     begin: ({ address, message, cli, settings }) => ({
-      context() {
+      brief() {
         const named = cli ? namedIn(message.text, address.repoPath) : [];
         if (!cli || named.length === 0) return undefined;
         const login = clis.logins.envFor(cli, settings.loginId);

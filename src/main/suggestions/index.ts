@@ -43,7 +43,7 @@ export function createSuggestions(
     wanted.delete(chatId);
   }
 
-  function learnFrom({ address, chat, userRowId }: Turn): undefined {
+  function learnFrom({ address, chat, userRowId }: Turn): void {
     const answer = currentAnswer(chat.messages);
     const row = chats.readChat(address)?.messages.findLast(({ id }) => id === userRowId);
     const pair = answer && row && pairOf(answer.text, { ...row }, address.repoPath);
@@ -80,7 +80,7 @@ export function createSuggestions(
         drop(address);
         wanted.set(address.chatId, run);
         return {
-          context: () => learnFrom(turn),
+          prepare: () => learnFrom(turn),
           async inBackground({ result }) {
             // Not awaited: a chat that only waits for a suggestion must not count as working.
             if (result.ok && !result.stopped)

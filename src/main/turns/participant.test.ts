@@ -16,7 +16,7 @@ test("participants add to the prompt and the rows in the list's order, and the t
   const steps: string[] = [];
   const secondAnswered = Promise.withResolvers<void>();
   const first = inTurns((turn) => ({
-    context: () => secondAnswered.promise.then(() => "Plan. "),
+    brief: () => secondAnswered.promise.then(() => "Plan. "),
     rowFields: (row) => (row.kind === "tool" ? { planStep: steps.at(-1) } : undefined),
     onEvent: (event) => steps.push(`saw ${event.kind}`),
     beforeClosingRow: () =>
@@ -25,7 +25,7 @@ test("participants add to the prompt and the rows in the list's order, and the t
     ended: ({ closingRow }) => ({ summary: `closed by ${closingRow?.kind}` }),
   }));
   const second = inTurns((turn) => ({
-    context: () => {
+    brief: () => {
       secondAnswered.resolve();
       return "Memory. ";
     },
@@ -203,7 +203,8 @@ test("a participant that fails in every hook costs the turn and the others nothi
   const hooks: Required<TurnHooks> = {
     intercept: reject,
     rowFields: fail,
-    context: reject,
+    prepare: reject,
+    brief: reject,
     chooseModel: fail,
     objection: fail,
     wrap: fail,
@@ -236,7 +237,7 @@ test("a participant that fails in every hook costs the turn and the others nothi
   const reached: string[] = [];
   const sound = inTurns((turn) => {
     turn.onDispose(() => reached.push("disposed"));
-    return { context: () => "Memory. ", afterTurn: async () => void reached.push("after") };
+    return { brief: () => "Memory. ", afterTurn: async () => void reached.push("after") };
   });
   const app = agentsFor(t, { participants: [{ name: "stillborn", begin: fail }, broken, sound] });
   const chat = await app.newChat();
@@ -280,7 +281,8 @@ test("a grant is revoked once, by whichever road its turn ends", async (t) => {
       { ok: false, error: "Not allowed." },
       ["error: Not allowed.", "meta"],
     ],
-    [{ context: waits }, stopped, ["meta"]],
+    [{ prepare: waits }, stopped, ["meta"]],
+    [{ brief: waits }, stopped, ["meta"]],
     [{ beforeSend: waits }, stopped, ["meta"]],
     [
       { wrap: (agent) => Object.assign(agent, { send: () => Promise.reject(new Error("No agent")) }) },
@@ -309,10 +311,9 @@ test("a grant is revoked once, by whichever road its turn ends", async (t) => {
 test("a turn that begins again on a new thread holds one grant at a time", async (t) => {
   const steps: string[] = [];
   const grant = inTurns((turn) => ({
-    context() {
+    prepare() {
       steps.push(`granted for ${turn.userRowId}`);
       turn.onDispose(() => steps.push("revoked"));
-      return "";
     },
   }));
   const app = agentsFor(t, { participants: [grant] });

@@ -29,13 +29,13 @@ export interface TurnParticipant {
   /**
    * Called for each send that was let in, before anything of it is saved. The hooks it answers are that turn's own.
    * When the CLI has lost the chat's thread the turn is disposed and begun again, and the new hooks take over
-   * from `context` on.
+   * from `prepare` on.
    */
   begin?(turn: Turn): TurnHooks | undefined;
   /**
    * Asked alike by the send and the start-ahead. A kept process is taken only when its launch is exactly the same, so
    * the answer must not change from one turn to the next without need: a key in it lasts as long as the chat, and a
-   * turn only switches it on (`context`, which comes first) and off (`turn.onDispose`).
+   * turn only switches it on (`prepare`, which comes first) and off (`turn.onDispose`).
    */
   launch?(launch: Launch): Awaitable<LaunchAdditions | undefined>;
   /** A fresh thread is about to be handed the conversation. A note that is saved by now stands in for what it covers. */
@@ -67,10 +67,18 @@ export interface TurnHooks {
   intercept?(): Awaitable<TurnOutcome | undefined>;
   /** Further fields for a row that the turn is about to save, from the user's row to the closing row. */
   rowFields?(draft: MessageDraft): Partial<ChatMessage> | undefined;
-  /** Text for the agent to read before the message. All are asked at once, and their texts joined in order. */
-  context?(): Awaitable<string | undefined>;
   /**
-   * Another model of the chat's CLI for this turn. Asked while the context is gathered. Join and start-ahead go by the
+   * Gets ready for the agent's work: takes a snapshot, opens a grant, begins to follow a file. Every turn asks for it,
+   * also one that the CLI began by itself, whose agent may have done some of its work by then. All are asked at once.
+   */
+  prepare?(): Awaitable<void>;
+  /**
+   * Text for the agent to read before the message, once everybody is prepared. Asked only where a message is sent. All
+   * are asked at once, and their texts joined in order.
+   */
+  brief?(): Awaitable<string | undefined>;
+  /**
+   * Another model of the chat's CLI for this turn. Asked beside the two hooks above, and as `brief` is. Join and start-ahead go by the
    * chat's stored model, so the participant stores its choice too.
    */
   chooseModel?(): Awaitable<Pick<ChatRecord, "coderChoiceId" | "effort"> | undefined>;

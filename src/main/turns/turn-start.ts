@@ -210,12 +210,9 @@ async function askAgent(services: TurnServices, run: TurnRun, admission: Admissi
   const { text } = turn.message;
   const adopt = turn.request.adopt === true;
 
-  // A turn that the CLI began by itself is sent no text, and runs on what it began with.
-  const gathered = await unlessStopped(stopped, () =>
-    Promise.all(adopt ? [[], []] : [hooks.together("context"), hooks.together("chooseModel")]),
-  );
-  if (!gathered || stopped.aborted) return STOPPED;
-  const [context, [chosen]] = gathered;
+  const ready = await unlessStopped(stopped, () => getReady(hooks, adopt));
+  if (!ready || stopped.aborted) return STOPPED;
+  const { briefing, chosen } = ready;
   if (chosen) turn.settings = chatTurnSettings(services, { ...chat, ...chosen });
   const { settings } = turn;
   const objection = hooks.call("objection").find(Boolean);
@@ -237,13 +234,24 @@ async function askAgent(services: TurnServices, run: TurnRun, admission: Admissi
   const options = await unlessStopped(stopped, () => hooks.together("beforeSend", agent));
   if (!options || stopped.aborted) return STOPPED;
   const answer = agent.send(
-    context.join("").replaceAll(UNDRAWN_LETTERS, "") + text,
+    briefing.replaceAll(UNDRAWN_LETTERS, "") + text,
     Object.assign({ adopt }, ...options),
   );
   stopped.addEventListener("abort", () => agent.stop());
   if (stopped.aborted) agent.stop();
   const result = await answer;
   return { ...result, error: turn.redact(result.error) };
+}
+
+/** A turn that the CLI began by itself is sent no text, and runs on the model that it began with. */
+async function getReady(hooks: TurnRunner, adopt: boolean) {
+  const prepared = hooks.together("prepare");
+  if (adopt) return prepared.then(() => ({ briefing: "", chosen: undefined }));
+  const [texts, [chosen]] = await Promise.all([
+    prepared.then(() => hooks.together("brief")),
+    hooks.together("chooseModel"),
+  ]);
+  return { briefing: texts.join(""), chosen };
 }
 
 /** What the work answers, or nothing as soon as Stop is pressed. */

@@ -156,11 +156,11 @@ test("a refused message leaves the chat as it was", async (t) => {
 test("Stop works at every moment, and no agent starts after it", async (t) => {
   let waitsForContext = false;
   let asked = false;
-  function context(): Promise<string> {
+  function brief(): Promise<string> {
     asked = true;
     return waitsForContext ? new Promise(() => {}) : Promise.resolve("");
   }
-  const app = agentsFor(t, { participants: [{ name: "memory", begin: () => ({ context }) }] });
+  const app = agentsFor(t, { participants: [{ name: "memory", begin: () => ({ brief }) }] });
   app.engine.usual = untilStopped;
 
   for (const [moment, reached, rows] of [

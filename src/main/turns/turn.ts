@@ -33,7 +33,7 @@ export interface OwnTurn {
   readonly onDispose: (disposal: () => unknown) => void;
   /** Empty until the user's row is saved. */
   userRowId: string;
-  /** Final once the context is gathered: until then a participant may choose another model. */
+  /** Final once the agent's briefing is gathered: until then a participant may choose another model. */
   settings: TurnSettings;
   /** From the launch on, it masks the participants' secrets too. */
   redact: Redactor;

@@ -30,6 +30,7 @@ import {
   snapshotWithin,
   type TurnSnapshot,
 } from "./collect.ts";
+import { createLeftFiles } from "./left-files.ts";
 import { toolRowsForAnswer } from "./own-edits.ts";
 import { type RepoRoot, rememberOutside } from "./repositories.ts";
 import { sha1 } from "./snapshot.ts";
@@ -39,7 +40,7 @@ const MOVED = { ok: false, moved: true } as const;
 
 interface Needs extends Surroundings {
   chats: Chats;
-  turns: Pick<Turns, "lineMasker" | "folderOf">;
+  turns: Pick<Turns, "lineMasker" | "folderOf" | "workOf">;
   log(line: string): void;
 }
 
@@ -48,14 +49,19 @@ export function createTurnChanges(needs: Needs) {
   /** By chat: the repositories beside its folder that its turns worked in. */
   const outside = new Map<string, RepoRoot[]>();
   const recording = new Map<string, Promise<void>>();
+  const leftFiles = createLeftFiles(turns);
   const folderOf = ({ chat, address }: Turn) => turns.folderOf(address.repoPath, chat);
+  const snapshotFor = (turn: Turn) =>
+    snapshotWithin(needs, folderOf(turn), outside.get(turn.address.chatId) ?? []);
 
   /** Also waits for the last turn's record, which must not see this turn's work. */
   async function snapshot(turn: Turn): Promise<TurnSnapshot | null> {
-    const { chatId } = turn.address;
+    const left = await leftFiles.foundBy(turn);
+    // A turn that was asked for begins now. Only one that its CLI began by itself may have changed files already.
+    if (left && turn.request.adopt) return left;
     const [before] = await Promise.all([
-      snapshotWithin(needs, folderOf(turn), outside.get(chatId) ?? []),
-      within(clock, SNAPSHOT_LIMIT_MS, Promise.resolve(recording.get(chatId)), null),
+      snapshotFor(turn),
+      within(clock, SNAPSHOT_LIMIT_MS, Promise.resolve(recording.get(turn.address.chatId)), null),
     ]);
     return before;
   }
@@ -63,7 +69,9 @@ export function createTurnChanges(needs: Needs) {
   /** A failure costs the card and nothing else. */
   function record(turn: Turn, closingId: string, before: TurnSnapshot | null): Promise<void> {
     const { chatId } = turn.address;
+    const left = leftFiles.leave(chatId, () => snapshotFor(turn));
     const done = save(turn, closingId, before)
+      .then(() => left)
       .catch(() => log(`[agent] turn changes not recorded for ${chatId}`))
       .finally(() => recording.get(chatId) === done && recording.delete(chatId));
     recording.set(chatId, done);
@@ -120,7 +128,12 @@ export function createTurnChanges(needs: Needs) {
     return { ok: true as const, from, lines: shown.map(turns.lineMasker(address)) };
   }
 
-  return { snapshot, record, list, read, lines, forget: (chatId: string) => void outside.delete(chatId) };
+  function forget(chatId: string): void {
+    outside.delete(chatId);
+    leftFiles.forget(chatId);
+  }
+
+  return { snapshot, record, list, read, lines, forget };
 }
 
 /** Newest first. Turn 3 answers the third thing that the user asked. */

@@ -15,7 +15,7 @@ const NOW = "---\n\nNow:\n";
 export function pickedChats({ chats }: TurnServices): TurnParticipant {
   return {
     name: "picked-chats",
-    begin: ({ address, chat }) => ({ context: () => contextPreamble(chats, address.repoPath, chat) }),
+    begin: ({ address, chat }) => ({ brief: () => contextPreamble(chats, address.repoPath, chat) }),
   };
 }
 
@@ -28,9 +28,9 @@ export function handover({ chats, participants }: TurnServices): TurnParticipant
     name: "handover",
     begin(turn) {
       const { address, chat, threadKey, settings } = turn;
-      if (!needsHandover(chat)) return { context: () => catchUpText(chat, settings) };
+      if (!needsHandover(chat)) return { brief: () => catchUpText(chat, settings) };
       return {
-        async context() {
+        async brief() {
           await participants.together("beforeHandover", turn);
           return handoverText({ ...(chats.readChat(address) ?? chat), messages: chat.messages });
         },
@@ -57,7 +57,7 @@ export function chatNotes({ chats }: TurnServices): TurnParticipant {
       return {
         rowFields: (row) =>
           notes.sent && row.role === "user" && !row.joined ? { notesSent: true } : undefined,
-        context: () => notes.text,
+        brief: () => notes.text,
         told: () => ({ notesAt: notes.stamp }),
       };
     },
