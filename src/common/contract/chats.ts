@@ -16,6 +16,14 @@ import type { ChatProperties, ProjectProperties } from "./records/usage.ts";
 /** Chats as they are saved, and the news of them. */
 export const chatOperations = {
   chatList: request<[payload: { repoPath: string }], Answer<{ chats: ListedChat[] }>>(),
+  /** What has become of a project's chats behind the app's back. */
+  chatTrouble: request<[payload: { repoPath: string }], Answer<ChatTrouble>>(),
+  /** Chats that had vanished. With `forget` their copies are deleted for good. */
+  lostChatsSettle: request<
+    [payload: { repoPath: string; chatIds: string[]; forget: boolean }],
+    Answer<{ chats: number }>
+  >(),
+  chatsInGitSeen: request<[payload: { repoPath: string }], Done>(),
   chatCreate: request<[payload: NewChat], Answer<{ chat: ChatRecord }>>(),
   chatOpen: request<[payload: ChatAddress & PageOfChat], Answer<{ chat: OpenedChat }>>(),
   chatDelete: request<[payload: ChatAddress], Done>(),
@@ -54,6 +62,13 @@ export const chatOperations = {
   /** A project's index was damaged, and has been made again from its chats. */
   onChatListRebuilt: push<{ repoPath: string }>(),
 };
+
+export interface ChatTrouble {
+  /** Their files are gone, though nobody has deleted them in the app. */
+  lost: { id: string; title: string; updatedAt: number }[];
+  /** Git tracks the chats, and the user has not been told yet. */
+  isInGit: boolean;
+}
 
 export type MessageAddress = ChatAddress & { messageId: string };
 

@@ -1,3 +1,6 @@
+import { mkdtempSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import type { Clock } from "../base/clock.ts";
 import { createChatStore } from "./agent-chats.ts";
 import { type ChatWriteRequest, writeChatFile } from "./disk/chat-file-write.ts";
@@ -24,6 +27,7 @@ export function openStore(clock: Clock, writer: ChatWriter) {
     onSaveError: ({ error }) => reports.push(error),
     onIndexRebuilt: () => reports.push("rebuilt"),
     onFirstChat() {},
+    copiesDir: mkdtempSync(join(tmpdir(), "chat-copies-")),
   });
   return { ...store, reports };
 }

@@ -1,5 +1,5 @@
 /** What a chat holds, on disk and in memory, and the news of it that every part of the app hears. */
-import { basename } from "node:path";
+import { basename, join } from "node:path";
 import { zpAgent } from "../../common/contract/agents.ts";
 import type { ChatEvent, ChatNews } from "../../common/contract/records/chat-event.ts";
 import { cliOf } from "../../common/rules/clis/agent-clis.ts";
@@ -13,6 +13,7 @@ import { type ChatOperationParts, registerChatOperations } from "./chat-operatio
 import { type ChatWriter, createChatWriter } from "./disk/chat-writer.ts";
 import { whyNotSaved } from "./disk/save-failures.ts";
 import { type ExportParts, registerExportOperations } from "./export-operations.ts";
+import { registerTroubleOperations } from "./trouble-operations.ts";
 
 export type { ChatStore } from "./agent-chats.ts";
 export { addressOf, CHAT_GONE, CHAT_LOCKED } from "./chat-address.ts";
@@ -74,6 +75,7 @@ export function createChats(host: Host, needs: ChatsNeeds): Chats {
   const store = createChatStore({
     clock,
     writer: needs.writer ?? thread,
+    copiesDir: join(host.dataDir, "chat-copies"),
     loginFor: (choiceId, accountId) => clis.profiles.get(cliOf(choiceId), accountId)?.id ?? DEFAULT_ID,
     onFirstChat: (repoPath) => void projects.git.ensureGitExcludes(repoPath, STATE_EXCLUDES),
     onSaveError({ file, code, error }, { isAnswered }) {
@@ -111,6 +113,7 @@ export function createChats(host: Host, needs: ChatsNeeds): Chats {
         models,
         activityOf,
       });
+      registerTroubleOperations(registry, host, store);
       registerExportOperations(registry, {
         chats: store,
         home,

@@ -54,6 +54,24 @@ test(
   },
 );
 
+test("a deleted project or row takes the chats along that had vanished from it before", LINUX, async (t) => {
+  const app = changesFor(t);
+  const path = repository(app.repoPath);
+  const row = await app.worktreeOf(path, "fix");
+  for (const worktreeId of ["", "fix"])
+    await app.zp.chatSend({ ...(await app.newChat({ worktreeId })), text: "Remember my key" });
+  await app.chats.saveAll();
+  rmSync(join(path, ".tamsel"), { recursive: true });
+  const lost = async () => given(await app.zp.chatTrouble({ repoPath: path })).lost.length;
+  assert.equal(await lost(), 2);
+
+  const project = { id: "p", path, workspaces: [row] };
+  given(await app.remove(project, { worktreeId: "fix" }));
+  assert.equal(await lost(), 1);
+  given(await app.remove(project, { deleteFolder: false }));
+  assert.equal(await lost(), 0);
+});
+
 test("what runs in another project's folder goes on when the project around it is taken off the list", async (t) => {
   const app = changesFor(t);
   const shop = app.repoPath;

@@ -58,6 +58,9 @@ async function carryOut(parts: ChangeParts, request: ProjectDeletion): Promise<D
       return { ok: false, error: "Close the terminals using this folder before deleting it." };
     const folderTrashed = folder !== "" && existsSync(folder);
     await removeChats(parts, chats, folderTrashed ? folder : "");
+    // Chats that had vanished from the folder must not come back either.
+    if (row) await parts.chats.forgetLost(first.path, (chat) => chat.worktreeId === worktreeId);
+    else for (const repoPath of repoPaths) parts.chats.forgetCopies(repoPath);
 
     const gone = row ? [row] : projects.flatMap((project) => [project, ...project.workspaces]);
     const folders = gone.map(({ path }) => path).filter(Boolean);

@@ -16,6 +16,7 @@ export type ChatMessage =
   | ContextMessage
   | PlanMessage
   | ScheduleMessage
+  | NoteMessage
   | CompactMessage;
 
 interface Saved {
@@ -237,6 +238,11 @@ export interface PlanMessage extends Assistant {
 export interface ScheduleMessage extends Assistant {
   kind: "schedule";
   scheduleId: string;
+}
+
+/** What has become of the chat itself, in the app's words. The agent is not told. */
+export interface NoteMessage extends Assistant {
+  kind: "note";
 }
 
 /** Only in chats of older versions, where readers skip it. */

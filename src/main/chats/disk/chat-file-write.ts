@@ -8,6 +8,7 @@ import { isLink } from "../../base/links.ts";
 import { messageOf } from "../../base/page-registry.ts";
 import { codeOf, readJsonFile, setAside } from "../../base/whole-file.ts";
 import { applyChatMutation, type ChatMutation } from "./agent-chat-mutation.ts";
+import { keepCopy, renewCopy } from "./copy-file.ts";
 
 export const TEMPORARY_ENDING = ".chat-write.tmp";
 
@@ -18,7 +19,7 @@ export const LINKED_FOLDER = "ELINKED";
 export const FILE_CHANGED = "ECHANGED";
 
 /** The file must still have `baseStamp`, unless it is to be deleted. */
-export type ChatWriteRequest = { file: string; baseStamp: string } & (
+export type ChatWriteRequest = { file: string; baseStamp: string; copy?: string } & (
   | {
       /** Null deletes the file. */
       data: object | null;
@@ -26,15 +27,23 @@ export type ChatWriteRequest = { file: string; baseStamp: string } & (
       setsAside?: boolean;
     }
   | { changes: ChatMutation[] }
+  /** The file stays as it is, and its copy is made alike. */
+  | { renewsCopy: true }
 );
 
 export type ChatWriteResult = { file: string; stamp: string } | { file: string; error: string; code: string };
 
 export function writeChatFile(request: ChatWriteRequest): ChatWriteResult {
-  const { file } = request;
+  const { file, copy } = request;
   if (isLinked(dirname(file))) return { file, error: "The chat folder is a link", code: LINKED_FOLDER };
   try {
+    if ("renewsCopy" in request) {
+      if (copy) renewCopy(file, copy, projectOf(file));
+      return { file, stamp: "" };
+    }
     if ("data" in request && !request.data) {
+      // First, or a kill between the two would leave a copy of what the user has deleted.
+      if (copy) rmSync(copy, { force: true });
       rmSync(file, { force: true });
       return { file, stamp: "" };
     }
@@ -107,6 +116,7 @@ function replace(request: ChatWriteRequest, text: string): string {
     // The stamp is checked again: git or an editor takes no lock, and may have written during the flush.
     assertUnchanged(request);
     if ("data" in request && request.setsAside && factsOf(file)?.size) setAside(file);
+    if (request.copy) keepCopy(temporary, request.copy, projectOf(file));
     renameSync(temporary, file);
     return stamp;
   } catch (error) {

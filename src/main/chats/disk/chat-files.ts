@@ -7,18 +7,22 @@ import { rename } from "node:fs/promises";
 import { basename, resolve } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import type { ChatAddress, ChatRecord } from "../../../common/contract/records/chat.ts";
+import type { ChatMessage } from "../../../common/contract/records/chat-message.ts";
 import { withinDepth } from "../../../common/rules/loose-json.ts";
 import type { Clock } from "../../base/clock.ts";
 import type { Unlock } from "../../base/process-lock.ts";
 import { type NewChatRequest, newChat, revivedChat, worktreeFields } from "../chat-record.ts";
 import { applyChatMutation, type ChatMutation } from "./agent-chat-mutation.ts";
 import { ChatPersistence, type SaveFailure } from "./agent-chat-persistence.ts";
+import { createChatCopies } from "./chat-copies.ts";
 import { isLinked, projectOf, readStored } from "./chat-file-write.ts";
 import { createChatIndex } from "./chat-index.ts";
 import { lockTurn } from "./chat-locks.ts";
 import { CHAT_FILE, hasOtherWords } from "./chat-merge.ts";
 import { changesDir, chatPath, chatsDir, INDEX_FILE, indexPath, sanitizeId } from "./chat-paths.ts";
 import type { ChatWriter } from "./chat-writer.ts";
+import { createLostChats } from "./lost-chats.ts";
+import { whyNotSaved } from "./save-failures.ts";
 
 export interface ChatStoreOptions {
   clock: Clock;
@@ -28,6 +32,8 @@ export interface ChatStoreOptions {
   /** With `isAnswered`, whoever asked for the save tells the user. */
   onSaveError(failure: SaveFailure, facts: { isAnswered: boolean }): void;
   onIndexRebuilt(repoPath: string): void;
+  /** The folder for a second copy of each chat. */
+  copiesDir: string;
   /** A project is about to get its first chat. */
   onFirstChat(repoPath: string): void;
 }
@@ -38,10 +44,18 @@ export function createChatFiles(options: ChatStoreOptions) {
   const { clock } = options;
   /** The files of the chats that wait in `flushOrRefuse`. */
   const answered = new Set<string>();
+  const copies = createChatCopies(options.copiesDir);
+  const writer: ChatWriter = (request) =>
+    options.writer({ ...request, copy: copies.copyOf(request.file, projectOf(request.file)) });
   const queue = new ChatPersistence({
     clock,
-    writer: options.writer,
+    writer,
     onError: (failure) => options.onSaveError(failure, { isAnswered: answered.has(failure.file) }),
+  });
+  const lost = createLostChats({
+    copies,
+    writer,
+    isHeld: (file) => queue.read(file, CHAT_FILE) !== null,
   });
   const index = createChatIndex({ queue, clock, onRebuilt: options.onIndexRebuilt });
   /** By file, for the chats that this copy has locked. Each resolves when its lock is free. */
@@ -151,6 +165,29 @@ export function createChatFiles(options: ChatStoreOptions) {
     return null;
   }
 
+  /** Answers how many have come back. `note` is added to each. */
+  async function bringBack(repoPath: string, chatIds: string[], note: ChatMessage): Promise<number> {
+    const chats = (await lost.find(repoPath)).filter(({ id }) => chatIds.includes(id));
+    const outcomes = chats.map(async (chat) => {
+      const address = { repoPath, chatId: chat.id };
+      queue.write(chatPath(address), CHAT_FILE, { ...chat, messages: [...chat.messages, note] });
+      index.put(repoPath, chat);
+      const failure = await flushOrRefuse(address);
+      if (failure) discardChat(address);
+      return failure;
+    });
+    const failure = (await Promise.all(outcomes)).find((outcome) => outcome !== null);
+    if (failure) throw new Error(whyNotSaved(failure));
+    return chats.length;
+  }
+
+  /** The user wants these gone, though their files are already. */
+  async function forgetLost(repoPath: string, isMeant: (chat: ChatRecord) => boolean): Promise<void> {
+    const meant = (await lost.find(repoPath)).filter(isMeant);
+    for (const { id } of meant) deleteChat({ repoPath, chatId: id });
+    await queue.flush(meant.map(({ id }) => chatPath({ repoPath, chatId: id })));
+  }
+
   /** Waits until the chat is on disk as it is now, and returns why when it can't be. */
   async function flushChat(address: ChatAddress): Promise<SaveFailure | null> {
     const file = chatPath(address);
@@ -227,6 +264,11 @@ export function createChatFiles(options: ChatStoreOptions) {
     flushProject,
     dropProject,
     flushWrites,
+    lostChats: lost.find,
+    bringBack,
+    forgetLost,
+    /** The user has deleted the whole project. */
+    forgetCopies: copies.forgetProject,
   };
 }
 

@@ -34,6 +34,7 @@ import { repeatBar } from "../schedules/repeat-bar.ts";
 import { connectorsChip } from "../side-tools/connectors-chip.ts";
 import { contextMeter } from "../side-tools/context-meter.ts";
 import { toolColumn } from "../side-tools/tool-column.ts";
+import { chatTrouble } from "../sidebar/chats/chat-trouble.ts";
 import { focusButton, focusEdge } from "../sidebar/layout/focus-mode.ts";
 import { sidebar } from "../sidebar/sidebar.ts";
 import { paneHead } from "../split/pane-head.ts";
@@ -48,6 +49,7 @@ import { TAB_KINDS } from "./tab-kinds.ts";
 
 export const VIEW_PARTS: ViewPart[] = [
   sidebar,
+  chatTrouble,
   focusButton,
   focusEdge,
   crumb,

@@ -49,6 +49,7 @@ const MESSAGE_KINDS: { [Kind in AgentMessage["kind"]]: MessageKind<Extract<Agent
       dependsOn: (message, { chat }) => [canRunAgain(message, chat)],
     },
     schedule: { draw: scheduleCard },
+    note: { draw: ({ text }) => h("div", { class: "agent-msg-report" }, text) },
     // It has no look of its own.
     compact: { draw: answerNode },
   };

@@ -1,3 +1,4 @@
+import { assertAccessible } from "../../../../../../test/pages/accessibility.ts";
 import { project, said } from "../../../../../../test/pages/agents/records.ts";
 import { bridge, openAgentsView } from "../../../../../../test/pages/agents/view.ts";
 import { assert, frame, person, test, until } from "../../../../../../test/pages/harness.ts";
@@ -217,4 +218,60 @@ test("a long name is cut in the middle, and again for another width once a drag 
   assert.deepEqual([title().textContent, title().title], [name, ""]);
   pane.style.width = "";
   await until(() => title().textContent.includes("…"));
+});
+
+test("chats that vanished from a project come back when the user says so, and only then", async () => {
+  let lost = [{ id: "Cart", title: "Cart", updatedAt: 1 }];
+  await openAgentsView({
+    projects: [project("shop")],
+    prepare() {
+      bridge.answer("chatTrouble", ({ repoPath }) => ({
+        ok: true,
+        lost: repoPath === "/work/shop" ? lost : [],
+        isInGit: false,
+      }));
+    },
+  });
+  const notice = () => find("#agentSpacesList .agent-nav-notice");
+  await until(() => notice().textContent?.startsWith("1 chat of shop vanished"));
+  await person.click(notice().querySelector("button")!);
+  await assertAccessible("vanished chats");
+  await person.press("Escape");
+  assert.deepEqual(bridge.calls("lostChatsSettle"), []);
+
+  bridge.answer("lostChatsSettle", () => {
+    bridge.chats.set("Cart", { ...chat("Cart", 1), repoPath: "/work/shop" });
+    lost = [];
+    return { ok: true, chats: 1 };
+  });
+  await person.click(notice().querySelector("button")!);
+  await person.press("Enter");
+  await until(() => lines().includes("Cart") && notice().textContent === "");
+  assert.deepEqual(bridge.calls("lostChatsSettle"), [
+    [{ repoPath: "/work/shop", chatIds: ["Cart"], forget: false }],
+  ]);
+});
+
+test("the user is told once that Git has a project's chats", async () => {
+  let isInGit = true;
+  await openAgentsView({
+    projects: [project("shop")],
+    prepare() {
+      bridge.answer("chatTrouble", ({ repoPath }) => ({
+        ok: true,
+        lost: [],
+        isInGit: isInGit && repoPath === "/work/shop",
+      }));
+      bridge.answer("chatsInGitSeen", () => {
+        isInGit = false;
+        return { ok: true };
+      });
+    },
+  });
+  const notice = () => find("#agentSpacesList .agent-nav-notice");
+  await until(() => notice().textContent?.startsWith("Git has the chats of shop"));
+  await person.click(notice().querySelector("button")!);
+  await assertAccessible("chats in Git");
+  await person.press("Enter");
+  await until(() => notice().textContent === "");
 });

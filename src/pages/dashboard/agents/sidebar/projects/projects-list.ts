@@ -10,6 +10,7 @@ import { shownSpaces } from "../../model/projects/shown-projects.ts";
 import { type ChatRow, state } from "../../model/state.ts";
 import { pinnedChatsShown, placeKey } from "../chats/agents-grouping.ts";
 import { chatLine } from "../chats/chat-row.ts";
+import { troubleNotice } from "../chats/chat-trouble.ts";
 import { foldedLines } from "../list/folds.ts";
 import { type Line, part } from "../list/lines.ts";
 import { buildNavList, drawNavList, type Notice } from "../list/nav-list.ts";
@@ -71,7 +72,7 @@ export function renderSpaces(): void {
   drawNavList(element("agentSpacesList")!, {
     subject: state.workspaces.current().id,
     lines: isSplit ? [...pinned, PROJECTS_HEADING, ...others] : [...pinned, ...others],
-    notice: shown.length > 0 ? null : emptyNotice(),
+    notice: troubleNotice() ?? (shown.length > 0 ? null : emptyNotice()),
   });
 }
 

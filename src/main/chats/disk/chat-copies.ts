@@ -1,0 +1,55 @@
+/**
+ * Each chat's file has a second name in the app's own data folder. An agent that cleans a project out deletes the first
+ * one only, since nobody looks for ignored files there. A second name costs no room and no time; only where the two
+ * folders lie on different disks is it a copy. Whatever is made beside a chat and then grows can be kept alike.
+ */
+import { createHash } from "node:crypto";
+import { existsSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { basename, join, resolve } from "node:path";
+import { INDEX_FILE } from "./chat-paths.ts";
+import { PROJECT_FILE } from "./copy-file.ts";
+
+export type ChatCopies = ReturnType<typeof createChatCopies>;
+
+export function createChatCopies(top: string) {
+  const folderOf = (repoPath: string) =>
+    join(top, createHash("sha256").update(resolve(repoPath)).digest("hex").slice(0, 24));
+
+  return {
+    folderOf,
+    /** Empty for an index, which is made again from the chats. */
+    copyOf: (file: string, repoPath: string) =>
+      basename(file) === INDEX_FILE ? "" : join(folderOf(repoPath), basename(file)),
+
+    names: (repoPath: string) => namesIn(folderOf(repoPath)).filter((name) => name.endsWith(".json")),
+
+    /** The project's folder has gone with the user's will. */
+    forgetProject: (repoPath: string) => rmSync(folderOf(repoPath), { recursive: true, force: true }),
+
+    /** Chats that lie here now came along when their folder was moved or renamed, and their old copies would outlive them. */
+    forgetFormerPlaces(repoPath: string, names: readonly string[]): void {
+      for (const folder of namesIn(top).map((name) => join(top, name))) {
+        if (folder === folderOf(repoPath) || existsSync(projectNamedIn(folder))) continue;
+        for (const name of names) rmSync(join(folder, name), { force: true });
+        if (namesIn(folder).every((name) => name === PROJECT_FILE))
+          rmSync(folder, { recursive: true, force: true });
+      }
+    },
+  };
+}
+
+function projectNamedIn(folder: string): string {
+  try {
+    return readFileSync(join(folder, PROJECT_FILE), "utf8");
+  } catch {
+    return "";
+  }
+}
+
+function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch {
+    return [];
+  }
+}

@@ -1,0 +1,131 @@
+import assert from "node:assert/strict";
+import {
+  existsSync,
+  globSync,
+  mkdtempSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
+import { join } from "node:path";
+import { type TestContext, test } from "node:test";
+import { scratchFolder } from "../../../../test/folders.ts";
+import { git, repository } from "../../../../test/git.ts";
+import { agentsFor, given, type OpenAgents, openAgents, rowsOf } from "../../turns/agents.fixture.ts";
+import { keepCopy, renewCopy } from "./copy-file.ts";
+
+async function withChats(t: TestContext, ...words: string[]) {
+  const app = agentsFor(t);
+  repository(app.repoPath);
+  const made = [];
+  for (const text of words) {
+    const chat = await app.newChat({ agentName: text });
+    given(await app.zp.chatSend({ ...chat, text }));
+    made.push(chat);
+  }
+  await app.chats.saveAll();
+  return { ...app, made };
+}
+
+const lostIn = async (app: OpenAgents, repoPath = app.repoPath) =>
+  given(await app.zp.chatTrouble({ repoPath })).lost;
+const settle = (app: OpenAgents, chatIds: string[], forget = false) =>
+  app.zp.lostChatsSettle({ repoPath: app.repoPath, chatIds, forget });
+
+test("chats that an agent cleaned away come back with all their words, and say so", async (t) => {
+  const app = await withChats(t, "Cart", "Search");
+  const empty = await app.newChat();
+  const before = await Promise.all(app.made.map(async (chat) => rowsOf(await app.open(chat))));
+  assert.deepEqual(await lostIn(app), []);
+
+  git(app.repoPath, "clean", "-fdx");
+  assert.deepEqual([await app.list(), existsSync(join(app.repoPath, ".tamsel"))], [[], false]);
+  // Nobody has to have seen it happen.
+  const restarted = openAgents(app.folder);
+  const lost = await lostIn(restarted);
+  assert.deepEqual(lost.map(({ title }) => title).sort(), ["Cart", "Search"]);
+
+  const ids = app.made.map(({ chatId }) => chatId);
+  assert.deepEqual(await settle(restarted, [...ids, empty.chatId]), { ok: true, chats: 2 });
+  const again = openAgents(app.folder);
+  const after = await Promise.all(app.made.map(async (chat) => rowsOf(await again.open(chat))));
+  assert.deepEqual(
+    after.map((rows) => rows.slice(0, -1)),
+    before,
+  );
+  assert.match(after[0]!.at(-1)!, /^note: .*brought back/);
+  assert.deepEqual([(await again.list()).length, await lostIn(again)], [2, []]);
+});
+
+test("what the user has deleted is in no copy, and never comes back", async (t) => {
+  const app = await withChats(t, "Kept", "Chat with a password", "Vanished, then forgotten");
+  const [kept, deleted, forgotten] = app.made;
+  const copies = () =>
+    globSync(join(app.folder, "data", "chat-copies", "*", "*.json")).map((file) =>
+      readFileSync(file, "utf8"),
+    );
+  given(await app.zp.chatSend({ ...kept!, text: "My key is hunter2" }));
+  const { messages } = await app.open(kept!);
+  const { id } = messages.find(({ text }) => text.includes("hunter2"))!;
+  assert.ok(copies().some((text) => text.includes("hunter2")));
+
+  given(await app.zp.chatDeleteExchange({ ...kept!, messageId: id }));
+  given(await app.zp.chatDelete(deleted!));
+  await app.chats.saveAll();
+  assert.deepEqual(
+    copies().filter((text) => /hunter2|password/.test(text)),
+    [],
+  );
+
+  rmSync(join(app.repoPath, ".tamsel"), { recursive: true });
+  assert.deepEqual((await lostIn(app)).map(({ id }) => id).sort(), [kept!.chatId, forgotten!.chatId].sort());
+  given(await settle(app, [forgotten!.chatId], true));
+  assert.deepEqual(
+    (await lostIn(openAgents(app.folder))).map(({ id }) => id),
+    [kept!.chatId],
+  );
+});
+
+test("chats from before there were copies get theirs, and one copy alone when the folder was renamed", async (t) => {
+  const app = await withChats(t, "Cart");
+  const copies = join(app.folder, "data", "chat-copies");
+  rmSync(copies, { recursive: true });
+  const restarted = openAgents(app.folder);
+  await lostIn(restarted);
+  assert.equal(globSync(join(copies, "*", "*.json")).length, 1);
+
+  const renamed = join(app.folder, "renamed");
+  renameSync(app.repoPath, renamed);
+  assert.deepEqual(await lostIn(restarted, renamed), []);
+  assert.equal(globSync(join(copies, "*", "*.json")).length, 1);
+  rmSync(join(renamed, ".tamsel"), { recursive: true });
+  assert.equal((await lostIn(restarted, renamed)).length, 1);
+});
+
+test("a copy costs no room on the same disk, and is a real one on another", (t) => {
+  const folder = scratchFolder(t);
+  const places = [folder];
+  if (existsSync("/dev/shm") && statSync("/dev/shm").dev !== statSync(folder).dev) {
+    const other = mkdtempSync("/dev/shm/copies-");
+    t.after(() => rmSync(other, { recursive: true }));
+    places.push(other);
+  }
+  const file = join(folder, "chat.json");
+  for (const place of places) {
+    const copy = join(place, "copies", "chat.json");
+    writeFileSync(file, '"first"');
+    keepCopy(file, copy, folder);
+    assert.equal(statSync(file).ino === statSync(copy).ino, place === folder);
+
+    rmSync(file);
+    writeFileSync(file, '"one later"');
+    renewCopy(file, copy, folder);
+    rmSync(file);
+    writeFileSync(file, "damaged");
+    renewCopy(file, copy, folder);
+    assert.equal(readFileSync(copy, "utf8"), '"one later"', place);
+    rmSync(file);
+  }
+});

@@ -1,0 +1,64 @@
+/** What happens to chats outside the app, and what the user wants done about it. */
+import { join } from "node:path";
+import { zpAgent } from "../../common/contract/agents.ts";
+import type { Answer } from "../../common/contract/answers.ts";
+import type { ChatTrouble } from "../../common/contract/chats.ts";
+import { listOf, textOf } from "../../common/rules/loose-json.ts";
+import type { Host } from "../base/host.ts";
+import { type PageRegistry, refusalOf } from "../base/page-registry.ts";
+import { openStoreFile } from "../base/store-file.ts";
+import { isTracked } from "../projects/index.ts";
+import type { ChatStore } from "./agent-chats.ts";
+import { savedMessage } from "./chat-message-fields.ts";
+import { chatsDir } from "./disk/chat-paths.ts";
+
+const BROUGHT_BACK =
+  "This chat's file was deleted outside Tamsel. You had it brought back from Tamsel's own copy.";
+
+export function registerTroubleOperations(
+  registry: PageRegistry,
+  { dataDir, clock, errors }: Pick<Host, "dataDir" | "clock" | "errors">,
+  chats: Pick<ChatStore, "lostChats" | "bringBack" | "forgetLost">,
+): void {
+  const { members } = zpAgent;
+  const toldFile = openStoreFile({
+    file: join(dataDir, "agent-chats-in-git.json"),
+    field: "told",
+    report: errors.reportError,
+  });
+  let told: Record<string, unknown> | undefined;
+  const toldOf = () => (told ??= toldFile.read());
+
+  async function troubleOf(repoPath: string): Promise<Answer<ChatTrouble>> {
+    if (!repoPath) return { ok: true, lost: [], isInGit: false };
+    const lost = await chats.lostChats(repoPath);
+    return {
+      ok: true,
+      lost: lost.map(({ id, title, agentName, updatedAt }) => ({ id, title: agentName || title, updatedAt })),
+      isInGit: !toldOf()[repoPath] && (await isTracked(chatsDir(repoPath))),
+    };
+  }
+
+  registry.handle(members.chatTrouble, (_, payload) => troubleOf(textOf(payload.repoPath)).catch(refusalOf));
+
+  registry.handle(members.lostChatsSettle, async (_, payload) => {
+    const repoPath = textOf(payload.repoPath);
+    const chatIds = listOf(payload.chatIds).map(textOf);
+    try {
+      if (payload.forget === true) {
+        await chats.forgetLost(repoPath, ({ id }) => chatIds.includes(id));
+        return { ok: true, chats: 0 };
+      }
+      const note = savedMessage({ role: "assistant", kind: "note", text: BROUGHT_BACK }, clock.now());
+      return { ok: true, chats: await chats.bringBack(repoPath, chatIds, note) };
+    } catch (error) {
+      return refusalOf(error);
+    }
+  });
+
+  registry.handle(members.chatsInGitSeen, (_, payload) => {
+    told = { ...toldOf(), [textOf(payload.repoPath)]: clock.now() };
+    toldFile.write(told);
+    return { ok: true };
+  });
+}
