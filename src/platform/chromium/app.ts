@@ -1,7 +1,9 @@
 /** The app as one program among others: one copy at a time, in front or behind, and its end. */
+import { createHash } from "node:crypto";
 import { mkdirSync, rmSync } from "node:fs";
 import { connect, createServer, type Server } from "node:net";
 import { dirname } from "node:path";
+import { setTimeout } from "node:timers/promises";
 import type { AppWindow, Cancelable, DesktopApp, Look, Os } from "../desktop.ts";
 import { prevented, Signal } from "../signal.ts";
 import type { LoginItem } from "../system/login-item.ts";
@@ -40,6 +42,9 @@ export interface HostApp extends DesktopApp {
   /** Lets another copy of the app start. */
   releaseLock(): void;
 }
+
+/** A copy needs milliseconds. Somebody else who holds the address must not keep the app from starting. */
+const LONGEST_TURN_MS = 2000;
 
 export function createApp(parts: AppParts): HostApp {
   const { records, exitProcess = (code) => process.exit(code) } = parts;
@@ -100,7 +105,7 @@ export function createApp(parts: AppParts): HostApp {
     noteFocus() {
       // While the focus moves between two windows of the app, neither has it for a moment.
       if (settling) return;
-      settling = setTimeout(() => {
+      settling = globalThis.setTimeout(() => {
         settling = null;
         const now = parts.hasFocus();
         if (now === active) return;
@@ -137,6 +142,27 @@ export function createApp(parts: AppParts): HostApp {
 
 /** The first copy listens; a later one finds it listening, says so and gives way. */
 async function takeInstanceLock(socket: string, os: Os, called: () => void): Promise<Server | null> {
+  // Of two copies that start at the same moment, one could take the other's new socket for that of a killed copy.
+  const finish = os === "linux" ? await waitForTurn(socket) : () => {};
+  try {
+    return await listenAlone(socket, os, called);
+  } finally {
+    finish();
+  }
+}
+
+/** An address without a file. The system frees it when its process ends, however that comes. */
+async function waitForTurn(socket: string): Promise<() => void> {
+  const address = `\0tamsel-start-${createHash("sha256").update(socket).digest("hex")}`;
+  for (const givesUpAt = performance.now() + LONGEST_TURN_MS; performance.now() < givesUpAt; ) {
+    const turn = await listenAt(address, () => {});
+    if (turn) return () => void turn.close();
+    await setTimeout(5);
+  }
+  return () => {};
+}
+
+async function listenAlone(socket: string, os: Os, called: () => void): Promise<Server | null> {
   const refusal = `Tamsel can't write in ${dirname(socket)}. Check that the disk has room, and start it again.`;
   try {
     if (os !== "win32") mkdirSync(dirname(socket), { recursive: true, mode: 0o700 });
