@@ -56,6 +56,7 @@ import type { Launch } from "./launch.ts";
 import { setupQuitHandler } from "./lifecycle/quit.ts";
 import { hasWorkToFinish, isRecording } from "./lifecycle/quit-guard.ts";
 import { runStartup } from "./lifecycle/startup.ts";
+import { tellOfLockedSecrets } from "./locked-secrets.ts";
 import { createDesktopOperations } from "./operations/index.ts";
 import { createPermissions } from "./permissions/index.ts";
 import { createServices } from "./services.ts";
@@ -159,6 +160,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
   });
   const keepAwake = createKeepAwake(host);
   const notifications = createNotifications(host, { chats, backend });
+  tellOfLockedSecrets(host, notifications);
   const updates = createUpdates(host, {
     cloud,
     notifications,

@@ -7,7 +7,7 @@ import type { BackendResult, NotificationSwitches } from "../../common/contract/
 import { fieldsOf } from "../../common/rules/loose-json.ts";
 import { messageOf } from "../base/page-registry.ts";
 import type { ReportError } from "../base/reporting.ts";
-import { readJsonFile, setAside, writeWhole } from "../base/whole-file.ts";
+import { readJsonFile, refusalIn, setAside, writeWhole } from "../base/whole-file.ts";
 import type { BackendRequester } from "./backend-rpc.ts";
 
 const CONFIG = "/api/agent-nudge/config";
@@ -51,6 +51,8 @@ function switchesIn(data: unknown): Partial<NotificationSwitches> {
 function answerFromFile(file: string, method: string, path: string, report: ReportError): BackendResult {
   const { pathname, searchParams } = new URL(path, "http://backend");
   const found = readJsonFile(file);
+  const refusal = refusalIn(found);
+  if (refusal) return { status: 500, data: { error: messageOf(refusal) } };
   const stored = { ...DEFAULTS, ...switchesIn(found.state === "read" && found.value) };
   if (method === "GET" && pathname === CONFIG) return { status: 200, data: stored };
   if (method !== "POST") return { status: 404, data: { error: "Not found" } };

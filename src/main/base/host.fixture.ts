@@ -7,11 +7,22 @@ import { systemClock } from "./clock.ts";
 import { collectedReports } from "./errors.fixture.ts";
 import { createFlagFiles } from "./flag-files.ts";
 import type { Host } from "./host.ts";
+import type { SecretStore } from "./secret-store.ts";
 import { createSettingsStore } from "./settings-store.ts";
 import { hostOs } from "./system.ts";
 
 /** A test names only those members of the desktop that its domain uses. */
 type SomeDesktop = { [Room in keyof Desktop]?: Partial<Desktop[Room]> };
+
+/** Anybody can read what it encrypts. */
+export const openSecrets: SecretStore = {
+  unlock: async () => true,
+  isLocked: () => false,
+  encrypt: (text) => text,
+  decrypt: (text) => text,
+  protection: () => "key-file",
+  onRefused: () => () => {},
+};
 
 export type HostChanges = Partial<Omit<Host, "desktop">> & { desktop?: SomeDesktop };
 
@@ -30,7 +41,7 @@ export function hostIn(folder: string, { desktop = {}, ...changes }: HostChanges
     errors,
     settings: createSettingsStore(dataDir, reportError),
     flags: createFlagFiles({ dataDir, clock, reportError }),
-    secrets: { encrypt: (text) => text, decrypt: (text) => text, protection: () => "key-file" },
+    secrets: openSecrets,
     desktop: desktop as Desktop,
     pages: {
       all: () => [],

@@ -6,6 +6,8 @@ import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { textOf } from "../../common/rules/loose-json.ts";
+import type { Listen } from "../../platform/desktop.ts";
+import { Signal } from "../../platform/signal.ts";
 import { type Clock, systemClock } from "./clock.ts";
 import type { ReportError } from "./reporting.ts";
 import { openStoreFile } from "./store-file.ts";
@@ -14,14 +16,22 @@ import { setAside } from "./whole-file.ts";
 
 export type Protection = "system" | "key-file";
 
-/** The first call that needs the key fetches it, and blocks while the system's tool runs. */
+/** Only `unlock` asks the system's store, which may take as long as its user to answer. Nothing else waits for it. */
 export interface SecretStore {
-  /** Returns base64 text. Throws when no key can be had, as while the system's store is locked. */
+  /**
+   * Has the key at hand, and makes one when there is none yet. False while the system's store is locked, which is then
+   * left alone for a moment.
+   */
+  unlock(): Promise<boolean>;
+  isLocked(): boolean;
+  /** Returns base64 text. Throws without the key. */
   encrypt(text: string): string;
-  /** Null for a text that was changed, made under another key, or whose key can't be had now. */
+  /** Null without the key, and for a text that was changed or made under another. */
   decrypt(encrypted: string): string | null;
-  /** What holds the key. Asking makes one when there is none yet. */
+  /** What holds the key. */
   protection(): Protection;
+  /** The key can't be had. Told once, until it was there again. */
+  readonly onRefused: Listen<[]>;
 }
 
 export interface SecretStoreParts {
@@ -42,13 +52,12 @@ const CIPHER = "aes-256-gcm";
 const KEY_BYTES = 32;
 const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
-/** A locked store may ask the user each time it is tried, and a run reads many secrets in a row. */
-const READ_AGAIN_AFTER_MS = 60_000;
 /**
- * The pause before a write tries again is shorter: an import writes many secrets in a row, but a user who has just
- * unlocked the store must not have to wait.
+ * A locked store may ask the user each time it is tried, and a run reads many secrets in a row. Somebody who has just
+ * unlocked it and saves something must not have to wait.
  */
-const WRITE_AGAIN_AFTER_MS = 2_000;
+const READ_AGAIN_AFTER_MS = 60_000;
+const ASK_AGAIN_AFTER_MS = 2_000;
 const LOCKED = "The system's secret store is locked or missing.";
 
 export function createSecretStore({
@@ -59,89 +68,99 @@ export function createSecretStore({
 }: SecretStoreParts): SecretStore {
   const keyPath = join(folder, "secret-key.json");
   const file = openStoreFile({ file: keyPath, field: "secretKey", report });
+  const refused = new Signal();
   let record: KeyRecord | undefined;
   let key: Buffer | null = null;
+  let asking: Promise<boolean> | undefined;
   let refusedAt = -Infinity;
 
-  const wasRefusedWithin = (ms: number) => !key && clock.now() - refusedAt < ms;
-
   function readRecord(): KeyRecord {
-    if (!record) {
-      const read = file.read();
-      record = { ticket: textOf(read.ticket), key: textOf(read.key) };
-    }
-    return record;
+    if (record) return record;
+    const read = file.read();
+    const found = { ticket: textOf(read.ticket), key: textOf(read.key) };
+    if (!file.isRefused()) record = found;
+    return found;
   }
 
-  function fromVault(ticket: string): Buffer | null {
+  /** A key in the file needs no asking. */
+  const held = () => (key ??= keyFrom(readRecord().key ?? ""));
+
+  async function fromVault(ticket: string): Promise<Buffer | null> {
     try {
-      return keyFrom(vault.get(ticket));
+      return keyFrom(await vault.get(ticket));
     } catch {
       return null;
     }
   }
 
   /** Empty unless the vault took the key and gives it back. */
-  function intoVault(made: Buffer): string {
+  async function intoVault(made: Buffer): Promise<string> {
     try {
-      const ticket = vault.put(made.toString("hex"));
-      return fromVault(ticket)?.equals(made) ? ticket : "";
+      const ticket = await vault.put(made.toString("hex"));
+      return (await fromVault(ticket))?.equals(made) ? ticket : "";
     } catch {
       return "";
     }
   }
 
-  function fetchKey(): Buffer | null {
-    const { ticket, key: written = "" } = readRecord();
-    key ??= ticket ? fromVault(ticket) : keyFrom(written);
-    if (!key && ticket) refusedAt = clock.now();
-    return key;
-  }
+  async function fetchKey(): Promise<Buffer | null> {
+    const { ticket } = readRecord();
+    if (file.isRefused()) return null;
+    const stored = ticket && (await fromVault(ticket));
+    if (stored) return stored;
 
-  function makeKey(): Buffer {
     const made = randomBytes(KEY_BYTES);
-    const ticket = intoVault(made);
-    if (readRecord().ticket) {
-      // The earlier key is given up only once a vault that works turns out not to have it.
-      if (!ticket) {
-        refusedAt = clock.now();
-        throw new Error(LOCKED);
-      }
-      const earlier = fetchKey();
-      if (earlier) return earlier;
-    }
-    if (existsSync(keyPath)) {
+    const newTicket = await intoVault(made);
+    // The earlier key is given up only once a vault that works turns out not to have it.
+    if (ticket && !newTicket) return null;
+    const earlier = ticket && (await fromVault(ticket));
+    if (earlier) return earlier;
+    if (existsSync(keyPath))
       report("secret-store", new Error(`The key for secrets is lost; its file is now ${setAside(keyPath)}.`));
-    }
 
-    const fresh = ticket ? { ticket } : { key: made.toString("hex") };
-    if (!file.write(fresh)) throw new Error("The key for secrets could not be saved.");
+    const fresh = newTicket ? { ticket: newTicket } : { key: made.toString("hex") };
+    if (!file.write(fresh)) return null;
     record = fresh;
-    key = made;
     return made;
   }
 
+  async function ask(): Promise<boolean> {
+    const wasRefused = refusedAt > -Infinity;
+    key = await fetchKey().catch((error) => {
+      report("secret-store", error);
+      return null;
+    });
+    asking = undefined;
+    refusedAt = key ? -Infinity : clock.now();
+    if (!key && !wasRefused) refused.emit();
+    return key !== null;
+  }
+
+  function unlock(againAfterMs: number): Promise<boolean> {
+    if (held()) return Promise.resolve(true);
+    if (clock.now() - refusedAt < againAfterMs) return Promise.resolve(false);
+    asking ??= ask();
+    return asking;
+  }
+
   return {
+    unlock: () => unlock(ASK_AGAIN_AFTER_MS),
+    isLocked: () => !held(),
+
     encrypt(text) {
-      if (wasRefusedWithin(WRITE_AGAIN_AFTER_MS)) throw new Error(LOCKED);
-      return seal(text, fetchKey() ?? makeKey());
+      const ready = held();
+      if (!ready) throw new Error(LOCKED);
+      return seal(text, ready);
     },
 
     decrypt(encrypted) {
-      if (!wasRefusedWithin(READ_AGAIN_AFTER_MS)) fetchKey();
-      return key && unseal(encrypted, key);
+      const ready = held();
+      if (!ready) void unlock(READ_AGAIN_AFTER_MS);
+      return ready && unseal(encrypted, ready);
     },
 
-    protection() {
-      if (!readRecord().ticket && !fetchKey()) {
-        try {
-          makeKey();
-        } catch (error) {
-          report("secret-store", error);
-        }
-      }
-      return readRecord().ticket ? "system" : "key-file";
-    },
+    protection: () => (readRecord().ticket ? "system" : "key-file"),
+    onRefused: refused.listen,
   };
 }
 

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import test from "node:test";
 import { freshStores } from "./settings.fixture.ts";
@@ -36,6 +36,24 @@ test("a damaged file reads as empty, and is kept beside the new one", (t) => {
     const texts = readdirSync(dataDir).map((name) => readFileSync(join(dataDir, name), "utf8"));
     assert.deepEqual([texts, reported], [['{"agentSendNow":true}', damaged], ["settings"]]);
   }
+});
+
+// A link to itself is refused like any file while no descriptor is free.
+test("a file that the system refuses for a moment keeps its name, and its settings stay in force", (t) => {
+  const { dataDir, settings } = freshStores(t);
+  const file = join(dataDir, "settings.json");
+  settings.writeSettingsOrThrow({ agentTheme: "light" });
+  assert.deepEqual(settings.readSettings(), { agentTheme: "light" });
+  const aside = join(dataDir, "aside");
+  renameSync(file, aside);
+  symlinkSync(file, file);
+
+  assert.deepEqual(settings.readSettings(), { agentTheme: "light" });
+  assert.throws(() => settings.writeSettingsOrThrow({ agentSendNow: true }));
+  assert.deepEqual(readdirSync(dataDir).sort(), ["aside", "settings.json"]);
+  renameSync(aside, file);
+  settings.writeSettingsOrThrow({ agentSendNow: true });
+  assert.deepEqual(settings.readSettings(), { agentTheme: "light", agentSendNow: true });
 });
 
 test("a write that the disk refuses leaves the file as it was, and is never taken for done", (t) => {

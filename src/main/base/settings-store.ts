@@ -4,7 +4,7 @@ import { type SwitchName, switchDefaults } from "../../common/contract/switches.
 import { type DictationKey, normalizeDictationHotkey } from "../../common/rules/dictation/dictation-keys.ts";
 import { type Fields, fieldsOf, isFields } from "../../common/rules/loose-json.ts";
 import type { ReportError } from "./reporting.ts";
-import { readJsonFile, setAside, writeWhole } from "./whole-file.ts";
+import { readJsonFile, refusalIn, setAside, writeWhole } from "./whole-file.ts";
 
 /** A user can edit the file, so every reader checks the value it takes. */
 export type Settings = Fields;
@@ -17,7 +17,7 @@ const DEFAULTS = {
 };
 
 export interface SettingsStore {
-  /** Empty when the file is missing or can't be read. */
+  /** Empty when the file is missing or damaged. While the system refuses it, what was read last. */
   readSettings(): Settings;
   /** Lays the changes over what is stored; `undefined` removes a key. A failure is reported and not thrown. */
   writeSettings(changes: Settings): void;
@@ -34,11 +34,13 @@ export interface SettingsStore {
 
 export function createSettingsStore(dataDir: string, reportError: ReportError): SettingsStore {
   const file = join(dataDir, "settings.json");
+  let last: Settings = {};
   const listeners = new Map<SwitchName, ((enabled: boolean) => void)[]>();
 
   function readSettings(): Settings {
     const found = readJsonFile(file);
-    return found.state === "read" ? fieldsOf(found.value) : {};
+    if (!refusalIn(found)) last = found.state === "read" ? fieldsOf(found.value) : {};
+    return last;
   }
 
   function writeSettingsOrThrow(changes: Settings): void {
@@ -50,6 +52,8 @@ export function createSettingsStore(dataDir: string, reportError: ReportError): 
     const found = readJsonFile(file);
     if (found.state === "missing") return {};
     if (found.state === "read" && isFields(found.value)) return found.value;
+    const refusal = refusalIn(found);
+    if (refusal) throw refusal;
     reportError("settings", new Error(`The settings could not be read and are kept as ${setAside(file)}`));
     return {};
   }

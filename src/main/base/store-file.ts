@@ -1,11 +1,16 @@
 /** The file of a store that is read once and held in memory: `{version: 1, <field>: {...}}`, for its owner only. */
 import { type Fields, fieldsOf, isFields } from "../../common/rules/loose-json.ts";
 import type { ReportError } from "./reporting.ts";
-import { readJsonFile, setAside, writeWhole } from "./whole-file.ts";
+import { readJsonFile, refusalIn, setAside, writeWhole } from "./whole-file.ts";
 
 export interface StoreFile {
-  /** Empty when there is no file. One that is damaged or from a newer version is reported and moved aside. */
+  /**
+   * Empty when there is no file. One that is damaged or from a newer version is reported and moved aside. One that the
+   * system refuses is only reported, and nothing is written over it before it could be read.
+   */
   read(): Fields;
+  /** Whether the last read was refused. */
+  isRefused(): boolean;
   /** A failure is reported and answered, not thrown: what is in memory stays in force. */
   write(content: object): boolean;
 }
@@ -23,10 +28,12 @@ const VERSION = 1;
 
 export function openStoreFile({ file, field, report, flush }: StoreFileOptions): StoreFile {
   let holdsUnread = false;
+  let refusal: Error | undefined;
 
   /** No write happens while an unread file is in the way. */
   function attempt(work: () => void): boolean {
     try {
+      if (refusal) throw refusal;
       if (holdsUnread) setAside(file);
       holdsUnread = false;
       work();
@@ -40,7 +47,9 @@ export function openStoreFile({ file, field, report, flush }: StoreFileOptions):
   return {
     read() {
       const found = file ? readJsonFile(file) : undefined;
-      if (!found || found.state === "missing") return {};
+      refusal = found && refusalIn(found);
+      if (refusal) report("store-file", refusal);
+      if (!found || refusal || found.state === "missing") return {};
       const { version, [field]: content } = fieldsOf(found.state === "read" && found.value);
       if (Number(version) === VERSION && isFields(content)) return content;
 
@@ -49,6 +58,8 @@ export function openStoreFile({ file, field, report, flush }: StoreFileOptions):
       attempt(() => report("store-file", new Error(`${file} could not be read and was moved aside.`)));
       return {};
     },
+
+    isRefused: () => refusal !== undefined,
 
     write(content) {
       const text = JSON.stringify({ version: VERSION, [field]: content }, null, 2);

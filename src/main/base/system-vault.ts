@@ -1,21 +1,22 @@
 /** Each system's own place for a user's secrets, asked through the tool it comes with. */
-import { execFileSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import type { Os } from "../../platform/desktop.ts";
+import { runGuarded } from "./orphan-guard.ts";
 import type { Environment } from "./system.ts";
 
-/** Both throw when the vault is missing, locked or refuses. */
+/** Both reject when the vault is missing, locked or refuses. */
 export interface Vault {
   /** Takes a key in hex digits, and returns the ticket that gets it back. A ticket is no secret. */
-  put(key: string): string;
-  get(ticket: string): string;
+  put(key: string): Promise<string>;
+  get(ticket: string): Promise<string>;
 }
 
-/** Returns what the tool printed, and throws when it fails. */
-type RunTool = (command: string, args: string[], input?: string) => string;
+/** Answers what the tool printed, and rejects when it fails. */
+type RunTool = (command: string, args: string[], input?: string) => Promise<string>;
 
 const SERVICE = "Tamsel";
-const TOOL_LIMIT_MS = 10_000;
+/** A locked vault asks its user for the password, and the tool waits for that. */
+const TOOL_LIMIT_MS = 120_000;
 
 /** A key always travels on the tool's input: every user of the computer can read a command line. */
 export function systemVault(os: Os, env: Environment, run: RunTool = toolRunner(env)): Vault {
@@ -27,9 +28,9 @@ export function systemVault(os: Os, env: Environment, run: RunTool = toolRunner(
 function keychain(run: RunTool): Vault {
   const tool = "/usr/bin/security";
   return {
-    put(key) {
+    async put(key) {
       const ticket = randomUUID();
-      run(tool, ["-i"], `add-generic-password -s ${SERVICE} -a ${ticket} -w ${key}\n`);
+      await run(tool, ["-i"], `add-generic-password -s ${SERVICE} -a ${ticket} -w ${key}\n`);
       return ticket;
     },
     get: (ticket) => run(tool, ["find-generic-password", "-s", SERVICE, "-a", ticket, "-w"]),
@@ -38,9 +39,9 @@ function keychain(run: RunTool): Vault {
 
 function secretService(run: RunTool): Vault {
   return {
-    put(key) {
+    async put(key) {
       const ticket = randomUUID();
-      run("secret-tool", ["store", `--label=${SERVICE}`, "service", SERVICE, "account", ticket], key);
+      await run("secret-tool", ["store", `--label=${SERVICE}`, "service", SERVICE, "account", ticket], key);
       return ticket;
     },
     get: (ticket) => run("secret-tool", ["lookup", "service", SERVICE, "account", ticket]),
@@ -49,7 +50,7 @@ function secretService(run: RunTool): Vault {
 
 /** Windows keeps nothing: the ticket is the key itself, encrypted for this user. */
 function dataProtection(run: RunTool): Vault {
-  function through(method: "Protect" | "Unprotect", base64: string): string {
+  function through(method: "Protect" | "Unprotect", base64: string): Promise<string> {
     const script = [
       "$ErrorActionPreference = 'Stop'",
       "Add-Type -AssemblyName System.Security",
@@ -60,22 +61,21 @@ function dataProtection(run: RunTool): Vault {
   }
   return {
     put: (key) => through("Protect", Buffer.from(key, "hex").toString("base64")),
-    get: (ticket) => Buffer.from(through("Unprotect", ticket), "base64").toString("hex"),
+    get: async (ticket) => Buffer.from(await through("Unprotect", ticket), "base64").toString("hex"),
   };
 }
 
-function switchedOff(): never {
+async function switchedOff(): Promise<never> {
   throw new Error("The system's secret store is switched off.");
 }
 
 function toolRunner(env: Environment): RunTool {
-  return (command, args, input) =>
-    execFileSync(command, args, {
-      env,
-      input,
-      encoding: "utf8",
-      stdio: ["pipe", "pipe", "ignore"],
-      timeout: TOOL_LIMIT_MS,
-      windowsHide: true,
-    }).trim();
+  return async (command, args, input) => {
+    const { ok, stdout, code } = await runGuarded(
+      { command, args, env },
+      { timeoutMs: TOOL_LIMIT_MS, input },
+    );
+    if (!ok) throw new Error(`${command} ended with ${code}.`);
+    return stdout.trim();
+  };
 }

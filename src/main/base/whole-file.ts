@@ -84,6 +84,14 @@ export function readJsonFile(file: string): JsonFile {
   }
 }
 
+/**
+ * Why the system refuses the file for now, as it does while no file descriptor is free; else undefined. Such a file may
+ * be sound, so it is neither moved aside nor written over.
+ */
+export function refusalIn(found: JsonFile): Error | undefined {
+  return found.state === "damaged" && codeOf(found.error) ? (found.error as Error) : undefined;
+}
+
 /** Moves a file that can't be read out of the way, under a dated name, which it answers. Throws when it can't. */
 export function setAside(file: string, now = Date.now()): string {
   const aside = `${file}.damaged-${new Date(now).toISOString().replaceAll(/[:.]/g, "-")}`;

@@ -72,11 +72,16 @@ export function createClis(
       upkeep.operations(registry);
       registerVariableOperations(registry, {
         variables,
+        unlock: secrets.unlock,
         choose: (question) => desktop.dialog.open(mainWindow.window(), question),
       });
     },
     startSteps: {
-      prepare: { "login PATH": () => shell.warmLoginPath(), "saved model lists": upkeep.loadSaved },
+      prepare: {
+        "login PATH": () => shell.warmLoginPath(),
+        "key for secrets": secrets.unlock,
+        "saved model lists": upkeep.loadSaved,
+      },
       afterWindow: { upkeep: upkeep.start, "removed logins": () => profiles.finishRemovals() },
     },
     quitSteps: {

@@ -48,20 +48,24 @@ test("the session's file is its owner's alone and shows no token, whatever was t
   assert.equal(rightsOf(file), 0o600);
 });
 
-test("a locked secret store loses no session, and never leaves the account before on disk", async (t) => {
-  const { auth, launch, signIn, secrets, logged } = await openCloud(t);
+test("a locked secret store signs nobody out, and a session that begins meanwhile lasts", async (t) => {
+  const { launch, signIn, secrets, file } = await openCloud(t);
   await signIn(ADA);
-  secrets.isLocked = true;
+  secrets.locked = true;
   const later = launch();
-  assert.equal(later.auth.isAuthenticated(), false);
-  secrets.isLocked = false;
-  assert.equal(later.auth.isAuthenticated(), true);
+  assert.deepEqual([later.auth.currentUser()?.email, await later.auth.getValidSession()], [ADA.email, null]);
+  secrets.locked = false;
+  assert.ok((await later.auth.getValidSession())?.accessToken);
 
-  secrets.isLocked = true;
+  secrets.locked = true;
   await signIn(GRACE);
-  secrets.isLocked = false;
-  assert.deepEqual([auth.currentUser()?.email, launch().auth.currentUser()], [GRACE.email, null]);
-  assert.deepEqual(logged, ["[auth] persist failed: locked"]);
+  secrets.locked = false;
+  const next = launch().auth;
+  assert.equal(next.currentUser()?.email, GRACE.email);
+  assert.equal(rightsOf(file), 0o600);
+  await next.refreshSession();
+  const { accessToken } = (await next.getValidSession())!;
+  assert.ok(!readFileSync(file, "utf8").includes(accessToken), "the next renewal encrypts it");
 });
 
 test("a session is renewed in its last minute, once for all who ask", async (t) => {

@@ -12,12 +12,16 @@ export const HOUR_MS = 3_600_000;
 /** Hides a text from a search of the file, and asks no system for a key. */
 export function fakeSecrets() {
   const secrets = {
-    isLocked: false,
+    locked: false,
+    isLocked: () => secrets.locked,
+    unlock: async () => !secrets.locked,
+    protection: () => "key-file" as const,
+    onRefused: () => () => {},
     encrypt(text: string) {
-      if (secrets.isLocked) throw new Error("locked");
+      if (secrets.locked) throw new Error("locked");
       return Buffer.from(text).toString("hex");
     },
-    decrypt: (sealed: string) => (secrets.isLocked ? null : Buffer.from(sealed, "hex").toString()),
+    decrypt: (sealed: string) => (secrets.locked ? null : Buffer.from(sealed, "hex").toString()),
   };
   return secrets;
 }

@@ -34,7 +34,7 @@ export interface CloudParts {
   dataDir: string;
   clock: Clock;
   log: Log;
-  secrets: Pick<SecretStore, "encrypt" | "decrypt">;
+  secrets: Pick<SecretStore, "encrypt" | "decrypt" | "isLocked">;
   desktop: { app: Pick<DesktopApp, "os" | "version">; shell: Pick<Shell, "openExternal"> };
 }
 

@@ -1,4 +1,4 @@
-/** `session.json`: for its owner only, with the two tokens encrypted. None of these throws. */
+/** `session.json`: for its owner only, with the two tokens encrypted where a key can be had. None of these throws. */
 import { chmodSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { AccountUser } from "../../common/contract/records/app.ts";
@@ -9,6 +9,7 @@ import type { SecretStore } from "../base/secret-store.ts";
 import { readJsonFile, writeWhole } from "../base/whole-file.ts";
 
 export interface AuthSession {
+  /** Empty while the secret store is locked. */
   readonly accessToken: string;
   /** Empty when the cloud gave none: the session then ends with its access token. */
   readonly refreshToken: string;
@@ -17,7 +18,7 @@ export interface AuthSession {
 }
 
 export interface SessionFile {
-  /** Null also while the secret store is locked; the file stays, for a later try. */
+  /** While the secret store is locked it has no tokens; the file stays, for a later try. */
   load(): AuthSession | null;
   /** Returns whether it is on disk. */
   persist(session: AuthSession): boolean;
@@ -26,7 +27,7 @@ export interface SessionFile {
 
 export interface SessionFileParts {
   dataDir: string;
-  secrets: Pick<SecretStore, "encrypt" | "decrypt">;
+  secrets: Pick<SecretStore, "encrypt" | "decrypt" | "isLocked">;
   log: Log;
 }
 
@@ -42,8 +43,10 @@ export function openSessionFile({ dataDir, secrets, log }: SessionFileParts): Se
       attempt(() => chmodSync(file, 0o600));
       const record = fieldsOf(found.value);
       const { tokens } = record;
-      const plain = typeof tokens === "string" ? fieldsOf(parseJson(secrets.decrypt(tokens) ?? "")) : record;
-      if (!plain.accessToken) return null;
+      const text = typeof tokens === "string" ? secrets.decrypt(tokens) : "";
+      const plain = typeof tokens === "string" ? fieldsOf(parseJson(text ?? "")) : record;
+      const isLocked = typeof tokens === "string" && text === null && secrets.isLocked();
+      if (!plain.accessToken && !isLocked) return null;
       return {
         accessToken: textOf(plain.accessToken),
         refreshToken: textOf(plain.refreshToken),
@@ -54,8 +57,10 @@ export function openSessionFile({ dataDir, secrets, log }: SessionFileParts): Se
 
     persist({ accessToken, refreshToken, ...rest }) {
       try {
-        const tokens = secrets.encrypt(JSON.stringify({ accessToken, refreshToken }));
-        writeWhole(file, JSON.stringify({ ...rest, tokens }), { ownerOnly: true });
+        const tokens = { accessToken, refreshToken };
+        // The next renewal encrypts them. Until then the file's rights protect them, or the next start would know nobody.
+        const stored = secrets.isLocked() ? tokens : { tokens: secrets.encrypt(JSON.stringify(tokens)) };
+        writeWhole(file, JSON.stringify({ ...rest, ...stored }), { ownerOnly: true });
         removeLegacyFile();
         return true;
       } catch (error) {

@@ -48,15 +48,15 @@ export function createSessionKeeper(parts: {
   const begun = new Signal<[AccountUser]>();
   const refused = new Signal<[AccountUser]>();
 
-  /** After a sign-out the file is not asked again: a disk that refused to clear it must not undo that. */
+  /** A locked secret store keeps the tokens from it for a while, but not who it is. After a sign-out the file is not asked again: a disk that refused to clear it must not undo that. */
   function current(): AuthSession | null {
-    if (number === 0) session ??= file.load();
+    if (number === 0 && !session?.accessToken) session = file.load() ?? session;
     return session;
   }
 
   function freshSession(): AuthSession | null {
     const held = current();
-    return held && clock.now() < held.expires_at - RENEW_BEFORE_MS ? held : null;
+    return held?.accessToken && clock.now() < held.expires_at - RENEW_BEFORE_MS ? held : null;
   }
 
   async function getValidSession(): Promise<AuthSession | null> {

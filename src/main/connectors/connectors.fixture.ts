@@ -41,7 +41,7 @@ export async function connectorsBeside(t: Ending, { rooms, turns, host: plain, l
       await (await fetch(allowed)).text();
     },
   };
-  const secrets = { ...fakeSecrets(), protection: () => "key-file" as const };
+  const secrets = fakeSecrets();
   const desktop = {
     app: { os: "linux", version: "1.2.3", execPath: process.execPath, resourcesPath },
     shell: { openExternal: async (url: string) => void browser.visit(url).catch(() => {}) },

@@ -3,7 +3,7 @@
 import { fieldsOf, listOf, numberOf, recordsOf, textOf } from "../../common/rules/loose-json.ts";
 import { type CancelTimer, type Clock, within } from "../base/clock.ts";
 import type { ReportError } from "../base/reporting.ts";
-import { readJsonFile, setAside, writeWhole } from "../base/whole-file.ts";
+import { readJsonFile, refusalIn, setAside, writeWhole } from "../base/whole-file.ts";
 import { EMBED_MODEL_ID } from "../memory/index.ts";
 import { answerEnd, type ReplyPair } from "./reply-pairs.ts";
 import type { Habits } from "./suggestion-text.ts";
@@ -38,6 +38,8 @@ export class Examples {
   /** Oldest first. */
   #examples: Example[];
   #holdsUnread: boolean;
+  /** The file may be sound, and these are only the examples since the start. */
+  readonly #isRefused: boolean;
   #cancelSave: CancelTimer | undefined;
 
   constructor(parts: ExampleParts) {
@@ -45,6 +47,7 @@ export class Examples {
     const stored = fieldsOf(found.state === "read" && found.value);
     const isKnown = stored.version === VERSION;
     this.#parts = parts;
+    this.#isRefused = refusalIn(found) !== undefined;
     this.#holdsUnread = found.state !== "missing" && !isKnown;
     this.#scanned = new Set(listOf(isKnown && stored.scanned).map(textOf));
     this.#examples = recordsOf(isKnown && stored.examples)
@@ -101,6 +104,7 @@ export class Examples {
     this.#cancelSave();
     this.#cancelSave = undefined;
     const { file, report } = this.#parts;
+    if (this.#isRefused) return;
     try {
       if (this.#holdsUnread) setAside(file);
       this.#holdsUnread = false;

@@ -5,7 +5,7 @@
 import { realpath } from "node:fs/promises";
 import { fieldsOf } from "../../common/rules/loose-json.ts";
 import type { ReportError } from "../base/reporting.ts";
-import { readJsonFile, setAside, writeWhole } from "../base/whole-file.ts";
+import { readJsonFile, refusalIn, setAside, writeWhole } from "../base/whole-file.ts";
 import { cleanRepoPaths } from "./summary/usage-rows.ts";
 
 const MAX_PROJECTS = 500;
@@ -16,6 +16,8 @@ export function createUsageProjects(file: string, report: ReportError) {
 
   async function load(): Promise<string[]> {
     const stored = readJsonFile(file);
+    const refusal = refusalIn(stored);
+    if (refusal) throw refusal;
     isDamaged = stored.state === "damaged";
     const folders = await realFolders(stored.state === "read" && fieldsOf(stored.value).paths);
     return folders.slice(-MAX_PROJECTS);
@@ -32,12 +34,21 @@ export function createUsageProjects(file: string, report: ReportError) {
     }
   }
 
-  const held = () => (loading ??= load());
+  /** Null while the system refuses the file, which is then asked again. */
+  function held(): Promise<string[] | null> {
+    loading ??= load();
+    return loading.catch((error) => {
+      loading = undefined;
+      report("usage-projects", error);
+      return null;
+    });
+  }
 
   return {
     /** Never fails. */
     async remember(given: unknown): Promise<void> {
       const [paths, folders] = await Promise.all([held(), realFolders([given].flat())]);
+      if (!paths) return;
       const added = folders.filter((folder) => !paths.includes(folder));
       if (added.length === 0) return;
       paths.push(...added);
@@ -45,7 +56,7 @@ export function createUsageProjects(file: string, report: ReportError) {
       save(paths);
     },
     /** Oldest first. */
-    list: async () => [...(await held())],
+    list: async () => [...((await held()) ?? [])],
   };
 }
 

@@ -53,8 +53,9 @@ export function createVoiceAgent(host: Host, { settings, keys, available, openAi
   }
 
   return {
-    setKey(key: unknown) {
+    async setKey(key: unknown) {
       requireOn();
+      await host.secrets.unlock();
       keys.save(key);
       return { ok: true as const };
     },

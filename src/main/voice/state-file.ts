@@ -2,7 +2,7 @@
 
 import { type Fields, isFields } from "../../common/rules/loose-json.ts";
 import type { ReportError } from "../base/reporting.ts";
-import { readJsonFile, setAside, writeWhole } from "../base/whole-file.ts";
+import { readJsonFile, refusalIn, setAside, writeWhole } from "../base/whole-file.ts";
 
 export interface StateFile {
   /** Empty when there is none. */
@@ -12,9 +12,11 @@ export interface StateFile {
 }
 
 export function openStateFile(file: string, report: ReportError): StateFile {
-  /** Null for what can't be read. */
+  /** Null for what holds no record. Throws while the system refuses the file. */
   function found(): Fields | null {
     const content = readJsonFile(file);
+    const refusal = refusalIn(content);
+    if (refusal) throw refusal;
     if (content.state === "missing") return {};
     return content.state === "read" && isFields(content.value) ? content.value : null;
   }
@@ -26,9 +28,9 @@ export function openStateFile(file: string, report: ReportError): StateFile {
 
   return {
     read() {
-      const content = found();
-      if (content) return content;
       try {
+        const content = found();
+        if (content) return content;
         keepAside();
       } catch (error) {
         report("voice", error);

@@ -7,7 +7,7 @@ import { turnedClock } from "../../../test/clock.ts";
 import { scratchFolder } from "../../../test/folders.ts";
 import { fieldsOf, parseJson } from "../../common/rules/loose-json.ts";
 import { collectedReports } from "../base/errors.fixture.ts";
-import { hostIn } from "../base/host.fixture.ts";
+import { hostIn, openSecrets } from "../base/host.fixture.ts";
 import { callsFrom } from "../base/page-calls.fixture.ts";
 import { createVoice } from "./index.ts";
 import { openAiUrl } from "./openai.ts";
@@ -33,9 +33,9 @@ async function openVoice(t: TestContext, { isOn = true } = {}) {
     features: () => ({ wren: world.isOn }) as never,
     analytics: { track: (name, props = {}) => void events.push([name, props]) },
     secrets: {
+      ...openSecrets,
       encrypt: (text) => Buffer.from(text).toString("hex"),
       decrypt: (text) => Buffer.from(text, "hex").toString(),
-      protection: () => "system",
     },
     desktop: { files: { allow: (path) => `files:${path}` }, app: { resourcesPath: folder } },
   });

@@ -3,6 +3,7 @@ import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync }
 import { join } from "node:path";
 import test, { type TestContext } from "node:test";
 import { scratchFolder } from "../../../../test/folders.ts";
+import { openSecrets } from "../../base/host.fixture.ts";
 import type { SecretStore } from "../../base/secret-store.ts";
 import { EnvStore } from "./agent-env.ts";
 import { chatScopes } from "./env-scopes.ts";
@@ -22,9 +23,9 @@ function setUp(t: TestContext, content?: string | object) {
     );
   const state = { locked: false, reports: [] as string[] };
   const secrets: SecretStore = {
+    ...openSecrets,
     encrypt: (text) => (state.locked ? assert.fail("locked") : `enc:${btoa(text)}`),
     decrypt: (text) => (!state.locked && text.startsWith("enc:") ? atob(text.slice(4)) : null),
-    protection: () => "system",
   };
   const open = () =>
     new EnvStore({ dir, secrets, report: (_source, error) => state.reports.push(String(error)) });

@@ -117,6 +117,12 @@ export class EnvStore {
   }
 
   /** A run's variables. A later scope wins, unless its value can't be read. */
+  /** Asks for the key, when one of these variables can't be read without it. The user may have to unlock it. */
+  async unlock(scopes: readonly Scope[]): Promise<void> {
+    const hasSecret = scopes.flatMap((scope) => this.#varsOf(scope)).some(({ enc }) => enc);
+    if (hasSecret) await this.#secrets.unlock();
+  }
+
   resolve(scopes: readonly Scope[]): Record<string, string> {
     const all = scopes.flatMap((scope) => this.#varsOf(scope));
     return Object.fromEntries(

@@ -14,13 +14,15 @@ const NO_PROJECT: Refusal = { ok: false, error: "No project open." };
 
 export interface VariableParts {
   variables: EnvStore;
+  /** Has the key for secrets at hand, where it can be had. */
+  unlock(): Promise<unknown>;
   /** Shows the system's chooser over the main window. */
   choose(options: OpenOptions): Promise<string[]>;
 }
 
 export function registerVariableOperations(
   registry: PageRegistry,
-  { variables, choose }: VariableParts,
+  { variables, unlock, choose }: VariableParts,
 ): void {
   const { members } = zpAgent;
 
@@ -33,7 +35,8 @@ export function registerVariableOperations(
 
   registry.handle(members.envList, (_, payload) => listedAfter(payload, () => ({ ok: true })));
 
-  registry.handle(members.envSet, (_, payload) => {
+  registry.handle(members.envSet, async (_, payload) => {
+    await unlock();
     const name = textOf(payload.name).trim();
     return listedAfter(payload, (scope) => {
       // A new value must not unmask a variable that the user has marked as secret.
@@ -43,17 +46,19 @@ export function registerVariableOperations(
     });
   });
 
-  registry.handle(members.envSetSecret, (_, payload) =>
-    listedAfter(payload, (scope) =>
+  registry.handle(members.envSetSecret, async (_, payload) => {
+    await unlock();
+    return listedAfter(payload, (scope) =>
       variables.setSecret(scope, textOf(payload.name), payload.secret !== false),
-    ),
-  );
+    );
+  });
 
   registry.handle(members.envRemove, (_, payload) =>
     listedAfter(payload, (scope) => variables.remove(scope, textOf(payload.name))),
   );
 
-  registry.handle(members.envReveal, (_, payload) => {
+  registry.handle(members.envReveal, async (_, payload) => {
+    await unlock();
     const scope = envScopeOf(payload);
     return scope ? { ok: true, value: variables.reveal(scope, textOf(payload.name)) } : NO_PROJECT;
   });
@@ -79,6 +84,7 @@ export function registerVariableOperations(
       showHidden: true,
     });
     if (!file) return { ok: false, canceled: true };
+    await unlock();
     try {
       const imported = variables.importDotenv(scope, await readFile(file, "utf8"));
       return imported.ok ? { ...imported, vars: variables.list(scope) } : imported;

@@ -24,7 +24,7 @@ export function createServerAccounts({
   secrets,
 }: {
   accounts: Accounts;
-  secrets: Pick<SecretStore, "encrypt" | "decrypt">;
+  secrets: Pick<SecretStore, "unlock" | "encrypt" | "decrypt">;
 }) {
   const remote = () => import("./remote-server.ts");
   const sessions = new Set<OpenSession>();
@@ -112,10 +112,12 @@ export function createServerAccounts({
   return {
     async signIn(parts: SignInParts): Promise<Pick<ConnectionRow, "tools" | "secret">> {
       const { credentials, tools } = await (await remote()).signIn(parts);
+      await secrets.unlock();
       return { tools, secret: credentials && seal(credentials) };
     },
 
     async call(chat: ChatAddress, row: ConnectionRow, tool: string, args: Fields): Promise<unknown> {
+      if (row.secret) await secrets.unlock();
       saveRenewed();
       const before = tokenOf(row.id);
       const masked = <Said>(said: Said) =>

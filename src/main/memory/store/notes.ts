@@ -2,7 +2,7 @@
 import { readdirSync } from "node:fs";
 import type { BranchMemory, GlobalMemory } from "../../../common/contract/records/project.ts";
 import { type Fields, isFields, numberOf, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
-import { readJsonFile, setAside, writeWhole } from "../../base/whole-file.ts";
+import { readJsonFile, refusalIn, setAside, writeWhole } from "../../base/whole-file.ts";
 import { sanitizeSlug } from "../../projects/index.ts";
 import { FOLDER_LOCK, transact } from "./database.ts";
 import { fileIn, type MemoryPlace } from "./place.ts";
@@ -121,6 +121,8 @@ function rewrite(place: MemoryPlace, segments: string[], next: () => object): Pr
     const file = fileIn(place, ...segments);
     const note = next();
     const old = readJsonFile(file);
+    const refusal = refusalIn(old);
+    if (refusal) throw refusal;
     if (old.state === "damaged" || (old.state === "read" && !isFields(old.value))) setAside(file);
     writeWhole(file, JSON.stringify(note, null, 2));
   });

@@ -17,10 +17,14 @@ export async function chatTurnLaunch(
   const { chats, models, variables, folders, participants, shell, isOn } = services;
   const { chat, settings } = launch;
   const { repoPath } = launch.address;
-  const [additions] = await Promise.all([participants.together("launch", launch), shell.warmLoginPath()]);
+  const scopes = chatScopes(repoPath, chat.worktreeId, chat.id);
+  const [additions] = await Promise.all([
+    participants.together("launch", launch),
+    shell.warmLoginPath(),
+    variables.unlock(scopes),
+  ]);
   const { choiceId, mode, effort, fast, ultrafast, full, approval } = settings;
   const told = chats.carriedContext(chat);
-  const scopes = chatScopes(repoPath, chat.worktreeId, chat.id);
   const secrets = [
     ...chatSecrets(services, repoPath, chat),
     ...additions.flatMap(({ secrets = [] }) => secrets),
