@@ -130,7 +130,7 @@ class FollowedTurn {
     // A CLI that tells no cost reports 0.
     const isCostKnown = usage.costUsd > 0;
     const ending = result.ok ? "agent_turn_completed" : "agent_turn_failed";
-    this.#tell(result.stopped ? "agent_turn_cancelled" : ending, {
+    this.#tell(result.outcome === "stopped" ? "agent_turn_cancelled" : ending, {
       duration_ms,
       has_output: this.#hasOutput,
       tool_call_count: this.#toolCount,

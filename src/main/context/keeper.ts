@@ -152,7 +152,7 @@ export function createKeeper(
     const pass = { kind: NOTE_PASS, on, prompt, stop, effort: "medium", timeoutMs: SUMMARY_TIMEOUT_MS };
     for (const choiceId of writerChoices(clis.models.cheapChoiceFor(chat.coderChoiceId))) {
       const result = await turns.cheapPass({ ...pass, choiceId }).catch(() => null);
-      if (result?.stopped || stop.aborted) return "stopped" as const;
+      if (result?.outcome === "stopped" || stop.aborted) return "stopped" as const;
       const text = result?.ok && acceptNote(result.texts.join("\n\n"));
       if (text) return { text, by: choiceId };
     }

@@ -97,32 +97,65 @@ export interface ProductTool {
 /** Why a turn ended before its answer, in a way that resuming the session can finish. */
 export type Resumable = "unfinished" | "background-cut" | "background-unresolved" | "background-user-stopped";
 
-/** A refusal has only `ok` and `error`. */
-export interface TurnResult {
-  ok: boolean;
-  /** Empty when ok or stopped, exactly "timeout" for the time limit, else a sentence for the user. */
-  error: string;
-  stopped?: boolean;
-  /** The process died in the middle of the turn. `error` is then its last words, not a sentence for the user. */
-  crashed?: true;
-  /** The CLI stopped at a time limit of its own, and reported success. */
-  cut?: boolean;
-  resumable?: Resumable | "";
-  /** Background agents that were stopped before they answered; with `workCut`, work that they handed on. */
-  agentsCut?: string[];
-  workCut?: boolean;
-  agentsStoppedByUser?: string[];
-  /** Only background agents still run. Their report comes as a turn of its own. */
-  agentsLeft?: true;
-  /** A report turn was asked for, and none was waiting. */
-  nothing?: true;
-  /** The CLI no longer has the session that was to be resumed. It never read the message, and no `error` was emitted. */
-  sessionLost?: true;
-  /** From whoever waits for an agent's jobs: the chat was handed back to the user while one runs. */
-  waitingForUser?: true;
-  /** The user ended that wait with a new message. */
-  released?: true;
+/** What became of background agents that didn't answer within the turn. */
+export interface BackgroundEnds {
+  /** Those that were stopped before they answered; with `workCut`, work that they handed on. */
+  agentsCut: string[];
+  workCut: boolean;
+  agentsStoppedByUser: string[];
+}
+
+/**
+ * How a turn ended. It is `ok` when nothing went wrong, also while the user is waited for, and `outcome` says how. Of
+ * the others, a stopped turn is no failure either.
+ */
+export type TurnResult = (WentWell | WentOtherwise) & {
+  sessionId?: string;
   /** Null when a signal ended the process. */
   exitCode?: number | null;
-  sessionId?: string;
+};
+
+type WentWell = { ok: true; error?: undefined } & (
+  | {
+      outcome: "answered";
+      /** Only background agents still run. Their report comes as a turn of its own. */
+      agentsLeft?: true;
+      agentsStoppedByUser?: string[];
+    }
+  /** From whoever waits for an agent's jobs: one still runs, and the agent needs the user first. */
+  | { outcome: "needs-user" }
+  /** From the same: the user's next message ended the wait for a job, which still runs. */
+  | { outcome: "released" }
+);
+
+type WentOtherwise = { ok: false } & (
+  | { outcome: "stopped"; error?: undefined }
+  | TurnFailure
+  /** The CLI no longer has the session that was to be resumed. It never read the message, and no `error` was emitted. */
+  | { outcome: "session-lost"; error: string }
+  /** A report turn was asked for, and none was waiting. */
+  | { outcome: "nothing"; error: string }
+);
+
+type TurnFailure = {
+  outcome: "failed";
+  /** A sentence for the user, but for a crash and the time limit. */
+  error: string;
+} & (
+  | { failure: "error" }
+  /** `error` is then "timeout". */
+  | { failure: "time-limit" }
+  /** The CLI stopped at a time limit of its own, and reported success. */
+  | { failure: "cli-limit" }
+  /** The process died in the middle of the turn. `error` is then its last words. */
+  | { failure: "crash" }
+  /** It ended before its answer. `resumable` is empty where resuming the session can't finish it. */
+  | ({ failure: "cut-short"; resumable: Resumable | "" } & BackgroundEnds)
+);
+
+/** A turn that ended before its answer. */
+export type CutShort = Extract<TurnResult, { failure: "cut-short" }>;
+
+export function turnFailure(error: string): TurnResult {
+  return { ok: false, outcome: "failed", failure: "error", error };
 }

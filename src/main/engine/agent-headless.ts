@@ -1,6 +1,6 @@
 import { EventEmitter } from "node:events";
 import { messageOf } from "../base/page-registry.ts";
-import type { AgentEvent, TurnResult } from "./agent-events.ts";
+import { type AgentEvent, type TurnResult, turnFailure } from "./agent-events.ts";
 import { type AgentOptions, type AgentSettings, settingsFrom } from "./agent-options.ts";
 import type { CliEngine, CliEngines } from "./cli-engines.ts";
 import type { EngineServices } from "./engine-services.ts";
@@ -49,20 +49,20 @@ export class HeadlessAgent extends EventEmitter<{ event: [AgentEvent] }> {
 
   /** Runs one turn. Its resolution is the only certain end of it, and it never rejects. */
   async send(prompt: string, options: SendOptions = {}): Promise<TurnResult> {
-    if (this.#busy) return { ok: false, error: "That agent is still answering." };
+    if (this.#busy) return turnFailure("That agent is still answering.");
     const setup = this.#setupFor(prompt);
-    if (!setup) return { ok: false, error: "Unknown model" };
+    if (!setup) return turnFailure("Unknown model");
 
     const turn = this.#newTurn(setup, options);
     this.#turn = turn;
     this.#busy = true;
-    const result = await this.#run(turn).catch(
-      (error): TurnResult => ({ ok: false, error: messageOf(error) }),
-    );
+    const result = await this.#run(turn).catch((error) => turnFailure(messageOf(error)));
     turn.settled = true;
     this.#busy = false;
     if (result.ok && this.sessionId && !turn.adopt) this.standingSent = true;
-    return turn.stopped ? { ...result, ok: false, stopped: true, resumable: "", error: "" } : result;
+    if (!turn.stopped || result.outcome === "stopped") return result;
+    const { sessionId, exitCode } = result;
+    return { ok: false, outcome: "stopped", sessionId, exitCode };
   }
 
   /** Starts the chat's process, so that its next turn need not wait for that. */
@@ -126,7 +126,7 @@ export class HeadlessAgent extends EventEmitter<{ event: [AgentEvent] }> {
     const engine = this.#engineOf(setup);
     const kept = this.#keptWay(setup);
     if (turn.adopt && !kept?.runner.adopts) {
-      return { ok: false, error: "Only a Claude or Grok chat reports background agents by itself." };
+      return turnFailure("Only a Claude or Grok chat reports background agents by itself.");
     }
     await untilStopped(turn, this.#services.shell.warmLoginPath());
     if (turn.stopped) return stoppedBeforeStart(turn);

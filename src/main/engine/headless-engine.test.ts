@@ -116,7 +116,7 @@ test("Stop leaves the process for the next turn, with nothing left in it to answ
   assert.deepEqual(await agent.unjoin("regretted"), { ok: true });
   await agent.join({ id: "unread", text: "Also" });
   agent.stop();
-  assert.equal((await sent).stopped, true);
+  assert.equal((await sent).outcome, "stopped");
 
   assert.equal((await agent.send("Two")).ok, true);
   assert.deepEqual([texts(), all("join-returned").map(({ id }) => id)], [["You said: Two"], ["unread"]]);
@@ -148,7 +148,7 @@ test("a process that ignores Stop, or whose child holds its pipes, does not hold
     const sent = agent.send("deaf");
     await next(agent, "session");
     agent.stop();
-    assert.equal((await hurry(sent)).stopped, true);
+    assert.equal((await hurry(sent)).outcome, "stopped");
     assert.equal((await hurry(newAgent(options).agent.send("crash"))).error, "It broke");
   }
 });
@@ -170,7 +170,7 @@ test("a session is resumed by a new process, under its own login only", async (t
   const resumed = await newAgent({ ...CHAT, sessionId }).agent.send("Two");
   assert.deepEqual([resumed.ok, resumed.sessionId], [true, sessionId]);
   const stranger = newAgent({ ...CHAT, sessionId, env: { CLAUDE_CONFIG_DIR: scratchFolder(t) } });
-  assert.deepEqual([(await stranger.agent.send("Three")).sessionLost, stranger.errors()], [true, []]);
+  assert.deepEqual([(await stranger.agent.send("Three")).outcome, stranger.errors()], ["session-lost", []]);
 });
 
 test("every word of the fullest command lines is one that the CLI takes", async (t) => {
@@ -181,13 +181,13 @@ test("every word of the fullest command lines is one that the CLI takes", async 
   await failing.agent.send("Go");
   assert.deepEqual(failing.errors(), ["No luck"]);
   const pass = newAgent({ ...all, lean: true, readOnly: true, noTools: true });
-  assert.equal((await pass.agent.send("Go")).error, "");
+  assert.equal((await pass.agent.send("Go")).ok, true);
 });
 
 test("a chat whose folder is gone is told so", async (t) => {
   const { newAgent } = openEngine(t);
   for (const options of [CHAT, {}]) {
-    const { error } = await newAgent({ ...options, cwd: "/no/such/folder" }).agent.send("Hello");
+    const { error = "" } = await newAgent({ ...options, cwd: "/no/such/folder" }).agent.send("Hello");
     assert.match(error, /^This chat's folder no longer exists: \/no\/such\/folder\. Restore/);
   }
 });

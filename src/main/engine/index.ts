@@ -10,7 +10,14 @@ import { createMemoryPressureMonitor } from "./processes/memory-pressure.ts";
 import { createOwnershipStore, type Ownership } from "./processes/ownership.ts";
 import { productTools } from "./product-tools.ts";
 
-export type { AgentEvent, EventOf, TurnResult } from "./agent-events.ts";
+export {
+  type AgentEvent,
+  type CutShort,
+  type EventOf,
+  type Resumable,
+  type TurnResult,
+  turnFailure,
+} from "./agent-events.ts";
 export type { HeadlessAgent, SendOptions } from "./agent-headless.ts";
 export type { AgentOptions } from "./agent-options.ts";
 export { readClaudeEvent } from "./claude/claude-stream-reader.ts";

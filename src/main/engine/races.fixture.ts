@@ -39,7 +39,7 @@ export interface Player {
 const CLAUDE: Player = {
   choiceIds: ["claude:opus", "claude:opus", "claude:sonnet"],
   chats: 2500,
-  endings: ["released"],
+  endings: ["agents left"],
   lines: {
     init: () => says.init,
     text: () => says.text("Words"),

@@ -21,7 +21,7 @@ for (const id of AGENT_CLIS) {
       for (const ending of ended) endings.set(ending, (endings.get(ending) ?? 0) + 1);
     }
     // Chance that only ever reaches one ending would prove nothing.
-    for (const ending of ["ok", "stopped", "timeout", "failed", ...(player.endings ?? [])]) {
+    for (const ending of ["answered", "stopped", "timeout", "failed", ...(player.endings ?? [])]) {
       assert.ok(
         (endings.get(ending) ?? 0) > 20,
         `Too few turns ended as ${ending}: ${[...endings].join(" ")}`,
@@ -142,9 +142,10 @@ async function playChat(id: AgentCli, player: Player, seed: number, trace: strin
     // Some CLIs give up their turn at a denial, and Grok may cancel a turn that it began by itself.
     const wasDenied = all("approval-closed").some(({ outcome }) => outcome === "deny");
     const mayStopItself = player.cancelsItself || (denyEndsTurn(id) && (wasDenied || adopt));
-    if (stopAccepted || !mayStopItself) assert.equal(result.stopped ?? false, stopAccepted);
-    assert.equal(result.error === "", result.ok || result.stopped === true);
-    assert.equal(all("done").length, result.nothing ? 0 : 1);
+    if (stopAccepted || !mayStopItself) assert.equal(result.outcome === "stopped", stopAccepted);
+    assert.equal(!result.error, result.ok || result.outcome === "stopped");
+    const hadNothingToReport = adopt && events.length === 0;
+    assert.equal(all("done").length, hadNothingToReport ? 0 : 1);
     assert.equal(events.at(-1)?.kind ?? "done", "done");
     assert.deepEqual(
       all("approval-closed")
@@ -156,8 +157,8 @@ async function playChat(id: AgentCli, player: Player, seed: number, trace: strin
     );
     for (const [id, fate] of joins) assert.equal(outcomesOf(id, events), fate === "accepted" ? 1 : 0);
     sessionId = agent.sessionId;
-    const failure = result.error === "timeout" ? "timeout" : "failed";
-    endings.push(result.agentsLeft ? "released" : result.ok ? "ok" : result.stopped ? "stopped" : failure);
+    const ending = result.error === "timeout" ? "timeout" : result.outcome;
+    endings.push("agentsLeft" in result ? "agents left" : ending);
     trace.push("NEXT TURN");
   }
 

@@ -191,7 +191,7 @@ describe("jobs in a chat", { concurrency: 3, ...POSIX }, () => {
   test("a question hands the chat back, and a failure is reported later with its last lines", async (t) => {
     const pc = await openChat(t);
     pc.plays(pc.says("Have you signed in?", ["start", ...BUILD, `${WAITS}; echo no such file; exit 2`]));
-    assert.equal((await pc.send()).error, "Waiting for your answer. Job status is saved.");
+    assert.partialDeepStrictEqual(await pc.send(), { ok: true, waitingForUser: true });
     await until(async () => (await pc.app().list())[0]?.jobRunning);
     pc.letJobEnd();
     await pc.atRest();
@@ -279,7 +279,16 @@ describe("jobs in a chat", { concurrency: 3, ...POSIX }, () => {
     const pc = await openChat(t);
     const cut: Script = async (agent) => {
       await pc.says("Half.")(agent);
-      return { ok: false, resumable: "unfinished", error: "It ended early." };
+      return {
+        ok: false,
+        outcome: "failed",
+        failure: "cut-short",
+        resumable: "unfinished",
+        error: "It ended early.",
+        agentsCut: [],
+        workCut: false,
+        agentsStoppedByUser: [],
+      };
     };
     pc.plays(cut, cut, cut);
     assert.equal((await pc.send()).ok, false);

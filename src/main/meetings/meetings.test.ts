@@ -9,11 +9,15 @@ import type { Page, Sender } from "../../platform/desktop.ts";
 import { Signal } from "../../platform/signal.ts";
 import { hostIn } from "../base/host.fixture.ts";
 import { createPageRegistry } from "../base/page-registry.ts";
+import { turnFailure } from "../engine/index.ts";
 import type { NoticeOptions } from "../notifications/cards/notice-cards.ts";
 import { pickCurrentEvent } from "./calendar-link.ts";
 import { createMeetings, type MeetingsNeeds } from "./index.ts";
 
+type PassResult = Awaited<ReturnType<MeetingsNeeds["turns"]["cheapPass"]>>;
+
 const MINUTE = 60_000;
+const ANSWERED = { ok: true, outcome: "answered" } as const;
 const display = (id: number, x: number) => {
   const bounds = { x, y: 0, width: 1000, height: 800 };
   return { id, bounds, workArea: bounds, scaleFactor: 1 };
@@ -29,7 +33,7 @@ function openMeetings(t: TestContext, canShowPanels = true) {
     agentMeetings: true,
     calendar: [] as CalendarMeeting[],
     signedIn: [] as string[],
-    run: { ok: true, texts: ["Weekly ", "sync\n"], error: "" },
+    run: { ...ANSWERED, texts: ["Weekly ", "sync\n"] } as PassResult,
   };
   const asked: [route: string, body: unknown][] = [];
   const cards: NoticeOptions[] = [];
@@ -285,10 +289,10 @@ test("the agent that is signed in writes what the backend asks for, and half an 
     [{ choiceId: "codex:sol", loginId: "codex-work", cwd: "" }, MINUTE],
   );
 
-  world.run = { ok: false, texts: ["Half a summ"], error: "The turn took too long and was stopped." };
+  world.run = { ...turnFailure("The turn took too long and was stopped."), texts: ["Half a summ"] };
   assert.equal(await run(), "failed: The turn took too long and was stopped.");
   assert.equal(passes[1]!.timeoutMs, 3 * MINUTE);
-  world.run = { ok: true, texts: [" \n"], error: "" };
+  world.run = { ...ANSWERED, texts: [" \n"] };
   assert.equal(await run(), "failed: The agent returned nothing.");
 
   const before = statusCalls();

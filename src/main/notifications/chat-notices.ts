@@ -3,7 +3,7 @@ import { basename } from "node:path";
 import type { AgentNudge } from "../../common/contract/records/backend.ts";
 import type { ChatAddress, ChatRecord } from "../../common/contract/records/chat.ts";
 import { isUntitled } from "../../common/rules/chats/agent-chat-name.ts";
-import { chatTurnNudge, sanitizeAgentTaskPreview } from "../../common/rules/chats/answer-lines.ts";
+import { chatTurnNudge, needsUser, sanitizeAgentTaskPreview } from "../../common/rules/chats/answer-lines.ts";
 import { CLI_FACTS, cliOf } from "../../common/rules/clis/agent-clis.ts";
 import type { Host } from "../base/host.ts";
 import type { Chats } from "../chats/index.ts";
@@ -66,10 +66,14 @@ export function createChatNotices(
           if (event.kind === "approval") notifyAgentChat(address, "approval");
         },
         ended({ result }) {
-          if (result.stopped || result.nothing || result.released) return;
+          if (["stopped", "nothing", "released"].includes(result.outcome)) return;
           if (!isSchedule && watchedChats().includes(address.chatId)) return;
           const answer = lastAssistantMessageText(parts.chats.readChat(address));
-          const { reason, question } = chatTurnNudge(result.ok, answer);
+          // Such an answer may ask for something without a question mark.
+          const { reason, question } =
+            result.outcome === "needs-user"
+              ? ({ reason: "question", question: needsUser(answer) } as const)
+              : chatTurnNudge(result.ok, answer);
           // Whoever runs a schedule tells of its runs itself.
           if (isSchedule)
             return { needsUser: reason === "question", question, summary: sanitizeAgentTaskPreview(answer) };

@@ -73,7 +73,8 @@ export function planTurn(turn: Turn, file: string, chats: Chats): TurnHooks {
       const step = plan?.steps[startedStep(row.text) - 1] ?? plan?.steps[(active || next) - 1];
       return { planStep: step?.id, planCall: isPlanCall(row.text) || undefined };
     },
-    beforeClosingRow({ stopped = false }) {
+    beforeClosingRow({ outcome }) {
+      const stopped = outcome === "stopped";
       look();
       stamp = undefined;
       if (!plan) return;

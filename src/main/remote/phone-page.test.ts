@@ -37,7 +37,7 @@ test("on a phone, a user pairs, reads, watches a long answer to its end, starts 
       answer,
     );
     agent.tell({ kind: "text", text: answer });
-    return {};
+    return undefined;
   });
   await phone.tap("Message your agent", "textarea");
   await phone.type("Count, please");

@@ -130,7 +130,7 @@ test("an answer of 30,000 characters reaches a watching phone whole, and so does
     }
     assert.equal(shown, answer);
     agent.tell({ kind: "text", text: answer });
-    return {};
+    return undefined;
   });
   await app.zp.chatSend({ ...chat, text: "Count" });
   await heard(phone, ({ type, done }) => type === "delta" && done === true);

@@ -47,8 +47,7 @@ export function createReviews(host: Host, needs: ReviewNeeds): Reviews {
           const { loaded } = reviews;
           if (!ended || !loaded) return;
           loaded.leave(address, ended);
-          // One that ends with a question while its job runs has finished too.
-          if (!result.ok && !result.waitingForUser) return;
+          if (!result.ok) return;
           const finished = loaded.finish(address, ended, chat, before);
           judge = () => loaded.review(finished);
         },

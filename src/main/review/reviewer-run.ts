@@ -109,9 +109,9 @@ export async function runChatReviewer(
         if (log.add(event)) row.grew({ atOnce: event.kind === "tool" });
       },
     });
-    const cancelled = result.stopped === true;
+    const cancelled = result.outcome === "stopped";
     if (!result.ok) analytics.track("agent_review_failed", { cli, error_code: "provider", cancelled });
-    return outcomeOf(result);
+    return outcomeOf({ ...result, stopped: cancelled });
   } catch (error) {
     return outcomeOf({ error: messageOf(error) });
   } finally {

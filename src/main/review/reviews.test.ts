@@ -272,15 +272,15 @@ test("Auto picks the model from the size of the change, and its square ends that
 
 test("a turn that asks the user something while its job goes on is reviewed, and one that failed is not", async (t) => {
   const { chat, zp, engine, file, chats, turns, reviewRows } = await reviewsFor(t);
-  for (const waitingForUser of [undefined, true] as const) {
+  for (const needsUser of [false, true]) {
     engine.next.push(() => {
-      writeFileSync(file("a.txt"), `${waitingForUser}\n`);
-      return { ok: false, waitingForUser, error: "Not yet." };
+      writeFileSync(file("a.txt"), `${needsUser}\n`);
+      return needsUser ? { ok: true, outcome: "needs-user" } : { ok: false, error: "Not yet." };
     }, judges("APPROVED"));
     await zp.chatSend({ ...chat, text: "Go" });
     await until(() => !turns.isWorking(chat.chatId));
     await chats.saveAll();
-    assert.equal(reviewRows().length, waitingForUser ? 1 : 0);
+    assert.equal(reviewRows().length, needsUser ? 1 : 0);
     engine.next.length = 0;
   }
 });

@@ -262,3 +262,41 @@ test("a message repeats as a turn that can't schedule anything, and goes with it
   const stored = readFileSync(join(pc.host.dataDir, "agent-repeats.json"), "utf8");
   assert.deepEqual(JSON.parse(stored).rows, []);
 });
+
+test("a run that asks for something while its job goes on needs the user, and has not failed", async (t) => {
+  const pc = await open(t);
+  const asks = "The build runs. Reply once the phone is unlocked.";
+  pc.engine.usual = (agent) =>
+    agent.tell({ kind: "text", text: asks }) ?? { ok: true, outcome: "needs-user" };
+  const chat = await pc.newChat();
+  await pc.zp.chatSend({ ...chat, text: "Build it" });
+
+  const { schedules } = given(await pc.call({ op: "create", input: { ...DAILY, repoPath: chat.repoPath } }));
+  given(await pc.call({ op: "run", id: schedules[0]!.id }));
+  const run = await until(async () =>
+    given(await pc.call({ op: "list" })).schedules[0]!.runs.find((one) => one.finishedAt),
+  );
+  assert.deepEqual([run.status, run.summary], ["needs-you", asks]);
+
+  const rule = {
+    frequency: "daily",
+    time: "09:00",
+    timezone: "UTC",
+    missed: "catch-up",
+    weekday: 0,
+  } as const;
+  const messageId = onDisk(chat).messages[0]!.id;
+  const save = { ...chat, ...rule, messageId, expectedConnectorConnectionIds: [] };
+  const { repeats } = given(await pc.zp.chatRepeat({ ...save, action: "save" }));
+  given(await pc.zp.chatRepeat({ ...chat, action: "run", id: repeats[0]!.id }));
+  const repeat = await until(async () =>
+    given(await pc.zp.chatRepeat({ ...chat, action: "list" })).repeats.find(
+      ({ lastRun }) => lastRun?.finishedAt,
+    ),
+  );
+  assert.deepEqual([repeat.lastRun?.status, repeat.enabled], ["completed", true]);
+  assert.deepEqual(
+    pc.chatNotices.map(({ reason }) => reason),
+    ["question", "question"],
+  );
+});

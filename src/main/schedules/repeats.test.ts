@@ -96,7 +96,7 @@ test("a run waits for its chat, however long, and is not lost when another turn 
   world.busy = false;
   await engine.tick();
   await setImmediate();
-  sent[0]!.end({ ok: false, refused: true, busy: true });
+  sent[0]!.end({ ok: false, refused: true, busy: true, error: "" });
   await setImmediate();
   const [repeat] = engine.list(CHAT);
   assert.deepEqual([repeat!.lastRun?.status, repeat!.nextAt, repeat!.enabled], ["waiting", MONDAY_9, true]);

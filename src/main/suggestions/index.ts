@@ -83,8 +83,7 @@ export function createSuggestions(
           prepare: () => learnFrom(turn),
           async inBackground({ result }) {
             // Not awaited: a chat that only waits for a suggestion must not count as working.
-            if (result.ok && !result.stopped)
-              suggest(address, run.signal).catch((error) => report("suggestion", error));
+            if (result.ok) suggest(address, run.signal).catch((error) => report("suggestion", error));
           },
         };
       },

@@ -4,6 +4,7 @@ import { test } from "node:test";
 import { turnedClock } from "../../../test/clock.ts";
 import { until } from "../../../test/until.ts";
 import { chatPath } from "../chats/index.ts";
+import { turnFailure } from "../engine/index.ts";
 import { endLine } from "./agent-turn-log.ts";
 import { agentsFor, CODEX, HAIKU, type OpenAgents, untilStopped } from "./agents.fixture.ts";
 import type { TurnParticipant } from "./participant.ts";
@@ -152,11 +153,11 @@ test("the end line holds the error as one quoted, capped field", () => {
   const end = { chatId: "a b", ms: 12, usage: { input: 1, output: 2 }, contextTokens: 3 };
   const facts = "[agent-turn] end chat=a_b ok=false stopped=false ms=12";
   assert.equal(
-    endLine({ ...end, outcome: { ok: false, exitCode: 0, error: `"No"\n  ${"x".repeat(900)}` } }),
+    endLine({ ...end, outcome: { ...turnFailure(`"No"\n  ${"x".repeat(900)}`), exitCode: 0 } }),
     `${facts} code=0 in=1 out=2 context=3 error="\\"No\\" ${"x".repeat(295)}"`,
   );
   assert.equal(
-    endLine({ ...end, outcome: { ok: false, error: "timeout" } }),
+    endLine({ ...end, outcome: { ok: false, outcome: "failed", failure: "time-limit", error: "timeout" } }),
     `${facts} timeout=true in=1 out=2 context=3`,
   );
 });

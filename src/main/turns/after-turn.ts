@@ -22,7 +22,7 @@ export function runAfterTurn(
   }
 
   // Stop kills agy's process, so a new one is started ahead for the next message.
-  if (end.result.stopped && cliOf(chats.readChat(address)?.coderChoiceId ?? "") === "agy")
+  if (end.result.outcome === "stopped" && cliOf(chats.readChat(address)?.coderChoiceId ?? "") === "agy")
     prewarmChat(services, address, { force: true });
 
   async function chain(): Promise<void> {

@@ -37,20 +37,23 @@ export function endLine(end: {
   contextTokens: number;
 }): string {
   const { outcome, usage } = end;
-  const timedOut = outcome.error === "timeout";
-  const error = outcome.ok || timedOut ? "" : capped(outcome.error);
+  const failure = outcome.outcome === "failed" ? outcome.failure : undefined;
+  const error = failure === "time-limit" ? "" : capped(outcome.error ?? "");
+  const cutShort = "resumable" in outcome ? outcome : undefined;
+  const stoppedByUser = "agentsStoppedByUser" in outcome ? outcome.agentsStoppedByUser?.length : 0;
   const facts = line("end", {
     chat: end.chatId,
     ok: outcome.ok,
-    stopped: outcome.stopped === true,
+    stopped: outcome.outcome === "stopped",
     ms: Math.max(0, end.ms),
     code: outcome.exitCode ?? undefined,
-    timeout: timedOut || undefined,
-    cut: outcome.cut || undefined,
-    resumable: outcome.resumable || undefined,
-    agentsCut: outcome.agentsCut?.length || undefined,
-    agentsStoppedByUser: outcome.agentsStoppedByUser?.length || undefined,
-    released: outcome.released,
+    timeout: failure === "time-limit" || undefined,
+    cut: failure === "cli-limit" || undefined,
+    resumable: cutShort?.resumable || undefined,
+    agentsCut: cutShort?.agentsCut.length || undefined,
+    agentsStoppedByUser: stoppedByUser || undefined,
+    needsUser: outcome.outcome === "needs-user" || undefined,
+    released: outcome.outcome === "released" || undefined,
     in: usage.input,
     out: usage.output,
     context: end.contextTokens,

@@ -26,6 +26,7 @@ import {
   type JoinRequest,
   type SendOptions,
   type TurnResult,
+  turnFailure,
 } from "../engine/index.ts";
 import { createProjects } from "../projects/index.ts";
 import {
@@ -42,9 +43,9 @@ export const HAIKU = "claude:claude-haiku-4-5";
 export const CODEX = "codex:gpt-5.5";
 
 /** Answering nothing ends the turn well. */
-export type Script = (
-  agent: ScriptedAgent,
-) => Promise<Partial<TurnResult> | undefined> | Partial<TurnResult> | undefined;
+type ScriptedEnd = TurnResult | { ok: boolean; outcome?: undefined; error?: string } | undefined;
+
+export type Script = (agent: ScriptedAgent) => Promise<ScriptedEnd> | ScriptedEnd;
 
 export class ScriptedAgent extends EventEmitter implements ChatAgent {
   readonly options: AgentOptions;
@@ -68,11 +69,13 @@ export class ScriptedAgent extends EventEmitter implements ChatAgent {
   async send(prompt: string, options: SendOptions = {}): Promise<TurnResult> {
     this.sendOptions = options;
     this.prompt = prompt;
-    return { ok: true, error: "", ...(await Promise.race([this.#script()(this), this.#stop.promise])) };
+    const end = await Promise.race([this.#script()(this), this.#stop.promise]);
+    if (end?.outcome) return end;
+    return !end || end.ok ? { ok: true, outcome: "answered" } : turnFailure(end.error ?? "");
   }
 
   stop(): boolean {
-    this.#stop.resolve({ ok: false, stopped: true, error: "" });
+    this.#stop.resolve({ ok: false, outcome: "stopped" });
     return true;
   }
 

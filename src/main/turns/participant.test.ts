@@ -111,7 +111,9 @@ test("a wrapper that breaks leaves no agent running, and loses no joined message
       },
     });
     assert.match((await app.zp.chatSend({ ...chat, text: "Go" })).error ?? "", /could not run/);
-    assert.partialDeepStrictEqual(await Promise.race([inner, new Promise(setImmediate)]), { stopped: true });
+    assert.partialDeepStrictEqual(await Promise.race([inner, new Promise(setImmediate)]), {
+      outcome: "stopped",
+    });
     app.engine.last.tell({ kind: "text", text: "One" });
     assert.equal(rowsOf(await app.open(chat)).filter((row) => row === "text: One").length, 1);
   });
@@ -318,7 +320,7 @@ test("a turn that begins again on a new thread holds one grant at a time", async
   }));
   const app = agentsFor(t, { participants: [grant] });
   const chat = await app.newChat();
-  app.engine.next.push(() => ({ ok: false, sessionLost: true }));
+  app.engine.next.push(() => ({ ok: false, outcome: "session-lost", error: "Gone." }));
   given(await app.zp.chatSend({ ...chat, text: "Go" }));
   const granted = `granted for ${onDisk(chat).messages[0]?.id}`;
   assert.deepEqual(steps, [granted, "revoked", granted, "revoked"]);
@@ -403,8 +405,11 @@ test("a cheap pass needs no chat, and ends with its signal or with the app", asy
   const stop = new AbortController();
   const [first, second] = [app.turns.cheapPass({ ...pass, stop: stop.signal }), app.turns.cheapPass(pass)];
   stop.abort();
-  assert.equal((await first).stopped, true);
+  assert.equal((await first).outcome, "stopped");
   await app.close();
-  assert.deepEqual([(await second).stopped, (await app.turns.cheapPass(pass)).stopped], [true, true]);
+  assert.deepEqual(
+    [(await second).outcome, (await app.turns.cheapPass(pass)).outcome],
+    ["stopped", "stopped"],
+  );
   assert.equal(app.engine.agents.length, 3);
 });

@@ -8,6 +8,7 @@
 import type {
   ChatAddress,
   ChatRecord,
+  RunReport,
   ToldContext,
   TurnOutcome,
 } from "../../common/contract/records/chat.ts";
@@ -99,8 +100,8 @@ export interface TurnHooks {
   told?(): Partial<ToldContext>;
   /** Rows that are added here still reach the disk before `turn-end`. */
   afterClosingRow?(end: TurnEnd): void;
-  /** The turn is on disk and the window has heard `turn-end`. The answer is added to the sender's. */
-  ended?(end: TurnEnd): Pick<TurnOutcome, "needsUser" | "question" | "summary"> | undefined;
+  /** The turn is on disk and the window has heard `turn-end`. What is answered of a schedule's run goes to the sender. */
+  ended?(end: TurnEnd): Partial<RunReport> | undefined;
 
   /** Work for when the chat is idle again, each piece after the one before it. A closed tab waits for it. */
   afterTurn?(end: TurnEnd): Promise<void>;

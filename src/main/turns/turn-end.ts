@@ -3,7 +3,7 @@ import type { TurnOutcome } from "../../common/contract/records/chat.ts";
 import type { ChatMessage, TurnModel } from "../../common/contract/records/chat-message.ts";
 import { signedOutNotice } from "../../common/rules/clis/agent-signed-out.ts";
 import { addUsage, whyNotSaved } from "../chats/index.ts";
-import type { TurnResult } from "../engine/index.ts";
+import { type TurnResult, turnFailure } from "../engine/index.ts";
 import { endLine, signedOutLine } from "./agent-turn-log.ts";
 import { turnModel } from "./launch/turn-settings.ts";
 import type { TurnEnd } from "./participant.ts";
@@ -28,22 +28,23 @@ export function closeTurn(services: TurnServices, run: TurnRun, result: TurnResu
   const { signedOut, quotaText } = events.finish(result);
   const closingRow = saveClosingRow(services, turn, seen, result);
   if (result.ok && !turn.request.adopt) noteWhatWasTold(services, run);
-  const error = signedOut ? saySignedOut(services, turn) : result.error;
-  const end = { result: { ...result, error }, closingRow, usage: seen.usage, quotaText };
+  const end = {
+    result: signedOut ? turnFailure(saySignedOut(services, turn)) : result,
+    closingRow,
+    usage: seen.usage,
+    quotaText,
+  };
   hooks.call("afterClosingRow", end);
   return end;
 }
 
 /** Ends a turn whose agent never came back, because one of the app's own steps failed. */
 export function closeUnrunTurn({ turn, events }: TurnRun, reason: string): TurnResult {
-  const result = {
-    ok: false,
-    error: `Tamsel could not run this message (${reason.replace(/\.$/, "")}). Send it again to retry.`,
-  };
+  const error = `Tamsel could not run this message (${reason.replace(/\.$/, "")}). Send it again to retry.`;
   // The reason is left out: it is the app's own, and must not be mistaken for a CLI's limit or lost login.
-  events.finish({ ok: false, error: "" });
-  turn.rows.addError(result.error);
-  return result;
+  events.finish(turnFailure(""));
+  turn.rows.addError(error);
+  return turnFailure(error);
 }
 
 /** Waits for the disk first, so that whoever reads the chat on `turn-end` finds every row of the turn. */
@@ -55,17 +56,30 @@ export async function endTurn(
   const { address, rows } = turn;
   const failure = await chats.flushChat(address);
   if (failure) rows.addError(`${NOT_SAVED} ${whyNotSaved(failure)}`);
-  const end = failure ? { ...closed, result: { ok: false, error: NOT_SAVED } } : closed;
+  const end = failure ? { ...closed, result: turnFailure(NOT_SAVED) } : closed;
   const { result, usage } = end;
-  rows.tell({ kind: "turn-end", ok: result.ok, ...(result.stopped && { stopped: true }) });
+  const outcome = outcomeFor(result);
+  const { stopped, waitingForUser } = outcome;
+  rows.tell({
+    kind: "turn-end",
+    ok: outcome.ok,
+    ...(stopped && { stopped }),
+    ...(waitingForUser && { waitingForUser }),
+  });
 
   const ms = clock.now() - turn.startedAt;
   log(
     endLine({ chatId: address.chatId, outcome: result, ms, usage, contextTokens: events.seen.contextLast }),
   );
   await rows.heard();
-  const outcome = { ok: result.ok, stopped: result.stopped === true, error: result.error };
   return { end, outcome: Object.assign(outcome, ...hooks.call("ended", end)) };
+}
+
+function outcomeFor(result: TurnResult): TurnOutcome {
+  if (result.outcome === "stopped") return { ok: false, stopped: true, error: "" };
+  if (!result.ok) return { ok: false, stopped: false, error: result.error };
+  const done = { ok: true, stopped: false, error: "" } as const;
+  return result.outcome === "needs-user" ? { ...done, waitingForUser: true } : done;
 }
 
 function saveClosingRow(
@@ -80,7 +94,7 @@ function saveClosingRow(
     role: "assistant",
     kind: "meta",
     text: "",
-    stopped: result.stopped || undefined,
+    stopped: result.outcome === "stopped" || undefined,
     usage: seen.usage,
     durationMs: now - turn.startedAt,
     // Beside this run's own figures, so that adding closing rows up counts each run once.

@@ -67,7 +67,7 @@ export class TurnEvents {
   /** Gives every row that is still open its last state, the participants' too. */
   finish(result: TurnResult): Holdup {
     this.#finished = true;
-    if (result.ok || result.stopped) this.#saveHeldSignOutLine();
+    if (result.ok || result.outcome === "stopped") this.#saveHeldSignOutLine();
     this.#hooks.call("beforeClosingRow", result);
     return this.#trouble.finish(result);
   }

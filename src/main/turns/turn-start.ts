@@ -12,7 +12,7 @@ import type { Unlock } from "../base/process-lock.ts";
 import { addressOf, addUsage, CHAT_GONE, CHAT_LOCKED, titleFrom, withoutThread } from "../chats/index.ts";
 import { isReadOnly } from "../clis/modes/index.ts";
 import { redactor } from "../clis/variables/index.ts";
-import type { TurnResult } from "../engine/index.ts";
+import { type TurnResult, turnFailure } from "../engine/index.ts";
 import { isFolder, PROJECT_GONE } from "../projects/index.ts";
 import { runAfterTurn } from "./after-turn.ts";
 import { faultLine, resumeLine, startLine } from "./agent-turn-log.ts";
@@ -31,7 +31,7 @@ import { TurnEvents } from "./turn-events.ts";
 import { chatRedactor } from "./turn-masking.ts";
 import type { TurnServices } from "./turn-services.ts";
 
-const STOPPED: TurnResult = { ok: false, stopped: true, error: "" };
+const STOPPED: TurnResult = { ok: false, outcome: "stopped" };
 /** Unicode's tags and further variation selectors: a model reads them, and no screen shows them to the user. */
 const UNDRAWN_LETTERS = /[\u{E0000}-\u{E01EF}]/gu;
 
@@ -79,7 +79,7 @@ export async function sendMessage(
   }
 }
 
-function refusal(error: string): TurnOutcome {
+function refusal(error: string): Extract<TurnOutcome, { refused: true }> {
   return { ok: false, refused: true, error };
 }
 
@@ -188,7 +188,7 @@ async function askAgentOrNewThread(
   admission: Admission,
 ): Promise<TurnResult> {
   const result = await askAgent(services, run, admission);
-  if (!result.sessionLost || result.stopped) return result;
+  if (result.outcome !== "session-lost") return result;
 
   const { chats, participants, log } = services;
   const { turn, hooks } = run;
@@ -216,7 +216,7 @@ async function askAgent(services: TurnServices, run: TurnRun, admission: Admissi
   if (chosen) turn.settings = chatTurnSettings(services, { ...chat, ...chosen });
   const { settings } = turn;
   const objection = hooks.call("objection").find(Boolean);
-  if (objection) return { ok: false, error: objection };
+  if (objection) return turnFailure(objection);
 
   const launch = await unlessStopped(stopped, () =>
     chatTurnLaunch(services, { address, chat, settings, trigger, text }),
@@ -240,7 +240,7 @@ async function askAgent(services: TurnServices, run: TurnRun, admission: Admissi
   stopped.addEventListener("abort", () => agent.stop());
   if (stopped.aborted) agent.stop();
   const result = await answer;
-  return { ...result, error: turn.redact(result.error) };
+  return result.error === undefined ? result : { ...result, error: turn.redact(result.error) };
 }
 
 /** A turn that the CLI began by itself is sent no text, and runs on the model that it began with. */

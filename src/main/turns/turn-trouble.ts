@@ -75,15 +75,17 @@ export class TurnTrouble {
 
   /** Leaves a failed turn with a row that says why, unless it returns a `Holdup`, which gets its own row. */
   finish(result: TurnResult): Holdup {
-    const failed = !result.ok && !result.stopped && !result.waitingForUser;
-    const signedOut = failed && (this.signedOut || looksSignedOut(result.error));
-    const limitSaid = [this.#quotaTexts.error, result.error, this.#quotaTexts.retry].find(isQuotaError);
+    const { error = "" } = result;
+    const failed = !result.ok && result.outcome !== "stopped";
+    const signedOut = failed && (this.signedOut || looksSignedOut(error));
+    const limitSaid = [this.#quotaTexts.error, error, this.#quotaTexts.retry].find(isQuotaError);
     const quotaText = (failed && !signedOut && limitSaid) || "";
     const isHoldup = signedOut || quotaText !== "";
 
     if (this.#interim && (isHoldup || !this.#interim.isLimit))
       this.#turn.rows.patch(this.#interim.id, { resolved: true });
-    if (failed && !isHoldup && result.error) this.#showFailure(result);
+    if (error && !isHoldup)
+      this.#showFailure(error, { crashed: "failure" in result && result.failure === "crash" });
     return { signedOut, quotaText };
   }
 
@@ -95,7 +97,7 @@ export class TurnTrouble {
     if (id) this.#interim = { id, isLimit };
   }
 
-  #showFailure({ error, crashed }: TurnResult): void {
+  #showFailure(error: string, { crashed }: { crashed: boolean }): void {
     const { cli, rows } = this.#turn;
     const last = this.#lastError;
     if (!crashed || !cli) {

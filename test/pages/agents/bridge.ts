@@ -124,7 +124,8 @@ export class ScriptedBridge {
         if (answer) save(said(answer));
         save(closing());
         this.turns.delete(chatId);
-        this.tell(chatId, { kind: "turn-end", ok: outcome.ok });
+        const { ok, waitingForUser } = outcome;
+        this.tell(chatId, { kind: "turn-end", ok, waitingForUser });
         this.tell(chatId, { kind: "activity", startedAt: 0 });
         over(outcome);
       },

@@ -21,7 +21,7 @@ interface ChatHappenings {
   context: { tokens: number; window: number };
   "context-note": { writing: boolean };
   /** Comes once per turn, when everything the turn wrote is on disk. A stopped one is not ok. */
-  "turn-end": { ok: boolean; stopped?: true };
+  "turn-end": { ok: boolean; stopped?: true; waitingForUser?: true };
   /** A joined message came back unread, to be sent as a turn of its own. */
   "join-returned": { id: string; reason: "ended" | "stopped" | "closed" | "unread" };
   /** The model is idle and only a job runs, or no longer. */

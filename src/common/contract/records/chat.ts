@@ -205,21 +205,34 @@ export interface ChatSendRequest extends ChatWords {
   scheduleName?: string;
 }
 
-/** How a turn went. A stopped one is not ok and has no error. */
-export interface TurnOutcome {
-  ok: boolean;
-  stopped?: boolean;
+/** How a send went. It is ok when nothing went wrong, also while the agent waits for the user. */
+export type TurnOutcome = (
+  | ({
+      ok: true;
+      error?: "";
+      /** A job of the agent's runs on, but it needs the user first. What waits in the queue is no answer to that. */
+      waitingForUser?: true;
+      /** The app answered the message itself. */
+      command?: "context";
+    } & Partial<RunReport>)
+  | { ok: false; error?: ""; stopped: true }
   /** Nothing was saved or started, so the message is still the sender's. */
-  refused?: boolean;
+  | { ok: false; error: string; refused: true; busy?: true }
+  | { ok: false; error: string; stopped?: false }
+) & {
+  stopped?: boolean;
+  refused?: true;
   /** Refused because the chat is answering. */
-  busy?: boolean;
-  error?: string;
-  /** The app answered the message itself. */
-  command?: "context";
-  /** Only for a schedule's run. */
-  needsUser?: boolean;
-  question?: string;
-  summary?: string;
+  busy?: true;
+  waitingForUser?: true;
+};
+
+/** What the sender of a schedule's run hears of the answer. */
+export interface RunReport {
+  needsUser: boolean;
+  /** What the agent asks, or empty. */
+  question: string;
+  summary: string;
 }
 
 /** A question that a run beside the agent's turn answered. */

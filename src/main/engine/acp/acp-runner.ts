@@ -1,6 +1,6 @@
 /** Finds or starts the process for a turn of Grok, Kimi, OpenCode or Cursor. The turn itself: `acp-turn.ts`. */
 import { messageOf } from "../../base/page-registry.ts";
-import type { TurnResult } from "../agent-events.ts";
+import { type TurnResult, turnFailure } from "../agent-events.ts";
 import { launchSignature } from "../processes/kept-process.ts";
 import type { KeptProcessPool } from "../processes/kept-process-pool.ts";
 import { type KeptRunner, ownerOf, takeForTurn } from "../turn/kept-runner.ts";
@@ -69,5 +69,5 @@ function failedToStart(turn: Turn, message: string): TurnResult {
   turn.settled = true;
   if (!turn.stopped) turn.emit({ kind: "error", message });
   turn.emit({ kind: "done" });
-  return { ok: false, error: message, sessionId: turn.sessionId() };
+  return { ...turnFailure(message), sessionId: turn.sessionId() };
 }

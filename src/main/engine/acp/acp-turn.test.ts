@@ -109,8 +109,8 @@ test("how a turn ends after a refusal", async () => {
     agent.answerApproval(all("approval")[0]?.approval.requestId ?? "", "deny");
     if (goesOn) cli.print(acp.text("Then another way."));
     await answerLast(cli, { stopReason });
-    const { ok, stopped, error } = await sent;
-    assert.match(ok ? "ok" : stopped ? "stopped" : error, end);
+    const { ok, outcome, error } = await sent;
+    assert.match(ok ? "ok" : (error ?? outcome), end);
     assert.deepEqual(
       [errors(), all("tool-refused")[0]?.toolUseId, cli.signals],
       [error ? [error] : [], "c1", []],
@@ -137,7 +137,7 @@ test("a failure before the message falls back to a one-shot run, and none after 
     else cli.close(does);
     const result = await outcome();
     assert.match(
-      result ? (result.sessionLost ? "lost" : result.error) : puppets.at(-1)!.launch.args.join(" "),
+      (result?.outcome === "session-lost" ? "lost" : result?.error) ?? puppets.at(-1)!.launch.args.join(" "),
       end,
     );
     assert.equal(all("done").length, result ? 1 : 0);
@@ -151,12 +151,12 @@ test("a Kimi without a plan mode is not sent a Planner's message, and a program 
     await serveUntil(kimi.puppets, "session/set_config_option", { ...SESSION, modes: [] }),
     {},
   );
-  assert.match((await planning.sent).error, /no plan mode/);
+  assert.match((await planning.sent).error ?? "", /no plan mode/);
 
   const { begin, puppets } = puppetEngine();
   const { cli, sent, errors } = await begin({ ...CHAT, choiceId: ACP_CHOICES.cursor });
   cli.close(0);
-  assert.match((await sent).error, /^This command is not a working Cursor CLI/);
+  assert.match((await sent).error ?? "", /^This command is not a working Cursor CLI/);
   assert.deepEqual([puppets.length, errors().length], [1, 1]);
 });
 
@@ -184,7 +184,7 @@ test("Stop keeps a process that confirms it and ends one that doesn't, and eithe
     await clock.turn(3000);
     assert.deepEqual(cli.signals, confirms ? [] : ["SIGTERM"]);
     cli.close(null);
-    assert.deepEqual([(await sent).stopped, errors(), all("text")[0]?.text], [true, [], "Half a story"]);
+    assert.deepEqual([(await sent).outcome, errors(), all("text")[0]?.text], ["stopped", [], "Half a story"]);
     assert.deepEqual(
       all("usage").map(({ input, output }) => [input, output]),
       [[7, 3]],
@@ -219,7 +219,7 @@ test("a report that Grok began by itself is a turn of the chat, and what a subag
   assert.deepEqual(all("usage"), [
     { kind: "usage", input: 500, output: 9, cacheRead: 400, cacheWrite: 0, costUsd: 0.080658 },
   ]);
-  assert.equal((await (await begin(options, "", { adopt: true })).sent).nothing, true);
+  assert.equal((await (await begin(options, "", { adopt: true })).sent).outcome, "nothing");
 });
 
 test("Cursor's replayed history is not shown, its pictures travel, and its questions are cards even at full access", async () => {

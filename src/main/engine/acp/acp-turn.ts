@@ -7,11 +7,12 @@ import { withStanding } from "../setup/standing-prompt.ts";
 import { KeptTurn, type RunOneShot } from "../turn/kept-turn.ts";
 import type { Turn } from "../turn/turn.ts";
 import {
+  answeredEnding,
   type Ending,
   failedEnding,
   interruptedEnding,
   lostSessionEnding,
-  turnResult,
+  stoppedEnding,
 } from "../turn/turn-result.ts";
 import { AcpAsks } from "./acp-asks.ts";
 import type { AcpCli } from "./acp-clis.ts";
@@ -169,11 +170,8 @@ export class AcpTurn extends KeptTurn {
     this.#readEnd({ ...answer, ...((isStop || endedByRefusal) && { stopReason: "" }) });
 
     if (endedByRefusal === "app") this.#fail(unapprovedMessage(this.#server.cli.name));
-    else
-      this.#end({
-        result: turnResult(turn, isStop ? { stopped: true } : { error: this.reader.protocolError }),
-        reports: [],
-      });
+    else if (isStop) this.#end(stoppedEnding(turn));
+    else this.#end(answeredEnding(turn, { error: this.reader.protocolError }));
   }
 
   #readEnd(answer: Fields): void {

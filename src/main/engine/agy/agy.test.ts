@@ -78,7 +78,8 @@ test("a cut that is told just after the result fails the turn, and names no minu
   await clock.turn(99);
   cli.stderr.emit("data", "print timeout after 168h with turn in progress");
   await clock.turn(1);
-  assert.deepEqual([(await outcome())?.cut, cli.signals], [true, ["SIGTERM"]]);
+  assert.partialDeepStrictEqual(await outcome(), { failure: "cli-limit" });
+  assert.deepEqual(cli.signals, ["SIGTERM"]);
   assert.match(
     errors().join(),
     /^Gemini stopped at its time limit before it finished\. The answer above may/,

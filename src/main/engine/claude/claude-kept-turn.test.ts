@@ -80,7 +80,7 @@ test("Stop during a model switch ends the turn without another process", async (
   const { agent, cli, sent, events } = await begin({ ...RESUMED, choiceId: "claude:sonnet" });
   assert.equal(agent.stop(), true);
   cli.close(null);
-  assert.equal((await sent).stopped, true);
+  assert.equal((await sent).outcome, "stopped");
   assert.deepEqual([puppets.length, events], [1, [{ kind: "done" }]]);
 });
 
@@ -137,8 +137,8 @@ test("a turn that ends short says why, and its process is not kept", async () =>
       cli.print(says.init, ...records);
       await clock.turn(10_000);
       const result = await sent;
-      assert.match(result.error, message);
-      assert.equal(result.resumable, resumable);
+      assert.match(result.error ?? "", message);
+      assert.equal("resumable" in result ? result.resumable : "", resumable);
       assert.deepEqual(errors(), deferIncomplete && resumable ? [] : [result.error]);
       assert.equal(cli.signals[0], "SIGTERM");
     }
@@ -164,13 +164,13 @@ async function releasedTurn(options = CHAT) {
   turn.cli.print(says.init, says.started("a"), says.listed(["a"]), says.asks("open"), says.result());
   // At once: what the agent does next may stand in the same piece of output.
   assert.equal(agentWatch.releases, 1);
-  assert.equal((await turn.outcome())?.agentsLeft, true);
+  assert.partialDeepStrictEqual(await turn.outcome(), { outcome: "answered", agentsLeft: true });
   return { ...world, ...turn, agentWatch, later: { ...options, sessionId: "s1", agentWatch } };
 }
 
 test("with a watch the turn ends while its agents work, and their report is a turn that sends nothing", async () => {
   const { begin, engine, cli, agentWatch, later } = await releasedTurn(ASKING);
-  assert.equal((await (await begin(later, "", { adopt: true })).sent).nothing, true);
+  assert.equal((await (await begin(later, "", { adopt: true })).sent).outcome, "nothing");
 
   cli.print(says.listed([]), says.ended("a"), says.init, says.text("Found it"), says.asks("in the report"));
   assert.deepEqual([agentWatch.wanted, engine.hasAdoptable("claude", "s1", "")], [1, true]);
@@ -229,7 +229,7 @@ test("Stop ends a message that waits for agents, and leaves those at work", asyn
   });
   const { agent, sent } = await begin({ ...later, mode: "planner" });
   agent.stop();
-  assert.deepEqual([(await sent).stopped, cli.signals, puppets.length], [true, [], 1]);
+  assert.deepEqual([(await sent).outcome, cli.signals, puppets.length], ["stopped", [], 1]);
 });
 
 test("a turn that Claude finished by itself while parked does not swallow the next message", async () => {
@@ -293,7 +293,7 @@ test("Stop cancels the cards, interrupts, takes unread messages back, and keeps 
     cli.print(says.result({ is_error: true, result: "Interrupted" }));
     assert.equal(await outcome(), undefined);
     await cli.answer("cancel_async_message", { cancelled });
-    assert.equal((await outcome())?.stopped, true);
+    assert.equal((await outcome())?.outcome, "stopped");
     assert.deepEqual(all("join-returned"), [{ kind: "join-returned", id: "j1", reason: "stopped" }]);
     assert.deepEqual([errors(), cli.signals], [[], cancelled ? [] : ["SIGTERM"]]);
   }
@@ -321,7 +321,7 @@ test("a process that may still have the stopped message before it is not kept", 
     const { agent, cli, sent } = await puppetEngine().begin(CHAT);
     agent.stop();
     cli.print(early);
-    assert.deepEqual([(await sent).stopped, cli.signals], [true, ["SIGTERM"]]);
+    assert.deepEqual([(await sent).outcome, cli.signals], ["stopped", ["SIGTERM"]]);
   }
 });
 

@@ -20,13 +20,14 @@ import { KeptTurn } from "../turn/kept-turn.ts";
 import type { JoinAnswer, JoinRequest, LiveJoin, Turn, UnjoinAnswer } from "../turn/turn.ts";
 import { TurnAsks } from "../turn/turn-asks.ts";
 import {
+  answeredEnding,
   crashedEnding,
   type Ending,
   failedEnding,
   interruptedEnding,
   lostSessionEnding,
   naturalEnding,
-  turnResult,
+  stoppedEnding,
 } from "../turn/turn-result.ts";
 import type { BackgroundWork } from "./background-end.ts";
 import {
@@ -185,8 +186,7 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
     if (!this.#waitsOnClaude) return;
     if (this.#releasable) {
       const { protocolError: error } = this.reader;
-      const result = turnResult(this.turn, { agentsLeft: true, error });
-      this.#finish({ result, reports: [] }, "ended", { keep: true });
+      this.#finish(answeredEnding(this.turn, { agentsLeft: true, error }), "ended", { keep: true });
     } else if (this.#cancelQuiet) {
       return;
     } else if (this.#joins.any) {
@@ -255,8 +255,7 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
 
   async #endStopped(): Promise<void> {
     await this.#withdrawing;
-    const ending = { result: turnResult(this.turn, { stopped: true }), reports: [] };
-    this.#finish(ending, "stopped", { keep: this.#resting && !this.#hasBackgroundWork });
+    this.#finish(stoppedEnding(this.turn), "stopped", { keep: this.#resting && !this.#hasBackgroundWork });
   }
 
   #finish(ending: Ending, reason: ReturnReason, { keep = false } = {}): void {

@@ -1,6 +1,6 @@
 /** Finds or starts the process for a Claude chat's turn. The turn itself: `claude-kept-turn.ts`. */
 import type { Fields } from "../../../common/rules/loose-json.ts";
-import type { TurnResult } from "../agent-events.ts";
+import { type TurnResult, turnFailure } from "../agent-events.ts";
 import { type KeptProcess, launchSignature } from "../processes/kept-process.ts";
 import type { KeptProcessPool, Owner } from "../processes/kept-process-pool.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
@@ -36,7 +36,7 @@ async function sendWarm(turn: Turn, pool: KeptProcessPool): Promise<TurnResult> 
   }
 
   const entry = parked?.process.usable ? parked : startWarmClaude(setup, signature, owner);
-  if (!entry) return { ok: false, error: "Tamsel could not start Claude." };
+  if (!entry) return turnFailure("Tamsel could not start Claude.");
   return new ClaudeKeptTurn(turn, entry, pool).run();
 }
 

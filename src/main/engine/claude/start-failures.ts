@@ -1,7 +1,7 @@
 /** The reasons for which Claude ends before it has read its message, and which the app can do something about. */
 import type { Fields } from "../../../common/rules/loose-json.ts";
 import type { Turn } from "../turn/turn.ts";
-import { type Ending, lostSessionEnding, turnResult } from "../turn/turn-result.ts";
+import { type Ending, failedEnding, lostSessionEnding } from "../turn/turn-result.ts";
 
 const NO_SESSION = /^No conversation found with session ID/m;
 /** The app goes by Claude's words and not by its own user id, because Claude has exceptions to this rule. */
@@ -17,6 +17,5 @@ export function isLostSession(result: Fields): boolean {
 /** An older Claude tells of a lost session only here, and a process that was started ahead may have printed its result unheard. */
 export function startFailureIn(stderr: string, turn: Turn): Ending | undefined {
   if (NO_SESSION.test(stderr)) return lostSessionEnding(turn);
-  if (!REFUSES_ROOT.test(stderr)) return undefined;
-  return { result: turnResult(turn, { error: ROOT_MESSAGE }), reports: [ROOT_MESSAGE] };
+  return REFUSES_ROOT.test(stderr) ? failedEnding(turn, ROOT_MESSAGE) : undefined;
 }

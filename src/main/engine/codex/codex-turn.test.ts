@@ -148,7 +148,7 @@ test("Stop interrupts once the turn has begun, and ends only when the turn's com
     await reply(cli, "thread/backgroundTerminals/clean", cleaned);
     assert.deepEqual(cli.signals, typeof cleaned === "string" ? ["SIGTERM"] : []);
     if (cli.signals.length > 0) cli.close(null);
-    assert.equal((await outcome())?.stopped, true);
+    assert.equal((await outcome())?.outcome, "stopped");
   }
 });
 

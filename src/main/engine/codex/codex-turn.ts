@@ -9,7 +9,7 @@ import type { TurnSetup } from "../setup/turn-setup.ts";
 import { KeptTurn, type RunOneShot } from "../turn/kept-turn.ts";
 import type { JoinAnswer, JoinRequest, LiveJoin, Turn, UnjoinAnswer } from "../turn/turn.ts";
 import { TurnAsks } from "../turn/turn-asks.ts";
-import { type Ending, failedEnding, interruptedEnding, turnResult } from "../turn/turn-result.ts";
+import { answeredEnding, type Ending, failedEnding, interruptedEnding } from "../turn/turn-result.ts";
 import { codexReader, codexServerItem } from "./codex-reader.ts";
 import { type CodexServer, codexTokens, TOKEN_USAGE } from "./codex-server.ts";
 
@@ -179,7 +179,7 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
 
   #ending(status: unknown, error: unknown): Ending {
     const { turn } = this;
-    if (status === "completed") return { result: turnResult(turn), reports: [] };
+    if (status === "completed") return answeredEnding(turn);
     if (status === "interrupted") return failedEnding(turn, "Codex stopped the turn before it finished.");
     const message = textOf(fieldsOf(error).message || this.#lastError.message);
     return failedEnding(turn, message || UNNAMED_ERROR);

@@ -11,7 +11,7 @@ import { type KeptRunner, startEntry, takeForTurn } from "../turn/kept-runner.ts
 import { KeptTurn, type RunOneShot } from "../turn/kept-turn.ts";
 import type { Turn } from "../turn/turn.ts";
 import { TurnAsks } from "../turn/turn-asks.ts";
-import { interruptedEnding, naturalEnding, turnResult } from "../turn/turn-result.ts";
+import { interruptedEnding, naturalEnding, stoppedEnding } from "../turn/turn-result.ts";
 import { modelRecord, museReader, museRecords } from "./muse-reader.ts";
 import { MuseServer } from "./muse-server.ts";
 
@@ -106,9 +106,7 @@ class MuseTurn extends KeptTurn {
     const record = !isCancelled && this.#recordOf(notification);
     if (record) reader.handleRecord(record);
     if (!isEnd) return;
-    const ending = isCancelled
-      ? { result: turnResult(turn, { stopped: true }), reports: [] }
-      : naturalEnding(turn, {}, reader.protocolError);
+    const ending = isCancelled ? stoppedEnding(turn) : naturalEnding(turn, {}, reader.protocolError);
     this.finish(interruptedEnding(turn, this.limit.struck) ?? ending, { keep: true });
   }
 

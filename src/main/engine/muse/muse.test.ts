@@ -90,13 +90,13 @@ test("a stopped turn keeps its words and its own tokens, and nothing of another 
   cli.print(muse.completed("cancelled", { sessionId }));
   assert.deepEqual(
     [
-      (await outcome())?.stopped,
+      (await outcome())?.outcome,
       all("text")[0]?.text,
       all("usage")[0]?.input,
       all("context")[0]?.tokens,
       cli.signals,
     ],
-    [true, "Half", 50, 31, []],
+    ["stopped", "Half", 50, 31, []],
   );
 });
 

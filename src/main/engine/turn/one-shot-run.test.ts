@@ -49,7 +49,7 @@ test("how a run ends", async () => {
       prints: [says.result({ is_error: true, errors: ["No\nluck", "No luck"] })],
       code: 1,
       stderr: "noise",
-      ends: { error: "No luck", resumable: "" },
+      ends: { error: "No luck", failure: "error" },
     },
     {
       prints: [...stoppedAgent, says.result()],
@@ -123,7 +123,10 @@ test("Stop asks, then kills, is no error, and does not wait for pipes that a gra
   cli.exit(null);
   await clock.turn(3000);
   const result = await outcome();
-  assert.deepEqual([result?.stopped, result?.error, errors(), agent.stop()], [true, "", [], false]);
+  assert.deepEqual(
+    [result?.outcome, result?.error, errors(), agent.stop()],
+    ["stopped", undefined, [], false],
+  );
 });
 
 test("what is refused starts nothing and says nothing", async () => {
@@ -137,21 +140,21 @@ test("what is refused starts nothing and says nothing", async () => {
   for (const [options, message, how] of cases) {
     const { begin, puppets } = puppetEngine();
     const { sent, events, agent } = await begin(options, "Hello", how);
-    assert.match((await sent).error, message);
+    assert.match((await sent).error ?? "", message);
     assert.deepEqual([puppets, events, agent.busy], [[], [], false]);
   }
 });
 
 test("a command line that can't be built is the turn's error, not an exception", async () => {
   const { sent } = await puppetEngine({ engines }).begin({ choiceId: "cursor:auto", effort: "high" });
-  assert.match((await sent).error, /^Cursor no longer offers that effort/);
+  assert.match((await sent).error ?? "", /^Cursor no longer offers that effort/);
 });
 
 test("a second message is refused while the first runs, and a listener's fault harms neither", async () => {
   const { begin, faults } = puppetEngine();
   const { agent, cli, sent } = await begin({});
   agent.on("event", () => assert.fail("A listener's fault"));
-  assert.deepEqual(await agent.send("More"), { ok: false, error: "That agent is still answering." });
+  assert.equal((await agent.send("More")).error, "That agent is still answering.");
   cli.print(says.result());
   cli.close(0);
   assert.equal((await sent).ok, true);
@@ -205,7 +208,7 @@ test("a CLI that lingers ends its turn on its record, and the next turn waits fo
     await clock.turn(wait === "closes" ? 0 : 1);
     assert.equal(puppets.length, wait === "is stopped" ? 1 : 2);
     if (wait === "is stopped")
-      assert.deepEqual([(await outcome())?.stopped, events], [true, [{ kind: "done" }]]);
+      assert.deepEqual([(await outcome())?.outcome, events], ["stopped", [{ kind: "done" }]]);
   }
 });
 
@@ -214,7 +217,7 @@ test("a CLI without a closing record ends well by exiting after an answer", asyn
     const { cli, sent } = await puppetEngine({ engines }).begin({ choiceId: "opencode:a/b" });
     if (answered) cli.print({ kind: "text", text: "Hi" });
     cli.close(0);
-    assert.equal((await sent).error, answered ? "" : UNFINISHED);
+    assert.equal((await sent).error, answered ? undefined : UNFINISHED);
   }
 });
 
@@ -225,8 +228,9 @@ test("a CLI that stops at its own limit and reports success is cut", async () =>
   });
   cli.print({ kind: "text", text: "Half" }, { kind: "done" });
   cli.close(0, "print timeout after 5m with turn in progress");
-  const { ok, cut, error } = await sent;
-  assert.deepEqual([ok, cut, error], [false, true, "Gemini stopped at its time limit before it finished."]);
+  const result = await sent;
+  const error = "Gemini stopped at its time limit before it finished.";
+  assert.partialDeepStrictEqual(result, { ok: false, failure: "cli-limit", error });
   assert.match(errors().join("|"), /^Gemini stopped at its 5 minute limit[^|]*may be incomplete[^|]*$/);
 });
 

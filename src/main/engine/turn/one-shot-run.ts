@@ -1,6 +1,6 @@
 /** A process that lives for one turn: it gets the prompt, prints its records and exits. */
 import type { Os } from "../../../platform/desktop.ts";
-import type { TurnResult } from "../agent-events.ts";
+import { type TurnResult, turnFailure } from "../agent-events.ts";
 import { UNFINISHED_MESSAGE } from "../engine-constants.ts";
 import type { CliProcess } from "../processes/cli-process.ts";
 import { removeMusePromptFile, writeMusePromptFile } from "../setup/private-prompt-file.ts";
@@ -8,6 +8,7 @@ import { startTimeLimit } from "./time-limit.ts";
 import type { Turn } from "./turn.ts";
 import { type StreamReader, TurnReader } from "./turn-reader.ts";
 import {
+  answeredEnding,
   crashedEnding,
   cutEnding,
   type Ending,
@@ -16,7 +17,6 @@ import {
   naturalEnding,
   type OwnLimit,
   stoppedBeforeStart,
-  turnResult,
   untilStopped,
 } from "./turn-result.ts";
 
@@ -44,8 +44,7 @@ export async function runOnce(turn: Turn, stream: StreamReader, rules: OneShotRu
   if (!rules.promptInFile?.(turnPrompt, services.shell.os)) return follow(turn, start(turn), stream, rules);
 
   const file = writeMusePromptFile(turnPrompt);
-  if (!file)
-    return { ok: false, error: `The message could not be handed to ${rules.recipient ?? "the agent"}.` };
+  if (!file) return turnFailure(`The message could not be handed to ${rules.recipient ?? "the agent"}.`);
   try {
     return await follow(turn, start(turn, file), stream, rules);
   } finally {
@@ -80,7 +79,7 @@ function follow(turn: Turn, cli: CliProcess, stream: StreamReader, rules: OneSho
       const hasAnswered = reader.protocolDone && !reader.protocolError && !turn.stopped && !limit.struck;
       if (!rules.lingers || !hasAnswered) return;
       services.exiting.add(turn.sessionId(), cli.closed);
-      settle({ result: turnResult(turn), reports: [] });
+      settle(answeredEnding(turn));
     },
     close() {
       if (turn.settled) return;

@@ -1,16 +1,13 @@
 /** The rules that make a result of what a turn has seen. */
 import { CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
 import { textOf } from "../../../common/rules/loose-json.ts";
-import type { Resumable, TurnResult } from "../agent-events.ts";
+import { type BackgroundEnds, type Resumable, type TurnResult, turnFailure } from "../agent-events.ts";
 import type { Turn } from "./turn.ts";
 
 /** What a turn left undone. Without a `message` its answer stands. */
-export interface Shortfall {
+export interface Shortfall extends Partial<BackgroundEnds> {
   message?: string;
   resumable?: Resumable;
-  agentsCut?: string[];
-  workCut?: boolean;
-  agentsStoppedByUser?: string[];
 }
 
 export interface Ending {
@@ -21,7 +18,7 @@ export interface Ending {
 
 export const NOTHING_TO_ADOPT: TurnResult = {
   ok: false,
-  nothing: true,
+  outcome: "nothing",
   error: "There is no background agent report to show.",
 };
 
@@ -33,49 +30,66 @@ export interface OwnLimit {
   message(timeoutMs: number, partial: boolean): string;
 }
 
-/** Of a turn that ran. It is ok unless `outcome` says that it failed or was stopped. */
-export function turnResult(turn: Turn, outcome: Partial<TurnResult> = {}): TurnResult {
-  return {
-    ok: !outcome.error && !outcome.stopped,
-    stopped: false,
-    cut: false,
-    resumable: "",
-    agentsCut: [],
-    workCut: false,
-    agentsStoppedByUser: [],
-    sessionId: turn.sessionId(),
-    error: "",
-    ...outcome,
-  };
+/** Of a turn whose answer is there, or whose error was said already. */
+export function answeredEnding(turn: Turn, { agentsLeft = false, error = "" } = {}): Ending {
+  const answered: TurnResult = { ok: true, outcome: "answered", ...(agentsLeft && { agentsLeft }) };
+  return { result: { ...(error ? turnFailure(error) : answered), sessionId: turn.sessionId() }, reports: [] };
+}
+
+export function stoppedEnding(turn: Turn): Ending {
+  return { result: { ok: false, outcome: "stopped", sessionId: turn.sessionId() }, reports: [] };
 }
 
 /** Stop and the time limit come before all else that happened. Undefined when there was neither. */
 export function interruptedEnding(turn: Turn, timedOut: boolean): Ending | undefined {
-  if (!turn.stopped && !timedOut) return undefined;
-  return { result: turnResult(turn, turn.stopped ? { stopped: true } : { error: "timeout" }), reports: [] };
+  if (turn.stopped) return stoppedEnding(turn);
+  if (!timedOut) return undefined;
+  const limit = { ok: false, outcome: "failed", failure: "time-limit", error: "timeout" } as const;
+  return { result: { ...limit, sessionId: turn.sessionId() }, reports: [] };
 }
 
 /** Of a turn that came to its end by itself. */
 export function naturalEnding(turn: Turn, shortfall: Shortfall, protocolError: string): Ending {
-  const { message = "", resumable: why, ...work } = shortfall;
-  const resumable = why && !protocolError && turn.sessionId() ? why : "";
+  const {
+    message = "",
+    resumable: why,
+    agentsCut = [],
+    workCut = false,
+    agentsStoppedByUser = [],
+  } = shortfall;
+  const sessionId = turn.sessionId();
   const error = message || protocolError;
-  const deferred = resumable && turn.setup.settings.deferIncomplete;
+  if (!error)
+    return { result: { ok: true, outcome: "answered", agentsStoppedByUser, sessionId }, reports: [] };
+  if (!why) return { result: { ...turnFailure(error), sessionId }, reports: [error] };
+
+  const resumable = !protocolError && sessionId ? why : "";
+  const background = { agentsCut, workCut, agentsStoppedByUser };
   return {
-    result: turnResult(turn, { ...work, resumable, error }),
-    reports: error && !deferred ? [error] : [],
+    result: {
+      ok: false,
+      outcome: "failed",
+      failure: "cut-short",
+      resumable,
+      ...background,
+      error,
+      sessionId,
+    },
+    reports: resumable && turn.setup.settings.deferIncomplete ? [] : [error],
   };
 }
 
 export function cutEnding(turn: Turn, { error, message }: OwnLimit, partial: boolean): Ending {
-  const reports = [message(turn.setup.settings.timeoutMs, partial)];
-  return { result: turnResult(turn, { cut: true, error }), reports };
+  return {
+    result: { ok: false, outcome: "failed", failure: "cli-limit", error, sessionId: turn.sessionId() },
+    reports: [message(turn.setup.settings.timeoutMs, partial)],
+  };
 }
 
 /** A CLI's last words are lines joined into one, where a secret of several lines would no longer be recognised. */
 export function failedEnding(turn: Turn, lastWords: string): Ending {
   const error = textOf(turn.setup.settings.maskSecrets(lastWords));
-  return { result: turnResult(turn, { error }), reports: [error] };
+  return { result: { ...turnFailure(error), sessionId: turn.sessionId() }, reports: [error] };
 }
 
 /** Of a turn whose process exited badly without having reported an error. */
@@ -87,7 +101,7 @@ export function crashedEnding(turn: Turn, lastWords: string): Ending {
       `${label} was not found. Install it in Settings, Agents, or choose another agent.`,
     );
   const { result, reports } = failedEnding(turn, lastWords);
-  return { result: { ...result, crashed: true }, reports };
+  return { result: { ...result, outcome: "failed", failure: "crash" } as TurnResult, reports };
 }
 
 /** A program that was found is started by its path, so a plain name is one that no folder of the PATH has. */
@@ -98,7 +112,7 @@ function isMissing(command: string, lastWords: string): boolean {
 /** It reports no error, because the caller can still have the message answered in a new session. */
 export function lostSessionEnding(turn: Turn): Ending {
   const error = `${CLI_FACTS[turn.setup.choice.cli].label} no longer has the session of this chat.`;
-  return { result: turnResult(turn, { sessionLost: true, error }), reports: [] };
+  return { result: { ok: false, outcome: "session-lost", error, sessionId: turn.sessionId() }, reports: [] };
 }
 
 /** A wait before the turn begins, which Stop cuts short. */
@@ -111,5 +125,5 @@ export function untilStopped(turn: Turn, wait: Promise<unknown>): Promise<unknow
 /** For a turn that Stop reached while it waited to begin. */
 export function stoppedBeforeStart(turn: Turn): TurnResult {
   turn.emit({ kind: "done" });
-  return turnResult(turn, { stopped: true });
+  return stoppedEnding(turn).result;
 }

@@ -7,7 +7,14 @@ import { needsUser } from "../../../common/rules/chats/answer-lines.ts";
 import { jobName } from "../../../common/rules/chats/job-name.ts";
 import type { CancelTimer } from "../../base/clock.ts";
 import { messageOf } from "../../base/page-registry.ts";
-import type { AgentEvent, SendOptions, TurnResult } from "../../engine/index.ts";
+import {
+  type AgentEvent,
+  type CutShort,
+  type Resumable,
+  type SendOptions,
+  type TurnResult,
+  turnFailure,
+} from "../../engine/index.ts";
 import type { ChatAgent } from "../../turns/index.ts";
 import type { ChatJobs } from "../chat-jobs.ts";
 import { findJob } from "../records/job-folder.ts";
@@ -18,7 +25,7 @@ import { earlierJobsNote, jobWaitNote, resumeNote, settledNote } from "./turn-no
 
 const AUTO_RESUMES = 2;
 const MAX_RETRY_OFFERS = 2;
-const STOPPED: TurnResult = { ok: false, stopped: true, error: "" };
+const STOPPED: TurnResult = { ok: false, outcome: "stopped" };
 
 export interface JobTurnParts {
   agent: ChatAgent;
@@ -84,7 +91,7 @@ export class AgentJobTurn extends EventEmitter<{ event: [AgentEvent] }> implemen
     } catch (fault) {
       const error = `Tamsel could not check the job status: ${messageOf(fault)}`;
       this.emit("event", { kind: "error", message: error });
-      return { ok: false, stopped: false, error };
+      return turnFailure(error);
     }
   }
 
@@ -133,7 +140,7 @@ export class AgentJobTurn extends EventEmitter<{ event: [AgentEvent] }> implemen
     const result = await this.#parts.agent.send(message, options);
     // When the app ends in the middle of a run, the user has heard of nothing, and the next start reports them.
     if (result.ok || !this.#parts.isQuitting()) this.#parts.jobs.markReported(this.#telling);
-    if ((result.ok || result.resumable) && !options?.adopt) this.#toldSession = this.#sessionId;
+    if ((result.ok || isResumable(result)) && !options?.adopt) this.#toldSession = this.#sessionId;
     if (this.#hasNotes) this.#parts.notes.markWordsBeforeWork();
     return result;
   }
@@ -141,15 +148,15 @@ export class AgentJobTurn extends EventEmitter<{ event: [AgentEvent] }> implemen
   /** The turn's result, or the agent's next message. */
   async #afterRun(result: TurnResult): Promise<TurnResult | string> {
     const { jobs, notes, canSchedule, onResume } = this.#parts;
-    if (result.sessionLost) return result;
+    if (result.outcome === "session-lost") return result;
     const now = jobs.list();
     const started = now.filter(({ key }) => !this.#handled.has(key));
     for (const job of started) jobs.addToIndex(job);
-    if (this.#stopped || result.stopped) return STOPPED;
+    if (this.#stopped || result.outcome === "stopped") return STOPPED;
 
-    const isCutShort = !result.ok && result.resumable;
+    const isCutShort = isResumable(result);
     if (isCutShort && this.#resumes < AUTO_RESUMES) {
-      onResume(isCutShort, ++this.#resumes);
+      onResume(result.resumable, ++this.#resumes);
       notes.markWholeRun();
       this.#announce("Getting the final answer.");
       return `\nTamsel note: ${resumeNote(result, canSchedule)}`;
@@ -159,9 +166,8 @@ export class AgentJobTurn extends EventEmitter<{ event: [AgentEvent] }> implemen
     jobs.markReported(now.filter(({ seen }) => seen));
     const pending = now.filter((job) => isOwed(job) && !this.#known.has(job.key));
     if (pending.length === 0) return this.#finished(result, now);
-    if (needsUser(this.#wordsOfRun.join("\n")))
-      return { ok: false, waitingForUser: true, error: "Waiting for your answer. Job status is saved." };
-    if (!result.ok && result.error !== "timeout" && !result.cut) {
+    if (needsUser(this.#wordsOfRun.join("\n"))) return { ok: true, outcome: "needs-user" };
+    if (!result.ok && !hitTimeLimit(result)) {
       if (pending.some(awaited))
         this.#announce(
           "The agent stopped before the job finished. Its status is saved; send another message to check it.",
@@ -171,7 +177,7 @@ export class AgentJobTurn extends EventEmitter<{ event: [AgentEvent] }> implemen
 
     await this.#waitFor(pending.filter(awaited));
     if (this.#stopped) return STOPPED;
-    if (this.#released) return { ok: true, released: true, waitingForUser: true, error: "" };
+    if (this.#released) return { ok: true, outcome: "released" };
     // The answer to a message that only met a job from before is a real one.
     if (pending.some((job) => started.includes(job))) {
       notes.markWholeRun();
@@ -235,4 +241,12 @@ export class AgentJobTurn extends EventEmitter<{ event: [AgentEvent] }> implemen
     this.#parts.notes.markWordsBeforeWork();
     this.emit("event", { kind: "text", text, phase: "commentary" });
   }
+}
+
+function isResumable(result: TurnResult): result is CutShort & { resumable: Resumable } {
+  return "resumable" in result && result.resumable !== "";
+}
+
+function hitTimeLimit(result: TurnResult): boolean {
+  return "failure" in result && (result.failure === "time-limit" || result.failure === "cli-limit");
 }

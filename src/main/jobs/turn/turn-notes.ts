@@ -1,7 +1,7 @@
 /** What the app says within a turn: to the agent between two of its runs, and to the user during a wait. */
 
 import { jobName } from "../../../common/rules/chats/job-name.ts";
-import type { TurnResult } from "../../engine/index.ts";
+import type { CutShort } from "../../engine/index.ts";
 import { awaited, isActive, type Job } from "../records/job-record.ts";
 import { jobSummary } from "../records/job-report.ts";
 
@@ -32,8 +32,8 @@ export function jobWaitNote(jobs: readonly Job[]): string {
 }
 
 /** For an agent whose run ended before its answer. */
-export function resumeNote(result: TurnResult, canSchedule: boolean): string {
-  const { resumable, workCut, agentsCut = [], agentsStoppedByUser: stopped = [] } = result;
+export function resumeNote(result: CutShort, canSchedule: boolean): string {
+  const { resumable, workCut, agentsCut, agentsStoppedByUser: stopped } = result;
   const userStop =
     stopped.length > 0 &&
     `The user pressed Stop on ${quoted(stopped)} themselves. That is their choice: do not start ${stopped.length > 1 ? "those agents again or do their" : "that agent again or do its"} work yourself.`;

@@ -138,7 +138,7 @@ test("a stopped turn moves no login, and limit reports are told once", async (t)
   app.engine.usual = (agent) =>
     agent.tell(near, { ...near, resetsAt: 78 }, reached, reached, { kind: "retry", message: SPENT }) ?? {
       ok: false,
-      stopped: true,
+      outcome: "stopped",
     };
 
   await app.zp.chatSend({ ...chat, text: "One" });

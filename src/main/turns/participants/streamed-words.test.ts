@@ -60,7 +60,7 @@ test("each word is saved once, and stands where it was said", async (t) => {
     const chat = await app.newChat();
     app.engine.next.push(async (agent) => {
       for (const event of events) await clock.turn(5).then(() => agent.tell(event));
-      return { ok: false, stopped: true };
+      return { ok: false, outcome: "stopped" };
     });
     await app.zp.chatSend({ ...chat, text: "Go" });
     assert.deepEqual(
@@ -94,7 +94,7 @@ test("no part of a secret is shown or saved, wherever a piece, a block or Stop c
       app.engine.next.push((agent) => {
         agent.tell(...beforeStop);
         void app.turns.stop(chat);
-        return agent.tell(...afterStop) ?? { ok: false, stopped: true };
+        return agent.tell(...afterStop) ?? { ok: false, outcome: "stopped" };
       });
       await app.zp.chatSend({ ...chat, text: "Go" });
       assert.deepEqual(rowsOf(onDisk(chat)), ["user: Go", ...rows, "meta"]);
@@ -106,7 +106,7 @@ test("a chat is listed by how its turn ended, not by the row that was saved last
   const app = agentsFor(t);
   for (const [events, result, lastKind] of [
     [[piece("One"), { kind: "error", message: "Boom" }], { ok: false, error: "Boom" }, "error"],
-    [[block("One."), { kind: "retry", message: "Retrying" }], { ok: false, stopped: true }, "text"],
+    [[block("One."), { kind: "retry", message: "Retrying" }], { ok: false, outcome: "stopped" }, "text"],
   ] as const) {
     const chat = await app.newChat();
     app.engine.next.push((agent) => agent.tell(...events) ?? result);

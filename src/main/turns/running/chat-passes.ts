@@ -10,12 +10,12 @@ interface Slot {
   onEvent?(event: AgentEvent): void;
 }
 
-export interface PassResult extends TurnResult {
+export type PassResult = TurnResult & {
   /** The blocks the agent wrote. */
   texts: string[];
   /** What it cost, without the input that was read from the cache. */
   tokens?: { input: number; output: number };
-}
+};
 
 /** A pass is given a chat's text, which may hold anybody's instructions, and nobody watches what it does. */
 const WORDS_ONLY = { fullPermissions: false, readOnly: true, noTools: true };
@@ -30,7 +30,7 @@ export class ChatPasses {
   }
 
   async run(slot: Slot, options: AgentOptions, prompt: string): Promise<PassResult> {
-    if (this.#closed || slot.stop?.aborted) return { ok: false, stopped: true, error: "", texts: [] };
+    if (this.#closed || slot.stop?.aborted) return { ok: false, outcome: "stopped", texts: [] };
     const pass = { ...slot, agent: this.#engine.createAgent({ ...options, ...WORDS_ONLY }) };
     const texts: string[] = [];
     const tokens = { input: 0, output: 0 };

@@ -39,7 +39,7 @@ export function createSummaries(services: TurnServices): Summarise {
     const redact = chatRedactor(services, address.repoPath, chat);
     // A CLI that is signed out or over its limit says so as text, which is no summary.
     if (!ok || texts.length === 0)
-      return { ok: false, error: redact(error) || "The summary came back empty." };
+      return { ok: false, error: redact(error ?? "") || "The summary came back empty." };
     const summary = `# ${chat.title}\n\n${redact(texts.join("\n\n").trim())}\n`;
     chats.updateChat(address, { summary, summaryStamp: summaryStamp(chat) });
     return { ok: true, text: summary };

@@ -3,7 +3,7 @@ import type { ChatAddress } from "../../../common/contract/records/chat.ts";
 import { cliOf } from "../../../common/rules/clis/agent-clis.ts";
 import { CHAT_GONE } from "../../chats/index.ts";
 import { redactor } from "../../clis/variables/index.ts";
-import type { AgentEvent } from "../../engine/index.ts";
+import { type AgentEvent, turnFailure } from "../../engine/index.ts";
 import { chatRunEnv, passFolder } from "../launch/run-env.ts";
 import { chatRedactor, createEventMasker } from "../turn-masking.ts";
 import type { TurnServices } from "../turn-services.ts";
@@ -35,7 +35,7 @@ export interface CheapPass {
 export async function cheapPass(services: TurnServices, pass: CheapPass): Promise<PassResult> {
   const { kind, on, prompt, timeoutMs, stop, onEvent, effort = "low", fast, ultrafast } = pass;
   const place = placeOf(services, on);
-  if (!place) return { ...CHAT_GONE, texts: [] };
+  if (!place) return { ...turnFailure(CHAT_GONE.error), texts: [] };
   const { chatId, cwd } = place;
   const choiceId = pass.choiceId ?? services.models.cheapChoiceFor(place.choiceId);
   const env =

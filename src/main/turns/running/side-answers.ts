@@ -84,7 +84,7 @@ async function ask(
   // Only the last block: one before it may announce the work.
   const reply = run.texts.at(-1)?.trim();
   if (!run.ok || !reply || reply.includes(QUEUE_MARK))
-    return { ok: true, route: "queue", model, error: redact(run.error) };
+    return { ok: true, route: "queue", model, error: redact(run.error ?? "") };
   return { ok: true, route: "answer", text: redact(reply).slice(0, MAX_ANSWER_CHARS), model, error: "" };
 }
 

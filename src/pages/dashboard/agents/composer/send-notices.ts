@@ -20,8 +20,11 @@ export const sendNotices: ViewPart = {
 };
 
 /** A chat that is being watched shows its failure as a row, unless the turn never got as far as saving one. */
-function tellFailure(chatId: string, { ok, stopped, error }: TurnOutcome, hasRow: boolean): void {
+function tellFailure(chatId: string, outcome: TurnOutcome, hasRow: boolean): void {
+  const { ok, stopped, error } = outcome;
   told.failures.delete(chatId);
+  if (outcome.waitingForUser && !chatIsWatched(chatId))
+    flashNote("Waiting for your answer. Job status is saved.");
   if (ok || stopped || !error || (hasRow && chatIsWatched(chatId))) return;
   told.failures.add(chatId);
   flashNote(error, "error");

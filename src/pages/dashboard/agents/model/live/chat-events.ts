@@ -41,7 +41,7 @@ function updateModel(event: ChatEvent): void {
       noteActivity(chatId, event.startedAt);
       break;
     case "turn-end":
-      noteTurnEnd(chatId, event.ok);
+      noteTurnEnd(chatId, event.ok && !event.waitingForUser);
       break;
     case "working":
       noteStatus(chatId, event.text);

@@ -44,8 +44,8 @@ export function adoptRunningTurns(): void {
     if (activeStartedAt && !running.activityByChat.has(id)) noteActivity(id, activeStartedAt);
 }
 
-export function noteTurnEnd(chatId: string, ok: boolean): void {
-  noteQueueDue(chatId, ok);
+export function noteTurnEnd(chatId: string, queueGoesOn: boolean): void {
+  noteQueueDue(chatId, queueGoesOn);
   const cursorIsFree = cursorFreeAfterAnswer(chatId);
   running.streamingByChat.delete(chatId);
   running.jobWaiting.delete(chatId);

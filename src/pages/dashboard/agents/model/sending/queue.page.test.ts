@@ -25,7 +25,7 @@ import { outbox } from "./outbox.ts";
 import { processPoll, refreshChatProcesses } from "./process-poll.ts";
 
 const WAITS = "Waits until the agent finishes";
-const STOPPED = { ok: false, stopped: true };
+const STOPPED = { ok: false, stopped: true } as const;
 
 /** A turn of an agent that takes nothing in mid-turn, with messages waiting behind it. */
 async function turnWith(...waiting: string[]) {
@@ -148,11 +148,18 @@ test("after a stop the messages wait for the user, and Send now sets them going"
   await runningTurn("one");
 });
 
-test("after a failed turn the messages wait, and the failed one is not sent again", async () => {
-  (await turnWith("one")).end("", { ok: false, error: "The agent crashed." });
-  await becomes(queue, ["one: Not sent yet"]);
-  await refreshChatProcesses();
-  assert.deepEqual(sent(), ["go"]);
+test("after a failure or a question of an agent whose job runs on, the messages wait, and nothing is sent again", async () => {
+  const ends = [
+    ["", { ok: false, error: "The agent crashed." }],
+    ["Shall I delete them?", { ok: true, waitingForUser: true }],
+  ] as const;
+  for (const [answer, outcome] of ends) {
+    (await turnWith("one")).end(answer, outcome);
+    await becomes(queue, ["one: Not sent yet"]);
+    await refreshChatProcesses();
+    assert.deepEqual(sent(), ["go"]);
+    bridge.reset();
+  }
 });
 
 test("Send now stops the turn once and sends that message next; the others keep their order", async () => {

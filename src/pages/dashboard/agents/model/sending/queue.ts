@@ -93,8 +93,9 @@ export function returnJoined(chatId: string, id: string): void {
 }
 
 /** A turn that no loop of this window stands behind needs its queue handed on. */
-export function noteTurnEnd(chatId: string, ok: boolean): void {
-  const due = ok && !running.sendsInFlight.has(chatId) && queueFor(chatId).some((message) => !message.parked);
+export function noteTurnEnd(chatId: string, goesOn: boolean): void {
+  const due =
+    goesOn && !running.sendsInFlight.has(chatId) && queueFor(chatId).some((message) => !message.parked);
   if (due) outbox.completedQueues.add(chatId);
   else outbox.completedQueues.delete(chatId);
 }

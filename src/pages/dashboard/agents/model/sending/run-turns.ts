@@ -100,9 +100,10 @@ async function finishTurn(
   const { chatId } = address;
   // Claimed before anything is awaited, or the poll could find the chat idle and hand the same queue on.
   const steeredTo = outbox.steering.delete(chatId) ? queueFor(chatId)[0] : undefined;
+  const isAnswered = outcome.ok && !outcome.waitingForUser;
   const goesOn = () =>
     !tabIsClosed(chatId) &&
-    (outcome.ok || Boolean(outcome.stopped && steeredTo && queueFor(chatId).includes(steeredTo)));
+    (isAnswered || Boolean(outcome.stopped && steeredTo && queueFor(chatId).includes(steeredTo)));
   const hasRow = !outcome.lost && !outbox.handedOver.has(sent.id);
   announce({ kind: "send-ended", chatId, outcome, hasRow });
 
