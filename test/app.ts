@@ -1,4 +1,6 @@
-/** The real app for journeys: without a display, on a computer of its own where stand-ins play every outside program. */
+/**
+ * The real app for journeys: without a display, on a computer of its own where stand-ins play every outside program.
+ */
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { existsSync, readFileSync } from "node:fs";
@@ -78,7 +80,7 @@ export async function openApp(
   return (await newComputer(t, options)).open(options);
 }
 
-/** The same outside a test. */
+/** Opens the app outside a test. */
 export function withApp<Result>(use: (open: OpenApp) => Promise<Result>): Promise<Result> {
   return withComputer(async (computer) => use(await computer.open()));
 }

@@ -7,7 +7,7 @@ import type { AddressInfo } from "node:net";
 export type Route = string | ((response: ServerResponse, request: IncomingMessage) => void);
 
 export interface Site {
-  /** By "localhost". The same server by "127.0.0.1" is another site to a browser. */
+  /** An address at "localhost". The same server by "127.0.0.1" is another site to a browser. */
   url(path: string, host?: string): string;
   /** The paths that were asked for. */
   readonly asked: string[];

@@ -40,12 +40,15 @@ export interface Call {
 }
 
 export interface ServiceOptions {
-  /** Where the accounts last, with their connected apps, tickets and logs beside it. Without it they end with the service. */
+  /**
+   * Where the accounts last, with their connected apps, tickets and logs beside it. Without it they end with the
+   * service.
+   */
   file?: string;
   clock?: Clock;
   /** Without them, no account can connect an app. */
   openApps?(place: AppsPlace): Apps;
-  /** In the place of an e-mail. */
+  /** Shows the code to the user, as no e-mail is sent. */
   sendCode(email: string, code: string): void;
   /** Stands between a call and the service, for tests. Null cuts the connection. */
   network?(call: Call, serve: () => Reply): Promise<Reply | null>;

@@ -9,7 +9,9 @@ import type { WebViews } from "./web-view.ts";
 
 export type { Point, Rect, Size };
 
-/** The systems whose rules differ. Always passed as a value, so that every system's code runs in tests on any computer. */
+/**
+ * The systems whose rules differ. Always passed as a value, so that every system's code runs in tests on any computer.
+ */
 export type Os = "darwin" | "win32" | "linux";
 
 export interface Desktop {
@@ -104,7 +106,9 @@ export interface Look {
   tone: "dark" | "light";
   /** What a window shows until its pages are painted, as "#rrggbb". */
   background: string;
-  /** A style sheet among the app's pages that sets the `--host-*` properties, and the root's attributes that it reads. */
+  /**
+   * A style sheet among the app's pages that sets the `--host-*` properties, and the root's attributes that it reads.
+   */
   theme?: { styleSheet: string; attributes: Record<string, string> };
 }
 
@@ -358,8 +362,8 @@ export interface PageFiles {
    */
   provideData(name: string, read: () => unknown): void;
   /**
-   * For bytes that pages fetch again and again. Returns the address, which ends with `?`: the page adds what it asks for.
-   * The answer may take any time; with null there is none.
+   * For bytes that pages fetch again and again. Returns the address, which ends with `?`: the page adds what it asks
+   * for. The answer may take any time; with null there is none.
    */
   provideBytes(name: string, answer: (asked: URLSearchParams) => Promise<ProvidedBytes | null>): string;
 }
@@ -532,7 +536,7 @@ export interface IconPixels {
 }
 
 export interface TrayOptions {
-  /** The same picture in several sizes. */
+  /** One picture in several sizes. */
   icon: IconPixels[];
   toolTip: string;
 }

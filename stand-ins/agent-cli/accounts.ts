@@ -12,7 +12,7 @@ import { BUILT_IN_MODELS } from "../../src/main/clis/catalog/built-in-models.ts"
 import { isStaged, scenarioPart } from "../frame.ts";
 import { readScript } from "./script.ts";
 
-/** By a command's words, what it prints. The account is empty for a login that is signed out. */
+/** What a command prints, by its words. The account is empty for a login that is signed out. */
 type Answers = Record<string, (account: string) => string>;
 
 const json = JSON.stringify;

@@ -7,7 +7,7 @@ import { claim, log } from "../frame.ts";
 import type { AgentScript } from "./script.ts";
 
 const SAMPLE_RATE = 16_000;
-/** Of 32,768. A room's own noise is below it. */
+/** From this level of 32,768 on, sound is speech. A room's own noise is below it. */
 const LOUD = 500;
 const MS_PER_WORD = 150;
 const F5 = "\x1b[15~";

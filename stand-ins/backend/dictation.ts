@@ -1,4 +1,6 @@
-/** The dictation half of the backend's stand-in: History, the user's words and transcriptions, and played dictations. */
+/**
+ * The dictation half of the backend's stand-in: History, the user's words and transcriptions, and played dictations.
+ */
 
 import { execFile } from "node:child_process";
 import { randomUUID } from "node:crypto";
@@ -127,7 +129,7 @@ export function createDictationHalf({ emit, scenario, lists }: Program): Half {
     };
   }
 
-  /** Also the days on which nobody spoke. */
+  /** The last days, also those on which nobody spoke. */
   function days(count: number) {
     const rows = Map.groupBy(history.all(), ({ created_at }) => dateOf(new Date(created_at)));
     const sum = (values: number[]) => values.reduce((total, value) => total + value, 0);
@@ -267,7 +269,9 @@ export function createDictationHalf({ emit, scenario, lists }: Program): Half {
   };
 }
 
-/** The real backend works every desktop by itself. This one needs a helper, and without it the words are only listed. */
+/**
+ * The real backend works every desktop by itself. This one needs a helper, and without it the words are only listed.
+ */
 function typeIntoApp(text: string): void {
   if (process.env.DISPLAY) execFile("xdotool", ["type", "--delay", "1", text], () => {});
 }

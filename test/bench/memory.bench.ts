@@ -22,7 +22,7 @@ const PICK_LIMIT_MS = 20;
 const LOCKED_MS = 1000;
 const STALL_LIMIT_MS = 50;
 
-/** Of 3,000 words, some far more often than others. */
+/** A sentence made of 3,000 words, some of which come far more often than others. */
 const sentence = (words: number) =>
   Array.from({ length: words }, () => `word${Math.floor(3000 * Math.random() ** 3).toString(36)}x`).join(" ");
 

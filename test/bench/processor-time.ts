@@ -12,7 +12,9 @@ interface Running {
   line: string;
 }
 
-/** In percent of a core over the next while. The app's own processes count, and not those of the agent or the backend. */
+/**
+ * In percent of a core over the next while. The app's own processes count, and not those of the agent or the backend.
+ */
 export async function processorShare(dataDir: string, watchMs: number) {
   const browserBefore = times(browserOf(dataDir));
   const mainBefore = process.cpuUsage();
@@ -22,7 +24,7 @@ export async function processorShare(dataDir: string, watchMs: number) {
   return { main: ((user + system) / 1000 / watchMs) * 100, browser: (browserMs / watchMs) * 100 };
 }
 
-/** The same for a process and all that it started, or for those of them that `counts` names. */
+/** The share of a process and all that it started, or of those of them that `counts` names. */
 export async function processorShareOf(
   root: number,
   watchMs: number,

@@ -57,7 +57,7 @@ export function measure(): Promise<Figure[]> {
   });
 }
 
-/** The same app, whose dashboard is one button: the quickest start that the host allows. Returns its entry. */
+/** A copy of the app whose dashboard is one button: the quickest start that the host allows. Returns its entry. */
 function copyWithEmptyPage({ home }: Computer): string {
   const root = join(home, "empty-app");
   const folder = join(root, "build");

@@ -142,7 +142,7 @@ export async function pickItem(visitor: Visitor, label: string): Promise<void> {
   await visitor.enter();
 }
 
-/** Of a project that has Git. It is the open place then. */
+/** Makes a worktree of a project that has Git. It is the open place then. */
 export async function makeWorktree(visitor: Visitor, project: string, name: string): Promise<void> {
   await pickFromMenu(visitor, projectRow(project), "New worktree...");
   await visitor.sees("#agentWorktreeName:focus");

@@ -11,7 +11,7 @@ import type {
 
 /** What turns changed, and what chats made. */
 export const outputOperations = {
-  /** Of a terminal session, by its id, or of a chat's folder. */
+  /** The changed files of a terminal session, by its id, or of a chat's folder. */
   fileSummary: request<[target: string | { id?: string; cwd: string }], Answer<FolderChanges>>(),
   /** Newest first. */
   turnChangesList: request<[payload: ChatAddress], Answer<{ turns: ChangedTurn[] }>>(),

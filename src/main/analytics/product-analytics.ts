@@ -1,6 +1,6 @@
 /**
- * Times of use: a session begins with the user's first input and ends 30 minutes after the last. Its length and what was
- * done in it are told once a minute, and every event of the app is counted to the session in which it happened.
+ * Times of use: a session begins with the user's first input and ends 30 minutes after the last. Its length and what
+ * was done in it are told once a minute, and every event of the app is counted to the session in which it happened.
  */
 import { randomUUID } from "node:crypto";
 import type { ProductEvent } from "../../common/rules/analytics/events.ts";
@@ -44,7 +44,7 @@ export interface ProductAnalytics extends Analytics {
 interface Session {
   readonly id: number;
   readonly shown: Set<string>;
-  /** Of the next summary. */
+  /** The next summary's number. */
   index: number;
   summedUpAt: number;
   activeMs: number;

@@ -12,7 +12,10 @@ const MAX_READ_BYTES = 32 * 1024 * 1024;
 const MAX_IMAGES = 20;
 const JPEG_QUALITY = 0.85;
 
-/** By a file's first bytes: the model's service refuses the whole message when a picture is not what it claims. */
+/**
+ * A picture is known by its first bytes: the model's service refuses the whole message when a picture is not what it
+ * claims.
+ */
 const SIGNATURES = {
   "image/png": /^\x89PNG\r\n/,
   "image/jpeg": /^\xff\xd8\xff/,

@@ -1,4 +1,7 @@
-/** What every domain stands on. `app/` makes the one host; what a domain needs of other domains is handed over beside it. */
+/**
+ * What every domain stands on. `app/` makes the one host; what a domain needs of other domains is handed over beside
+ * it.
+ */
 import type { AppFeatures, DashboardView } from "../../common/contract/records/app.ts";
 import type { SmallWindowName } from "../../common/contract/small-windows.ts";
 import type { AppWindow, Desktop, Os, Page } from "../../platform/desktop.ts";
@@ -67,7 +70,10 @@ export interface Quit {
   quitWithoutAsking(): void;
   /** Quitting has been decided, for good. Nothing is started again from then on. */
   isQuitting(): boolean;
-  /** The same, except while the app stays open for chats that could not be saved, so that the user can copy them. */
+  /**
+   * Whether the app is quitting. Not while it stays open for chats that could not be saved, so that the user can copy
+   * them.
+   */
   isClosing(): boolean;
   /** Lets a timer run until the quit's `release` phase. */
   cancelOnQuit(timer: CancelTimer): void;

@@ -176,7 +176,7 @@ export function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
 }
 
-/** The same as a sentence for the user, whom the name of a system call tells nothing. */
+/** The failure as a sentence for the user, whom the name of a system call tells nothing. */
 export function reasonOf(error: unknown): string {
   const call = error instanceof Error && "syscall" in error ? String(error.syscall) : "";
   // Node says the same of a program that is missing and of a missing folder to run it in.

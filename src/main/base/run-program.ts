@@ -50,7 +50,7 @@ export const runProgram: RunProgram = async ({ command, args, env, cwd }, limits
   }
 };
 
-/** By its full path, so that one in a project's folder is never the one that runs. */
+/** PowerShell is named by its full path, so that one in a project's folder is never the one that runs. */
 export function powerShell(env: Environment, script: string): Program {
   const root = env.SystemRoot || env.SYSTEMROOT || "C:\\Windows";
   return {

@@ -21,7 +21,7 @@ export interface SettingsStore {
   readSettings(): Settings;
   /** Lays the changes over what is stored; `undefined` removes a key. A failure is reported and not thrown. */
   writeSettings(changes: Settings): void;
-  /** The same for a choice of the user's, who must hear when the disk refuses. */
+  /** Writes a choice of the user's, who must hear when the disk refuses. */
   writeSettingsOrThrow(changes: Settings): void;
   /** Only a stored true or false overrules a switch's default. */
   isOn(name: keyof typeof DEFAULTS): boolean;

@@ -11,7 +11,7 @@ export interface SmallWindow {
   show(bounds?: Partial<Rect>): void;
   /** True also while a show waits for the page. */
   isShown(): boolean;
-  /** Also takes back a show that still waits. */
+  /** Hides the window, and takes back a show that still waits. */
   hide(): void;
   /**
    * Hides the window and frees its page, which costs some 40 MB. The page can still be answered the request that led

@@ -35,7 +35,7 @@ export async function askApp(path: string, request: object, limits: CallLimits):
   return answer === undefined ? { ok: false, problem: "not-json" } : { ok: true, answer };
 }
 
-/** The same on a socket of `AgentCommand`, with the chat and the key that the turn was given under this prefix. */
+/** Asks on a socket of `AgentCommand`, with the chat and the key that the turn was given under this prefix. */
 export async function askAsChat(prefix: string, request: object, limits: CallLimits): Promise<CallResult> {
   const [path, chat, key] = ["SOCK", "CHAT", "KEY"].map((name) => process.env[`${prefix}_${name}`]);
   if (!path) return { ok: false, problem: "unreachable", code: "ENOENT" };

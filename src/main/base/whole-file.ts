@@ -41,8 +41,8 @@ export function writeWhole(
 }
 
 /**
- * The same for its owner only, without holding up the main process while the disk is slow. Two writes of one file must
- * not overlap.
+ * Writes a file for its owner only, without holding up the main process while the disk is slow. Two writes of one file
+ * must not overlap.
  */
 export async function writeWholeAside(file: string, content: string | Uint8Array): Promise<void> {
   const temporary = `${file}.${process.pid}.tmp`;

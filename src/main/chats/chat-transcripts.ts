@@ -60,7 +60,7 @@ export function exportChat(chat: ChatRecord): string {
   return `${[`# ${title}`, head.join("\n"), ...blocks].join("\n\n")}\n`;
 }
 
-/** Of each turn the request, how many tools it took, and the last answer. */
+/** The chat in brief: of each turn the request, how many tools it took, and the last answer. */
 export function briefChat(chat: ChatRecord): string {
   const blocks = [`# ${shownName(chat.title)}`];
   const tools = new Map<string, number>();
@@ -90,7 +90,7 @@ export function clipped(text: string, limit: number): string {
   return text.length > limit ? `${text.slice(0, limit)} [...]` : text;
 }
 
-/** Of the plans only the newest, and as its card shows it: by its steps. */
+/** The messages that are handed over. Of the plans that is only the newest, told by its steps as its card shows it. */
 function handedOver(messages: ChatMessage[]): ChatMessage[] {
   const plan = messages.findLast((message) => message.kind === "plan" && message.plan?.steps);
   return messages.flatMap((message) => {

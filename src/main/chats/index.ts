@@ -46,7 +46,7 @@ export interface Chats extends Domain, ChatStore {
 export interface ChatsNeeds extends Pick<ChatOperationParts, "activityOf">, Pick<ExportParts, "summaryOf"> {
   clis: Pick<Clis, "models" | "profiles">;
   projects: Pick<Projects, "folders" | "git">;
-  /** In the place of the disk, for tests. */
+  /** Writes in the place of the disk, for tests. */
   writer?: ChatWriter;
 }
 

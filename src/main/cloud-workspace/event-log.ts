@@ -31,7 +31,7 @@ export type CloudEvent = CloudNews & { workspaceId: string; seq: number; at: num
 export class EventLog {
   readonly events: CloudEvent[] = [];
   readonly records = new Map<string, CloudRequestRecord>();
-  /** By chat. */
+  /** Each chat's session. */
   readonly sessions = new Map<string, { choiceId?: string; sessionId: string }>();
   readonly #config: CloudWorkerConfig;
   readonly #redact: Redactor;

@@ -42,7 +42,7 @@ export interface Cloud extends Domain, Catalogs {
   readonly config: CloudConfig;
   readonly cloudFetch: CloudFetch;
   readonly auth: Auth;
-  /** The same sign-in, as the host gives it to the domains. */
+  /** The user's sign-in, as the host gives it to the domains. */
   readonly account: Account;
   /** Forgets what is held of the account before. */
   resetCaches(): void;

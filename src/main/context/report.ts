@@ -21,7 +21,7 @@ interface TurnSize {
   answerChars: number;
   thinkingChars: number;
   tools: number;
-  /** Of the turn's first and last request. 0 when the CLI did not say. */
+  /** The size of the turn's first request. 0 when the CLI did not say. */
   first: number;
   last: number;
 }

@@ -42,7 +42,7 @@ export function registerDictionaryShortcutOperations(
   }
 }
 
-/** By the key's place first: with Option held, a Mac types some other sign than the letter. */
+/** The key's place counts first: with Option held, a Mac types some other sign than the letter. */
 function keyOf(code: string, typed: string): string | undefined {
   const byPlace = /^(?:Key|Digit)(\w)$/.exec(code)?.[1];
   return [byPlace ?? code, typed.toUpperCase()].find((name) => /^([A-Z\d]|F[1-9]|F1[0-2])$/.test(name));

@@ -39,7 +39,7 @@ import type { StreamReader } from "./turn/turn-reader.ts";
 export interface CliEngine extends StartRules, OneShotRules {
   /** For one turn. `sessionId` answers the session as it is at that moment. */
   reader(setup: TurnSetup, sessionId: () => string): StreamReader;
-  /** Without one, a chat's turns run one process each. */
+  /** Runs a chat's turns on a process that is kept. Without it, each turn runs one of its own. */
   kept?: KeptRunner;
   observeWork?: WorkObserver;
 }

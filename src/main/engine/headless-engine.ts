@@ -44,7 +44,10 @@ export interface Processes {
 
 export type HeadlessEngine = ReturnType<typeof createHeadlessEngine>;
 
-/** Makes agents without needing the app, and owns what they share: the processes, the pools in which those wait, and the user's stops. */
+/**
+ * Makes agents without needing the app, and owns what they share: the processes, the pools in which those wait, and the
+ * user's stops.
+ */
 export function createHeadlessEngine(options: HeadlessEngineOptions) {
   const { shell, models, clock, reportError, ownership, engines = CLI_ENGINES } = options;
   const processes = options.processes ?? systemProcesses(shell);
@@ -77,7 +80,10 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
     },
   };
 
-  /** Of every CLI, the parked ones too. A pool forgets a process that has ended, and takes new ones afterwards. */
+  /**
+   * Ends the processes of every CLI, the parked ones too. A pool forgets a process that has ended, and takes new ones
+   * afterwards.
+   */
   async function endProcesses(): Promise<void> {
     for (const cli of alive) cli.kill();
     await Promise.all([...alive].map((cli) => cli.closed));

@@ -15,7 +15,7 @@ const CATEGORIES: [RegExp, ProductTool["category"]][] = [
 const SHOWS_SKILL = /\btamsel-skills\s+show\s/;
 const CODEX_TOOLS = ["commandexecution", "filechange", "mcptoolcall", "customtoolcall"];
 
-/** Of the other CLIs, the turn's events tell as much. */
+/** The tools that a record tells of. For the other CLIs, the turn's events tell as much. */
 export function productTools(cli: AgentCli, record: Fields): ProductTool[] {
   if (cli === "claude") return claudeTools(record);
   if (cli === "codex") return codexTools(record);

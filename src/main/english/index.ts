@@ -1,6 +1,6 @@
 /**
- * English learning on the video pages of the preview: the user pauses, clicks a word of the captions, and is told what it
- * means there. Read when the first such page opens, or when the preview asks for the switch.
+ * English learning on the video pages of the preview: the user pauses, clicks a word of the captions, and is told what
+ * it means there. Read when the first such page opens, or when the preview asks for the switch.
  */
 import { mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
@@ -26,7 +26,7 @@ export interface EnglishNeeds {
   turns: Pick<Turns, "cheapPass">;
   preview: Pick<Preview, "followWebTabs">;
   theme(): AppTheme;
-  /** In the place of the real site's, for tests. */
+  /** Knows a video's page in the place of the real site's rule, for tests. */
   isVideoPage?(address: string): boolean;
 }
 

@@ -100,7 +100,7 @@ export class LookupQueue {
     }
   }
 
-  /** For good. What runs is stopped, and what waits is dropped. */
+  /** Ends all look-ups for good. What runs is stopped, and what waits is dropped. */
   close(): void {
     this.#waiting?.drop();
     this.#stop.abort();

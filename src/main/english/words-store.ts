@@ -42,7 +42,7 @@ export interface WordsStoreParts {
 
 export function openWordsStore({ file, clock, report }: WordsStoreParts): WordsStore {
   const videos = new Map<string, Video>();
-  /** By `keyOf`, the latest saved last. */
+  /** The saved words by `keyOf`, the latest last. */
   const words = new Map<string, WordEntry>();
   let enabled = false;
   /** The file holds what this version can't read, and moves aside before the first write. */

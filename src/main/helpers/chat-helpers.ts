@@ -38,7 +38,7 @@ export class ChatHelpers {
   readonly #rows: HelperRows;
   readonly #watchedRows: WatchedRows;
   #watch?: ChatWatch;
-  /** Of the newest turn. Its way to write rows, and its secrets, hold on after it. */
+  /** The newest turn. Its way to write rows, and its secrets, hold on after it. */
   #turn?: Pick<Turn, "rows" | "redact">;
   #saidWaiting = "[]";
   #cancelUnclaimed?: CancelTimer;
@@ -221,7 +221,7 @@ export class ChatHelpers {
     this.#parts.chats.sendChatEvent(this.address.chatId, { kind: "background-wait", items });
   }
 
-  /** To be called whenever the chat may have become free. */
+  /** Passes reports on that wait. It is called whenever the chat may have become free. */
   #reportWaiting(): void {
     const watch = this.#watch;
     const { chats, engine, turns } = this.#parts;

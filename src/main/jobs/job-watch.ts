@@ -1,4 +1,6 @@
-/** Follows the jobs of chats whose turn is over, and hands each outcome on once. It has no timer while it follows none. */
+/**
+ * Follows the jobs of chats whose turn is over, and hands each outcome on once. It has no timer while it follows none.
+ */
 
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import type { CancelTimer, Clock } from "../base/clock.ts";
@@ -81,7 +83,7 @@ export function createJobWatch({ clock, reportError, jobsOf, isBusy, onSettled, 
     unwatch: (address: ChatAddress) => follow(address, []),
     watching: (chatId: string) => watched.has(chatId),
     count: () => watched.size,
-    /** For good. */
+    /** Ends the watch for good. */
     stop() {
       isStopped = true;
       cancelTimer?.();

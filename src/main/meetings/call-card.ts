@@ -35,7 +35,7 @@ export function createCallCard(
 ): CallCard {
   const { analytics, clock, desktop, pages } = host;
   const { members } = zpMeetingPill;
-  /** By call id, when the call was last dealt with. */
+  /** When each call was last dealt with, by its id. */
   const cooldowns = new Map<string, number>();
   let pending: MeetingSighting | null = null;
   let state: MeetingPrompt | null = null;

@@ -24,7 +24,7 @@ export interface MeetingsNeeds extends Pick<AgentAnswerParts, "clis" | "turns"> 
   backend: Pick<Backend, "activity" | "backendRequest" | "onEvent">;
   notifications: Pick<Notifications, "showCard">;
   voice: Pick<Voice, "sayNow">;
-  /** Of the connected calendars, soonest first. */
+  /** The meetings of the connected calendars, soonest first. */
   upcomingMeetings: FetchMeetings;
 }
 

@@ -132,7 +132,7 @@ async function removeChats(
   }
 }
 
-/** Also for a path that is gone, so that a missing child of a link can't pass for a folder of its own. */
+/** The real path, also of one that is gone, so that a missing child of a link can't pass for a folder of its own. */
 function realPath(path: string): string {
   try {
     return realpathSync.native(path);

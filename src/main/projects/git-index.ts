@@ -6,7 +6,9 @@ import { checkoutOf, gitFolderOf } from "./memory-branch.ts";
 
 const HEADER_BYTES = 12;
 const STAT_BYTES = 40;
-/** Of SHA-1 and SHA-256. The index doesn't say which it has, but only one of them makes its entries add up. */
+/**
+ * The lengths of SHA-1 and SHA-256. The index doesn't say which it has, but only one of them makes its entries add up.
+ */
 const HASH_BYTES = [20, 32];
 const MORE_FLAGS = 0x4000;
 const NAME_LENGTH = 0xfff;

@@ -18,7 +18,10 @@ export function projectDir(repoPath: string, ...segments: string[]): string {
   return join(repoPath, projectDirName(repoPath), ...segments);
 }
 
-/** The same for a path that is written to. Throws when any step of it is a link, which a clone may have brought. */
+/**
+ * A path in the project's own folder that is written to. Throws when any step of it is a link, which a clone may have
+ * brought.
+ */
 export function unlinkedProjectDir(repoPath: string, ...segments: string[]): string {
   return unlinkedPath(repoPath, projectDirName(repoPath), ...segments);
 }

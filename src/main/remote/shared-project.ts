@@ -17,7 +17,7 @@ export interface SharedProject {
   worktrees: Pick<WorktreeRow, "id" | "name" | "path" | "branchSlug">[];
 }
 
-/** Of a list of projects, only the chosen one is shared. */
+/** The project to share. Of a list, that is only the chosen one. */
 export function sharedProject(sent: unknown): SharedProject {
   const { path, name, spaces } = fieldsOf(sent);
   const projects = recordsOf(spaces);

@@ -4,7 +4,7 @@ import type { ReviewIssue, ReviewMessage } from "../../common/contract/records/c
 import { oneLine } from "../../common/rules/one-line.ts";
 import { parseReviewVerdict, type ReviewVerdict } from "./verdict.ts";
 
-/** Of one change. A changed one gets as many again, so a chat as a whole has no limit. */
+/** So often one change is reviewed. A changed one gets as many rounds again, so a chat as a whole has no limit. */
 export const MAX_REVIEW_ROUNDS = 2;
 /** A point that was raised so often has been fixed twice without success. */
 const STUCK_AFTER = 3;
@@ -117,7 +117,7 @@ export function rankSeverity(severity = ""): number {
   return /nit|low|minor|info|style|trivial/i.test(severity) ? 1 : 2;
 }
 
-/** By the evidence and not the title, so that a reworded title is still the same finding. */
+/** A finding is known by its evidence and not its title, so that a reworded one is still the same. */
 export function fingerprintIssue(found: ReviewIssue): string {
   const words = evidenceOf(found)
     .toLowerCase()

@@ -27,7 +27,7 @@ const CUT_SHORT = "Tamsel closed during this run. Check the chat before resuming
 const NOT_COMPLETED = "This run did not complete. Check the chat, then resume when ready.";
 
 export interface RepeatRow extends Repeat, OwnedRow {
-  /** Of the message's text when the repeat was saved. */
+  /** The hash of the message's text when the repeat was saved. */
   messageHash: string;
 }
 
@@ -328,7 +328,7 @@ export function createAgentRepeats(hooks: RepeatHooks) {
     rows: (): readonly RepeatRow[] => file.rows(),
     changeEach: file.changeEach,
     forgetOwner: file.forgetOwner,
-    /** For good. A run that is still under way is found by the next start. */
+    /** Ends the repeats for good. A run that is still under way is found by the next start. */
     stop() {
       isClosed = true;
     },

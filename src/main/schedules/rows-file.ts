@@ -40,7 +40,7 @@ interface RowsFile<Row> {
   change<Answer>(work: (rows: Row[]) => Answer, how?: { grows: boolean }): Answer;
   /** Changes those that are meant, or takes them out with null. False when there are none. */
   changeEach(isMeant: (row: Row) => boolean, work: (row: Row) => Row | null): boolean;
-  /** Also what can't be read of the account's. */
+  /** Removes the account's rows, also those that can't be read. */
   forgetOwner(ownerId: string): void;
 }
 

@@ -1,6 +1,7 @@
 /**
  * The account's schedules. A run is claimed in the file before anything is sent, so a quit at any moment leaves a run
- * that the next start finds and marks, and never sends again. What an agent proposes stays off until the user turns it on.
+ * that the next start finds and marks, and never sends again. What an agent proposes stays off until the user turns it
+ * on.
  */
 import { isAbsolute } from "node:path";
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
@@ -342,7 +343,7 @@ export function createAgentSchedules(hooks: ScheduleHooks) {
     tick,
     changeEach: file.changeEach,
     forgetOwner: file.forgetOwner,
-    /** For good. What still runs is found by the next start, which marks it as interrupted. */
+    /** Ends the schedules for good. What still runs is found by the next start, which marks it as interrupted. */
     stop() {
       isClosed = true;
     },

@@ -30,7 +30,7 @@ export function createSuggestions(
   { chats, turns, listProjects, embed }: SuggestionNeeds,
 ): Suggestions {
   const { reportError: report } = host.errors;
-  /** By chat id, from a turn's start on. Whatever makes its suggestion needless aborts it. */
+  /** The chats that want a suggestion, from a turn's start on. Whatever makes it needless aborts it. */
   const wanted = new Map<string, AbortController>();
   let store: Examples | undefined;
   let hasReadOthers = false;

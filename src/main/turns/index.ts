@@ -113,7 +113,7 @@ export interface Turns extends Domain {
   running(): { agents: number };
   /** Stops the turns, ends every agent process and saves the chats. New turns may start afterwards. */
   stopRunning(): Promise<void>;
-  /** For good: no turn starts after it. Resolves when every turn has ended and saved its last rows. */
+  /** Stops all turns for good: none starts after it. Resolves when every turn has ended and saved its last rows. */
   stopAll(): Promise<void>;
   /** Called once with the app's whole list, when every domain is made. */
   setParticipants(list: readonly TurnParticipant[]): void;
@@ -155,7 +155,7 @@ export function createTurns(host: Host, { clis, chats, engine, projects }: Turns
   const scopesOf = (address: ChatAddress) =>
     chatScopes(address.repoPath, chats.readChat(address)?.worktreeId ?? "", address.chatId);
 
-  /** For good. Resolves when every turn has ended and saved its last rows. */
+  /** Stops all turns for good. Resolves when every turn has ended and saved its last rows. */
   function stopAll(): Promise<void> {
     passes.close();
     return runtimes.quit();

@@ -23,7 +23,7 @@ function promise(chatId: string, messageIds: string[]): void {
 }
 const shown = new Map<string, string[]>();
 
-/** So that held saves of chats and of the index fall due in the middle of these short turns too. */
+/** A clock on which held saves of chats and of the index fall due in the middle of these short turns too. */
 const hastyClock: Clock = {
   ...systemClock,
   now: () => Math.round(performance.timeOrigin + performance.now() * HASTE),

@@ -39,7 +39,9 @@ export interface TurnParticipant {
    * turn only switches it on (`prepare`, which comes first) and off (`turn.onDispose`).
    */
   launch?(launch: Launch): Awaitable<LaunchAdditions | undefined>;
-  /** A fresh thread is about to be handed the conversation. A note that is saved by now stands in for what it covers. */
+  /**
+   * A fresh thread is about to be handed the conversation. A note that is saved by now stands in for what it covers.
+   */
   beforeHandover?(turn: Turn): Promise<void>;
   /** Why a message needs a launch of its own, and so can't join the running turn. */
   refusesJoin?(address: ChatAddress, message: ReceivedMessage): NotJoined | undefined;
@@ -62,7 +64,9 @@ export interface TurnParticipant {
   chatDeleted?(address: ChatAddress): void;
 }
 
-/** The hooks up to `beforeSend` hold up the message. Stop doesn't wait for them, and `turn.stopped` tells them of it. */
+/**
+ * The hooks up to `beforeSend` hold up the message. Stop doesn't wait for them, and `turn.stopped` tells them of it.
+ */
 export interface TurnHooks {
   /** An outcome ends the send here, with no row and no agent: a refusal, or a command that the app answered itself. */
   intercept?(): Awaitable<TurnOutcome | undefined>;
@@ -79,8 +83,8 @@ export interface TurnHooks {
    */
   brief?(): Awaitable<string | undefined>;
   /**
-   * Another model of the chat's CLI for this turn. Asked beside the two hooks above, and as `brief` is. Join and start-ahead go by the
-   * chat's stored model, so the participant stores its choice too.
+   * Another model of the chat's CLI for this turn. Asked beside the two hooks above, and as `brief` is. Join and
+   * start-ahead go by the chat's stored model, so the participant stores its choice too.
    */
   chooseModel?(): Awaitable<Pick<ChatRecord, "coderChoiceId" | "effort"> | undefined>;
   /** A sentence for the user fails the turn before its agent is made. */
@@ -100,12 +104,14 @@ export interface TurnHooks {
   told?(): Partial<ToldContext>;
   /** Rows that are added here still reach the disk before `turn-end`. */
   afterClosingRow?(end: TurnEnd): void;
-  /** The turn is on disk and the window has heard `turn-end`. What is answered of a schedule's run goes to the sender. */
+  /**
+   * The turn is on disk and the window has heard `turn-end`. What is answered of a schedule's run goes to the sender.
+   */
   ended?(end: TurnEnd): Partial<RunReport> | undefined;
 
   /** Work for when the chat is idle again, each piece after the one before it. A closed tab waits for it. */
   afterTurn?(end: TurnEnd): Promise<void>;
-  /** The same for work that waits for no other piece, and that none waits for. */
+  /** Work for when the chat is idle again that waits for no other piece, and that none waits for. */
   inBackground?(end: TurnEnd): Promise<void>;
 }
 
@@ -120,7 +126,9 @@ export interface Launch {
 }
 
 interface LaunchAdditions {
-  /** Laid over the chat's variables. The app's MCP servers are named here too: see `engine/setup/turn-mcp-servers.ts`. */
+  /**
+   * Laid over the chat's variables. The app's MCP servers are named here too: see `engine/setup/turn-mcp-servers.ts`.
+   */
   env?: Variables;
   /** Values that are masked like the chat's own secrets. */
   secrets?: string[];

@@ -28,7 +28,7 @@ export class TurnEvents {
   readonly #services: TurnServices;
   readonly #turn: Turn;
   readonly #hooks: TurnRunner;
-  /** By the id of their call. */
+  /** The rows of tools, by the id of their call. */
   readonly #toolRows = new Map<string, string>();
   readonly #trouble: TurnTrouble;
   readonly #liveUsage: { input: number; output: number };

@@ -3,7 +3,7 @@ import type { ReleaseNotes } from "../../common/contract/records/app.ts";
 
 type Entry = Omit<ReleaseNotes, "version">;
 
-/** By the version as the app names itself: a short headline, and two to five plain sentences. */
+/** A short headline and two to five plain sentences for each version, as the app names itself. */
 export const RELEASE_NOTES: Record<string, Entry> = {
   "0.1.0": {
     headline: "Your agents, inside your projects",

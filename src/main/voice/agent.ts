@@ -1,4 +1,7 @@
-/** The main half of a talk with Wren: the user's key, and all that is paid with it. Each question asks anew whether Wren is on. */
+/**
+ * The main half of a talk with Wren: the user's key, and all that is paid with it. Each question asks anew whether Wren
+ * is on.
+ */
 
 import type { Answer } from "../../common/contract/answers.ts";
 import type { VoiceLogEntry, VoiceSettings, VoiceUsageEntry } from "../../common/contract/records/voice.ts";
@@ -35,7 +38,7 @@ export function createVoiceAgent(host: Host, { settings, keys, available, openAi
   const notes = openOlderNotes(dataDir, report);
   const sums = createTalkSums(analytics);
   const openAi = openAiAt(openAiUrl);
-  /** Of the talk that was set up last: it prices and labels that talk, whatever the user has chosen since. */
+  /** The choices of the talk that was set up last. They price and label it, whatever the user has chosen since. */
   let lastTalk: Pick<VoiceSettings, "model" | "voice"> | null = null;
 
   /** What can't be written down costs the user nothing, and must not end a talk. */

@@ -31,7 +31,7 @@ export function exposeObject<Group extends Members>(
   transport.expose(object.objectName, pageObject(transport, object, given));
 }
 
-/** The same object without exposing it: for calls that the bridge script makes and the page must not. */
+/** A bridge object that the page doesn't get: for calls that the bridge script makes and the page must not. */
 export function pageObject<Group extends Members>(
   transport: PageTransport,
   object: BridgeObject<Group>,

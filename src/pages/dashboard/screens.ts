@@ -15,7 +15,7 @@ export interface ScreenRow {
   icon?: IconName;
   /** Fetches the screen's code when it is first shown. */
   load?(): Promise<{ createScreen: CreateScreen }>;
-  /** In place of `load`, for the screen that a window opens on. Its code slows every start. */
+  /** Makes the screen that a window opens on, in place of `load`. Its code slows every start. */
   atStart?: CreateScreen;
   /** Tabs that `showView` takes in place of the screen's name. A page that loads again returns to them. */
   tabs?: readonly string[];

@@ -80,7 +80,7 @@ function playExit(element: HTMLElement, options: LeaveOptions): Promise<boolean>
   return promise;
 }
 
-/** By script and not by a class, so that it overrides whatever entrance the element's own rules give it. */
+/** Animates by script and not by a class, so that it overrides whatever entrance the element's own rules give it. */
 function animateOut(element: Element, { kind, also }: LeaveOptions, duration: number): Animation[] {
   const timing = { duration, easing: "cubic-bezier(0.55, 0, 1, 0.45)", fill: "forwards" } as const;
   const frames = kind === "fade" ? FADE : popFrom(getComputedStyle(element).transform);

@@ -43,7 +43,7 @@ export interface MenuOptions {
   /** In window coordinates. It places the menu even when there is an anchor. */
   point?: Point | undefined;
   items?: MenuItem[];
-  /** In place of items, for a popover. */
+  /** What a popover shows in place of items. */
   content?: Content;
   placement?: MenuPlacement;
   className?: string;

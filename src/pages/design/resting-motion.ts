@@ -7,13 +7,15 @@ import { after } from "./motion.ts";
 
 const REST_AFTER_MS = 8000;
 const WAKE_EVENT = "tamsel:wake-motion";
-/** Signs of progress go on, since one that stood still would say that the work hangs. Work of hours needs another sign. */
+/**
+ * Signs of progress go on, since one that stood still would say that the work hangs. Work of hours needs another sign.
+ */
 const NEVER_RESTING = ["t-spin", "t-spin-ring", "t-indet", "t-indet-fade", "t-sheen"];
 
 /** For what no style sheet moves, and for readings that may come less often meanwhile. */
 export const motionRest = { isResting: false, listeners: new Set<() => void>() };
 
-/** Of a poll's ticks, only one in so many is taken while the page rests. */
+/** Makes a poll slower: while the page rests, only one in so many ticks is taken. */
 export function slowerAtRest(ticks: number, read: () => unknown): () => void {
   let passed = 0;
   return () => {

@@ -53,7 +53,10 @@ export function createConversation(place: HTMLElement, actions: ConversationActi
   };
 }
 
-/** Of a long answer only the end is sent. What stands before it stays, so that it doesn't slide away under a reader. */
+/**
+ * Joins the end of a long answer, which is all that is sent, to what stands before it. That stays, so that it doesn't
+ * slide away under a reader.
+ */
 function continued(before: string, newest: string): string {
   const isCut = newest.length > SURELY_CUT;
   const place = isCut ? before.lastIndexOf(newest.slice(0, OVERLAP)) : -1;

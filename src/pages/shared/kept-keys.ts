@@ -21,7 +21,7 @@ const KEPT_KEYS = [
   "tamsel_wren_apps",
 ];
 
-/** The same for keys of which each project has one. */
+/** The beginnings of keys of which each project has one. */
 const KEPT_PREFIXES = ["tamsel_project_bookmarks_v1:"];
 
 const REVISIONS_KEY = "tamsel_kept_revisions";

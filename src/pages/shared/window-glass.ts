@@ -13,7 +13,7 @@ const GLASS = "frame-glass";
 const themeInForce = () => getTheme(document.documentElement.dataset.agentTheme).id;
 const savedLevels = () => fieldsOf(readStoredJson(LEVELS_KEY));
 
-/** Of the theme in force, from 0 (solid) to 100. */
+/** The glass of the theme in force, from 0 (solid) to 100. */
 export function glassLevel(): number {
   return levelFor(themeInForce(), savedLevels());
 }

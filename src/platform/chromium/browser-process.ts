@@ -14,7 +14,7 @@ export interface BrowserOptions extends BrowserSeat {
   display: boolean;
   /** The X server that shows the windows, where there is one. */
   xDisplay?: string | undefined;
-  /** Also serves DevTools clients on this port of 127.0.0.1. */
+  /** The port of 127.0.0.1 on which the browser serves DevTools clients. */
   devToolsPort?: number | undefined;
   /** Chromium refuses to start as root unless its sandbox is off. */
   isRoot: boolean;

@@ -1,9 +1,9 @@
 /**
- * The DevTools protocol's binary form, a part of CBOR. In JSON, pictures and files would travel as base64, and each copy
- * of such a text costs the browser and the app more than all the rest of the message.
+ * The DevTools protocol's binary form, a part of CBOR. In JSON, pictures and files would travel as base64, and each
+ * copy of such a text costs the browser and the app more than all the rest of the message.
  */
 
-/** So long is the head of a message, which holds the length of what follows. */
+/** The length of a message's head, which holds the length of what follows. */
 export const HEAD_BYTES = 7;
 
 /** The length of a whole message, from its first bytes. */

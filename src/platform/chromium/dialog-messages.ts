@@ -68,7 +68,7 @@ export type ToDialog =
 export type FromDialog =
   /** The box is on top and has the keyboard. */
   | { kind: "drawn" }
-  /** By how much a window of the box's own is too low for the text, or too high. */
+  /** The box's own window is too low for the text by `missing`, or too high. */
   | { kind: "fit"; missing: number }
   | { kind: "press"; button: number }
   | { kind: "cancel" }

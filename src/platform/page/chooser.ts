@@ -136,7 +136,7 @@ export function drawChooser(box: DrawnChooser, post: (message: FromDialog) => vo
     showEntries(files.selected()[0]?.name ?? "");
   }
 
-  /** In place of the steps, a field in which a path is typed or pasted. */
+  /** Puts a field in the place of the steps, in which a path is typed or pasted. */
   function editPath(on: boolean, text = ""): void {
     path.hidden = !on;
     path.readOnly = false;

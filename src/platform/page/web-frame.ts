@@ -192,7 +192,10 @@ function isOpenField(element: Element | null): element is HTMLInputElement {
   return element instanceof HTMLInputElement && PICKER_TYPES.test(element.type) && element.matches(":open");
 }
 
-/** Of a very long list, those around the chosen one. Typing and the arrow keys still reach the others. */
+/**
+ * The options to show. Of a very long list, these are the ones around the chosen one. Typing and the arrow keys still
+ * reach the others.
+ */
 function optionsOf(select: HTMLSelectElement): ViewOption[] {
   const first = Math.max(0, Math.min(select.selectedIndex - MOST_OPTIONS / 2, select.length - MOST_OPTIONS));
   return [...select.options]
@@ -207,7 +210,9 @@ function optionsOf(select: HTMLSelectElement): ViewOption[] {
     }));
 }
 
-/** Of a cursor with pictures only the last word counts: the app's page must not fetch what a site names. */
+/**
+ * The cursor's name. When it has pictures, only the last word counts: the app's page must not fetch what a site names.
+ */
 function cursorAt({ x, y }: MouseEvent, target: Element): string {
   const { cursor, userSelect } = getComputedStyle(target);
   if (cursor !== "auto") return /[a-z-]*$/.exec(cursor)![0];

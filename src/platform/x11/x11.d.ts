@@ -10,7 +10,7 @@ declare module "x11" {
     name: string;
     wid: number;
     atom: number;
-    /** Of a button event, the button. */
+    /** The key, or in a button event the button. */
     keycode: number;
     /** The modifiers and buttons that were held. */
     buttons: number;

@@ -102,7 +102,7 @@ export interface WorkbookSheet {
   name: string;
   hidden: boolean;
   rows: string[][];
-  /** By row, then by column: the cell's place in `styles`. */
+  /** Each cell's place in `styles`, by row and then by column. */
   cellStyles: Record<number, Record<number, number>>;
   styles: CellStyle[];
   /** The sheet's true width; the rows may be cut. */

@@ -48,7 +48,7 @@ export interface PreparedSession {
   /** Empty, like `worktrees`, when no worktree was made. */
   worktreePath: string;
   worktrees: RepoFolder[];
-  /** Also names the session's memory. */
+  /** The branch's name in short. It also names the session's memory. */
   branchSlug: string;
   agentName: string;
   coderChoiceId: string;

@@ -3,7 +3,7 @@
  * line here: the compiler then knows its name, and nothing that stands in no line ever leaves the computer.
  */
 
-/** By the feature that an event belongs to. */
+/** All events, by the feature that they belong to. */
 const EVENTS_OF = {
   app: {
     app_launched: "launch_reason osVersion architecture",

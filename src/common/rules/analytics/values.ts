@@ -164,7 +164,7 @@ function isAccepted(name: string, value: string): boolean {
   return TOKEN.test(value);
 }
 
-/** Of an error that was thrown, or of an answer that tells of a failure. */
+/** The code of an error that was thrown, or of an answer that tells of a failure. */
 export function errorCode(error: unknown): string {
   const { status, code, name } = fieldsOf(error);
   const http = Number(status);

@@ -33,7 +33,7 @@ export function parseChoices(source: string): ChoiceOption[] | null {
   return cleanChoices(raw);
 }
 
-/** Of a list of options, however its writer worded them. Null when none is left. */
+/** The options of a list, however its writer worded them. Null when none is left. */
 export function cleanChoices(raw: unknown): ChoiceOption[] | null {
   const entries = Array.isArray(raw) ? raw : listOf(fieldsOf(raw).choices ?? fieldsOf(raw).options);
   const options: ChoiceOption[] = [];

@@ -11,7 +11,7 @@ export function formatTokens(value: unknown): string {
   return unit ? `${(count / unit.size).toFixed(1)}${unit.sign}` : String(count);
 }
 
-/** The same for a total that is only glanced at: "12k", "2.5M", "3B". */
+/** Tokens as a total that is only glanced at: "12k", "2.5M", "3B". */
 export function roundTokens(value: number): string {
   const count = Math.max(0, Math.round(value) || 0);
   const unit = UNITS.find(({ size }) => count >= size);

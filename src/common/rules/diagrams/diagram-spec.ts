@@ -1,4 +1,6 @@
-/** What a "diagram" fence may hold. One fault anywhere and it is no diagram: half a picture would say something false. */
+/**
+ * What a "diagram" fence may hold. One fault anywhere and it is no diagram: half a picture would say something false.
+ */
 import { parseJson } from "../loose-json.ts";
 
 const MAX_NODES = 40;
@@ -80,7 +82,7 @@ export function describe(spec: DiagramSpec): string {
   return [spec.title, ...sentences].flatMap((sentence) => (sentence ? `${sentence}.` : [])).join(" ");
 }
 
-/** The same for the same text, and of letters and digits only, so that it can begin an element's id. */
+/** An id that is the same for the same text. It has only letters and digits, so that it can begin an element's id. */
 export function diagramId(source: string): string {
   let hash = 5381;
   for (let at = 0; at < source.length; at++) hash = (Math.imul(hash, 33) ^ source.charCodeAt(at)) >>> 0;

@@ -66,7 +66,7 @@ export interface NodeLook {
 interface LineLook {
   color?: Color;
   dashed?: boolean;
-  /** In the place of the arrowhead. */
+  /** What stands at each end in place of the arrowhead. */
   ends?: readonly [End | null, End];
 }
 

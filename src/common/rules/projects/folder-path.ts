@@ -20,7 +20,7 @@ export function folderName(folderPath?: string | null): string {
   return pathBase(folderPath) || "project";
 }
 
-/** By their text: links are not followed. An empty path is the same as none. */
+/** Compares the texts alone: links are not followed. An empty path is the same as none. */
 export function samePath(one: string, other: string): boolean {
   return one !== "" && comparable(one) === comparable(other);
 }

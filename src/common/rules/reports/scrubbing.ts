@@ -135,8 +135,8 @@ export function sanitizeLog(text: string, places: Places): string {
 }
 
 /**
- * The same for every build and user, so that repeats of an error are known by it. The service groups the reports of
- * all versions by these texts, odd as their ends are.
+ * A stack that is the same for every build and user, so that repeats of an error are known by it. The service groups
+ * the reports of all versions by these texts, odd as their ends are.
  */
 export function normalizeStack(cleanStack: string): string {
   return cleanStack

@@ -23,7 +23,7 @@ export interface FrameTree {
 export interface OutlineOptions {
   /** Links show their addresses, which are a third of a large page's outline. */
   urls?: boolean;
-  /** By the backend node id of their element. */
+  /** The page's frames, by the backend node id of their element. */
   frames?: ReadonlyMap<number | undefined, FrameTree>;
 }
 

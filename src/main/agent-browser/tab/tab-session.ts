@@ -51,7 +51,7 @@ export async function withLimit<Value>(work: Promise<Value>, ms: number, what: s
 
 export class TabSession {
   readonly page: AgentPage;
-  /** By their frame ids. */
+  /** The frames of other sites, by their ids. */
   readonly frames = new Map<string, ForeignFrame>();
   lastOutline: string[] | null = null;
   /** The file input for which the page has asked to open a chooser. */

@@ -30,7 +30,7 @@ export interface GateNeeds {
   terminals: Terminals;
   window: WindowDomain;
   hidePopover(): void;
-  /** Of use, as analytics counts it. */
+  /** Ends the session of use that analytics counts. */
   endSession(reason: "signout"): void;
   /** Those of errors. */
   sendReports(): Promise<void>;

@@ -58,7 +58,7 @@ export function createChatFiles(options: ChatStoreOptions) {
     isHeld: (file) => queue.read(file, CHAT_FILE) !== null,
   });
   const index = createChatIndex({ queue, clock, onRebuilt: options.onIndexRebuilt });
-  /** By file, for the chats that this copy has locked. Each resolves when its lock is free. */
+  /** The chats that this copy has locked, by file. Each resolves when its lock is free. */
   const locks = new Map<string, Promise<void>>();
   let lastLoad = Promise.resolve();
 
@@ -196,12 +196,12 @@ export function createChatFiles(options: ChatStoreOptions) {
     return failures.find((failure) => failure.file === file) ?? null;
   }
 
-  /** The same without the index, which would take every other chat of the project along. */
+  /** Saves the chat without the index, which would take every other chat of the project along. */
   async function flushWords(address: ChatAddress): Promise<void> {
     await queue.flush([chatPath(address)]);
   }
 
-  /** The same for a caller that takes its change back when it fails, and says why itself. */
+  /** Saves for a caller that takes its change back when it fails, and says why itself. */
   async function flushOrRefuse(address: ChatAddress): Promise<SaveFailure | null> {
     const file = chatPath(address);
     answered.add(file);

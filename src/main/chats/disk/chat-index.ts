@@ -41,7 +41,7 @@ export function createChatIndex({ queue, clock, onRebuilt }: ChatIndexOptions) {
   /** The values that are known to match their chats. Any other has just come from the disk. */
   const checked = new WeakSet<Index>();
 
-  /** By project. Whoever needs the rows goes on with the reading that another has begun. */
+  /** The readings under way, by project. Whoever needs the rows goes on with the one that another has begun. */
   const readings = new Map<string, Reading>();
 
   /** Newest first. Without its index a large project takes a second to read, and turns are streaming meanwhile. */
@@ -53,7 +53,7 @@ export function createChatIndex({ queue, clock, onRebuilt }: ChatIndexOptions) {
     }
   }
 
-  /** The same, but synchronous. */
+  /** The project's rows at once, which holds up the main process while they are read. */
   function rowsOf(repoPath: string): ChatIndexRow[] {
     for (;;) {
       const rows = readFurther(repoPath);

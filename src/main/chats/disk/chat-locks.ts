@@ -27,7 +27,7 @@ export async function lockWrite(file: string): Promise<Unlock> {
   return () => {};
 }
 
-/** The same by whichever path the project is reached. */
+/** Names a chat's file alike by whichever path its project is reached. */
 function fileId(file: string): string {
   try {
     const { dev, ino } = statSync(projectOf(file), { bigint: true });

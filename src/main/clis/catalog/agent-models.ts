@@ -19,7 +19,7 @@ import { type ServiceTier, serviceTierOf, speedArgs } from "./fast-mode.ts";
 import { createModelLists, type ModelLists } from "./model-lists.ts";
 
 export interface AgentModels extends ModelLists {
-  /** Also for a model that the catalogue doesn't list. */
+  /** A model's name, also when the catalogue doesn't list it. */
   labelFor(choiceId: string): string;
   /** What a chat stores of the settings that were sent: in place of an Auto row, a real model and a flag. */
   autoSettings<Sent extends Partial<ComposerSettings>>(chat: ComposerSettings | null, sent: Sent): Sent;
@@ -27,7 +27,7 @@ export interface AgentModels extends ModelLists {
   realChoiceId(choiceId: string): string;
   /** The models that Auto may pick for a conversation of this size. */
   autoCandidates(cli: AgentCli | "", contextTokens: number): AutoCandidate[];
-  /** The same CLI's model for the app's own short passes. */
+  /** The model of a choice's CLI for the app's own short passes. */
   cheapChoiceFor(choiceId: string): string;
   /** The model that Claude may fall back to; empty for none. */
   claudeFallbackFor(choiceId: string): string;

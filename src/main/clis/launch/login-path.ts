@@ -12,7 +12,7 @@ import type { Variables } from "./session-markers.ts";
 export interface LoginPath {
   /** Never waits. Until the user's PATH has been read, it is the app's own with the install folders. */
   loginPath(): string;
-  /** The same for all variables. */
+  /** All variables that the user's shell gives to a program. */
   loginEnv(): Variables;
   /** Waits for the first read, or with `fresh` for a new one, but not on a shell that hangs. Never rejects. */
   warmLoginPath(options?: { fresh?: boolean }): Promise<string>;

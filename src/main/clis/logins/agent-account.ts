@@ -29,7 +29,7 @@ function readClaudeEmail(file: string): string {
   return normalise(textOf(fieldsOf(fieldsOf(config.value).oauthAccount).emailAddress));
 }
 
-/** So that one address never counts as two accounts. */
+/** Writes an address in one way, so that it never counts as two accounts. */
 function normalise(email: string): string {
   return email.includes("@") ? email.trim().toLowerCase() : "";
 }

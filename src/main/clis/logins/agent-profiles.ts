@@ -37,7 +37,7 @@ interface CliLogins {
   activeId: string;
   /** Always holds the default login. */
   profiles: AgentProfile[];
-  /** Of removed logins. An agent that was at work on one may write its sign-in there again. */
+  /** The folders of removed logins. An agent that was at work on one may write its sign-in there again. */
   removedFolders: string[];
 }
 

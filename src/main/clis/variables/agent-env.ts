@@ -52,7 +52,7 @@ const UNSAVED: Refusal = {
 export class EnvStore {
   readonly #secrets: SecretStore;
   readonly #file: StoreFile;
-  /** By scope key. */
+  /** The stored variables, by the key of their scope. */
   #scopes = new Map<string, Stored[]>();
 
   constructor({ dir, secrets, report }: EnvStoreParts) {

@@ -29,7 +29,7 @@ export function createServerAccounts({
   const remote = () => import("./remote-server.ts");
   const sessions = new Set<OpenSession>();
   const renewals = new Map<string, Promise<string>>();
-  /** By the stored secret that they replace: renewed sign-ins that have not been saved yet. */
+  /** Renewed sign-ins that have not been saved yet, by the stored secret that they replace. */
   const unsaved = new Map<string, { row: ConnectionRow; credentials: Credentials }>();
 
   function seal(credentials: Credentials): string {

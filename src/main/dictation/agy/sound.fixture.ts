@@ -8,7 +8,7 @@ export function tone(ms: number, { hertz = 440, rate = 16_000 } = {}): Buffer {
   return Buffer.from(samples.buffer);
 }
 
-/** The same as a file that a browser can play in the place of a microphone. It begins again at its end. */
+/** A tone as a file that a browser can play in the place of a microphone. It begins again at its end. */
 export function toneFile(ms: number, rate = 48_000): Buffer {
   const pcm = tone(ms, { rate });
   const head = Buffer.from("RIFF....WAVEfmt ....\x01\0\x01\0........\x02\0\x10\0data....", "latin1");

@@ -19,7 +19,7 @@ export function createFocusSync(clock: Clock, send: (isFocused: boolean) => Prom
   /** Null when it can't be known, as after a failure: the value may have arrived, and only its answer was lost. */
   let known: boolean | null = null;
   let isReady = false;
-  /** Of the backend that runs now. An answer from an earlier one is void. */
+  /** The number of the backend that runs now. An answer from an earlier one is void. */
   let generation = 0;
   let isSending = false;
   let failures = 0;

@@ -18,7 +18,7 @@ export interface GestureParts {
   listen(): void;
   unlisten(): void;
   start(locked: boolean): void;
-  /** Also while the dictation still starts. */
+  /** Ends the dictation, also while it still starts. */
   finish(): void;
   discard(): void;
 }

@@ -42,7 +42,7 @@ export interface WindowsDictation {
   /** Rejects with a sentence for the user. */
   setChosen(on: boolean): Promise<void>;
   isDictating(): boolean;
-  /** Also while an error is shown. */
+  /** Whether there is something to show, an error included. */
   hasNews(): boolean;
   cancel(): void;
   /** Answers what the pages ask of the backend program elsewhere. Null for what only that has. */

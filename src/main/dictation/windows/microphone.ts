@@ -19,7 +19,7 @@ export interface PageMicrophone extends Microphone {
   registerOperations(registry: PageRegistry): void;
 }
 
-/** So that an ordinary voice moves the wave. */
+/** Raises the level so that an ordinary voice moves the wave. */
 const LEVEL_GAIN = 12;
 const NO_PAGE = "Open Tamsel's window to dictate.";
 

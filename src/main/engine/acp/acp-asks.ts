@@ -73,7 +73,7 @@ export class AcpAsks {
     answer: (decision: Decision, message: string) => [reply: object, sent: Decision],
   ): void {
     const server = this.#server;
-    // By the request itself, so that a CLI which uses an id twice still gets both answers.
+    // A card is known by the request itself, so that a CLI which uses an id twice still gets both answers.
     this.#cards.ask(request, {
       card,
       refuse: () => server.respond(request, CANCELLED),

@@ -19,7 +19,7 @@ import {
 } from "./acp-settings.ts";
 
 export interface AcpCli extends AcpOpening {
-  /** Without one it has no one-shot run, also not as the way out of a failed start. */
+  /** The switch for a one-shot run. A CLI without it has no such run, also not as the way out of a failed start. */
   oneShotSwitch?: string;
   /** Rejects, with words for the user, when the program is not to be started. */
   verify?(setup: TurnSetup): Promise<void>;

@@ -77,8 +77,8 @@ export function kimiRecords(): AcpRecords {
 }
 
 /**
- * Also Cursor's. A call is announced before its input is known, and changes its title on the way. It gets one row,
- * as soon as it says what it acts on, or else when it ends.
+ * Reads the records of OpenCode and Cursor. A call is announced before its input is known, and changes its title on the
+ * way. It gets one row, as soon as it says what it acts on, or else when it ends.
  */
 export function opencodeRecords(): AcpRecords {
   const calls = new Map<string, { name: string; shown: boolean; input: Fields }>();

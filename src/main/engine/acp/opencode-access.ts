@@ -18,7 +18,9 @@ const ASKED_TOOLS = ["edit", "bash", "webfetch", "websearch"];
 /** What OpenCode asks about by itself: leaving the project, repeating a call, and reading a `.env` file. */
 const ASKS_BY_ITSELF = ["external_directory", "doom_loop", "read"];
 
-/** A subagent's requests never reach the app, so the turn would wait for ever. It exists only where nothing is asked. */
+/**
+ * A subagent's requests never reach the app, so the turn would wait for ever. It exists only where nothing is asked.
+ */
 const NO_SUBAGENTS = { "task*": "deny" };
 
 /** The tools of MCP servers are named so, and so is leaving the project. */
@@ -103,12 +105,14 @@ function keepingDenies(tools: string[], action: "ask" | "allow", theirs: [string
   return Object.fromEntries(tools.map(rulesFor));
 }
 
-/** Of the whole settings, or of one agent's. */
+/** The rules of the whole settings, or of one agent's. */
 function rulesIn(settings: unknown): [string, unknown][] {
   return Object.entries(tableOf(fieldsOf(settings).permission));
 }
 
-/** The two that a chat runs as. Were one switched off, an agent of the user's would take its place, with its own rules. */
+/**
+ * The two that a chat runs as. Were one switched off, an agent of the user's would take its place, with its own rules.
+ */
 function forEveryAgent(permission: Fields): Fields {
   const agent = { permission, disable: false };
   return { permission, agent: { build: agent, plan: agent } };

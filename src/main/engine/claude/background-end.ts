@@ -16,7 +16,7 @@ export class BackgroundWork {
   /** The tasks that the main agent itself sent to the background. */
   readonly #launched = new Set<string>();
   readonly #userStops: UserStops;
-  /** By task: the main agent's own subagents, and the work that they handed on. */
+  /** The names of the main agent's own subagents and of the work that they handed on, by task. */
   readonly #agentNames = new Map<string, string>();
   readonly #innerNames = new Map<string, string>();
   readonly #cutAgents = new Set<string>();

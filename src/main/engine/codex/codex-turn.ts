@@ -19,7 +19,7 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
   readonly #asks: TurnAsks;
   /** Messages that were added, and that Codex has not put into the thread yet. */
   readonly #joins = new Set<string>();
-  /** By item. The request to approve a change names only its item. */
+  /** The changes, by their item: the request to approve one names only that. */
   readonly #changes = new Map<unknown, unknown>();
   readonly #used = codexTokens({});
   /** The message was written, so the turn can't be run again in another way. */

@@ -10,7 +10,7 @@ const HELP_LIMITS = { timeoutMs: 15_000 };
 
 export class CliHelp {
   readonly #shell: HelpShell;
-  /** By program and the time of its last change, so that one which was updated is asked again. */
+  /** What was asked, by program and the time of its last change: one that was updated is asked again. */
   readonly #asked = new Map<string, Promise<string[]>>();
 
   constructor(shell: HelpShell) {

@@ -30,7 +30,7 @@ export interface OwnLimit {
   message(timeoutMs: number, partial: boolean): string;
 }
 
-/** Of a turn whose answer is there, or whose error was said already. */
+/** The ending of a turn whose answer is there, or whose error was said already. */
 export function answeredEnding(turn: Turn, { agentsLeft = false, error = "" } = {}): Ending {
   const answered: TurnResult = { ok: true, outcome: "answered", ...(agentsLeft && { agentsLeft }) };
   return { result: { ...(error ? turnFailure(error) : answered), sessionId: turn.sessionId() }, reports: [] };
@@ -48,7 +48,7 @@ export function interruptedEnding(turn: Turn, timedOut: boolean): Ending | undef
   return { result: { ...limit, sessionId: turn.sessionId() }, reports: [] };
 }
 
-/** Of a turn that came to its end by itself. */
+/** The ending of a turn that came to its end by itself. */
 export function naturalEnding(turn: Turn, shortfall: Shortfall, protocolError: string): Ending {
   const {
     message = "",
@@ -92,7 +92,7 @@ export function failedEnding(turn: Turn, lastWords: string): Ending {
   return { result: { ...turnFailure(error), sessionId: turn.sessionId() }, reports: [error] };
 }
 
-/** Of a turn whose process exited badly without having reported an error. */
+/** The ending of a turn whose process exited badly without having reported an error. */
 export function crashedEnding(turn: Turn, lastWords: string): Ending {
   const { command, label } = CLI_FACTS[turn.setup.choice.cli];
   if (isMissing(command, lastWords))

@@ -57,7 +57,7 @@ export function createMailboxWorker({ clock, store, deliver, onError }: WorkerPa
     cancelTimer = undefined;
   }
 
-  /** To be called when a note may wait. */
+  /** Looks for notes. It is called whenever one may wait. */
   function wake(): void {
     if (!isStopped) cancelTimer ??= clock.every(TICK_MS, tick);
   }
@@ -65,7 +65,7 @@ export function createMailboxWorker({ clock, store, deliver, onError }: WorkerPa
   return {
     isActive: (id: string) => active.has(id),
     wake,
-    /** For good. What is on its way is settled when it ends, or by the next start. */
+    /** Ends the work for good. What is on its way is settled when it ends, or by the next start. */
     stop() {
       isStopped = true;
       rest();

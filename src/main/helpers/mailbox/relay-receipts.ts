@@ -1,6 +1,6 @@
 /**
- * The only proof that a note reached its helper is the answer of the main agent's messaging tool, read here from what the
- * chat's process prints. The same reading finds the notes that the main agent passes on by itself.
+ * The only proof that a note reached its helper is the answer of the main agent's messaging tool, read here from what
+ * the chat's process prints. The same reading finds the notes that the main agent passes on by itself.
  */
 import { createHash } from "node:crypto";
 import { type Fields, textOf } from "../../../common/rules/loose-json.ts";
@@ -27,9 +27,9 @@ export class RelayReceipts {
   /** The newest saved message of a chat, which belongs to its running turn. */
   readonly #newestMessageOf: (chat: ChatHelpers) => string;
   readonly #expected = new Map<string, ExpectedNote>();
-  /** By chat and call: the note that it passes on, or what the main agent says by itself. */
+  /** The calls by chat and id: each passes a note on, or something that the main agent says by itself. */
   readonly #calls = new Map<string, { noteId: string } | { taskId: string; text: string }>();
-  /** By chat and helper: the main agent's own notes that wait for the helper to work again. */
+  /** The main agent's own notes that wait for a helper to work again, by chat and helper. */
   readonly #sleeping = new Map<string, string[]>();
 
   constructor(store: MailboxStore, newestMessageOf: (chat: ChatHelpers) => string) {

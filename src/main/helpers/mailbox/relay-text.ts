@@ -1,7 +1,7 @@
 /** What the main agent is asked, in words that leave it nothing to decide. */
 import type { ClaimedNote } from "./mailbox-store.ts";
 
-/** By these words, and no others, the app knows its note again. */
+/** Wraps a note in the words by which, and by no others, the app knows it again. */
 export function envelope({ id, text }: Pick<ClaimedNote, "id" | "text">): string {
   return `[Tamsel message ${id}]\n${text}`;
 }

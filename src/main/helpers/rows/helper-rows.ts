@@ -11,7 +11,7 @@ import { StepLog } from "./step-log.ts";
 interface Row {
   readonly messageId: string;
   readonly startedAt: number;
-  /** Of the turn that made it. They go on working after that. */
+  /** The rows of the turn that made it. They can still be changed after that turn. */
   readonly rows: Turn["rows"];
   log: StepLog;
   done: boolean;
@@ -24,7 +24,7 @@ type HelperEvent = EventOf<"agent-task" | "agent-delta" | "agent-result" | "tool
 /** For a CLI whose turns tell of each helper as it works. */
 export class HelperRows {
   readonly #clock: Clock;
-  /** By the id of the call that launched each, and by its task's id once that is known. */
+  /** The rows by the id of the call that launched each helper, and by its task's id once that is known. */
   readonly #rows = new Map<string, Row>();
 
   constructor(clock: Clock) {

@@ -16,7 +16,7 @@ export class WatchedRows {
     return this.#rows.get(taskId)?.messageId ?? "";
   }
 
-  /** To be called after each change. Only rows that differ are written. */
+  /** Writes the rows that differ. It is called after each change. */
   sync({ helpers }: HelperTable, { rows, redact }: Pick<Turn, "rows" | "redact">): void {
     for (const id of this.#rows.keys()) if (!helpers.has(id)) this.#rows.delete(id);
     for (const helper of helpers.values()) this.#syncRow(helper, rows, redact);

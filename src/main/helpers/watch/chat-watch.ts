@@ -45,7 +45,7 @@ export class ChatWatch implements AgentWatch {
     this.#follower = follow({ table: this.table, clock, userStops, onChange });
   }
 
-  /** Of the process that it follows; empty when there is none. */
+  /** The session of the process that it follows; empty when there is none. */
   get sessionId(): string {
     return this.#process?.sessionId ?? "";
   }

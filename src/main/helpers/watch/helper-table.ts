@@ -90,7 +90,10 @@ export class HelperTable {
     this.#changes++;
   }
 
-  /** Also for one that ended before: a CLI may say so again, when the helper's own commands have roused it. */
+  /**
+   * Notes the end of a helper, also of one that ended before: a CLI may say so again, when the helper's own commands
+   * have roused it.
+   */
   end(taskId: string, status: HelperEnding, { answer = "", reporter, ...figures }: End): void {
     const helper = this.helpers.get(taskId);
     if (!helper) return;

@@ -10,7 +10,7 @@ export interface ReportItem
   extends Readonly<Pick<WatchedHelper, "taskId" | "name" | "answer" | "kind" | "startedAt">> {
   readonly status: HelperEnding;
   readonly reporter: Exclude<End["reporter"], "none">;
-  /** In which it ran. */
+  /** The process in which the helper ran. */
   readonly process?: KeptProcess;
 }
 

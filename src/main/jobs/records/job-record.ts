@@ -23,7 +23,7 @@ export interface JobRecord {
   url?: string;
   deadlineAt?: number;
   heartbeatAt?: number;
-  /** The same moment on `awakeMs`. */
+  /** The moment of the last heartbeat on `awakeMs`. */
   heartbeatAwakeMs?: number;
   /** How long the computer slept. The deadline moves by as much. */
   pausedMs?: number;

@@ -22,7 +22,7 @@ const MIN_PROOF_CHARS = 15;
 
 export interface ExtractedLesson extends Lesson {
   action: string;
-  /** Of the stored lesson that the action is about. */
+  /** The id of the stored lesson that the action is about. */
   id: string;
 }
 

@@ -138,7 +138,7 @@ function dotProduct(one: Float32Array, other: Float32Array): number {
   return sum;
 }
 
-/** By reciprocal rank. Of equal ones, that of the earlier ranking comes first. */
+/** Joins rankings by reciprocal rank. Among equals, the one of the earlier ranking comes first. */
 function fuse(...rankings: Candidate[][]): Candidate[] {
   const scores = new Map<Candidate, number>();
   for (const ranking of rankings)

@@ -38,7 +38,7 @@ export function similarity(left: string, right: string): number {
   return (2 * [...one].filter((word) => other.has(word)).length) / (one.size + other.size || 1);
 }
 
-/** The same, except that a sentence and its opposite have nothing in common. */
+/** How much two texts have in common. A sentence and its opposite have nothing. */
 export function overlap(left: string, right: string): number {
   return NEGATION.test(left) === NEGATION.test(right) ? similarity(left, right) : 0;
 }

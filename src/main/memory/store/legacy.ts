@@ -24,7 +24,7 @@ export interface OldEntry {
   ref: string;
   /** Only facts have one. */
   createdAt?: number;
-  /** By the user, in the dialog. */
+  /** Whether the user typed it in the dialog. */
   isTyped?: boolean;
 }
 

@@ -122,7 +122,7 @@ export function listEntries(
   return lessonsDb.read(place, [], (db) => selectEntries(db, chosen, ...statuses, limit));
 }
 
-/** By memory folder. */
+/** The lessons that were last found active, by memory folder. */
 const lastActive = new Map<string, { stamp: string; entries: readonly Candidate[] }>();
 
 /** Those that may be sent unasked, in the same order. It is the same list for as long as none of them changes. */

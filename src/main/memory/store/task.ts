@@ -7,7 +7,7 @@ const MAX_DETAILS = 8000;
 export const MAX_TASK_FILES = 60;
 
 export interface Task {
-  /** Of the earlier task that this one continues, or empty. */
+  /** The id of the earlier task that this one continues, or empty. */
   id: string;
   status: (typeof STATUSES)[number];
   title: string;

@@ -119,7 +119,7 @@ export function createNoticeCards(host: CardHost): NoticeCards {
     return newWindow();
   }
 
-  /** Also for a page that has loaded again under its card. */
+  /** Shows the card on its page, which may have loaded again under it. */
   function present(card: Card, page: Page): void {
     const { title, body, tone, action = "Open", lifeMs } = card.options;
     pages.pushTo(page, members.onState, { title, body, tone, action, stays: lifeMs === 0 });

@@ -42,7 +42,7 @@ export interface TurnWindow {
 
 export interface NamedFile {
   path: string;
-  /** Of the user message that led to it. */
+  /** The id of the user message that led to it. */
   userId: string;
   created: boolean;
 }

@@ -32,7 +32,7 @@ export interface Surroundings {
 }
 
 export interface TurnSnapshot {
-  /** By each repository's top folder. Null for one that could not be read. */
+  /** The repositories by their top folder. Null for one that could not be read. */
   repos: Map<string, WorktreeSnapshot | null>;
   at: number;
 }
@@ -67,7 +67,9 @@ export async function snapshotWithin(
   return { ...snapshot, repos: new Map(snapshot.repos) };
 }
 
-/** Null when the turn changed nothing of its own. `outside` are the repositories beside the folder that it worked in. */
+/**
+ * Null when the turn changed nothing of its own. `outside` are the repositories beside the folder that it worked in.
+ */
 export async function collect(surroundings: Surroundings, turn: EndedTurn) {
   const own = ownEdits(turn.toolRows, turn.folder, surroundings.home);
   if (own.paths.size === 0) return null;

@@ -9,7 +9,7 @@ export function createLeftFiles({ workOf }: Pick<Turns, "workOf">) {
   const left = new Map<string, Promise<TurnSnapshot | null>>();
 
   return {
-    /** To be called when a turn is over, however it ended. Resolves when all files were read. */
+    /** Keeps what a turn left behind, however it ended. Resolves when all files were read. */
     async leave(chatId: string, snapshot: () => Promise<TurnSnapshot | null>): Promise<void> {
       if (!workOf(chatId).some((work) => work !== "review")) return;
       const taken = snapshot().catch(() => null);

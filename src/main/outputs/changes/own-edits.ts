@@ -16,7 +16,7 @@ const COMPARED_CHARS = 100;
 export interface OwnEdits {
   /** Real paths. */
   paths: Set<string>;
-  /** By real path, for the edits that came with their lines. */
+  /** The files of the edits that came with their lines, by real path. */
   reported: Map<string, RecordedFile>;
 }
 
@@ -63,7 +63,9 @@ export function ownEdits(rows: ToolMessage[], folder: string, home: string): Own
   return { paths: new Set(rows.flatMap(writtenPaths).map(fullPath)), reported };
 }
 
-/** Git's diff when the reported edits explain all of it. Otherwise it holds somebody else's work too, and they stand in. */
+/**
+ * Git's diff when the reported edits explain all of it. Otherwise it holds somebody else's work too, and they stand in.
+ */
 export function keepOwnDiff(file: RecordedFile, reported: RecordedFile | undefined): RecordedFile {
   if (!reported || reported.added + reported.removed === 0 || file.binary) return file;
   // Edits that overlap count lines that git never sees, but the file's growth is the same either way.
@@ -84,7 +86,7 @@ function changedLines(diff: string): string[] {
   return lines.map((line) => line.replaceAll(/\s/g, "").slice(0, COMPARED_CHARS));
 }
 
-/** Also of a file that is gone, perhaps with its folder. */
+/** The real path, also of a file that is gone, perhaps with its folder. */
 export function realPath(path: string): string {
   try {
     return realpathSync.native(path);

@@ -1,4 +1,6 @@
-/** Records what each turn changed, and reads it back. The diffs lie in a file of their own, so that a chat stays small. */
+/**
+ * Records what each turn changed, and reads it back. The diffs lie in a file of their own, so that a chat stays small.
+ */
 import { readFile } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import type { Answer } from "../../../common/contract/answers.ts";
@@ -46,7 +48,7 @@ interface Needs extends Surroundings {
 
 export function createTurnChanges(needs: Needs) {
   const { chats, turns, clock, log } = needs;
-  /** By chat: the repositories beside its folder that its turns worked in. */
+  /** The repositories beside a chat's folder that its turns worked in, by chat. */
   const outside = new Map<string, RepoRoot[]>();
   const recording = new Map<string, Promise<void>>();
   const leftFiles = createLeftFiles(turns);
@@ -54,7 +56,7 @@ export function createTurnChanges(needs: Needs) {
   const snapshotFor = (turn: Turn) =>
     snapshotWithin(needs, folderOf(turn), outside.get(turn.address.chatId) ?? []);
 
-  /** Also waits for the last turn's record, which must not see this turn's work. */
+  /** Takes a snapshot. It waits for the last turn's record, which must not see this turn's work. */
   async function snapshot(turn: Turn): Promise<TurnSnapshot | null> {
     const left = await leftFiles.foundBy(turn);
     // A turn that was asked for begins now. Only one that its CLI began by itself may have changed files already.

@@ -37,7 +37,7 @@ export async function wholeChange(
   async function read(tree: RepoRoot, outside: boolean): Promise<ChangedRepository[]> {
     const { path } = tree;
     let [count, bytes, more] = [0, 0, 0];
-    /** By folder. Each look at the disk blocks, and there may be tens of thousands of files. */
+    /** Each folder's repository. Each look at the disk blocks, and there may be tens of thousands of files. */
     const roots = new Map<string, string>();
     function isRead(rel: string): boolean {
       const file = join(path, rel);

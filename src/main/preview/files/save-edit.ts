@@ -10,7 +10,7 @@ import { codeOf } from "../../base/whole-file.ts";
 
 const MAX_BYTES = 8 * 1024 * 1024;
 const TIME_TOLERANCE_MS = 1;
-/** Of the file's name in that of its temporary file, which may be no longer than any other name. */
+/** So much of the file's name is in that of its temporary file, which may be no longer than any other name. */
 const KEPT_NAME_CHARS = 60;
 const WRONG_KIND = {
   csv: "Only CSV files can be saved from the table.",

@@ -1,6 +1,6 @@
 /**
- * Sees to it that no dev server outlives the app. A quit stops their process groups. After a crash a guard process does,
- * when its pipe from the app closes. Should the guard be gone too, the next start finds them in the state file.
+ * Sees to it that no dev server outlives the app. A quit stops their process groups. After a crash a guard process
+ * does, when its pipe from the app closes. Should the guard be gone too, the next start finds them in the state file.
  */
 import { type ChildProcess, spawn } from "node:child_process";
 import { rmSync } from "node:fs";
@@ -48,7 +48,7 @@ interface Group {
 
 export function createGroups({ stateFile, clock }: { stateFile: string; clock: Clock }) {
   const running = new Map<number, Group>();
-  /** Also those that were asked to end and have not been killed yet. */
+  /** The groups that are guarded, also those that were asked to end and have not been killed yet. */
   const guarded = new Set<number>();
   let guard: ChildProcess | null = null;
 

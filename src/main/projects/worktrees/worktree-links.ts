@@ -16,7 +16,7 @@ import { realOrEmpty, recordNamedIn, recordTextIn, worktreeTextIn } from "./work
  * mends their links for the folder's present place, and throws when one can't be mended.
  */
 export async function planWorktreeRepair(git: Git, source: string, folders: string[]) {
-  /** By worktree, the folder in which its repository keeps its record. */
+  /** The folder in which a repository keeps a worktree's record, by worktree. */
   const records = new Map<string, string>();
   for (const folder of new Set(folders.filter(isFolder)))
     for (const { path } of await repositoriesOf(git, folder))
@@ -34,8 +34,9 @@ export async function planWorktreeRepair(git: Git, source: string, folders: stri
 }
 
 /**
- * A project's folder that was renamed outside the app took its worktrees along, and both ends of each link still name the
- * old place. They are mended, and the worktree's present folder is answered. One that is not such stays as it was given.
+ * A project's folder that was renamed outside the app took its worktrees along, and both ends of each link still name
+ * the old place. They are mended, and the worktree's present folder is answered. One that is not such stays as it was
+ * given.
  */
 export async function followRenamedProject(git: Git, project: string, worktree: string): Promise<string> {
   const end = worktree.lastIndexOf(`${sep}${WORKTREE_DIR_NAME}${sep}`);
@@ -71,7 +72,7 @@ async function link(git: Git, worktree: string, record: string): Promise<void> {
   await git.output(worktree, ["rev-parse", "--show-toplevel"]);
 }
 
-/** In place, because Windows lets nobody create a file over a hidden one, which `.git` is there. */
+/** Writes in place, because Windows lets nobody create a file over a hidden one, which `.git` is there. */
 async function overwrite(path: string, text: string): Promise<void> {
   const file = await open(path, "r+");
   try {

@@ -32,7 +32,7 @@ export type LiveJoins = ReturnType<typeof createLiveJoins>;
 
 export function createLiveJoins(services: TurnServices) {
   const { chats, runtimes, participants, log } = services;
-  /** By chat id, while the chat's agent runs. */
+  /** The chats whose agent runs, by id. */
   const running = new Map<string, LiveJoin>();
 
   async function join(

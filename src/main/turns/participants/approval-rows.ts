@@ -14,7 +14,7 @@ export function approvalRows({ log }: { log: Log }): TurnParticipant {
 class ApprovalRows implements TurnHooks {
   readonly #turn: Turn;
   readonly #log: Log;
-  /** By request id. */
+  /** The approvals that wait, by the id of their request. */
   readonly #waiting = new Map<string, { messageId: string; approval: ApprovalRow }>();
 
   constructor(turn: Turn, log: Log) {

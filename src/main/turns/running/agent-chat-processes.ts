@@ -33,7 +33,7 @@ export async function closeChat(services: TurnServices, address: ChatAddress): P
   return { stopped: false, deferred: true };
 }
 
-/** To be called whenever some work of a chat has ended. */
+/** Lets a closed chat go once nothing of it works. It is called whenever some work of a chat has ended. */
 export function closeIfIdle(services: TurnServices, chatId: string): void {
   const address = services.runtimes.closing.get(chatId);
   if (!address || isWorking(services, chatId)) return;
@@ -98,7 +98,10 @@ export function endChatProcesses({ chats, engine, runtimes }: TurnServices, addr
   engine.stopSessions(sessionsOf(address.chatId, chats.readChat(address)));
 }
 
-/** A kept process hasn't heard the turns that another copy of the app ran meanwhile. A new one reads them from the thread. */
+/**
+ * A kept process hasn't heard the turns that another copy of the app ran meanwhile. A new one reads them from the
+ * thread.
+ */
 export function releaseOutdatedProcesses(services: TurnServices, { address, chat, userRowId }: Turn): void {
   const { lastAsked } = services.runtimes;
   const ours = chat.messages.findLastIndex(({ id }) => id === lastAsked.get(address.chatId));

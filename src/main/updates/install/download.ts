@@ -1,6 +1,6 @@
 /**
- * Brings a release's disk image to the disk. What has arrived outlasts a cut connection and a quit, and the next attempt
- * goes on from there, but only with the bytes of the very same file. The signed hash has the last word.
+ * Brings a release's disk image to the disk. What has arrived outlasts a cut connection and a quit, and the next
+ * attempt goes on from there, but only with the bytes of the very same file. The signed hash has the last word.
  */
 import { createHash } from "node:crypto";
 import { createReadStream, createWriteStream } from "node:fs";
@@ -23,7 +23,7 @@ export interface DownloadParts {
   /** In bytes, with what came in earlier attempts and earlier runs. `total` is 0 while it is unknown. */
   onProgress(received: number, total: number): void;
   idleMs?: number;
-  /** In place of the growing pauses between attempts. */
+  /** The pause between attempts, in place of growing ones. */
   retryMs?: number | undefined;
 }
 

@@ -24,7 +24,7 @@ const PERMISSION_HINT = "Check that Tamsel is still allowed under Screen and Sys
 
 export interface MeetingHead {
   element: HTMLElement;
-  /** In the place of everything else of a recording that failed. */
+  /** Stands in the place of everything else when the recording failed. */
   failure: HTMLElement;
 }
 

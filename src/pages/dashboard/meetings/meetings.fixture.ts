@@ -119,7 +119,7 @@ export async function openMeetings(...details: MeetingDetail[]): Promise<Stage> 
   return Object.assign(stage, { model });
 }
 
-/** Also opens it again, with nothing but what the page has stored and the backend holds. */
+/** Opens the window, or opens it again with nothing but what the page has stored and the backend holds. */
 export async function openWindow(): Promise<MeetingsModel> {
   document.body.replaceChildren();
   installDesign(window);

@@ -29,7 +29,7 @@ import {
 
 type Status = ScheduleRun["status"];
 
-/** The same as the main process counts. */
+/** The statuses that ask for the user, as the main process counts them. */
 const ATTENTION: Status[] = ["missed", "needs-you", "failed", "interrupted"];
 
 export function scheduleLists(schedules: Schedule[]): HTMLElement[] {
@@ -93,7 +93,7 @@ const TOLD: Partial<Record<Status, { icon: IconName; ending: string; line(run: S
   },
 };
 
-/** Of each schedule the newest run that the user hasn't looked at. */
+/** The newest run of each schedule that the user hasn't looked at. */
 function attentionRows(schedules: Schedule[]): HTMLElement[] {
   return schedules.flatMap((schedule) => {
     const run = schedule.runs.find(({ status, seen }) => !seen && ATTENTION.includes(status));
@@ -160,7 +160,7 @@ function finishedRow(schedule: Schedule): HTMLElement {
   );
 }
 
-/** Of one schedule on its own page, or of all. */
+/** The runs of one schedule on its own page, or of all. */
 export function runHistory(schedules: Schedule[], { isOwnPage = false } = {}): HTMLElement[] {
   const runs = schedules
     .flatMap((schedule) => schedule.runs.map((run) => ({ schedule, run })))

@@ -22,7 +22,7 @@ interface Read extends ChatRepeats {
 /** A chat's repeats may have changed on screen. */
 export const REPEATS = Symbol("repeats");
 
-/** By chat id. */
+/** What the main process has answered, by chat id. */
 const answers = ownState(() => ({
   read: new Map<string, Read>(),
   asked: new Map<string, Promise<ChatRepeats>>(),

@@ -85,7 +85,7 @@ function unitsOf(card: HTMLElement): HTMLElement[] {
   return rows.length > 0 ? rows : [card];
 }
 
-/** Of a row its title and description, and of a card all that it does not hide. */
+/** The texts to search: a row's title and description, or all that a card does not hide. */
 function textsOf(unit: HTMLElement): Text[] {
   const scope = unit.matches(".settings-row") ? unit.querySelector(".t-set-row__text")! : unit;
   const walker = document.createTreeWalker(scope, NodeFilter.SHOW_TEXT);

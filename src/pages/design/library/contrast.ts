@@ -21,7 +21,7 @@ export function measureContrasts(): Contrast[] {
   ];
 }
 
-/** Of a text token on layers of colour tokens, the lowest first. Those above it may be see-through. */
+/** The contrast of a text token on layers of colour tokens, the lowest first. Those above it may be see-through. */
 export function contrastOf(fg: string, ...layers: string[]): number {
   const lights = [[...layers, fg], layers].map((tokens) => luminance(channelsOf(tokens)) + 0.05);
   return Math.max(...lights) / Math.min(...lights);

@@ -163,7 +163,7 @@ function namesOf(element: Element): string[] {
     .filter(Boolean);
 }
 
-/** Also the names that a screen reader would say, since the outline shows those. */
+/** All texts of the page, with the names that a screen reader would say, since the outline shows those. */
 function textsOfPage(): string[] {
   const named = document.querySelectorAll(
     "[aria-label], [title], [placeholder], [alt], input, textarea, select",

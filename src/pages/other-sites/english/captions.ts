@@ -10,7 +10,7 @@ const WAKE_MS = 300;
 /** Seconds by which the video's time may differ from the clock's before somebody must have moved it. */
 const JUMP_SECONDS = 1;
 const FASTEST = 2;
-/** So long after a jump the player may go on showing the line from before it. */
+/** For so many milliseconds after a jump, the player may go on showing the line from before it. */
 const LEFT_OVER_MS = 1000;
 
 export interface Moment {
@@ -46,7 +46,9 @@ export function createCaptions() {
     if (button.ariaPressed === "false") button.click();
   }
 
-  /** After an ad or a jump the player may say that captions are on, and yet draw none until they are turned on again. */
+  /**
+   * After an ad or a jump the player may say that captions are on, and yet draw none until they are turned on again.
+   */
   function wake(player: HTMLElement, passedMs: number): void {
     const button = buttonOf(player);
     if (button?.ariaPressed !== "true") {

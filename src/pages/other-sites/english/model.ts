@@ -40,7 +40,7 @@ export function aiAnswer({ entry }: Card): WordEntry | null {
   return entry?.ai ? entry : null;
 }
 
-/** Also an expression of that line which the word belongs to. */
+/** The saved word, or an expression of that line which the word belongs to. */
 export function savedFor(model: Model, word: string, line: string): WordEntry | undefined {
   const saved = model.history.find(({ videoId }) => videoId === model.videoId)?.words ?? [];
   const key = wordKey(word);

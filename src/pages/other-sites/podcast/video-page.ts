@@ -1,4 +1,7 @@
-/** Runs inside a YouTube page, in a world of its own. It reads and works what the user sees, and asks YouTube for nothing. */
+/**
+ * Runs inside a YouTube page, in a world of its own. It reads and works what the user sees, and asks YouTube for
+ * nothing.
+ */
 
 import type { PodcastPick, PodcastState } from "../../../common/contract/records/voice.ts";
 import { oneLine } from "../../../common/rules/one-line.ts";
@@ -11,7 +14,7 @@ const MAX_LINES = 12_000;
 const MAX_PICKS = 5;
 const CHANNEL_CHARS = 80;
 const LINE_CHARS = 300;
-/** Of its own volume, while somebody talks. */
+/** The share of its own volume that a video keeps while somebody talks. */
 const DUCKED = 0.2;
 const FADE_STEP_MS = 50;
 

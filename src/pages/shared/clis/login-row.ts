@@ -12,7 +12,7 @@ export interface LoginRowParts {
   login: LoginStatus;
   /** A chat found it signed out, though its CLI still names the account. */
   isExpired: boolean;
-  /** In the place of its second line. */
+  /** A failure, which stands in the place of the second line. */
   failure: string;
   signIn(): void;
   /** The card shows the change at once, since reading every agent again takes seconds. */

@@ -12,7 +12,7 @@ import { identityOf, type Login, type SignInCalls, SignInFlow } from "./sign-in-
 export interface SignInRequest {
   calls: SignInCalls;
   cli: AgentCli;
-  /** Without one, a login is added. */
+  /** The login to sign in. Without it, one is added. */
   login?: Login;
   /** In set-up nothing is asked that can wait: the sign-in starts at once, and the dialog closes when it is done. */
   isSetup?: boolean;

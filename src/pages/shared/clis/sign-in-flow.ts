@@ -264,7 +264,7 @@ function newAttempt() {
   };
 }
 
-/** The same for a question however its mark has moved. */
+/** What a question is known by, however its mark has moved. */
 export function identityOf(question: SignInFlow["question"]): string {
   return question ? JSON.stringify(question, ["type", "title", "choices", "label"]) : "";
 }

@@ -19,7 +19,7 @@ export type DictationStats = ReturnType<typeof createDictationStats>;
 export function createDictationStats(read = getJSON) {
   const listeners = new Set<() => void>();
   const stats = {
-    /** Of all time. Null until it has been answered. */
+    /** The figures of all time. Null until they have been answered. */
     summary: null as { words: number; dictations: number; minutesSaved: number } | null,
     /** Oldest first, today last. */
     days: [] as DictationDay[],

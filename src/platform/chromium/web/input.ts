@@ -4,7 +4,7 @@ import type { Os } from "../../desktop.ts";
 import type { Parameters, Session } from "../devtools.ts";
 
 const BUTTONS = ["left", "middle", "right", "back", "forward"];
-/** The same by their bit in `buttons`. */
+/** The buttons by their bit in `buttons`. */
 const HELD_BUTTONS = ["left", "right", "middle"];
 const MOUSE_TYPES = { mousedown: "mousePressed", mouseup: "mouseReleased", mousemove: "mouseMoved" };
 /** A page that hangs answers nothing, and must not be sent every move of the pointer meanwhile. */

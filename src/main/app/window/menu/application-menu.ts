@@ -53,7 +53,7 @@ function viewMenu(os: Os, { stepChatSwitch, toggleRadio }: MenuActions): MenuIte
       separator,
       { label: "Actual Size", accelerator: "CmdOrCtrl+0", click: zoom("reset") },
       { label: "Zoom In", accelerator: "CmdOrCtrl+Plus", click: zoom("in") },
-      // The same key without Shift, which is what most people press.
+      // Zooming in needs Shift on many keyboards. Most people press the key without it.
       { label: "Zoom In (Equal)", accelerator: "CmdOrCtrl+=", visible: false, click: zoom("in") },
       { label: "Zoom Out", accelerator: "CmdOrCtrl+-", click: zoom("out") },
       separator,

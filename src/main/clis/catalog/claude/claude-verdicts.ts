@@ -27,7 +27,7 @@ export function createClaudeVerdicts({
 }) {
   const verdicts = new Map<string, boolean>();
   const notes = new Map<string, ProbeVerdict & { at: number }>();
-  /** Of the Claude that gave the verdicts. */
+  /** The version of the Claude that gave the verdicts. */
   let version = "";
 
   function save(): void {
@@ -70,7 +70,10 @@ export function createClaudeVerdicts({
       return { from, to, dropped };
     },
 
-    /** One after the other. A plain model is tried only when its long form got a definite no. Answers the definite verdicts. */
+    /**
+     * One after the other. A plain model is tried only when its long form got a definite no. Answers the definite
+     * verdicts.
+     */
     async probeAll(
       probe: (model: string) => Promise<ProbeVerdict>,
       { recheck, retestRejected }: ProbeOptions,

@@ -19,7 +19,7 @@ export const DEVELOPER_PACK: Pick<Expansion, "trigger" | "expanded_text">[] = Ob
   "react use state hook": "const [state, setState] = useState();",
 }).map(([trigger, expanded_text]) => ({ trigger, expanded_text }));
 
-/** Of whichever version. */
+/** Whether it came with the developer pack, of whichever version. */
 export function isDevpack({ source }: Pick<Expansion, "source">): boolean {
   return foldAscii(source).startsWith("devpack:");
 }

@@ -23,7 +23,7 @@ export function foldAscii(text: string): string {
   return text.replace(/[A-Z]+/g, (letters) => letters.toLowerCase());
 }
 
-/** With it, "ß" and "SS" are alike. */
+/** Makes words alike that differ only in case. "ß" and "SS" are such. */
 export function foldCase(text: string): string {
   return text.toUpperCase().toLowerCase();
 }

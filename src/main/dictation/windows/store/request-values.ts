@@ -63,7 +63,7 @@ export function toInt(value: string, loc: string[]): number {
   throw refusal("int_parsing", loc, "Input should be a valid integer, unable to parse string as an integer");
 }
 
-/** Of a name that comes twice, the last counts. */
+/** A query's value. When its name comes twice, the last counts. */
 export function queryValue(query: URLSearchParams, name: string): string | undefined {
   return query.getAll(name).at(-1);
 }

@@ -19,7 +19,7 @@ export interface DayTotals extends Totals {
   lastDictationAt: string | null;
 }
 
-/** By a day written YYYY-MM-DD. */
+/** Totals by their day, which is written YYYY-MM-DD. */
 export type DayMap = Record<string, DayTotals>;
 
 export interface StoreState {
@@ -98,7 +98,7 @@ function isId(value: unknown): value is number {
   return Number.isSafeInteger(value) && Number(value) > 0;
 }
 
-/** Of two rows with one id, the first in the file survives. */
+/** The rows that can be read. When two have one id, the first in the file survives. */
 function rowsOf<Row extends { id: number }>(
   list: unknown,
   read: (row: Record<string, unknown>, id: number) => Row | null,

@@ -41,7 +41,7 @@ function tokenize(text: string): string[] {
   return text.toLowerCase().match(/[a-z0-9]+(?:'[a-z]+)?/g) ?? [];
 }
 
-/** Of two that are as common, the one that was said first. */
+/** The most common entries. When two are as common, the one that was said first leads. */
 function mostCommon(entries: readonly string[], limit: number): [string, number][] {
   const counts = new Map<string, number>();
   for (const entry of entries) counts.set(entry, (counts.get(entry) ?? 0) + 1);

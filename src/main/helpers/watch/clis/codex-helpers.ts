@@ -13,7 +13,7 @@ const IN_SHELL = /^\/bin\/\w+ -l?c '(.*)'$/s;
 const CHANGE_OF_FOLDER = /^cd (?:"[^"]*"|'[^']*'|\S+) && /;
 
 export const followCodex: Follow = ({ table }) => {
-  /** By helper. It is what a stop has to name. */
+  /** Each helper's turn, which a stop has to name. */
   const turnIds = new Map<string, string>();
   const stoppedByUser = new Set<string>();
   /** Those that were started by a call. Only their own thread tells when they are done. */

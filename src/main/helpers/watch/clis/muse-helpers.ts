@@ -12,7 +12,7 @@ const ASKED_TO_CHARS = 2000;
 const CUT_SHORT = /cancel|stop|interrupt/i;
 
 export const followMuse: Follow = ({ table }) => {
-  /** By the run of the workflow that began the helper. */
+  /** The helpers' names, by the run of the workflow that began each. */
   const names = new Map<string, string>();
 
   function readWorkflow({ workflowRunId, entryId, status, children }: Fields): void {

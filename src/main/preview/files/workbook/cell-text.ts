@@ -10,7 +10,7 @@ export type NumberKind = "number" | "date" | "time" | "elapsed" | { percent: num
 
 export interface CellContext {
   strings: string[];
-  /** By a cell's style. */
+  /** The kind of number that each cell style shows. */
   kinds: NumberKind[];
   date1904: boolean;
 }

@@ -147,7 +147,7 @@ function readSheet(xml: string, book: Book): Omit<WorkbookSheet, "name" | "hidde
   return sheet(false);
 }
 
-/** Of a reference such as "AB12", counted from 0. */
+/** The column of a reference such as "AB12", counted from 0. */
 function columnOf(reference: string): number | undefined {
   const letters = /^([a-z]{1,3})\d*$/i.exec(reference)?.[1]?.toUpperCase();
   return letters

@@ -16,7 +16,7 @@ import type { DrawnTurn } from "./pane-view.ts";
 /** A chat of no more turns than this is drawn whole. */
 const DRAWN_WHOLE = 30;
 
-/** Of a longer one, so many turns around the one being read are drawn at once, and so many more in each frame. */
+/** In a longer chat, so many turns around the one being read are drawn at once, and so many more in each frame. */
 const AROUND = 6;
 const EACH_FRAME = 2;
 

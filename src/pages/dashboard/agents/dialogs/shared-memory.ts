@@ -31,7 +31,7 @@ export async function openMemoryModal(): Promise<void> {
 
 function showDialog(repoPath: string, first: ProjectMemory): void {
   let memory = first;
-  /** By scope, so that a look at another one loses nothing that was typed. */
+  /** The boxes of each scope, so that a look at another one loses nothing that was typed. */
   const boxes = new Map<string, Box[]>();
   let isClosed = false;
   const scope = h("select", { id: "agentMemoryScope", class: "t-field", change: renderFields });

@@ -1,4 +1,6 @@
-/** The list is drawn every few seconds, and keeps each node that would come out the same, with its focus and selection. */
+/**
+ * The list is drawn every few seconds, and keeps each node that would come out the same, with its focus and selection.
+ */
 import { h, setText } from "../../../design/elements.ts";
 import { type IconName, iconElement } from "../../../design/icons.ts";
 import { KeptRows, placeRows } from "../turns/kept-rows.ts";
@@ -41,7 +43,7 @@ export class PanelDrawing {
     return node;
   }
 
-  /** The same key is the same button, also when its words change, so that a press leaves the focus on it. */
+  /** A button is known by its key, also when its words change, so that a press leaves the focus on it. */
   button(
     key: string,
     { text, name, run, look = "plain", icon, spoken, busy, expanded }: PanelButton,

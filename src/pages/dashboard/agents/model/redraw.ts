@@ -59,7 +59,7 @@ function createRedraw() {
     topic: ask,
     /** A chat's conversation anew, in the pane that shows it. A chat that nobody sees costs nothing. */
     chat: (chatId: string | null) => askOfChat(chatId, "whole"),
-    /** The same, keeping every turn whose messages did not change. */
+    /** Draws a chat anew, keeping every turn whose messages did not change. */
     chatLive: (chatId: string | null) => askOfChat(chatId, "changed"),
     /** The streamed words and thinking of its running turn. */
     words: (chatId: string | null) => askOfChat(chatId, "words"),

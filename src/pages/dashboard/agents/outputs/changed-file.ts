@@ -35,7 +35,7 @@ export type ChangedFile = ReturnType<typeof changedFile>;
 export function changedFile(file: TurnFile, { isSplit, readLines, onFold }: Needs) {
   const isDeleted = file.status === "deleted";
   const changed = file.added + file.removed;
-  /** By the hunk that a gap stands before. */
+  /** The lines that were revealed, by the hunk that their gap stands before. */
   const revealed = new Map<number, DiffLine[]>();
   let isLargeOpen = false;
   let hasMoved = false;

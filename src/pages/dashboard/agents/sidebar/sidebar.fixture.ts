@@ -57,7 +57,7 @@ export async function restingLines(): Promise<string[]> {
   return linesOf("agentSpacesList");
 }
 
-/** Of the open menu and its submenu. */
+/** The items of the open menu and its submenu. */
 export const menuItems = () => [
   ...document.querySelectorAll<HTMLElement>(".t-menu:not(.is-closing) .t-menu__item"),
 ];

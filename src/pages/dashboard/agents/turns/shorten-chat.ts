@@ -40,7 +40,10 @@ export async function shortenChat(action: Action, chatId: string, messageId: str
   return true;
 }
 
-/** The same for a message that the caller then sends. Until that, a reload or a restart finds its words in the queue. */
+/**
+ * Shortens the chat for a message that the caller then sends. Until that, a reload or a restart finds its words in the
+ * queue.
+ */
 export async function makeRoomFor(
   replacement: ComposerMessage,
   action: Action,

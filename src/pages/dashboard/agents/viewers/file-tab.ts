@@ -96,7 +96,7 @@ export class OpenFile {
     this.#draw(view);
   }
 
-  /** Also for a viewer whose drawing takes time. */
+  /** Shows what was drawn, also when that took the viewer some time. */
   show(drawn: TabView): void {
     this.#drawn = keepingPlace(drawn);
     redrawPreview();

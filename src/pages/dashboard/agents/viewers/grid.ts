@@ -15,7 +15,7 @@ export interface GridData {
   label: string;
   /** Only the first 200 are drawn. */
   columns: number;
-  /** Of the first row under the header. */
+  /** The number of the first row under the header. */
   firstNumber: number;
   rowCount(): number;
   /** The header is row -1. */

@@ -71,7 +71,9 @@ export async function sendToChat(
   return { ok: true, queued };
 }
 
-/** To a chat that the user need not see: neither their screen nor their caret moves, and no turn is cut short for it. */
+/**
+ * To a chat that the user need not see: neither their screen nor their caret moves, and no turn is cut short for it.
+ */
 export async function sendBehind(
   chatId: string,
   text: string,
@@ -119,7 +121,7 @@ export async function closeOtherChats(chatId: string) {
   return { ...refusal("Some tabs could not be closed."), closed: namesOf(true), notClosed };
 }
 
-/** For good, and without asking: whoever calls has the user's yes. */
+/** Deletes a chat for good, and without asking: whoever calls has the user's yes. */
 export async function deleteChat(chatId: string): Promise<Answer> {
   if (!findChat(chatId)) return NO_CHAT;
   if (!spaceOfChat(chatId)?.path) return refusal("Could not find this chat's project.");

@@ -22,7 +22,7 @@ const again = () =>
     changed() {},
   });
 
-/** Of each message that was sent, whether it explains which meeting it is about, and what the chat shows. */
+/** Tells of each message that was sent whether it explains which meeting it is about, and what the chat shows. */
 const sent = () =>
   bridge.calls("chatSend").map(([{ text, display }]) => [text.includes("Tamsel meeting id m1"), display]);
 const turnOf = (chatId: string) =>

@@ -14,7 +14,7 @@ export interface OrbState {
   phase: Phase;
   flags: TalkFlags;
   agentName: string;
-  /** Of the chat on screen; may be empty. */
+  /** The name of the chat on screen; may be empty. */
   chatName: string;
 }
 

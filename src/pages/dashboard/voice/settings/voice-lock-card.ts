@@ -70,7 +70,7 @@ export function createVoiceLockCard() {
     printHint.draw();
   }
 
-  /** Also tells the talk that is on. */
+  /** Takes the new state over, and tells the talk that is on. */
   function take(next: VoiceLockStatus): void {
     state = next;
     window.dispatchEvent(new CustomEvent(WREN_VOICE_LOCK, { detail: { on: next.on } }));

@@ -21,7 +21,7 @@ export interface Link {
   accept(answer: string): Promise<void>;
   /** Dropped while the channel isn't open. */
   send(event: object): void;
-  /** Of Wren's voice, from 0 to 1. */
+  /** Sets the loudness of Wren's voice, from 0 to 1. */
   setVolume(level: number): void;
   close(): void;
 }

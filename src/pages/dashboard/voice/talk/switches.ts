@@ -24,7 +24,10 @@ export function createSwitches(talk: TalkContext, screen: ScreenLine): Switches 
     return true;
   }
 
-  /** At once, or when the answer that is being made has ended. After tools it takes the place of their answer. */
+  /**
+   * Says the note at once, or when the answer that is being made has ended. After tools it takes the place of their
+   * answer.
+   */
   function sayInstead(note: string): void {
     const { flags } = talk;
     flags.switchNote = note;

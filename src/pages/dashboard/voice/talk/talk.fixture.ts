@@ -15,7 +15,7 @@ export interface Played {
   talk: Talk;
   /** What the talk has sent to the speech service since the last look, each as `type` with its text, if any. */
   sent(): string[];
-  /** The same as records. */
+  /** What was sent, as records. */
   events: Event[];
   /** What else happened, in order. */
   done: string[];

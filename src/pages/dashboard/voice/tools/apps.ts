@@ -9,7 +9,9 @@ import { accountsOf, readAccounts } from "./connectors.ts";
 import { type HandOffs, NOTE_FROM, SAY_ON_IT, SAY_ON_IT_LATER } from "./hand-offs.ts";
 import { errorOf, refuse } from "./tool-call.ts";
 
-/** By chat, the accounts that were once turned on there: one that the user has turned off since stays off. */
+/**
+ * Keeps for each chat the accounts that were once turned on there: one that the user has turned off since stays off.
+ */
 const OFFERED_KEY = "tamsel_wren_apps";
 
 const APPS_NOTE = `${NOTE_FROM} Do this in the user's connected apps with tamsel-connectors. Only do what was asked. End with a short answer in plain words that Wren says aloud: the result, counts first, or what stopped you.`;

@@ -12,7 +12,7 @@ const DELETES = /\bdelet\w*/gi;
 export type Confirmations = ReturnType<typeof createConfirmations>;
 
 export function createConfirmations(now = Date.now) {
-  /** By action: the thing asked about last. */
+  /** The thing asked about last, by action. */
   const asked = new Map<string, { key: string; at: number }>();
   /** No yes from before that counts any more. */
   let usedAt = 0;

@@ -24,7 +24,7 @@ type Command<Action> = WithoutId<Extract<PodcastCommand, { action: Action }>>;
 type Act = (id: string, call: ToolCall) => object | Promise<object>;
 
 export function podcastTool(): Tool {
-  /** Of the last search that found some. */
+  /** The picks of the last search that found some. */
   let picks: PodcastPick[] = [];
 
   async function find({ host, text }: ToolCall): Promise<object> {

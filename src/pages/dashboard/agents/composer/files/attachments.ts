@@ -17,7 +17,7 @@ import { wholeComposerSelected } from "../editing/whole-selection.ts";
 import { attachFile } from "./attaching.ts";
 import { bindComposerDrop } from "./drops.ts";
 
-/** By the letter of their key. */
+/** The sources, by the letter of their key. */
 const SOURCES = {
   u: { label: "File Explorer", icon: "paperclip", run: attachFile },
   p: {

@@ -7,7 +7,7 @@ import { openAgentSettings } from "../../model/settings/agent-settings.ts";
 import type { ModelMenu } from "./model-menu-state.ts";
 
 export interface ListRow {
-  /** The same across drawings, so that the focus can be restored. */
+  /** Stays the same across drawings, so that the focus can be restored. */
   focusKey: string;
   name: string;
   note: string;

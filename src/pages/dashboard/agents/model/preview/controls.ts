@@ -10,7 +10,7 @@ export async function revealFile(path: string): Promise<void> {
   if (!answer.ok) flashNote(answer.error || "That file is gone.", "error");
 }
 
-/** In place of a file that can't be shown, with the way to it in the file manager. */
+/** Stands in place of a file that can't be shown, with the way to it in the file manager. */
 export function failure({ path = "" }: PreviewTab, title: string, text: string): TabStatus {
   return {
     kind: "error",

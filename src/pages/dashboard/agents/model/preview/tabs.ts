@@ -11,7 +11,7 @@ export interface PreviewTab {
   type: string;
   label: string;
   title?: string;
-  /** In place of its kind's. */
+  /** Its own icon, in place of its kind's. */
   icon?: IconName;
   /** Shows in the strip of every place. */
   global?: boolean;
@@ -80,7 +80,7 @@ export interface UnsavedEdit {
 
 /** For a Markdown page that is made from something else. Its edit button edits that, and not the file. */
 export interface TabEditor {
-  /** Of the button, and read whenever the page has changed. */
+  /** The button's name. It is read whenever the page has changed. */
   label: string;
   title: string;
   hint: string;
@@ -108,7 +108,7 @@ export interface TabKind {
 export interface TabView {
   /** "page" is the web page or the PDF that the main process holds for the tab. */
   body: Node | TabStatus | "page";
-  /** In place of the path with its buttons. */
+  /** Stands in place of the path with its buttons. */
   toolbar?: Node;
   /** Beside the path. */
   tools?: Node;

@@ -11,7 +11,7 @@ const PAUSE_MS = 250;
 /** The store has room for about ten such files, and holds every draft too. */
 const MAX_BYTES = 1_000_000;
 
-/** By tab id: the timers of what is not kept yet. */
+/** The timers of what is not kept yet, by tab id. */
 const edits = ownState(() => ({ waiting: new Map<string, number>() }));
 
 export function keepEdit(tab: PreviewTab, version: Omit<UnsavedEdit, "text">, text: () => string): void {

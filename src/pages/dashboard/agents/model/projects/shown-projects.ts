@@ -15,7 +15,7 @@ export function shownSpaces(): ProjectSpace[] {
   return spacesIn(state.spaces, currentWorkspaceId(), state.workspaces.knownIds());
 }
 
-/** Of its top-level projects. */
+/** The names of its top-level projects. */
 export function projectNamesIn(workspaceId: string): string[] {
   const members = spacesIn(state.spaces, workspaceId, state.workspaces.knownIds());
   return members.filter(({ parentId }) => !members.some(({ id }) => id === parentId)).map(({ name }) => name);

@@ -1,4 +1,6 @@
-/** The user's workspaces and which of them is current. They live in the page's store: no project's folder knows them. */
+/**
+ * The user's workspaces and which of them is current. They live in the page's store: no project's folder knows them.
+ */
 
 import type { Answer, Done } from "../../../../../common/contract/answers.ts";
 import { oneLine } from "../../../../../common/rules/one-line.ts";
@@ -6,7 +8,7 @@ import { textsByKey } from "../stored-values.ts";
 import { PERSONAL_WORKSPACE } from "./workspace-rules.ts";
 
 export interface Workspace {
-  /** Of a made one 32 hex digits: the main process names a folder after it, and takes no other form. */
+  /** A made one has 32 hex digits: the main process names a folder after it, and takes no other form. */
   id: string;
   name: string;
 }

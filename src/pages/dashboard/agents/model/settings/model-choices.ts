@@ -22,7 +22,7 @@ export const catalog = ownState(() => ({
   choices: [] as ListedModel[],
   loading: false,
   error: "",
-  /** Of every model listed since the page loaded, by choice id. */
+  /** The ladders of every model listed since the page loaded, by choice id. */
   effortLadders: new Map<string, EffortLadder>(),
   effortByCli: {} as Partial<ModelCatalog["effortByCli"]>,
   installed: {} as ModelCatalog["installed"],

@@ -17,7 +17,7 @@ const MAX_THUMBNAILS = 128;
 export function createArtifacts() {
   /** Undefined while the tab is closed. */
   let view: ArtifactsView | undefined;
-  /** By chat. Only the answer to the newest request counts. */
+  /** The newest request for each chat. Only its answer counts. */
   const newestRequest = new Map<string, unknown>();
   const thumbnails = new Map<string, Promise<string>>();
 
@@ -111,7 +111,7 @@ export function createArtifacts() {
     if (answer.ok) own.highlightId = "";
   }
 
-  /** Also keeps the chat's mark of unseen items. Null when a newer request has been made meanwhile. */
+  /** Reads a chat's items, and keeps its mark of unseen ones. Null when a newer request has been made meanwhile. */
   async function request(chatId: string) {
     const address = addressOf(chatId);
     if (!address) return { ok: false, error: "This chat has no project folder." } as const;

@@ -48,7 +48,7 @@ class ColumnLayout {
     return this.#halves[half].element;
   }
 
-  /** Also while it is on its way out. */
+  /** Whether the half can be seen, also while it is on its way out. */
   isDrawn(half: Half): boolean {
     return !this.#column.element.hidden && !this.paneOf(half).hidden;
   }

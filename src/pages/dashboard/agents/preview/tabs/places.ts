@@ -14,7 +14,7 @@ export interface PreviewPlaceState {
   tabs: PreviewTab[];
   activeId: string;
   closedTabs: ClosedTabRecord<TabEditor>[];
-  /** Of a place that is put away: whether the panel was open on it. */
+  /** Whether the panel was open on the place when it was put away. */
   open: boolean;
 }
 

@@ -17,7 +17,7 @@ import { addInFront, allTabs, findTab, selectTab, tabInStrip } from "./places.ts
 
 const MOST_LABEL_CHARS = 48;
 
-/** Also unlike those of an earlier page, whose tab may still be in a window of its own. */
+/** An id that is new, also beside those of an earlier page, whose tab may still be in a window of its own. */
 export function newTabId(type: string): string {
   return `${type}:${crypto.randomUUID()}`;
 }

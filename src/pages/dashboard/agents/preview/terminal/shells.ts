@@ -23,7 +23,7 @@ export interface ShellTab {
 
 interface ShellPlace {
   activeId: string;
-  /** Of the place on screen, the column knows it. */
+  /** Whether the terminals of a place that is put away were open. For the place on screen, the column knows. */
   open: boolean;
   /** No number is given twice. */
   titlesGiven: number;

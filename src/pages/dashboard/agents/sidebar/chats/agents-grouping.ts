@@ -63,7 +63,7 @@ export function inSidebarOrder(chats: ChatRow[]): ChatRow[] {
   );
 }
 
-/** Of a project's top level or one of its rows, in the sidebar's lists. */
+/** The key of a project's top level or one of its rows in the sidebar's lists. */
 export function placeKey(spaceId: string, rowId: string): string {
   return `${spaceId}|${rowId}`;
 }

@@ -74,7 +74,7 @@ function repaint(element: HTMLElement, line: Line): boolean {
   return true;
 }
 
-/** Of the rows that are still there, the next after a line that went; else the last before it. */
+/** The row that takes the place of a line that went: the next that is still there, else the last before it. */
 function nearestRow(before: HTMLElement[], gone: HTMLElement): HTMLElement | undefined {
   const index = before.indexOf(gone);
   return [...before.slice(index + 1), ...before.slice(0, index).reverse()]

@@ -36,7 +36,7 @@ const PROJECTS_HEADING: Line = {
 interface Drawing {
   /** Keeps a loop of parents from going round. */
   drawn: Set<ProjectSpace>;
-  /** By place. Empty unless the chats stand inside their projects. */
+  /** The chats of each place. Empty unless they stand inside their projects. */
   chats: Map<string, ChatRow[]>;
 }
 

@@ -12,7 +12,10 @@ import { tree } from "./tree-layout.ts";
 
 const TREE_CHAT_LIMIT = 5;
 
-/** By the key of their place. Pinned ones stand at the top instead, and one whose row is gone is its project's. */
+/**
+ * The chats by the key of their place. Pinned ones stand at the top instead, and one whose row is gone is its
+ * project's.
+ */
 export function treeChatsByPlace(): Map<string, ChatRow[]> {
   const rows = new Set(
     state.spaces.flatMap((space) => worktreesOf(space).map(({ id }) => placeKey(space.id, id))),

@@ -19,7 +19,7 @@ export interface ApprovalDraft {
 }
 
 const approvals = ownState(() => ({
-  /** By request id. */
+  /** What the user has begun to answer, by the id of the request. */
   drafts: new Map<string, ApprovalDraft>(),
 }));
 

@@ -6,7 +6,7 @@ import { framedBlock } from "../markdown/code-block.ts";
 
 const OUTCOME_MS = 1400;
 
-/** By `source`, an answer that still arrives knows the card again, and leaves its inside alone. */
+/** A card around a drawing. An answer that still arrives knows it again by `source`, and leaves its inside alone. */
 export function drawingCard(
   source: string,
   title: string,

@@ -15,7 +15,7 @@ const FIT_MAX = 2;
 const FIT_MARGIN = 48;
 const ARROW_STEP = 60;
 
-/** So much of the drawing always stays in sight. */
+/** The width of the drawing that always stays in sight. */
 const STRIP = 80;
 
 /** One notch of a mouse's wheel would otherwise zoom as far as a long pinch. */

@@ -21,7 +21,7 @@ const EMPTY = "An empty message cannot be sent. Press Escape to leave it as it w
 interface Edit {
   chatId: string;
   message: UserMessage;
-  /** The same element through every redraw, so that its words, its caret and its undo history last. */
+  /** Stays the same element through every redraw, so that its words, its caret and its undo history last. */
   editor: HTMLElement;
   box: HTMLTextAreaElement;
   /** What the editor stands in for. */

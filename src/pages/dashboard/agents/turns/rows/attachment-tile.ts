@@ -17,7 +17,7 @@ import { previewColumn } from "../../model/preview/column.ts";
 const EXCERPT_CHARS = 4000;
 const MAX_EXCERPTS = 64;
 
-/** By path. A saved paste never changes. */
+/** The first words of saved pastes, by path. A saved paste never changes. */
 const excerpts = ownState(() => ({ byPath: new Map<string, string>() }));
 
 export function attachmentTile({ path, name }: Attachment, onRemove?: () => void): HTMLElement {
