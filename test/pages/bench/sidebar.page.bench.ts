@@ -1,6 +1,6 @@
-import { running } from "../../../src/pages/dashboard/agents/model/live/running.ts";
 import { redraw } from "../../../src/pages/dashboard/agents/model/redraw.ts";
 import { state } from "../../../src/pages/dashboard/agents/model/state.ts";
+import { turnBegan } from "../../../src/pages/dashboard/agents/model/work/chat-work.ts";
 import { foldProject } from "../../../src/pages/dashboard/agents/sidebar/projects/project-state.ts";
 import { treeChatsByPlace } from "../../../src/pages/dashboard/agents/sidebar/projects/tree-chats.ts";
 import { tree } from "../../../src/pages/dashboard/agents/sidebar/projects/tree-layout.ts";
@@ -42,7 +42,7 @@ test("the sidebar with 50 projects and 2,000 chats", async () => {
     drawLists();
   });
   await measure("a chat begins to work", (round) => {
-    running.activityByChat.set(chats[round * 50]!.id, Date.now());
+    turnBegan(chats[round * 50]!.id, Date.now());
     drawLists();
   });
   const list = find("#agentNavList");

@@ -13,10 +13,10 @@ import { keepModelCurrent, loadModels, loadUnsent } from "./model/model-start.ts
 import { focusedPane } from "./model/panes.ts";
 import { loadProjects, settleWorkspace } from "./model/projects/projects-start.ts";
 import { redraw } from "./model/redraw.ts";
-import { anyAnswering } from "./model/sending/send-state.ts";
 import { buildPanesWith, restorePanes } from "./model/split.ts";
 import { state } from "./model/state.ts";
 import { passEventsTo } from "./model/view-events.ts";
+import { anyAnswering } from "./model/work/send-state.ts";
 import { callParts, drawParts, openPane, tellParts } from "./shell/assembly.ts";
 import { notifyHome } from "./shell/home-hook.ts";
 import { bindKeys } from "./shell/keys.ts";

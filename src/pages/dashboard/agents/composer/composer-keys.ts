@@ -3,13 +3,13 @@
 import { chatBodyOf } from "../model/chats/selection.ts";
 import { belongsToInputMethod, hasCommandKey } from "../model/key-presses.ts";
 import { focusedPane, type Pane } from "../model/panes.ts";
-import { isAnswering, processesToStop, queueFor } from "../model/sending/send-state.ts";
 import { steerTo, stopAnswering } from "../model/sending/stop-answering.ts";
 import { activeRole } from "../model/settings/composer-settings.ts";
 import { setEffort } from "../model/settings/settings-changes.ts";
 import { state } from "../model/state.ts";
 import { helpersOut, tasksTab } from "../model/tasks-tab.ts";
 import { announce } from "../model/view-events.ts";
+import { isAnswering, processesToStop, queueFor } from "../model/work/send-state.ts";
 import { waitingApprovals } from "../turns/approval/approval-answer.ts";
 import { composerEditKey } from "./editing/edit-keys.ts";
 import { stepPromptHistory } from "./editing/recall.ts";

@@ -10,7 +10,7 @@ import { menu } from "../../../design/menu.ts";
 import { draftIdOf, focusComposer, replaceDraft } from "../model/chats/message-box.ts";
 import { focusedPane } from "../model/panes.ts";
 import { redraw } from "../model/redraw.ts";
-import type { Draft } from "../model/sending/unsent.ts";
+import type { Draft } from "../model/work/unsent.ts";
 
 export const PROJECT = project("shop");
 

@@ -4,10 +4,10 @@ import { opensTurn } from "../../../../common/rules/chats/turns.ts";
 import { switches } from "../../../shared/switches.ts";
 import { messageBox } from "../model/chats/message-box.ts";
 import { chatBodyOf, chatRecordOf } from "../model/chats/selection.ts";
-import { running } from "../model/live/running.ts";
 import type { Pane } from "../model/panes.ts";
 import { canJoinLive } from "../model/sending/join-turn.ts";
-import { isAnswering, isJobWaiting } from "../model/sending/send-state.ts";
+import { workOf } from "../model/work/chat-work.ts";
+import { isAnswering, isJobWaiting } from "../model/work/send-state.ts";
 import { waitingApprovals } from "../turns/approval/approval-answer.ts";
 import { composerSuggestion, withTabHint } from "./suggestions.ts";
 
@@ -29,10 +29,10 @@ function whileAnswering(chatId: string): string {
 }
 
 function whileIdle(chatId: string): string {
-  const jobs = running.processesByChat.get(chatId)?.jobs ?? [];
+  const jobs = workOf(chatId).processes?.jobs ?? [];
   if (jobs.some((job) => !job.ready)) return "A job is running. Tamsel will report when it ends";
   if (jobs.length) return "A server is up. Send a message, or press stop to end it";
-  if (running.backgroundWaitByChat.has(chatId))
+  if (workOf(chatId).background.length > 0)
     return "The agent will continue on its own. Send a message any time";
   const suggestion = composerSuggestion(chatId);
   return suggestion ? withTabHint(suggestion) : "Ask to make changes, or type / for skills";

@@ -8,11 +8,11 @@ import { spinnerElement } from "../../../design/markup.ts";
 import { messageBox, readComposer } from "../model/chats/message-box.ts";
 import { chatRecordOf } from "../model/chats/selection.ts";
 import { describe } from "../model/controls.ts";
-import { running } from "../model/live/running.ts";
 import type { Pane } from "../model/panes.ts";
-import { isAnswering, isJobWaiting, processesToStop } from "../model/sending/send-state.ts";
 import { stopAnswering } from "../model/sending/stop-answering.ts";
 import type { PanePart } from "../model/view-part.ts";
+import { workOf } from "../model/work/chat-work.ts";
+import { isAnswering, isJobWaiting, isStopping, processesToStop } from "../model/work/send-state.ts";
 import { syncComposerPlaceholder } from "./placeholder.ts";
 import { composerIsEmpty } from "./take-composer.ts";
 
@@ -49,7 +49,7 @@ function syncSendButton(pane: Pane): void {
   const chatId = pane.chatId ?? "";
   const empty = composerIsEmpty(pane);
   const canStop = isAnswering(chatId) || processesToStop(chatId);
-  const stopping = canStop && (running.stoppingChats.has(chatId) || running.stopRequested.has(chatId));
+  const stopping = canStop && isStopping(chatId);
   const queueing = isAnswering(chatId) && !empty && !isJobWaiting(chatId);
 
   const arrow = pane.part("agentSendBtn");
@@ -81,7 +81,7 @@ function present(
 }
 
 function stopTitle(chatId: string): string {
-  const jobs = running.processesByChat.get(chatId)?.jobs.length ?? 0;
+  const jobs = workOf(chatId).processes?.jobs.length ?? 0;
   const title = ["Stop answering", "Stop process"][jobs] ?? "Stop processes in this chat";
   const taken = helpersStoppedToo(chatId);
   if (taken === 0) return title;
@@ -92,6 +92,5 @@ function stopTitle(chatId: string): string {
 function helpersStoppedToo(chatId: string): number {
   const cli = cliOf(chatRecordOf(chatId)?.coderChoiceId ?? "");
   if (!isAnswering(chatId) || (cli !== "claude" && cli !== "grok")) return 0;
-  const waits = running.backgroundWaitByChat.get(chatId) ?? [];
-  return waits.filter(({ shell, report }) => !shell && !report).length;
+  return workOf(chatId).background.filter(({ shell, report }) => !shell && !report).length;
 }

@@ -2,11 +2,11 @@
 import { keepsProcess } from "../../../../common/rules/clis/agent-clis.ts";
 import { addressOf } from "../model/chats/listed-chats.ts";
 import { activeChatRecord } from "../model/chats/selection.ts";
-import { running } from "../model/live/running.ts";
-import { isAnswering } from "../model/sending/send-state.ts";
 import { composerSettings, pickedModel } from "../model/settings/composer-settings.ts";
 import { choiceFor } from "../model/settings/model-choices.ts";
 import { state } from "../model/state.ts";
+import { workOf } from "../model/work/chat-work.ts";
+import { isAnswering } from "../model/work/send-state.ts";
 
 const PREWARM_DELAY_MS = 400;
 
@@ -34,6 +34,6 @@ export function bindStartAhead(box: HTMLTextAreaElement): void {
 function prewarmChat(chatId: string): void {
   const address = addressOf(chatId);
   const cli = choiceFor(pickedModel(activeChatRecord(), "agent"))?.cli ?? "";
-  if (!address || !keepsProcess(cli) || isAnswering(chatId) || running.sendsInFlight.has(chatId)) return;
+  if (!address || !keepsProcess(cli) || isAnswering(chatId) || workOf(chatId).senders > 0) return;
   window.zpAgent.chatPrewarm({ ...address, settings: composerSettings() }).catch(() => {});
 }

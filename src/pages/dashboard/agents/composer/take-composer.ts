@@ -5,9 +5,9 @@ import { readComposer, replaceDraft } from "../model/chats/message-box.ts";
 import { rememberPrompt } from "../model/chats/prompt-history.ts";
 import { focusedPane, type Pane } from "../model/panes.ts";
 import { composeMessage } from "../model/sending/composer-message.ts";
-import type { ComposerMessage, HeldPaste } from "../model/sending/unsent.ts";
 import { composerSettings } from "../model/settings/composer-settings.ts";
 import { state } from "../model/state.ts";
+import type { ComposerMessage, HeldPaste } from "../model/work/unsent.ts";
 import { suggestions } from "./suggestions.ts";
 
 export function composerIsEmpty(pane: Pane): boolean {

@@ -6,9 +6,9 @@ import { bridge, openAgentsView, paneView } from "../../../../../test/pages/agen
 import { frame, until } from "../../../../../test/pages/harness.ts";
 import type { ChatRecord } from "../../../../common/contract/records/chat.ts";
 import type { ChatMessage } from "../../../../common/contract/records/chat-message.ts";
-import { liveTail } from "../model/live/live-turn.ts";
-import { running } from "../model/live/running.ts";
 import { state } from "../model/state.ts";
+import { liveTail } from "../model/work/live-turn.ts";
+import { streamingFor } from "../model/work/send-state.ts";
 import { olderHistory } from "./older-history.ts";
 
 export const SHOP = project("shop");
@@ -85,7 +85,7 @@ export async function atRest(): Promise<void> {
     animation.playState === "running" && animation.effect?.getTiming().iterations === 1;
   await frame();
   await until(() => {
-    const live = running.streamingByChat.get(state.activeChatId ?? "");
+    const live = streamingFor(state.activeChatId ?? "");
     const wordsWait = live && live.revealed < liveTail(live).trim().length;
     const reading = olderHistory.loading.size > 0 || view.turnDom.some(({ due }) => due);
     return !(wordsWait || reading || view.glide || view.turnFold || document.getAnimations().some(moves));

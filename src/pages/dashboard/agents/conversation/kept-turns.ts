@@ -6,7 +6,8 @@ import { firstOpenTurn, type Turn } from "../../../../common/rules/chats/turns.t
 import { h } from "../../../design/elements.ts";
 import { TURN_ID_PREFIX } from "../model/frame.ts";
 import { relayedIn } from "../model/helper-notes.ts";
-import { running } from "../model/live/running.ts";
+import { workOf } from "../model/work/chat-work.ts";
+import { streamingFor } from "../model/work/send-state.ts";
 import { KeptRows, sameItems } from "../turns/kept-rows.ts";
 import { renderTurn } from "../turns/render-turn.ts";
 import { canRunAgain } from "../turns/review/ended-review.ts";
@@ -34,8 +35,8 @@ export function drawTurns(
   drawn: DrawnTurn[],
   { readAt, newestOnly }: { readAt: () => number; newestOnly: boolean },
 ): DrawnTurn[] {
-  const live = running.streamingByChat.get(chat.id);
-  const idle = !live && !running.answering.has(chat.id);
+  const live = streamingFor(chat.id);
+  const idle = !live;
   const earlier = new Map(drawn.map((entry) => [firstId(entry.turn), entry]));
 
   const later = newestOnly ? new Set(turns.slice(0, -1)) : putOff(turns, earlier, readAt);
@@ -45,7 +46,7 @@ export function drawTurns(
   return turns.map((turn, index) => {
     const newest = turn === turns.at(-1);
     const runs = newest && !idle && !turn.meta;
-    const waiting = newest && idle && running.backgroundWaitByChat.has(chat.id);
+    const waiting = newest && idle && workOf(chat.id).background.length > 0;
     const asks = !runs && index >= firstOpen && turn.items.some((item) => hasChoices(item.text ?? ""));
     const last = turn.items.at(-1);
     // What such a row offers goes as soon as anything follows it.

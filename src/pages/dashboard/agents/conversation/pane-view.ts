@@ -1,6 +1,6 @@
 import type { Turn } from "../../../../common/rules/chats/turns.ts";
-import type { LiveTurn } from "../model/live/live-turn.ts";
 import type { Pane } from "../model/panes.ts";
+import type { LiveTurn } from "../model/work/live-turn.ts";
 import type { KeptRows } from "../turns/kept-rows.ts";
 
 /** One pane's conversation: its parts, what is drawn in them, and where the reader is. */

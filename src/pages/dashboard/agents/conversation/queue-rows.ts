@@ -8,12 +8,11 @@ import { focusComposer } from "../model/chats/message-box.ts";
 import { fillOnce } from "../model/controls.ts";
 import type { Pane } from "../model/panes.ts";
 import { takeBackThen } from "../model/sending/join-turn.ts";
-import { outbox } from "../model/sending/outbox.ts";
 import { editQueued, removeQueued } from "../model/sending/queue.ts";
-import { queueFor, queueIsHeld } from "../model/sending/send-state.ts";
 import { steerTo } from "../model/sending/stop-answering.ts";
-import type { ComposerMessage } from "../model/sending/unsent.ts";
 import type { PanePart } from "../model/view-part.ts";
+import { isSteering, queueFor, queueIsHeld } from "../model/work/send-state.ts";
+import type { ComposerMessage } from "../model/work/unsent.ts";
 import { viewOf } from "./pane-view.ts";
 
 const STOPS_THE_AGENT = "Stop the agent's current work and send this now";
@@ -73,7 +72,7 @@ function standingRows(block: HTMLElement): HTMLElement[] {
 }
 
 function statusOf(chatId: string, message: ComposerMessage): Status {
-  if (outbox.steering.has(chatId) && queueFor(chatId)[0] === message) return "steering";
+  if (isSteering(chatId) && queueFor(chatId)[0] === message) return "steering";
   if (message.joining) return "joining";
   if (message.asking) return "asking";
   return message.parked || queueIsHeld(chatId) ? "held" : "waiting";

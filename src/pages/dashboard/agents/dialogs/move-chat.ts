@@ -11,8 +11,8 @@ import { flashNote } from "../model/notes.ts";
 import { kindOfRow } from "../model/projects/project-rows.ts";
 import { findWorktree, worktreesOf } from "../model/projects/project-tree.ts";
 import { redraw } from "../model/redraw.ts";
-import { isAnswering } from "../model/sending/send-state.ts";
 import { type ChatRow, state } from "../model/state.ts";
+import { isAnswering } from "../model/work/send-state.ts";
 import { addProjectFolder } from "./add-folder.ts";
 import { askFirst } from "./ask.ts";
 

@@ -1,10 +1,10 @@
 /** One helper in the preview column, and the lines under the replies. The view's code is read when it is first asked for. */
 import { readRelayLines } from "../model/helper-notes.ts";
-import { running } from "../model/live/running.ts";
 import { ownState } from "../model/own-state.ts";
 import { visibleChatIds } from "../model/panes.ts";
 import { redraw } from "../model/redraw.ts";
 import type { ViewPart } from "../model/view-part.ts";
+import { isAnswering } from "../model/work/send-state.ts";
 
 const parts = ownState(() => ({
   view: undefined as ReturnType<typeof import("./helper-view.ts").createHelperView> | undefined,
@@ -31,5 +31,5 @@ export const helperView: ViewPart = {
 /** In the middle of a turn they wait for its end, which draws them. */
 async function refreshRelayLines(chatId: string): Promise<void> {
   const changed = visibleChatIds().includes(chatId) && (await readRelayLines(chatId));
-  if (changed && !running.answering.has(chatId)) redraw.chat(chatId);
+  if (changed && !isAnswering(chatId)) redraw.chat(chatId);
 }

@@ -2,12 +2,12 @@
 import type { Done } from "../../../../common/contract/answers.ts";
 import { slowerAtRest } from "../../../design/resting-motion.ts";
 import { viewIsShown } from "../model/frame.ts";
-import { running } from "../model/live/running.ts";
 import { flashNote } from "../model/notes.ts";
 import { ownState } from "../model/own-state.ts";
 import { placeKeyOfTask, placeOnScreen } from "../model/projects/place-on-screen.ts";
 import { redraw } from "../model/redraw.ts";
 import { tasksTab } from "../model/tasks-tab.ts";
+import { anyAnswering } from "../model/work/send-state.ts";
 import type { TaskItem } from "./task-rules.ts";
 
 export const TASKS = Symbol("tasks");
@@ -48,8 +48,7 @@ const pollTasks = () => (tasksTab.isOnScreen() ? refreshTasks() : refreshForButt
 
 /** Only a turn starts a task, so with none running and no list on screen there is nothing to ask for. */
 export function syncTaskPoll(): void {
-  const mayChange =
-    running.answering.size > 0 || taskList.items.some((item) => item.running) || tasksTab.isOnScreen();
+  const mayChange = anyAnswering() || taskList.items.some((item) => item.running) || tasksTab.isOnScreen();
   if (mayChange && viewIsShown()) taskList.timer ||= window.setInterval(pollTasks, POLL_MS);
   else {
     clearInterval(taskList.timer);

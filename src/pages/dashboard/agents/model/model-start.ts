@@ -6,10 +6,10 @@ import { applyChatEvent } from "./live/chat-events.ts";
 import { focusedPane } from "./panes.ts";
 import { redraw } from "./redraw.ts";
 import { PROCESS_POLL_MS, refreshChatProcesses } from "./sending/process-poll.ts";
-import { loadQueues } from "./sending/queue-store.ts";
 import { refreshLogins, takeLogins } from "./settings/logins.ts";
 import { bindModelCatalogRefresh, loadModelCatalog } from "./settings/model-catalog.ts";
 import { followModelPrefs } from "./settings/new-chat-defaults.ts";
+import { loadQueues } from "./work/chat-work.ts";
 
 const RESTING_TICKS = 3;
 

@@ -2,7 +2,7 @@
 
 import type { TurnOutcome } from "../../../../common/contract/records/chat.ts";
 import type { ChatEvent } from "../../../../common/contract/records/chat-event.ts";
-import type { ShownMessage } from "./live/live-turn.ts";
+import type { ShownMessage } from "./work/live-turn.ts";
 
 /** What the page itself does to a chat, beside what the main process says of it. */
 interface PageHappenings {

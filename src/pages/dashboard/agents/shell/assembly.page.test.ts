@@ -8,8 +8,8 @@ import { element } from "../model/frame.ts";
 import { closePane } from "../model/pane-focus.ts";
 import { focusedPane, paneSlots } from "../model/panes.ts";
 import { redraw } from "../model/redraw.ts";
-import { isAnswering } from "../model/sending/send-state.ts";
 import { state } from "../model/state.ts";
+import { isAnswering } from "../model/work/send-state.ts";
 import { openPane } from "./assembly.ts";
 import { PANE_PARTS, VIEW_PARTS } from "./parts.ts";
 

@@ -8,13 +8,13 @@ import { agentStartedAt, chatStatus } from "../model/chats/chat-activity.ts";
 import { refreshChats, viewHasStarted } from "../model/chats/chat-list-loading.ts";
 import { setActiveChat } from "../model/chats/open-chat.ts";
 import { showChatElsewhere } from "../model/chats/visible-chats.ts";
-import { running } from "../model/live/running.ts";
 import { listFolder } from "../model/projects/unlisted-folders.ts";
 import type { Asked } from "../model/redraw.ts";
 import { readLastModels } from "../model/settings/last-models.ts";
 import { loginsOf, refreshLogins } from "../model/settings/logins.ts";
 import { catalog } from "../model/settings/model-choices.ts";
 import { state } from "../model/state.ts";
+import { streamingFor } from "../model/work/send-state.ts";
 import { renderMarkdown } from "../turns/markdown/blocks.ts";
 import { AGENTS_HOME_EVENT, type HomeChatRow } from "../when-there.ts";
 
@@ -58,7 +58,7 @@ function snapshot(): HomeChatRow[] {
       kind: chatCategory(chat),
       question: chat.question ?? "",
       lastLine: chat.lastLine ?? "",
-      activity: running.streamingByChat.get(chat.id)?.status ?? "",
+      activity: streamingFor(chat.id)?.status ?? "",
       startedAt: agentStartedAt(chat),
       lastAt: Number(chat.lastAt) || 0,
       contextTokens: Number(chat.contextTokens) || 0,

@@ -7,8 +7,8 @@ import { here } from "../../../shared/platform-words.ts";
 import { agentLocation, findChat } from "../model/chats/listed-chats.ts";
 import { closePane, focusPane } from "../model/pane-focus.ts";
 import { isSplit, type Pane } from "../model/panes.ts";
-import { isAnswering } from "../model/sending/send-state.ts";
 import type { PanePart } from "../model/view-part.ts";
+import { isAnswering } from "../model/work/send-state.ts";
 
 export const paneHead: PanePart = {
   slot: "head",

@@ -13,11 +13,11 @@ import { setActiveChat } from "../model/chats/open-chat.ts";
 import { tabMemory } from "../model/chats/tab-memory.ts";
 import { describe } from "../model/controls.ts";
 import { viewIsShown } from "../model/frame.ts";
-import { running } from "../model/live/running.ts";
 import { paneForChat } from "../model/panes.ts";
-import { isAnswering } from "../model/sending/send-state.ts";
 import { effortInfo } from "../model/settings/model-choices.ts";
 import { type ChatRow, state } from "../model/state.ts";
+import { workOf } from "../model/work/chat-work.ts";
+import { isAnswering } from "../model/work/send-state.ts";
 import { startOrbit, stopOrbit } from "./hex-orbit.ts";
 
 const DEEP_EFFORTS = ["xhigh", "max", "ultra", "ultracode"];
@@ -99,7 +99,7 @@ export function createTab(chatId: string) {
 
   function paintStatus(chat: ChatRow): void {
     const answering = isAnswering(chatId);
-    const working = answering || running.reviewLiveByChat.has(chatId);
+    const working = answering || workOf(chatId).review !== undefined;
     const result = working ? "" : tabDotState(chat);
     const words = working ? (answering ? "Answering now" : REVIEWING) : tabDotLabel(result, chat);
     root.classList.toggle("is-working", working);

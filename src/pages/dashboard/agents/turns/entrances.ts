@@ -2,10 +2,9 @@
  * A row's entrance animation plays once. When the row is redrawn meanwhile, the animation goes on from where it was.
  */
 import { motionScale, reducedMotion } from "../../../design/motion.ts";
-import type { Entrance } from "../model/live/live-turn.ts";
-import { REPLY_ARRIVAL, REVIEW_ARRIVAL } from "../model/live/live-turn.ts";
 import { ownState } from "../model/own-state.ts";
 import type { ViewPart } from "../model/view-part.ts";
+import { type Entrance, REPLY_ARRIVAL, REVIEW_ARRIVAL } from "../model/work/live-turn.ts";
 
 /** Longer than any entrance, so one under way is never forgotten. */
 const RISE_KEEP_MS = 1500;

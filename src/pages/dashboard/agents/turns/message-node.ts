@@ -3,7 +3,7 @@ import type { ChatMessage, UserMessage } from "../../../../common/contract/recor
 import { isReport } from "../../../../common/rules/chats/turns.ts";
 import { h } from "../../../design/elements.ts";
 import { scheduleCard } from "../../schedules/run-line.ts";
-import { REPLY_ARRIVAL, type ShownMessage, STREAM_FADE } from "../model/live/live-turn.ts";
+import { REPLY_ARRIVAL, type ShownMessage, STREAM_FADE } from "../model/work/live-turn.ts";
 import { isBeingAnswered } from "./approval/approval-answer.ts";
 import { approvalNode } from "./approval/approval-node.ts";
 import { replyRiseIn } from "./entrances.ts";

@@ -2,7 +2,7 @@ import type { OpenedChat } from "../../../../common/contract/records/chat.ts";
 import type { ChatMessage } from "../../../../common/contract/records/chat-message.ts";
 import { isAgentText } from "../../../../common/rules/chats/turn-answer.ts";
 import { guarded } from "../../../shared/guarded.ts";
-import type { LiveTurn } from "../model/live/live-turn.ts";
+import type { LiveTurn } from "../model/work/live-turn.ts";
 import { rowOrNotice } from "./damaged-row.ts";
 import { riseIn } from "./entrances.ts";
 import type { KeptRows } from "./kept-rows.ts";

@@ -6,9 +6,9 @@ import { activeSpace, chatBodyOf } from "../model/chats/selection.ts";
 import { flashNote } from "../model/notes.ts";
 import { paragraphs, plainMessage } from "../model/sending/composer-message.ts";
 import { runTurns } from "../model/sending/run-turns.ts";
-import type { ComposerMessage } from "../model/sending/unsent.ts";
 import { composerSettings } from "../model/settings/composer-settings.ts";
 import { state } from "../model/state.ts";
+import type { ComposerMessage } from "../model/work/unsent.ts";
 import { makeRoomFor, refuseWhileAnswering } from "./shorten-chat.ts";
 
 const NOTHING_TO_SEND = "There is nothing in this turn to send again.";

@@ -4,10 +4,9 @@ import { refreshChats } from "../model/chats/chat-list-loading.ts";
 import { loadChat } from "../model/chats/chat-loading.ts";
 import { addressOf } from "../model/chats/listed-chats.ts";
 import { flashNote } from "../model/notes.ts";
-import { outbox } from "../model/sending/outbox.ts";
-import { saveQueues } from "../model/sending/queue-store.ts";
-import { isAnswering } from "../model/sending/send-state.ts";
-import type { ComposerMessage } from "../model/sending/unsent.ts";
+import { replaceBegins, replaceEnds } from "../model/work/chat-work.ts";
+import { isAnswering } from "../model/work/send-state.ts";
+import type { ComposerMessage } from "../model/work/unsent.ts";
 
 const ACTIONS = {
   delete: { operation: "chatDeleteExchange", failure: "Could not delete that message." },
@@ -51,15 +50,11 @@ export async function makeRoomFor(
   messageId: string,
 ): Promise<boolean> {
   let isGone = false;
-  // Parked, since nobody is left to send it when the page has ended on the way.
-  outbox.replacing.set(replacement.id, { chatId, message: { ...replacement, parked: true } });
-  saveQueues();
+  replaceBegins(chatId, replacement);
   try {
     isGone = await shortenChat(action, chatId, messageId);
   } finally {
-    outbox.replacing.delete(replacement.id);
-    // Otherwise the send does it, which leaves no moment without the words.
-    if (!isGone) saveQueues();
+    replaceEnds(chatId, replacement, { isSent: isGone });
   }
   return isGone;
 }

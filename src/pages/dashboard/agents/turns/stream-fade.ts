@@ -1,7 +1,7 @@
 /** New words fade in. Positions count drawn characters only, so Markdown's own marks never shift them. */
 import { h } from "../../../design/elements.ts";
 import { motionScale } from "../../../design/motion.ts";
-import type { LiveTurn, StreamFade } from "../model/live/live-turn.ts";
+import type { LiveTurn, StreamFade } from "../model/work/live-turn.ts";
 
 const STREAM_FADE_MS = 200;
 const FRESH = "agent-stream-fresh";

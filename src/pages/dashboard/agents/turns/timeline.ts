@@ -1,7 +1,7 @@
 import type { ChatMessage, HelperMessage } from "../../../../common/contract/records/chat-message.ts";
 import { isAgentText } from "../../../../common/rules/chats/turn-answer.ts";
 import { h } from "../../../design/elements.ts";
-import { type LiveTurn, liveTail } from "../model/live/live-turn.ts";
+import { type LiveTurn, liveTail } from "../model/work/live-turn.ts";
 import { replyRiseIn } from "./entrances.ts";
 import { placeRows } from "./kept-rows.ts";
 import { renderAnswer } from "./markdown/blocks.ts";

@@ -26,15 +26,15 @@ import { closePane } from "../model/pane-focus.ts";
 import { focusedPane, paneForChat, paneSlots } from "../model/panes.ts";
 import { findSpace } from "../model/projects/project-tree.ts";
 import { composeMessage } from "../model/sending/composer-message.ts";
-import { enqueue, nextQueued } from "../model/sending/queue.ts";
 import { runTurns } from "../model/sending/run-turns.ts";
-import { isAnswering, queueIsHeld } from "../model/sending/send-state.ts";
 import { sendTaken } from "../model/sending/send-taken.ts";
 import { stopAnswering } from "../model/sending/stop-answering.ts";
 import { composerSettings } from "../model/settings/composer-settings.ts";
 import { noAgentInstalled } from "../model/settings/model-choices.ts";
 import { openInSplit } from "../model/split.ts";
 import { state } from "../model/state.ts";
+import { enqueue } from "../model/work/chat-work.ts";
+import { isAnswering, nextQueued, queueIsHeld } from "../model/work/send-state.ts";
 import { chatName, NO_CHAT, readChat } from "./reading-chats.ts";
 
 export type Sent = Answer<{ queued: boolean }>;

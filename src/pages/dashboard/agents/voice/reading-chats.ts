@@ -9,8 +9,8 @@ import { agentStartedAt, chatStatus, chatSubtitle } from "../model/chats/chat-ac
 import { addressOf, findChat, spaceOfChat } from "../model/chats/listed-chats.ts";
 import { chatBodyOf } from "../model/chats/selection.ts";
 import { tabsForSpace } from "../model/chats/tab-memory.ts";
-import { streamingFor } from "../model/sending/send-state.ts";
 import { type ChatRow, state } from "../model/state.ts";
+import { streamingFor } from "../model/work/send-state.ts";
 import { waitingApprovals } from "../turns/approval/approval-answer.ts";
 
 const MOST_CHATS = 40;

@@ -16,7 +16,7 @@ import { editDraft } from "../../model/chats/draft-edits.ts";
 import { messageBox, readComposer } from "../../model/chats/message-box.ts";
 import type { Pane } from "../../model/panes.ts";
 import { paragraphs } from "../../model/sending/composer-message.ts";
-import type { Draft, HeldPaste } from "../../model/sending/unsent.ts";
+import type { Draft, HeldPaste } from "../../model/work/unsent.ts";
 import { acceptFiles } from "../files/attaching.ts";
 import { pasteAsToken, savePaste, tokensIn } from "../files/held-pastes.ts";
 import { clearWholeComposer, NO_FILES, wholeComposerSelected } from "./whole-selection.ts";

@@ -2,7 +2,7 @@
 import { type DraftChange, editDraft } from "../../model/chats/draft-edits.ts";
 import { messageBox, readComposer } from "../../model/chats/message-box.ts";
 import type { Pane } from "../../model/panes.ts";
-import type { Draft } from "../../model/sending/unsent.ts";
+import type { Draft } from "../../model/work/unsent.ts";
 
 export const NO_FILES = { attachments: [], pastes: [] } satisfies DraftChange;
 

@@ -6,7 +6,7 @@ import { messageBox, readComposer, storePaste } from "../../model/chats/message-
 import { flashNote } from "../../model/notes.ts";
 import { type Pane, paneSlots } from "../../model/panes.ts";
 import { redraw } from "../../model/redraw.ts";
-import type { Draft, HeldPaste } from "../../model/sending/unsent.ts";
+import type { Draft, HeldPaste } from "../../model/work/unsent.ts";
 import { keepExcerpt } from "../../turns/rows/attachment-tile.ts";
 
 /** Making a message of a longer text takes a frame or more, so its token is drawn first. */

@@ -9,7 +9,7 @@ import { copyText } from "../../../../shared/clipboard.ts";
 import { messageBox, readComposer } from "../../model/chats/message-box.ts";
 import { ownState } from "../../model/own-state.ts";
 import type { Pane } from "../../model/panes.ts";
-import type { HeldPaste } from "../../model/sending/unsent.ts";
+import type { HeldPaste } from "../../model/work/unsent.ts";
 import { rowsOf } from "../editing/mirror.ts";
 import { expandToken, rangeOf } from "./held-pastes.ts";
 

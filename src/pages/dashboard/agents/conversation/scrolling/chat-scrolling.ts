@@ -2,8 +2,8 @@
 
 import type { ChatMessage } from "../../../../../common/contract/records/chat-message.ts";
 import { redraw } from "../../model/redraw.ts";
-import { outbox } from "../../model/sending/outbox.ts";
 import type { PanePart } from "../../model/view-part.ts";
+import { makesWay } from "../../model/work/send-state.ts";
 import { unfolded } from "../../turns/render-turn.ts";
 import { nextDraw } from "./draw-scrolling.ts";
 import { bindChatFollow } from "./scroll-follow.ts";
@@ -32,7 +32,7 @@ function prepareScrollFor(chatId: string, message: ChatMessage): void {
   if (message.role === "user") {
     nextDraw.glideFor = chatId;
     if (!message.joined) steerLanded(chatId);
-  } else if (message.kind === "meta" && (outbox.steering.has(chatId) || outbox.jobSending.has(chatId))) {
+  } else if (message.kind === "meta" && makesWay(chatId)) {
     unfolded.closingIds.add(message.id);
     holdForSteer(chatId);
   }

@@ -13,8 +13,8 @@ import { loaded } from "../../model/chats/loaded-chats.ts";
 import { openChat } from "../../model/chats/open-chat.ts";
 import { element } from "../../model/frame.ts";
 import { redraw } from "../../model/redraw.ts";
-import { outbox } from "../../model/sending/outbox.ts";
 import { state } from "../../model/state.ts";
+import { sendFirstNext, stopAsked } from "../../model/work/chat-work.ts";
 import {
   all,
   ask,
@@ -216,7 +216,8 @@ test("the view stands still between a steered turn's end and the message it was 
   await work(turn, 2);
   turn.stream(prose(3));
   await atRest();
-  outbox.steering.add(chatId);
+  sendFirstNext(chatId);
+  stopAsked(chatId, { forMessage: true });
   // No message is queued here, so a poll that found the chat idle would rightly end the wait for one.
   bridge.answer("chatProcesses", () => ({ ok: false, error: "Not now." }));
   const stop = () => turn.end("", { ok: false, stopped: true });

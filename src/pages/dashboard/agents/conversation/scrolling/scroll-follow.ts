@@ -4,7 +4,7 @@
  */
 
 import type { Pane } from "../../model/panes.ts";
-import { isAnswering } from "../../model/sending/send-state.ts";
+import { isAnswering } from "../../model/work/send-state.ts";
 import { FOLD_TOGGLED } from "../../turns/folds.ts";
 import { fitQuestionPreviews } from "../../turns/rows/long-question.ts";
 import { loadOlderAtTop } from "../older-history.ts";

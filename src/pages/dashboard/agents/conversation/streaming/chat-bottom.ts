@@ -4,9 +4,9 @@ import { sanitizeText } from "../../../../../common/rules/answers/agent-output.t
 import type { Turn } from "../../../../../common/rules/chats/turns.ts";
 import { h, setText } from "../../../../design/elements.ts";
 import { thoughtLine } from "../../model/live/live-text-rules.ts";
-import { type LiveTurn, liveTail } from "../../model/live/live-turn.ts";
-import { running } from "../../model/live/running.ts";
 import type { Pane } from "../../model/panes.ts";
+import { type LiveTurn, liveTail } from "../../model/work/live-turn.ts";
+import { isAnswering, streamingFor } from "../../model/work/send-state.ts";
 import { fold } from "../../turns/folds.ts";
 import type { KeptRows } from "../../turns/kept-rows.ts";
 import { viewOf } from "../pane-view.ts";
@@ -15,7 +15,7 @@ import { idleLines, paintWorking, workingLine } from "./working-line.ts";
 
 /** None between the closing message and the turn's end, or the working line would go twice from under the answer. */
 export function liveTurnToShow(chatId: string, newest: Turn | undefined): LiveTurn | undefined {
-  const live = running.streamingByChat.get(chatId);
+  const live = streamingFor(chatId);
   return live && newest?.meta && newest.meta.at >= live.startedAt ? undefined : live;
 }
 
@@ -23,7 +23,7 @@ export function liveRows(pane: Pane, live: LiveTurn | undefined, rows: KeptRows)
   const view = viewOf(pane);
   if (!live || !liveTail(live).trim()) view.liveNote = null;
   else if (view.liveNote?.live !== live) view.liveNote = createLiveNote(pane, live);
-  if (!live) return running.answering.has(pane.chatId ?? "") ? [] : idleLines(pane.chatId ?? "", rows);
+  if (!live) return isAnswering(pane.chatId ?? "") ? [] : idleLines(pane.chatId ?? "", rows);
 
   const thought = live.thinking ? rows.keep("thought:live", [live], () => liveThought(live)) : undefined;
   if (thought) paintLiveThought(thought, live);

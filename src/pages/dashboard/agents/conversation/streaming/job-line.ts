@@ -3,8 +3,8 @@ import "./job-line.css";
 import { isReport, opensTurn } from "../../../../../common/rules/chats/turns.ts";
 import { h, setText } from "../../../../design/elements.ts";
 import { loaded } from "../../model/chats/loaded-chats.ts";
-import { running } from "../../model/live/running.ts";
 import { ownState } from "../../model/own-state.ts";
+import { workOf } from "../../model/work/chat-work.ts";
 import { backgroundWords, jobWords, type Tokens, type WaitWords } from "./job-words.ts";
 
 /** What the summaries of each job have cost since the user's last message. A job takes its own figure with it. */
@@ -14,13 +14,13 @@ const books = ownState(() => ({ byChat: new Map<string, { ask?: string; jobs: Ma
 export const IDLE_LINES = {
   agentJobLine: (chatId: string) => jobWait(chatId, withJobSummaries(chatId, tokensSinceLastAsk(chatId))),
   agentBackgroundLine(chatId: string): WaitWords | undefined {
-    const items = running.backgroundWaitByChat.get(chatId);
+    const items = workOf(chatId).background;
     return items?.length ? backgroundWords(items, Date.now()) : undefined;
   },
 };
 
 export function hasIdleLine(chatId: string): boolean {
-  return runningJobsOf(chatId).length > 0 || running.backgroundWaitByChat.has(chatId);
+  return runningJobsOf(chatId).length > 0 || workOf(chatId).background.length > 0;
 }
 
 /** Undefined when the chat has no job. */
@@ -65,7 +65,7 @@ function progressRow(): HTMLElement {
 }
 
 function runningJobsOf(chatId: string) {
-  return running.processesByChat.get(chatId)?.jobs.filter(({ startedAt }) => startedAt > 0) ?? [];
+  return workOf(chatId).processes?.jobs.filter(({ startedAt }) => startedAt > 0) ?? [];
 }
 
 function tokensSinceLastAsk(chatId: string): Tokens {

@@ -37,7 +37,7 @@ export function jobWords(jobs: RunningJob[], spent: Tokens, now: number): WaitWo
   };
 }
 
-export function backgroundWords(items: WaitItem[], now: number): WaitWords {
+export function backgroundWords(items: readonly WaitItem[], now: number): WaitWords {
   const [label, next] = backgroundWaitTexts(items);
   const since = Math.min(...items.map(({ startedAt }) => startedAt || now));
   const names = items.flatMap(({ name }) => name || []);
@@ -80,7 +80,7 @@ function jobBriefParts(jobs: RunningJob[], now: number): string[] {
   ];
 }
 
-function backgroundWaitTexts(items: WaitItem[]): [headline: string, next: string] {
+function backgroundWaitTexts(items: readonly WaitItem[]): [headline: string, next: string] {
   if (items.every(({ report }) => report))
     return [
       "Waiting for the agent to report results",

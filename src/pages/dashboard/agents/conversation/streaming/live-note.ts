@@ -1,8 +1,8 @@
 import { h } from "../../../../design/elements.ts";
 import { chatBodyOf } from "../../model/chats/selection.ts";
 import { revealMore } from "../../model/live/live-text-rules.ts";
-import { type LiveTurn, liveTail } from "../../model/live/live-turn.ts";
 import type { Pane } from "../../model/panes.ts";
+import { type LiveTurn, liveTail } from "../../model/work/live-turn.ts";
 import { replyRiseIn } from "../../turns/entrances.ts";
 import { GrowingMarkdown } from "../../turns/markdown/growing-markdown.ts";
 import { closeOpenMarks } from "../../turns/markdown/open-marks.ts";

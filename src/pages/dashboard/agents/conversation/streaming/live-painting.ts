@@ -1,9 +1,9 @@
 /** The changes of a running turn that need no draw of the chat. */
 
-import { liveTail } from "../../model/live/live-turn.ts";
-import { running } from "../../model/live/running.ts";
 import type { Pane } from "../../model/panes.ts";
 import { redraw } from "../../model/redraw.ts";
+import { liveTail } from "../../model/work/live-turn.ts";
+import { streamingFor } from "../../model/work/send-state.ts";
 import { renderChat } from "../chat-drawing.ts";
 import { viewOf } from "../pane-view.ts";
 import { noticeScroll } from "../scrolling/scroll-follow.ts";
@@ -16,7 +16,7 @@ import { paintIdleLines, paintWorking } from "./working-line.ts";
 /** Words that come after a pause are painted at once; those that keep coming wait for their turn. */
 export function paintStreaming(pane: Pane): void {
   const view = viewOf(pane);
-  const live = running.streamingByChat.get(pane.chatId ?? "");
+  const live = streamingFor(pane.chatId ?? "");
   if (!live) return;
   const thought = view.edgeRows?.get("thought:live");
   if ((!view.liveNote && liveTail(live).trim()) || (!thought && live.thinking)) {
@@ -37,7 +37,7 @@ export function paintStreaming(pane: Pane): void {
 }
 
 export function paintWorkingLine(pane: Pane): void {
-  const live = running.streamingByChat.get(pane.chatId ?? "");
+  const live = streamingFor(pane.chatId ?? "");
   const rows = viewOf(pane).edgeRows;
   const line = rows?.get("working");
   paintLiveReview(pane.chatId ?? "", rows);

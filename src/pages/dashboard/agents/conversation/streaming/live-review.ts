@@ -4,7 +4,7 @@ import type { Turn } from "../../../../../common/rules/chats/turns.ts";
 import { latestLine } from "../../../../../common/rules/review/review-log.ts";
 import { h, setText } from "../../../../design/elements.ts";
 import { iconElement } from "../../../../design/icons.ts";
-import { running } from "../../model/live/running.ts";
+import { workOf } from "../../model/work/chat-work.ts";
 import { announceToggle, folds } from "../../turns/folds.ts";
 import { iconButton, onPress } from "../../turns/icon-button.ts";
 import type { KeptRows } from "../../turns/kept-rows.ts";
@@ -15,7 +15,7 @@ const ROW = "review-live";
 const painters = new WeakMap<HTMLElement, (review: LiveReview) => void>();
 
 export function liveReviewRows(chatId: string, { meta }: Turn, rows: KeptRows): HTMLElement[] {
-  const review = running.reviewLiveByChat.get(chatId);
+  const review = workOf(chatId).review;
   if (!review || !meta || review.anchorId !== meta.id) return [];
   const row = rows.keep(ROW, [chatId, review.startedAt], () => liveReviewRow(chatId));
   painters.get(row)!(review);
@@ -24,7 +24,7 @@ export function liveReviewRows(chatId: string, { meta }: Turn, rows: KeptRows): 
 
 /** Moves the clock, and shows what has come since. */
 export function paintLiveReview(chatId: string, rows: KeptRows | undefined): void {
-  const review = running.reviewLiveByChat.get(chatId);
+  const review = workOf(chatId).review;
   const row = rows?.get(ROW);
   if (review && row) painters.get(row)!(review);
 }
@@ -70,7 +70,7 @@ function liveReviewRow(chatId: string): HTMLElement {
     const open = toggle.ariaExpanded !== "true";
     folds.open.set(key, open);
     if (open) box.follow();
-    const review = running.reviewLiveByChat.get(chatId);
+    const review = workOf(chatId).review;
     if (review) paint(review);
     announceToggle(row);
   }

@@ -2,8 +2,8 @@ import { closing, said, tool } from "../../../../../../test/pages/agents/records
 import { bridge, paneView, toastText } from "../../../../../../test/pages/agents/view.ts";
 import { assert, frame, person, test, until } from "../../../../../../test/pages/harness.ts";
 import { element } from "../../model/frame.ts";
-import { running } from "../../model/live/running.ts";
 import { redraw } from "../../model/redraw.ts";
+import { streamingFor } from "../../model/work/send-state.ts";
 import { streamFadeMs } from "../../turns/stream-fade.ts";
 import { all, ask, atRest, exchanges, openWith, RICH_ANSWER, texts } from "../conversation.fixture.ts";
 
@@ -142,7 +142,7 @@ test("the working line shows the app's status and the tokens, and tells of a lon
     /^Writing a handover note…\(\d+s {2}· {2}tokens so far 1\.5k in \/ 20 out\)$/,
   );
 
-  const live = Object.assign(running.streamingByChat.get(chatId)!, { status: "" });
+  const live = Object.assign(streamingFor(chatId)!, { status: "" });
   live.lastEventAt -= 30 * 60_000;
   await until(() => toastText().startsWith("No activity for 30 minutes."), "the ticker finds the silence");
   bridge.tell(chatId, { kind: "note", text: "Something else" });

@@ -2,8 +2,6 @@ import { h, setText } from "../../../../design/elements.ts";
 import { slowerAtRest } from "../../../../design/resting-motion.ts";
 import { countLabel } from "../../../../shared/formats.ts";
 import { viewIsShown } from "../../model/frame.ts";
-import type { LiveTurn } from "../../model/live/live-turn.ts";
-import { running } from "../../model/live/running.ts";
 import { checkWorkingLines } from "../../model/live/running-check.ts";
 import { runningHelpers } from "../../model/live/running-helpers.ts";
 import { flashNote } from "../../model/notes.ts";
@@ -14,6 +12,9 @@ import { refreshChatProcesses } from "../../model/sending/process-poll.ts";
 import { helpersOut, tasksTab } from "../../model/tasks-tab.ts";
 import { announce } from "../../model/view-events.ts";
 import type { ViewPart } from "../../model/view-part.ts";
+import { workOf } from "../../model/work/chat-work.ts";
+import type { LiveTurn } from "../../model/work/live-turn.ts";
+import { anyAnswering, isAnswering, isJobWaiting } from "../../model/work/send-state.ts";
 import type { KeptRows } from "../../turns/kept-rows.ts";
 import { paintPlanClocks } from "../../turns/plans/plan-clocks.ts";
 import { paintHelperRow } from "../../turns/rows/helper-row.ts";
@@ -68,7 +69,7 @@ export function paintWorking(line: HTMLElement, live: LiveTurn): void {
   const { chatId } = live;
   const spent = withJobSummaries(chatId, { input: live.inputTokens, output: live.outputTokens });
   const { label, figures, quiet } = workingWords(live, spent, Date.now());
-  const wait = running.jobWaiting.has(chatId) ? jobWait(chatId, spent) : undefined;
+  const wait = isJobWaiting(chatId) ? jobWait(chatId, spent) : undefined;
   paintWait(line, wait);
   if (!wait) {
     setText(line.querySelector(".agent-working-label"), label);
@@ -78,7 +79,7 @@ export function paintWorking(line: HTMLElement, live: LiveTurn): void {
   for (const helper of runningHelpers(chatId)) paintHelperRow(helper);
 
   // A wait on a job is quiet by nature.
-  if (!quiet || live.saidQuiet || running.jobWaiting.has(chatId)) return;
+  if (!quiet || live.saidQuiet || isJobWaiting(chatId)) return;
   live.saidQuiet = true;
   flashNote("No activity for 30 minutes. Still running; press Stop if you want it to stop.");
 }
@@ -94,22 +95,20 @@ function paintHelperCount(chip: HTMLButtonElement, chatId: string): void {
 
 /** One ticker moves the clocks of all panes on, for as long as any chat answers or one on screen waits. */
 function syncWorkingTicker(): void {
-  if (running.answering.size || (viewIsShown() && visibleChatIds().some(waits))) startWorkingTicker();
+  if (anyAnswering() || (viewIsShown() && visibleChatIds().some(waits))) startWorkingTicker();
   else stopWorkingTicker();
 }
 
 /** Something of the chat goes on without its agent. */
 function waits(chatId: string): boolean {
-  return hasIdleLine(chatId) || running.reviewLiveByChat.has(chatId);
+  return hasIdleLine(chatId) || workOf(chatId).review !== undefined;
 }
 
 function startWorkingTicker(): void {
   let ticks = 0;
   const moveWaitingClocks = slowerAtRest(RESTING_TICKS, moveClocks);
   ticker.timer ||= window.setInterval(() => {
-    const agentWorks = visibleChatIds().some(
-      (id) => running.answering.has(id) && !running.jobWaiting.has(id),
-    );
+    const agentWorks = visibleChatIds().some((id) => isAnswering(id) && !isJobWaiting(id));
     if (agentWorks) moveClocks();
     else moveWaitingClocks();
     syncWorkingTicker();
@@ -118,8 +117,7 @@ function startWorkingTicker(): void {
 }
 
 function moveClocks(): void {
-  for (const chatId of visibleChatIds())
-    if (running.answering.has(chatId) || waits(chatId)) redraw.workingLine(chatId);
+  for (const chatId of visibleChatIds()) if (isAnswering(chatId) || waits(chatId)) redraw.workingLine(chatId);
   paintPlanClocks();
 }
 

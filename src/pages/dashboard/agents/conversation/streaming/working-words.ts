@@ -1,6 +1,6 @@
 import { formatDuration } from "../../../../../common/rules/chats/format-duration.ts";
 import { formatTokens } from "../../../../../common/rules/chats/format-tokens.ts";
-import type { LiveTurn } from "../../model/live/live-turn.ts";
+import type { LiveTurn } from "../../model/work/live-turn.ts";
 import { SEPARATOR } from "../../turns/rows/closing-words.ts";
 import type { Tokens } from "./job-words.ts";
 

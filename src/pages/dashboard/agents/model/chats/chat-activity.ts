@@ -4,21 +4,22 @@ import {
   chatDotState,
   type LiveFacts,
 } from "../../../../../common/rules/chats/agent-chat-status.ts";
-import { running } from "../live/running.ts";
 import { shownSpaces } from "../projects/shown-projects.ts";
 import { choiceFor } from "../settings/model-choices.ts";
 import { type ChatRow, state } from "../state.ts";
+import { workOf } from "../work/chat-work.ts";
+import { streamingFor } from "../work/send-state.ts";
 
 /** When the running turn began; 0 when none runs. */
 export function agentStartedAt(chat: ChatRow): number {
-  const reported = running.activityByChat.get(chat.id) ?? chat.activeStartedAt;
-  return reported || (running.streamingByChat.get(chat.id)?.startedAt ?? 0);
+  const reported = workOf(chat.id).startedAt ?? chat.activeStartedAt;
+  return reported || (streamingFor(chat.id)?.startedAt ?? 0);
 }
 
 export function dotFacts(chat: ChatRow): Required<LiveFacts> {
   return {
     answering: agentStartedAt(chat) > 0,
-    jobRunning: running.jobRunningByChat.get(chat.id) ?? chat.jobRunning,
+    jobRunning: workOf(chat.id).jobRunning ?? chat.jobRunning,
   };
 }
 

@@ -5,9 +5,9 @@ import { shownName } from "../../../../../common/rules/chats/agent-chat-name.ts"
 import { answerOf } from "../../../../shared/main-answers.ts";
 import { flashNote } from "../notes.ts";
 import { redraw } from "../redraw.ts";
-import { forgetQueue } from "../sending/queue.ts";
 import { type ChatRow, state } from "../state.ts";
 import { announce } from "../view-events.ts";
+import { forgetQueue } from "../work/chat-work.ts";
 import { refreshChats } from "./chat-list-loading.ts";
 import { forgetEdits } from "./draft-edits.ts";
 import { addressOf, findChat, patchChat } from "./listed-chats.ts";

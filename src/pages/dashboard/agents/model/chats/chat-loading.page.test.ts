@@ -24,9 +24,10 @@ import {
 } from "../../conversation/conversation.fixture.ts";
 import { ticker } from "../../conversation/streaming/working-line.ts";
 import { element } from "../frame.ts";
-import { running } from "../live/running.ts";
 import { checkWorkingLines } from "../live/running-check.ts";
 import { state } from "../state.ts";
+import { beginSending } from "../work/chat-work.ts";
+import { isAnswering } from "../work/send-state.ts";
 import { chatLists, refreshChats } from "./chat-list-loading.ts";
 import { loadChat } from "./chat-loading.ts";
 import { loaded } from "./loaded-chats.ts";
@@ -199,15 +200,15 @@ test("a turn whose end was lost is ended by the check, and shows what was saved"
   const chatId = await openWith(exchanges(1));
   await ask(chatId);
   await checkWorkingLines();
-  assert.ok(running.answering.has(chatId), "it still runs in the main process");
+  assert.ok(isAnswering(chatId), "it still runs in the main process");
 
   bridge.turns.delete(chatId);
   bridge.chats.get(chatId)!.messages.push(said("Saved unseen."), closing());
-  running.sendsInFlight.set(chatId, 1);
+  const endSending = beginSending(chatId);
   await checkWorkingLines();
-  assert.ok(running.answering.has(chatId), "a send ends its own turn");
+  assert.ok(isAnswering(chatId), "a send ends its own turn");
 
-  running.sendsInFlight.clear();
+  endSending();
   await checkWorkingLines();
   await until(() => texts(".agent-turn-answer").at(-1) === "Saved unseen.");
   assert.deepEqual([element("agentWorkingLine"), ticker.timer], [null, 0]);
@@ -222,5 +223,5 @@ test("the check leaves alone a turn that began after its question", async () => 
     return { ok: true, chatIds: [] };
   });
   await checkWorkingLines();
-  assert.ok(running.answering.has(chatId));
+  assert.ok(isAnswering(chatId));
 });

@@ -5,9 +5,9 @@ import { flashNote } from "../notes.ts";
 import { closePane } from "../pane-focus.ts";
 import { paneForChat } from "../panes.ts";
 import { redraw } from "../redraw.ts";
-import { outbox } from "../sending/outbox.ts";
-import { isAnswering, queueFor } from "../sending/send-state.ts";
 import { type ChatRow, state } from "../state.ts";
+import { holdQueue } from "../work/chat-work.ts";
+import { isAnswering, queueFor } from "../work/send-state.ts";
 import { removeChat } from "./chat-changes.ts";
 import { addressOf, chatWorktreeId, findChat } from "./listed-chats.ts";
 import { draftOf } from "./message-box.ts";
@@ -81,7 +81,7 @@ async function stopChatForClose(chatId: string): Promise<boolean> {
     return false;
   }
   closingChatIds.add(chatId);
-  outbox.steering.delete(chatId);
+  holdQueue(chatId);
   redraw.lists();
   const answer = await answerOf(window.zpAgent.chatStop({ ...address, closeTab: true }));
   closingChatIds.delete(chatId);

@@ -2,7 +2,7 @@
 import { ownState } from "../own-state.ts";
 import type { Pane } from "../panes.ts";
 import { redraw } from "../redraw.ts";
-import type { Draft } from "../sending/unsent.ts";
+import type { Draft } from "../work/unsent.ts";
 import { draftIdOf, messageBox, readComposer, setDraft } from "./message-box.ts";
 
 const MAX_STEPS = 100;

@@ -1,6 +1,6 @@
-import { running } from "../live/running.ts";
 import { ownState } from "../own-state.ts";
 import { paneSlots } from "../panes.ts";
+import { turnOf, workOf } from "../work/chat-work.ts";
 import { ChatBodyCache } from "./chat-cache.ts";
 
 /** Where the reader was in a chat they left further up. */
@@ -24,10 +24,11 @@ export const loaded = ownState(() => ({
 
 /** A body that is on screen or about to change stays loaded, however many others there are. */
 function isInUse(chatId: string): boolean {
+  const work = workOf(chatId);
   return (
     paneSlots.panes.some((pane) => pane.chatId === chatId || pane.shownChatId === chatId) ||
-    running.streamingByChat.has(chatId) ||
-    running.reviewLiveByChat.has(chatId) ||
-    running.sendsInFlight.has(chatId)
+    turnOf(work) !== undefined ||
+    work.review !== undefined ||
+    work.senders > 0
   );
 }

@@ -12,8 +12,8 @@ import { ownState } from "../own-state.ts";
 import { focusedPane, type Pane, paneSlots } from "../panes.ts";
 import { cursorIsTaken } from "../popups.ts";
 import { redraw } from "../redraw.ts";
-import type { Draft, HeldPaste } from "../sending/unsent.ts";
 import { state } from "../state.ts";
+import type { Draft, HeldPaste } from "../work/unsent.ts";
 
 /** With a chat's id, the key of its unsent words. One key a chat, so that a key press writes no other chat's text. */
 const DRAFT_KEY_PREFIX = "tamsel-composer-draft:";

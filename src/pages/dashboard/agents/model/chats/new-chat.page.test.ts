@@ -4,8 +4,8 @@ import { assert, frame, person, test, until } from "../../../../../../test/pages
 import { dialog } from "../../../../design/dialog.ts";
 import { AGENTS_MODE, element } from "../frame.ts";
 import { popupIsOpen } from "../popups.ts";
-import { queueFor } from "../sending/send-state.ts";
 import { state } from "../state.ts";
+import { queueFor } from "../work/send-state.ts";
 import { draftOf } from "./message-box.ts";
 import { createUntitledAgent } from "./new-chat.ts";
 import { openChat } from "./open-chat.ts";

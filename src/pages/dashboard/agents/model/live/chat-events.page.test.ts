@@ -15,7 +15,7 @@ import { markChatRead } from "../chats/read-marks.ts";
 import { element } from "../frame.ts";
 import { redraw } from "../redraw.ts";
 import { state } from "../state.ts";
-import { running } from "./running.ts";
+import { anyAnswering, isAnswering, streamingFor } from "../work/send-state.ts";
 
 const shop = project("shop");
 const first = chatRecord({ agentName: "Checkout", messages: exchange("Fix it", "Fixed.") });
@@ -50,8 +50,11 @@ test("the end of one turn leaves another chat's turn running", async () => {
   const [one, other] = [bridge.begin(first.id), bridge.begin(second.id)];
   other.stream("still going");
   one.end("Done.");
-  assert.deepEqual([...running.answering], [second.id]);
-  assert.equal(running.streamingByChat.get(second.id)?.text, "still going");
+  assert.deepEqual(
+    [first, second].map(({ id }) => isAnswering(id)),
+    [false, true],
+  );
+  assert.equal(streamingFor(second.id)?.text, "still going");
 });
 
 test("a chat opened in the middle of its turn shows each word once", async () => {
@@ -73,7 +76,7 @@ test("a turn whose end was lost ends with its activity, and shows what is on dis
   bridge.turns.delete(first.id);
   bridge.tell(first.id, { kind: "activity", startedAt: 0 });
   await until(() => count("Half, and the rest") === 1 && !element("agentWorkingLine"));
-  assert.equal(running.answering.size, 0);
+  assert.equal(anyAnswering(), false);
 });
 
 test("a turn in a chat that isn't listed yet brings the chat into the list, at work", async () => {
@@ -82,7 +85,7 @@ test("a turn in a chat that isn't listed yet brings the chat into the list, at w
   bridge.chats.set(scheduled.id, scheduled);
   bridge.begin(scheduled.id);
   await until(() => element("agentNavList")!.textContent.includes("Nightly"));
-  assert.ok(running.answering.has(scheduled.id));
+  assert.ok(isAnswering(scheduled.id));
 });
 
 test("changed lines are added to the chat's total, of which the loaded messages are only a part", async () => {
@@ -125,7 +128,7 @@ test("a turn that outlived a reload and ends before the user's eyes is not left 
   await open();
   const [watched, unseen] = [bridge.begin(first.id), bridge.begin(second.id)];
   await reloadAgentsView();
-  await until(() => running.answering.size === 2);
+  await until(() => [first, second].every(({ id }) => isAnswering(id)));
   for (const turn of [watched, unseen]) {
     turn.save(said("Done.", { at: Date.now() + 60_000 }));
     turn.end();

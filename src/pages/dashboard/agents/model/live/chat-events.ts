@@ -9,11 +9,11 @@ import { flashNote } from "../notes.ts";
 import { bringBackDefaultFor } from "../projects/default-project.ts";
 import { redraw } from "../redraw.ts";
 import { noteArrival } from "../sending/hand-over.ts";
-import { returnJoined } from "../sending/queue.ts";
 import { state } from "../state.ts";
 import { announce } from "../view-events.ts";
+import { backgroundWaits, jobRuns, jobWaits, returnJoined, reviewRuns, workOf } from "../work/chat-work.ts";
+import { isAnswering } from "../work/send-state.ts";
 import { addMessage, updateMessage } from "./message-events.ts";
-import { running } from "./running.ts";
 import { noteActivity, noteDelta, noteStatus, noteTurnAlive, noteTurnEnd, noteUsage } from "./turn-events.ts";
 
 export function applyChatEvent(event: ChatEvent): void {
@@ -70,13 +70,11 @@ function updateModel(event: ChatEvent): void {
       returnJoined(chatId, event.id);
       break;
     case "job-wait":
-      running.jobWaiting[event.waiting ? "add" : "delete"](chatId);
+      jobWaits(chatId, event.waiting);
       redraw.chatLive(chatId);
-      redraw.composer();
       break;
     case "job-running":
-      running.jobRunningByChat.set(chatId, event.running);
-      redraw.lists();
+      jobRuns(chatId, event.running);
       break;
     case "background-wait":
       noteBackgroundWait(chatId, event.items);
@@ -98,10 +96,8 @@ function updateModel(event: ChatEvent): void {
 }
 
 function noteReview(chatId: string, event: Extract<ChatEvent, { kind: "review-progress" }>): void {
-  const { reviewLiveByChat } = running;
-  const goesOn = !event.done && reviewLiveByChat.has(chatId);
-  if (event.done) reviewLiveByChat.delete(chatId);
-  else reviewLiveByChat.set(chatId, event);
+  const goesOn = !event.done && workOf(chatId).review !== undefined;
+  reviewRuns(chatId, event.done ? undefined : event);
   if (goesOn) redraw.workingLine(chatId);
   else redraw.chatLive(chatId);
   // The tab's mark and the clocks follow it.
@@ -120,11 +116,8 @@ function noteNotesSent(chatId: string, messageId: string): void {
 }
 
 function noteBackgroundWait(chatId: string, items: WaitItem[]): void {
-  if (JSON.stringify(items) === JSON.stringify(running.backgroundWaitByChat.get(chatId) ?? [])) return;
-  if (items.length > 0) running.backgroundWaitByChat.set(chatId, items);
-  else running.backgroundWaitByChat.delete(chatId);
   // In the middle of a turn it waits for the turn's end, which draws it.
-  if (running.answering.has(chatId) || running.streamingByChat.has(chatId)) return;
+  if (!backgroundWaits(chatId, items) || isAnswering(chatId)) return;
   redraw.chat(chatId);
   redraw.composer();
 }

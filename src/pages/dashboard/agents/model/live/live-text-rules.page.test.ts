@@ -1,8 +1,8 @@
 import { assert, test } from "../../../../../../test/pages/harness.ts";
 import { afterSavedBlock } from "../../../../../common/rules/chats/streamed-text.ts";
 import { workingWords } from "../../conversation/streaming/working-words.ts";
+import { newLiveTurn } from "../work/live-turn.ts";
 import { revealMore, tailOf, thoughtLine } from "./live-text-rules.ts";
-import { newLiveTurn } from "./live-turn.ts";
 
 test("a cut tail begins at a word, unless its first space is at the very start or far in", () => {
   for (const [space, kept] of [

@@ -1,6 +1,6 @@
 import { closing, said, tool, user } from "../../../../../../test/pages/agents/records.ts";
 import { assert, test } from "../../../../../../test/pages/harness.ts";
-import { liveTail, newLiveTurn, REPLY_ARRIVAL, type ShownMessage, STREAM_FADE } from "./live-turn.ts";
+import { liveTail, newLiveTurn, REPLY_ARRIVAL, type ShownMessage, STREAM_FADE } from "../work/live-turn.ts";
 import { takeIntoStream } from "./live-turn-text.ts";
 
 /** A text is streamed; a message is saved. */

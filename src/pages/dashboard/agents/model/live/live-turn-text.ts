@@ -1,6 +1,6 @@
 /** How saved messages take the place of streamed words, so that the reader sees no change. */
 import { afterSavedBlock } from "../../../../../common/rules/chats/streamed-text.ts";
-import { type LiveTurn, liveTail, REPLY_ARRIVAL, type ShownMessage, STREAM_FADE } from "./live-turn.ts";
+import { type LiveTurn, liveTail, REPLY_ARRIVAL, type ShownMessage, STREAM_FADE } from "../work/live-turn.ts";
 
 export function takeIntoStream(live: LiveTurn, message: ShownMessage): void {
   if (message.role === "assistant" && message.kind === "text") {

@@ -3,9 +3,9 @@ import type { ChatMessage } from "../../../../../common/contract/records/chat-me
 import { findChat } from "../chats/listed-chats.ts";
 import { loaded } from "../chats/loaded-chats.ts";
 import { redraw } from "../redraw.ts";
-import { takeJoined } from "../sending/queue.ts";
 import { announce } from "../view-events.ts";
-import type { ShownMessage } from "./live-turn.ts";
+import { takeJoined } from "../work/chat-work.ts";
+import type { ShownMessage } from "../work/live-turn.ts";
 import { takeIntoStream } from "./live-turn-text.ts";
 import { noteTurnAlive } from "./turn-events.ts";
 

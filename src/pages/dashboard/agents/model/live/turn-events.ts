@@ -6,29 +6,25 @@ import { cursorFreeAfterAnswer, focusComposer } from "../chats/message-box.ts";
 import { chatIsWatched, markChatRead } from "../chats/read-marks.ts";
 import { redraw } from "../redraw.ts";
 import { noteChatFree } from "../sending/process-poll.ts";
-import { noteTurnEnd as noteQueueDue } from "../sending/queue.ts";
-import { setSending } from "../sending/send-state.ts";
 import { state } from "../state.ts";
+import { chatLetGo, turnBegan, turnEnded, workOf } from "../work/chat-work.ts";
+import type { LiveTurn } from "../work/live-turn.ts";
+import { streamingFor } from "../work/send-state.ts";
 import { LIVE_THINKING_CHARS, tailOf } from "./live-text-rules.ts";
-import { type LiveTurn, newLiveTurn } from "./live-turn.ts";
-import { running } from "./running.ts";
 import { endOrphanedTurn } from "./running-check.ts";
 
 /** A start time begins a turn; 0 comes after its end. */
 export function noteActivity(chatId: string, startedAt: number): void {
-  running.activityByChat.set(chatId, startedAt);
-  const isKnown = running.streamingByChat.has(chatId);
-  if (startedAt && !isKnown) {
+  if (startedAt) {
     // Not sent from this window: a schedule, a job's report, a phone.
-    running.streamingByChat.set(chatId, newLiveTurn(chatId, startedAt));
-    setSending(true, chatId);
-    redraw.chatLive(chatId);
-  }
-  if (!startedAt && isKnown) void endOrphanedTurn(chatId);
-  if (!startedAt) {
+    if (turnBegan(chatId, startedAt)) redraw.chatLive(chatId);
+    if (!findChat(chatId)) void refreshChats();
+  } else {
+    chatLetGo(chatId);
+    void endOrphanedTurn(chatId);
     noteChatFree(chatId);
     void listFinishedTurn(chatId);
-  } else if (!findChat(chatId)) void refreshChats();
+  }
   redraw.lists();
 }
 
@@ -41,18 +37,14 @@ async function listFinishedTurn(chatId: string): Promise<void> {
 /** Turns that began before this page was loaded. A message written now must wait for them too. */
 export function adoptRunningTurns(): void {
   for (const { id, activeStartedAt } of state.chats)
-    if (activeStartedAt && !running.activityByChat.has(id)) noteActivity(id, activeStartedAt);
+    if (activeStartedAt && workOf(id).startedAt === undefined) noteActivity(id, activeStartedAt);
 }
 
 export function noteTurnEnd(chatId: string, queueGoesOn: boolean): void {
-  noteQueueDue(chatId, queueGoesOn);
   const cursorIsFree = cursorFreeAfterAnswer(chatId);
-  running.streamingByChat.delete(chatId);
-  running.jobWaiting.delete(chatId);
-  setSending(false, chatId);
+  turnEnded(chatId, queueGoesOn);
   loaded.chatById.trim();
   redraw.chatLive(chatId);
-  redraw.lists();
   if (cursorIsFree) focusComposer();
 }
 
@@ -66,7 +58,7 @@ export function noteDelta(chatId: string, channel: "text" | "thinking", text: st
 
 /** What the app itself does before the agent has the message. */
 export function noteStatus(chatId: string, text: string): void {
-  const live = running.streamingByChat.get(chatId);
+  const live = streamingFor(chatId);
   if (!live) return;
   live.status = text;
   redraw.workingLine(chatId);
@@ -83,7 +75,7 @@ export function noteUsage(chatId: string, { input, output }: { input: number; ou
 
 /** The chat's running turn, which has just given a sign of life. */
 export function noteTurnAlive(chatId: string): LiveTurn | undefined {
-  const live = running.streamingByChat.get(chatId);
+  const live = streamingFor(chatId);
   if (live) live.lastEventAt = Date.now();
   return live;
 }

@@ -7,10 +7,10 @@ import { chatBodyOf } from "../chats/selection.ts";
 import { flashNote } from "../notes.ts";
 import { ownState } from "../own-state.ts";
 import { redraw } from "../redraw.ts";
+import { asking, leaveQueue } from "../work/chat-work.ts";
+import { isAnswering, isJobWaiting, isStopping } from "../work/send-state.ts";
+import type { ComposerMessage } from "../work/unsent.ts";
 import { canJoinLive, joinRunning } from "./join-turn.ts";
-import { leaveQueue } from "./queue.ts";
-import { isAnswering, isJobWaiting } from "./send-state.ts";
-import type { ComposerMessage } from "./unsent.ts";
 
 const SIDE_QUESTION_MAX = 20_000;
 const WORK_WORDS = /\b(?:make|change|fix|add|remove|run|build|test|check|write|review|look\s+up)\b/i;
@@ -38,16 +38,14 @@ export async function askAside(
   const address = { repoPath: space.path, chatId: chat.id };
   const { id, shown: question } = message;
   const at = Date.now();
-  message.asking = true;
-  redraw.composer();
+  asking(message, true);
   const reply = await window.zpAgent
     .chatSideAsk({ ...address, askId: id, text: question })
     .catch(() => undefined);
   if (!message.asking) return;
-  message.asking = false;
-  redraw.composer();
+  asking(message, false);
   if (reply?.route !== "answer") {
-    if (canJoinLive(chat) && isAnswering(chat.id) && !isJobWaiting(chat.id))
+    if (canJoinLive(chat) && isAnswering(chat.id) && !isJobWaiting(chat.id) && !isStopping(chat.id))
       await joinRunning(space, chat, message);
     return;
   }

@@ -1,6 +1,6 @@
 import { assert, test } from "../../../../../../test/pages/harness.ts";
+import type { Draft, HeldPaste } from "../work/unsent.ts";
 import { composeMessage } from "./composer-message.ts";
-import type { Draft, HeldPaste } from "./unsent.ts";
 
 const paste = (more: Partial<HeldPaste>): HeldPaste => ({ token: "", text: "", name: "", path: "", ...more });
 const compose = (draft: Partial<Draft>, note?: string) =>

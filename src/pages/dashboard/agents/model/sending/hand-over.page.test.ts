@@ -17,8 +17,8 @@ import {
   sent,
   startTurn,
 } from "../../composer/composer.fixture.ts";
-import { running } from "../live/running.ts";
-import { outbox } from "./outbox.ts";
+import { workOf } from "../work/chat-work.ts";
+import { isAnswering, streamingFor } from "../work/send-state.ts";
 import { processPoll, refreshChatProcesses } from "./process-poll.ts";
 
 const never = () => new Promise<never>(() => {});
@@ -63,10 +63,7 @@ test("a send refused as busy leaves the running turn working, and goes when that
   other.stream("A schedule's answer");
   letThrough();
   await becomes(queue, ["words: Waits until the agent finishes"]);
-  assert.deepEqual(
-    [drawn("#agentStopBtn").hidden, running.streamingByChat.get("a")?.text],
-    [false, "A schedule's answer"],
-  );
+  assert.deepEqual([drawn("#agentStopBtn").hidden, streamingFor("a")?.text], [false, "A schedule's answer"]);
 
   other.end("Done.");
   await runningTurn("words");
@@ -79,7 +76,7 @@ test("so does one that a turn refused of which nothing was ever heard", async ()
   await send("words");
   await becomes(toastText, "Still answering. Your message is back in the queue.");
   bridge.reset();
-  running.streamingByChat.get("a")!.startedAt -= STALE_GRACE_MS;
+  streamingFor("a")!.startedAt -= STALE_GRACE_MS;
   await poll();
   await runningTurn("words");
   assert.deepEqual(sent(), ["words"]);
@@ -107,8 +104,8 @@ test("the late answer of one send doesn't end the turn of the next", async () =>
   (await startTurn("one")).end("Done.");
   await startTurn("two");
   answer.resolve({ ok: true });
-  await until(() => running.sendsInFlight.get("a") === 1);
-  assert.deepEqual([drawn("#agentStopBtn").hidden, running.streamingByChat.has("a")], [false, true]);
+  await until(() => workOf("a").senders === 1);
+  assert.deepEqual([drawn("#agentStopBtn").hidden, isAnswering("a")], [false, true]);
 });
 
 test("a send that breaks before the message is saved leaves it in the queue", async () => {
@@ -137,7 +134,7 @@ test("a send that breaks after the message is saved leaves it in the chat only",
     throw new Error("broken");
   });
   await send("words");
-  await until(() => sent().length === 1 && outbox.handedOver.size === 0);
+  await until(() => sent().length === 1 && workOf("a").handedOver.length === 0);
   assert.deepEqual(places(), { box: "", queue: [], chat: ["words"] });
 });
 
@@ -150,7 +147,7 @@ test("when the chat can't be read either, the message may be in it, and goes aga
 
   bridge.reset();
   (await startTurn("later")).end("Done.");
-  await until(() => running.sendsInFlight.size === 0 && outbox.betweenTurns.size === 0);
+  await until(() => workOf("a").senders === 0);
   assert.deepEqual([sent(), queue()], [["later"], ["words: Not sent yet"]]);
 });
 
@@ -169,7 +166,7 @@ test("after a restart the queue is there and goes nowhere by itself, not even be
   await poll();
   await person.press("Enter");
   (await runningTurn("draft")).end("Done.");
-  await until(() => running.sendsInFlight.size === 0);
+  await until(() => workOf("a").senders === 0);
   await poll();
   assert.deepEqual(places(), { box: "", queue: waiting, chat: ["go", "draft"] });
 
@@ -206,7 +203,7 @@ test("a message on its way when the app dies is in the queue or in the chat, by 
 test("so is a correction, though the message that it replaces has left the chat already", async () => {
   await openComposer();
   (await startTurn()).end("Done.");
-  await until(() => running.sendsInFlight.size === 0);
+  await until(() => workOf("a").senders === 0);
   bridge.answer("chatRewind", ({ chatId }) => {
     const chat = bridge.chats.get(chatId)!;
     chat.messages.length = 0;

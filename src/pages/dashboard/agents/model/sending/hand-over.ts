@@ -7,45 +7,33 @@ import type { ChatEvent } from "../../../../../common/contract/records/chat-even
 import type { ChatMessage } from "../../../../../common/contract/records/chat-message.ts";
 import { answerWithin } from "../late-answers.ts";
 import { keepChosenSettings } from "../settings/settings-changes.ts";
-import { outbox } from "./outbox.ts";
-import { findQueued, putFirst, returnJoined, takeJoined } from "./queue.ts";
-import { saveQueues } from "./queue-store.ts";
-import type { ComposerMessage } from "./unsent.ts";
+import { messageRefused, park, returnJoined, takeJoined, workOf } from "../work/chat-work.ts";
+import { findQueued } from "../work/send-state.ts";
+import type { ComposerMessage } from "../work/unsent.ts";
 
 const READ_TIMEOUT_MS = 10_000;
 /** Whole exchanges. A read without a number ends after 500 rows, and an agent at work writes more than that. */
 const EXCHANGES_READ = 50;
 
-/** Puts the message on record, and answers what the main process is to be given. */
-export function handOver(address: ChatAddress, message: ComposerMessage): ChatWords & { id: string } {
-  outbox.handedOver.set(message.id, { chatId: address.chatId, message });
-  saveQueues();
+/** What the main process is given of a message. */
+export function wordsOf(address: ChatAddress, message: ComposerMessage): ChatWords & { id: string } {
   const { id, body, shown, attachments, settings, connectorConnectionIds } = message;
   return { ...address, id, text: body, display: shown, attachments, settings, connectorConnectionIds };
-}
-
-/** The main process did not take the message. */
-export function takeBack(chatId: string, message: ComposerMessage): void {
-  outbox.handedOver.delete(message.id);
-  putFirst(chatId, message);
 }
 
 export function noteArrival(event: ChatEvent): void {
   const id = event.kind === "message" && sendIdOf(event.message);
   if (!id) return;
-  const sent = outbox.handedOver.get(id)?.message;
+  const sent = workOf(event.chatId).handedOver.find((message) => message.id === id);
   if (sent && !sent.joining) keepChosenSettings(event.chatId, sent.settings);
   takeJoined(event.chatId, id);
 }
 
-export function unconfirmed(chatId: string): ComposerMessage[] {
-  return [...outbox.handedOver.values()]
-    .filter((entry) => entry.chatId === chatId)
-    .map((entry) => entry.message);
-}
-
 /** Forgets those of the messages that the saved chat holds. Returns false when it could not be read. */
-export async function confirmArrivals(address: ChatAddress, messages: ComposerMessage[]): Promise<boolean> {
+export async function confirmArrivals(
+  address: ChatAddress,
+  messages: readonly ComposerMessage[],
+): Promise<boolean> {
   if (!messages.length) return true;
   const asked = window.zpAgent.chatOpen({ ...address, exchangeLimit: EXCHANGES_READ });
   const answer = await answerWithin(READ_TIMEOUT_MS, asked);
@@ -55,16 +43,20 @@ export async function confirmArrivals(address: ChatAddress, messages: ComposerMe
 }
 
 /** For messages that can no longer arrive: each is in the chat, or goes back into the queue. */
-export async function settleHandOvers(address: ChatAddress, messages: ComposerMessage[]): Promise<void> {
+export async function settleHandOvers(
+  address: ChatAddress,
+  messages: readonly ComposerMessage[],
+): Promise<void> {
   const { chatId } = address;
-  const isOpen = (message: ComposerMessage) => outbox.handedOver.has(message.id);
-  const wasRead = await confirmArrivals(address, messages.filter(isOpen));
-  for (const message of messages.filter(isOpen)) {
+  const open = () =>
+    messages.filter(({ id }) => workOf(chatId).handedOver.some((message) => message.id === id));
+  const wasRead = await confirmArrivals(address, open());
+  for (const message of open()) {
     const joined = findQueued(chatId, message.id);
     // It may be in the chat after all, so only the user sends it again.
-    if (!wasRead) (joined ?? message).parked = true;
+    if (!wasRead) park(joined ?? message);
     if (joined) returnJoined(chatId, message.id);
-    else takeBack(chatId, message);
+    else messageRefused(chatId, message);
   }
 }
 

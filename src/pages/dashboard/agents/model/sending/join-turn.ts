@@ -6,11 +6,11 @@ import { switches } from "../../../../shared/switches.ts";
 import { answerWithin } from "../late-answers.ts";
 import { flashNote } from "../notes.ts";
 import { state } from "../state.ts";
-import { handOver } from "./hand-over.ts";
-import { findQueued, returnJoined } from "./queue.ts";
-import { isAnswering } from "./send-state.ts";
+import { joinBegins, returnJoined, takingBack } from "../work/chat-work.ts";
+import { findQueued, isAnswering } from "../work/send-state.ts";
+import type { ComposerMessage } from "../work/unsent.ts";
+import { wordsOf } from "./hand-over.ts";
 import { steerTo } from "./stop-answering.ts";
-import type { ComposerMessage } from "./unsent.ts";
 
 /** Only these hold their process open during a turn, and read more at their next step. */
 const JOINING_CLIS = ["claude", "codex"];
@@ -27,8 +27,8 @@ export async function joinRunning(
   { id: chatId }: { id: string },
   message: ComposerMessage,
 ): Promise<void> {
-  message.joining = true;
-  const words = handOver({ repoPath: space.path, chatId }, message);
+  joinBegins(chatId, message);
+  const words = wordsOf({ repoPath: space.path, chatId }, message);
   const answer = await window.zpAgent.chatJoin(words).catch(() => undefined);
   if (answer?.ok || !findQueued(chatId, message.id)) return;
 
@@ -41,10 +41,10 @@ export async function joinRunning(
 export async function takeBackThen(chatId: string, message: ComposerMessage, act: () => void): Promise<void> {
   if (message.takingBack) return;
   if (message.joining) {
-    message.takingBack = true;
+    takingBack(message, true);
     const asked = window.zpAgent.chatJoinCancel({ chatId, id: message.id });
     const answer = await answerWithin(TAKE_BACK_TIMEOUT_MS, asked);
-    message.takingBack = false;
+    takingBack(message, false);
     if (answer?.ok) returnJoined(chatId, message.id);
   }
   if (message.joining) flashNote("The agent has already read this message.");

@@ -4,17 +4,22 @@ import { livePaneIsStale } from "../../../../../common/rules/chats/turn-liveness
 import { spaceOfChat } from "../chats/listed-chats.ts";
 import { tabIsClosed } from "../chats/tab-memory.ts";
 import { answerWithin } from "../late-answers.ts";
-import { running } from "../live/running.ts";
 import { endOrphanedTurn } from "../live/running-check.ts";
 import { ownState } from "../own-state.ts";
 import { visibleChatIds } from "../panes.ts";
 import { redraw } from "../redraw.ts";
 import { announce } from "../view-events.ts";
-import { confirmArrivals, settleHandOvers, unconfirmed } from "./hand-over.ts";
-import { outbox } from "./outbox.ts";
-import { nextQueued } from "./queue.ts";
+import {
+  backgroundWaits,
+  chatsAtWork,
+  holdQueue,
+  processesFound,
+  reviewRuns,
+  workOf,
+} from "../work/chat-work.ts";
+import { isAnswering, isStopping, nextQueued, streamingFor } from "../work/send-state.ts";
+import { confirmArrivals, settleHandOvers } from "./hand-over.ts";
 import { runTurns } from "./run-turns.ts";
-import { endStopHold, isAnswering, processesToStop, streamingFor } from "./send-state.ts";
 
 export const PROCESS_POLL_MS = 2000;
 const READ_TIMEOUT_MS = 8000;
@@ -28,13 +33,10 @@ export const processPoll = ownState(() => ({
 /** Reads the chats on screen, and those whose messages depend on the answer. */
 export async function refreshChatProcesses(): Promise<void> {
   if (processPoll.pending) return;
-  const handedOverIn = [...outbox.handedOver.values()].map(({ chatId }) => chatId);
-  const chatIds = new Set([
-    ...visibleChatIds(),
-    ...outbox.steering,
-    ...outbox.completedQueues,
-    ...handedOverIn,
-  ]);
+  const depending = [...chatsAtWork()]
+    .filter(([chatId, { handedOver }]) => handedOver.length > 0 || goesByItself(chatId))
+    .map(([chatId]) => chatId);
+  const chatIds = new Set([...visibleChatIds(), ...depending]);
 
   processPoll.pending = true;
   await Promise.allSettled([...chatIds].map(readProcesses));
@@ -46,25 +48,26 @@ export async function refreshChatProcesses(): Promise<void> {
 
 /** The chat takes messages again. Those that wait need not wait for the next poll too. */
 export function noteChatFree(chatId: string): void {
-  if (!outbox.completedQueues.has(chatId)) return;
+  if (!goesByItself(chatId)) return;
   processPoll.outdated = processPoll.pending;
   void refreshChatProcesses();
 }
 
+/** A message waits for the chat to be free, and no loop of this window will send it. */
+function goesByItself(chatId: string): boolean {
+  const { due, senders, queue } = workOf(chatId);
+  return due > 0 && senders === 0 && queue.length > 0;
+}
+
 /** Hands on the queue behind a turn that no loop of this window sent. */
 function resumeSteeredQueue(chatId: string, { busy }: ChatProcesses): void {
-  const due = outbox.steering.has(chatId) || outbox.completedQueues.has(chatId);
   // A turn's end is pushed before the chat is let go, so only a report proves that a send would be taken.
-  if (!due || busy || running.sendsInFlight.has(chatId) || running.stoppingChats.has(chatId)) return;
-  if (isAnswering(chatId)) return;
-  outbox.steering.delete(chatId);
-  outbox.completedQueues.delete(chatId);
-  redraw.composer();
-
+  if (!goesByItself(chatId) || busy || isAnswering(chatId) || isStopping(chatId)) return;
   const space = spaceOfChat(chatId);
   const message = nextQueued(chatId);
-  if (space && message && !tabIsClosed(chatId)) void runTurns(space, { id: chatId }, message);
-  else announce({ kind: "steer-dropped", chatId });
+  if (space && message && !tabIsClosed(chatId)) return void runTurns(space, { id: chatId }, message);
+  holdQueue(chatId);
+  announce({ kind: "steer-dropped", chatId });
 }
 
 async function readProcesses(chatId: string): Promise<void> {
@@ -75,28 +78,28 @@ async function readProcesses(chatId: string): Promise<void> {
   // The last report stays, and with it the user's way to stop.
   if (!report?.ok) return;
 
-  const isFirstReport = !running.processesByChat.has(chatId);
+  const isFirstReport = !workOf(chatId).processes;
   keepReport(chatId, report);
-  const sendingHere = running.sendsInFlight.has(chatId);
+  const sendingHere = workOf(chatId).senders > 0;
   const live = streamingFor(chatId);
   if (livePaneIsStale({ live, busy: report.busy, sendingHere, now: Date.now() }))
     void endOrphanedTurn(chatId);
   if (!report.busy && !sendingHere && !isAnswering(chatId))
-    await settleHandOvers(address, unconfirmed(chatId));
+    await settleHandOvers(address, workOf(chatId).handedOver);
   // A row may have been pushed while the page was loading.
-  else if (isFirstReport && !sendingHere) await confirmArrivals(address, unconfirmed(chatId));
+  else if (isFirstReport && !sendingHere) await confirmArrivals(address, workOf(chatId).handedOver);
   resumeSteeredQueue(chatId, report);
 }
 
 function keepReport(chatId: string, report: ChatProcesses): void {
-  const before = running.processesByChat.get(chatId);
-  const changed = JSON.stringify(before) !== JSON.stringify(report);
-  running.processesByChat.set(chatId, report);
-  if (!isAnswering(chatId) && !processesToStop(chatId)) endStopHold(chatId);
-  if (!report.reviewing && running.reviewLiveByChat.delete(chatId)) redraw.chatLive(chatId);
-  if (!changed) return;
-  if (report.background.length) running.backgroundWaitByChat.set(chatId, report.background);
-  else running.backgroundWaitByChat.delete(chatId);
+  const { processes: before, review } = workOf(chatId);
+  processesFound(chatId, report);
+  if (!report.reviewing && review) {
+    reviewRuns(chatId, undefined);
+    redraw.chatLive(chatId);
+  }
+  if (JSON.stringify(before) === JSON.stringify(report)) return;
+  backgroundWaits(chatId, report.background);
   if (linesOf(before) !== linesOf(report)) redraw.chatLive(chatId);
   else redraw.workingLine(chatId);
   redraw.composer();

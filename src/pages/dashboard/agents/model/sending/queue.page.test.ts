@@ -18,10 +18,10 @@ import {
 } from "../../composer/composer.fixture.ts";
 import { draftOf } from "../chats/message-box.ts";
 import { openChat } from "../chats/open-chat.ts";
-import { running } from "../live/running.ts";
 import { listedChoices } from "../settings/model-choices.ts";
 import { pickModel, setEffort } from "../settings/settings-changes.ts";
-import { outbox } from "./outbox.ts";
+import { workOf } from "../work/chat-work.ts";
+import { queueFor, streamingFor } from "../work/send-state.ts";
 import { processPoll, refreshChatProcesses } from "./process-poll.ts";
 
 const WAITS = "Waits until the agent finishes";
@@ -148,6 +148,28 @@ test("after a stop the messages wait for the user, and Send now sets them going"
   await runningTurn("one");
 });
 
+test("a message written after Stop goes by itself once the turn has ended, before those that waited", async () => {
+  for (const coderChoiceId of ["kimi:one", "claude:opus"]) {
+    for (const begin of [startTurn, async () => bridge.begin("a")]) {
+      await openComposer({ coderChoiceId });
+      const turn = await begin();
+      if (coderChoiceId === "kimi:one") await send("waited");
+      const before = queue().length;
+      stopSlowly();
+      await person.click(drawn("#agentStopBtn"));
+      await send("instead");
+      assert.deepEqual(
+        [queue()[0], queue().length],
+        ["instead: Stopping the agent to send this", before + 1],
+      );
+      turn.end("", STOPPED);
+      await runningTurn("instead");
+      assert.equal(queue().length, before);
+      assert.deepEqual(bridge.calls("chatJoin"), []);
+    }
+  }
+});
+
 test("after a failure or a question of an agent whose job runs on, the messages wait, and nothing is sent again", async () => {
   const ends = [
     ["", { ok: false, error: "The agent crashed." }],
@@ -197,7 +219,7 @@ test("the square is busy from the stop until the turn has ended, and live again 
   const turn = await turnWith();
   stopSlowly();
   await person.click(drawn("#agentStopBtn"));
-  await until(() => running.stopRequested.has("a"));
+  await until(() => drawn("#agentStopBtn").ariaLabel === "Stopping...");
   assert.deepEqual([drawn("#agentStopBtn").ariaLabel, document.activeElement], ["Stopping...", box()]);
   turn.end("", STOPPED);
   assert.equal(drawn("#agentStopBtn").hidden, true);
@@ -277,7 +299,7 @@ test("a joined message leaves the queue when the agent reads it, and is not sent
   bridge.tell("a", { kind: "message", message: user("also", { joined: true, sendId: id }), joinId: id });
   assert.deepEqual(queue(), []);
   turn.end("Done.");
-  await until(() => running.sendsInFlight.size === 0);
+  await until(() => workOf("a").senders === 0);
   await refreshChatProcesses();
   assert.deepEqual([sent(), queue()], [["go"], []]);
 });
@@ -313,8 +335,8 @@ test("a joined message that is taken back is not sent, though the user has left 
     await person.click(queueButton(0, button));
     await openChat("b");
     letThrough();
-    await until(() => !outbox.handedOver.size);
-    assert.deepEqual([outbox.queued.size, box().value, draftOf("a").text], [0, "", draft]);
+    await until(() => workOf("a").handedOver.length === 0);
+    assert.deepEqual([queueFor("a").length, box().value, draftOf("a").text], [0, "", draft]);
   }
 });
 
@@ -373,7 +395,7 @@ test("a turn whose end was missed is ended by the poll, once it has been quiet f
   bridge.turns.clear();
   await refreshChatProcesses();
   assert.equal(drawn("#agentStopBtn").hidden, false);
-  Object.assign(running.streamingByChat.get("a")!, { startedAt: 1, lastEventAt: 1 });
+  Object.assign(streamingFor("a")!, { startedAt: 1, lastEventAt: 1 });
   await refreshChatProcesses();
   await until(() => drawn("#agentStopBtn").hidden);
 });
@@ -390,7 +412,7 @@ test("a waiting message goes to the agent it was written for, and the composer k
   const second = await runningTurn("for Codex");
   assert.equal(second.request?.settings?.coderChoiceId, "codex:big");
   second.end("Done.");
-  await until(() => running.sendsInFlight.size === 0 && outbox.betweenTurns.size === 0);
+  await until(() => workOf("a").senders === 0);
   await startTurn("for Claude");
   assert.equal(bridge.turns.get("a")?.request?.settings?.coderChoiceId, "claude:haiku");
   assert.match(drawn("#agentModelBtn").textContent, /Haiku/);

@@ -4,10 +4,10 @@ import { flashNote } from "../notes.ts";
 import { composerSettings } from "../settings/composer-settings.ts";
 import { state } from "../state.ts";
 import { announce } from "../view-events.ts";
+import { enqueue } from "../work/chat-work.ts";
+import { isAnswering, isJobWaiting, isStopping } from "../work/send-state.ts";
 import { plainMessage } from "./composer-message.ts";
 import { canJoinLive, joinRunning } from "./join-turn.ts";
-import { enqueue } from "./queue.ts";
-import { isAnswering, isJobWaiting } from "./send-state.ts";
 import { sendTaken } from "./send-taken.ts";
 
 /**
@@ -23,7 +23,8 @@ export async function sendQuickReply(chatId: string, text: string, body = text):
   void rememberPrompt(chatId, text);
   const message = { ...plainMessage(text, composerSettings()), body, suggested: true };
   // A job that the turn waits on holds up no reply, as it holds up no typed message.
-  if (!isAnswering(chatId) || isJobWaiting(chatId)) await sendTaken(space, chat, message);
+  if (!isAnswering(chatId) || isJobWaiting(chatId) || isStopping(chatId))
+    await sendTaken(space, chat, message);
   else {
     enqueue(chatId, message);
     announce({ kind: "message-placed", chatId });

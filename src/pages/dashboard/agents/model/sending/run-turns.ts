@@ -11,17 +11,29 @@ import { findChat } from "../chats/listed-chats.ts";
 import { chatIsWatched, markChatRead } from "../chats/read-marks.ts";
 import { tabIsClosed } from "../chats/tab-memory.ts";
 import { answerWithin } from "../late-answers.ts";
-import { newLiveTurn } from "../live/live-turn.ts";
-import { running } from "../live/running.ts";
 import { redraw } from "../redraw.ts";
 import { state } from "../state.ts";
 import { announce } from "../view-events.ts";
+import {
+  beginSending,
+  holdQueue,
+  leaveQueue,
+  messageHandedOver,
+  messageRefused,
+  otherTurnRuns,
+  putFirst,
+  sendFirstNext,
+  takeJoined,
+  turnEnded,
+  turnSent,
+  workOf,
+} from "../work/chat-work.ts";
+import { newLiveTurn } from "../work/live-turn.ts";
+import { isAnswering, nextQueued, queueFor, streamingFor } from "../work/send-state.ts";
+import type { ComposerMessage } from "../work/unsent.ts";
 import { hasAudio } from "./composer-message.ts";
-import { handOver, settleHandOvers, takeBack } from "./hand-over.ts";
-import { outbox } from "./outbox.ts";
-import { editQueued, leaveQueue, nextQueued, putFirst, takeJoined } from "./queue.ts";
-import { isAnswering, queueFor, setSending, streamingFor } from "./send-state.ts";
-import type { ComposerMessage } from "./unsent.ts";
+import { settleHandOvers, wordsOf } from "./hand-over.ts";
+import { editQueued } from "./queue.ts";
 
 type Outcome = TurnOutcome & { lost?: true };
 
@@ -41,11 +53,18 @@ export async function runTurns(
   if (isAnswering(chatId)) return putFirst(chatId, first);
 
   const address = { repoPath: space.path, chatId };
-  let message: ComposerMessage | undefined = first;
-  while (message) {
-    const outcome = await sendTurn(address, message);
-    if (outcome.refused) return refuse(chatId, message, outcome);
-    message = await finishTurn(address, message, outcome);
+  const endSending = beginSending(chatId);
+  try {
+    let message: ComposerMessage | undefined = first;
+    while (message) {
+      const outcome = await sendTurn(address, message);
+      if (outcome.refused) return await refuse(chatId, message, outcome);
+      await finishTurn(address, message, outcome);
+      // Chosen in the moment in which it is sent: a second loop may have waited for the same reads.
+      message = goesOn(chatId) ? nextQueued(chatId) : undefined;
+    }
+  } finally {
+    endSending();
   }
   announce({ kind: "sends-over", chatId });
 }
@@ -53,36 +72,29 @@ export async function runTurns(
 async function sendTurn(address: ChatAddress, message: ComposerMessage): Promise<Outcome> {
   const { chatId } = address;
   const live = { ...newLiveTurn(chatId), status: hasAudio(message.attachments) ? "Transcribing audio" : "" };
-  running.streamingByChat.set(chatId, live);
-  setSending(true, chatId);
+  turnSent(chatId, live);
   announce({ kind: "message-placed", chatId });
 
-  const request = { ...handOver(address, message), suggested: message.suggested };
+  messageHandedOver(chatId, message);
   leaveQueue(chatId, message.id);
-  countSends(chatId, 1);
+  const request = { ...wordsOf(address, message), suggested: message.suggested };
   const outcome = await window.zpAgent.chatSend(request).catch(() => LOST);
-  countSends(chatId, -1);
 
-  // The working line now stands for the turn that made the chat busy, or already for a later one.
-  if (outcome.busy || (streamingFor(chatId) ?? live) !== live) return outcome;
-  running.streamingByChat.delete(chatId);
-  running.jobWaiting.delete(chatId);
-  setSending(false, chatId);
+  if (outcome.busy) otherTurnRuns(chatId);
+  // Its end may have been told already, and then a later turn may run.
+  else if (streamingFor(chatId) === live) turnEnded(chatId, outcome.ok && !outcome.waitingForUser);
   redraw.chatLive(chatId);
   return outcome;
 }
 
 async function refuse(chatId: string, message: ComposerMessage, outcome: Outcome): Promise<void> {
   const { error } = outcome;
-  takeBack(chatId, message);
+  messageRefused(chatId, message);
   announce({ kind: "send-refused", chatId, error, keptIn: "queue" });
-  if (outcome.busy) {
-    // The end of that turn may have been told already, or never be.
-    outbox.completedQueues.add(chatId);
-    return;
-  }
+  // The end of the turn in its way may have been told already, or never be.
+  if (outcome.busy) return sendFirstNext(chatId);
 
-  outbox.steering.delete(chatId);
+  holdQueue(chatId);
   announce({ kind: "steer-dropped", chatId });
   await readFinishedChat(chatId);
   if (findChat(chatId)) return;
@@ -91,23 +103,13 @@ async function refuse(chatId: string, message: ComposerMessage, outcome: Outcome
   announce({ kind: "send-refused", chatId, error, keptIn: "box" });
 }
 
-/** Returns the message that goes next, if one does. */
-async function finishTurn(
-  address: ChatAddress,
-  sent: ComposerMessage,
-  outcome: Outcome,
-): Promise<ComposerMessage | undefined> {
+async function finishTurn(address: ChatAddress, sent: ComposerMessage, outcome: Outcome): Promise<void> {
   const { chatId } = address;
-  // Claimed before anything is awaited, or the poll could find the chat idle and hand the same queue on.
-  const steeredTo = outbox.steering.delete(chatId) ? queueFor(chatId)[0] : undefined;
-  const isAnswered = outcome.ok && !outcome.waitingForUser;
-  const goesOn = () =>
-    !tabIsClosed(chatId) &&
-    (isAnswered || Boolean(outcome.stopped && steeredTo && queueFor(chatId).includes(steeredTo)));
-  const hasRow = !outcome.lost && !outbox.handedOver.has(sent.id);
+  // The next message would most likely meet the same cause.
+  if (!outcome.ok && !outcome.stopped && !isAnswering(chatId)) holdQueue(chatId);
+  const hasRow = !outcome.lost && !workOf(chatId).handedOver.includes(sent);
   announce({ kind: "send-ended", chatId, outcome, hasRow });
 
-  if (goesOn() && nextQueued(chatId)) outbox.betweenTurns.add(chatId);
   if (outcome.ok) takeJoined(chatId, sent.id);
   else await settleHandOvers(address, [sent]);
   await readFinishedChat(chatId);
@@ -116,14 +118,14 @@ async function finishTurn(
     address,
     queueFor(chatId).filter(({ joining }) => joining),
   );
-  outbox.betweenTurns.delete(chatId);
-  redraw.composer();
+}
 
-  // A turn that began during the reads takes the queue over.
-  if (isAnswering(chatId)) return undefined;
-  if (goesOn()) return nextQueued(chatId);
+/** A turn that began meanwhile takes the queue over. */
+function goesOn(chatId: string): boolean {
+  if (isAnswering(chatId)) return false;
+  if (workOf(chatId).due > 0 && !tabIsClosed(chatId)) return true;
   announce({ kind: "queue-held", chatId, waiting: queueFor(chatId).length });
-  return undefined;
+  return false;
 }
 
 /** Never fails and never hangs: the queue must go on whatever becomes of the reads. */
@@ -135,10 +137,4 @@ async function readFinishedChat(chatId: string): Promise<void> {
   if (state.activeChatId !== activeChatId) redraw.all();
   redraw.chatLive(chatId);
   redraw.lists();
-}
-
-function countSends(chatId: string, change: 1 | -1): void {
-  const count = (running.sendsInFlight.get(chatId) ?? 0) + change;
-  if (count > 0) running.sendsInFlight.set(chatId, count);
-  else running.sendsInFlight.delete(chatId);
 }

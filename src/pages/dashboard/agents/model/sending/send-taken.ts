@@ -3,14 +3,20 @@ import type { ProjectSpace } from "../../../../../common/contract/records/projec
 import { switches } from "../../../../shared/switches.ts";
 import type { ShownChat } from "../chats/selection.ts";
 import { announce } from "../view-events.ts";
+import { enqueue, letJobGo } from "../work/chat-work.ts";
+import {
+  findQueued,
+  isAnswering,
+  isJobWaiting,
+  isStopping,
+  nextQueued,
+  queueIsHeld,
+} from "../work/send-state.ts";
+import type { ComposerMessage } from "../work/unsent.ts";
 import { askAside, canAskAside, isPlainQuestion } from "./ask-aside.ts";
 import { canJoinLive, joinRunning } from "./join-turn.ts";
-import { outbox } from "./outbox.ts";
-import { enqueue, findQueued, nextQueued } from "./queue.ts";
 import { runTurns } from "./run-turns.ts";
-import { isAnswering, isJobWaiting, queueIsHeld } from "./send-state.ts";
 import { steerTo } from "./stop-answering.ts";
-import type { ComposerMessage } from "./unsent.ts";
 
 /** Sends a message to the chat on screen, or puts it in its queue. The box is left alone. */
 export async function sendTaken(
@@ -24,7 +30,8 @@ export async function sendTaken(
   // Queued before anything else is tried, so an attempt that fails or hangs leaves it there.
   enqueue(chat.id, message);
   announce({ kind: "message-placed", chatId: chat.id });
-  if (!isAnswering(chat.id)) return;
+  // It goes when the turn is over.
+  if (!isAnswering(chat.id) || isStopping(chat.id)) return;
   if (isJobWaiting(chat.id)) await sendPastJob(space, chat, message);
   else if (canJoinLive(chat))
     await (canAskAside(message) && isPlainQuestion(message) ? askAside : joinRunning)(space, chat, message);
@@ -38,10 +45,10 @@ async function sendPastJob(
   chat: { id: string },
   message: ComposerMessage,
 ): Promise<void> {
-  outbox.jobSending.add(chat.id);
+  letJobGo(chat.id, true);
   announce({ kind: "job-send", chatId: chat.id });
   await window.zpAgent.chatRelease({ chatId: chat.id }).catch(() => {});
-  outbox.jobSending.delete(chat.id);
+  letJobGo(chat.id, false);
   if (!findQueued(chat.id, message.id)) return;
   if (isAnswering(chat.id)) announce({ kind: "steer-dropped", chatId: chat.id });
   else await runTurns(space, chat, message);

@@ -9,7 +9,7 @@ import { activeChatRecord, activeSpace, type ShownChat } from "../chats/selectio
 import { answerWithin } from "../late-answers.ts";
 import { flashNote } from "../notes.ts";
 import { redraw } from "../redraw.ts";
-import { isAnswering } from "../sending/send-state.ts";
+import { isAnswering } from "../work/send-state.ts";
 import { writeChatSettings } from "./chat-settings.ts";
 import { pickedModel } from "./composer-settings.ts";
 

@@ -10,8 +10,8 @@ import { chatWorktreeId } from "../../model/chats/listed-chats.ts";
 import { isDefaultSpace } from "../../model/projects/default-project.ts";
 import { descendantSpaces, findSpace, findWorktree } from "../../model/projects/project-tree.ts";
 import { reorderWorktree } from "../../model/projects/reorder.ts";
-import { isAnswering } from "../../model/sending/send-state.ts";
 import type { ChatRow } from "../../model/state.ts";
+import { isAnswering } from "../../model/work/send-state.ts";
 import { moving } from "./project-state.ts";
 
 const SPACE_DRAG_TYPE = "application/x-tamsel-project";

@@ -5,7 +5,7 @@ import type { ApprovalAnswer } from "../../../../../common/contract/turns.ts";
 import { flashNote } from "../../model/notes.ts";
 import { ownState } from "../../model/own-state.ts";
 import { redraw } from "../../model/redraw.ts";
-import { isAnswering } from "../../model/sending/send-state.ts";
+import { isAnswering } from "../../model/work/send-state.ts";
 
 /** What the user has done so far on an approval card. */
 export interface ApprovalDraft {

@@ -15,8 +15,8 @@ import { all, ask, atRest, openWith, texts } from "../../conversation/conversati
 import { messageBox } from "../../model/chats/message-box.ts";
 import { focusedPane, paneForChat } from "../../model/panes.ts";
 import { redraw } from "../../model/redraw.ts";
-import { queueFor } from "../../model/sending/send-state.ts";
 import { openInSplit } from "../../model/split.ts";
+import { queueFor } from "../../model/work/send-state.ts";
 import { fenced } from "../drawings/drawings.fixture.ts";
 
 const asking = (...options: string[]) => `Which?\n\n${fenced("choices", options)}`;

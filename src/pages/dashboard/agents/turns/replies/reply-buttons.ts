@@ -13,7 +13,7 @@ import { ownState } from "../../model/own-state.ts";
 import { focusedPane } from "../../model/panes.ts";
 import { redraw } from "../../model/redraw.ts";
 import { sendQuickReply } from "../../model/sending/quick-reply.ts";
-import { queueFor } from "../../model/sending/send-state.ts";
+import { queueFor } from "../../model/work/send-state.ts";
 import { choiceRow } from "../markdown/choices.ts";
 
 const YES = "Yes, go ahead.";

@@ -6,7 +6,8 @@ import { h } from "../../../../design/elements.ts";
 import { inlineResult } from "../../../../design/hud.ts";
 import { type IconName, iconElement } from "../../../../design/icons.ts";
 import { spaceOfChat } from "../../model/chats/listed-chats.ts";
-import { running } from "../../model/live/running.ts";
+import { workOf } from "../../model/work/chat-work.ts";
+import { isAnswering } from "../../model/work/send-state.ts";
 import { hasReviewWork, reviewWorkFold } from "./working-box.ts";
 
 type Ending = NonNullable<ReviewMessage["ending"]>;
@@ -39,8 +40,7 @@ export function reviewEndedNode(message: ReviewMessage, ending: Ending, chat: Op
 
 /** Only the chat's newest row, while nothing else has begun. */
 export function canRunAgain(message: ReviewMessage, chat: OpenedChat): boolean {
-  const isIdle = !running.answering.has(chat.id) && !running.streamingByChat.has(chat.id);
-  return message === chat.messages.at(-1) && isIdle && !running.reviewLiveByChat.has(chat.id);
+  return message === chat.messages.at(-1) && !isAnswering(chat.id) && !workOf(chat.id).review;
 }
 
 function lookOf(ending: Ending, name: string, { text, changeFrom }: ReviewMessage): Look {

@@ -5,8 +5,7 @@ import { assert, person, picture, test, until } from "../../../../../../test/pag
 import type { LiveReview } from "../../../../../common/contract/records/chat-event.ts";
 import type { ReviewMessage, ReviewWork } from "../../../../../common/contract/records/chat-message.ts";
 import { all, atRest, openWith, texts } from "../../conversation/conversation.fixture.ts";
-import { running } from "../../model/live/running.ts";
-import { queueFor } from "../../model/sending/send-state.ts";
+import { isAnswering, queueFor } from "../../model/work/send-state.ts";
 
 const FENCE = '```choices\n[{"title":"Fix it","detail":"And add a test"},{"title":"Leave it"}]\n```';
 const WORK: ReviewWork = {
@@ -81,7 +80,7 @@ test("a verdict says what to fix, and sends it to the agent once, as the agent i
 test("a double click behind a running turn asks for the fixes once", async () => {
   const chatId = await openWith([...exchange("Add the tax", "Added."), review()]);
   const turn = bridge.begin(chatId);
-  await until(() => running.answering.has(chatId));
+  await until(() => isAnswering(chatId));
   await atRest();
   button("Ask agent to fix").scrollIntoView({ block: "center" });
   await person.click(button("Ask agent to fix"), { count: 2 });

@@ -11,11 +11,11 @@ import type { AgentStatus } from "../../../../../common/contract/records/clis.ts
 import { all, openWith, texts } from "../../conversation/conversation.fixture.ts";
 import { showScreensWith } from "../../model/other-screens.ts";
 import { plainMessage } from "../../model/sending/composer-message.ts";
-import { enqueue } from "../../model/sending/queue.ts";
 import { composerSettings } from "../../model/settings/composer-settings.ts";
 import { refreshLogins } from "../../model/settings/logins.ts";
 import { catalog } from "../../model/settings/model-choices.ts";
 import { saveComposerSettings } from "../../model/settings/settings-changes.ts";
+import { enqueue } from "../../model/work/chat-work.ts";
 import { fenced } from "../drawings/drawings.fixture.ts";
 
 const error = (more: Partial<ErrorMessage>): ErrorMessage => ({

@@ -4,8 +4,8 @@ import { CLI_FACTS, cliOf } from "../../../../../common/rules/clis/agent-clis.ts
 import { signedOutCli } from "../../../../../common/rules/clis/agent-signed-out.ts";
 import { h } from "../../../../design/elements.ts";
 import { iconElement } from "../../../../design/icons.ts";
-import { isAnswering } from "../../model/sending/send-state.ts";
 import { alternativesFor } from "../../model/settings/other-agents.ts";
+import { isAnswering } from "../../model/work/send-state.ts";
 import { lightenText } from "../heavy-text.ts";
 import { limitCard, signedOutLine } from "./holdup-rows.ts";
 

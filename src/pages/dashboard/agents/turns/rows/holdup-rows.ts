@@ -14,14 +14,14 @@ import { inlineResult } from "../../../../design/hud.ts";
 import { iconElement } from "../../../../design/icons.ts";
 import { focusComposer } from "../../model/chats/message-box.ts";
 import { chatRecordOf } from "../../model/chats/selection.ts";
-import { redirectQueue } from "../../model/sending/queue.ts";
-import { isAnswering } from "../../model/sending/send-state.ts";
 import { openAgentSettings, signInAgain } from "../../model/settings/agent-settings.ts";
 import { composerSettings } from "../../model/settings/composer-settings.ts";
 import { listedChoices } from "../../model/settings/model-choices.ts";
 import { alternativesFor } from "../../model/settings/other-agents.ts";
 import { pickModel } from "../../model/settings/settings-changes.ts";
 import { state } from "../../model/state.ts";
+import { redirectQueue } from "../../model/work/chat-work.ts";
+import { isAnswering } from "../../model/work/send-state.ts";
 import { retryTurn } from "../retry-turn.ts";
 
 type Report = (text: string, how?: { error: boolean }) => void;

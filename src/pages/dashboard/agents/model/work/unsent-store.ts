@@ -1,24 +1,24 @@
 /** The words that have left the box and are not in a chat yet, kept where a reload or a restart finds them. */
 import { fieldsOf, listOf } from "../../../../../common/rules/loose-json.ts";
 import { readStoredJson, writeStored, writeStoredJson } from "../../../../shared/page-store.ts";
-import { outbox } from "./outbox.ts";
 import type { Unsent } from "./unsent.ts";
 
 const UNSENT_KEY = "tamsel_agent_unsent_messages";
 /** This key is in the store that outlives a reload of the page, but not the app. */
 const SAME_RUN_KEY = "tamsel-composer-run";
 
-export function saveQueues(): void {
-  const waiting = [...outbox.queued].flatMap(([chatId, list]) =>
-    list.map((message) => ({ chatId, message })),
-  );
-  const queued = [...outbox.replacing.values(), ...waiting];
-  const handedOver = [...outbox.handedOver.values()];
-  if (queued.length || handedOver.length) writeStoredJson(UNSENT_KEY, { queued, handedOver });
+interface AllUnsent {
+  queued: Unsent[];
+  /** Given to the main process, which may have them. */
+  handedOver: Unsent[];
+}
+
+export function storeUnsent(unsent: AllUnsent): void {
+  if (unsent.queued.length || unsent.handedOver.length) writeStoredJson(UNSENT_KEY, unsent);
   else writeStored(UNSENT_KEY, null);
 }
 
-export function loadQueues(): void {
+export function readUnsent(): AllUnsent {
   const { queued, handedOver } = fieldsOf(readStoredJson(UNSENT_KEY));
   const restarted = firstLoadOfRun();
   const restore = (list: unknown): Unsent[] =>
@@ -28,13 +28,7 @@ export function loadQueues(): void {
         chatId,
         message: { ...message, takingBack: false, asking: false, parked: restarted || message.parked },
       }));
-
-  outbox.queued = new Map();
-  for (const { chatId, message } of restore(queued))
-    outbox.queued.set(chatId, [...(outbox.queued.get(chatId) ?? []), message]);
-  outbox.handedOver = new Map(restore(handedOver).map((entry) => [entry.message.id, entry]));
-  // Stored now, or a reload right after the restart would forget that they are parked.
-  saveQueues();
+  return { queued: restore(queued), handedOver: restore(handedOver) };
 }
 
 function firstLoadOfRun(): boolean {

@@ -1,0 +1,447 @@
+/**
+ * What each chat is doing: its agent, and the user's messages on their way to it. The functions below are all the ways
+ * in which that changes. Other files see it read-only, mostly through `send-state.ts`.
+ */
+import type { ComposerSettings } from "../../../../../common/contract/records/chat.ts";
+import type { LiveReview } from "../../../../../common/contract/records/chat-event.ts";
+import type { ChatProcesses, WaitItem } from "../../../../../common/contract/records/chat-work.ts";
+import { type AgentCli, cliOf } from "../../../../../common/rules/clis/agent-clis.ts";
+import { productEvent } from "../../../../shared/product-events.ts";
+import { ownState } from "../own-state.ts";
+import { redraw } from "../redraw.ts";
+import { type LiveTurn, newLiveTurn } from "./live-turn.ts";
+import type { ComposerMessage, Unsent } from "./unsent.ts";
+import { readUnsent, storeUnsent } from "./unsent-store.ts";
+
+/** Nothing of the agent runs. A job or a review may. */
+interface Resting {
+  is: "resting";
+}
+
+export type TurnPhase =
+  /** This window has sent a message, and the main process has not said yet that its turn runs. */
+  | { is: "starting"; turn: LiveTurn }
+  | { is: "working"; turn: LiveTurn }
+  /** The model is idle until a job ends. With `isLetGo` the turn is being ended for a message, and the job goes on. */
+  | { is: "waiting"; turn: LiveTurn; isLetGo: boolean };
+
+/** Whatever runs when Stop is pressed is still there until its end is told. */
+interface Stopping {
+  is: "stopping";
+  what: Resting | TurnPhase;
+  /** Set once the main process has taken the stop. What still runs when it fires can be stopped again. */
+  giveUp?: number;
+}
+
+export interface ChatWork {
+  phase: Resting | TurnPhase | Stopping;
+  /** The messages that wait, the next one first. */
+  queue: readonly ComposerMessage[];
+  /** How many of them, from the first, go by themselves when the chat is free. After a turn that ended well all do. */
+  due: number;
+  /** Given to the main process, and not yet seen in the chat. */
+  handedOver: readonly ComposerMessage[];
+  /** Sent as soon as the messages that they replace have left the chat. */
+  replacing: readonly ComposerMessage[];
+  /** How many loops of this window send the chat's messages. Each ends its own turn, and then hands the queue on. */
+  senders: number;
+
+  /** When the turn began, as the main process last said, and 0 when idle. It is newer than the chat's row. */
+  startedAt?: number;
+  /** A finished turn left a job running. Newer than the chat's row too. */
+  jobRunning?: boolean;
+  /** What the agent left running, and will go on from by itself. */
+  background: readonly WaitItem[];
+  /** As the last poll found them. */
+  processes?: Readonly<ChatProcesses>;
+  review?: Review;
+}
+
+type Review = LiveReview & { anchorId: string };
+
+const ALL = Number.POSITIVE_INFINITY;
+const RESTING: Resting = { is: "resting" };
+
+/** How long the stop square stays busy for work that doesn't end, before it can be pressed again. */
+export const STOP_HOLD_MS = 10_000;
+
+const nothing = (): ChatWork => ({
+  phase: RESTING,
+  queue: [],
+  due: 0,
+  handedOver: [],
+  replacing: [],
+  senders: 0,
+  background: [],
+});
+const AT_REST: Readonly<ChatWork> = nothing();
+
+const works = ownState(() => ({ byChat: new Map<string, ChatWork>() }));
+
+export function workOf(chatId: string | null | undefined): Readonly<ChatWork> {
+  return works.byChat.get(chatId ?? "") ?? AT_REST;
+}
+
+export function chatsAtWork(): ReadonlyMap<string, Readonly<ChatWork>> {
+  return works.byChat;
+}
+
+/** What runs, also while it is being stopped. */
+export function runningPhase({ phase }: Readonly<ChatWork>): Readonly<Resting | TurnPhase> {
+  return phase.is === "stopping" ? phase.what : phase;
+}
+
+export function turnOf(work: Readonly<ChatWork>): LiveTurn | undefined {
+  const phase = runningPhase(work);
+  return phase.is === "resting" ? undefined : phase.turn;
+}
+
+// Turns
+
+/** This window gives a message to the main process. */
+export function turnSent(chatId: string, turn: LiveTurn): void {
+  const work = change(chatId);
+  work.due = 0;
+  setSending(work, { is: "starting", turn });
+}
+
+/** The main process says that a turn runs. Returns whether this window had not sent it. */
+export function turnBegan(chatId: string, startedAt: number): boolean {
+  const work = change(chatId);
+  const phase = runningPhase(work);
+  work.startedAt = startedAt;
+  if (phase.is === "starting") goOn(work, { ...phase, is: "working" });
+  if (phase.is !== "resting") return false;
+  // That all would go was said of the turn before.
+  if (work.due === ALL) work.due = 0;
+  setSending(work, { is: "working", turn: newLiveTurn(chatId, startedAt) });
+  return true;
+}
+
+export function jobWaits(chatId: string, isWaiting: boolean): void {
+  const work = change(chatId);
+  const phase = runningPhase(work);
+  if (phase.is === "resting") return;
+  const { turn } = phase;
+  goOn(work, isWaiting ? { is: "waiting", turn, isLetGo: false } : { is: "working", turn });
+  redraw.composer();
+}
+
+/** A message of the user's is ending the turn that waits for a job, or could not. */
+export function letJobGo(chatId: string, isLetGo: boolean): void {
+  const work = change(chatId);
+  const phase = runningPhase(work);
+  if (phase.is === "waiting") goOn(work, { ...phase, isLetGo });
+}
+
+/**
+ * What waits behind a turn that failed, was stopped or asks the user something is left to the user, but for what they
+ * have sent since.
+ */
+export function turnEnded(chatId: string, queueGoesOn: boolean): void {
+  const work = change(chatId);
+  if (queueGoesOn) work.due = ALL;
+  else if (work.due === ALL) work.due = 0;
+  setSending(work, RESTING);
+}
+
+/** The main process says that the chat takes messages again. */
+export function chatLetGo(chatId: string): void {
+  change(chatId).startedAt = 0;
+}
+
+/** The main process has no such turn, and its end was never told. */
+export function turnLost(chatId: string): void {
+  const work = change(chatId);
+  work.startedAt = 0;
+  setSending(work, RESTING);
+}
+
+/** What was sent was refused, because the chat has a turn already. The working line stands for that one from now on. */
+export function otherTurnRuns(chatId: string): void {
+  const work = change(chatId);
+  const phase = runningPhase(work);
+  if (phase.is === "starting") goOn(work, { ...phase, is: "working" });
+}
+
+/** From now on the chat's messages wait for the user. */
+export function holdQueue(chatId: string): void {
+  change(chatId).due = 0;
+  redraw.composer();
+}
+
+/** Counts a loop of this window that sends the chat's messages, until the function that is answered is called. */
+export function beginSending(chatId: string): () => void {
+  change(chatId).senders++;
+  return () => {
+    change(chatId).senders--;
+    redraw.composer();
+  };
+}
+
+/** Every change between answering and not goes through here. */
+function setSending(work: ChatWork, phase: Resting | TurnPhase): void {
+  const { phase: before } = work;
+  const isStopOnItsWay = before.is === "stopping" && before.giveUp === undefined;
+  if (phase.is === "resting" && isStopOnItsWay) before.what = phase;
+  else {
+    if (before.is === "stopping") clearTimeout(before.giveUp);
+    work.phase = phase;
+  }
+  // Read during the turn, the report would keep the stop square up until the next poll.
+  if (phase.is === "resting" && work.processes) work.processes = { ...work.processes, busy: false };
+  redraw.composer();
+  redraw.lists();
+}
+
+/** The same turn in another phase. A stop of it stays one. */
+function goOn(work: ChatWork, phase: TurnPhase): void {
+  if (work.phase.is === "stopping") work.phase.what = phase;
+  else work.phase = phase;
+}
+
+// Stopping
+
+/**
+ * Unless it makes way for a message, all that waits is left to the user. Answers what `stopTaken` and `stopFailed` are to
+ * be given, or nothing while a stop of the chat is on its way.
+ */
+export function stopAsked(chatId: string, { forMessage }: { forMessage: boolean }): Stopping | undefined {
+  const work = change(chatId);
+  const { phase } = work;
+  if (phase.is === "stopping" && phase.giveUp === undefined) return undefined;
+  if (phase.is === "stopping") clearTimeout(phase.giveUp);
+  if (!forMessage) work.due = 0;
+  work.phase = { is: "stopping", what: runningPhase(work) };
+  redraw.composer();
+  return work.phase;
+}
+
+export function stopTaken(chatId: string, stop: Stopping): void {
+  const work = change(chatId);
+  if (work.phase !== stop) return;
+  stop.giveUp = window.setTimeout(() => endStop(work, stop), STOP_HOLD_MS);
+  endStopHold(work);
+  redraw.composer();
+}
+
+/** What runs goes on, and so does the queue behind it. */
+export function stopFailed(chatId: string, stop: Stopping): void {
+  const work = change(chatId);
+  if (work.phase !== stop) return;
+  if (stop.what.is !== "resting") work.due = 0;
+  endStop(work, stop);
+}
+
+function endStop(work: ChatWork, stop: Stopping): void {
+  if (work.phase !== stop) return;
+  clearTimeout(stop.giveUp);
+  work.phase = stop.what;
+  redraw.composer();
+}
+
+/** A stop that was taken is over as soon as nothing is left of what it was to stop. */
+function endStopHold(work: ChatWork): void {
+  const { phase, processes } = work;
+  const isLeft = turnOf(work) || processes?.busy || processes?.jobs.length;
+  if (phase.is === "stopping" && phase.giveUp !== undefined && !isLeft) endStop(work, phase);
+}
+
+// Beside the turn
+
+export function jobRuns(chatId: string, isRunning: boolean): void {
+  change(chatId).jobRunning = isRunning;
+  redraw.lists();
+}
+
+/** Returns whether anything changed. */
+export function backgroundWaits(chatId: string, items: readonly WaitItem[]): boolean {
+  const work = change(chatId);
+  if (JSON.stringify(items) === JSON.stringify(work.background)) return false;
+  work.background = items;
+  return true;
+}
+
+export function reviewRuns(chatId: string, review: Review | undefined): void {
+  change(chatId).review = review;
+}
+
+export function processesFound(chatId: string, report: ChatProcesses): void {
+  const work = change(chatId);
+  work.processes = report;
+  endStopHold(work);
+}
+
+// The user's messages
+
+/** What is written while the agent is being stopped is what the user wants next, so it goes before what waited. */
+export function enqueue(chatId: string, message: ComposerMessage): void {
+  const work = change(chatId);
+  const isNext = work.phase.is === "stopping" && work.phase.what.is !== "resting";
+  const at = isNext ? work.due : work.queue.length;
+  if (isNext) work.due++;
+  setQueue(chatId, work.queue.toSpliced(at, 0, message));
+  productEvent("agent_message_queued", { queue_depth: work.queue.length });
+}
+
+/** Makes the message the one that goes next, whether it was in the queue or not. */
+export function putFirst(chatId: string, message: ComposerMessage): void {
+  setQueue(chatId, [message, ...workOf(chatId).queue.filter(({ id }) => id !== message.id)]);
+}
+
+/** The first message goes as soon as the running turn is over, whatever its end. */
+export function sendFirstNext(chatId: string): void {
+  const work = change(chatId);
+  work.due = Math.max(work.due, 1);
+  redraw.composer();
+}
+
+/** Returns whether the message was the last that would have gone by itself, in a queue that is otherwise held. */
+export function leaveQueue(chatId: string, id: string): boolean {
+  const work = change(chatId);
+  const place = work.queue.findIndex((message) => message.id === id);
+  if (place < 0) return false;
+  const wasDue = place < work.due;
+  if (wasDue) work.due--;
+  setQueue(chatId, work.queue.toSpliced(place, 1));
+  return wasDue && work.due === 0;
+}
+
+/** From now on the queue drains as if it had been written in this run of the app. */
+export function unparkQueue(chatId: string): void {
+  for (const message of workOf(chatId).queue) message.parked = false;
+  saveUnsent();
+}
+
+/** The messages that wait for one agent go to another. Each keeps its mode. */
+export function redirectQueue(chatId: string, from: AgentCli, settings: Partial<ComposerSettings>): void {
+  for (const message of workOf(chatId).queue) {
+    const { coderChoiceId, mode } = message.settings;
+    if (cliOf(coderChoiceId ?? "") === from) message.settings = { ...settings, ...(mode && { mode }) };
+  }
+  saveUnsent();
+}
+
+/** Only the user sends it from now on. */
+export function park(message: ComposerMessage): void {
+  message.parked = true;
+}
+
+/** The main process gets the message. Until its row is seen in the chat, it stays on record. */
+export function messageHandedOver(chatId: string, message: ComposerMessage): void {
+  const work = change(chatId);
+  work.handedOver = [...without(work.handedOver, message.id), message];
+  saveUnsent();
+}
+
+/** It did not take the message. */
+export function messageRefused(chatId: string, message: ComposerMessage): void {
+  forgetHandOver(chatId, message.id);
+  putFirst(chatId, message);
+}
+
+/** The message goes to the running turn. It stays in the queue until the agent reads it or the turn ends. */
+export function joinBegins(chatId: string, message: ComposerMessage): void {
+  message.joining = true;
+  messageHandedOver(chatId, message);
+}
+
+/** The message is saved in its chat: the agent read it in mid-turn, or its own turn began. */
+export function takeJoined(chatId: string, id: string): void {
+  forgetHandOver(chatId, id);
+  leaveQueue(chatId, id);
+  saveUnsent();
+}
+
+/** The running turn did not take the message. It waits for one of its own. */
+export function returnJoined(chatId: string, id: string): void {
+  const message = workOf(chatId).queue.find((waiting) => waiting.id === id);
+  if (!message) return;
+  message.joining = false;
+  forgetHandOver(chatId, id);
+  saveUnsent();
+  redraw.composer();
+}
+
+/** Marks a joined message while the agent is asked to give it back. */
+export function takingBack(message: ComposerMessage, isOnItsWay: boolean): void {
+  message.takingBack = isOnItsWay;
+}
+
+/** Marks a message while a side run finds out whether the conversation answers it. */
+export function asking(message: ComposerMessage, isAsked: boolean): void {
+  message.asking = isAsked;
+  redraw.composer();
+}
+
+/** The message goes another way, so its side run is not needed. */
+export function stopAsking(message: ComposerMessage): void {
+  if (!message.asking) return;
+  message.asking = false;
+  window.zpAgent.chatSideCancel({ askId: message.id }).catch(() => {});
+}
+
+/** Keeps the words of a message for which others are being taken out of the chat. */
+export function replaceBegins(chatId: string, message: ComposerMessage): void {
+  const work = change(chatId);
+  // Parked, since nobody is left to send it when the page has ended on the way.
+  work.replacing = [...work.replacing, { ...message, parked: true }];
+  saveUnsent();
+}
+
+/** Once they are gone, the send stores the words, which leaves no moment without them. */
+export function replaceEnds(chatId: string, { id }: ComposerMessage, { isSent }: { isSent: boolean }): void {
+  const work = change(chatId);
+  work.replacing = without(work.replacing, id);
+  if (!isSent) saveUnsent();
+}
+
+/** Drops all unsent messages of a chat that was deleted. */
+export function forgetQueue(chatId: string): void {
+  change(chatId).handedOver = [];
+  setQueue(chatId, []);
+}
+
+/** Brings back what was on its way when the page last ended. */
+export function loadQueues(): void {
+  const { queued, handedOver } = readUnsent();
+  for (const { chatId, message } of queued) change(chatId).queue = [...workOf(chatId).queue, message];
+  for (const { chatId, message } of handedOver)
+    change(chatId).handedOver = [...workOf(chatId).handedOver, message];
+  // Stored now, or a reload right after the restart would forget that they are parked.
+  saveUnsent();
+}
+
+function setQueue(chatId: string, messages: readonly ComposerMessage[]): void {
+  for (const message of workOf(chatId).queue) if (!messages.includes(message)) stopAsking(message);
+  change(chatId).queue = messages;
+  saveUnsent();
+  redraw.composer();
+  // In an empty chat the queue takes the welcome's place.
+  redraw.chatLive(chatId);
+}
+
+function forgetHandOver(chatId: string, id: string): void {
+  const work = change(chatId);
+  work.handedOver = without(work.handedOver, id);
+}
+
+function saveUnsent(): void {
+  const all = [...works.byChat];
+  const unsent = (pick: (work: ChatWork) => readonly ComposerMessage[]): Unsent[] =>
+    all.flatMap(([chatId, work]) => pick(work).map((message) => ({ chatId, message })));
+  storeUnsent({
+    queued: unsent(({ replacing, queue }) => [...replacing, ...queue]),
+    handedOver: unsent(({ handedOver }) => handedOver),
+  });
+}
+
+function without(messages: readonly ComposerMessage[], id: string): ComposerMessage[] {
+  return messages.filter((message) => message.id !== id);
+}
+
+function change(chatId: string): ChatWork {
+  const work = works.byChat.get(chatId) ?? nothing();
+  works.byChat.set(chatId, work);
+  return work;
+}

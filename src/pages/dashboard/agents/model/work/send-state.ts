@@ -1,0 +1,66 @@
+/** What the view asks most about a chat's work. Any number of chats answer at once. */
+import { chatsAtWork, runningPhase, turnOf, workOf } from "./chat-work.ts";
+import type { LiveTurn } from "./live-turn.ts";
+import type { ComposerMessage } from "./unsent.ts";
+
+type ChatId = string | null | undefined;
+
+export function isAnswering(chatId: ChatId): boolean {
+  return streamingFor(chatId) !== undefined;
+}
+
+export function anyAnswering(): boolean {
+  return chatsAtWork()
+    .values()
+    .some((work) => turnOf(work) !== undefined);
+}
+
+/** The model is idle and only a job runs, so a message goes through at once. */
+export function isJobWaiting(chatId: ChatId): boolean {
+  return runningPhase(workOf(chatId)).is === "waiting";
+}
+
+export function isStopping(chatId: ChatId): boolean {
+  return workOf(chatId).phase.is === "stopping";
+}
+
+export function streamingFor(chatId: ChatId): LiveTurn | undefined {
+  return turnOf(workOf(chatId));
+}
+
+/** Oldest first. */
+export function queueFor(chatId: ChatId): readonly ComposerMessage[] {
+  return workOf(chatId).queue;
+}
+
+export function findQueued(chatId: string, id: string): ComposerMessage | undefined {
+  return queueFor(chatId).find((message) => message.id === id);
+}
+
+/** The first message that may go by itself. */
+export function nextQueued(chatId: string): ComposerMessage | undefined {
+  return queueFor(chatId).find((message) => !message.parked && !message.joining);
+}
+
+/** Nothing is under way that would send the chat's waiting messages by itself. */
+export function queueIsHeld(chatId: string): boolean {
+  return !isAnswering(chatId) && workOf(chatId).due === 0;
+}
+
+/** The running turn is being stopped, or has just been, so that the chat's first message can go. */
+export function isSteering(chatId: string): boolean {
+  const { phase, due } = workOf(chatId);
+  return (phase.is === "stopping" || phase.is === "resting") && due > 0 && Number.isFinite(due);
+}
+
+/** A turn that ends now ends for a message, which stands in the chat a moment later. */
+export function makesWay(chatId: string): boolean {
+  const phase = runningPhase(workOf(chatId));
+  return isSteering(chatId) || (phase.is === "waiting" && phase.isLetGo);
+}
+
+/** The last read of the chat's processes found a turn or a job. */
+export function processesToStop(chatId: ChatId): boolean {
+  const { processes } = workOf(chatId);
+  return processes !== undefined && (processes.busy || processes.jobs.length > 0);
+}
