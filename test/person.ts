@@ -1,5 +1,5 @@
 /** Hands for tests: real keys and a real mouse, as the browser would get them from a person. */
-import { PUNCTUATION_CODES } from "../src/platform/chromium/accelerators.ts";
+import { MARK_PLACES } from "../src/common/rules/strokes.ts";
 import type { Page } from "../src/platform/desktop.ts";
 
 export interface Person {
@@ -63,7 +63,7 @@ function keyOf(name: string): { code: string; windowsVirtualKeyCode: number } {
   if (/^[a-z]$/i.test(name))
     return { code: `Key${name.toUpperCase()}`, windowsVirtualKeyCode: name.toUpperCase().charCodeAt(0) };
   if (/^\d$/.test(name)) return { code: `Digit${name}`, windowsVirtualKeyCode: name.charCodeAt(0) };
-  const code = PUNCTUATION_CODES[name] ?? (name === " " ? "Space" : name);
+  const code = MARK_PLACES[name] ?? (name === " " ? "Space" : name);
   return { code, windowsVirtualKeyCode: KEY_CODES[name] ?? MARKS[name] ?? 0 };
 }
 

@@ -13,11 +13,12 @@ type Walls = Record<string, string[]>;
 
 const WINGS: Walls = {
   common: [],
-  // These files know nothing of the app: shapes, a web view's input and picture, and how values cross to a page.
+  // These files know nothing of the app: shapes, a web view's input and picture, how values cross to a page, and keys.
   platform: [
     "common/contract/records/geometry.ts",
     "common/contract/records/web-view.ts",
     "common/rules/plain-data.ts",
+    "common/rules/strokes.ts",
   ],
   // `platform/*` is the desktop's interface. The host behind it lies one folder deeper, and only `app` chooses it.
   main: ["common", "platform/*"],

@@ -305,9 +305,8 @@ export interface ConsoleMessage {
 
 export interface KeyPress {
   type: "down" | "up";
-  /** As a page's key event has it: "Escape", "a", "`". */
+  /** "Escape", "a", "`". The same on every keyboard: see `common/rules/strokes.ts`. */
   key: string;
-  code: string;
   alt: boolean;
   control: boolean;
   meta: boolean;

@@ -1,20 +1,5 @@
-/** Keys written as menus write them ("CmdOrCtrl+Shift+`"), as the patterns that pages match key events against. */
+/** Keys written as menus write them ("CmdOrCtrl+Shift+`"), as the patterns that pages match key presses against. */
 import type { KeyPattern, KeyPress, MenuItem, Os } from "../desktop.ts";
-
-/** What a keyboard calls the keys of these marks, with or without Shift. */
-export const PUNCTUATION_CODES: Record<string, string> = {
-  "`": "Backquote",
-  "-": "Minus",
-  "=": "Equal",
-  ",": "Comma",
-  ".": "Period",
-  "/": "Slash",
-  ";": "Semicolon",
-  "'": "Quote",
-  "[": "BracketLeft",
-  "]": "BracketRight",
-  "\\": "Backslash",
-};
 
 /** Null for a text that names no key. */
 export function acceleratorPattern(accelerator: string, os: Os): KeyPattern | null {
@@ -27,22 +12,11 @@ export function acceleratorPattern(accelerator: string, os: Os): KeyPattern | nu
     if (!modifier) return null;
     held[modifier] = true;
   }
-  const pattern: KeyPattern = { type: "down", ...held };
-  if (key === "Plus") {
-    // On most keyboards the plus sign itself needs Shift.
-    const { shift: _, ...rest } = pattern;
-    return { ...rest, key: "+" };
-  }
-  if (PUNCTUATION_CODES[key]) return { ...pattern, code: PUNCTUATION_CODES[key] };
-  if (/^\d$/.test(key)) return { ...pattern, code: `Digit${key}` };
-  return { ...pattern, key };
+  return { type: "down", ...held, key: key === "Plus" ? "+" : key.length === 1 ? key.toLowerCase() : key };
 }
 
 export function matchesKey(pattern: KeyPattern, press: KeyPress): boolean {
-  const { key, ...rest } = pattern;
-  // Caps Lock makes a capital of a letter without Shift.
-  if (key !== undefined && key.toLowerCase() !== press.key.toLowerCase()) return false;
-  return Object.entries(rest).every(([field, wanted]) => press[field as keyof KeyPress] === wanted);
+  return Object.entries(pattern).every(([field, wanted]) => press[field as keyof KeyPress] === wanted);
 }
 
 /** Every item of a menu that a key can choose, hidden ones included. */

@@ -214,7 +214,7 @@ function createGlobalKeys(os: Os, server: BrowserHost["xDisplay"]["connect"]): G
     if (!x) return () => {};
     const held = acceleratorPattern(accelerator, os);
     const { grabKey } = await import("../x11/grab-key.ts");
-    return held && grabKey(x, held.key ?? accelerator.at(-1)!, held, pressed);
+    return held && grabKey(x, held.key!, held, pressed);
   }
 
   return {

@@ -2,6 +2,8 @@
  * A browser has keys, a menu and gestures of its own: they reload the page, leave it, or open windows that are none of
  * the app's. Here each of them comes to nothing, but only after the page has had its turn with the event.
  */
+import { strokeOf } from "../../common/rules/strokes.ts";
+import { strokeHere } from "./keys.ts";
 import { isTextField, type TextMenu } from "./text-menu.ts";
 
 export function suppressBrowserDefaults(target: Window, textMenu: TextMenu): void {
@@ -86,32 +88,24 @@ const EDITING_WITH_SHIFT = /^([vz]|Arrow.*|Home|End|Enter)$/;
 const MAC_EDITING = /^([abchimqvwxz]|Arrow.*|Enter|Backspace|Delete)$/;
 
 export function isBrowserKey(event: KeyboardEvent, isMac = navigator.platform.startsWith("Mac")): boolean {
-  const { altKey, ctrlKey, metaKey, shiftKey } = event;
-  const key = shortcutKey(event);
+  const { key, control, meta, alt, shift } = strokeOf(event, isMac ? "darwin" : "");
   if (/^(Alt|Control|Meta|Shift)$/.test(key)) return false;
   if (key.startsWith("Browser")) return true;
   // Alt+F4 closes the window and Shift+F10 opens the context menu.
-  if (/^F\d+$/.test(key)) return !(altKey && key === "F4") && !(shiftKey && key === "F10");
-  if (key === "Escape") return shiftKey;
+  if (/^F\d+$/.test(key)) return !(alt && key === "F4") && !(shift && key === "F10");
+  if (key === "Escape") return shift;
   if (isMac) {
-    if (!metaKey) return false;
+    if (!meta) return false;
     // Command+Option+H hides the other apps.
-    if (altKey) return key !== "h";
-    return !(shiftKey ? EDITING_WITH_SHIFT : MAC_EDITING).test(key);
+    if (alt) return key !== "h";
+    return !(shift ? EDITING_WITH_SHIFT : MAC_EDITING).test(key);
   }
-  // Control and Alt together write the third sign of a key, where it has one.
-  if (ctrlKey && altKey) return /^[a-z\d]$/i.test(event.key);
-  if (ctrlKey) return !(shiftKey ? EDITING_WITH_SHIFT : EDITING).test(key);
-  return altKey && !event.code.startsWith("Numpad") && /^([a-z\d]|ArrowLeft|ArrowRight|Home)$/.test(key);
+  if (control && alt) return /^[a-z\d]$/.test(key);
+  if (control) return !(shift ? EDITING_WITH_SHIFT : EDITING).test(key);
+  return alt && !event.code.startsWith("Numpad") && /^([a-z\d]|ArrowLeft|ArrowRight|Home)$/.test(key);
 }
 
 function isCloseKey(event: KeyboardEvent): boolean {
-  const held = navigator.platform.startsWith("Mac") ? event.metaKey : event.ctrlKey;
-  return held && !event.altKey && !event.shiftKey && shortcutKey(event) === "w";
-}
-
-/** On a keyboard without Latin letters, the browser goes by where a key lies. */
-function shortcutKey({ key, code }: KeyboardEvent): string {
-  if (key.length > 1) return key;
-  return (key > "~" && code.startsWith("Key") ? code.slice(3) : key).toLowerCase();
+  const { key, command, alt, shift, isComposing } = strokeHere(event);
+  return key === "w" && command && !alt && !shift && !isComposing;
 }

@@ -9,6 +9,7 @@ import {
 } from "../chromium/dialog-messages.ts";
 import { h, type Icon, icon } from "./elements.ts";
 import { createFileList } from "./file-list.ts";
+import { strokeHere } from "./keys.ts";
 import { withTooltip } from "./tooltips.ts";
 
 export function drawChooser(box: DrawnChooser, post: (message: FromDialog) => void) {
@@ -228,7 +229,8 @@ export function drawChooser(box: DrawnChooser, post: (message: FromDialog) => vo
 
   function keyAction(event: KeyboardEvent, target: HTMLElement): (() => void) | null {
     const { key, altKey, shiftKey, repeat } = event;
-    const withCommand = event.ctrlKey || event.metaKey;
+    const stroke = strokeHere(event);
+    const withCommand = stroke.control || stroke.meta;
     const isField = target instanceof HTMLInputElement;
     if (key === "Escape") {
       if (target === path) return () => files.focus();
@@ -239,9 +241,10 @@ export function drawChooser(box: DrawnChooser, post: (message: FromDialog) => vo
     if (key === "Enter" && (target === name || target.role === "listbox")) {
       return () => !repeat && !accept.disabled && choose();
     }
-    if (withCommand && shiftKey && key === "N" && box.canCreateFolder) return () => askFolderName(true);
-    if (withCommand && key === "l") return () => editPath(true);
-    if (withCommand && (key === "h" || (shiftKey && event.code === "Period"))) return toggleHidden;
+    if (withCommand && shiftKey && stroke.key === "n" && box.canCreateFolder)
+      return () => askFolderName(true);
+    if (withCommand && stroke.key === "l") return () => editPath(true);
+    if (withCommand && (stroke.key === "h" || (shiftKey && event.code === "Period"))) return toggleHidden;
     if (altKey && key === "ArrowUp") return () => go("..");
     if (isField || withCommand || altKey) return null;
     if (key === "Backspace") return () => go("..");

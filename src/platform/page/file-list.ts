@@ -1,6 +1,7 @@
 /** A list of files and folders that stays quick with ten thousand of them: only the rows in sight are elements. */
 import type { FolderEntry } from "../chromium/dialog-messages.ts";
 import { h, icon } from "./elements.ts";
+import { strokeHere } from "./keys.ts";
 import { withTooltip } from "./tooltips.ts";
 
 export interface FileListParts {
@@ -209,10 +210,11 @@ export function createFileList(parts: FileListParts): FileList {
       Home: 0,
       End: rows.length - 1,
     };
-    const withCommand = event.ctrlKey || event.metaKey;
+    const { key, control, meta } = strokeHere(event);
+    const withCommand = control || meta;
     const isTyping = typed !== "" && event.timeStamp - typedAt <= TYPING_PAUSE_MS;
     if (event.key in steps && !withCommand) moveTo(steps[event.key]!, parts.multiple && event.shiftKey);
-    else if (event.key === "a" && withCommand && parts.multiple) select(rows);
+    else if (key === "a" && withCommand && parts.multiple) select(rows);
     else if (event.key === "Enter" && !withCommand && !event.repeat && selection.size === 1) {
       parts.onOpen([...selection][0]!);
     } else if (event.key.length === 1 && !withCommand && (isTyping || !/[\s/~\\]/.test(event.key))) {

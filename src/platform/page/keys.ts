@@ -1,3 +1,4 @@
+import { type Stroke, strokeOf } from "../../common/rules/strokes.ts";
 import { matchesKey } from "../chromium/accelerators.ts";
 import type { KeyPattern, KeyPress } from "../desktop.ts";
 
@@ -11,8 +12,12 @@ export function watchKeys(target: Window, watch: () => KeyWatch, report: (press:
   const listener = (event: KeyboardEvent) => {
     const { takes, reportAll } = watch();
     if (!reportAll && takes.length === 0) return;
-    const press = keyPress(event);
-    const taken = !isForTerminal(event) && takes.some((pattern) => matchesKey(pattern, press));
+    const stroke = strokeHere(event);
+    const { key, alt, control, meta, shift } = stroke;
+    const type = event.type === "keydown" ? "down" : "up";
+    const press: KeyPress = { type, key, alt, control, meta, shift, repeat: event.repeat };
+    const isFree = !stroke.isComposing && !isForTerminal(event.target, stroke);
+    const taken = isFree && takes.some((pattern) => matchesKey(pattern, press));
     if (taken) {
       event.preventDefault();
       event.stopImmediatePropagation();
@@ -23,21 +28,12 @@ export function watchKeys(target: Window, watch: () => KeyWatch, report: (press:
   target.addEventListener("keyup", listener, true);
 }
 
-/** In a terminal, Control with a letter is a key of the program that runs there. */
-function isForTerminal({ target, key, ctrlKey, shiftKey, metaKey }: KeyboardEvent): boolean {
-  const isControlLetter = ctrlKey && !shiftKey && !metaKey && /^[a-z]$/i.test(key);
-  return isControlLetter && target instanceof Element && target.closest("[data-takes-control-keys]") !== null;
+export function strokeHere(event: KeyboardEvent): Stroke {
+  return strokeOf(event, navigator.platform.startsWith("Mac") ? "darwin" : "");
 }
 
-function keyPress(event: KeyboardEvent): KeyPress {
-  return {
-    type: event.type === "keydown" ? "down" : "up",
-    key: event.key,
-    code: event.code,
-    alt: event.altKey,
-    control: event.ctrlKey,
-    meta: event.metaKey,
-    shift: event.shiftKey,
-    repeat: event.repeat,
-  };
+/** In a terminal, Control with a letter is a key of the program that runs there. */
+function isForTerminal(target: EventTarget | null, { key, control, shift, meta }: Stroke): boolean {
+  const isControlLetter = control && !shift && !meta && /^[a-z]$/.test(key);
+  return isControlLetter && target instanceof Element && target.closest("[data-takes-control-keys]") !== null;
 }

@@ -1,20 +1,11 @@
 /** The mouse buttons or keys that open the tab to the left and the tab to the right. */
 import type { ChatNavigationBinding, ChatNavigationPrefs } from "../../contract/records/app.ts";
 import { fieldsOf, textOf } from "../loose-json.ts";
+import { chordOf, type KeyEvent, strokeOf } from "../strokes.ts";
 
 export type NavigationAction = keyof ChatNavigationPrefs;
 export type Recorded = { binding: ChatNavigationBinding } | { error: string } | { pending: true };
 type KeyBinding = Extract<ChatNavigationBinding, { kind: "key" }>;
-
-interface KeyInput {
-  key: string;
-  code: string;
-  metaKey: boolean;
-  ctrlKey: boolean;
-  altKey: boolean;
-  shiftKey: boolean;
-  isComposing: boolean;
-}
 
 export const NAVIGATION_ACTIONS: NavigationAction[] = ["previous", "next"];
 
@@ -57,12 +48,13 @@ export function actionFor(prefs: ChatNavigationPrefs, input: Recorded): Navigati
   return NAVIGATION_ACTIONS.find((action) => "binding" in input && sameBinding(prefs[action], input.binding));
 }
 
-export function fromKey(event: KeyInput): Recorded {
+export function fromKey(event: KeyEvent): Recorded {
   if (["Meta", "Control", "Alt", "Shift"].includes(event.key)) return { pending: true };
   if (event.isComposing) return { error: "Finish typing before recording a shortcut." };
-  const { code, metaKey: meta, ctrlKey: ctrl, altKey: alt, shiftKey: shift } = event;
-  const binding: KeyBinding = { kind: "key", code, meta, ctrl, alt, shift };
-  if (isReserved(binding))
+  const binding: KeyBinding = { kind: "key", ...chordOf(event) };
+  // The keys of the app go by the letter that is written, which is another one's place on a German keyboard.
+  const written = `Key${strokeOf(event, "").key.toUpperCase()}`;
+  if (isReserved(binding) || isReserved({ ...binding, code: written }))
     return { error: "That shortcut is already used by Tamsel or the system. Choose another." };
   return clean(binding) ? { binding } : { error: "Use Cmd, Ctrl or Alt with a key, or use an F key." };
 }

@@ -1,24 +1,24 @@
 /** The keys that belong to the app although a previewed page has the keyboard. */
-import type { Modifiers } from "../../contract/records/web-view.ts";
+import { type KeyEvent, strokeOf } from "../strokes.ts";
 
 /** A page's keyboard event, or one on its way to a web view. */
-export interface PreviewKey extends Modifiers {
+export interface PreviewKey extends KeyEvent {
   type: string;
-  key: string;
 }
 
-export const isCloseTabKey = (event: PreviewKey) => commandKey(event) === "w" && !event.shiftKey;
-export const isReopenTabKey = (event: PreviewKey) => commandKey(event) === "t" && event.shiftKey;
-export const isAddressKey = (event: PreviewKey) => commandKey(event) === "l" && !event.shiftKey;
+export const isCloseTabKey = (event: PreviewKey) => commandKey(event) === "w";
+export const isReopenTabKey = (event: PreviewKey) => commandKey(event) === "Shift+t";
+export const isAddressKey = (event: PreviewKey) => commandKey(event) === "l";
 
 /** Files, a screenshot or a photo; empty for any other key. */
 export function captureKey(event: PreviewKey, os: string): "u" | "s" | "p" | "" {
-  const key = commandKey(event);
-  const otherIsHeld = os === "darwin" ? event.ctrlKey : event.metaKey;
-  return event.shiftKey && !otherIsHeld && (key === "u" || key === "s" || key === "p") ? key : "";
+  const [, key] = /^Shift\+([usp])$/.exec(commandKey(event)) ?? [];
+  return key && strokeOf(event, os).command ? (key as "u" | "s" | "p") : "";
 }
 
-/** The key in lower case when it goes down with Command or Control, and without Alt. */
-function commandKey({ type, key, metaKey, ctrlKey, altKey }: PreviewKey): string {
-  return type === "keydown" && (metaKey || ctrlKey) && !altKey ? key.toLowerCase() : "";
+/** "w" or "Shift+t" for a key that goes down with Command or Control, and without Alt. */
+function commandKey(event: PreviewKey): string {
+  const { key, control, meta, alt, shift, isComposing } = strokeOf(event, "");
+  if (event.type !== "keydown" || (!control && !meta) || alt || isComposing) return "";
+  return shift ? `Shift+${key}` : key;
 }

@@ -1,5 +1,6 @@
 /** Copy on select: when a selection is finished, and whether it goes to the clipboard. */
 import type { Point } from "../../contract/records/geometry.ts";
+import { strokeOf } from "../strokes.ts";
 import type { PreviewKey } from "./keys.ts";
 
 const LONGEST_COPY = 1_000_000;
@@ -30,10 +31,11 @@ export function isEditableNode(node: PageNode | null | undefined): boolean {
 }
 
 /** Whether this release of a key ends a selection made with the keyboard. */
-export function isSelectionKey({ type, key, shiftKey, metaKey, ctrlKey }: PreviewKey): boolean {
-  if (type !== "keyup") return false;
-  if (key === "Shift" || ((metaKey || ctrlKey) && key.toLowerCase() === "a")) return true;
-  return shiftKey && MOVING_KEYS.test(key);
+export function isSelectionKey(event: PreviewKey): boolean {
+  if (event.type !== "keyup") return false;
+  const { key, control, meta, shift } = strokeOf(event, "");
+  if (key === "Shift" || ((meta || control) && key === "a")) return true;
+  return shift && MOVING_KEYS.test(key);
 }
 
 export interface PreviewMouse extends Point {

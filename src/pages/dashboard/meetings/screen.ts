@@ -6,6 +6,7 @@ import { h, setText } from "../../design/elements.ts";
 import { iconElement } from "../../design/icons.ts";
 import { menu } from "../../design/menu.ts";
 import { copyDictation } from "../../shared/clipboard.ts";
+import { command } from "../../shared/key-presses.ts";
 import { here } from "../../shared/platform-words.ts";
 import { productEvent } from "../../shared/product-events.ts";
 import { type CreateScreen, type Dashboard, type Screen, screenNote } from "../../shared/screen.ts";
@@ -243,8 +244,7 @@ export function createMeetings(place: HTMLElement, dashboard: Dashboard, model: 
   model.on(["meeting", "live"], followCall);
   followRecording(dashboard, model);
   document.addEventListener("keydown", (event) => {
-    const { key, metaKey, ctrlKey, shiftKey, altKey } = event;
-    if (!isSeen || key.toLowerCase() !== "j" || !(metaKey || ctrlKey) || shiftKey || altKey) return;
+    if (!isSeen || !command("j")(event)) return;
     event.preventDefault();
     void ask.toggle();
   });

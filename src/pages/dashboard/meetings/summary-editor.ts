@@ -10,6 +10,7 @@ import {
   isEmptyInsights,
 } from "../../../common/rules/meetings/insights-text.ts";
 import { h } from "../../design/elements.ts";
+import { command } from "../../shared/key-presses.ts";
 import { changeStoredFields, readStoredJson } from "../../shared/page-store.ts";
 import { showToast } from "../../shared/toast.ts";
 import { confirmed } from "./confirmed.ts";
@@ -69,7 +70,7 @@ export function createSummaryEditor(
         event.preventDefault();
         void close();
       }
-      if (event.key === "Enter" && (event.metaKey || event.ctrlKey)) {
+      if (command("Enter")(event)) {
         event.preventDefault();
         void save();
       }

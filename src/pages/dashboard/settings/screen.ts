@@ -5,6 +5,7 @@ import { h } from "../../design/elements.ts";
 import { glide } from "../../design/glide.ts";
 import { iconElement } from "../../design/icons.ts";
 import { guarded } from "../../shared/guarded.ts";
+import { command } from "../../shared/key-presses.ts";
 import { productEvent } from "../../shared/product-events.ts";
 import type { CreateScreen, Dashboard, Screen } from "../../shared/screen.ts";
 import { searchField } from "../../shared/search-field.ts";
@@ -144,8 +145,7 @@ export function createSettings(table: Section[], place: HTMLElement, dashboard: 
   }
 
   function onKey(event: KeyboardEvent): void {
-    const isFind = event.key.toLowerCase() === "f" && (event.metaKey || event.ctrlKey);
-    if (!isFind || event.altKey || event.shiftKey || dialog.isOpen()) return;
+    if (!command("f")(event) || dialog.isOpen()) return;
     event.preventDefault();
     search.input.focus();
     search.input.select();

@@ -1,5 +1,6 @@
 /** Hands what the user does in the web view element to the page that it shows. */
 import type { Modifiers, Pasted, ViewKey, ViewMouse } from "../../../common/contract/records/web-view.ts";
+import { type Stroke, strokeOf } from "../../../common/rules/strokes.ts";
 import type { Stage } from "./stage.ts";
 
 const LINE_HEIGHT = 40;
@@ -44,7 +45,9 @@ export function forwardPointer(stage: Stage): void {
 export function forwardKeyboard({ keys, send }: Stage): void {
   const onKey = (event: KeyboardEvent) => {
     event.stopPropagation();
-    if (belongsToInputMethod(event) || (event.type === "keydown" && isPasteKey(event))) return;
+    const os = navigator.platform.startsWith("Mac") ? "darwin" : "";
+    const stroke = strokeOf(event, os);
+    if (stroke.isComposing || (event.type === "keydown" && isPaste(stroke))) return;
     event.preventDefault();
     // Tab belongs to the page, so this is the way out for somebody without a mouse, as in a browser.
     if (event.key === "F6") return keys.blur();
@@ -74,15 +77,9 @@ async function pasted(data: DataTransfer): Promise<Pasted> {
   return { text, html, png: picture ? (await picture.bytes()).toBase64() : "" };
 }
 
-/** An accent's key, too, waits there for its letter. */
-function belongsToInputMethod({ isComposing, keyCode, key }: KeyboardEvent): boolean {
-  return isComposing || keyCode === 229 || key === "Dead";
-}
-
 /** The system's clipboard is handed only to our own page, in a `paste` event. */
-function isPasteKey({ keyCode, key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {
-  const command = navigator.platform.startsWith("Mac") ? metaKey : ctrlKey;
-  return (command && !altKey && keyCode === 86) || (shiftKey && key === "Insert");
+function isPaste({ key, command, alt, shift }: Stroke): boolean {
+  return (command && !alt && key === "v") || (shift && key === "Insert");
 }
 
 function modifiers({ altKey, ctrlKey, metaKey, shiftKey }: Modifiers): Modifiers {

@@ -1,5 +1,6 @@
 /** Turns what the user did in a viewer into the browser's own input. */
 import type { Modifiers, ViewKey, ViewMouse, ViewWheel } from "../../../common/contract/records/web-view.ts";
+import { strokeOf } from "../../../common/rules/strokes.ts";
 import type { Os } from "../../desktop.ts";
 import type { Parameters, Session } from "../devtools.ts";
 
@@ -49,7 +50,7 @@ export function createPageInput(session: Session, os: Os) {
   function key(event: ViewKey): void {
     const isDown = event.type === "keydown";
     const text = isDown ? textOf(event, os) : "";
-    const command = isDown && os === "darwin" ? MAC_COMMANDS[chordOf(event)] : undefined;
+    const command = isDown && os === "darwin" ? MAC_COMMANDS[macChord(event)] : undefined;
     send("Input.dispatchKeyEvent", {
       type: text ? "keyDown" : isDown ? "rawKeyDown" : "keyUp",
       text,
@@ -125,18 +126,18 @@ export function createPageInput(session: Session, os: Os) {
   };
 }
 
-/** Control and Alt together write the third sign of a key, and on a Mac Alt alone does. */
-function textOf({ key, altKey, ctrlKey, metaKey }: ViewKey, os: Os): string {
-  const writes = !metaKey && (os === "darwin" ? !ctrlKey : ctrlKey === altKey);
-  if (!writes) return "";
+/** On a Mac, Alt writes the third sign of a key. */
+function textOf(event: ViewKey, os: Os): string {
+  const { key } = event;
+  const { control, meta, alt } = strokeOf(event, os);
+  if (control || meta || (alt && os !== "darwin")) return "";
   if (key === "Enter") return "\r";
   return [...key].length === 1 ? key : "";
 }
 
-function chordOf({ key, altKey, metaKey, shiftKey }: ViewKey): string {
-  return [metaKey && "Meta", altKey && "Alt", shiftKey && "Shift", key.toLowerCase()]
-    .filter(Boolean)
-    .join("+");
+function macChord(event: ViewKey): string {
+  const { key, meta, alt, shift } = strokeOf(event, "darwin");
+  return [meta && "Meta", alt && "Alt", shift && "Shift", key.toLowerCase()].filter(Boolean).join("+");
 }
 
 function bitsOf({ altKey, ctrlKey, metaKey, shiftKey }: Modifiers): number {

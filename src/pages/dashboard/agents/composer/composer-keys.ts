@@ -1,7 +1,7 @@
 /** The keys of the message box, and what the view's Escape does to a running turn. */
 
+import { belongsToInputMethod, hasCommandKey } from "../../../shared/key-presses.ts";
 import { chatBodyOf } from "../model/chats/selection.ts";
-import { belongsToInputMethod, hasCommandKey } from "../model/key-presses.ts";
 import { focusedPane, type Pane } from "../model/panes.ts";
 import { steerTo, stopAnswering } from "../model/sending/stop-answering.ts";
 import { activeRole } from "../model/settings/composer-settings.ts";

@@ -1,5 +1,6 @@
 import { shownName } from "../../../../common/rules/chats/agent-chat-name.ts";
 import { h } from "../../../design/elements.ts";
+import { hasCommandKey } from "../../../shared/key-presses.ts";
 import { renameChat } from "../model/chats/chat-changes.ts";
 import { redraw } from "../model/redraw.ts";
 import type { ChatRow } from "../model/state.ts";
@@ -31,7 +32,7 @@ export function beginRename(button: HTMLElement, { before, label, save }: Renami
     "aria-label": label,
     keydown(event: KeyboardEvent) {
       // Chords go on to the view's keys, which know that a name is being edited.
-      if (!event.ctrlKey && !event.metaKey) event.stopPropagation();
+      if (!hasCommandKey(event)) event.stopPropagation();
       if (event.isComposing || (event.key !== "Enter" && event.key !== "Escape")) return;
       event.preventDefault();
       if (event.key === "Escape") field.value = before;

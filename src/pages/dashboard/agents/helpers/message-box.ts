@@ -3,7 +3,7 @@
 import type { MessageAddress } from "../../../../common/contract/chats.ts";
 import type { MailboxMessage } from "../../../../common/contract/records/chat-work.ts";
 import { h, setText } from "../../../design/elements.ts";
-import { belongsToInputMethod } from "../model/key-presses.ts";
+import { belongsToInputMethod } from "../../../shared/key-presses.ts";
 import { ownState } from "../model/own-state.ts";
 
 const MOST_CHARS = 32_000;

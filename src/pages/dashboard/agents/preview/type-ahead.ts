@@ -2,6 +2,7 @@
  * Keeps what is typed while a shell starts or the preview is read, and hands it to that shell or to the address field.
  * Left alone, the keys would go to the composer, to the button that was pressed or to the shell before it.
  */
+import { strokeHere } from "../../../shared/key-presses.ts";
 
 const NAMED_KEYS: Record<string, string> = { Enter: "\r", Backspace: "\x7f", Tab: "\t" };
 
@@ -35,8 +36,8 @@ function stopKeeping(): void {
 
 function keep(event: KeyboardEvent): void {
   const text = NAMED_KEYS[event.key] ?? ([...event.key].length === 1 ? event.key : "");
-  // Control and Alt together write the third sign of a key.
-  if (!text || event.metaKey || (event.ctrlKey && !event.altKey)) return;
+  const { control, meta } = strokeHere(event);
+  if (!text || control || meta) return;
   event.preventDefault();
   event.stopImmediatePropagation();
   // The key that pressed the button may still be down.

@@ -13,6 +13,7 @@
 import { isReopenTabKey } from "../../../../common/rules/preview/keys.ts";
 import { dialog } from "../../../design/dialog.ts";
 import { menu } from "../../../design/menu.ts";
+import { command, commandHeld, commandShift, plain, typesText } from "../../../shared/key-presses.ts";
 import { canStopByKey, stopOrSteer } from "../composer/composer-keys.ts";
 import { attachByKey, canAttach, isAttachKey } from "../composer/files/attachments.ts";
 import { modelMenu } from "../composer/models/model-menu-state.ts";
@@ -23,7 +24,6 @@ import { focusComposer } from "../model/chats/message-box.ts";
 import { createUntitledAgent } from "../model/chats/new-chat.ts";
 import { typeAheadOf } from "../model/chats/typing-ahead.ts";
 import { viewIsShown } from "../model/frame.ts";
-import { command, commandHeld, commandShift, plain, typesText } from "../model/key-presses.ts";
 import { closePane, stepPaneFocus } from "../model/pane-focus.ts";
 import { focusedPane, isSplit } from "../model/panes.ts";
 import { cursorIsTaken, popupIsOpen, switchingIsBlocked } from "../model/popups.ts";

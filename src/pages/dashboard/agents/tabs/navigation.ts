@@ -8,6 +8,7 @@ import {
 } from "../../../../common/rules/chats/chat-navigation.ts";
 import { menu } from "../../../design/menu.ts";
 import { readNavigation } from "../../../shared/chat-navigation.ts";
+import { strokeHere } from "../../../shared/key-presses.ts";
 import { here, onMac } from "../../../shared/platform-words.ts";
 import { stripChatIds } from "../model/chats/close-tabs.ts";
 import { setActiveChat } from "../model/chats/open-chat.ts";
@@ -28,17 +29,12 @@ export const mouseNavigation: ViewPart = {
   },
 };
 
-/** The physical key counts first, since some layouts print other signs on the digit row. */
-export function tabForKey({
-  code,
-  key,
-  metaKey,
-  ctrlKey,
-  shiftKey,
-  altKey,
-}: KeyboardEvent): string | undefined {
-  if (!(metaKey || ctrlKey) || shiftKey || altKey) return undefined;
-  const digit = Number(/^(?:Digit|Numpad)([1-9])$/.exec(code)?.[1] ?? /^[1-9]$/.exec(key)?.[0]);
+export function tabForKey(event: KeyboardEvent): string | undefined {
+  const { key, control, meta, alt } = strokeHere(event);
+  // With Shift, a Mac takes a picture of the screen.
+  if (!(meta || control) || event.shiftKey || alt) return undefined;
+  // Without Num Lock, the number pad writes no digits.
+  const digit = Number(/^Numpad([1-9])$/.exec(event.code)?.[1] ?? /^[1-9]$/.exec(key)?.[0]);
   return digit ? stripChatIds().at(digit === LAST ? -1 : digit - 1) : undefined;
 }
 

@@ -3,6 +3,7 @@ import "./tabs.css";
 import { h } from "../../../design/elements.ts";
 import { fitEach } from "../../../design/fit-middle.ts";
 import { type IconName, iconElement } from "../../../design/icons.ts";
+import { hasCommandKey } from "../../../shared/key-presses.ts";
 import { here } from "../../../shared/platform-words.ts";
 import { createUntitledAgent } from "../model/chats/new-chat.ts";
 import { tabsForSpace } from "../model/chats/tab-memory.ts";
@@ -109,10 +110,10 @@ function createStrip() {
   return { root, draw };
 }
 
-function walkTabs({ key, target, ctrlKey, metaKey }: KeyboardEvent): void {
-  const tab = (target as Element).closest(".agent-tab");
-  const next = { ArrowLeft: tab?.previousElementSibling, ArrowRight: tab?.nextElementSibling }[key];
-  if (!ctrlKey && !metaKey) next?.querySelector("button")?.focus();
+function walkTabs(event: KeyboardEvent): void {
+  const tab = (event.target as Element).closest(".agent-tab");
+  const next = { ArrowLeft: tab?.previousElementSibling, ArrowRight: tab?.nextElementSibling }[event.key];
+  if (!hasCommandKey(event)) next?.querySelector("button")?.focus();
 }
 
 function iconButton(icon: IconName, label: string, click: () => unknown): HTMLButtonElement {

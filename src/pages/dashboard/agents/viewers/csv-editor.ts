@@ -6,6 +6,7 @@ import {
   writeDelimited,
 } from "../../../../common/rules/preview/delimited.ts";
 import { h } from "../../../design/elements.ts";
+import { hasCommandKey } from "../../../shared/key-presses.ts";
 import { textButton } from "../model/preview/controls.ts";
 import { sameItems } from "../turns/kept-rows.ts";
 import type { Editor } from "./editing.ts";
@@ -121,9 +122,9 @@ export function csvEditor({ tab, file }: OpenFile, table: DelimitedTable, change
   }
 
   function onKey(event: KeyboardEvent): void {
-    const { key, shiftKey, altKey, ctrlKey, metaKey, isComposing } = event;
-    if (!active || isComposing || altKey || ctrlKey || metaKey || !["Escape", "Enter", "Tab"].includes(key))
-      return;
+    const { key, shiftKey, isComposing } = event;
+    const isOurs = ["Escape", "Enter", "Tab"].includes(key) && !hasCommandKey(event);
+    if (!active || isComposing || !isOurs) return;
     event.preventDefault();
     if (key === "Escape") writeCell(active.opening);
     const step = (shiftKey ? -1 : 1) * (key === "Enter" ? grid.columns : 1);

@@ -3,6 +3,7 @@ import type { Answer } from "../../../../common/contract/answers.ts";
 import type { PreviewEdit, PreviewSaveAnswer } from "../../../../common/contract/records/preview.ts";
 import { dialog } from "../../../design/dialog.ts";
 import { h, setText } from "../../../design/elements.ts";
+import { command } from "../../../shared/key-presses.ts";
 import { answerOf } from "../../../shared/main-answers.ts";
 import { here } from "../../../shared/platform-words.ts";
 import { flashNote } from "../model/notes.ts";
@@ -55,9 +56,8 @@ export function startEditing(open: OpenFile, build: (changed: () => void) => Edi
   redrawPreview();
 
   function onKey(event: KeyboardEvent): void {
-    const { key, ctrlKey, metaKey, shiftKey, altKey } = event;
-    const isSave = key.toLowerCase() === "s" && (ctrlKey || metaKey) && !shiftKey && !altKey;
-    if (event.defaultPrevented || event.isComposing || (!isSave && key !== "Escape")) return;
+    const isSave = command("s")(event);
+    if (event.defaultPrevented || event.isComposing || (!isSave && event.key !== "Escape")) return;
     event.preventDefault();
     event.stopPropagation();
     void (isSave ? save() : cancel());

@@ -12,6 +12,7 @@ import {
 } from "../../../../common/rules/chats/chat-navigation.ts";
 import { setText } from "../../../design/elements.ts";
 import { readNavigation, writeNavigation } from "../../../shared/chat-navigation.ts";
+import { hasCommandKey } from "../../../shared/key-presses.ts";
 import type { CreateCard } from "../../../shared/settings-card.ts";
 import { group, resultLine, row, rowButton } from "../../../shared/settings-rows.ts";
 
@@ -109,7 +110,7 @@ export const chatNavigation: CreateCard = () => {
   }
 
   function onKey(event: KeyboardEvent): void {
-    const movesOn = event.key === "Tab" && !event.metaKey && !event.ctrlKey && !event.altKey;
+    const movesOn = event.key === "Tab" && !hasCommandKey(event);
     if (!movesOn) swallow(event);
     if (movesOn) end();
     else if (event.key === "Escape") end("");

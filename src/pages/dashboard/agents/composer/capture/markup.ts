@@ -3,9 +3,9 @@
 import { baseName } from "../../../../../common/rules/preview/file-kinds.ts";
 import { h, setText } from "../../../../design/elements.ts";
 import { type IconName, iconElement } from "../../../../design/icons.ts";
+import { command } from "../../../../shared/key-presses.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
 import { here } from "../../../../shared/platform-words.ts";
-import { command } from "../../model/key-presses.ts";
 import { flashNote } from "../../model/notes.ts";
 import type { Pane } from "../../model/panes.ts";
 import { addAttachments, sameChatIn } from "../files/attaching.ts";

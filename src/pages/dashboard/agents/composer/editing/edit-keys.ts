@@ -1,4 +1,6 @@
 /** Undo, Select All and Backspace, over the words and the files as one message. */
+
+import { commandHeld, hasCommandKey, strokeHere } from "../../../../shared/key-presses.ts";
 import {
   beginTyping,
   changeDraft,
@@ -8,7 +10,6 @@ import {
   stepThroughEdits,
 } from "../../model/chats/draft-edits.ts";
 import { messageBox, readComposer } from "../../model/chats/message-box.ts";
-import { commandHeld, hasCommandKey } from "../../model/key-presses.ts";
 import type { Pane } from "../../model/panes.ts";
 import { deleteTokenAtCaret } from "../files/held-pastes.ts";
 import { stopHistoryBrowsing } from "./recall.ts";
@@ -43,10 +44,10 @@ export function composerEditKey(pane: Pane, event: KeyboardEvent): boolean {
   return false;
 }
 
-function onCommandKey(pane: Pane, { key, shiftKey }: KeyboardEvent): boolean {
-  const letter = key.toLowerCase();
-  if (letter === "z" || letter === "y") stepThroughEdits(pane, shiftKey || letter === "y" ? "redo" : "undo");
-  else if (shiftKey) return false;
+function onCommandKey(pane: Pane, event: KeyboardEvent): boolean {
+  const { key: letter, shift } = strokeHere(event);
+  if (letter === "z" || letter === "y") stepThroughEdits(pane, shift || letter === "y" ? "redo" : "undo");
+  else if (shift) return false;
   else if (letter === "a") selectWholeComposer(pane);
   else if ((letter === "c" || letter === "x") && wholeComposerSelected(pane))
     document.execCommand(letter === "c" ? "copy" : "cut");

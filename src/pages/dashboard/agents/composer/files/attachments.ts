@@ -2,12 +2,12 @@
 import type { Attachment } from "../../../../../common/contract/records/chat-message.ts";
 import { iconElement } from "../../../../design/icons.ts";
 import { menu } from "../../../../design/menu.ts";
+import { commandShift, strokeHere } from "../../../../shared/key-presses.ts";
 import { here } from "../../../../shared/platform-words.ts";
 import { editDraft } from "../../model/chats/draft-edits.ts";
 import { messageBox, readComposer } from "../../model/chats/message-box.ts";
 import { chip } from "../../model/controls.ts";
 import { viewIsShown } from "../../model/frame.ts";
-import { commandShift } from "../../model/key-presses.ts";
 import { focusedPane, type Pane } from "../../model/panes.ts";
 import { switchingIsBlocked } from "../../model/popups.ts";
 import type { PanePart } from "../../model/view-part.ts";
@@ -67,8 +67,9 @@ export function isAttachKey(event: KeyboardEvent): boolean {
 }
 
 /** In a text field, Linux's input methods take Ctrl+Shift+U for typing a character by its number. */
-function beginsUnicodeEntry({ key, code, ctrlKey, shiftKey, altKey, isComposing }: KeyboardEvent): boolean {
-  return key === "Process" && code === "KeyU" && ctrlKey && shiftKey && !altKey && !isComposing;
+function beginsUnicodeEntry(event: KeyboardEvent): boolean {
+  const { key, control, shift, alt } = strokeHere(event);
+  return event.key === "Process" && !event.isComposing && key === "u" && control && shift && !alt;
 }
 
 export function canAttach(): boolean {
@@ -78,7 +79,7 @@ export function canAttach(): boolean {
 export function attachByKey(event: KeyboardEvent): void {
   if (event.repeat) return;
   if (beginsUnicodeEntry(event)) void attachPastUnicodeEntry();
-  else void attachFrom(event.key.toLowerCase() as Letter);
+  else void attachFrom(strokeHere(event).key as Letter);
 }
 
 /** No handler can prevent that entry. It ends with nothing typed when the caret is gone before it begins. */

@@ -11,6 +11,7 @@ import {
 } from "../../../../../common/rules/composer/skill-names.ts";
 import { listOf, textOf } from "../../../../../common/rules/loose-json.ts";
 import { h } from "../../../../design/elements.ts";
+import { belongsToInputMethod, hasCommandKey } from "../../../../shared/key-presses.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
 import { readStoredJson, writeStoredJson } from "../../../../shared/page-store.ts";
 import { switches } from "../../../../shared/switches.ts";
@@ -19,7 +20,6 @@ import { spaceOfChat } from "../../model/chats/listed-chats.ts";
 import { messageBox } from "../../model/chats/message-box.ts";
 import { activeSpace, chatRecordOf } from "../../model/chats/selection.ts";
 import { fillOnce } from "../../model/controls.ts";
-import { belongsToInputMethod, hasCommandKey } from "../../model/key-presses.ts";
 import type { Pane } from "../../model/panes.ts";
 import { composerCli } from "../../model/settings/approval-level.ts";
 import { mirrorElement } from "../editing/mirror.ts";

@@ -1,6 +1,7 @@
 /** PageUp and PageDown scroll the conversation while the caret stays in the message box. */
+
+import { belongsToInputMethod, hasCommandKey } from "../../../../shared/key-presses.ts";
 import { messageBox } from "../../model/chats/message-box.ts";
-import { belongsToInputMethod, hasCommandKey } from "../../model/key-presses.ts";
 import { focusedPane } from "../../model/panes.ts";
 import { viewOf } from "../pane-view.ts";
 import { noticeScroll } from "./scroll-follow.ts";

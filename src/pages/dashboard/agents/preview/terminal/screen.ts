@@ -5,9 +5,9 @@ import { type ITerminalOptions, Terminal } from "@xterm/xterm";
 import type { TerminalChunk } from "../../../../../common/contract/records/terminals.ts";
 import { h } from "../../../../design/elements.ts";
 import { copyText } from "../../../../shared/clipboard.ts";
+import { command, commandShift } from "../../../../shared/key-presses.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
 import { onMac } from "../../../../shared/platform-words.ts";
-import { command } from "../../model/key-presses.ts";
 import { isCloseShellKey } from "./close-key.ts";
 
 const SETTINGS: ITerminalOptions = {
@@ -157,7 +157,7 @@ export class Screen {
 
   #isForShell(event: KeyboardEvent): boolean {
     if (command("t")(event) || isCloseShellKey(event)) return false;
-    const isCopy = !onMac() && event.ctrlKey && event.shiftKey && event.key.toLowerCase() === "c";
+    const isCopy = !onMac() && commandShift("c")(event);
     if (isCopy && event.type === "keydown" && this.#terminal.hasSelection())
       void copyText(this.#terminal.getSelection());
     return !isCopy;

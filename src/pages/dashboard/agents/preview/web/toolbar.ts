@@ -3,8 +3,8 @@
 import { normalizeBrowserAddress } from "../../../../../common/rules/preview/address.ts";
 import { h } from "../../../../design/elements.ts";
 import { type IconName, iconElement } from "../../../../design/icons.ts";
+import { plain } from "../../../../shared/key-presses.ts";
 import { describe, fillOnce } from "../../model/controls.ts";
-import { plain } from "../../model/key-presses.ts";
 import { flashNote } from "../../model/notes.ts";
 import type { PreviewTab } from "../../model/preview/tabs.ts";
 import { iconButton } from "../column/controls.ts";

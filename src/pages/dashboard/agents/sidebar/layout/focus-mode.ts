@@ -5,11 +5,11 @@ import { h } from "../../../../design/elements.ts";
 import { iconElement } from "../../../../design/icons.ts";
 import { menu } from "../../../../design/menu.ts";
 import { settle } from "../../../../design/motion.ts";
+import { command, commandHeld } from "../../../../shared/key-presses.ts";
 import { readStored, writeStored } from "../../../../shared/page-store.ts";
 import { here, onMac } from "../../../../shared/platform-words.ts";
 import { describe } from "../../model/controls.ts";
 import { element } from "../../model/frame.ts";
-import { commandHeld } from "../../model/key-presses.ts";
 import { ownState } from "../../model/own-state.ts";
 import type { ViewPart } from "../../model/view-part.ts";
 
@@ -59,8 +59,7 @@ export const focusEdge: ViewPart = {
 };
 
 export function isSidebarKey(event: KeyboardEvent): boolean {
-  const isBackslash = event.key === "\\" || event.code === "Backslash";
-  return isBackslash && commandHeld(event) && !event.altKey && !event.shiftKey && !event.isComposing;
+  return command("\\")(event) && commandHeld(event);
 }
 
 export function toggleSidebar(): void {

@@ -3,8 +3,8 @@ import "./diagram-viewer.css";
 import { dialog } from "../../../../design/dialog.ts";
 import { h } from "../../../../design/elements.ts";
 import type { IconName } from "../../../../design/icons.ts";
+import { command, hasCommandKey } from "../../../../shared/key-presses.ts";
 import { here, onMac } from "../../../../shared/platform-words.ts";
-import { command, hasCommandKey } from "../../model/key-presses.ts";
 import { iconButton } from "../icon-button.ts";
 import { diagramCopyButton } from "./diagram-picture.ts";
 

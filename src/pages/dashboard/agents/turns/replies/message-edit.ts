@@ -1,9 +1,9 @@
 /** Correcting a sent message: its bubble becomes a box, and Send takes the chat back to before it. */
 import type { ChatMessage, UserMessage } from "../../../../../common/contract/records/chat-message.ts";
 import { h } from "../../../../design/elements.ts";
+import { belongsToInputMethod, command } from "../../../../shared/key-presses.ts";
 import { focusComposer } from "../../model/chats/message-box.ts";
 import { activeSpace, chatBodyOf } from "../../model/chats/selection.ts";
-import { belongsToInputMethod, command } from "../../model/key-presses.ts";
 import { flashNote } from "../../model/notes.ts";
 import { ownState } from "../../model/own-state.ts";
 import type { Pane } from "../../model/panes.ts";

@@ -1,0 +1,54 @@
+/** What kind of key press an event is. */
+import { commandIsHeld, type Stroke, strokeOf } from "../../common/rules/strokes.ts";
+
+export function strokeHere(event: KeyboardEvent): Stroke {
+  return strokeOf(event, window.zpDash.platform);
+}
+
+/** A key, mostly a letter, with Command or Control and no other modifier. */
+export function command(letter: string): (event: KeyboardEvent) => boolean {
+  return (event) => isCommand(strokeHere(event), letter, false);
+}
+
+/** The same with Shift. */
+export function commandShift(letter: string): (event: KeyboardEvent) => boolean {
+  return (event) => isCommand(strokeHere(event), letter, true);
+}
+
+function isCommand(
+  { key, control, meta, alt, shift, isComposing }: Stroke,
+  letter: string,
+  withShift: boolean,
+) {
+  return key === letter && (control || meta) && !alt && shift === withShift && !isComposing;
+}
+
+/** This system's own command key, and not the other one. */
+export function commandHeld(event: KeyboardEvent | MouseEvent): boolean {
+  return commandIsHeld(event, window.zpDash.platform);
+}
+
+/** A key by itself, newly pressed. */
+export function plain(key: string): (event: KeyboardEvent) => boolean {
+  return (event) => {
+    const stroke = strokeHere(event);
+    return (
+      stroke.key === key && !event.repeat && !stroke.shift && !stroke.isComposing && !hasCommandKey(event)
+    );
+  };
+}
+
+/** Space is left out: it presses buttons and scrolls. */
+export function typesText(event: KeyboardEvent): boolean {
+  const { key, control, meta, isComposing } = strokeHere(event);
+  return !control && !meta && (isComposing || ([...key].length === 1 && key !== " "));
+}
+
+export function belongsToInputMethod(event: KeyboardEvent): boolean {
+  return strokeHere(event).isComposing;
+}
+
+export function hasCommandKey(event: KeyboardEvent): boolean {
+  const { control, meta, alt } = strokeHere(event);
+  return control || meta || alt;
+}
