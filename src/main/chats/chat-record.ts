@@ -21,6 +21,7 @@ import {
   textOf,
 } from "../../common/rules/loose-json.ts";
 import { DEFAULT_MODE, resolveModeId } from "../clis/modes/index.ts";
+import { revivedKnowledge } from "./thread-knowledge.ts";
 
 export type NewChatRequest = Omit<NewChat, "repoPath"> &
   Partial<
@@ -102,6 +103,7 @@ export function revivedChat(stored: unknown): ChatRecord | null {
   const chat: Fields = {
     ...withDefaults({ ...newChat({}, 0), ...Object.fromEntries(later) }, stored),
     ...worktreeFields(stored),
+    ...("knowledge" in stored && { knowledge: revivedKnowledge(stored.knowledge) }),
     ...("sentContext" in stored && { sentContext: toldContexts(fieldsOf(stored.sentContext)) }),
     ...("savedAnswers" in stored && { savedAnswers: savedAnswersOf(stored.savedAnswers) }),
     ...("sideAnswers" in stored && { sideAnswers: recordsOf(stored.sideAnswers).map(sideAnswerOf) }),

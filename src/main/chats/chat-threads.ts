@@ -2,25 +2,23 @@
  * A thread is a CLI's own record of a conversation, and lies in the folder of one login. Another model of that CLI
  * can go on with it; another CLI or login can't. So the thread is parked, and taken up again on the way back.
  */
+import { isDeepStrictEqual } from "node:util";
 import type {
   ChatAddress,
   ChatRecord,
   ComposerSettings,
-  ToldContext,
+  ThreadKnowledge,
 } from "../../common/contract/records/chat.ts";
-import { cliOf } from "../../common/rules/clis/agent-clis.ts";
 import { settingsWith } from "./chat-settings.ts";
 import type { ChatFiles, ChatStoreOptions } from "./disk/chat-files.ts";
-
-function threadKey(choiceId: string, loginId: string): string {
-  return `${cliOf(choiceId)}|${loginId}`;
-}
+import { knowledgeOf, threadKey, withKnowledge } from "./thread-knowledge.ts";
 
 /** What changes about a chat when its CLI no longer has the thread of its present model and login. */
 export function withoutThread(chat: ChatRecord, key: string): Partial<ChatRecord> {
   const { [key]: _lost, ...threads } = chat.threads;
+  const { [key]: _known, ...knowledge } = chat.knowledge ?? {};
   const { [key]: _told, ...sentContext } = chat.sentContext ?? {};
-  return { sessionId: "", threads, sentContext, contextTokens: 0, handoverPending: true };
+  return { sessionId: "", threads, knowledge, sentContext, contextTokens: 0, handoverPending: true };
 }
 
 export function createThreads(files: ChatFiles, loginFor: ChatStoreOptions["loginFor"]) {
@@ -65,7 +63,12 @@ export function createThreads(files: ChatFiles, loginFor: ChatStoreOptions["logi
     const chat = files.readChat(address);
     if (!chat || !sessionId || key !== currentKey(chat)) return;
     if (chat.sessionId === sessionId && chat.threads[key] === sessionId) return;
-    files.updateChat(address, { sessionId, threads: { ...chat.threads, [key]: sessionId } });
+    files.updateChat(address, {
+      sessionId,
+      threads: { ...chat.threads, [key]: sessionId },
+      // A CLI may go on in a copy of the thread, under another name.
+      knowledge: { ...chat.knowledge, [key]: { ...knowledgeOf(chat, key), sessionId } },
+    });
   }
 
   /** Ends every thread of a chat whose conversation was cut: a parked one would remember what is gone just as well. */
@@ -74,29 +77,24 @@ export function createThreads(files: ChatFiles, loginFor: ChatStoreOptions["logi
       ...updates,
       sessionId: "",
       threads: {},
+      knowledge: {},
       sentContext: {},
       contextTokens: 0,
     });
   }
 
-  /** What the chat's thread was told already. Null for one that has to hear everything. */
-  function carriedContext(chat: ChatRecord): ToldContext | null {
-    return (chat.sessionId && chat.sentContext?.[currentKey(chat)]) || null;
+  /** What the thread that the chat is on knows by now. */
+  function threadKnowledge(chat: ChatRecord): ThreadKnowledge {
+    return knowledgeOf(chat, currentKey(chat));
   }
 
-  /** Only after a turn that went through: after any other the next one carries everything again. */
-  function markContextSent(address: ChatAddress, key: string, told: ToldContext): void {
+  /** Nothing can be noted of a thread that its CLI has not named yet. */
+  function noteKnowledge(address: ChatAddress, key: string, known: Omit<ThreadKnowledge, "sessionId">): void {
     const chat = files.readChat(address);
-    if (!chat) return;
-    const before = chat.sentContext?.[key];
-    const record: ToldContext = {
-      ...told,
-      memory: [...new Set([...(before?.memory ?? []), ...told.memory])],
-      runnerInstructionsStamp: told.runnerInstructionsStamp || before?.runnerInstructionsStamp || "",
-      notesAt: told.notesAt || before?.notesAt || 0,
-    };
-    if (JSON.stringify(record) === JSON.stringify(before)) return;
-    files.changeUnlisted(address, { fields: { sentContext: { ...chat.sentContext, [key]: record } } });
+    const sessionId = chat && (key === currentKey(chat) ? chat.sessionId : chat.threads[key]);
+    const record = { ...known, sessionId: sessionId ?? "" };
+    if (!chat || !sessionId || isDeepStrictEqual(record, chat.knowledge?.[key])) return;
+    files.changeUnlisted(address, { fields: withKnowledge(chat, key, record) });
   }
 
   return {
@@ -106,7 +104,7 @@ export function createThreads(files: ChatFiles, loginFor: ChatStoreOptions["logi
     setModels,
     setSession,
     forgetThreads,
-    carriedContext,
-    markContextSent,
+    threadKnowledge,
+    noteKnowledge,
   };
 }

@@ -5,6 +5,7 @@ import { rewriteChoices } from "../../common/rules/answers/agent-choices.ts";
 import { sanitizeMessage } from "../../common/rules/answers/agent-output.ts";
 import { recordsOf, textOf } from "../../common/rules/loose-json.ts";
 import { endingOf } from "../../common/rules/review/review-log.ts";
+import { clipped, wordsWithPaths } from "./told-words.ts";
 
 const MAX_HANDOVER_MESSAGE_CHARS = 2000;
 /** Only kinds whose text the conversation draws: a chat that came with a clone could hide orders in any other. */
@@ -26,10 +27,13 @@ type Conversation = Pick<ChatRecord, "agentName" | "messages">;
 export function handoverTranscript(
   chat: Conversation,
   maxChars: number,
+  /** How the user's messages are told. */
+  wordsOf: (message: ChatMessage, maxChars: number) => string = wordsWithPaths,
 ): { text: string; complete: boolean } {
   const told = handedOver(spoken(chat));
   const rows = told.map((message) => {
-    const body = clipped(message.text.trim(), MAX_HANDOVER_MESSAGE_CHARS);
+    const isUsers = message.role === "user";
+    const body = (isUsers ? wordsOf : clippedText)(message, MAX_HANDOVER_MESSAGE_CHARS);
     return message.kind === "tool" ? toolLine(message, body) : `${heading(chat, message)}\n\n${body}`;
   });
   const whole = rows.join("\n\n");
@@ -77,17 +81,14 @@ export function briefChat(chat: ChatRecord): string {
   for (const message of spoken(chat)) {
     if (message.kind === "tool") tools.set(toolName(message), (tools.get(toolName(message)) ?? 0) + 1);
     if (message.kind !== "text") continue;
-    if (message.role === "user") endTurn();
-    if (!message.text.trim()) continue;
-    if (message.role === "user") blocks.push(heading(chat, message), message.text.trim());
-    else answer = message;
+    if (message.role === "user") {
+      endTurn();
+      const words = wordsWithPaths(message);
+      if (words) blocks.push(heading(chat, message), words);
+    } else if (message.text.trim()) answer = message;
   }
   endTurn();
   return blocks.join("\n\n");
-}
-
-export function clipped(text: string, limit: number): string {
-  return text.length > limit ? `${text.slice(0, limit)} [...]` : text;
 }
 
 /** The messages that are handed over. Of the plans that is only the newest, told by its steps as its card shows it. */
@@ -110,7 +111,12 @@ function isHandedOver(message: ChatMessage): boolean {
   const isPlanUpkeep = message.kind === "tool" && message.planCall;
   // Without a verdict a review's text isn't drawn, and has nothing to tell.
   if (isPlanUpkeep || endingOf(message)) return false;
-  return HANDOVER_KINDS.includes(message.kind) && message.text.trim() !== "";
+  const holdsFiles = message.role === "user" && Boolean(message.attachments?.length);
+  return HANDOVER_KINDS.includes(message.kind) && (message.text.trim() !== "" || holdsFiles);
+}
+
+function clippedText({ text }: ChatMessage, maxChars: number): string {
+  return clipped(text.trim(), maxChars);
 }
 
 function spoken({ messages }: Conversation): ChatMessage[] {

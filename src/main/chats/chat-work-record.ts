@@ -3,7 +3,7 @@ import type { ChatRecord } from "../../common/contract/records/chat.ts";
 import type { ChatMessage } from "../../common/contract/records/chat-message.ts";
 import { writtenPaths } from "../../common/rules/chats/edited-paths.ts";
 import { oneLine } from "../../common/rules/one-line.ts";
-import { clipped } from "./chat-transcripts.ts";
+import { clipped } from "./told-words.ts";
 
 const MAX_TURN_CHARS = 4000;
 const NOT_LEARNED_FROM: readonly ChatMessage["kind"][] = ["thinking", "meta", "compact", "error", "context"];

@@ -54,6 +54,7 @@ function copyOf(chat: ChatRecord, id: string, ids: Map<string, string>): ChatRec
     contextChatIds: chat.contextChatIds.map((other) => ids.get(other) ?? other),
     sessionId: "",
     threads: {},
+    knowledge: {},
     sentContext: {},
     contextTokens: 0,
     handoverPending: chat.messages.length > 0,

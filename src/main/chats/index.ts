@@ -3,6 +3,7 @@ import { basename, join } from "node:path";
 import { zpAgent } from "../../common/contract/agents.ts";
 import type { ChatEvent, ChatNews } from "../../common/contract/records/chat-event.ts";
 import { cliOf } from "../../common/rules/clis/agent-clis.ts";
+import { PASTES_FOLDER } from "../../common/rules/composer/attachment-kinds.ts";
 import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
 import type { Clis } from "../clis/index.ts";
@@ -13,6 +14,7 @@ import { type ChatOperationParts, registerChatOperations } from "./chat-operatio
 import { type ChatWriter, createChatWriter } from "./disk/chat-writer.ts";
 import { whyNotSaved } from "./disk/save-failures.ts";
 import { type ExportParts, registerExportOperations } from "./export-operations.ts";
+import { pasteReader, type ReadPaste } from "./told-words.ts";
 import { registerTroubleOperations } from "./trouble-operations.ts";
 
 export type { ChatStore } from "./agent-chats.ts";
@@ -31,6 +33,8 @@ export { summarise } from "./disk/chat-index-row.ts";
 export { changesDir, chatPath, chatsDir, sanitizeId } from "./disk/chat-paths.ts";
 export type { ChatWriter } from "./disk/chat-writer.ts";
 export { whyNotSaved } from "./disk/save-failures.ts";
+export { isAgentsWork, threadKey, unheard } from "./thread-knowledge.ts";
+export { pastedWith, pathsIn, type ReadPaste, wordsWithPastes, wordsWithPaths } from "./told-words.ts";
 
 const NOT_SAVED = "A chat could not be saved. Its latest changes are still in memory.";
 
@@ -39,6 +43,7 @@ export interface Chats extends Domain, ChatStore {
   sendChatEvent(chatId: string, news: ChatNews): void;
   /** The listener hears all chat events, also while no window is open. Returns the function that unsubscribes it. */
   onChatEvent(listener: (event: ChatEvent) => void): () => void;
+  readonly readPaste: ReadPaste;
   /** Waits until nothing is left to write. Rejects with a sentence for the user; a later call tries again. */
   saveAll(): Promise<void>;
 }
@@ -52,7 +57,7 @@ export interface ChatsNeeds extends Pick<ChatOperationParts, "activityOf">, Pick
 
 export function createChats(host: Host, needs: ChatsNeeds): Chats {
   const { clis, projects, activityOf, summaryOf } = needs;
-  const { clock, desktop, home, log, mainWindow, pages } = host;
+  const { clock, dataDir, desktop, home, log, mainWindow, pages } = host;
   const { reportError } = host.errors;
   const { members } = zpAgent;
 
@@ -102,6 +107,7 @@ export function createChats(host: Host, needs: ChatsNeeds): Chats {
       listeners.add(listener);
       return () => void listeners.delete(listener);
     },
+    readPaste: pasteReader(join(dataDir, PASTES_FOLDER)),
     saveAll,
 
     operations(registry) {

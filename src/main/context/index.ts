@@ -3,7 +3,7 @@
 import { zpAgent } from "../../common/contract/agents.ts";
 import type { ChatAddress, ChatRecord, TurnOutcome } from "../../common/contract/records/chat.ts";
 import type { ContextReport } from "../../common/contract/records/chat-message.ts";
-import { noteOf } from "../../common/rules/chats/handover-note.ts";
+import { BY_USER, noteOf } from "../../common/rules/chats/handover-note.ts";
 import { cliOf } from "../../common/rules/clis/agent-clis.ts";
 import { looksSignedOut, signedOutNotice } from "../../common/rules/clis/agent-signed-out.ts";
 import { numberOf, textOf } from "../../common/rules/loose-json.ts";
@@ -12,12 +12,12 @@ import type { Host } from "../base/host.ts";
 import { messageOf, type PageRegistry } from "../base/page-registry.ts";
 import { addressOf, CHAT_GONE } from "../chats/index.ts";
 import type { FolderUser } from "../projects/index.ts";
-import { needsHandover, type Turn, type TurnParticipant } from "../turns/index.ts";
+import type { Turn, TurnParticipant } from "../turns/index.ts";
 import { parseClaudeContextMarkdown } from "./claude-figures.ts";
 import { removeContextFile, writeContextFile } from "./context-page.ts";
 import { canCompact, compactAtTokens, contextWindowOf, createKeeper, type KeeperNeeds } from "./keeper.ts";
 import { editedNoteText } from "./note.ts";
-import { buildContextReport, contextReportText } from "./report.ts";
+import { buildContextReport, contextReportText, startsFromNote } from "./report.ts";
 
 type ClaudeFigures = Pick<ContextReport, "native" | "nativeError">;
 
@@ -38,21 +38,15 @@ export function createContext(host: Host, needs: KeeperNeeds): Context {
     name: "context-note",
     beforeHandover: keeper.noteForHandover,
     begin(turn) {
-      const { address, chat } = turn;
+      const { chat, knows } = turn;
       if (isContextCommand(turn.message.text)) return { intercept: () => runContextCommand(turn) };
-      const edited = chat.contextNoteNotify && noteOf(chat);
-      if (!edited) return undefined;
-      let isTold = false;
+      const note = noteOf(chat);
+      const version = `${chat.contextNoteAt}`;
+      const isNews = chat.contextNoteBy === BY_USER && knows.told["context-note"]?.[0] !== version;
       return {
-        brief() {
-          isTold = true;
-          // A handover holds the note itself.
-          return needsHandover(chat) ? undefined : editedNoteText(edited.text);
-        },
-        afterClosingRow({ result }) {
-          if (isTold && result.ok && chats.readChat(address)?.contextNoteAt === chat.contextNoteAt)
-            chats.updateChat(address, { contextNoteNotify: false }, { quiet: true });
-        },
+        // A thread that is handed the conversation has the note from there.
+        brief: () => (note && isNews && knows.heardThrough ? editedNoteText(note.text) : undefined),
+        told: () => [version],
       };
     },
   };
@@ -146,7 +140,7 @@ export function createContext(host: Host, needs: KeeperNeeds): Context {
         measuredTurns,
         compactAt: compactAtTokens(chat),
         writing: keeper.isWriting(chat.id),
-        fresh: !chat.sessionId && chat.contextSeedPending,
+        fresh: startsFromNote(chat),
         canCompact: canCompact(chat),
         answering: turns.isAnswering(chat.id),
       };

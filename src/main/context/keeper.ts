@@ -19,8 +19,8 @@ import {
   cutPoint,
   MAX_NOTE_CHARS,
   notePrompt,
-  READ_CHARS,
   readableEnd,
+  readTranscript,
   transcriptOf,
   writerChoices,
 } from "./note.ts";
@@ -138,8 +138,8 @@ export function createKeeper(
     const held = noteOf(chat);
     let note: Written = { text: "", through: 0, ...held, by: chat.contextNoteBy };
     while (note.through < upTo) {
-      const through = readableEnd(chat, note.through, upTo);
-      const span = transcriptOf(chat, READ_CHARS, note.through, through).text;
+      const through = readableEnd(chat, chats.readPaste, note.through, upTo);
+      const span = readTranscript(chat, chats.readPaste, [note.through, through]);
       const answer = span ? await askWriters(address, chat, redact(notePrompt(note.text, span)), stop) : note;
       if (answer === "stopped") return answer;
       if (!answer) break;

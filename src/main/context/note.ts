@@ -2,7 +2,7 @@
 
 import type { ChatRecord } from "../../common/contract/records/chat.ts";
 import { looksSignedOut } from "../../common/rules/clis/agent-signed-out.ts";
-import { handoverTranscript } from "../chats/index.ts";
+import { handoverTranscript, type ReadPaste, wordsWithPastes } from "../chats/index.ts";
 import { CHEAP_MODEL } from "../clis/index.ts";
 import { isQuotaError } from "../turns/index.ts";
 
@@ -36,8 +36,20 @@ const RULES = `Rules:
 - Write from the text above alone. Do not run any tools.
 - No preamble and no sign-off. Start with the first heading.`;
 
-export function transcriptOf({ agentName, messages }: ChatRecord, budget: number, from: number, to?: number) {
-  return handoverTranscript({ agentName, messages: messages.slice(from, to) }, budget);
+/** As a fresh thread is told it. */
+export function transcriptOf({ agentName, messages }: ChatRecord, budget: number, from: number) {
+  return handoverTranscript({ agentName, messages: messages.slice(from) }, budget);
+}
+
+/** As its writer reads it, who opens no files. */
+export function readTranscript(
+  { agentName, messages }: ChatRecord,
+  readPaste: ReadPaste,
+  [from, to]: [from: number, to: number],
+): string {
+  const chat = { agentName, messages: messages.slice(from, to) };
+  return handoverTranscript(chat, READ_CHARS, (row, maxChars) => wordsWithPastes(row, readPaste, maxChars))
+    .text;
 }
 
 /** The index of the first message that a new note leaves out. */
@@ -48,10 +60,10 @@ export function cutPoint(chat: ChatRecord, from: number): number {
 }
 
 /** How far one run of a writer reads without leaving anything out. */
-export function readableEnd(chat: ChatRecord, from: number, upTo: number): number {
+export function readableEnd(chat: ChatRecord, readPaste: ReadPaste, from: number, upTo: number): number {
   let room = READ_CHARS;
   for (let at = from; at < upTo; at++) {
-    room -= transcriptOf(chat, READ_CHARS, at, at + 1).text.length + 2;
+    room -= readTranscript(chat, readPaste, [at, at + 1]).length + 2;
     if (room < 0) return Math.max(at, from + 1);
   }
   return upTo;

@@ -2,6 +2,7 @@
 import type { ChatRecord } from "../../common/contract/records/chat.ts";
 import type { ChatMessage, ContextPart, ContextReport } from "../../common/contract/records/chat-message.ts";
 import { formatTokens } from "../../common/rules/chats/format-tokens.ts";
+import { noteOf } from "../../common/rules/chats/handover-note.ts";
 import { numberOf } from "../../common/rules/loose-json.ts";
 
 const CHARS_PER_TOKEN = 4;
@@ -27,6 +28,11 @@ interface TurnSize {
 }
 
 type Row = { key: ContextPart; tokens: number; exact: boolean };
+
+/** The next message begins a thread, so none of the turns is in its window. */
+export function startsFromNote(chat: ChatRecord): boolean {
+  return !chat.sessionId && noteOf(chat) !== null;
+}
 
 export function buildContextReport(
   chat: ChatRecord,
@@ -74,7 +80,7 @@ export function contextReportText({ model, window, used, share, rows, free, nati
 
 /** The turns of the present thread. Where the size drops, a thread was replaced or compacted. */
 function liveTurns(chat: ChatRecord): TurnSize[] {
-  if (!chat.sessionId && chat.contextSeedPending) return [];
+  if (startsFromNote(chat)) return [];
   const turns = turnSizes(chat.messages);
   const newest = turns.at(-1);
   // Codex tells its size after the closing row was written, which holds the size before the turn.

@@ -38,7 +38,7 @@ export function createJobParticipant(
   const progress = createJobProgress(host);
 
   function begin(turn: Turn): TurnHooks {
-    const { address, chat, cli } = turn;
+    const { address, chat, cli, knows } = turn;
     const { chatId } = address;
     let stamp = "";
     turn.onDispose(() => jobTurns.delete(chatId));
@@ -55,7 +55,7 @@ export function createJobParticipant(
           instructions,
           notes: interimNotes(turn, () => chats.readChat(address)?.messages ?? []),
           sessionId: chat.sessionId,
-          isTold: chats.carriedContext(chat)?.runnerInstructionsStamp === stamp,
+          isTold: knows.told.jobs?.[0] === stamp,
           canSchedule: hasCommand("tamsel-schedule"),
           redact: turn.redact,
           isQuitting: host.quit.isQuitting,
@@ -64,7 +64,7 @@ export function createJobParticipant(
         jobTurns.set(chatId, jobTurn);
         return jobTurn;
       },
-      told: () => (jobTurns.get(chatId)?.isThreadTold ? { runnerInstructionsStamp: stamp } : {}),
+      told: () => (jobTurns.get(chatId)?.isThreadTold ? [stamp] : undefined),
       inBackground: async () => void watch.watch(address),
     };
   }

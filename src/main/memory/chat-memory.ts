@@ -68,10 +68,9 @@ export function createChatMemory(host: Host, { chats, turns }: ChatMemoryNeeds, 
     };
   }
 
-  async function blockFor({ address, chat, message, redact }: Turn, branch: string) {
+  async function blockFor({ address, chat, message, redact, knows }: Turn, branch: string) {
     const place = await memoryOf(address.repoPath);
-    const carried = chats.carriedContext(chat);
-    const heard = new Set(carried?.memory);
+    const heard = new Set(knows.told.memory);
     const isHeard = (entry: Candidate) => heard.has(entryDigest(redact(formatLine(entry))));
     const pool = await activeEntries(place);
     const asked = clock.now();
@@ -102,7 +101,7 @@ export function createChatMemory(host: Host, { chats, turns }: ChatMemoryNeeds, 
       })),
       embeddingMs,
     };
-    return { text, digests: bulletsOf(block).map(entryDigest), retrieval };
+    return { text, digests: [...new Set([...heard, ...bulletsOf(block).map(entryDigest)])], retrieval };
   }
 
   async function countUses({ repoPath }: ChatAddress, { selected }: MemoryRetrieval): Promise<void> {

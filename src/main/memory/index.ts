@@ -76,7 +76,7 @@ export function createMemory(host: Host, needs: MemoryNeeds): Memory {
           });
           return text;
         },
-        told: () => ({ memory: recalled?.digests ?? [] }),
+        told: () => recalled?.digests,
         async inBackground({ result }) {
           // It is read before any wait, while the next turn's rows are not in it.
           const ended = chats.readChat(address);

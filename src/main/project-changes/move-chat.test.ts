@@ -27,10 +27,9 @@ test("a moved chat works in its new place, and is told so until a turn goes thro
   app.engine.next.push(() => ({ ok: false, error: "No." }));
   const note = `[Tamsel: the user moved this chat. You now work in ${row.path}. Earlier turns ran in ${repoPath}; paths from there may not apply here.]\n\n`;
   assert.equal((await send("Two")).prompt, `${note}Two`);
-  assert.partialDeepStrictEqual(await send("Three"), {
-    prompt: `${note}Three`,
-    options: { cwd: row.path, sessionId },
-  });
+  const { prompt, options } = await send("Three");
+  assert.ok(prompt.startsWith(note) && prompt.endsWith("Now:\nThree"), prompt);
+  assert.deepEqual([options.cwd, options.sessionId], [row.path, sessionId]);
   await move(repoPath);
   await move(row.path);
   assert.equal((await send("Four")).prompt, "Four");

@@ -46,22 +46,22 @@ export async function moveChat(
   return moved ? { ok: true, chat: summarise(moved) } : GONE;
 }
 
-/** A thread that goes on would keep using the paths of its earlier turns, so it is told until a turn goes through. */
-export function moveNote({ chats, projects }: Pick<ChangeParts, "chats" | "projects">): TurnParticipant {
+/** A thread that goes on would keep using the paths of its earlier turns, so it is told. */
+export function moveNote({ projects }: Pick<ChangeParts, "projects">): TurnParticipant {
   return {
     name: "move-note",
-    begin({ address, chat }) {
-      const { repoPath } = address;
-      const from = textOf(chat.movedFrom);
+    begin({ address: { repoPath }, chat, knows }) {
+      // A fresh thread knows no folder, but the conversation that it is handed has paths of the last one.
+      const from = knows.told["move-note"]?.[0] ?? textOf(chat.movedFrom);
       // A chat that came with a clone could hold any words in these two.
       const isOwn = (folder: string) => isInside(folder, repoPath) || projects.folders.has(repoPath, folder);
-      if (!from || !isOwn(from) || !isOwn(chat.cwd)) return undefined;
+      const isNews = from !== "" && resolve(from) !== resolve(chat.cwd) && isOwn(from) && isOwn(chat.cwd);
       return {
         brief: () =>
-          `[Tamsel: the user moved this chat. You now work in ${chat.cwd}. Earlier turns ran in ${from}; paths from there may not apply here.]\n\n`,
-        afterClosingRow({ result }) {
-          if (result.ok) chats.updateChat(address, { movedFrom: "" }, { quiet: true });
-        },
+          isNews
+            ? `[Tamsel: the user moved this chat. You now work in ${chat.cwd}. Earlier turns ran in ${from}; paths from there may not apply here.]\n\n`
+            : undefined,
+        told: () => [chat.cwd],
       };
     },
   };
@@ -77,6 +77,7 @@ function movedFields(chat: ChatRecord, place: Place): Partial<ChatRecord> {
     env: branchSlug ? { ...chat.env, TAMSEL_MEMORY_BRANCH: branchSlug } : chat.env,
     movedFrom: lastWorkedIn && resolve(lastWorkedIn) !== resolve(cwd) ? lastWorkedIn : "",
     threads: resumable(chat.threads),
+    knowledge: resumable(chat.knowledge ?? {}),
     sentContext: resumable(chat.sentContext ?? {}),
     ...(losesThread && { sessionId: "", handoverPending: chat.messages.length > 0 }),
   };

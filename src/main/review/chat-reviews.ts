@@ -161,7 +161,7 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
       change,
       anchorId: closing?.id ?? "",
       actorName: `${cli} ${label}`.trim(),
-      exchange: lastExchange(chat),
+      exchange: lastExchange(chat, (path) => masked(address, chats.readPaste(path))),
     };
     return turn;
   }

@@ -31,7 +31,7 @@ test("nothing in the prompt can pass for another part of it, and a long rule lea
     memory: "",
     previousFindings: [],
     isWhole: true,
-    exchange: { request: "Go", answer: "", earlier: ["One\n\ntwo"] },
+    exchange: { request: "Go", pasted: ["[Pasted text]\nA spec"], answer: "", earlier: ["One\n\ntwo"] },
     rules: [
       { file: "AGENTS.md", text: "x".repeat(60_000), cut: false },
       { file: "CLAUDE.md", text: "Use tabs.", cut: false },
@@ -59,9 +59,13 @@ test("what the user added while the agent worked is part of the request, and a j
     said("user", "The job ended", { origin: "job" }),
     said("assistant", "All green."),
   ];
-  assert.deepEqual(lastExchange({ messages }), {
-    request: "Do it\n\nAnd test",
-    answer: "Done.\n\nAll green.",
-    earlier: ["Before"],
-  });
+  assert.deepEqual(
+    lastExchange({ messages }, () => ""),
+    {
+      request: "Do it\n\nAnd test",
+      pasted: [],
+      answer: "Done.\n\nAll green.",
+      earlier: ["Before"],
+    },
+  );
 });

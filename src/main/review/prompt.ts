@@ -2,6 +2,7 @@
 import type { ChatRecord } from "../../common/contract/records/chat.ts";
 import { isReport, opensTurn } from "../../common/rules/chats/turns.ts";
 import { oneLine } from "../../common/rules/one-line.ts";
+import { pastedWith, type ReadPaste } from "../chats/index.ts";
 import type { ChangedRepository } from "../outputs/index.ts";
 import type { InstructionText } from "../skills/index.ts";
 import { clip } from "./judge.ts";
@@ -10,6 +11,7 @@ const MAX_REPO_DIFF_CHARS = 60_000;
 const MAX_TOTAL_DIFF_CHARS = 160_000;
 const MAX_LISTED_FILES = 500;
 const MAX_REQUEST_CHARS = 2000;
+const MAX_PASTED_CHARS = 40_000;
 const MAX_ANSWER_CHARS = 6000;
 /** The diff has its own room, so a long context never shortens it. */
 const MAX_CONTEXT_CHARS = 50_000;
@@ -20,6 +22,8 @@ const MAX_EARLIER_CHARS = 500;
 /** What the user asked in a turn, and what the agent says that it did. */
 export interface Exchange {
   request: string;
+  /** The long texts that were pasted with it, each under the mark that stands for it in the request. */
+  pasted: string[];
   answer: string;
   /** The requests before it, oldest first. */
   earlier: string[];
@@ -47,7 +51,7 @@ export interface PromptParts {
 }
 
 /** From the user's last own message on. What a job or a helper reported since carries that request on. */
-export function lastExchange({ messages }: Pick<ChatRecord, "messages">): Exchange {
+export function lastExchange({ messages }: Pick<ChatRecord, "messages">, readPaste: ReadPaste): Exchange {
   const isRequest = (message: ChatRecord["messages"][number]) =>
     opensTurn(message) && !isReport(message) && message.text.trim() !== "";
   const start = messages.findLastIndex(isRequest);
@@ -56,6 +60,7 @@ export function lastExchange({ messages }: Pick<ChatRecord, "messages">): Exchan
     since.filter((message) => message.kind === "text" && message.role === role && !isReport(message));
   return {
     request: start < 0 ? "" : joined(textsOf("user").map(({ text }) => text)),
+    pasted: start < 0 ? [] : textsOf("user").flatMap((message) => pastedWith(message, readPaste)),
     answer: joined(textsOf("assistant").map(({ text }) => text)),
     earlier: messages
       .slice(0, Math.max(0, start))
@@ -104,6 +109,8 @@ export function buildReviewPrompt(parts: PromptParts): string {
     memory,
     reviewContext(parts),
     `Request:\n${clip(request, MAX_REQUEST_CHARS, "[... request cut ...]")}`,
+    exchange.pasted.length > 0 &&
+      `Pasted with the request:\n${clip(joined(exchange.pasted), MAX_PASTED_CHARS, "[... pasted text cut ...]")}`,
     answer && `What ${actorName} says it did:\n${answer}`,
     change.outside.length > 0 && placesOf(change.outside, folder),
     ["Files:", ...change.files.map(({ status, path }) => `• [${status}] ${path}`), moreFiles(change)]

@@ -31,16 +31,12 @@ export interface SkillsNeeds {
 }
 
 /** Tells a thread of the instruction files and skills that its CLI does not see, each line once. */
-export function guides(
-  { env, home }: Host,
-  { chats, clis, turns }: SkillsNeeds,
-  catalog: Catalog,
-): TurnParticipant {
+export function guides({ env, home }: Host, { clis, turns }: SkillsNeeds, catalog: Catalog): TurnParticipant {
   return {
     name: "guides",
-    begin({ address, chat, cli, settings }) {
+    begin({ address, chat, cli, settings, knows }) {
       if (!cli) return undefined;
-      const heard = new Set(chats.carriedContext(chat)?.memory);
+      const heard = new Set(knows.told.guides);
       const told: string[] = [];
 
       function block(heading: string, lines: string[]): string {
@@ -60,7 +56,7 @@ export function guides(
             block(GUIDES_HEADING, guideLines({ cli, cwd, home, env: { ...env, ...login } }))
           );
         },
-        told: () => ({ memory: told }),
+        told: () => [...heard, ...told],
       };
     },
   };

@@ -49,7 +49,6 @@ export { isQuotaError } from "./agent-quota.ts";
 export { resumeLine } from "./agent-turn-log.ts";
 export type { ChatAgent, ChatEngine } from "./launch/chat-agent.ts";
 export type { TurnEnd, TurnHooks, TurnParticipant } from "./participant.ts";
-export { needsHandover } from "./participants/turn-preamble.ts";
 export { createPlanningChats } from "./planning-chats.ts";
 export { NOTE_PASS } from "./running/cheap-pass.ts";
 export type { Turn } from "./turn.ts";

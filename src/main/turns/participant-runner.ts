@@ -87,6 +87,12 @@ export class TurnRunner extends HookRunner<TurnHooks> {
     this.members = participants.begin(turn);
   }
 
+  /** By participant. */
+  told(): Record<string, string[]> {
+    const lists = this.members.map((member) => [member.name, this.guarded(member, "told", [])] as const);
+    return Object.fromEntries(lists.flatMap(([name, list]) => (list ? [[name, [...list]]] : [])));
+  }
+
   wrap(agent: ChatAgent): ChatAgent {
     return this.members.reduce((inner, member) => {
       const wrapper = this.guarded(member, "wrap", [inner]);

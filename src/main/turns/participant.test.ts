@@ -21,7 +21,7 @@ test("participants add to the prompt and the rows in the list's order, and the t
     onEvent: (event) => steps.push(`saw ${event.kind}`),
     beforeClosingRow: () =>
       turn.rows.add({ role: "assistant", kind: "schedule", text: "Card", scheduleId: "s" }),
-    told: () => ({ memory: ["digest"] }),
+    told: () => ["digest"],
     ended: ({ closingRow }) => ({ summary: `closed by ${closingRow?.kind}` }),
   }));
   const second = inTurns((turn) => ({
@@ -39,18 +39,20 @@ test("participants add to the prompt and the rows in the list's order, and the t
   }));
   const app = agentsFor(t, { participants: [first, second] });
   const chat = await app.newChat();
-  app.engine.next.push((agent) => agent.tell({ kind: "tool", name: "Read", detail: "a.ts" }));
+  app.engine.next.push((agent) =>
+    agent.tell({ kind: "session", sessionId: "T" }, { kind: "tool", name: "Read", detail: "a.ts" }),
+  );
 
   const outcome = await app.zp.chatSend({ ...chat, text: "Go" });
 
   assert.deepEqual(outcome, { ok: true, stopped: false, error: "", summary: "closed by meta" });
-  assert.deepEqual(steps, ["snapshot before the send", "saw tool"]);
+  assert.deepEqual(steps, ["snapshot before the send", "saw session", "saw tool"]);
   const { prompt, sendOptions, options } = app.engine.last;
   assert.deepEqual([prompt, sendOptions, options.choiceId], ["Plan. Memory. Go", { adopt: true }, HAIKU]);
   const saved = onDisk(chat);
   assert.deepEqual(rowsOf(saved), ["user: Go", "tool: a.ts", "schedule: Card", "meta", "error: Afterword"]);
   assert.partialDeepStrictEqual(saved.messages, [{ planStep: "saw tool" }, { model: { choiceId: HAIKU } }]);
-  assert.deepEqual(saved.sentContext?.["claude|default"]?.memory, ["digest"]);
+  assert.deepEqual(saved.knowledge?.["claude|default"]?.told.test, ["digest"]);
 });
 
 test("a wrapper stands in for the agent: it is sent to, listened to, joined and stopped", async (t) => {
@@ -157,7 +159,8 @@ test("what a participant adds to a launch is the same when started ahead, masked
   };
   app.engine.next.push(async (agent) => {
     const joined = await app.zp.chatJoin({ ...chat, id: "q", text: "/deploy" });
-    return agent.tell({ kind: "text", text: `${joined.ok || joined.reason} the-capability` });
+    const text = `${joined.ok || joined.reason} the-capability`;
+    return agent.tell({ kind: "session", sessionId: "T" }, { kind: "text", text });
   });
 
   await app.zp.chatSend({ ...chat, text: "Go" });

@@ -5,13 +5,7 @@
  * waits for something slow sets its own.
  */
 
-import type {
-  ChatAddress,
-  ChatRecord,
-  RunReport,
-  ToldContext,
-  TurnOutcome,
-} from "../../common/contract/records/chat.ts";
+import type { ChatAddress, ChatRecord, RunReport, TurnOutcome } from "../../common/contract/records/chat.ts";
 import type { ChatMessage } from "../../common/contract/records/chat-message.ts";
 import type { ChatProcesses } from "../../common/contract/records/chat-work.ts";
 import type { NotJoined, Stopped } from "../../common/contract/turns.ts";
@@ -100,8 +94,11 @@ export interface TurnHooks {
   onEvent?(event: AgentEvent): void;
   /** The place for last rows and for the last state of open ones. Called however the turn ended. */
   beforeClosingRow?(result: TurnResult): void;
-  /** What the thread has heard from this participant. Asked and recorded only after a turn that went through. */
-  told?(): Partial<ToldContext>;
+  /**
+   * All that the thread has been told by this participant, with this turn's briefing: the next turn finds it in
+   * `turn.knows`. Asked once the agent has shown that it read the message, and again at its end.
+   */
+  told?(): readonly string[] | undefined;
   /** Rows that are added here still reach the disk before `turn-end`. */
   afterClosingRow?(end: TurnEnd): void;
   /**

@@ -19,6 +19,22 @@ test("a thread that the chat comes back to hears what it missed, until it has an
   assert.equal(await promptFor("Next", OPUS), "Next");
 });
 
+test("a thread that an older copy of the app has begun hears only what it missed", async (t) => {
+  const { engine, zp, newChat, chats } = agentsFor(t);
+  const chat = await newChat();
+  await zp.chatSetNotes({ ...chat, notes: "Roses first" });
+  for (const [text, coderChoiceId] of [
+    ["First", OPUS],
+    ["Meanwhile", CODEX],
+  ] as const)
+    await zp.chatSend({ ...chat, text, settings: { coderChoiceId } });
+  chats.updateChat(chat, { knowledge: undefined });
+  await zp.chatSend({ ...chat, text: "Back", settings: { coderChoiceId: OPUS } });
+  assert.match(engine.last.prompt, /Meanwhile.*Back$/s);
+  assert.doesNotMatch(engine.last.prompt, /First|Roses/);
+  assert.equal(engine.last.options.standingSent, true);
+});
+
 test("a thread's total is counted on from a turn that told its own share, and past one that told nothing", async (t) => {
   const { engine, zp, newChat } = agentsFor(t);
   const chat = await newChat({ coderChoiceId: CODEX });

@@ -27,7 +27,6 @@ export function closeTurn(services: TurnServices, run: TurnRun, result: TurnResu
   const { seen } = events;
   const { signedOut, quotaText } = events.finish(result);
   const closingRow = saveClosingRow(services, turn, seen, result);
-  if (result.ok && !turn.request.adopt) noteWhatWasTold(services, run);
   const end = {
     result: signedOut ? turnFailure(saySignedOut(services, turn)) : result,
     closingRow,
@@ -135,14 +134,6 @@ function backupModel(
     text: `${fallback} answered this one: ${turnModel(services, settings).label} was overloaded or unavailable.`,
   });
   return { fallback };
-}
-
-function noteWhatWasTold({ chats }: TurnServices, { turn, hooks }: TurnRun): void {
-  const { mode, full } = turn.settings;
-  const answers = hooks.call("told");
-  const told = Object.assign({ mode, full, notesAt: 0, runnerInstructionsStamp: "" }, ...answers);
-  const memory = answers.flatMap((answer) => answer.memory ?? []);
-  chats.markContextSent(turn.address, turn.threadKey, { ...told, memory });
 }
 
 function saySignedOut({ log, profiles }: TurnServices, { address, cli, rows, settings }: Turn): string {

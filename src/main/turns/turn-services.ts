@@ -3,7 +3,7 @@ import type { AgentProfile, LoginMove } from "../../common/contract/records/clis
 import type { Analytics } from "../base/analytics.ts";
 import type { Clock } from "../base/clock.ts";
 import type { Log, ReportError } from "../base/reporting.ts";
-import type { ChatStore } from "../chats/index.ts";
+import type { ChatStore, Chats } from "../chats/index.ts";
 import type { AgentModels } from "../clis/catalog/index.ts";
 import type { AgentShell } from "../clis/launch/index.ts";
 import type { ProfileStore } from "../clis/logins/index.ts";
@@ -19,7 +19,7 @@ export type TurnSwitch = "agentModePicker" | "agentApprovalPicker" | "agentBacku
 
 /** What the parts of a turn share. */
 export interface TurnServices {
-  chats: ChatStore;
+  chats: ChatStore & Pick<Chats, "readPaste">;
   engine: ChatEngine;
   models: AgentModels;
   profiles: ProfileStore;

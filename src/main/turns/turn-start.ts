@@ -17,6 +17,7 @@ import { isFolder, PROJECT_GONE } from "../projects/index.ts";
 import { runAfterTurn } from "./after-turn.ts";
 import { faultLine, resumeLine, startLine } from "./agent-turn-log.ts";
 import { chatRows } from "./chat-rows.ts";
+import { followHearing } from "./heard.ts";
 import { whyFolderIsUnusable } from "./launch/run-env.ts";
 import { chatTurnLaunch } from "./launch/turn-agent.ts";
 import { chatTurnSettings, chosenIn, switchModels, turnModel } from "./launch/turn-settings.ts";
@@ -128,6 +129,7 @@ function beginTurn(
       ? { cli: login.cli, id: login.id, account: services.accountOf(login) || undefined }
       : undefined,
     threadKey: chats.currentKey(chat),
+    knows: chats.threadKnowledge(chat),
     startedAt: clock.now(),
     carried: continuesTurn(request) ? turnCarry(chat) : null,
     stopped,
@@ -199,7 +201,8 @@ async function askAgentOrNewThread(
   if (saved && chats.currentKey(saved) === threadKey)
     chats.updateChat(address, withoutThread(saved, threadKey));
   turn.chat = { ...turn.chat, ...withoutThread(turn.chat, threadKey) };
-  // What the participants have to say depends on what the thread has heard, and the new one has heard nothing.
+  turn.knows = chats.threadKnowledge(turn.chat);
+  // What the participants have to say depends on what the thread knows, and the new one knows nothing.
   hooks.begin(participants, turn);
   return askAgent(services, run, admission);
 }
@@ -223,7 +226,9 @@ async function askAgent(services: TurnServices, run: TurnRun, admission: Admissi
   );
   if (!launch || stopped.aborted) return STOPPED;
   turn.redact = redactor(launch.secrets);
-  const agent = hooks.wrap(services.engine.createAgent(launch.options));
+  const engineAgent = services.engine.createAgent(launch.options);
+  const noteHeard = followHearing(services, run, engineAgent);
+  const agent = hooks.wrap(engineAgent);
   admission.register({ agent, startedAt: turn.carried?.startedAt ?? turn.startedAt });
   const { mode, loginId } = settings;
   services.log(
@@ -240,6 +245,7 @@ async function askAgent(services: TurnServices, run: TurnRun, admission: Admissi
   stopped.addEventListener("abort", () => agent.stop());
   if (stopped.aborted) agent.stop();
   const result = await answer;
+  noteHeard(result);
   return result.error === undefined ? result : { ...result, error: turn.redact(result.error) };
 }
 

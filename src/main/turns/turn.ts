@@ -1,4 +1,9 @@
-import type { ChatAddress, ChatRecord, ChatSendRequest } from "../../common/contract/records/chat.ts";
+import type {
+  ChatAddress,
+  ChatRecord,
+  ChatSendRequest,
+  ThreadKnowledge,
+} from "../../common/contract/records/chat.ts";
 import type { ClosingMessage } from "../../common/contract/records/chat-message.ts";
 import type { AgentCli } from "../../common/contract/records/clis.ts";
 import type { Usage } from "../chats/index.ts";
@@ -24,6 +29,8 @@ export interface OwnTurn {
   readonly cli: AgentCli | "";
   readonly login: ClosingMessage["login"];
   readonly threadKey: string;
+  /** What the agent's thread knows before this turn. */
+  knows: ThreadKnowledge;
   readonly startedAt: number;
   /** For a report that carries the user's last turn on: when that began, and what it has used so far. */
   readonly carried: { startedAt: number; usage: Usage } | null;

@@ -92,14 +92,10 @@ export interface ChatRecord extends ChatFacts {
   threads: Record<string, string>;
   /** The login that thread lies in. It matters when the chat is pinned to none and the active one changes. */
   threadLogin?: string;
-  /** What each thread was told already, by the same key. */
-  sentContext?: Record<string, ToldContext>;
+  /** What each thread knows, by the same key. */
+  knowledge?: Record<string, ThreadKnowledge>;
   /** The last running total each thread reported, by thread id. */
   usageTotals?: Record<string, TokenUsage>;
-  /** The next turn hands the conversation to an agent that has not seen it. */
-  handoverPending: boolean;
-  /** The folder the thread last worked in, until it was told of the move. */
-  movedFrom?: string;
   /** The window is the CLI's own figure, not one read from the model's name. */
   contextWindowMeasured?: boolean;
 
@@ -114,10 +110,6 @@ export interface ChatRecord extends ChatFacts {
   contextNoteBy: string;
   /** The note waits for the moment between two turns when the thread is replaced. */
   contextSwapReady: boolean;
-  /** The thread was replaced; the next turn gives the new one the note. */
-  contextSeedPending: boolean;
-  /** The user changed the note; the next turn passes that on. */
-  contextNoteNotify: boolean;
   /** The note as older versions kept it, read while `contextNote` is empty. */
   compactSummary: string;
   compactedAt: number;
@@ -128,6 +120,26 @@ export interface ChatRecord extends ChatFacts {
   planCarry?: string;
   /** What edits of sent messages removed; the latest three. */
   rewound?: { at: number; messageId: string; messages: ChatMessage[] }[];
+
+  /**
+   * What threads know, as older copies of the app on this computer read it. It is written for them, and read only where
+   * they have written last: see `main/chats/thread-knowledge.ts`.
+   */
+  sentContext?: Record<string, ToldContext>;
+  handoverPending: boolean;
+  contextSeedPending: boolean;
+  contextNoteNotify: boolean;
+  movedFrom?: string;
+}
+
+/** What the agent's thread knows of its chat. It counts only once the agent has shown that it read the words. */
+export interface ThreadKnowledge {
+  /** The thread it is about. Nothing of it holds for the one that takes its place. */
+  sessionId: string;
+  /** The id of the last message of the user's that it knows, with all before it. Empty for none. */
+  heardThrough: string;
+  /** What each participant has told it, by the participant's name: digests of lines, ids or stamps. */
+  told: Record<string, string[]>;
 }
 
 export interface ToldContext {

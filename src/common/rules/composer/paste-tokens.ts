@@ -1,4 +1,5 @@
 /** The short text that stands in the message box for a long paste. */
+import { isSavedPaste } from "./attachment-kinds.ts";
 
 const PASTE_CHARS = 1200;
 const PASTE_LINES = 11;
@@ -32,4 +33,18 @@ export function tokenNumber(token: string): number {
 /** What its file is called in a message: the beginning of its first line. */
 export function pasteName(text: string): string {
   return `${/\S[^\r\n]{0,33}/.exec(text)?.[0].trimEnd() ?? "Pasted text"}.txt`;
+}
+
+/** A message's pastes, each with its file's path. None when it can't be told which file is whose. */
+export function pastesIn(text: string, paths: readonly string[]): { token: string; path: string }[] {
+  const tokens = [...new Set(text.match(ANY_TOKEN))].sort(
+    (one, other) => tokenNumber(one) - tokenNumber(other),
+  );
+  const files = paths.filter(isSavedPaste);
+  return tokens.length === files.length ? tokens.map((token, at) => ({ token, path: files[at]! })) : [];
+}
+
+/** How an agent reads it: with the place of what it stands for. */
+export function tokenWithPath(token: string, path: string): string {
+  return `${token.slice(0, -1)}, file: ${path}]`;
 }

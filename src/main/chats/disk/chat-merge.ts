@@ -29,6 +29,9 @@ function withChanges(theirs: ChatRecord, base: ChatRecord, ours: ChatRecord): Ch
   return {
     ...theirs,
     ...Object.fromEntries(changed),
+    threads: withChangedKeys(theirs.threads, base.threads, ours.threads),
+    knowledge: withChangedKeys(theirs.knowledge, base.knowledge, ours.knowledge),
+    sentContext: withChangedKeys(theirs.sentContext, base.sentContext, ours.sentContext),
     updatedAt: Math.max(theirs.updatedAt, ours.updatedAt),
     messages: withChangedMessages(theirs.messages, base.messages, ours.messages),
     totals: {
@@ -46,6 +49,19 @@ function withChangedMessages(theirs: ChatMessage[], base: ChatMessage[], ours: C
     now.get(message.id) === before.get(message.id) ? message : (now.get(message.id) ?? []),
   );
   return [...updated, ...ours.filter(({ id }) => !before.has(id) && !theirIds.has(id))];
+}
+
+/** Each copy may have talked to another agent, and what is kept of its thread must not cost the other's. */
+function withChangedKeys<Value>(
+  theirs: Record<string, Value> = {},
+  base: Record<string, Value> = {},
+  ours: Record<string, Value> = {},
+): Record<string, Value> {
+  const entries = Object.keys({ ...theirs, ...ours }).map((key) => {
+    const from = ours[key] === base[key] ? theirs : ours;
+    return [key, from[key]] as const;
+  });
+  return Object.fromEntries(entries.filter((entry): entry is [string, Value] => entry[1] !== undefined));
 }
 
 function lacksMessages(chat: ChatRecord, earlier: ChatRecord): boolean {

@@ -4,7 +4,7 @@ import type { ChatAddress, ChatRecord, ComposerSettings } from "../../../common/
 import { cliOf, keepsProcess } from "../../../common/rules/clis/agent-clis.ts";
 import { messageOf } from "../../base/page-registry.ts";
 import { isReadOnly } from "../../clis/modes/index.ts";
-import { needsHandover } from "../participants/turn-preamble.ts";
+import { takesOver } from "../participants/briefing.ts";
 import { NOTE_PASS } from "../running/cheap-pass.ts";
 import type { TurnServices } from "../turn-services.ts";
 import { whyFolderIsUnusable } from "./run-env.ts";
@@ -76,5 +76,5 @@ function notThisChat({ chats, passes }: TurnServices, saved: ChatRecord, asked: 
   if (chats.currentKey(saved) !== chats.currentKey(asked)) return "thread-change";
   if (!keepsProcess(cliOf(asked.coderChoiceId))) return "not-warm";
   if (passes.isRunning(saved.id, NOTE_PASS)) return "note-writing";
-  return needsHandover(asked) ? "handover" : "";
+  return takesOver(asked) ? "handover" : "";
 }

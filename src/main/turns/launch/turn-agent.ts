@@ -1,6 +1,8 @@
+import { isDeepStrictEqual } from "node:util";
 import { modePaths } from "../../clis/modes/index.ts";
 import { chatScopes } from "../../clis/variables/index.ts";
 import { type AgentOptions, CLAUDE_CHAT_ENV } from "../../engine/index.ts";
+import { modeTold } from "../heard.ts";
 import type { Launch } from "../participant.ts";
 import { chatSecrets, toolCallMasker } from "../turn-masking.ts";
 import type { TurnServices } from "../turn-services.ts";
@@ -24,7 +26,7 @@ export async function chatTurnLaunch(
     variables.unlock(scopes),
   ]);
   const { choiceId, mode, effort, fast, ultrafast, full, approval } = settings;
-  const told = chats.carriedContext(chat);
+  const { told } = chats.threadKnowledge(chat);
   const secrets = [
     ...chatSecrets(services, repoPath, chat),
     ...additions.flatMap(({ secrets = [] }) => secrets),
@@ -51,7 +53,7 @@ export async function chatTurnLaunch(
       TAMSEL_MANAGED_TURN: "1",
     },
     sessionId: chat.sessionId,
-    standingSent: told?.mode === mode && told.full === full,
+    standingSent: isDeepStrictEqual(told.mode, modeTold(settings)),
     warm: true,
     warmKey: chat.id,
     // The agent works until it is done or asks. Only Stop ends it.

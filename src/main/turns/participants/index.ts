@@ -5,18 +5,17 @@ import type { LiveJoins } from "./agent-live-join.ts";
 import { naming } from "./agent-naming.ts";
 import { approvalRows } from "./approval-rows.ts";
 import { autoChoice } from "./auto-choice.ts";
+import { briefing, chatNotes } from "./briefing.ts";
 import { codexContext } from "./codex-context.ts";
 import { nextLogin } from "./next-login.ts";
 import { streamedWords } from "./streamed-words.ts";
-import { chatNotes, handover, pickedChats } from "./turn-preamble.ts";
 
 /** What this domain offers. Their order, among those of other domains, is settled where the app is put together. */
 export function ownParticipants(services: TurnServices, liveJoin: LiveJoins) {
   return {
     autoChoice: autoChoice(services),
-    pickedChats: pickedChats(services),
-    handover: handover(services),
-    chatNotes: chatNotes(services),
+    briefing: briefing(services),
+    chatNotes: chatNotes(),
     streamedWords: streamedWords(services),
     liveJoin: liveJoin.participant,
     approvalRows: approvalRows(services),

@@ -13,7 +13,7 @@ import type {
 } from "../../../common/contract/records/chat.ts";
 import { fieldsOf, numberOf, textOf } from "../../../common/rules/loose-json.ts";
 import { messageOf, type PageRegistry } from "../../base/page-registry.ts";
-import { addressOf, CHAT_GONE, handoverTranscript } from "../../chats/index.ts";
+import { addressOf, CHAT_GONE, handoverTranscript, wordsWithPastes } from "../../chats/index.ts";
 import type { TurnParticipant } from "../participant.ts";
 import { chatRedactor } from "../turn-masking.ts";
 import type { TurnServices } from "../turn-services.ts";
@@ -73,7 +73,10 @@ async function ask(
 
   const redact = chatRedactor(services, address.repoPath, chat);
   const model = models.findChoice(models.cheapChoiceFor(chat.coderChoiceId))?.label ?? "";
-  const prompt = sidePrompt(chat, question);
+  const { text } = handoverTranscript(chat, TRANSCRIPT_CHARS, (message, maxChars) =>
+    redact(wordsWithPastes(message, chats.readPaste, maxChars)),
+  );
+  const prompt = sidePrompt(chat, text, question);
   const run = await cheapPass(services, {
     kind: PASS_KIND,
     on: address,
@@ -116,7 +119,7 @@ async function save(
   return (await chats.flushChat(address)) ? NOT_SAVED : { ok: true, sideAnswers };
 }
 
-function sidePrompt(chat: ChatRecord, question: string): string {
+function sidePrompt(chat: ChatRecord, conversation: string, question: string): string {
   return `Another AI coding agent (${chat.agentName.trim() || "the agent"}) is busy working in the conversation below. The user has sent a new message while it works.
 You are not that agent. You cannot use tools, read files, open links or run commands, and you have only the conversation below.
 
@@ -131,7 +134,7 @@ For a question about progress, say what the agent has done so far and what it is
 Never invent facts, and do not offer to do anything.
 
 <conversation>
-${handoverTranscript(chat, TRANSCRIPT_CHARS).text.trim() || "(empty)"}
+${conversation.trim() || "(empty)"}
 </conversation>
 
 <new_message>

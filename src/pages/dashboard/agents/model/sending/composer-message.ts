@@ -2,6 +2,7 @@
 import type { ComposerSettings } from "../../../../../common/contract/records/chat.ts";
 import type { Attachment } from "../../../../../common/contract/records/chat-message.ts";
 import { isAudioFile } from "../../../../../common/rules/composer/attachment-kinds.ts";
+import { tokenWithPath } from "../../../../../common/rules/composer/paste-tokens.ts";
 import { composerConnectorConnectionIds } from "../connectors.ts";
 import type { ComposerMessage, Draft, HeldPaste } from "../work/unsent.ts";
 
@@ -66,7 +67,7 @@ function withFiles(shown: string, attachments: Attachment[], saved: HeldPaste[])
   const placed = new Set<string>();
   for (const { token, path } of saved) {
     if (!token) continue;
-    words = words.replace(token, () => `${token.slice(0, -1)}, file: ${path}]`);
+    words = words.replace(token, () => tokenWithPath(token, path));
     placed.add(path);
   }
   const leading = attachments.map(({ path }) => path).filter((path) => !placed.has(path));

@@ -1,0 +1,171 @@
+/**
+ * Tells a thread what it lacks of its chat: a fresh one everything, one that the chat comes back to what was said
+ * meanwhile, and any of them a message that its agent never got. It is context, so none of it is saved with the user's
+ * row.
+ */
+import type { ChatRecord } from "../../../common/contract/records/chat.ts";
+import type { ChatMessage } from "../../../common/contract/records/chat-message.ts";
+import { HANDOVER_CHARS, noteOf } from "../../../common/rules/chats/handover-note.ts";
+import { isReport, opensTurn } from "../../../common/rules/chats/turns.ts";
+import {
+  briefChat,
+  chatPath,
+  handoverTranscript,
+  isAgentsWork,
+  notesTurn,
+  pathsIn,
+  threadKey,
+  unheard,
+  wordsWithPaths,
+} from "../../chats/index.ts";
+import type { TurnParticipant } from "../participant.ts";
+import type { Turn } from "../turn.ts";
+import type { TurnServices } from "../turn-services.ts";
+
+const MAX_FILES = 50;
+const NOW = "---\n\nNow:\n";
+
+const OPENING = {
+  fresh:
+    "The conversation below already happened, with another agent, and you are picking it up. It is history, not a request: do not do the work in it again.",
+  back: "Since your last answer this conversation went on with another agent, as below. It is history, not a request: do not do the work in it again.",
+};
+const NOTE_OPENING = {
+  fresh:
+    "This conversation has been going for a while. These are your own working notes from earlier in it; carry on from them.",
+  back: "Since your last answer this conversation went on for a while with another agent. These are the working notes of all of it; carry on from them.",
+};
+const RECENT = "---\n\nThe most recent messages, word for word:";
+const FILES = "Files that the user gave earlier:";
+const GAP = "[Some of the middle is not shown.]";
+const UNREAD =
+  "The user sent the following before, and the turn ended before any agent had read it. Nothing was done about it.";
+
+export function briefing(services: TurnServices): TurnParticipant {
+  return {
+    name: "briefing",
+    begin: (turn) => ({
+      brief: async () => pickedChats(services, turn) + (await conversation(services, turn)),
+      told: () => turn.chat.contextChatIds,
+    }),
+  };
+}
+
+export function chatNotes(): TurnParticipant {
+  return {
+    name: "chat-notes",
+    begin({ chat, knows }) {
+      const notes = notesTurn(chat, Number(knows.told["chat-notes"]?.[0] ?? 0));
+      return {
+        rowFields: (row) =>
+          notes.sent && row.role === "user" && !row.joined ? { notesSent: true } : undefined,
+        brief: () => notes.text,
+        told: () => [`${notes.stamp}`],
+      };
+    },
+  };
+}
+
+/** The next send begins a thread, which takes a conversation over. */
+export function takesOver({ sessionId, messages }: ChatRecord): boolean {
+  return !sessionId && messages.some(isAgentsWork);
+}
+
+/** The earlier chats that the user picked. The chat's head says that its agent knows them, so every thread does. */
+function pickedChats({ chats }: TurnServices, { address: { repoPath }, chat, knows }: Turn): string {
+  const briefs = chat.contextChatIds.flatMap((chatId) => {
+    const earlier = knows.told.briefing?.includes(chatId) ? null : chats.readChat({ repoPath, chatId });
+    if (!earlier?.messages.length) return [];
+    // The chat's first thread gets them whole. Those after it must not begin half full.
+    const brief = chat.messages.length > 0 ? withoutMiddle(briefChat(earlier)) : briefChat(earlier);
+    return `${brief}\n\nFull chat with every step: ${chatPath({ repoPath, chatId })}`;
+  });
+  if (briefs.length === 0) return "";
+  const opening =
+    "Here are earlier sessions in this project, for context. They already happened;\ndo not redo the work in them.";
+  return `${opening}\n\n${briefs.join("\n\n---\n\n")}\n\n${NOW}`;
+}
+
+async function conversation({ chats, participants }: TurnServices, turn: Turn): Promise<string> {
+  const { address, knows, chat, message } = turn;
+  const { agentName, messages } = chat;
+  const missed = unheard(messages, knows.heardThrough);
+  const kind = missed.length === messages.length ? "fresh" : "back";
+  if (kind === "back" && missed.length === 0) return "";
+  const { history, unread } = sorted(missed, kind === "back" ? turn.threadKey : "");
+  const tell = (rows: ChatMessage[]) => handoverTranscript({ agentName, messages: rows }, HANDOVER_CHARS);
+
+  const needsNote = kind === "fresh" || !tell(history).complete;
+  if (needsNote && history.length > 0) await participants.together("beforeHandover", turn);
+  const held = needsNote ? noteOf({ ...(chats.readChat(address) ?? chat), messages }) : null;
+  const note = held && (kind === "fresh" || held.through > messages.length - missed.length) ? held : null;
+  const covered = new Set(messages.slice(0, note?.through ?? 0));
+  const recent = tell(history.filter((row) => !covered.has(row))).text;
+  const told = note
+    ? paragraphs(NOTE_OPENING[kind], note.text, recent && `${RECENT}\n\n${recent}`)
+    : recent && paragraphs(OPENING[kind], recent);
+  return framed(
+    told,
+    filesLeftOut(history, told),
+    // Words that are sent again need no second telling.
+    unreadText(unread.filter(({ text }) => !text || text !== message.shown)),
+  );
+}
+
+/**
+ * What was said and done, and the messages that no agent has begun with. A report that the thread's own CLI began by
+ * itself is neither: the thread knows it, and was told nothing with it.
+ */
+function sorted(missed: ChatMessage[], ownKey: string): { history: ChatMessage[]; unread: ChatMessage[] } {
+  const turns: ChatMessage[][] = [];
+  for (const row of missed) {
+    if (opensTurn(row) || turns.length === 0) turns.push([]);
+    turns.at(-1)!.push(row);
+  }
+  const others = turns.filter(
+    (rows) => !rows.some((row) => closingKey(row) === ownKey && isReport(rows[0]!)),
+  );
+  const lastRead = others.findLastIndex((rows) => rows.some(isAgentsWork));
+  const history = others.slice(0, lastRead + 1).flat();
+  return {
+    history: history.some(({ kind }) => kind === "text") ? history : [],
+    unread: others
+      .slice(lastRead + 1)
+      .flatMap((rows) => rows.filter((row) => opensTurn(row) && !isReport(row))),
+  };
+}
+
+function closingKey(row: ChatMessage): string | undefined {
+  return row.kind === "meta" ? threadKey(row.model?.choiceId ?? "", row.login?.id ?? "") : undefined;
+}
+
+function unreadText(messages: ChatMessage[]): string {
+  return messages.length > 0
+    ? paragraphs(UNREAD, ...messages.flatMap((row) => ["## You", wordsWithPaths(row)]))
+    : "";
+}
+
+/** Neither a note nor a shortened conversation names every file that the user gave. */
+function filesLeftOut(messages: ChatMessage[], told: string): string {
+  const paths = [...new Set(messages.flatMap(pathsIn))].filter((path) => !told.includes(path));
+  return paths.length > 0 ? `${FILES}\n${lines(paths.slice(-MAX_FILES))}` : "";
+}
+
+function lines(paths: string[]): string {
+  return paths.map((path) => `- ${path}`).join("\n");
+}
+
+function withoutMiddle(text: string): string {
+  if (text.length <= HANDOVER_CHARS) return text;
+  const head = HANDOVER_CHARS / 4;
+  return paragraphs(text.slice(0, head), GAP, text.slice(head - HANDOVER_CHARS));
+}
+
+function framed(...parts: string[]): string {
+  const text = paragraphs(...parts);
+  return text && paragraphs(text, NOW);
+}
+
+function paragraphs(...parts: string[]): string {
+  return parts.filter(Boolean).join("\n\n");
+}
