@@ -6,6 +6,7 @@ import { describe, type TestContext, test } from "node:test";
 import { scratchFolder } from "../../../test/folders.ts";
 import { isRunning } from "../../../test/processes.ts";
 import { until } from "../../../test/until.ts";
+import { answerTextOf, isAgentText } from "../../common/rules/chats/turn-answer.ts";
 import { writeWhole } from "../base/whole-file.ts";
 import {
   given,
@@ -107,7 +108,7 @@ describe("jobs in a chat", { concurrency: 3, ...POSIX }, () => {
       [
         ["Started.", "commentary"],
         ['Waiting for the job "Build app"', "commentary"],
-        ["Built.", undefined],
+        ["Built.", "final_answer"],
       ],
     );
     assert.deepEqual(await pc.restart(), { ok: true, watching: 0 });
@@ -158,7 +159,7 @@ describe("jobs in a chat", { concurrency: 3, ...POSIX }, () => {
     await pc.atRest();
     assert.equal(pc.prompts.length, 3);
     const answers = onDisk(pc.chat).messages.filter(
-      (row) => row.role === "assistant" && row.kind === "text" && !row.phase,
+      (row) => row.role === "assistant" && row.kind === "text" && row.phase !== "commentary",
     );
     assert.deepEqual(
       answers.map(({ text }) => text),
@@ -186,6 +187,37 @@ describe("jobs in a chat", { concurrency: 3, ...POSIX }, () => {
       await pc.atRest();
       assert.equal(pc.prompts.length, isDeleted ? 1 : 3);
     }
+  });
+
+  test("every word after the last step is the answer, whatever it sounds like", async (t) => {
+    const pc = await openChat(t);
+    const ends = "Running `npm start` serves the shop.\n\nIf you like, I'll add a test next.";
+    const step = { kind: "tool", name: "Bash", detail: "ls" } as const;
+    const planned = { ...step, detail: "tamsel-plan done 2" };
+    const text = (said: string) => ({ kind: "text", text: said }) as const;
+    pc.plays(
+      (agent) => agent.tell(text(ends)),
+      (agent) =>
+        agent.tell(text("Let me look."), step, text("One more."), step, text("Mended."), text(ends), planned),
+      // Codex says itself which is which.
+      (agent) => agent.tell({ ...text(ends), phase: "final_answer" }, step),
+      (agent) => agent.tell(text("I'll look."), step, { kind: "delta", channel: "text", text: ends }),
+    );
+    const labels = ["answer", "note note answer answer", "answer", "note answer"];
+    for (const expected of labels) {
+      const from = onDisk(pc.chat).messages.length;
+      await pc.send();
+      const said = onDisk(pc.chat).messages.slice(from).filter(isAgentText);
+      const names = { commentary: "note", final_answer: "answer" };
+      assert.equal(said.map(({ phase }) => phase && names[phase]).join(" "), expected);
+      const { messages } = await pc.app().open(pc.chat);
+      assert.ok(answerTextOf(messages.slice(from)).endsWith(ends));
+    }
+    const heard = pc.app().events.filter((event) => event.kind === "message-update");
+    assert.deepEqual(
+      heard.map(({ message }) => message.text),
+      ["Let me look.", "One more.", "I'll look."],
+    );
   });
 
   test("a question hands the chat back, and a failure is reported later with its last lines", async (t) => {

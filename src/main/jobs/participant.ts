@@ -12,7 +12,7 @@ import type { JobWatch } from "./job-watch.ts";
 import { createJobProgress } from "./progress/job-progress.ts";
 import { deadlineOf, isActive, isReady } from "./records/job-record.ts";
 import { threadInstructions } from "./turn/instructions.ts";
-import { interimNotes } from "./turn/interim-notes.ts";
+import { InterimNotes } from "./turn/interim-notes.ts";
 import { AgentJobTurn } from "./turn/job-turn.ts";
 import { sharedTimer } from "./turn/shared-timer.ts";
 
@@ -53,7 +53,7 @@ export function createJobParticipant(
           jobs,
           poll,
           instructions,
-          notes: interimNotes(turn, () => chats.readChat(address)?.messages ?? []),
+          notes: new InterimNotes(turn, chats),
           sessionId: chat.sessionId,
           isTold: knows.told.jobs?.[0] === stamp,
           canSchedule: hasCommand("tamsel-schedule"),

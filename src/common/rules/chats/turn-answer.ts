@@ -17,10 +17,42 @@ export function isAgentText(message: ChatMessage): message is AnswerMessage {
   return message.kind === "text" && message.role !== "user";
 }
 
-/** Tells what the user came for from the work that led to it. `parts` are in order already. */
-export function turnAnswer(parts: readonly ChatMessage[]): TurnAnswer {
-  const split: TurnAnswer = { answer: [], work: [], shown: [] };
+/** The agent did something. Keeping its plan is no work of its own, and may follow the answer. */
+export function isStep(message: ChatMessage): boolean {
+  return message.kind === "agent" || (message.kind === "tool" && !message.planCall);
+}
+
+/** A turn's messages as they are drawn: in order, a failure once, and of a plan only its newest state. */
+export function turnParts(items: readonly ChatMessage[]): readonly ChatMessage[] {
+  return visibleTurnItems(turnInOrder(withoutPlanUpkeep(items)));
+}
+
+/** What the agent did between two messages of the user's, of whom the second joined the running turn. */
+export interface Stretch extends TurnAnswer {
+  opener: ChatMessage | null;
+  parts: ChatMessage[];
+}
+
+/** Each stretch has an answer of its own. `parts` are those of `turnParts`. */
+export function stretchesOf(opener: ChatMessage | null, parts: readonly ChatMessage[]): Stretch[] {
   const labelled = parts.some((part) => isAgentText(part) && part.phase);
+  const stretches: Pick<Stretch, "opener" | "parts">[] = [{ opener, parts: [] }];
+  for (const part of parts) {
+    if (part.role === "user") stretches.push({ opener: part, parts: [] });
+    else stretches.at(-1)!.parts.push(part);
+  }
+  return stretches.map((stretch) => ({ ...stretch, ...turnAnswer(stretch.parts, labelled) }));
+}
+
+/**
+ * Tells what the user came for from the work that led to it. `parts` are in order already. Chats that are older than the
+ * labels are told apart by their words.
+ */
+export function turnAnswer(
+  parts: readonly ChatMessage[],
+  labelled = parts.some((part) => isAgentText(part) && part.phase),
+): TurnAnswer {
+  const split: TurnAnswer = { answer: [], work: [], shown: [] };
   const lastStep = parts.findLastIndex(({ kind }) => WORK_KINDS.has(kind));
 
   for (const [index, message] of parts.entries()) {
@@ -43,9 +75,18 @@ export function turnAnswer(parts: readonly ChatMessage[]): TurnAnswer {
 
 /** What Copy copies and Save keeps: the answer and any errors, as the finished turn shows them. */
 export function answerTextOf(items: readonly ChatMessage[]): string {
-  return turnAnswer(visibleTurnItems(turnInOrder(items)))
-    .shown.filter(({ kind }) => kind === "text" || kind === "error")
+  return stretchesOf(null, turnParts(items))
+    .flatMap(({ shown }) => shown)
+    .filter(({ kind }) => kind === "text" || kind === "error")
     .map(({ text }) => text.trim())
     .filter(Boolean)
     .join("\n\n");
+}
+
+/** A damaged plan gets its notice, so it stays. */
+function withoutPlanUpkeep(items: readonly ChatMessage[]): readonly ChatMessage[] {
+  const plan = items.findLast((item) => item.kind === "plan" && item.plan?.steps);
+  return items.filter((item) =>
+    item.kind === "plan" ? item === plan || !item.plan?.steps : !(item.kind === "tool" && item.planCall),
+  );
 }

@@ -1,38 +1,74 @@
 /**
- * A turn's words are saved as they come. Only when a run is over is it known which of them were notes on the way, and
- * those are then marked, so that the chat folds them and shows the answer alone.
+ * Tells an agent's notes on the way from its answer. Each text is saved as the answer, until a step after it shows that
+ * it was a note. So a chat can tell the two apart at any moment, also when the app is killed in the middle of a turn.
  */
 
 import type { ChatMessage } from "../../../common/contract/records/chat-message.ts";
-import { isAgentText, WORK_KINDS } from "../../../common/rules/chats/turn-answer.ts";
+import { isAgentText, isStep } from "../../../common/rules/chats/turn-answer.ts";
+import type { Chats } from "../../chats/index.ts";
+import type { AgentEvent } from "../../engine/index.ts";
 import type { Turn } from "../../turns/index.ts";
 
-export type InterimNotes = ReturnType<typeof interimNotes>;
+const STEP_EVENTS: ReadonlySet<AgentEvent["kind"]> = new Set(["tool", "agent-start", "agent-task"]);
 
-export function interimNotes(turn: Turn, messages: () => readonly ChatMessage[]) {
-  let lastRowBeforeRun: string | undefined;
+export class InterimNotes {
+  readonly #turn: Turn;
+  readonly #chats: Pick<Chats, "readChat" | "updateMessage">;
+  #lastRowBeforeRun: string | undefined;
+  /** Codex says itself what is a note. */
+  #cliLabels = false;
+  /** The window hears of them when the run is over, so that none is drawn anew while the user reads it. */
+  readonly #untold = new Map<string, ChatMessage>();
 
-  function rowsOfRun(): ChatMessage[] {
-    const all = messages();
-    const before = all.findLastIndex(({ id }) => id === lastRowBeforeRun);
-    return before < 0 ? [] : all.slice(before + 1);
+  constructor(turn: Turn, chats: Pick<Chats, "readChat" | "updateMessage">) {
+    this.#turn = turn;
+    this.#chats = chats;
   }
 
-  function markAsNotes(rows: ChatMessage[]): void {
-    for (const row of rows.filter(isAgentText))
-      if (row.phase !== "commentary") turn.rows.patch(row.id, { phase: "commentary" });
+  runBegins(): void {
+    this.#lastRowBeforeRun = this.#rows().at(-1)?.id;
+    this.#cliLabels = false;
   }
 
-  return {
-    runBegins() {
-      lastRowBeforeRun = messages().at(-1)?.id;
-    },
-    /** Once a turn has one marked text, the chat takes every unmarked one for the answer. */
-    markWordsBeforeWork() {
-      const rows = rowsOfRun();
-      const lastWork = rows.findLastIndex(({ kind }) => WORK_KINDS.has(kind));
-      markAsNotes(rows.filter((row, at) => at < lastWork && isAgentText(row) && !row.phase));
-    },
-    markWholeRun: () => markAsNotes(rowsOfRun()),
-  };
+  labelled(event: AgentEvent): AgentEvent {
+    if (event.kind !== "text") return event;
+    this.#cliLabels ||= event.phase !== undefined;
+    return { ...event, phase: event.phase ?? "final_answer" };
+  }
+
+  /** To be called once the event's own row is saved. */
+  passed({ kind }: AgentEvent): void {
+    if (this.#cliLabels || !STEP_EVENTS.has(kind)) return;
+    const rows = this.#rows();
+    // A call that only keeps the plan may follow the answer.
+    if (!rows.at(-1) || !isStep(rows.at(-1)!)) return;
+    for (const row of rows.slice(0, -1).reverse()) {
+      // What came before a message that the user added had answered the one before it.
+      if (row.id === this.#lastRowBeforeRun || row.role === "user" || isStep(row)) return;
+      this.#markAsNote(row);
+    }
+  }
+
+  /** The answer is still to come, from another run. */
+  markWholeRun(): void {
+    const rows = this.#rows();
+    const before = rows.findLastIndex(({ id }) => id === this.#lastRowBeforeRun);
+    if (before >= 0) for (const row of rows.slice(before + 1)) this.#markAsNote(row);
+    this.tell();
+  }
+
+  tell(): void {
+    for (const message of this.#untold.values()) this.#turn.rows.tell({ kind: "message-update", message });
+    this.#untold.clear();
+  }
+
+  #markAsNote(row: ChatMessage): void {
+    if (!isAgentText(row) || row.phase === "commentary") return;
+    const note = this.#chats.updateMessage(this.#turn.address, row.id, { phase: "commentary" });
+    if (note) this.#untold.set(note.id, note);
+  }
+
+  #rows(): readonly ChatMessage[] {
+    return this.#chats.readChat(this.#turn.address)?.messages ?? [];
+  }
 }

@@ -53,7 +53,6 @@ export class AgentJobTurn extends EventEmitter<{ event: [AgentEvent] }> implemen
   /** Set only during a wait. */
   #wake: (() => void) | undefined;
   #wordsOfRun: string[] = [];
-  #hasNotes = false;
   #resumes = 0;
   #retryOffers = 0;
   /** The jobs that the agent has heard of. */
@@ -73,7 +72,9 @@ export class AgentJobTurn extends EventEmitter<{ event: [AgentEvent] }> implemen
     parts.agent.on("event", (event) => {
       if (event.kind === "session") this.#sessionId = event.sessionId || this.#sessionId;
       if (event.kind === "text") this.#wordsOfRun.push(event.text);
-      if (event.kind !== "done") this.emit("event", event);
+      if (event.kind === "done") return;
+      this.emit("event", parts.notes.labelled(event));
+      parts.notes.passed(event);
     });
   }
 
@@ -141,7 +142,7 @@ export class AgentJobTurn extends EventEmitter<{ event: [AgentEvent] }> implemen
     // When the app ends in the middle of a run, the user has heard of nothing, and the next start reports them.
     if (result.ok || !this.#parts.isQuitting()) this.#parts.jobs.markReported(this.#telling);
     if ((result.ok || isResumable(result)) && !options?.adopt) this.#toldSession = this.#sessionId;
-    if (this.#hasNotes) this.#parts.notes.markWordsBeforeWork();
+    this.#parts.notes.tell();
     return result;
   }
 
@@ -179,10 +180,7 @@ export class AgentJobTurn extends EventEmitter<{ event: [AgentEvent] }> implemen
     if (this.#stopped) return STOPPED;
     if (this.#released) return { ok: true, outcome: "released" };
     // The answer to a message that only met a job from before is a real one.
-    if (pending.some((job) => started.includes(job))) {
-      notes.markWholeRun();
-      this.#hasNotes = true;
-    }
+    if (pending.some((job) => started.includes(job))) notes.markWholeRun();
     return this.#outcomeOf(pending);
   }
 
@@ -237,8 +235,6 @@ export class AgentJobTurn extends EventEmitter<{ event: [AgentEvent] }> implemen
   }
 
   #announce(text: string): void {
-    this.#hasNotes = true;
-    this.#parts.notes.markWordsBeforeWork();
     this.emit("event", { kind: "text", text, phase: "commentary" });
   }
 }

@@ -22,6 +22,8 @@ interface Passage {
   kind: EventOf<"delta">["channel"];
   text: string;
   writtenAt: number;
+  /** A step came after it, so it was no answer. */
+  isNote?: boolean;
 }
 
 export function streamedWords({ clock }: { clock: Clock }): TurnParticipant {
@@ -45,12 +47,22 @@ class StreamedWords implements TurnHooks {
     if (event.kind === "delta") this.#add(event);
     else if (event.kind === "text" || event.kind === "thinking") this.#cover(event);
     else if (STEPS.has(event.kind)) this.#open = undefined;
+    if (event.kind === "tool" || event.kind === "agent-start")
+      for (const passage of this.#passages) passage.isNote = true;
   }
 
   /** A row's `writtenAt` puts it back before the steps that were saved in the meantime. */
   beforeClosingRow(): void {
-    for (const { kind, text, writtenAt } of this.#passages)
-      if (text.trim()) this.#rows.add({ role: "assistant", kind, text: text.trim(), writtenAt });
+    for (const { kind, text, writtenAt, isNote } of this.#passages.filter((passage) => passage.text.trim())) {
+      const phase = isNote ? "commentary" : "final_answer";
+      this.#rows.add({
+        role: "assistant",
+        kind,
+        text: text.trim(),
+        writtenAt,
+        ...(kind === "text" && { phase }),
+      });
+    }
   }
 
   #add({ channel, text }: EventOf<"delta">): void {

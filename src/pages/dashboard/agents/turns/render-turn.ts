@@ -3,8 +3,12 @@
 import type { ChatMessage } from "../../../../common/contract/records/chat-message.ts";
 import { hasChoices } from "../../../../common/rules/answers/agent-choices.ts";
 import { isLeakedBlock } from "../../../../common/rules/chats/response-parts.ts";
-import { isAgentText, turnAnswer } from "../../../../common/rules/chats/turn-answer.ts";
-import { turnInOrder, visibleTurnItems } from "../../../../common/rules/chats/turn-order.ts";
+import {
+  isAgentText,
+  type Stretch,
+  stretchesOf,
+  turnParts,
+} from "../../../../common/rules/chats/turn-answer.ts";
 import { firstOpenTurn, type Turn } from "../../../../common/rules/chats/turns.ts";
 import { h } from "../../../design/elements.ts";
 import { relayedIn } from "../model/helper-notes.ts";
@@ -20,12 +24,6 @@ import { workFold } from "./work-fold.ts";
 
 const LAST_NOTE_NOTICE = "This is the agent's last note. It stopped before writing a final answer.";
 const NO_ANSWER_NOTICE = "No final answer was returned. Open Activity to read what it did.";
-
-/** What the agent did between two messages of the user's. */
-interface Stretch {
-  opener: ChatMessage | null;
-  parts: ChatMessage[];
-}
 
 export const unfolded = ownState(() => ({
   /** The closing messages of turns that another message cut short. Their work stays unfolded. */
@@ -64,37 +62,23 @@ export function renderTurn(turn: Turn, drawing: TurnDrawing): HTMLElement[] {
 }
 
 function segmentRows(turn: Turn, given: TurnDrawing): HTMLElement[] {
-  const parts = visibleTurnItems(turnInOrder(withoutPlanUpkeep(turn.items)));
+  const parts = turnParts(turn.items);
   const drawing = { ...given, plan: planOfTurn(parts) };
   if (drawing.running)
     return [...(turn.user ? [messageRow(turn.user, drawing)] : []), ...timelineRows(parts, drawing)];
 
-  const stretches: Stretch[] = [{ opener: turn.user, parts: [] }];
-  for (const part of parts) {
-    if (part.role === "user") stretches.push({ opener: part, parts: [] });
-    else stretches.at(-1)?.parts.push(part);
-  }
-  return stretches.flatMap((stretch) => [
+  return stretchesOf(turn.user, parts).flatMap((stretch, at, all) => [
     ...(stretch.opener ? [messageRow(stretch.opener, drawing)] : []),
-    ...stretchRows(stretch, turn, drawing, stretch === stretches.at(-1)),
+    ...stretchRows(stretch, turn, drawing, at === all.length - 1),
   ]);
 }
 
-/** Only the newest state of a plan is drawn, and none of the calls that merely kept it. A damaged plan gets its notice. */
-function withoutPlanUpkeep(items: ChatMessage[]): ChatMessage[] {
-  const plan = items.findLast((item) => item.kind === "plan" && item.plan?.steps);
-  return items.filter((item) =>
-    item.kind === "plan" ? item === plan || !item.plan?.steps : !(item.kind === "tool" && item.planCall),
-  );
-}
-
 function stretchRows(
-  { opener, parts }: Stretch,
+  { opener, parts, answer, work, shown }: Stretch,
   turn: Turn,
   drawing: TurnDrawing,
   isLast: boolean,
 ): HTMLElement[] {
-  const { answer, work, shown } = turnAnswer(parts);
   const notes = isLast ? work.filter(isAgentText) : [];
   const unanswered = turn.meta !== null && !answer.length;
   const lastNote = unanswered ? notes.findLast((note) => !isLeakedBlock(note)) : undefined;

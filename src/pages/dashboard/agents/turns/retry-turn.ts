@@ -23,9 +23,10 @@ export async function retryTurn({ user }: Pick<Turn, "user">, chat: { id: string
   const space = activeSpace();
   if (!user || !space || chat.id !== state.activeChatId || refuseWhileAnswering(chat.id, "retry")) return;
   const held = chatBodyOf(chat.id)?.messages ?? [];
-  const added = held
-    .slice(held.findIndex(({ id }) => id === user.id) + 1)
-    .flatMap((message) => (message.role === "user" && isOwnWords(message) ? message : []));
+  const asked = held.findIndex(({ id }) => id === user.id);
+  const added = (asked < 0 ? [] : held.slice(asked + 1)).flatMap((message) =>
+    message.role === "user" && isOwnWords(message) ? message : [],
+  );
   // Before the wait, after which the composer may show another chat.
   const message = askAgain([user, ...added], held);
   // The app's own report must never go out as the user's words.

@@ -1,6 +1,7 @@
 import { closing, exchange, said, tool, user } from "../../../../../test/pages/agents/records.ts";
 import { bridge, toastText } from "../../../../../test/pages/agents/view.ts";
 import { assert, person, test, until } from "../../../../../test/pages/harness.ts";
+import type { ChatMessage } from "../../../../common/contract/records/chat-message.ts";
 import { dialog } from "../../../design/dialog.ts";
 import { timedTest } from "../../../design/page.fixture.ts";
 import { all, ask, openWith, SHOP, texts } from "../conversation/conversation.fixture.ts";
@@ -46,6 +47,27 @@ test("Copy takes the whole answer of a turn, and a turn without one has no butto
   await person.click(labelled("Copy this answer")[0]!);
   await person.click(labelled("Copy this message")[1]!);
   assert.deepEqual(bridge.calls("copyText").flat(), ["Started.\n\nShipped.", "Build"]);
+});
+
+test("Copy takes the words that are drawn as the answer, and leaves no plan or added message in their way", async () => {
+  const ends = ["Running `npm start` serves the shop.", "If you like, I'll add a test next."];
+  const plan = { kind: "plan", plan: { steps: [{ id: "1", text: "Mend", status: "done" }] } };
+  await openWith([
+    user("Why?"),
+    said("Because of the tide.", { phase: "final_answer" }),
+    user("And how?", { joined: true }),
+    said("Let me look.", { phase: "commentary" }),
+    tool("Bash", "ls"),
+    said(ends.join("\n\n"), { phase: "final_answer" }),
+    tool("Bash", "tamsel-plan done 1", { planCall: true }),
+    { ...said(""), ...plan } as ChatMessage,
+    closing(),
+  ]);
+  const drawn = ["Because of the tide.", ends.join("").replaceAll("`", "")];
+  assert.deepEqual(texts(".agent-turn-answer"), drawn);
+  assert.equal(all(".agent-turn-notice").length, 0);
+  await person.click(labelled("Copy this answer")[0]!);
+  assert.deepEqual(bridge.calls("copyText").flat(), [["Because of the tide.", ...ends].join("\n\n")]);
 });
 
 timedTest("Copy says how it went on the button itself", async (turn) => {
