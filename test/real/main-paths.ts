@@ -1,5 +1,8 @@
 /** What every CLI must do in a chat. */
 import assert from "node:assert/strict";
+import { answerTextOf, turnAnswer } from "../../src/common/rules/chats/turn-answer.ts";
+import { turnsOf } from "../../src/common/rules/chats/turns.ts";
+import { jobsBeside } from "../../src/main/jobs/jobs.fixture.ts";
 import { createOutputs } from "../../src/main/outputs/index.ts";
 import { createProjectChanges } from "../../src/main/project-changes/index.ts";
 import { reviewsBeside } from "../../src/main/review/reviews.fixture.ts";
@@ -26,6 +29,30 @@ export const MAIN_PATHS: Record<string, RealCase> = {
     given(await turn);
     assert.deepEqual(pc.rows(), ["user: Say hello", "thinking: A greeting.", "text: Hello there.", "meta"]);
     await until(() => pc.saved().agentName === "scripted-name");
+  },
+
+  async "every word at the end is the answer, whatever it sounds like"(open) {
+    const ends = "Running `npm start` serves the shop.\n\nIf you like, I'll add a test next.";
+    const pc = await open({
+      script: {
+        "How do I start it": [[{ say: ends }]],
+        "Mend it": [[{ say: "Let me look." }, { run: "true" }], [{ run: "true" }], [{ say: ends }]],
+      },
+    });
+    jobsBeside(pc.app());
+    for (const [question, notes] of [
+      ["How do I start it", []],
+      ["Mend it", ["Let me look."]],
+    ] as const) {
+      given(await pc.send(question));
+      const { items } = turnsOf(pc.saved().messages).at(-1)!;
+      assert.equal(answerTextOf(items), ends);
+      const work = turnAnswer(items).work.filter(({ kind }) => kind === "text");
+      assert.deepEqual(
+        work.map(({ text }) => text),
+        notes,
+      );
+    }
   },
 
   async "tools run, write and edit at full access"(open) {
