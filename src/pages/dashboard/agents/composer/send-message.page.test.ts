@@ -1,3 +1,4 @@
+import { chatRecord, project } from "../../../../../test/pages/agents/records.ts";
 import { bridge, setTheme, toastText } from "../../../../../test/pages/agents/view.ts";
 import { assert, frame, person, test, until } from "../../../../../test/pages/harness.ts";
 import type { ApprovalMessage, ApprovalRow } from "../../../../common/contract/records/chat-message.ts";
@@ -6,6 +7,7 @@ import { openChat } from "../model/chats/open-chat.ts";
 import { sendQuickReply } from "../model/sending/quick-reply.ts";
 import { reloadModelCatalog } from "../model/settings/model-catalog.ts";
 import { catalog } from "../model/settings/model-choices.ts";
+import { state } from "../model/state.ts";
 import {
   answerModels,
   becomes,
@@ -81,6 +83,23 @@ test("what is typed after Enter while the first chat is made is the next message
   await becomes(() => [sent(), queue().length, box().value], [["one"], 1, "half a thou"]);
   bridge.turns.get(chatId!)!.end("Done.");
   await becomes(sent, ["one", "two"]);
+});
+
+test("a first message goes though the user has gone on to another chat, which stays on screen", async () => {
+  const blog = project("blog");
+  const other = { ...chatRecord({ id: "b" }), repoPath: blog.path };
+  await openWelcome({ projects: [PROJECT, blog], chats: [other] });
+  const letThrough = bridge.hold("chatCreate");
+  await send("first");
+  await openChat("b");
+  await person.type("half a thought");
+  letThrough();
+  await becomes(sent, ["first"]);
+  const [{ chatId, repoPath }] = bridge.calls("chatSend")[0]!;
+  assert.deepEqual(
+    [repoPath, draftOf(chatId).text, state.activeChatId, box().value],
+    [PROJECT.path, "", "b", "half a thought"],
+  );
 });
 
 test("when the first chat can't be made, the words stay in the box and can be sent again", async () => {

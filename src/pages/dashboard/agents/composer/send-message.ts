@@ -1,10 +1,15 @@
-/** What becomes of the words in the box: the first message of a new chat, a queued message, or a turn of its own. */
+/**
+ * Enter on the words in the box. Their message may have to wait: for its chat to be made, for a picture, for the list of
+ * models. What stood there at each Enter then goes as a message of its own, and what was typed since stays a draft.
+ */
 import type { ProjectSpace } from "../../../../common/contract/records/project.ts";
 import { editDraft } from "../model/chats/draft-edits.ts";
-import { draftIdOf, readComposer, unmadeChatIn } from "../model/chats/message-box.ts";
+import { spaceOfChat } from "../model/chats/listed-chats.ts";
+import { draftIdOf, readComposer } from "../model/chats/message-box.ts";
 import { createUntitledAgent } from "../model/chats/new-chat.ts";
-import { activeChatRecord, activeSpace } from "../model/chats/selection.ts";
+import { activeSpace, chatRecordOf } from "../model/chats/selection.ts";
 import { refuseWithoutAgent } from "../model/chats/start-chat.ts";
+import { typeAheadOf, typingAhead } from "../model/chats/typing-ahead.ts";
 import { TamselConnectors } from "../model/connectors.ts";
 import { ownState } from "../model/own-state.ts";
 import { focusedPane } from "../model/panes.ts";
@@ -12,34 +17,61 @@ import { sendTaken } from "../model/sending/send-taken.ts";
 import { catalog } from "../model/settings/model-choices.ts";
 import { state } from "../model/state.ts";
 import { filesArrived } from "./files/attaching.ts";
-import { composerIsEmpty, takeComposer } from "./take-composer.ts";
+import { composerIsEmpty, takeMessage } from "./take-composer.ts";
 
 export const sends = ownState(() => ({
-  /** By draft whose send is waiting to take the box: its words at each Enter. */
+  /** By chat whose words can't go yet: what its box held at each Enter. */
   preparing: new Map<string, string[]>(),
 }));
 
 /** Resolves once the message is queued or refused, or its chat's turns are over. */
-export async function sendMessage(pressedOn = readComposer(focusedPane()).text): Promise<void> {
+export async function sendMessage(): Promise<void> {
   const space = activeSpace();
-  const pressedIn = draftIdOf(focusedPane());
-  const { preparing } = sends;
+  const chatId = state.activeChatId;
   if (!space || composerIsEmpty(focusedPane())) return;
-  // A first chat comes on screen before the send that makes it is done.
-  const waiting = preparing.get(pressedIn) ?? preparing.get(unmadeChatIn(space.id));
-  if (waiting) return addEnter(waiting, pressedOn);
+  const { text } = readComposer(focusedPane());
+  const waiting = sends.preparing.get(chatId ?? "");
+  if (waiting) addEnter(waiting, text);
+  else if (chatId) await sendDraft(chatId, [text]);
+  else {
+    void typeAheadOf((isElsewhere) => makeFirstChat(space, isElsewhere));
+    enterAhead();
+  }
+}
 
-  const enters = [pressedOn];
-  preparing.set(pressedIn, enters);
-  const chatId = await chatToSendTo(space, pressedIn).finally(() => preparing.delete(pressedIn));
-  const chat = activeChatRecord();
-  if (!chatId && isAt(space, pressedIn)) keepApart(enters);
-  // The box belongs to whichever chat is on screen after the waits.
-  if (!chat || chat.id !== chatId) return;
+/** Enter on words for the chat that is being made. */
+export function enterAhead(): void {
+  const { chat: making, enters } = typingAhead;
+  const words = typingAhead.words();
+  const hasFiles = !state.activeChatId && !composerIsEmpty(focusedPane());
+  if (enters.length > 0) addEnter(enters, words);
+  else if (making && (/\S/.test(words) || hasFiles)) {
+    enters.push(words);
+    const draftId = draftIdOf(focusedPane());
+    void making.then((chat) => (chat ? sendDraft(chat.id, enters) : keepApart(draftId, enters)));
+  }
+}
+
+/** What was typed since the last Enter is a message of its own. Enter alone sends nothing twice. */
+function addEnter(enters: string[], words: string): void {
+  const last = enters.at(-1);
+  if (last !== undefined && words.startsWith(last) && /\S/.test(words.slice(last.length))) enters.push(words);
+}
+
+async function sendDraft(chatId: string, enters: string[]): Promise<void> {
+  const { preparing } = sends;
+  const wasShown = chatId === state.activeChatId;
+  preparing.set(chatId, enters);
+  await readyToSend(chatId).finally(() => preparing.delete(chatId));
+  const [space, chat] = [spaceOfChat(chatId), chatRecordOf(chatId)];
+  // Whoever has left the chat meanwhile finds the words in it, and sees what they send.
+  if (!space || !chat || (wasShown && chatId !== state.activeChatId)) return;
+  if (refuseWithoutAgent()) return keepApart(chatId, enters);
+
   const sending: Promise<void>[] = [];
   let taken = 0;
   for (const words of enters) {
-    const message = takeComposer(words.slice(taken));
+    const message = takeMessage(chat, words.slice(taken));
     if (!message) break;
     taken = words.length;
     sending.push(sendTaken(space, chat, message));
@@ -47,31 +79,25 @@ export async function sendMessage(pressedOn = readComposer(focusedPane()).text):
   await Promise.all(sending);
 }
 
-/** What was typed since the last Enter is a message of its own. Enter alone sends nothing twice. */
-function addEnter(enters: string[], words: string): void {
-  const last = enters.at(-1);
-  if (last && words.startsWith(last) && /\S/.test(words.slice(last.length))) enters.push(words);
+async function makeFirstChat(space: ProjectSpace, isElsewhere: () => boolean) {
+  await readyToSend(null);
+  if (isElsewhere() || space.id !== state.activeSpaceId || refuseWithoutAgent()) return undefined;
+  return createUntitledAgent(isElsewhere);
+}
+
+async function readyToSend(chatId: string | null): Promise<void> {
+  await filesArrived(chatId);
+  if (!catalog.choices.length) await Promise.race([catalog.request, catalog.firstList]);
+  // An account that was turned on a moment ago goes with the message.
+  if (chatId) await TamselConnectors.settled();
 }
 
 /** Nothing was sent, so all of it is in the box still, where two messages must not run into one. */
-function keepApart(enters: string[]): void {
-  const { text } = readComposer(focusedPane());
+function keepApart(draftId: string, enters: string[]): void {
+  const pane = focusedPane();
+  if (draftIdOf(pane) !== draftId) return;
+  const { text } = readComposer(pane);
   for (const { length } of enters.toReversed())
-    if (text.startsWith(enters.at(-1)!) && length < text.length)
-      editDraft(focusedPane(), { insert: "\n", range: [length, length], keepsCaret: true });
-}
-
-function isAt(space: ProjectSpace, draftId: string): boolean {
-  return state.activeSpaceId === space.id && draftIdOf(focusedPane()) === draftId;
-}
-
-async function chatToSendTo(space: ProjectSpace, pressedIn: string): Promise<string | undefined> {
-  const pressedInChat = state.activeChatId;
-  await filesArrived(pressedInChat);
-  if (!catalog.choices.length) await Promise.race([catalog.request, catalog.firstList]);
-  if (!isAt(space, pressedIn) || refuseWithoutAgent()) return undefined;
-  const chatId = pressedInChat ?? (await createUntitledAgent())?.id;
-  // An account that was turned on a moment ago goes with the message.
-  await TamselConnectors.settled();
-  return chatId;
+    if (text.startsWith(enters.at(-1)!) && /[^\n]/.test(text.charAt(length)))
+      editDraft(pane, { insert: "\n", range: [length, length], keepsCaret: true });
 }

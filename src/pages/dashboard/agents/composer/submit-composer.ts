@@ -13,17 +13,16 @@ import { setMode } from "../model/settings/settings-changes.ts";
 import { state } from "../model/state.ts";
 import { answerApproval, waitingApprovals } from "../turns/approval/approval-answer.ts";
 import { openModelList } from "./models/open-model-menu.ts";
-import { sendMessage, sends } from "./send-message.ts";
+import { enterAhead, sendMessage, sends } from "./send-message.ts";
 
 const MODEL_COMMAND = /^\/models?$/i;
 const MODE_COMMAND = /^\/(build|planner|concise|research|gojo)$/i;
 const THEME_COMMAND = /^\/(?:theme|(?:theme\s+)?(ubuntu|tamsel))$/i;
 
-export function submitComposer(pressedOn?: string): void {
+export function submitComposer(): void {
   if (typingAhead.chat && !typingAhead.isElsewhere()) {
-    const words = typingAhead.words();
-    typingAhead.enters.push(words);
-    return void typingAhead.chat.then((chat) => chat?.id === state.activeChatId && submitComposer(words));
+    enterAhead();
+    return;
   }
   const draft = readComposer(focusedPane());
   const text = draft.text.trim();
@@ -34,7 +33,7 @@ export function submitComposer(pressedOn?: string): void {
     editDraft(focusedPane(), { insert: "", range: [0, draft.text.length] });
     command();
   } else if (chat && text && requests.length) void denyWithWords(chat, requests, text);
-  else void sendMessage(pressedOn);
+  else void sendMessage();
 }
 
 /** The words stay in the box until the agent has them: as the reason, or else as a message. */

@@ -1,12 +1,13 @@
 /** Taking what the composer holds as a message. */
 
 import { forgetEdits } from "../model/chats/draft-edits.ts";
-import { readComposer, replaceDraft } from "../model/chats/message-box.ts";
+import { draftOf, readComposer, replaceDraft } from "../model/chats/message-box.ts";
 import { rememberPrompt } from "../model/chats/prompt-history.ts";
-import { focusedPane, type Pane } from "../model/panes.ts";
+import type { ShownChat } from "../model/chats/selection.ts";
+import { connectorContext, TamselConnectors } from "../model/connectors.ts";
+import { type Pane, paneForChat } from "../model/panes.ts";
 import { composeMessage } from "../model/sending/composer-message.ts";
 import { composerSettings } from "../model/settings/composer-settings.ts";
-import { state } from "../model/state.ts";
 import type { ComposerMessage, HeldPaste } from "../model/work/unsent.ts";
 import { suggestions } from "./suggestions.ts";
 
@@ -16,28 +17,32 @@ export function composerIsEmpty(pane: Pane): boolean {
 }
 
 /**
- * Empties the focused pane's composer into a message, but for what was typed after the words that Enter was pressed on.
- * Nothing is taken when it holds nothing that can be sent yet.
+ * Empties a chat's draft into a message, but for what was typed after the words that Enter was pressed on. Nothing is
+ * taken when it holds nothing that can be sent yet.
  */
-export function takeComposer(pressedOn: string): ComposerMessage | undefined {
-  const draft = readComposer(focusedPane());
+export function takeMessage(chat: NonNullable<ShownChat>, pressedOn: string): ComposerMessage | undefined {
+  const pane = paneForChat(chat.id);
+  const draft = pane ? readComposer(pane) : draftOf(chat.id);
   const later = typedAfter(pressedOn, draft.text);
   const text = draft.text.slice(0, draft.text.length - later.length);
   const isLater = ({ token }: HeldPaste) => token !== "" && later.includes(token);
   const pastes = draft.pastes.filter((held) => !isLater(held));
-  const message = composeMessage({ ...draft, text, pastes }, composerSettings());
-  if (!message) return undefined;
+  const composed = composeMessage({ ...draft, text, pastes }, composerSettings(chat));
+  if (!composed) return undefined;
 
-  const chatId = state.activeChatId ?? "";
   const taken = suggestions.taken;
-  const wordsAlone = !message.attachments.length && !message.pastes.length;
-  message.suggested = wordsAlone && taken?.chatId === chatId && taken.text === message.text;
+  const wordsAlone = !composed.attachments.length && !composed.pastes.length;
   suggestions.taken = null;
-  suggestions.byChat.delete(chatId);
-  void rememberPrompt(chatId, text);
-  replaceDraft(chatId, { text: later, attachments: [], pastes: draft.pastes.filter(isLater) });
-  forgetEdits(chatId);
-  return message;
+  suggestions.byChat.delete(chat.id);
+  void rememberPrompt(chat.id, text);
+  replaceDraft(chat.id, { text: later, attachments: [], pastes: draft.pastes.filter(isLater) });
+  forgetEdits(chat.id);
+  return {
+    ...composed,
+    suggested: wordsAlone && taken?.chatId === chat.id && taken.text === composed.text,
+    // The chat on screen may be another one, with accounts of its own.
+    connectorConnectionIds: TamselConnectors.snapshot(connectorContext(chat.id)),
+  };
 }
 
 /** Nothing once the words themselves were changed: then all of the box is what the user wants to send. */

@@ -5,14 +5,9 @@
 import { answerWithin } from "../late-answers.ts";
 import { ownState } from "../own-state.ts";
 import { focusedPane } from "../panes.ts";
-import { composeMessage } from "../sending/composer-message.ts";
-import { sendTaken } from "../sending/send-taken.ts";
-import { composerSettings } from "../settings/composer-settings.ts";
 import { state } from "../state.ts";
 import type { Draft } from "../work/unsent.ts";
-import { spaceOfChat } from "./listed-chats.ts";
 import { draftIdOf, draftOf, messageBox, replaceDraft } from "./message-box.ts";
-import { chatRecordOf } from "./selection.ts";
 
 /** A chat that takes longer, as on a folder that doesn't answer, must not keep the others from sending. */
 const LONGEST_HOLD_MS = 60_000;
@@ -24,7 +19,7 @@ export const typingAhead = ownState(() => ({
   chat: null as Making | null,
   /** What its message box will begin with, as typed so far. */
   words: (): string => "",
-  /** Those words at each Enter. */
+  /** Those words at each Enter. Each is a message, which the composer sends when the chat is there. */
   enters: [] as string[],
   /** The user has gone to another chat, and what they type is for that one. */
   isElsewhere: (): boolean => false,
@@ -41,8 +36,10 @@ export async function typeAheadOf(make: (isElsewhere: () => boolean) => Making):
   const typing = watchTyping(draftIdOf(focusedPane()));
   const others = new Set(state.chats.map(({ id }) => id).filter((id) => id !== from));
   // Whoever has asked for one more chat is typing for that one, and stays there.
-  const isElsewhere = () => left !== undefined || others.has(state.activeChatId ?? "");
-  const enters: string[] = [];
+  const spaceId = state.activeSpaceId;
+  const isElsewhere = () =>
+    left !== undefined ||
+    (state.activeChatId ? others.has(state.activeChatId) : state.activeSpaceId !== spaceId);
   let left: Draft | undefined;
   // One after the other, so that the last one asked for is the one that comes on screen.
   const making = answerWithin(
@@ -50,9 +47,7 @@ export async function typeAheadOf(make: (isElsewhere: () => boolean) => Making):
     earlier ? earlier.then(() => make(isElsewhere)) : make(isElsewhere),
   )
     .then((chat) => {
-      if (chat && (left || state.activeChatId !== chat.id)) {
-        sendUnseen(chat.id, left ?? typing.take(), enters);
-      } else if (chat) putFirst(chat.id, typing.take());
+      if (chat) putFirst(chat.id, left ?? typing.take());
       else if (from && left?.text) putFirst(from, { ...left, text: `${left.text}\n` });
       return chat;
     })
@@ -60,7 +55,7 @@ export async function typeAheadOf(make: (isElsewhere: () => boolean) => Making):
       if (typingAhead.chat === making) typingAhead.chat = null;
     });
   typingAhead.chat = making;
-  typingAhead.enters = enters;
+  typingAhead.enters = [];
   typingAhead.isElsewhere = isElsewhere;
   typingAhead.leave = () => {
     if (!from) return;
@@ -74,29 +69,6 @@ export async function typeAheadOf(make: (isElsewhere: () => boolean) => Making):
     return state.activeChatId === from ? typing.words() : typing.words() + inBox;
   };
   await making;
-}
-
-/** For a chat that the user has left before it was there. What no Enter was pressed on becomes its draft. */
-function sendUnseen(chatId: string, typed: Draft, enters: string[]): void {
-  putFirst(chatId, typed);
-  if (enters.length === 0) return;
-  const chat = chatRecordOf(chatId);
-  const space = spaceOfChat(chatId);
-  const { text, pastes, ...draft } = draftOf(chatId);
-  let { attachments } = draft;
-  let taken = 0;
-  const next = (end = text.length): Draft => {
-    const part = text.slice(taken, end);
-    const first = { text: part, attachments, pastes: pastes.filter(({ token }) => part.includes(token)) };
-    taken = end;
-    attachments = [];
-    return first;
-  };
-  for (const { length } of enters) {
-    const message = chat && space && composeMessage(next(length), composerSettings(chat));
-    if (message) void sendTaken(space, chat, message);
-  }
-  replaceDraft(chatId, next());
 }
 
 /** Tells what has been put in at the caret of the chat's draft since, and takes it out. */
