@@ -18,11 +18,8 @@ export const chatOperations = {
   chatList: request<[payload: { repoPath: string }], Answer<{ chats: ListedChat[] }>>(),
   /** What has become of a project's chats behind the app's back. */
   chatTrouble: request<[payload: { repoPath: string }], Answer<ChatTrouble>>(),
-  /** Chats that had vanished. With `forget` their copies are deleted for good. */
-  lostChatsSettle: request<
-    [payload: { repoPath: string; chatIds: string[]; forget: boolean }],
-    Answer<{ chats: number }>
-  >(),
+  /** Chats that had vanished. Answers how many. */
+  bringChatsBack: request<[payload: { repoPath: string; chatIds: string[] }], Answer<{ chats: number }>>(),
   chatsInGitSeen: request<[payload: { repoPath: string }], Done>(),
   chatCreate: request<[payload: NewChat], Answer<{ chat: ChatRecord }>>(),
   chatOpen: request<[payload: ChatAddress & PageOfChat], Answer<{ chat: OpenedChat }>>(),

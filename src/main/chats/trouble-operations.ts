@@ -18,7 +18,7 @@ const BROUGHT_BACK =
 export function registerTroubleOperations(
   registry: PageRegistry,
   { dataDir, clock, errors }: Pick<Host, "dataDir" | "clock" | "errors">,
-  chats: Pick<ChatStore, "lostChats" | "bringBack" | "forgetLost">,
+  chats: Pick<ChatStore, "lostChats" | "bringBack">,
 ): void {
   const { members } = zpAgent;
   const toldFile = openStoreFile({
@@ -41,19 +41,12 @@ export function registerTroubleOperations(
 
   registry.handle(members.chatTrouble, (_, payload) => troubleOf(textOf(payload.repoPath)).catch(refusalOf));
 
-  registry.handle(members.lostChatsSettle, async (_, payload) => {
-    const repoPath = textOf(payload.repoPath);
+  registry.handle(members.bringChatsBack, async (_, payload) => {
+    const note = savedMessage({ role: "assistant", kind: "note", text: BROUGHT_BACK }, clock.now());
     const chatIds = listOf(payload.chatIds).map(textOf);
-    try {
-      if (payload.forget === true) {
-        await chats.forgetLost(repoPath, ({ id }) => chatIds.includes(id));
-        return { ok: true, chats: 0 };
-      }
-      const note = savedMessage({ role: "assistant", kind: "note", text: BROUGHT_BACK }, clock.now());
-      return { ok: true, chats: await chats.bringBack(repoPath, chatIds, note) };
-    } catch (error) {
-      return refusalOf(error);
-    }
+    return chats
+      .bringBack(textOf(payload.repoPath), chatIds, note)
+      .then((count) => ({ ok: true, chats: count }), refusalOf);
   });
 
   registry.handle(members.chatsInGitSeen, (_, payload) => {

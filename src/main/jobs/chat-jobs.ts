@@ -1,9 +1,10 @@
 /** A chat's jobs as the app sees them. */
 import { createHash } from "node:crypto";
+import { rmSync } from "node:fs";
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import type { Host } from "../base/host.ts";
 import { projectDir } from "../projects/index.ts";
-import { cancelJob, listJobs, markAll } from "./records/job-folder.ts";
+import { cancelJob, isLinkedRoot, jobFolder, listJobs, markAll } from "./records/job-folder.ts";
 import { registerBackground } from "./records/job-index.ts";
 import { isActive, type Job } from "./records/job-record.ts";
 import { processSpace } from "./records/process-space.ts";
@@ -44,6 +45,16 @@ export function chatJobs(
       TAMSEL_JOB_OWNER: owner,
       TAMSEL_BACKGROUND_INDEX: indexDir,
       TAMSEL_JOB_PROCESS_SPACE: processSpace(),
+    },
+    /** For a chat that is deleted. Its background tasks go on without it. Answers whether nothing is left. */
+    removeEnded(): boolean {
+      if (isLinkedRoot(root)) return true;
+      const running = listJobs(root).filter(isActive);
+      if (running.length === 0) rmSync(root, { recursive: true, force: true });
+      else
+        for (const { key } of listJobs(root).filter((job) => !isActive(job)))
+          rmSync(jobFolder(root, key), { recursive: true, force: true });
+      return running.length === 0;
     },
     addToIndex: ({ key }: Job) => registerBackground(indexDir, root, key),
     /** Leaves background tasks alone. Answers how many jobs were told to stop. */

@@ -93,8 +93,9 @@ export function createJobs(host: Host, needs: JobsNeeds): Jobs {
       try {
         for (const chatId of existsSync(folder) ? readdirSync(folder) : []) {
           const address = { repoPath, chatId };
-          if (/^[\w-]+$/.test(chatId) && !turns.isAnswering(chatId) && chats.hasChat(address))
-            watch.watch(address);
+          if (!/^[\w-]+$/.test(chatId) || turns.isAnswering(chatId)) continue;
+          if (chats.hasChat(address)) watch.watch(address);
+          else if (chats.isDeleted(address)) jobsOf(address).removeEnded();
         }
       } catch (error) {
         host.errors.reportError("job-scan", error);

@@ -1,6 +1,6 @@
 /** Turns with scripted agents that start real jobs. */
 import assert from "node:assert/strict";
-import { readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { describe, type TestContext, test } from "node:test";
 import { scratchFolder } from "../../../test/folders.ts";
@@ -218,6 +218,30 @@ describe("jobs in a chat", { concurrency: 3, ...POSIX }, () => {
       heard.map(({ message }) => message.text),
       ["Let me look.", "One more.", "I'll look."],
     );
+  });
+
+  test("a deleted chat takes along what its jobs ran and printed, once they have ended", async (t) => {
+    const pc = await openChat(t);
+    pc.plays(
+      pc.says(
+        "Up.",
+        ["start", ...BUILD, "echo hunter2"],
+        ["start", "--key", "server", "--background", "--command", untilFile("go")],
+      ),
+    );
+    given(await pc.send());
+    await ended(pc.root, "build");
+    await pc.atRest();
+    const left = () => (existsSync(pc.root) ? readdirSync(pc.root) : []);
+
+    given(await pc.app().zp.chatDelete(pc.chat));
+    assert.deepEqual(left(), ["server"]);
+    pc.letJobEnd();
+    await until(() => left().length === 0);
+
+    // As a version left them that removed none, or an app that was killed.
+    await pc.restart(() => writeWhole(join(pc.root, "old", "state.json"), '{"status":"succeeded"}'));
+    assert.deepEqual(left(), []);
   });
 
   test("a question hands the chat back, and a failure is reported later with its last lines", async (t) => {

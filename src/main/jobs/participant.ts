@@ -105,6 +105,14 @@ export function createJobParticipant(
     return { stopped: cancelling > 0, cancelling };
   }
 
+  /** What a job ran and printed may be why the user deletes its chat. */
+  function removeWhenEnded(address: ChatAddress): void {
+    const jobs = jobsOf(address);
+    // What still runs when the app quits is removed at the next start.
+    const cancel = clock.every(POLL_MS, () => jobs.removeEnded() && cancel());
+    if (jobs.removeEnded()) cancel();
+  }
+
   /** A message that is sent again has an agent that is told of the jobs, and waits for them. After a deletion nobody is. */
   function chatCut(address: ChatAddress, { dropped, isResent }: Cut): void {
     if (isResent) return;
@@ -132,7 +140,10 @@ export function createJobParticipant(
     processesOf: (address) => ({ jobs: runningJobs(address) }),
     stop,
     chatCut,
-    chatDeleted: stop,
+    chatDeleted(address) {
+      stop(address);
+      removeWhenEnded(address);
+    },
   };
   return { participant, release };
 }

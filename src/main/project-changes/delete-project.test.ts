@@ -54,23 +54,38 @@ test(
   },
 );
 
-test("a deleted project or row takes the chats along that had vanished from it before", LINUX, async (t) => {
-  const app = changesFor(t);
-  const path = repository(app.repoPath);
-  const row = await app.worktreeOf(path, "fix");
-  for (const worktreeId of ["", "fix"])
-    await app.zp.chatSend({ ...(await app.newChat({ worktreeId })), text: "Remember my key" });
-  await app.chats.saveAll();
-  rmSync(join(path, ".tamsel"), { recursive: true });
-  const lost = async () => given(await app.zp.chatTrouble({ repoPath: path })).lost.length;
-  assert.equal(await lost(), 2);
+test(
+  "a deleted project or row takes its variables along, and the chats that had vanished before",
+  LINUX,
+  async (t) => {
+    const app = changesFor(t);
+    const path = repository(app.repoPath);
+    const row = await app.worktreeOf(path, "fix");
+    const secrets = () => app.clis.variables.everySecretValue().sort();
+    const keep = (scope: { worktreeId: string } | { chatId: string }, value: string) =>
+      app.zp.envSet({ repoPath: path, ...scope, name: "KEY", value, secret: true });
+    for (const worktreeId of ["", "fix"]) {
+      const chat = await app.newChat({ worktreeId });
+      await app.zp.chatSend({ ...chat, text: "Remember my key" });
+      await keep({ worktreeId }, `of row ${worktreeId}`);
+      await keep({ chatId: chat.chatId }, `of chat in ${worktreeId}`);
+    }
+    const deleted = await app.newChat();
+    await keep({ chatId: deleted.chatId }, "of a chat");
+    given(await app.zp.chatDelete(deleted));
+    assert.deepEqual(secrets(), ["of chat in ", "of chat in fix", "of row ", "of row fix"]);
+    await app.chats.saveAll();
+    rmSync(join(path, ".tamsel"), { recursive: true });
+    const lost = async () => given(await app.zp.chatTrouble({ repoPath: path })).lost.length;
+    assert.equal(await lost(), 2);
 
-  const project = { id: "p", path, workspaces: [row] };
-  given(await app.remove(project, { worktreeId: "fix" }));
-  assert.equal(await lost(), 1);
-  given(await app.remove(project, { deleteFolder: false }));
-  assert.equal(await lost(), 0);
-});
+    const project = { id: "p", path, workspaces: [row] };
+    given(await app.remove(project, { worktreeId: "fix" }));
+    assert.deepEqual([await lost(), secrets()], [1, ["of chat in ", "of row "]]);
+    given(await app.remove(project, { deleteFolder: false }));
+    assert.deepEqual([await lost(), secrets()], [0, []]);
+  },
+);
 
 test("what runs in another project's folder goes on when the project around it is taken off the list", async (t) => {
   const app = changesFor(t);

@@ -58,9 +58,9 @@ async function carryOut(parts: ChangeParts, request: ProjectDeletion): Promise<D
       return { ok: false, error: "Close the terminals using this folder before deleting it." };
     const folderTrashed = folder !== "" && existsSync(folder);
     await removeChats(parts, chats, folderTrashed ? folder : "");
-    // Chats that had vanished from the folder must not come back either.
-    if (row) await parts.chats.forgetLost(first.path, (chat) => chat.worktreeId === worktreeId);
-    else for (const repoPath of repoPaths) parts.chats.forgetCopies(repoPath);
+    if (!row) for (const repoPath of repoPaths) parts.chats.forgetCopies(repoPath);
+
+    for (const repoPath of repoPaths) parts.turns.forgetVariables({ repoPath, worktreeId });
 
     const gone = row ? [row] : projects.flatMap((project) => [project, ...project.workspaces]);
     const folders = gone.map(({ path }) => path).filter(Boolean);
@@ -101,7 +101,11 @@ async function chatsOf(parts: ChangeParts, repoPaths: string[], worktreeId: stri
   for (const repoPath of new Map(repoPaths.map((path) => [realPath(path), path])).values()) {
     // The Trash gets the chats whole.
     await parts.chats.flushProject(repoPath);
-    for (const row of await parts.chats.listChats(repoPath))
+    // Chats that have vanished from the folder must not come back either.
+    for (const row of [
+      ...(await parts.chats.listChats(repoPath)),
+      ...(await parts.chats.lostChats(repoPath)),
+    ])
       if (!worktreeId || row.worktreeId === worktreeId) addresses.push({ repoPath, chatId: row.id });
   }
   return addresses;

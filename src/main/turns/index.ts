@@ -86,6 +86,8 @@ export interface Turns extends Domain {
   forgetDeletedChat(address: ChatAddress): void;
   /** What is kept under a project's path, such as its variables, follows the folder. */
   moveRepoPath(from: string, to: string): void;
+  /** The variables of a row that was deleted, or of a whole project. A chat's go with the chat. */
+  forgetVariables(scope: { repoPath: string; worktreeId: string }): void;
   /** Where the chat's agent works. */
   folderOf(repoPath: string, chat: ChatRecord): string;
   /** Whether the app may start a CLI there by itself, which would heed the project's own settings. */
@@ -178,6 +180,7 @@ export function createTurns(host: Host, { clis, chats, engine, projects }: Turns
       variables.moveRepoPath(from, to);
       usedProjects.move(from, to);
     },
+    forgetVariables: (scope) => variables.forget(scope),
     folderOf: (repoPath, chat) => chatFolder(services, repoPath, chat),
     mayStartIn: (repoPath) => usedProjects.covers(repoPath, { readOnly: false }),
     cheapPass: (pass) => cheapPass(services, pass),

@@ -24,7 +24,7 @@ export interface TurnServices {
   models: AgentModels;
   profiles: ProfileStore;
   shell: Pick<AgentShell, "warmLoginPath" | "home" | "runEnv">;
-  variables: Pick<EnvStore, "resolve" | "unlock" | "secretValues" | "moveRepoPath">;
+  variables: Pick<EnvStore, "resolve" | "unlock" | "secretValues" | "moveRepoPath" | "forget">;
   folders: Pick<OwnFolders, "has">;
   usedProjects: UsedProjects;
   clock: Clock;

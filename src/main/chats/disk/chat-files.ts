@@ -4,7 +4,7 @@
  */
 import { existsSync, rm } from "node:fs";
 import { rename } from "node:fs/promises";
-import { basename, resolve } from "node:path";
+import { basename, dirname, resolve } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import type { ChatAddress, ChatRecord } from "../../../common/contract/records/chat.ts";
 import type { ChatMessage } from "../../../common/contract/records/chat-message.ts";
@@ -91,6 +91,14 @@ export function createChatFiles(options: ChatStoreOptions) {
   function hasChat(address: ChatAddress): boolean {
     const file = chatPath(address);
     return existsSync(file) || queue.unsaved().includes(file);
+  }
+
+  /** Nothing of it can come back. Not so when the whole folder of chats is missing: somebody may be moving it. */
+  function isDeleted(address: ChatAddress): boolean {
+    const file = chatPath(address);
+    return (
+      !hasChat(address) && existsSync(dirname(file)) && !existsSync(copies.copyOf(file, address.repoPath))
+    );
   }
 
   /** Lists are ordered by when a chat was last talked to, so the app's own bookkeeping is `quiet`. */
@@ -181,13 +189,6 @@ export function createChatFiles(options: ChatStoreOptions) {
     return chats.length;
   }
 
-  /** The user wants these gone, though their files are already. */
-  async function forgetLost(repoPath: string, isMeant: (chat: ChatRecord) => boolean): Promise<void> {
-    const meant = (await lost.find(repoPath)).filter(isMeant);
-    for (const { id } of meant) deleteChat({ repoPath, chatId: id });
-    await queue.flush(meant.map(({ id }) => chatPath({ repoPath, chatId: id })));
-  }
-
   /** Waits until the chat is on disk as it is now, and returns why when it can't be. */
   async function flushChat(address: ChatAddress): Promise<SaveFailure | null> {
     const file = chatPath(address);
@@ -250,6 +251,7 @@ export function createChatFiles(options: ChatStoreOptions) {
     readChat,
     loadChat,
     hasChat,
+    isDeleted,
     updateChat,
     changeChat,
     changeUnlisted,
@@ -266,7 +268,6 @@ export function createChatFiles(options: ChatStoreOptions) {
     flushWrites,
     lostChats: lost.find,
     bringBack,
-    forgetLost,
     /** The user has deleted the whole project. */
     forgetCopies: copies.forgetProject,
   };

@@ -31,8 +31,6 @@ async function withChats(t: TestContext, ...words: string[]) {
 
 const lostIn = async (app: OpenAgents, repoPath = app.repoPath) =>
   given(await app.zp.chatTrouble({ repoPath })).lost;
-const settle = (app: OpenAgents, chatIds: string[], forget = false) =>
-  app.zp.lostChatsSettle({ repoPath: app.repoPath, chatIds, forget });
 
 test("chats that an agent cleaned away come back with all their words, and say so", async (t) => {
   const app = await withChats(t, "Cart", "Search");
@@ -48,7 +46,10 @@ test("chats that an agent cleaned away come back with all their words, and say s
   assert.deepEqual(lost.map(({ title }) => title).sort(), ["Cart", "Search"]);
 
   const ids = app.made.map(({ chatId }) => chatId);
-  assert.deepEqual(await settle(restarted, [...ids, empty.chatId]), { ok: true, chats: 2 });
+  assert.deepEqual(
+    await restarted.zp.bringChatsBack({ repoPath: app.repoPath, chatIds: [...ids, empty.chatId] }),
+    { ok: true, chats: 2 },
+  );
   const again = openAgents(app.folder);
   const after = await Promise.all(app.made.map(async (chat) => rowsOf(await again.open(chat))));
   assert.deepEqual(
@@ -81,7 +82,7 @@ test("what the user has deleted is in no copy, and never comes back", async (t) 
 
   rmSync(join(app.repoPath, ".tamsel"), { recursive: true });
   assert.deepEqual((await lostIn(app)).map(({ id }) => id).sort(), [kept!.chatId, forgotten!.chatId].sort());
-  given(await settle(app, [forgotten!.chatId], true));
+  given(await app.zp.chatDelete(forgotten!));
   assert.deepEqual(
     (await lostIn(openAgents(app.folder))).map(({ id }) => id),
     [kept!.chatId],

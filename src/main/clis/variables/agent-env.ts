@@ -11,7 +11,14 @@ import type { ReportError } from "../../base/reporting.ts";
 import type { SecretStore } from "../../base/secret-store.ts";
 import { openStoreFile, type StoreFile } from "../../base/store-file.ts";
 import { parseDotenv } from "./dotenv-text.ts";
-import { movedScopeKey, oldScopeKey, renamedScopeKey, type Scope, scopeKey } from "./env-scopes.ts";
+import {
+  belongsIn,
+  movedScopeKey,
+  oldScopeKey,
+  renamedScopeKey,
+  type Scope,
+  scopeKey,
+} from "./env-scopes.ts";
 import { isReservedName } from "./variable-names.ts";
 
 export interface EnvStoreParts {
@@ -148,6 +155,13 @@ export class EnvStore {
     }
     if (moving.length > 0) this.#save();
     return moving.flatMap(([key]) => keysInFile(key)).length;
+  }
+
+  /** The user has deleted that chat or row, or the whole project. */
+  forget(scope: Scope): void {
+    const gone = [...this.#scopes.keys()].filter((key) => belongsIn(key, scope));
+    for (const key of gone) this.#scopes.delete(key);
+    if (gone.length > 0) this.#save();
   }
 
   #put(scope: Scope, name: string, value: string, secret: boolean): Answer<{ replaced: boolean }> {

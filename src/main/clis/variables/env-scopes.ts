@@ -44,6 +44,12 @@ export function movedScopeKey(key: string, from: string, to: string): string {
   return parts?.[1] === from ? keyOf([parts[0], to, parts[2]]) : key;
 }
 
+/** A project holds its rows and chats. */
+export function belongsIn(key: string, scope: Scope): boolean {
+  const isWhole = !scope.chatId && !(scope.worktreeId ?? scope.workspaceId);
+  return isWhole ? partsOf(key)?.[1] === scope.repoPath : key === scopeKey(scope);
+}
+
 function withKind(key: string, from: string, to: string): string {
   const parts = partsOf(key);
   return parts?.[0] === from ? keyOf([to, parts[1], parts[2]]) : "";

@@ -69,6 +69,7 @@ export function forgetDeletedChat(services: TurnServices, address: ChatAddress):
   services.runtimes.lastAsked.delete(address.chatId);
   services.passes.stop(address.chatId);
   services.participants.call("chatDeleted", address);
+  services.variables.forget(address);
   release();
   void services.runtimes.stop(address.chatId)?.then(release);
 }

@@ -237,19 +237,17 @@ test("chats that vanished from a project come back when the user says so, and on
   await person.click(notice().querySelector("button")!);
   await assertAccessible("vanished chats");
   await person.press("Escape");
-  assert.deepEqual(bridge.calls("lostChatsSettle"), []);
+  assert.deepEqual(bridge.calls("bringChatsBack"), []);
 
-  bridge.answer("lostChatsSettle", () => {
+  bridge.answer("bringChatsBack", () => {
     bridge.chats.set("Cart", { ...chat("Cart", 1), repoPath: "/work/shop" });
     lost = [];
     return { ok: true, chats: 1 };
   });
   await person.click(notice().querySelector("button")!);
-  await person.press("Enter");
+  await person.click(find("[role=alertdialog] .t-btn--primary"));
   await until(() => lines().includes("Cart") && notice().textContent === "");
-  assert.deepEqual(bridge.calls("lostChatsSettle"), [
-    [{ repoPath: "/work/shop", chatIds: ["Cart"], forget: false }],
-  ]);
+  assert.deepEqual(bridge.calls("bringChatsBack"), [[{ repoPath: "/work/shop", chatIds: ["Cart"] }]]);
 });
 
 test("the user is told once that Git has a project's chats", async () => {
@@ -272,6 +270,6 @@ test("the user is told once that Git has a project's chats", async () => {
   await until(() => notice().textContent?.startsWith("Git has the chats of shop"));
   await person.click(notice().querySelector("button")!);
   await assertAccessible("chats in Git");
-  await person.press("Enter");
+  await person.press("Escape");
   await until(() => notice().textContent === "");
 });

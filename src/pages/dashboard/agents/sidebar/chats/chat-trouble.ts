@@ -61,31 +61,36 @@ async function look(spaces: readonly ProjectSpace[]): Promise<void> {
 function offerLost(space: ProjectSpace, lost: ChatTrouble["lost"]): void {
   const more = lost.length - LISTED_TITLES;
   const titles = lost.slice(0, LISTED_TITLES).map(({ title }) => h("li", {}, title));
-  const settle = async (forget: boolean) => {
-    const chatIds = lost.map(({ id }) => id);
-    const request = { repoPath: space.path, chatIds, forget };
-    const answer = await answerOf(window.zpAgent.lostChatsSettle(request));
-    if (!answer.ok) flashNote(answer.error ?? "", "error");
-    else if (!forget) flashNote(`Brought back ${chatsOf(answer.chats, space)}.`);
-    await refreshChats();
-    await look([space]);
-  };
+  const repoPath = space.path;
+  const chatIds = lost.map(({ id }) => id);
   const { close } = dialog.open({
     kind: "alert",
     title: `Bring back ${chatsOf(lost.length, space)}?`,
     text: "Their files were deleted outside Tamsel, perhaps by an agent that cleaned the folder. Tamsel has a copy of each.",
     body: h("ul", { class: "agent-lost-chats" }, ...titles, more > 0 && h("li", {}, `and ${more} more`)),
     buttons: [
-      { label: "Delete for good", danger: true, act: () => finish(true) },
+      { label: "Delete for good", danger: true, act: () => finish(deleteThem) },
       { spacer: true },
       { label: "Not now", cancel: true },
-      { label: "Bring back", primary: true, default: true, act: () => finish(false) },
+      { label: "Bring back", primary: true, default: true, act: () => finish(bringBack) },
     ],
   });
 
-  function finish(forget: boolean): void {
+  async function finish(work: () => Promise<void>): Promise<void> {
     close();
-    void settle(forget);
+    await work();
+    await refreshChats();
+    await look([space]);
+  }
+
+  async function bringBack(): Promise<void> {
+    const answer = await answerOf(window.zpAgent.bringChatsBack({ repoPath, chatIds }));
+    if (answer.ok) flashNote(`Brought back ${chatsOf(answer.chats, space)}.`);
+    else flashNote(answer.error ?? "", "error");
+  }
+
+  async function deleteThem(): Promise<void> {
+    for (const chatId of chatIds) await answerOf(window.zpAgent.chatDelete({ repoPath, chatId }));
   }
 }
 
