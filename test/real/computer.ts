@@ -11,14 +11,14 @@ import { given, onDisk, openAgents, rowsOf } from "../../src/main/turns/agents.f
 import { scratchFolder } from "../folders.ts";
 import { until } from "../until.ts";
 import { type ModelScript, openModelServer } from "./model-server.ts";
-import { type CliSetting, installName, type RealCli } from "./real-clis.ts";
+import { type CliSetting, installName, REAL_CLIS, type RealCli } from "./real-clis.ts";
 
 export interface Setting extends CliSetting {
   script: ModelScript;
   /** Another CLI than the case's own, for a case that needs two. */
   cli?: RealCli;
   /** A further CLI on the same computer, with a model service of its own that follows the same script. */
-  beside?: RealCli;
+  beside?: RealCli | "another";
   /** What lies in the project, by path. */
   files?: Record<string, string>;
   chat?: Partial<NewChat>;
@@ -45,7 +45,7 @@ export async function realComputer(t: TestContext, cli: RealCli, setting: Settin
   for (const [path, text] of Object.entries(setting.files ?? {})) writeFile(join(project, path), text);
 
   const model = await openModelServer(cli.wire, setting.script, project);
-  const { beside } = setting;
+  const beside = setting.beside === "another" ? REAL_CLIS.find((other) => other !== cli) : setting.beside;
   const otherModel = beside && (await openModelServer(beside.wire, setting.script, project));
   if (beside) provideProgram(beside, home, setting, t.name);
   const bin = provideProgram(cli, home, setting, t.name);
@@ -72,6 +72,9 @@ export async function realComputer(t: TestContext, cli: RealCli, setting: Settin
     home,
     project,
     model,
+    /** Of the CLI beside it. */
+    otherModel,
+    otherChoice: beside?.choiceId,
     chat,
     app: () => app,
     helpers: () => helpers,

@@ -3,6 +3,7 @@ import { globSync } from "node:fs";
 import { availableParallelism } from "node:os";
 import { describe, test } from "node:test";
 import { type RealCase, realComputer } from "./computer.ts";
+import { KNOWLEDGE_PATHS } from "./knowledge-paths.ts";
 import { MAIN_PATHS } from "./main-paths.ts";
 import { REAL_CLIS } from "./real-clis.ts";
 
@@ -11,7 +12,7 @@ const LONGEST_CASE_MS = 180_000;
 const wanted = (process.argv[2] ?? "").toLowerCase();
 const chosen = [];
 for (const cli of REAL_CLIS) {
-  const cases: Record<string, RealCase> = { ...MAIN_PATHS };
+  const cases: Record<string, RealCase> = { ...MAIN_PATHS, ...KNOWLEDGE_PATHS };
   for (const file of globSync(`${cli.id}/*.cases.ts`, { cwd: import.meta.dirname }).sort())
     Object.assign(cases, (await import(`./${file}`)).CASES);
   chosen.push(...Object.entries(cases).map(([name, run]) => ({ cli, name: `${cli.id}: ${name}`, run })));

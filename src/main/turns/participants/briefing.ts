@@ -39,7 +39,7 @@ const RECENT = "---\n\nThe most recent messages, word for word:";
 const FILES = "Files that the user gave earlier:";
 const GAP = "[Some of the middle is not shown.]";
 const UNREAD =
-  "The user sent the following before, and the turn ended before any agent had read it. Nothing was done about it.";
+  "The user sent the following before, and the turn ended before any agent began on it. Nothing was done about it.";
 
 export function briefing(services: TurnServices): TurnParticipant {
   return {
