@@ -44,7 +44,7 @@ test("drawing answers", async () => {
 
 function timeToDraw(text: string): number {
   const began = performance.now();
-  const block = h("div", { class: "agent-msg-text" }, renderMarkdown(text));
+  const block = h("div", { class: "agent-msg-text" }, renderMarkdown(text, "/w/shop"));
   paneView().column.append(block);
   block.getBoundingClientRect();
   const time = performance.now() - began;

@@ -1,38 +1,53 @@
-/** Which words of an answer may name a file. Whether they do is known only once the file has been found. */
+/** Which words of an answer may name a file, and a line in it. Whether they do is known only once the file is found. */
 
 const NAMED_FOLDERS_MAX = 8;
-const EXTENSION = /\.[a-z][a-z\d]{1,7}$/i;
-const LINES = /:(\d+)(?:[-:]\d+)?$/;
+const LONGEST_NAME = 200;
+const EXTENSION = /\.[a-z][a-z\d]{0,7}$/i;
 
-/** A run of the characters of a path, between what may stand around a name in a sentence. */
-const PLAIN_WORD = /(?<![^\s(["'“])(?:~\/)?[\w@./-]+(?![^\s)\]"'”,;:!?])/g;
+/** As editors, compilers and web pages write it: `:12`, `:12:5`, `:12-40`, `#L12`, `#L12-L40`, `(12)`, `(12,5)`, ` (line 12)`. */
+const LINES =
+  /(?::(\d+)(?:[-–:]\d+){0,2}|#L(\d+)(?:C\d+)?(?:-L?\d+(?:C\d+)?)?|\((\d+)(?:, ?\d+)?\)| \(lines? (\d+)[^()]*\))$/i;
+
+/**
+ * A name in running text. A part in brackets is a folder or a file of a web framework's routes when more of the path
+ * follows. Chinese and Japanese words stand beside a name without a blank.
+ */
+const PLAIN_NAME =
+  /(?<![\w@\/.:$~+\\\-])(?:~\/)?(?:[[\p{L}\p{N}_@.\/$+\-]--[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}]]|\[{1,2}[\w.\-]+\]{1,2}(?=\/|\.\w)|\([\w.@\-]+\)(?=\/)){3,200}(?::\d+(?:[\-:]\d+){0,2}|#L\d+(?:-L?\d+)?|\(\d+(?:, ?\d+)?\))?/gv;
 const FULL_PATH = /(?<![^\s`(["'])~?\/[\w@.-][\w@./-]{0,400}/g;
 
-/** Without a reference to lines, such as ":12-40". */
+/** Without the reference to lines. */
 export function withoutLines(path: string): string {
   return path.trim().replace(LINES, "");
 }
 
 /** The first line of that reference, and 0 for a path without one. */
 export function firstLineOf(path: string): number {
-  return Number(LINES.exec(path.trim())?.[1] ?? 0);
+  return Number(LINES.exec(path.trim())?.slice(1).find(Boolean) ?? 0);
 }
 
-/** Tells a file's name from a symbol, a call, a flag, a version or a shortened path. */
+/** Whether a text in code or behind a link can be a file's name. It may hold blanks, and is looked for as it stands. */
+export function mayNameFile(text: string): boolean {
+  const path = withoutLines(text);
+  if (path.length > LONGEST_NAME || /[\n`"<>|*?{}…]|(?<!\[)\.\.\.|\/$/.test(path)) return false;
+  return EXTENSION.test(path) ? /^\[|^[^.]*\p{L}|\//u.test(path) : /^[^\s()[\]$]*\/[^\s()[\]$]*$/.test(path);
+}
+
+/** Whether a text alone is certainly a path, and neither a command nor a symbol, a call, a flag or a version. */
 export function looksLikePath(text: string): boolean {
   const path = withoutLines(text);
-  if (path.length > 200 || /[\s`"'|<>*?$(){}[\]…]|\.\.\.|\/$/.test(path)) return false;
-  return path.includes("/") || (EXTENSION.test(path) && /^[^.]*[a-z]/i.test(path));
+  return mayNameFile(text) && !/[\s']/.test(path) && (path.includes("/") || !/[()[\]$]/.test(path));
 }
 
 /** The names of files in running text, with where each begins. */
 export function plainNamesIn(text: string): { name: string; at: number }[] {
-  return [...text.matchAll(PLAIN_WORD)].flatMap(({ 0: word, index }) => {
-    if (word.length > 210) return [];
+  return [...text.matchAll(PLAIN_NAME)].flatMap(({ 0: word, index }) => {
     const name = word.replace(/\.+$/, "");
-    const isMail = /^[^@/]*@[^@/]*$/.test(name);
-    const isFile = EXTENSION.test(name) && !/\/\/|(?:^|\/)\.[^/]*$/.test(name);
-    return isFile && !isMail && looksLikePath(name) ? [{ name, at: index }] : [];
+    const path = withoutLines(name);
+    const isMail = /^[^@/]*@[^@/]*$/.test(path);
+    // An abbreviation such as "e.g" has one letter on either side.
+    const isFile = EXTENSION.test(path) && !/\/\/|(?:^|\/)\.[^/]*$|^\w\.\w$/.test(path);
+    return isFile && !isMail && mayNameFile(path) ? [{ name, at: index }] : [];
   });
 }
 

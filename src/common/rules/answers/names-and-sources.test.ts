@@ -16,9 +16,12 @@ test("a file's name is told from symbols, versions and addresses", () => {
     "src/.../a.ts",
     "--flag",
     "a b.md",
+    "items[0].name",
+    "app/[id]/a.ts",
   ];
-  assert.deepEqual(texts.filter(looksLikePath), ["a.ts:12-40", "src/app"]);
-  const sentence = "See cart.test.ts, (~/x/b.md) v1.29, ada@shop.com and https://x.org/a.html or ../c.py.";
+  assert.deepEqual(texts.filter(looksLikePath), ["a.ts:12-40", "src/app", "app/[id]/a.ts"]);
+  const sentence =
+    "See cart.test.ts, (~/x/b.md) v1.29, ada@shop.com and https://x.org/a.html or ../c.py, e.g.";
   assert.deepEqual(
     plainNamesIn(sentence).map(({ name }) => name),
     ["cart.test.ts", "~/x/b.md", "../c.py"],

@@ -1,6 +1,8 @@
 /** The list of pages and files with which an answer may end. */
 import { fenceAfter } from "./code-fences.ts";
 import { looksLikePath, withoutLines } from "./file-names.ts";
+import { type Inline, plainText, readInline } from "./inline-marks.ts";
+import { isWebAddress } from "./web-address.ts";
 
 export interface Source {
   text: string;
@@ -13,8 +15,7 @@ const CODE_FILE =
 
 const SOURCE_HEAD = /^(#{1,4})?\s*(?:\*\*|__)?\s?sources?\b\s?(?:\*\*|__)?\s?(:)?(?:\*\*|__)?(.*)/i;
 const LIST_ITEM = /^\s*(?:[-*+]|\d+[.)])\s+(.*)/;
-const LINK = /\[([^[\]]*)\]\(\s*(?:<([^<>]+)>|((?:[^()\s]|\([^()\s]*\))+))(?:\s[^()]*)?\)/g;
-const ADDRESS = /(?:https?:\/\/|mailto:|www\.)[^\s<>()[\]]+/gi;
+const MAIL = /mailto:[^\s<>()[\]]+/gi;
 
 /** Longer lines are prose or data, and are not searched for links. */
 const LONGEST_LINE = 2000;
@@ -59,22 +60,27 @@ function lastHead(lines: string[]): { at: number; rest: string } | null {
 
 function readSourceItems(line: string): Source[] {
   if (line.length > LONGEST_LINE) return [];
-  const found = [
-    ...[...line.matchAll(LINK)].map(([, label, bracketed, plain]) =>
-      describeSource(label!, bracketed ?? plain!),
-    ),
-    ...(line.replaceAll(LINK, " ").match(ADDRESS) ?? []).map((address) => describeSource("", address)),
-  ];
-  const word = line
-    .trim()
-    .split(/[\s,;]/, 1)[0]!
-    .replaceAll(/^`|`$/g, "");
-  if (!found.length && looksLikePath(word)) found.push(describeSource("", word));
+  const parts = readInline(line.trim());
+  const found = linksIn(parts);
+  // Else the line may begin with a file's name.
+  const [first = ""] = parts;
+  const name = typeof first === "string" ? first.split(/[\s,;]/, 1)[0]! : "text" in first ? first.text : "";
+  if (!found.length && looksLikePath(name)) found.push(describeSource("", name));
   return found.filter(({ target }) => target);
 }
 
+function linksIn(parts: Inline[]): Source[] {
+  return parts.flatMap((part) => {
+    if (typeof part === "string") return (part.match(MAIL) ?? []).map((mail) => describeSource("", mail));
+    if ("address" in part) return describeSource("", part.address.replace(/[()[\]].*/, ""));
+    if ("target" in part) return describeSource(plainText(part.content), part.target ?? "");
+    if ("content" in part) return linksIn(part.content);
+    return part.kind === "code" && isWebAddress(part.text) ? describeSource("", part.text) : [];
+  });
+}
+
 function describeSource(label: string, written: string): Source {
-  const text = label.trim().replaceAll(/^\*\*|\*\*$/g, "");
+  const text = label.trim();
   const target = written
     .trim()
     .replace(/[.,;:!]+$/, "")

@@ -11,8 +11,8 @@ const EXTENSIONS: Record<Exclude<PreviewFileKind, "unsupported">, string> = {
   slides: "pptx ppt",
   image: "png jpg jpeg gif webp bmp svg",
   code:
-    "applescript astro bash c cc cjs cpp cs css go h hpp java js json jsx kt lua m mjs php plist py r rb rs scss sh " +
-    "sql swift toml ts tsx vue xml yaml yml zsh",
+    "applescript astro bash c cc cjs cpp cs css cts go h hpp java js json jsx kt lua m mjs mts php plist py r rb rs " +
+    "scss sh sql svelte swift toml ts tsx vue xml yaml yml zsh",
   text: "conf gitignore ini license log properties rst text txt",
 };
 const TEXT_NAMES = [".gitignore", "dockerfile", "gemfile", "license", "makefile", "procfile", "readme"];

@@ -1,9 +1,11 @@
 /** Where the links inside a file on show lead. */
 
+import { withoutLines } from "../answers/file-names.ts";
+
 /** A relative link points beside the Markdown file, and not into the chat's folder. Any other stays as it is. */
 export function markdownFileLink(link: string, sourcePath: string): string {
-  const line = /:\d+(?:-\d+)?$/.exec(link)?.[0] ?? "";
-  const target = link.slice(0, link.length - line.length);
+  const target = withoutLines(link);
+  const line = link.trim().slice(target.length);
   const source = sourcePath.replaceAll("\\", "/");
   if (!target || /^(?:[a-z][a-z\d+.-]*:|[/\\#]|~\/)/i.test(target) || !/^(?:[a-z]:)?\//i.test(source))
     return link;

@@ -35,14 +35,15 @@ export class FileSearch {
     return undefined;
   }
 
-  /** A path that ends as written beats one that only shares the name, and then the shallower wins. Equals are no answer. */
+  /** The file whose path ends as written. The shallower wins, and equals are no answer. */
   async under(base: string, written: string): Promise<string | undefined> {
     if (!base || !isRelative(written)) return undefined;
     const wanted = normalize(written);
     const named = (await this.#filesUnder(base)).get(basename(wanted)) ?? [];
-    const exact = named.filter((path) => path.endsWith(sep + wanted));
     const depth = (path: string) => path.split(sep).length;
-    const [best, next] = (exact.length ? exact : named).toSorted((one, other) => depth(one) - depth(other));
+    const [best, next] = named
+      .filter((path) => path.endsWith(sep + wanted))
+      .toSorted((one, other) => depth(one) - depth(other));
     return best && next && depth(best) === depth(next) ? undefined : best;
   }
 

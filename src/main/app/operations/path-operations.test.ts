@@ -88,6 +88,7 @@ test("a loose name is looked for in the folders an answer named, then under the 
     ["Shot 9.41.07 PM.png", shot],
     ["docs/guide.md", "shop/app/docs/guide.md"],
     ["./guide.md", "shop/x/guide.md"],
+    ["lib/guide.md", undefined],
     ["twin.md", undefined],
     ["done.png", "shop/.tamsel/proof/done.png"],
     ["dep.js", undefined],

@@ -69,10 +69,10 @@ function drawChat(pane: Pane, chat: OpenedChat, keep: boolean, endsOpening = fal
     ...view.turnDom.flatMap(({ host, turn, running }) => [
       host,
       ...liveReviewRows(chat.id, turn, edges),
-      ...(running ? [] : sideAnswerRows(asides, turn, edges)),
+      ...(running ? [] : sideAnswerRows(asides, turn, chat.cwd, edges)),
     ]),
     ...liveRows(pane, liveTurnToShow(chat.id, turns.at(-1)), edges),
-    ...sideAnswerRows(asides, view.turnDom.find(({ running }) => running)?.turn, edges),
+    ...sideAnswerRows(asides, view.turnDom.find(({ running }) => running)?.turn, chat.cwd, edges),
     duringWorkBlock(view.column),
   ]);
   paintLiveReply(view);

@@ -8,22 +8,27 @@ import { renderMarkdown } from "../turns/markdown/blocks.ts";
 const SIDE_TIP =
   "A separate quick run read this conversation and answered. It cannot change files, and the agent was not interrupted.";
 
-export function sideAnswerRows(answers: SideAnswer[], turn: Turn | undefined, rows: KeptRows): HTMLElement[] {
+export function sideAnswerRows(
+  answers: SideAnswer[],
+  turn: Turn | undefined,
+  cwd: string,
+  rows: KeptRows,
+): HTMLElement[] {
   if (!turn || answers.length === 0) return [];
   const ids = [turn.user, ...turn.items].flatMap((message) => (message?.role === "user" ? message.id : []));
   return answers
     .filter(({ turnId }) => ids.includes(turnId))
     .map((entry) =>
-      rows.keep(`side:${entry.id}`, [entry.question, entry.answer], () => sideAnswerNode(entry)),
+      rows.keep(`side:${entry.id}`, [entry.question, entry.answer], () => sideAnswerNode(entry, cwd)),
     );
 }
 
-function sideAnswerNode({ question, answer, model }: SideAnswer): HTMLElement {
+function sideAnswerNode({ question, answer, model }: SideAnswer, cwd: string): HTMLElement {
   return h(
     "div",
     { class: "agent-side" },
     h("div", { class: "agent-msg-user" }, h("div", { class: "agent-question is-open" }, question)),
-    h("div", { class: "agent-msg-text" }, renderMarkdown(answer)),
+    h("div", { class: "agent-msg-text" }, renderMarkdown(answer, cwd)),
     h(
       "div",
       { class: "agent-side__meta", "data-tip": SIDE_TIP },

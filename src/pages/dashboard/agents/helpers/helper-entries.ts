@@ -19,6 +19,8 @@ interface EntryDrawing {
   rows: KeptRows;
   helper: HelperMessage;
   log: HelperLog;
+  /** The folder of its chat. */
+  cwd: string;
   /** The helper works, and this is its newest run of steps. */
   isLive: boolean;
   act: Act;
@@ -51,7 +53,7 @@ const DELIVERY_ICONS: Partial<Record<MailboxMessage["status"], IconName>> = {
 };
 
 export function entryRow(entry: HelperEntry, drawing: EntryDrawing): HTMLElement {
-  const { rows, helper, log } = drawing;
+  const { rows, helper, log, cwd } = drawing;
   switch (entry.kind) {
     case "asked":
       return rows.keep(entry.key, [entry.text], () =>
@@ -70,7 +72,7 @@ export function entryRow(entry: HelperEntry, drawing: EntryDrawing): HTMLElement
           { class: helper.done ? "agent-helper-reply is-report" : "agent-helper-reply" },
           h("h3", {}, helper.done ? "Report" : "Latest note"),
           text
-            ? h("div", { class: "agent-msg-text" }, renderMarkdown(text))
+            ? h("div", { class: "agent-msg-text" }, renderMarkdown(text, cwd))
             : h("p", { class: "agent-helper-none" }, helper.done ? empty : "Nothing said yet."),
         ),
       );

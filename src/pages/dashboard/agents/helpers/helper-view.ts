@@ -142,6 +142,7 @@ export function createHelperView() {
         rows,
         helper,
         log,
+        cwd: chat.cwd,
         isLive: entry === lastRun && isHelperRunning(helper),
         act: actOn,
       }),

@@ -27,7 +27,8 @@ export const tamselAgentsHome = {
   setOwnerName: (name: string) => state.workspaces.setOwnerName(name),
   refreshLogins,
   ensureSpace,
-  renderMarkdown,
+  /** The answers of no project: they name files by their whole path. */
+  renderMarkdown: (text: string, streaming?: boolean) => renderMarkdown(text, "", streaming),
   lastModels: readLastModels,
   modelChoices: () => structuredClone(catalog.choices),
 };

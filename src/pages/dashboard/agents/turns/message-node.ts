@@ -7,7 +7,7 @@ import { REPLY_ARRIVAL, type ShownMessage, STREAM_FADE } from "../model/work/liv
 import { isBeingAnswered } from "./approval/approval-answer.ts";
 import { approvalNode } from "./approval/approval-node.ts";
 import { replyRiseIn } from "./entrances.ts";
-import { renderAnswer } from "./markdown/blocks.ts";
+import { renderMarkdown } from "./markdown/blocks.ts";
 import { planCard } from "./plans/plan-card.ts";
 import { canRunAgain } from "./review/ended-review.ts";
 import { reviewRow } from "./review/review-card.ts";
@@ -34,7 +34,7 @@ const MESSAGE_KINDS: { [Kind in AgentMessage["kind"]]: MessageKind<Extract<Agent
     text: { draw: answerNode },
     thinking: { draw: (message, chat) => thinkingRow(message, chat.id) },
     tool: { draw: toolRow },
-    agent: { draw: (message, chat) => helperRow(message, chat.id) },
+    agent: { draw: helperRow },
     approval: {
       draw: approvalNode,
       // A card can be answered only while its turn runs, and only once.
@@ -73,7 +73,7 @@ function kindOf({ kind }: AgentMessage): MessageKind<AgentMessage> {
 }
 
 function answerNode(message: ShownMessage, chat: OpenedChat): HTMLElement {
-  const block = h("div", { class: "agent-msg-text" }, renderAnswer(message.text, chat.cwd));
+  const block = h("div", { class: "agent-msg-text" }, renderMarkdown(message.text, chat.cwd));
   fadeSavedWords(block, message[STREAM_FADE]);
   replyRiseIn(block, message[REPLY_ARRIVAL]);
   return block;

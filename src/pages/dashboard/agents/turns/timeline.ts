@@ -4,7 +4,7 @@ import { h } from "../../../design/elements.ts";
 import { type LiveTurn, liveTail } from "../model/work/live-turn.ts";
 import { replyRiseIn } from "./entrances.ts";
 import { placeRows } from "./kept-rows.ts";
-import { renderAnswer } from "./markdown/blocks.ts";
+import { renderMarkdown } from "./markdown/blocks.ts";
 import { messageRow, type TurnDrawing } from "./message-row.ts";
 import { helperGroup } from "./rows/helper-row.ts";
 
@@ -74,7 +74,7 @@ export function timelineRows(parts: readonly ChatMessage[], drawing: TurnDrawing
 }
 
 function streamedNote(words: string, cwd: string, live: LiveTurn, mark: Mark): HTMLElement {
-  const note = h("div", { class: "agent-msg-text agent-note" }, renderAnswer(words, cwd));
+  const note = h("div", { class: "agent-msg-text agent-note" }, renderMarkdown(words, cwd));
   replyRiseIn(note, live.arrivals.get(mark.id));
   return note;
 }

@@ -26,7 +26,7 @@ export class OpenFile {
   readonly tab: PreviewTab;
   file!: PreviewFile;
   view = "";
-  /** The line to scroll to, once. */
+  /** The line to scroll to, until a view with lines has done so. */
   line = 0;
   /** Takes the place of every view while the user edits. */
   editor: TabView | undefined;
@@ -126,7 +126,6 @@ export class OpenFile {
     const holder = this.#switch?.parentElement ?? h("div", { class: "agent-viewer-tools" }, this.#switch);
     while (holder.lastChild && holder.lastChild !== this.#switch) holder.lastChild.remove();
     if (drawn.tools) holder.append(drawn.tools);
-    this.line = 0;
     this.show({ ...drawn, tools: holder });
   }
 }

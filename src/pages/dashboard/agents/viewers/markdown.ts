@@ -37,7 +37,11 @@ export const markdownTab = fileKind({
 });
 
 function markdownNode(text: string, path: string): HTMLElement {
-  const page = h("article", { class: "agent-msg-text agent-viewer-page" }, renderMarkdown(text));
+  const page = h(
+    "article",
+    { class: "agent-msg-text agent-viewer-page" },
+    renderMarkdown(text, path.replace(/[^/\\]*$/, "")),
+  );
   for (const link of page.querySelectorAll<HTMLElement>("[data-agent-href]")) {
     const target = markdownFileLink(link.dataset.agentHref!, path);
     Object.assign(link.dataset, { agentHref: target, tip: target });

@@ -26,6 +26,7 @@ export const sourceTab = fileKind({
 /** The changes in the view "diff", and the text in any other. */
 export function linesView(open: OpenFile): TabView {
   const body = scrollArea(open.tab.label, open.view === "diff" ? diffNode(open) : sourceNode(open));
+  open.line = 0;
   const target = body.querySelector(".is-target");
   if (target) whenShown(body, () => target.scrollIntoView({ block: "center", inline: "start" }));
   return { body, meta: textMeta(open) };

@@ -14,6 +14,7 @@ import { answerOf } from "../../../../shared/main-answers.ts";
 import { here } from "../../../../shared/platform-words.ts";
 import { addressOf } from "../../model/chats/listed-chats.ts";
 import { openChat } from "../../model/chats/open-chat.ts";
+import { chatBodyOf } from "../../model/chats/selection.ts";
 import { flashNote } from "../../model/notes.ts";
 import { previewColumn } from "../../model/preview/column.ts";
 import { revealFile, textButton } from "../../model/preview/controls.ts";
@@ -51,9 +52,9 @@ export type Item = ArtifactItem | ArtifactFolder["items"][number];
 
 export const isInChat = (item: Item): item is InChat => "source" in item;
 
-export function artifactContent({ kind, source }: InChat): HTMLElement {
+export function artifactContent(chatId: string, { kind, source }: InChat): HTMLElement {
   const markdown = kind === "chart" ? `\`\`\`chart\n${source}\n\`\`\`` : source;
-  return h("div", { class: "agent-msg-text" }, renderMarkdown(markdown));
+  return h("div", { class: "agent-msg-text" }, renderMarkdown(markdown, chatBodyOf(chatId)?.cwd ?? ""));
 }
 
 export async function openInTab(chatId: string, item: Item): Promise<void> {
@@ -72,7 +73,7 @@ export async function openInTab(chatId: string, item: Item): Promise<void> {
     textButton("Show in chat", () => showInChat(chatId, item)),
     copyButton(COPY_LABELS[kind], () => source),
   );
-  const node = h("article", { class: "agent-artifact-doc" }, head, artifactContent(item));
+  const node = h("article", { class: "agent-artifact-doc" }, head, artifactContent(chatId, item));
   column.openCustom({
     id: `artifact:${chatId}:${id}`,
     label: name,

@@ -131,7 +131,7 @@ function rowOf(
   const row = h(
     "div",
     { class: "agent-artifact", contextmenu: openMenu },
-    tileOf(item, isGrid, actions),
+    tileOf(item, chatId, isGrid, actions),
     h("div", { class: "agent-artifact-words" }, main, h("span", {}, place + item.type + size)),
     age,
     action,
@@ -140,14 +140,14 @@ function rowOf(
   return row;
 }
 
-function tileOf(item: Item, isGrid: boolean, { thumbnail }: Actions): HTMLElement {
+function tileOf(item: Item, chatId: string, isGrid: boolean, { thumbnail }: Actions): HTMLElement {
   const tile = h(
     "div",
     { class: "agent-artifact-tile", inert: true },
     iconElement(ICONS[item.icon], isGrid ? 32 : 16),
   );
   tile.classList.toggle("is-in-chat", isInChat(item));
-  if (isGrid && isInChat(item)) tile.replaceChildren(artifactContent(item));
+  if (isGrid && isInChat(item)) tile.replaceChildren(artifactContent(chatId, item));
   else if (isGrid && item.kind === "file") {
     tile.classList.add("is-waiting");
     void thumbnail(item).then((src) => {

@@ -1,6 +1,8 @@
 import { assert, test } from "../../../../../../test/pages/harness.ts";
 import { renderMarkdown } from "./blocks.ts";
 
+Object.assign(window, { zpAgent: { resolvePath: async () => ({ ok: false }) } });
+
 /** The drawn blocks in short: `ul(li(a) li(b))`. */
 function outline(node: Node): string {
   const inside = () => [...node.childNodes].map(outline).join("");
@@ -20,14 +22,14 @@ function outline(node: Node): string {
 function drawsAs(name: string, cases: [text: string, outline: string][]): void {
   test(name, () => {
     for (const [text, wanted] of cases)
-      assert.equal(outline(renderMarkdown(text)), wanted, JSON.stringify(text));
+      assert.equal(outline(renderMarkdown(text, "/w/shop")), wanted, JSON.stringify(text));
   });
 }
 
 drawsAs("paragraphs, headings, rules and pictures", [
   ["a\r\n    b\r\n\r\n\r\nc", "p(a\n    b)p(c)"],
   ["# A ##\n##### C#\n####### b\n#c", "h1(A)h4(C#)p(####### b\n#c)"],
-  ["a\n---\nb\n===\n***", "p(a)hr()p(b\n===)hr()"],
+  ["a\n---\nb\n===\n***\n- - -", "p(a)hr()p(b\n===)hr()hr()"],
   ["**Next steps:**\n\na\n\n**Or**:\n- b", "h4(Next steps)p(a)h4(Or)ul(li(b))"],
   ["**Note:**\na\n**Risks:**", "p(strong(Note:)\na\nstrong(Risks:))"],
   ["src\n├── *a*\n└── b", "art(src\n├── *a*\n└── b)"],
@@ -47,11 +49,13 @@ drawsAs("fences", [
   ],
   ["```choices\nnone\n```", "pre:choices(none)"],
   ["~~~\na\n~~~", "p(~~~\na\n~~~)"],
+  ["```npm start``` runs it.\n\na", "p(code(npm start) runs it.)p(a)"],
 ]);
 
 drawsAs("lists", [
-  ["- a\n\n* b\n1. c\nd", "ul(li(a)li(b)li(c))p(d)"],
-  ["1. a\n   - b\n     - c\n   - d\n2) e", "ol(li(p(a)ul(li(p(b)ul(li(c)))li(d)))li(e))"],
+  ["- a\n\n\n- b\n* c\n1. d\n2. e\n- f\ng", "ul(li(a)li(b))ul(li(c))ol(li(d)li(e))ul(li(f))p(g)"],
+  ["2. a\n\t- b\n\t\t- c\n1234567890. d", "ol:2(li(p(a)ul(li(p(b)ul(li(c))))))p(1234567890. d)"],
+  ["1. a\n   - b\n     - c\n   - d\n2. e", "ol(li(p(a)ul(li(p(b)ul(li(c)))li(d)))li(e))"],
   ["1. a\n```\nb\n```\n2. c\n3. d\n\ne\n\n10) f", "ol(li(a))pre:(b)ol:2(li(c)li(d))p(e)ol:10(li(f))"],
   ["- [x] a\n- [ ] b\n- [y] c", "ul(li(☑ a)li(☐ b)li([y] c))"],
   ["- a\n  ```py\n  b\n\n\n  c\n  ```\n- d", "ul(li(p(a)pre:py(b\n\n\nc))li(d))"],
@@ -79,10 +83,15 @@ drawsAs("tables", [
 ]);
 
 drawsAs("marks within a line", [
-  ["**a `b` *c* d** ~~e~~ ***f***", "p(strong(a code(b) em(c) d) del(e) strong(em(f)))"],
-  ["**a *b***", "p(strong(a em(b)))"],
-  ["`**a**` _b_ __c__ \\# <b>d</b> **e", "p(code(**a**) _b_ __c__ \\# <b>d</b> **e)"],
-  ["2 * 3 * 4", "p(2 * 3 * 4)"],
+  ["**a `b` *c* d** ~~e~~ ***f***", "p(strong(a code(b) em(c) d) del(e) em(strong(f)))"],
+  ["*This is **not** needed.* **a *b***", "p(em(This is strong(not) needed.) strong(a em(b)))"],
+  ["**`src/**/*.ts`** `` `date` `` ``` `` ```", "p(strong(code(src/**/*.ts)) code(`date`) code(``))"],
+  ["src/**/*.ts and test/**/*.ts", "p(src/**/*.ts and test/**/*.ts)"],
+  ["\\*not\\* snake\\_case C:\\new", "p(*not* snake_case C:\\new)"],
+  ["`**a**` _b_ __c__ <b class='*'>*d*</b> **e", "p(code(**a**) _b_ __c__ <b class='*'>em(d)</b> **e)"],
+  ["2 * 3 * 4, ** a **, *a **b* c", "p(2 * 3 * 4, ** a **, *a *em(b) c)"],
+  ["**Note:**the *a\nb*", "p(strong(Note:)the em(a\nb))"],
+  ["请看**「重要」**的**设置：**然后", "p(请看strong(「重要」)的strong(设置：)然后)"],
   ["$a \\ge \\text{b}$, $x^2 \\le 1$, $5 or $6", "p(a ≥ b, $x^2 \\le 1$, $5 or $6)"],
 ]);
 
@@ -94,8 +103,14 @@ drawsAs("links", [
     "p(a:http://localhost:80(http://localhost:80) http://host me@www.a.b)",
   ],
   ["<http://host>", "p(a:http://host(http://host))"],
+  [
+    "打开http://localhost:3000，然后“https://a.cn/文档”。见（www.a.b）",
+    "p(打开a:http://localhost:3000(http://localhost:3000)，然后“a:https://a.cn/文档(https://a.cn/文档)”。见（a:www.a.b(www.a.b)）)",
+  ],
   ["[`www.a.b` https://c.d](https://e.f/g_(h))", "p(a:https://e.f/g_(h)(code(www.a.b) https://c.d))"],
+  ['[*a](b.c "d") [e [f]](g.h) i[j](k l)*', "p(a:b.c(*a) a:g.h(e [f]) i[j](k l)*)"],
   ["![](<https://a.b/c d.png>)", "p(a:https://a.b/c d.png(https://a.b/c d.png))"],
+  ["[![a](b.svg)](https://c.d) [[e](f.g)](h.i)", "p(a:https://c.d(a) [a:f.g(e)](h.i))"],
   ["[a](mailto:b@c.d) [e](src/f.ts:12)", "p(a:mailto:b@c.d(a) a:src/f.ts:12(e))"],
   ["`https://a.b` `curl https://a.b`", "p(code:https://a.b(https://a.b) code(curl https://a.b))"],
 ]);

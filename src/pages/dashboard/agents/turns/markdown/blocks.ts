@@ -48,15 +48,11 @@ export interface PlacedBlock {
   start: number;
 }
 
-/** `streaming` says that more of the text is on its way. */
-export function renderMarkdown(text: string, streaming = false): DocumentFragment {
-  const blocks = fragmentOf(readBlocks(sanitizeText(text, { streaming }), streaming));
-  for (const pre of codeIn(blocks)) colourCode(pre);
-  return blocks;
-}
-
-/** What an agent said in a chat that works in `cwd`: with its sources in one line, and links to the files it names. */
-export function renderAnswer(written: string, cwd: string, streaming = false): DocumentFragment {
+/**
+ * What an agent said in a chat that works in `cwd`, with its sources in one line and links to the files that it names.
+ * `streaming` says that more of the text is on its way.
+ */
+export function renderMarkdown(written: string, cwd: string, streaming = false): DocumentFragment {
   const text = sanitizeText(written, { streaming });
   const { body, sources } = liftSources(text);
   const nodes = [...readBlocks(body, streaming).map(({ node }) => node), ...sources];

@@ -3,7 +3,7 @@
 import {
   firstLineOf,
   foldersNamedIn,
-  looksLikePath,
+  mayNameFile,
   plainNamesIn,
   withoutLines,
 } from "../../../../../common/rules/answers/file-names.ts";
@@ -53,7 +53,7 @@ export function linkFileNames(blocks: HTMLElement[], places: FilePlaces): void {
     }
     const whole = block.matches(MAY_BE_PATH) ? [block] : block.querySelectorAll<HTMLElement>(MAY_BE_PATH);
     for (const element of whole) {
-      if (looksLikePath(element.textContent) && !element.closest("[role=link]") && room-- > 0)
+      if (mayNameFile(element.textContent) && !element.closest("[role=link]") && room-- > 0)
         offerName(element, places);
     }
     for (const text of runningText(block)) {

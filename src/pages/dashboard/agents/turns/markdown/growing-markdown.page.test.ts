@@ -1,6 +1,6 @@
 import { assert, test } from "../../../../../../test/pages/harness.ts";
 import { h } from "../../../../design/elements.ts";
-import { renderAnswer, renderMarkdown } from "./blocks.ts";
+import { renderMarkdown } from "./blocks.ts";
 import { GrowingMarkdown } from "./growing-markdown.ts";
 import { LONG_ANSWER } from "./samples.fixture.ts";
 
@@ -29,11 +29,11 @@ test("however a text is cut into pieces, each drawing is what a whole rendering 
         markdown.draw(part);
         assert.equal(
           host.innerHTML,
-          h("div", {}, renderAnswer(part, "", true)).innerHTML,
+          h("div", {}, renderMarkdown(part, "", true)).innerHTML,
           JSON.stringify(part),
         );
       }
-      assert.equal(host.innerHTML, h("div", {}, renderAnswer(text, "")).innerHTML, "as it is saved:");
+      assert.equal(host.innerHTML, h("div", {}, renderMarkdown(text, "")).innerHTML, "as it is saved:");
     }
   }
 });
@@ -54,6 +54,6 @@ test("finished blocks and finished rows of code are not drawn again, until the t
 
 test("offered replies show only once they are all there", () => {
   const open = 'Which?\n```choices\n["Yes", "N';
-  assert.equal(renderMarkdown(open, true).textContent, "Which?");
-  assert.equal(renderMarkdown(`${open}o"]\n\`\`\``, true).textContent, "Which?1Yes2No");
+  assert.equal(renderMarkdown(open, "", true).textContent, "Which?");
+  assert.equal(renderMarkdown(`${open}o"]\n\`\`\``, "", true).textContent, "Which?1Yes2No");
 });

@@ -7,7 +7,7 @@ import { filePlaces, linkFileNames } from "./file-links.ts";
 const DECIDING_LINES = 2;
 
 /**
- * A text that is still arriving, drawn as `renderAnswer` would. Finished blocks are read once, and only the nodes
+ * A text that is still arriving, drawn as `renderMarkdown` would. Finished blocks are read once, and only the nodes
  * that differ are changed, so a selection or a sideways scroll in it lasts.
  */
 export class GrowingMarkdown {

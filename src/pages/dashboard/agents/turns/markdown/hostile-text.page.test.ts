@@ -56,7 +56,7 @@ test("text made to stall the page is drawn to its end, with a bounded number of 
   const { column, scroller } = paneView();
   for (const [name, text] of HOSTILE_ANSWERS) {
     const block = column.appendChild(
-      h("div", { class: "agent-msg-text" }, renderMarkdown(`${text}\n\nThe end`)),
+      h("div", { class: "agent-msg-text" }, renderMarkdown(`${text}\n\nThe end`, "/w/shop")),
     );
     assert.ok(block.textContent.endsWith("The end"), `${name} lost its end`);
     assert.ok(block.querySelectorAll("*").length < MOST_ELEMENTS, `${name} made too many elements`);

@@ -4,7 +4,8 @@ import { isTableStart } from "../../../../../common/rules/answers/table-cells.ts
 export const LEAD_LABEL = /^\s*\*\*([^*]{1,80})(?::\*\*|\*\*:)\s*$/;
 
 export const QUOTE_MARK = /^\s{0,3}>\s?/;
-export const LIST_MARK = /^\s*(?:[-*+]|\d+[.)])\s+/;
+/** A longer number is more than a list can count from. */
+export const LIST_MARK = /^\s*(?:[-*+]|(\d{1,9})[.)])\s+/;
 
 /** A line that begins with a box-drawing character, holds a run of them, or is a rule such as +----+. */
 const ART_MARK = /^\s*[\u2500-\u257f]|[\u2500-\u259f]{2}|^\s*[+|](?=.*[-=])[-=+|\s]*[+|]\s*$/;
@@ -12,13 +13,12 @@ const ART_ROW = /^\s*\|.*\|\s*$/;
 
 export const isBlank = (line: string): boolean => !/\S/.test(line);
 /** At any indent, since there are no indented code blocks to mistake it for. A row of tildes is only text. */
-export const isFence = (line: string): boolean => /^\s*```/.test(line);
+export const isFence = (line: string): boolean => /^\s*`{3,}[^`]*$/.test(line);
 export const isHeadingLine = (line: string): boolean => /^\s{0,3}#{1,6}\s/.test(line);
-export const isRule = (line: string): boolean => /^\s{0,3}(?:-{3,}|\*{3,}|_{3,})\s*$/.test(line);
+export const isRule = (line: string): boolean => /^\s{0,3}([-*_])(?:\s*\1){2,}\s*$/.test(line);
 export const isQuote = (line: string): boolean => QUOTE_MARK.test(line);
 export const isListItem = (line: string): boolean => LIST_MARK.test(line);
-export const isOrdered = (line: string): boolean => /^\s*\d+[.)]\s/.test(line);
-export const isIndented = (line: string): boolean => /^\s{2,}\S/.test(line);
+export const isIndented = (line: string): boolean => /^(?:\s{2,}|\t)\S/.test(line);
 
 export const indentOf = (line: string): number => line.length - line.trimStart().length;
 

@@ -7,7 +7,6 @@ import { menu } from "../../../../design/menu.ts";
 import { copyText } from "../../../../shared/clipboard.ts";
 import { flashNote } from "../../model/notes.ts";
 import { previewColumn } from "../../model/preview/column.ts";
-import { webLinkAddress } from "./web-address.ts";
 
 const MENU_GAP = 4;
 
@@ -34,6 +33,12 @@ export function answerLink(target: string, label: Node | string): HTMLElement {
   );
 }
 
+/** The full address that a link's target stands for; empty when it is no web page. */
+function webLinkAddress(target: string): string {
+  const address = target.trim().replace(/^(?=www\.)/i, "https://");
+  return /^https?:\/\//i.test(address) ? (URL.parse(address)?.href ?? "") : "";
+}
+
 /** Makes a code span that holds nothing but a web address open it. */
 export function addressCode(code: HTMLElement, address: string): HTMLElement {
   if (!webLinkAddress(address)) return code;
@@ -57,11 +62,21 @@ function localPath(target: string): string {
 
 async function follow(event: Event): Promise<void> {
   event.preventDefault();
-  const { agentHref: target = "", file } = linkOf(event).dataset;
+  const link = linkOf(event);
+  const { agentHref: target = "", file } = link.dataset;
   const address = openableAddress(target);
   if (/^mailto:/i.test(address)) await openAddress(address);
   else if (address) (await previewColumn()).openUrl(address);
-  else await (await previewColumn()).openPath(file ?? localPath(target), { line: firstLineOf(target) });
+  else
+    await (await previewColumn()).openPath(file ?? localPath(target), {
+      line: lineOf(target, link.textContent),
+    });
+}
+
+/** The line is often named in the label alone: [cart.ts:12](src/cart.ts). */
+function lineOf(target: string, label: string): number {
+  const names = withoutLines(target).endsWith(withoutLines(label));
+  return firstLineOf(target) || (names ? firstLineOf(label) : 0);
 }
 
 function followOnEnter(event: KeyboardEvent): void {

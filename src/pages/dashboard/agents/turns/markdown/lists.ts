@@ -1,8 +1,8 @@
 import { h } from "../../../../design/elements.ts";
-import type { Block, DrawNested } from "./block.ts";
+import { type Block, type DrawNested, endOfRun } from "./block.ts";
 import { scanFence } from "./fences.ts";
 import { inlineMarkdown } from "./inline.ts";
-import { indentOf, isBlank, isFence, isIndented, isListItem, isOrdered, LIST_MARK } from "./line-kinds.ts";
+import { indentOf, isBlank, isFence, isIndented, isListItem, isRule, LIST_MARK } from "./line-kinds.ts";
 
 interface Item {
   /** What follows the marker on its line. */
@@ -11,42 +11,40 @@ interface Item {
 }
 
 const TASK_MARK = /^\[([ xX])\]\s+/;
-/** A longer number is more than a list can count from. */
-const FIRST_NUMBER = /^\s*(\d{1,9})[.)]/;
-
 export function readList(lines: string[], start: number, drawNested: DrawNested): Block {
   const first = lines[start]!;
   const baseIndent = indentOf(first);
   const items: Item[] = [];
   let at = start;
-  while (continuesList(lines, at)) {
-    const line = lines[at]!;
-    const opensItem = isListItem(line) && indentOf(line) <= baseIndent;
+  while (true) {
+    const next = endOfRun(lines, at, isBlank);
+    const line = lines[next] ?? "";
+    const isItem = isListItem(line);
+    const opensItem = isItem && indentOf(line) <= baseIndent;
+    // Steps and points under each other are two lists, as are points with another mark.
+    if (opensItem ? isRule(line) || markOf(line) !== markOf(first) : !isItem && !isIndented(line)) break;
     if (opensItem) items.push({ text: line.replace(LIST_MARK, ""), under: [] });
 
     // Code is taken whole: cut at a blank or unindented line, its closing fence would turn the rest into code.
-    const end = isFence(line.replace(LIST_MARK, "")) ? scanFence(lines, at).end : at + 1;
-    items.at(-1)?.under.push(...lines.slice(opensItem ? at + 1 : at, end));
+    const end = isFence(line.replace(LIST_MARK, "")) ? scanFence(lines, next).end : next + 1;
+    items.at(-1)?.under.push(...lines.slice(opensItem ? next + 1 : at, end));
     at = end;
   }
 
-  const node = isOrdered(first) ? numberedList(first) : h("ul");
+  const number = LIST_MARK.exec(first)?.[1];
+  const node = number ? numberedList(Number(number)) : h("ul");
   for (const item of items) node.append(itemNode(item, drawNested));
   return { node, end: at };
 }
 
+const markOf = (line: string) => LIST_MARK.exec(line)?.[0].trim().at(-1);
+
 /** Steps with text or code between them are lists of one item each, so each counts on from the number written. */
-function numberedList(first: string): HTMLElement {
-  const start = Number(FIRST_NUMBER.exec(first)?.[1] ?? 1);
+function numberedList(start: number): HTMLElement {
   const node = h("ol", { start: start !== 1 && start });
   // Room for the number, which stands to the left of the words.
   if (start > 9) node.style.paddingLeft = `${String(start).length + 2}ch`;
   return node;
-}
-
-function continuesList(lines: string[], at: number): boolean {
-  const line = (isBlank(lines[at] ?? "") ? lines[at + 1] : lines[at]) ?? "";
-  return isListItem(line) || isIndented(line);
 }
 
 function itemNode({ text, under }: Item, drawNested: DrawNested): HTMLElement {

@@ -3,9 +3,9 @@ import { fenceAfter } from "../../../../../common/rules/answers/code-fences.ts";
 const CODE_SPAN = /`[^`]+`/g;
 const BOLD = /\*\*.+?\*\*/g;
 
-/** Only at the start of a word: within one, asterisks are a power or a pattern of files. */
-const OPEN_BOLD = /(?<![^\s([])\*\*[^\s*]/;
-const BARE_OPENER = /(?<![^\s([])\*{1,2}$/;
+/** Only at the start of a word: within one, asterisks are a power or a pattern of files. Chinese has no blanks there. */
+const OPEN_BOLD = /(?<![^\s([\u3000-\u9fff\uff00-\uffef])\*\*[^\s*]/;
+const BARE_OPENER = /(?<![^\s([\u3000-\u9fff\uff00-\uffef])\*{1,2}$/;
 const QUOTED_FENCE = /^ *>[ >]*```/m;
 
 /**

@@ -116,7 +116,7 @@ async function submitMessageEdit(): Promise<void> {
   if (!text) return flashNote(EMPTY, "error");
   if (refuseWhileAnswering(chatId, "edit")) return;
 
-  const held = chatBodyOf(chatId)?.messages ?? [];
+  const { messages: held = [], cwd = "" } = chatBodyOf(chatId) ?? {};
   const correction = askAgain([{ ...message, text }], held);
   const replaced = held.slice(held.findIndex(({ id }) => id === message.id));
   edit.isSending = true;
@@ -127,14 +127,14 @@ async function submitMessageEdit(): Promise<void> {
   if (editing.edit === edit) editing.edit = null;
   if (chatId === state.activeChatId) focusComposer();
   await runTurns(space, { id: chatId }, correction);
-  if (findQueued(chatId, correction.id)) await showReplaced(`${chatId}:${message.id}`, replaced);
+  if (findQueued(chatId, correction.id)) await showReplaced(`${chatId}:${message.id}`, replaced, cwd);
 }
 
 /** A correction that was refused waits in the queue, but what it was to replace has already left the chat. */
-async function showReplaced(key: string, messages: ChatMessage[]): Promise<void> {
+async function showReplaced(key: string, messages: ChatMessage[], cwd: string): Promise<void> {
   const rows = messages.flatMap(({ role, kind, text }) => {
     if (role === "user") return h("div", { class: "agent-msg-user agent-full-question" }, text);
-    return kind === "text" ? h("div", { class: "agent-msg-text" }, renderMarkdown(text)) : [];
+    return kind === "text" ? h("div", { class: "agent-msg-text" }, renderMarkdown(text, cwd)) : [];
   });
   const page = h("div", { class: "agent-reading-tab", tabindex: 0 }, ...rows);
   (await previewColumn()).openCustom({

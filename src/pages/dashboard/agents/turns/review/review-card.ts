@@ -17,7 +17,8 @@ import { copyButton } from "../copy-button.ts";
 import { fold } from "../folds.ts";
 import { lightenText } from "../heavy-text.ts";
 import { setLabel } from "../icon-button.ts";
-import { renderAnswer } from "../markdown/blocks.ts";
+import { renderMarkdown } from "../markdown/blocks.ts";
+import { filePlaces, linkFileNames } from "../markdown/file-links.ts";
 import { reviewEndedNode } from "./ended-review.ts";
 import { hasReviewWork, reviewWorkFold } from "./working-box.ts";
 
@@ -40,11 +41,16 @@ function verdictCard(message: ReviewMessage & ShownMessage, chat: OpenedChat): H
   // Under a newer turn, it would read as that one's.
   const earlier = message.changeFrom ? `, of the change from ${message.changeFrom}` : "";
   const result = h("div", { class: "agent-review-result" });
-  const full = h("div", { class: "agent-msg-text" }, renderAnswer(message.text, chat.cwd));
+  const full = h("div", { class: "agent-msg-text" }, renderMarkdown(message.text, chat.cwd));
   const boxes = [...full.querySelectorAll(".agent-choices")];
   const options = boxes.at(-1);
   for (const box of boxes) box.remove();
 
+  const verdict = [
+    h("p", {}, summary),
+    ...(findings.length > 0 ? [h("ol", {}, ...findings.map(findingRow))] : []),
+  ];
+  linkFileNames(verdict, filePlaces(chat.cwd, message.text));
   const card = h(
     "section",
     { class: "agent-review", "data-action": action, "aria-label": `Review by ${reviewer}` },
@@ -61,8 +67,7 @@ function verdictCard(message: ReviewMessage & ShownMessage, chat: OpenedChat): H
       copyButton("Copy full review", () => rewriteChoices(message.text)),
     ),
     result,
-    h("p", {}, summary),
-    findings.length > 0 && h("ol", {}, ...findings.map(findingRow)),
+    ...verdict,
     fold({
       key: `${chat.id}:review:${message.id}`,
       className: "agent-turn-work",
@@ -96,7 +101,7 @@ function findingRow({ title, impact, priority, file, line }: ShownFinding): HTML
       { class: "agent-review-place" },
       priority,
       file && " · ",
-      file && h("code", {}, `${file}${line > 0 ? `:${line}` : ""}`),
+      file && h("code", { class: "t-inline-code" }, `${file}${line > 0 ? `:${line}` : ""}`),
     ),
   );
 }

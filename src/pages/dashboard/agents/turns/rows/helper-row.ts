@@ -1,5 +1,6 @@
 /** The helpers that a turn started together: a fold of rows, one for each, with what it does or has answered. */
 import "./helper-row.css";
+import type { OpenedChat } from "../../../../../common/contract/records/chat.ts";
 import type { HelperMessage } from "../../../../../common/contract/records/chat-message.ts";
 import { sanitizeText } from "../../../../../common/rules/answers/agent-output.ts";
 import { formatDuration } from "../../../../../common/rules/chats/format-duration.ts";
@@ -91,7 +92,7 @@ export function helperGroupWords(run: HelperMessage[]): { title: string; meta: s
 }
 
 /** One line, which opens on the helper's report once it has one. */
-export function helperRow(helper: HelperMessage, chatId: string): HTMLElement {
+export function helperRow(helper: HelperMessage, { id: chatId, cwd }: OpenedChat): HTMLElement {
   const { id, text } = helper;
   const name = helper.name || "agent";
   const runs = isHelperRunning(helper);
@@ -107,7 +108,7 @@ export function helperRow(helper: HelperMessage, chatId: string): HTMLElement {
         className: "agent-msg-helper",
         summary,
         openAtFirst: runs,
-        body: () => h("div", { class: "agent-fold-body agent-msg-text" }, renderMarkdown(text)),
+        body: () => h("div", { class: "agent-fold-body agent-msg-text" }, renderMarkdown(text, cwd)),
       })
     : h("div", { class: "agent-msg-helper is-empty" }, ...summary);
   const watch = iconButton("sidebar", `Watch ${name}`);

@@ -1,6 +1,8 @@
 /** Web addresses as they stand in running text. */
 
-export const BARE_ADDRESS = /(?:https?:\/\/|www\.)[^\s<>"'`]+/i;
+/** It ends before Chinese and Japanese punctuation, which stands without a blank, and before the end of a link's label. */
+export const BARE_ADDRESS =
+  /(?:https?:\/\/|www\.)(?:(?!\]\()[^\s<>"'`，。；：！？、（）「」『』【】《》“”‘’…])+/i;
 
 const PUNCTUATION = ".,;:!?*";
 
@@ -26,10 +28,4 @@ export function isWebAddress(text: string): boolean {
 /** Tells a real address from a mention such as "http://host". */
 export function namesHost(address: string): boolean {
   return /[\w-]\.[\w-]|\/\/localhost\b|\/\/\[/i.test(address);
-}
-
-/** The full address that a link's target stands for; empty when it is no web page. */
-export function webLinkAddress(target: string): string {
-  const address = target.trim().replace(/^(?=www\.)/i, "https://");
-  return /^https?:\/\//i.test(address) ? (URL.parse(address)?.href ?? "") : "";
 }
