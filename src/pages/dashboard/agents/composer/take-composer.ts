@@ -34,7 +34,7 @@ export function takeMessage(chat: NonNullable<ShownChat>, pressedOn: string): Co
   const wordsAlone = !composed.attachments.length && !composed.pastes.length;
   suggestions.taken = null;
   suggestions.byChat.delete(chat.id);
-  void rememberPrompt(chat.id, text);
+  void rememberPrompt(chat.id, text, pastes);
   replaceDraft(chat.id, { text: later, attachments: [], pastes: draft.pastes.filter(isLater) });
   forgetEdits(chat.id);
   return {

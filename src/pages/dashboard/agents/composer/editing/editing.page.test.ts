@@ -151,6 +151,23 @@ test("Up recalls from the first line on screen, and never loses the draft", asyn
   assert.equal(box().value, draft);
 });
 
+test("Up and Enter send a long paste again with its file, and Down brings the draft's own paste back", async () => {
+  await open();
+  bridge.answer("previewReadFile", () => ({ ok: false, error: "Too long." }));
+  paste(LOG);
+  await becomes(held, `${token(1)} |/agent-pastes/1`);
+  await person.press("Enter");
+  await becomes(() => sent().length, 1);
+  paste(LOG);
+  await becomes(held, `${token(1)} |/agent-pastes/2`);
+  await person.press("ArrowUp");
+  await becomes(held, `${token(1)}|/agent-pastes/1`);
+  await person.press("ArrowDown");
+  await becomes(held, `${token(1)} |/agent-pastes/2`);
+  for (const key of ["ArrowUp", "Enter"]) await person.press(key);
+  await becomes(() => sent().at(-1), `${token(1).slice(0, -1)}, file: /agent-pastes/1]`);
+});
+
 test("Tab takes the suggestion for the newest answer, and it is sent as not the user's own words", async () => {
   await open();
   const newest = bridge.chats.get("a")!.messages.findLast(({ kind }) => kind === "text")!.id;

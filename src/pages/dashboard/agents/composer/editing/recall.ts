@@ -1,9 +1,16 @@
 /** Up and Down walk through what was sent in the chat, as in a terminal. */
 import { rememberComposer } from "../../model/chats/draft-edits.ts";
-import { messageBox, saveDraft } from "../../model/chats/message-box.ts";
-import { readPromptHistory } from "../../model/chats/prompt-history.ts";
+import {
+  draftIdOf,
+  messageBox,
+  pasteFromFile,
+  readComposer,
+  setDraft,
+} from "../../model/chats/message-box.ts";
+import { pastesOfPrompt, readPromptHistory } from "../../model/chats/prompt-history.ts";
 import type { Pane } from "../../model/panes.ts";
 import { redraw } from "../../model/redraw.ts";
+import type { Draft } from "../../model/work/unsent.ts";
 import { rowsOf } from "./mirror.ts";
 
 interface Browsing {
@@ -11,8 +18,8 @@ interface Browsing {
   at: number;
   /** Any other text in the box means that the browsing is over. */
   shown: string;
-  /** What the box held before the first Up. */
-  draft: string;
+  /** What the box held before the first Up, with the pastes whose tokens stand in it. */
+  draft: Pick<Draft, "text" | "pastes">;
 }
 
 const browsing = new WeakMap<Pane, Browsing>();
@@ -32,12 +39,17 @@ export function stepPromptHistory(pane: Pane, direction: -1 | 1): boolean {
 
   // Typing into a recalled message ends the browsing, and then only undo leads back to the draft.
   if (!going) rememberComposer(pane);
-  const draft = going?.draft ?? box.value;
-  box.value = texts[at] ?? draft;
+  const draft = going?.draft ?? readComposer(pane);
+  const recalled = texts[at];
+  box.value = recalled ?? draft.text;
   box.setSelectionRange(box.value.length, box.value.length);
   if (at < texts.length) browsing.set(pane, { chatId, at, draft, shown: box.value });
   else browsing.delete(pane);
-  saveDraft(pane);
+  const pastes =
+    recalled === undefined
+      ? draft.pastes
+      : pastesOfPrompt(chatId, recalled).map(({ token, path }) => pasteFromFile(token, path));
+  setDraft(draftIdOf(pane), { ...readComposer(pane), pastes });
   redraw.composer();
   return true;
 }

@@ -3,6 +3,7 @@
  * into the next, where it could go to the wrong agent, and must be there again after a switch, a reload or a restart.
  */
 
+import { pasteName } from "../../../../../common/rules/composer/paste-tokens.ts";
 import { recordsOf, textOf } from "../../../../../common/rules/loose-json.ts";
 import { dialog } from "../../../../design/dialog.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
@@ -92,6 +93,13 @@ function storedDraft(chatId: string): Draft {
   if (pastes.length > 0) drafts.byChat.set(chatId, draft);
   for (const held of pastes) void readPaste(held);
   return draft;
+}
+
+/** A paste that was sent before. Its text is read at once, and its file alone is enough for the agent. */
+export function pasteFromFile(token: string, path: string): HeldPaste {
+  const held = { token, path, name: pasteName(""), text: "" };
+  void readPaste(held).then(() => (held.name = pasteName(held.text)));
+  return held;
 }
 
 async function readPaste(held: HeldPaste): Promise<void> {
