@@ -100,6 +100,20 @@ const CASES: Record<string, (t: TestContext, cli: AgentCli) => Promise<void>> = 
     assert.equal(pc.saved().sessionId, sessionId);
   },
 
+  async "a message that was stopped while the program started is read with the next one"(t, cli) {
+    const pc = await standInChat(t, cli, {});
+    const turn = pc.send("Build a login page");
+    await until(() => pc.app().log.some((line) => line.startsWith("[agent-turn] start")));
+    await pc.stop();
+    assert.equal((await turn).stopped, true);
+    given(await pc.send("Make it green instead"));
+    const [run] = pc.runsWith("Make it green instead");
+    assert.ok(
+      run?.input.some((line) => line.includes("Build a login page")),
+      run?.input.join("\n"),
+    );
+  },
+
   async "a second message finds the process, a restart resumes the session, and equal turns cost the same"(
     t,
     cli,
