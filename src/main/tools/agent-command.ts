@@ -19,14 +19,14 @@ export interface AgentCommand {
   socket?: CommandSocket;
 }
 
-/** A program of the system that agents find here first. */
+/** Programs of the system that agents find here first. */
 export interface Shadow {
-  name: string;
+  names: readonly string[];
   /** What the command's script is given before the words. */
   flag: string;
   /** The variable with the socket. While nobody listens there, the system's program runs at once. */
   needs: string;
-  /** The system's program, as a shell starts it. */
+  /** The system's program, as a shell starts it. It is looked for without our folder, so it may have the same name. */
   system: string;
 }
 

@@ -30,7 +30,8 @@ export function writeToolCommand(place: CommandsFolder, command: AgentCommand): 
     if (os === "win32") keepProgram(join(folder, `${name}.cmd`), batchWrapper(command.about, words));
   }
   const { shadow } = command;
-  if (shadow) keepProgram(join(folder, shadow.name), shadowWrapper(command.about, words, shadow));
+  for (const name of shadow?.names ?? [])
+    keepProgram(join(folder, name), shadowWrapper(folder, command.about, words, shadow!));
   return join(folder, os === "win32" ? `${command.name}.cmd` : command.name);
 }
 
@@ -40,11 +41,20 @@ function shellWrapper(about: readonly string[], words: string[]): string {
 }
 
 /** It starts nothing of ours when there is nothing to catch, also after the app was removed. */
-function shadowWrapper(about: readonly string[], words: string[], { flag, needs, system }: Shadow): string {
-  const [program, script] = words.map(shellQuote);
+function shadowWrapper(
+  folder: string,
+  about: readonly string[],
+  words: string[],
+  { flag, needs, system }: Shadow,
+): string {
+  const [program, script, here] = [...words, folder].map(shellQuote);
   return [
     "#!/bin/sh",
     ...about.map((line) => `# ${line}`),
+    "# The system's program may have this one's name, and must not be this one.",
+    `here=${here} PATH=":$PATH:"`,
+    `while [ "$PATH" != "\${PATH#*:"$here":}" ]; do PATH="\${PATH%%:"$here":*}:\${PATH#*:"$here":}"; done`,
+    `PATH="\${PATH#:}" PATH="\${PATH%:}"`,
     `if [ -S "$${needs}" ] && [ -x ${program} ] && [ -f ${script} ]; then`,
     `  exec ${program} ${script} ${flag} "$@"`,
     "fi",

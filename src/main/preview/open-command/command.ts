@@ -39,7 +39,7 @@ export function createOpenCommand(
     about: ["Written by Tamsel. Shows a page or a file in the preview beside the chat."],
     ...(os !== "win32" && {
       shadow: {
-        name: "open",
+        names: os === "darwin" ? ["open"] : ["open", "xdg-open"],
         flag: OPEN_MODE_FLAG,
         needs: "TAMSEL_OPEN_SOCK",
         system: os === "darwin" ? "/usr/bin/open" : "env -u BROWSER xdg-open",

@@ -59,6 +59,7 @@ async function openShell(t: TestContext) {
     world,
     close,
     env,
+    commands,
     /** What the line exits with, and what the app showed for it. */
     async run(line: string, more: Record<string, string> = {}) {
       const program = { command: "/bin/sh", args: ["-c", line], env: { ...env, ...more }, cwd: work! };
@@ -91,6 +92,9 @@ test("what the preview can show opens beside the chat that asked, the rest as ev
   ]);
   assert.deepEqual(await run("open notes.md b.zip c.png gone.md"), [4, [file("notes.md"), file("c.png")]]);
   assert.deepEqual(await opened(), ["1||b.zip|", "1||gone.md|"]);
+  assert.deepEqual(await run("xdg-open notes.md"), [0, [file("notes.md")]]);
+  assert.deepEqual(await run("xdg-open b.zip"), [4, []]);
+  assert.deepEqual(await opened(), ["1||b.zip|"]);
   assert.deepEqual(await run("open -a Preview notes.md"), [4, []]);
   assert.deepEqual(await opened(), ["3||-a|Preview|notes.md|"]);
   assert.deepEqual(await run("tamsel-open mailto:sam@test"), [0, []]);
@@ -98,7 +102,7 @@ test("what the preview can show opens beside the chat that asked, the rest as ev
 });
 
 test("no link is lost while no window is open, the app is silent, or it is closed", ONLY_HERE, async (t) => {
-  const { work, world, run, opened, close } = await openShell(t);
+  const { work, world, run, opened, close, env, commands } = await openShell(t);
   world.hasWindow = false;
   assert.deepEqual(await run("tamsel-open http://a.test"), [0, []]);
   assert.deepEqual(await opened(), ["1||http://a.test|"]);
@@ -112,8 +116,8 @@ test("no link is lost while no window is open, the app is silent, or it is close
   assert.deepEqual(await opened(), ["1||notes.md|"]);
 
   close();
-  for (const line of ["open notes.md", "tamsel-open notes.md"]) {
-    await run(line);
+  for (const line of ["open notes.md", "xdg-open notes.md", "tamsel-open notes.md"]) {
+    await run(line, { PATH: `${env.PATH}:${commands}` });
     assert.deepEqual(await opened(), ["1||notes.md|"], line);
   }
 });

@@ -1,9 +1,10 @@
 /**
  * `tamsel-open` shows a page or a file in the preview beside the chat. It also runs as the agent's BROWSER, to which dev
- * servers hand their address, and in the place of the system's `open`. What the preview can't show, and everything while
+ * servers hand their address, and in the place of the system's `open` and `xdg-open`. What the preview can't show, and everything while
  * the app is closed, goes to the system as it was typed.
  */
 import { spawn } from "node:child_process";
+import { delimiter } from "node:path";
 import { fieldsOf } from "../../../common/rules/loose-json.ts";
 import type { Os } from "../../../platform/desktop.ts";
 import { askAsChat } from "../../base/socket-client.ts";
@@ -73,9 +74,11 @@ async function showInPreview(word: string, { cwd, env }: Caller): Promise<boolea
   return asked.ok && fieldsOf(asked.answer).ok === true;
 }
 
-/** On Linux the system's opener may ask BROWSER, which is this command: the two would call each other for ever. */
+/** On Linux the system's opener may ask BROWSER, which is this command, and so is the first `xdg-open` of an agent. */
 function systemEnv({ BROWSER: _, ...env }: Environment): Environment {
-  return env;
+  const { PATH = "", TAMSEL_COMMANDS_DIR: own } = env;
+  const folders = PATH.split(delimiter).filter((folder) => folder !== own);
+  return { ...env, PATH: folders.join(delimiter) };
 }
 
 function startOpener(word: string, { os, cwd, env }: Caller): void {
