@@ -23,6 +23,43 @@ const SHOP = `<title>Shop</title>
     onscroll = () => say("scrolled");
     setTimeout(() => order.insertAdjacentHTML("afterend", "<button class=row onclick='say(1)'>Late</button>"), 800);
   </script>`;
+/** Below the first screen and under a header that stays, as on most pages, with what libraries draw in the place of plain controls. */
+const LONG_FORM = `<title>Booking</title>
+  <style>
+    header { position: sticky; top: 0; height: 150px; background: #ddd; z-index: 9 }
+    .icon::before { content: "x"; display: inline-block; width: 30px }
+    .drawn { position: relative; height: 40px } .drawn input { opacity: 0; width: 0; height: 0 }
+    .under { position: relative; height: 40px } .under input { width: 100px } .under span { position: absolute; left: 0; width: 100px }
+    #panel { position: absolute; left: 0; transition: left 0.8s } #panel.out { left: 500px }
+  </style>
+  <header>Shop</header><div style="height: 2500px"></div>
+  <button aria-label="Remove" onclick="say('removed')"><i class="icon"></i></button>
+  <fancy-button>Pay</fancy-button>
+  <label>Arrival <input type="date" onchange="say(this.value)"></label>
+  <label>Hour <input type="time" onchange="say(this.value)"></label>
+  <label>Paint <input type="color" onchange="say(this.value)"></label>
+  <label>Guests <input type="range" max="9" onchange="say('guests ' + this.value)"></label>
+  <label>Booking number <input readonly value="B1"></label>
+  <select aria-label="Room" onchange="say(this.value)"><option>Attic<option disabled>Suite</select>
+  <select aria-label="Extras" multiple onchange="say([...this.selectedOptions].map(({ text }) => text).join('+'))"><option>Towel<option>Cot<option>Late</select>
+  <p id="code"><input aria-label="Code" maxlength="1"><input maxlength="1"><input maxlength="1"></p>
+  <div class="drawn"><input type="checkbox" aria-label="Breakfast" onchange="say('breakfast')"><span>[ ]</span></div>
+  <div class="under"><input aria-label="Country" onfocus="say('country')"><span onclick="this.previousSibling.focus()">Choose</span></div>
+  <fieldset disabled><button>Cancel</button></fieldset>
+  <label>Photo of the guest<input type="file" hidden onchange="say(this.files[0].name)"></label>
+  <p>${"It was a long day. ".repeat(20)}The key lies <b>under</b> the third stone.</p>
+  <div style="position: relative; height: 40px"><button id="panel" onclick="say('in the panel')">Confirm</button></div>
+  <button onclick="panel.className = 'out'">Slide</button>
+  <div style="height: 2000px"></div>
+  <script>
+    customElements.define("fancy-button", class extends HTMLElement {
+      constructor() {
+        super().attachShadow({ mode: "open" }).innerHTML = "<button><slot></slot></button>";
+        this.onclick = () => say("paid");
+      }
+    });
+    code.oninput = ({ target }) => (target.nextSibling?.focus(), say([...code.children].map(({ value }) => value).join("")));
+  </script>`;
 const CHAT = "chat";
 
 let site: Site;
@@ -35,6 +72,7 @@ before(async () => {
     "/shop": SHOP,
     "/pay": `<button onclick="say('paid')">Pay now</button><input aria-label="Card" oninput="say(this.value)">`,
     "/poll": () => {},
+    "/form": LONG_FORM,
     "/missing": (response) =>
       response.writeHead(404, { "content-type": "text/html" }).end("<title>Lost</title>"),
     "/next": `<title>Next</title><h1>Next page</h1><button disabled>Off</button><a class="row" href="/missing">Away</a>
@@ -110,6 +148,60 @@ test("every action works through a redirect, a banner, a foreign frame, late par
     /find "AWAY": ok 1 match:\n {3}- link "Away" url=.*= \{"at":"\/next"\}.*asked for a new tab at \S+\/aside;.*console: ok \n {3}.*request: 404 .*Page: "Lost" at \S+\/missing/s,
   );
   assert.equal(travelled.ok, true, travelled.text);
+});
+
+test("what libraries draw works far down a page, also while it moves", async (t) => {
+  const letter = join(scratchFolder(t), "guest.png");
+  writeFileSync(letter, "");
+  const { text: outline } = await browser.ask(CHAT, [goto("/form")], "full");
+  const on = (name: string) => ({ ref: refIn(outline, name) });
+  const done = await browser.ask(CHAT, [
+    { action: "click", ...on("Remove") },
+    { action: "click", ...on("Pay") },
+    { action: "fill", ...on("Arrival"), text: "2026-03-14" },
+    { action: "type", ...on("Hour"), text: "09:30" },
+    { action: "fill", ...on("Paint"), text: "#FF8800" },
+    { action: "fill", ...on("Guests"), text: "4" },
+    { action: "select", ...on("Extras"), value: "Towel" },
+    { action: "select", ...on("Extras"), value: "Late" },
+    { action: "type", ...on("Code"), text: "4.1" },
+    { action: "click", ...on("Breakfast") },
+    { action: "click", ...on("Country") },
+    { action: "upload", ...on("Photo of the guest"), paths: [letter] },
+    { action: "click", selector: "button", name: "Slide" },
+    { action: "click", selector: "#panel" },
+  ]);
+  assert.equal(done.ok, true, done.text);
+  await hears("removed", "paid", "2026-03-14", "09:30", "#ff8800", "guests 4", "Towel+Late", "4.1");
+  await hears("breakfast", "country", "guest.png", "in the panel");
+});
+
+test("a step that would do nothing fails and says what works", async () => {
+  await browser.ask(CHAT, [goto("/form")]);
+  const cases: [object, RegExp][] = [
+    [{ action: "fill", selector: "[readonly]", text: "B2" }, /is read-only/],
+    [{ action: "fill", selector: "[type=date]", text: "14 March" }, /it takes 2026-03-14/],
+    [{ action: "fill", selector: "button", name: "Slide", text: "x" }, /is no field/],
+    [{ action: "select", selector: "select", name: "Room", value: "Suite" }, /"Suite" is disabled/],
+    [{ action: "click", selector: "button", name: "Cancel" }, /is disabled/],
+    [{ action: "press", selector: "header", key: "Enter" }, /does not take the keyboard/],
+  ];
+  for (const [step, why] of cases) {
+    const { ok, text } = await browser.ask(CHAT, [step]);
+    assert.deepEqual([ok, why.test(text)], [false, true], text);
+  }
+  assert.deepEqual(site.said, []);
+});
+
+test("find reads to the end of a paragraph, and eval says how much it has left out", async () => {
+  const { text } = await browser.ask(CHAT, [
+    goto("/form"),
+    { action: "find", text: "under the third" },
+    { action: "find", text: "a long day" },
+    { action: "eval", expression: "'x'.repeat(4100)" },
+    { action: "wait", text: "Pay", ms: 100 },
+  ]);
+  assert.match(text, /It was a long day.*The key lies under the third stone\."\n3\. .*100 more characters/s);
 });
 
 test("a later read tells what has changed, and a new size of the page keeps clicks in place", async () => {

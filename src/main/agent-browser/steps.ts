@@ -6,11 +6,21 @@ import { listOf, textOf } from "../../common/rules/loose-json.ts";
 import type { Action } from "./actions.ts";
 import { clip, quoted } from "./outline/clip.ts";
 import { actsOnSelector, hasSelector, type Step, targetWords } from "./request.ts";
-import { countMatches, elementOf, pointOf, refOfSelector } from "./tab/elements.ts";
-import { chooserOpenedBy, click, moveMouse, press, turnWheel } from "./tab/input.ts";
-import { readOutline } from "./tab/read-page.ts";
-import { StepError, type TabSession } from "./tab/tab-session.ts";
+import {
+  countMatches,
+  elementOf,
+  GoneError,
+  pointOf,
+  refOfSelector,
+  type TargetPoint,
+} from "./tab/elements.ts";
+import { chooserOpenedBy, click, moveMouse, press, turnWheel, typeText } from "./tab/input.ts";
+import { linesWith } from "./tab/read-page.ts";
+import { type PageElement, StepError, type TabSession } from "./tab/tab-session.ts";
 
+/** Each is tried with the element at another place of the view. */
+const MOST_MISSES = 4;
+const REPLACED_MS = 3000;
 const MAX_UPLOAD_FILES = 20;
 const WAIT_MS = 5000;
 const MAX_WAIT_MS = 30_000;
@@ -20,7 +30,6 @@ const SCROLL_SHARE = 0.8;
 const SCROLL_PAUSE_MS = 120;
 const VIEWPORT = { least: 200, most: 3840, height: 900, phoneHeight: 844 };
 const MAX_VALUE_CHARS = 4000;
-const FIND_LINES = 5000;
 const MAX_MATCHES = 25;
 
 /** All but the first step of a chat, which opens its tab. */
@@ -48,30 +57,37 @@ const settled =
 
 const RUNS: Record<PageAction, Run> = {
   async click({ tab, step, ref, since }) {
-    const point = await pointOf(tab, ref);
     tab.openedAside = "";
-    const chooser = await chooserOpenedBy(tab, point.element.session, async () => {
-      await click(tab, point, step.double ? 2 : 1);
-      await tab.settle(since);
-    });
+    const chooser = await clickOn(tab, ref, since, step.double ? 2 : 1);
     if (chooser) return "the page asked for a file; send an upload step with this ref and the file paths";
     const { openedAside } = tab;
     return openedAside && `the page asked for a new tab at ${clip(openedAside, 200)}; goto it to see it here`;
   },
 
   fill: settled(async ({ tab, step, ref }) => {
-    const { element } = await pointOf(tab, ref);
-    if ((await tab.callOn(element, "prepareToFill")) === "dropdown")
-      throw new StepError(`${ref} is a dropdown; use a select step`);
     const text = textOf(step.text);
+    const { element } = await pointOf(tab, ref, { reach: "keys" });
+    const { problem, isDone, before } = await tab.callOn(element, "prepareToFill", { value: text });
+    if (problem) throw new StepError(`${ref} ${problem}`);
+    if (isDone) return "";
     if (text) await tab.send("Input.insertText", { text });
     else await press(tab, "Delete");
-    return "";
+    // The page may have taken the field away when it was filled.
+    const held: string | null = await tab.callOn(element, "heldBy").catch(() => null);
+    if (held === null || sameWords(held, text)) return "";
+    if (held === before) throw new StepError(`${ref} did not take the text; it still holds ${quoted(held)}`);
+    return `it now holds ${quoted(held)}`;
   }),
 
   type: settled(async ({ tab, step, ref }) => {
-    await focusOn(tab, ref);
-    await tab.send("Input.insertText", { text: textOf(step.text) });
+    const text = textOf(step.text);
+    const element = await focusOn(tab, ref);
+    const found: string = element
+      ? await tab.callOn(element, "prepareToType", { value: text })
+      : await tab.run("prepareToType", null, text);
+    if (found === "done") return "";
+    if (found) throw new StepError(`${ref || "the field"} ${found}`);
+    await typeText(tab, text);
     return "";
   }),
 
@@ -97,7 +113,8 @@ const RUNS: Record<PageAction, Run> = {
     const { clientWidth: width = 800, clientHeight: height = 600 } =
       cssVisualViewport ?? cssLayoutViewport ?? {};
     const at = ref ? await pointOf(tab, ref) : { x: width / 2, y: height / 2 };
-    const distance = Math.round(height * SCROLL_SHARE);
+    const room: number = ref ? await tab.callOn((at as TargetPoint).element, "roomAround") : height;
+    const distance = Math.round(room * SCROLL_SHARE);
     await turnWheel(tab, at, step.direction === "up" ? -distance : distance);
     await sleep(SCROLL_PAUSE_MS);
     return "";
@@ -124,7 +141,9 @@ const RUNS: Record<PageAction, Run> = {
       throw new StepError(clip(exceptionDetails.exception?.description ?? exceptionDetails.text, 400));
     const { value, description } = result;
     const text = typeof value === "string" ? value : (JSON.stringify(value) ?? description ?? "undefined");
-    return `= ${text.slice(0, MAX_VALUE_CHARS)}`;
+    const rest = text.length - MAX_VALUE_CHARS;
+    const isCut = rest > 0 ? `\n   (cut here; ${rest} more characters. Use slice() to read on)` : "";
+    return `= ${text.slice(0, MAX_VALUE_CHARS)}${isCut}`;
   },
 
   async console({ tab }) {
@@ -133,16 +152,14 @@ const RUNS: Record<PageAction, Run> = {
   },
 
   async find({ tab, step }) {
-    const wanted = textOf(step.text).trim().toLowerCase();
+    const wanted = textOf(step.text).trim();
     if (!wanted) throw new StepError("find needs text to look for");
-    const lines = (await readOutline(tab))(FIND_LINES, true);
-    const found = lines
-      .filter((line) => line.toLowerCase().includes(wanted))
-      .map((line) => `\n   ${line.trim()}`);
+    const found = await linesWith(tab, wanted);
     if (found.length === 0) return `no line mentions ${quoted(wanted, 60)}`;
     const count = `${found.length} ${found.length === 1 ? "match" : "matches"}`;
     const cut = found.length > MAX_MATCHES ? `, first ${MAX_MATCHES}` : "";
-    return `${count}${cut}:${found.slice(0, MAX_MATCHES).join("")}`;
+    const lines = found.slice(0, MAX_MATCHES).map((line) => `\n   ${line}`);
+    return `${count}${cut}:${lines.join("")}`;
   },
 
   viewport: settled(async ({ tab, step }) => {
@@ -167,11 +184,7 @@ const RUNS: Record<PageAction, Run> = {
     const element = await elementOf(tab, ref);
     let input = { node: element.node, session: element.session };
     if (!(await tab.callOn(element, "isFileInput"))) {
-      const point = await pointOf(tab, ref);
-      const chooser = await chooserOpenedBy(tab, element.session, async () => {
-        await click(tab, point);
-        await tab.settle(since);
-      });
+      const chooser = await clickOn(tab, ref, since);
       if (!chooser)
         throw new StepError(`${ref} did not ask for a file; use the page's file input or its upload button`);
       input = chooser;
@@ -186,12 +199,57 @@ export async function runStep(
   step: Step & { action: PageAction },
   since: number,
 ): Promise<string> {
-  const ref = actsOnSelector(step) ? await refOfSelector(tab, step) : textOf(step.ref);
-  return (await RUNS[step.action]({ tab, step, ref, since })) ?? "";
+  const run = async (ref: string) => (await RUNS[step.action]({ tab, step, ref, since })) ?? "";
+  if (!actsOnSelector(step)) return run(textOf(step.ref));
+  for (;;)
+    try {
+      return await run(await refOfSelector(tab, step));
+    } catch (error) {
+      // Many a page puts a new element in the old one's place when it draws itself anew.
+      if (!(error instanceof GoneError) || Date.now() - since > REPLACED_MS) throw error;
+    }
 }
 
-async function focusOn(tab: TabSession, ref: string): Promise<void> {
-  if (ref) await tab.callOn((await pointOf(tab, ref)).element, "focus");
+/** The file input for which the page asked to open a chooser, if it did. A click that missed the element is tried again. */
+async function clickOn(
+  tab: TabSession,
+  ref: string,
+  since: number,
+  count = 1,
+): Promise<TabSession["chooser"]> {
+  const { session } = await elementOf(tab, ref);
+  return chooserOpenedBy(tab, session, async () => {
+    for (let misses = 0; ; misses++) {
+      const point = await pointOf(tab, ref, { misses, reach: "click" });
+      if (point.isDrawnBox) {
+        if (!(await tab.callOn(point.element, "clickBox"))) throw new StepError(`${ref} did not change`);
+        return tab.settle(since);
+      }
+      const end = await tab.watch(point.element, "watchPress");
+      await click(tab, point, count);
+      const [met] = await Promise.all([end(), tab.settle(since)]);
+      const isReached =
+        !point.isUnderPart || met === null || (await tab.callOn(point.element, "hasKeyboard"));
+      if (!isReached) throw new StepError(`${ref} is covered by a part that does not pass the click on`);
+      if (!met && met !== undefined) return;
+      if (misses === MOST_MISSES)
+        throw new StepError(met ? `${ref} is covered by ${clip(met, 80)}` : `the click did not reach ${ref}`);
+    }
+  });
+}
+
+async function focusOn(tab: TabSession, ref: string): Promise<PageElement | null> {
+  if (!ref) return null;
+  const { element } = await pointOf(tab, ref, { reach: "keys" });
+  if (!(await tab.callOn(element, "focus")))
+    throw new StepError(`${ref} does not take the keyboard; click it first, or name the field in it`);
+  return element;
+}
+
+/** An editor has its own way with line breaks and blanks. */
+function sameWords(held: string, text: string): boolean {
+  const words = (one: string) => one.replaceAll(/\s+/g, "");
+  return words(held) === words(text);
 }
 
 async function travel({ tab, since }: Doing, way: -1 | 1): Promise<string> {
@@ -215,7 +273,9 @@ async function wait(tab: TabSession, step: Step): Promise<string> {
 
   const limit = Math.min(MAX_WAIT_MS, Math.max(0, asked || WAIT_MS));
   const isThere = async () =>
-    isSelector ? (await countMatches(tab, step)) > 0 : await tab.run<boolean>("pageHas", text);
+    isSelector
+      ? (await countMatches(tab, step)) > 0
+      : (await tab.runInFrames("pageHas", text)).includes(true);
   const what = isSelector ? targetWords(step) : quoted(text, 60);
   const until = Date.now() + limit;
   while ((await isThere()) === Boolean(gone)) {

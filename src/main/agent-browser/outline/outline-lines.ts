@@ -1,6 +1,13 @@
 /** A page as an agent reads it: a line for each thing that a person would notice, and a ref on what they could use. */
 import { textOf } from "../../../common/rules/loose-json.ts";
+import { oneLine } from "../../../common/rules/one-line.ts";
 import { clip, quoted } from "./clip.ts";
+
+export interface OutlineLine {
+  text: string;
+  /** It belongs to an open dialog, which is what the user sees first wherever it stands in the page. */
+  isInFront: boolean;
+}
 
 /** A node of the browser's accessibility tree. */
 export interface AxNode {
@@ -25,6 +32,8 @@ export interface OutlineOptions {
   urls?: boolean;
   /** The page's frames, by the backend node id of their element. */
   frames?: ReadonlyMap<number | undefined, FrameTree>;
+  /** How a name or a text is shown: cut short, unless something else is asked for. */
+  quote?: (text: string) => string;
 }
 
 export const MAX_OUTLINE_LINES = 600;
@@ -44,50 +53,76 @@ const PLAIN_ROLES = new Set(
 );
 /** What lies in them is the browser's own editor. */
 const FIELD_ROLES = new Set(["textbox", "searchbox", "textarea", "spinbutton"]);
+/** What takes its name from a label. */
+const LABELLED =
+  /^(?:textbox|searchbox|textarea|checkbox|radio|switch|combobox|ComboBoxSelect|listbox|spinbutton|slider|ColorWell|Date\w*|InputTime)$/;
+const DIALOG_ROLES = new Set(["dialog", "alertdialog"]);
 const STATES = ["checked", "pressed", "selected", "expanded", "disabled", "required", "focused", "invalid"];
 
-/** With `max` lines it is cut, and a further line says so. */
+/** With `max` lines it is cut: what is in front comes first then, and a further line says so. */
 export function outlineLines(
   nodes: AxNode[],
   max = MAX_OUTLINE_LINES,
-  { urls = true, frames = new Map() }: OutlineOptions = {},
+  options: OutlineOptions = {},
 ): string[] {
-  const lines: string[] = [];
-  for (const line of linesOfTree({ nodes, prefix: "" }, 0, { urls, frames })) {
-    if (lines.length === max)
-      return [...lines, `(outline cut at ${max} lines; use a find step to search the rest)`];
-    lines.push(line);
-  }
-  return lines;
+  return cutOutline(wholeOutline(nodes, options), max);
+}
+
+export function cutOutline(lines: OutlineLine[], max: number): string[] {
+  if (lines.length <= max) return lines.map(({ text }) => text);
+  return [...firstLines(lines, max), `(outline cut at ${max} lines; use a find step to search the rest)`];
+}
+
+export function firstLines(lines: OutlineLine[], count: number): string[] {
+  const inOrder =
+    lines.length > count
+      ? [...lines.filter(({ isInFront }) => isInFront), ...lines.filter(({ isInFront }) => !isInFront)]
+      : lines;
+  return inOrder.slice(0, count).map(({ text }) => text);
+}
+
+export function wholeOutline(
+  nodes: AxNode[],
+  { urls = true, frames = new Map(), quote = quoted }: OutlineOptions = {},
+): OutlineLine[] {
+  return [...linesOfTree({ nodes, prefix: "" }, 0, { urls, frames, quote })];
 }
 
 function* linesOfTree(
   { nodes, prefix }: FrameTree,
   treeDepth: number,
-  { urls, frames }: Required<OutlineOptions>,
-): Generator<string> {
+  options: Required<OutlineOptions>,
+): Generator<OutlineLine> {
+  const { urls, frames, quote } = options;
   const byId = new Map(nodes.map((node) => [node.nodeId, node]));
   const inner = new Set(nodes.flatMap(({ childIds = [] }) => childIds));
+  const fieldNames = nodes
+    .filter(({ ignored, role }) => !ignored && LABELLED.test(textOf(role?.value)))
+    .map(({ name }) => oneLine(textOf(name?.value)));
+  let openDialogs = 0;
 
-  function* walk(node: AxNode, depth: number, parentName: string): Generator<string> {
+  function* walk(node: AxNode, depth: number, parentName: string): Generator<OutlineLine> {
     const role = textOf(node.role?.value);
     const name = textOf(node.name?.value).trim();
     const children = (node.childIds ?? []).flatMap((id) => byId.get(id) ?? []);
-    const line = (...words: string[]) => `${"  ".repeat(depth)}- ${words.filter(Boolean).join(" ")}`;
-    function* each(childDepth: number, childParentName: string): Generator<string> {
+    const line = (...words: string[]): OutlineLine => ({
+      text: `${"  ".repeat(depth)}- ${words.filter(Boolean).join(" ")}`,
+      isInFront: openDialogs > 0,
+    });
+    function* each(childDepth: number, childParentName: string): Generator<OutlineLine> {
       for (const child of children) yield* walk(child, childDepth, childParentName);
     }
 
     if (role === "InlineTextBox") return;
     if (role === "Iframe") {
       const frame = frames.get(node.backendDOMNodeId);
-      yield line("iframe", name && quoted(name), frame ? "" : "(not read)");
-      if (frame) yield* linesOfTree(frame, depth + 1, { urls, frames: new Map() });
+      yield line("iframe", name && quote(name), frame ? "" : "(not read)");
+      if (frame) yield* linesOfTree(frame, depth + 1, { ...options, frames: new Map() });
       return;
     }
     if (node.ignored || role === "RootWebArea" || role === "WebArea") return yield* each(depth, parentName);
     if (role === "StaticText") {
-      if (name && !parentName.includes(name)) yield line("text", quoted(name));
+      if (name && !parentName.includes(name)) yield line("text", quote(name));
       return;
     }
     const properties = new Map(node.properties?.map((property) => [property.name, property.value.value]));
@@ -96,9 +131,14 @@ function* linesOfTree(
       (ACTION_ROLES.has(role) ||
         properties.get("focusable") === true ||
         /^(?:plain|rich)text$/.test(textOf(properties.get("editable"))));
-    // The control in a label has the label's text as its name.
+    // The control of a label has the label's text as its name. When it is hidden, the label is what the user clicks.
     if (role === "LabelText") {
       const names = children.map((child) => textOf(child.name?.value));
+      const label = oneLine(wordsIn(node));
+      if (label && !fieldNames.some((fieldName) => fieldName.includes(label))) {
+        yield line(role, quote(label), `[ref=${prefix}e${node.backendDOMNodeId}]`);
+        return yield* each(depth + 1, label);
+      }
       return yield* each(depth, [parentName, ...names].join(" "));
     }
     if (role === "MenuListPopup") {
@@ -109,19 +149,27 @@ function* linesOfTree(
     }
     if (PLAIN_ROLES.has(role) && !name && !isActionable) return yield* each(depth, parentName);
 
+    const isDialog = DIALOG_ROLES.has(role);
+    if (isDialog) openDialogs++;
     const value = textOf(node.value?.value);
     const level = properties.get("level");
     const url = urls && role === "link" ? textOf(properties.get("url")) : "";
     yield line(
       role || "node",
-      name && quoted(name),
-      value && value !== name ? `value=${quoted(value)}` : "",
+      name && quote(name),
+      value && value !== name ? `value=${quote(value)}` : "",
       level ? `level=${level}` : "",
       ...STATES.map((state) => stateWord(state, properties.get(state))),
       url && `url=${clip(url, 80)}`,
       isActionable ? `[ref=${prefix}e${node.backendDOMNodeId}]` : "",
     );
     if (!FIELD_ROLES.has(role)) yield* each(depth + 1, name || parentName);
+    if (isDialog) openDialogs--;
+  }
+
+  function wordsIn({ role, name, childIds = [] }: AxNode): string {
+    if (role?.value === "StaticText") return textOf(name?.value);
+    return childIds.map((id) => wordsIn(byId.get(id) ?? { nodeId: id })).join(" ");
   }
 
   for (const node of nodes) if (!inner.has(node.nodeId)) yield* walk(node, treeDepth, "");

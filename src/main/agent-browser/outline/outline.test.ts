@@ -67,3 +67,32 @@ test("changes are told in the page's order, unless the whole outline is as short
   assert.equal(outlineDiff(before, ["- a", "- x", "- y"]), null);
   assert.equal(outlineDiff(null, before), null);
 });
+
+test("what is open comes first when a page is cut, and a label stands in for a control that is hidden", () => {
+  const links = Array.from({ length: 3 }, (_, index): Sketch => ["link", `l${index}`]);
+  const label: Sketch = [
+    "LabelText",
+    "",
+    { children: [["generic", "", { children: [["StaticText", "Photo"]] }]] },
+  ];
+  const nodes = treeOf(...links, label, ["dialog", "Sure?", { children: [["button", "Yes"]] }]);
+  assert.deepEqual(outlineLines(nodes, 3).slice(0, 3), [
+    '- dialog "Sure?"',
+    '  - button "Yes" [ref=e8]',
+    '- link "l0" [ref=e1]',
+  ]);
+  assert.equal(outlineLines(nodes)[3], '- LabelText "Photo" [ref=e4]');
+});
+
+test("a change at the end of a very long page is told at once", () => {
+  const before = Array.from({ length: 20_000 }, (_, index) => `- row ${index}`);
+  const after = before.with(3, "- focused").concat("- dialog");
+  assert.deepEqual(outlineDiff(before, after), ["+ - focused", "- - row 3", "+ - dialog"]);
+  assert.equal(
+    outlineDiff(
+      before,
+      before.map((line, index) => (index % 9 ? line : "- new")),
+    ),
+    null,
+  );
+});

@@ -10,6 +10,8 @@ const RETRY_MS = 3000;
 const PAUSE_MS = 100;
 /** A cover that moves away has done so by then. A banner stays. */
 const COVERED_MS = 500;
+/** What moves for longer, such as a button that pulses, is clicked as it moves. */
+const MOVING_MS = 1500;
 const GONE_NODE =
   /No node with given id|Could not find node|Node with given id does not belong|No node found/i;
 
@@ -24,6 +26,21 @@ export interface Target extends PageElement {
 /** The middle of an element, in the page's pixels. */
 export interface TargetPoint extends Point {
   element: Target;
+  /** The mouse can't reach it, and a script has to click. */
+  isDrawnBox?: boolean;
+  /** A part of its own lies over it. */
+  isUnderPart?: boolean;
+}
+
+type Reach = "mouse" | "click" | "keys";
+
+/** See `pages/other-sites/agent-browser/pointing.ts`, which answers them. */
+type Place = Point & { isMoving: boolean; isUnderPart: boolean; origin: Point | null };
+interface Obstacle {
+  problem: "gone" | "disabled" | "not visible" | "covered";
+  cover: string;
+  isOverlay: boolean;
+  isDrawnBox: boolean;
 }
 
 function parseRef(ref: string): { frame: number; node: number } {
@@ -86,82 +103,90 @@ export async function elementOf(tab: TabSession, ref: string): Promise<Target> {
     return { ref, node, frame, session, objectId: object.objectId };
   } catch (error) {
     if (error instanceof StepError || !(session || isGone(error))) throw error;
-    throw goneError(ref);
+    throw new GoneError(ref);
   }
 }
 
-/** Scrolls the element into view, and waits for a moment while it can't be clicked. */
-export async function pointOf(tab: TabSession, ref: string): Promise<TargetPoint> {
+/**
+ * Scrolls the element into view, and waits for a moment while it can't be reached. Keys reach a field under a part of
+ * its own, such as a slider under its handle, and a script a box that has another drawn over it.
+ */
+export async function pointOf(
+  tab: TabSession,
+  ref: string,
+  { misses = 0, reach = "mouse" }: { misses?: number; reach?: Reach } = {},
+): Promise<TargetPoint> {
   const element = await elementOf(tab, ref);
   const startedAt = Date.now();
   let problem = "";
-  for (; Date.now() - startedAt < RETRY_MS; await sleep(PAUSE_MS)) {
-    const found = await tryPoint(tab, element);
-    if (typeof found !== "string") return { ...found, element };
+  /** What lies over a frame may leave it free when the page is scrolled differently. */
+  let failures = 0;
+  let last: Point | null = null;
+  while (Date.now() - startedAt < RETRY_MS) {
+    const found = await tryPoint(tab, element, misses + failures, reach);
+    if (typeof found !== "string") {
+      // The page around a frame may still scroll.
+      const isMoving = found.isMoving || (element.frame && (last?.x !== found.x || last.y !== found.y));
+      last = found;
+      if (!isMoving || Date.now() - startedAt > MOVING_MS) return { ...found, element };
+      continue;
+    }
     const isFixed = found === problem && found.startsWith("covered") && Date.now() - startedAt > COVERED_MS;
     problem = found;
+    failures++;
     if (isFixed) break;
+    await sleep(PAUSE_MS);
   }
   throw new StepError(`${ref} ${problem ? `is ${problem}` : "could not be reached"}`);
 }
 
 /** A text says what the element is instead of being within reach. */
-async function tryPoint(tab: TabSession, element: Target): Promise<Point | string> {
-  const { ref, node, frame, session } = element;
-  const state = await tab.callOn(element, "stateOf");
-  if (state === "gone") throw goneError(ref);
-  if (state === "disabled") return "disabled";
-  try {
-    if (frame) {
-      const owner = await tab.send("DOM.getFrameOwner", { frameId: frame });
-      await tab.send("DOM.scrollIntoViewIfNeeded", { backendNodeId: owner.backendNodeId });
-    }
-    await tab.send("DOM.scrollIntoViewIfNeeded", { backendNodeId: node }, session);
-  } catch (error) {
-    if (isGone(error)) throw goneError(ref);
-    if (error instanceof StepError) throw error;
+async function tryPoint(
+  tab: TabSession,
+  element: Target,
+  misses: number,
+  reach: Reach,
+): Promise<(Omit<TargetPoint, "element"> & { isMoving: boolean }) | string> {
+  const { ref, frame } = element;
+  if (frame) {
+    const { backendNodeId } = await tab.send("DOM.getFrameOwner", { frameId: frame });
+    await tab.send("DOM.scrollIntoViewIfNeeded", { backendNodeId }).catch(() => {});
   }
-
-  const point = middleOf(
-    await tab.send("DOM.getContentQuads", { backendNodeId: node }, session).catch(() => ({ quads: [] })),
-  );
-  if (!point) return "not visible";
-  if (state === "framed") {
-    // The page's own hit test would answer with the frame's element.
-    const cover: string | null = await tab.callOn(element, "coverInFrame");
-    if (cover !== null)
-      return cover ? `covered by ${clip(cover, 80)}` : "outside the visible part of its frame";
-    const offset = frame ? await offsetOf(tab, frame) : { x: 0, y: 0 };
-    return { x: point.x + offset.x, y: point.y + offset.y };
+  const found: Place | Obstacle = await tab.callOn(element, "placeOf", { value: misses });
+  if ("problem" in found) {
+    if (found.problem === "gone") throw new GoneError(ref);
+    const { problem, isOverlay, isDrawnBox } = found;
+    const isInReach =
+      reach === "keys" ? problem === "covered" && !isOverlay : reach === "click" && isDrawnBox;
+    if (isInReach) return { x: 0, y: 0, isMoving: false, isDrawnBox };
+    if (problem !== "covered") return problem;
+    return found.cover ? `covered by ${clip(found.cover, 80)}` : "outside the visible part of its frame";
   }
-
-  const place = { x: Math.round(point.x), y: Math.round(point.y), includeUserAgentShadowDOM: true };
-  const hit = await tab.send("DOM.getNodeForLocation", place).catch(() => null);
-  if (!hit) return "outside the visible page";
-  if (hit.backendNodeId === node) return point;
-  const cover = await tab.send("DOM.resolveNode", { backendNodeId: hit.backendNodeId }).catch(() => null);
-  if (!cover) return point;
-  const { objectId } = cover.object;
-  if (await tab.callOn(element, "takesClickOf", { objectId }).catch(() => true)) return point;
-  const what = await tab.callOn({ objectId, session: "" }, "describe").catch(() => "another element");
-  return `covered by ${clip(what, 80)}`;
+  if (!found.origin) return found;
+  const corner = await cornerOfFrame(tab, element);
+  const point = { x: found.x + corner.x - found.origin.x, y: found.y + corner.y - found.origin.y };
+  const cover = await tab.run<string | null>("coverOfFrame", point.x, point.y);
+  if (cover !== null) return cover ? `covered by ${clip(cover, 80)}` : "outside the visible page";
+  return { ...found, ...point };
 }
 
-function middleOf({ quads }: { quads: number[][] }): Point | null {
-  const quad = quads.find(
-    ([x1 = 0, y1 = 0, , , x3 = 0, y3 = 0]) => Math.abs(x3 - x1) > 0.5 || Math.abs(y3 - y1) > 0.5,
-  );
-  if (!quad) return null;
-  const mean = (first: number) => (quad[first]! + quad[first + 2]! + quad[first + 4]! + quad[first + 6]!) / 4;
-  return { x: mean(0), y: mean(1) };
-}
-
-async function offsetOf(tab: TabSession, frameId: string): Promise<Point> {
-  const { backendNodeId } = await tab.send("DOM.getFrameOwner", { frameId });
-  const { model } = await tab.send("DOM.getBoxModel", { backendNodeId });
-  return { x: model.content[0], y: model.content[1] };
+/** Where the document of the element's frame begins in the page's view. */
+async function cornerOfFrame(tab: TabSession, { objectId, session, frame }: Target): Promise<Point> {
+  const functionDeclaration = "function () { return this.ownerDocument.documentElement }";
+  const { result } = await tab.send("Runtime.callFunctionOn", { objectId, functionDeclaration }, session);
+  const { model } = await tab.send("DOM.getBoxModel", { objectId: result.objectId }, session);
+  const [x, y] = model.border;
+  if (!frame) return { x, y };
+  const { backendNodeId } = await tab.send("DOM.getFrameOwner", { frameId: frame });
+  const owner = await tab.send("DOM.getBoxModel", { backendNodeId });
+  return { x: x + owner.model.content[0], y: y + owner.model.content[1] };
 }
 
 const isGone = (error: unknown) => GONE_NODE.test((error as Error).message);
-const goneError = (ref: string) =>
-  new StepError(`element ${ref} is no longer on the page; read the page again for fresh refs`);
+
+/** The page has taken the element away, or put another in its place. */
+export class GoneError extends StepError {
+  constructor(ref: string) {
+    super(`element ${ref} is no longer on the page; read the page again for fresh refs`);
+  }
+}

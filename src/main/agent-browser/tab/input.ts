@@ -19,6 +19,24 @@ const KEY_CODES: Record<string, number> = {
   PageDown: 34,
 };
 const KEY_TEXTS: Record<string, string> = { Enter: "\r", Space: " " };
+const KEYS_OF_TEXT: Record<string, string> = { "\n": "Enter", "\t": "Tab", " ": "Space" };
+/** A text of more characters would take seconds. */
+const MOST_KEYS = 500;
+/** The other keys that write, each with its code and its characters without and with Shift. */
+const SIGNS = [
+  ["Semicolon", 186, ";:"],
+  ["Equal", 187, "=+"],
+  ["Comma", 188, ",<"],
+  ["Minus", 189, "-_"],
+  ["Period", 190, ".>"],
+  ["Slash", 191, "/?"],
+  ["Backquote", 192, "`~"],
+  ["BracketLeft", 219, "[{"],
+  ["Backslash", 220, "\\|"],
+  ["BracketRight", 221, "]}"],
+  ["Quote", 222, "'\""],
+] as const;
+const SHIFTED_DIGITS = ")!@#$%^&*(";
 const MODIFIERS: Record<string, number> = {
   Alt: 1,
   Control: 2,
@@ -34,12 +52,15 @@ const EDITING: Record<string, string> = { a: "selectAll", c: "copy", v: "paste",
 /** Boxes are measured in the page's pixels, and the mouse moves in the view's. */
 const inView = (tab: TabSession, { x, y }: Point): Point => ({ x: x * tab.scale(), y: y * tab.scale() });
 
-export async function click(tab: TabSession, at: Point, clickCount = 1): Promise<void> {
+/** As a hand does it: a double click is two presses, and the page hears of both. */
+export async function click(tab: TabSession, at: Point, count = 1): Promise<void> {
   const send = (type: string, more = {}) =>
     tab.send("Input.dispatchMouseEvent", { type, ...inView(tab, at), ...more });
   await send("mouseMoved");
-  await send("mousePressed", { button: "left", clickCount });
-  await send("mouseReleased", { button: "left", clickCount });
+  for (let clickCount = 1; clickCount <= count; clickCount++) {
+    await send("mousePressed", { button: "left", clickCount });
+    await send("mouseReleased", { button: "left", clickCount });
+  }
 }
 
 export async function moveMouse(tab: TabSession, at: Point): Promise<void> {
@@ -52,43 +73,67 @@ export async function turnWheel(tab: TabSession, at: Point, deltaY: number): Pro
 }
 
 export async function press(tab: TabSession, chord: string): Promise<void> {
-  const { text, commands, ...key } = keyEvent(chord);
-  const down = { ...key, commands, ...(text ? { type: "keyDown", text } : { type: "rawKeyDown" }) };
-  await tab.send("Input.dispatchKeyEvent", down);
+  await strike(tab, keyEvent(chord));
+}
+
+async function strike(tab: TabSession, { text, ...key }: KeyEvent): Promise<void> {
+  const down = text ? { type: "keyDown", text } : { type: "rawKeyDown" };
+  await tab.send("Input.dispatchKeyEvent", { ...key, ...down });
   await tab.send("Input.dispatchKeyEvent", { ...key, type: "keyUp" });
 }
 
+/** Presses a key for each character, since many a page listens for keys. A long text is put in at once. */
+export async function typeText(tab: TabSession, text: string): Promise<void> {
+  if (text.length > MOST_KEYS) return void (await tab.send("Input.insertText", { text }));
+  for (const character of text.replaceAll("\r\n", "\n"))
+    if (/[\n\t -~]/.test(character)) await strike(tab, keyOf(KEYS_OF_TEXT[character] ?? character));
+    else await tab.send("Input.insertText", { text: character });
+}
+
 /** Such as "Enter", "a" or "Shift+Tab". */
-export function keyEvent(chord: string) {
+export function keyEvent(chord: string): KeyEvent {
   const parts = chord
     .split("+")
     .map((part) => part.trim())
     .filter(Boolean);
-  const name = parts.pop();
+  const name = parts.pop() ?? (chord.includes("+") ? "+" : "");
   if (!name) throw new StepError("press needs a key, like Enter or Meta+a");
   const unknown = parts.find((part) => !Object.hasOwn(MODIFIERS, part));
   if (unknown) throw new StepError(`"${unknown}" is not a modifier; use Shift, Control, Alt or Meta`);
   const modifiers = parts.reduce((bits, part) => bits | MODIFIERS[part]!, 0);
-
-  const isNamed = Object.hasOwn(KEY_CODES, name);
-  if (!isNamed && [...name].length !== 1)
+  if (!Object.hasOwn(KEY_CODES, name) && [...name].length !== 1)
     throw new StepError(
       `"${name}" is not a key this tool knows; use Enter, Tab, Escape, Backspace, an arrow, or one character`,
     );
-  const upper = name.toUpperCase();
-  const code = /^[A-Z]$/.test(upper) ? `Key${upper}` : /^\d$/.test(name) ? `Digit${name}` : "";
-  const keyCode = isNamed ? KEY_CODES[name]! : upper.charCodeAt(0);
+  return keyOf(name, modifiers);
+}
+
+type KeyEvent = ReturnType<typeof keyOf>;
+
+function keyOf(name: string, modifiers = 0) {
+  const isNamed = Object.hasOwn(KEY_CODES, name);
+  const [code, keyCode] = isNamed ? [name, KEY_CODES[name]!] : placeOfKey(name);
   const writes = (modifiers & ~MODIFIERS.Shift!) === 0;
   const command = modifiers & MODIFIERS.Meta! ? EDITING[name.toLowerCase()] : undefined;
   return {
     key: name === "Space" ? " " : name,
-    code: isNamed ? name : code,
+    code,
     windowsVirtualKeyCode: keyCode,
     nativeVirtualKeyCode: keyCode,
     modifiers,
     text: writes ? (isNamed ? (KEY_TEXTS[name] ?? "") : name) : "",
     commands: command ? [command] : [],
   };
+}
+
+/** A sign's own number would be another key's: that of a full stop is Delete's. */
+function placeOfKey(character: string): [code: string, keyCode: number] {
+  const upper = character.toUpperCase();
+  if (/^[A-Z]$/.test(upper)) return [`Key${upper}`, upper.charCodeAt(0)];
+  const digit = /^\d$/.test(character) ? Number(character) : SHIFTED_DIGITS.indexOf(character);
+  if (digit >= 0) return [`Digit${digit}`, 48 + digit];
+  const [code, keyCode] = SIGNS.find(([, , signs]) => signs.includes(character)) ?? ["", 0];
+  return [code, keyCode];
 }
 
 /**

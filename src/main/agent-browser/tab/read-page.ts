@@ -1,17 +1,31 @@
 /** What an agent gets to see of its page. */
+
+import { oneLine } from "../../../common/rules/one-line.ts";
 import type { Observation } from "../actions.ts";
-import { quoted } from "../outline/clip.ts";
+import { passage, quoted } from "../outline/clip.ts";
 import { outlineDiff } from "../outline/outline-diff.ts";
-import { type AxNode, type FrameTree, MAX_OUTLINE_LINES, outlineLines } from "../outline/outline-lines.ts";
+import {
+  type AxNode,
+  cutOutline,
+  type FrameTree,
+  firstLines,
+  MAX_OUTLINE_LINES,
+  type OutlineLine,
+  type OutlineOptions,
+  wholeOutline,
+} from "../outline/outline-lines.ts";
 import { type Answer, StepError, type TabSession, withLimit } from "./tab-session.ts";
 
 /** A plain read of a new page should cost about 2,000 tokens. */
 const FIRST_LINES = 200;
 const MAX_FRAMES = 8;
 const PICTURE_MS = 5000;
+/** What a find step answers in all, and how much of each match it shows at least. */
+const MOST_TEXT = 6000;
+const LEAST_PASSAGE = 240;
 
 /** Makes lines of the page as it is now. */
-type Outliner = (max: number, urls: boolean) => string[];
+type Outliner = (options: Omit<OutlineOptions, "frames">) => OutlineLine[];
 
 export async function readOutline(tab: TabSession): Promise<Outliner> {
   const { nodes }: { nodes: AxNode[] } = await tab.send("Accessibility.getFullAXTree");
@@ -22,7 +36,7 @@ export async function readOutline(tab: TabSession): Promise<Outliner> {
     const tree = await readFrame(tab, backendDOMNodeId).catch(() => null);
     if (tree) frames.set(backendDOMNodeId, tree);
   }
-  return (max, urls) => outlineLines(nodes, max, { urls, frames });
+  return (options) => wholeOutline(nodes, { ...options, frames });
 }
 
 async function readFrame(tab: TabSession, backendNodeId: number | undefined): Promise<FrameTree | null> {
@@ -61,20 +75,48 @@ async function outlineSection(tab: TabSession, observe: Observation): Promise<st
   const before = tab.lastOutline;
   const outline = await readOutline(tab);
   // Only plain outlines are compared, or each address would count as a change.
-  const plain = outline(MAX_OUTLINE_LINES, false);
-  const lines = isPlain ? plain : outline(MAX_OUTLINE_LINES, true);
-  tab.lastOutline = plain;
+  const plain = outline({ urls: false });
+  tab.lastOutline = plain.map(({ text }) => text);
+  const lines = cutOutline(isPlain ? plain : outline({ urls: true }), MAX_OUTLINE_LINES);
   const took = `${Date.now() - startedAt} ms`;
   const total = lines.length;
 
-  const changes = isPlain ? outlineDiff(before, lines) : null;
+  const changes = isPlain ? outlineDiff(before, tab.lastOutline) : null;
   if (changes?.length === 0) return [`Outline: no change since the last read (${took}).`];
   if (changes) return [`Outline changes since the last read (${changes.length} lines, ${took}):`, ...changes];
   if (!isPlain || total <= FIRST_LINES) return [`Outline (${total} lines, ${took}):`, ...lines];
   return [
     `Outline, first ${FIRST_LINES} of ${total} lines (${took}). Use a find step for the rest, or observe "full":`,
-    ...lines.slice(0, FIRST_LINES),
+    ...firstLines(plain, FIRST_LINES),
   ];
+}
+
+/** The lines of the page that hold a text, each with as much around it as there is room for. */
+export async function linesWith(tab: TabSession, wanted: string): Promise<string[]> {
+  const outline = await readOutline(tab);
+  const written = oneLine(wanted).toLowerCase().replaceAll('"', '\\"');
+  const whole = outline({ quote: (text) => quoted(text, Number.POSITIVE_INFINITY) });
+  const found = [...whole.keys()].filter((index) => whole[index]!.text.toLowerCase().includes(written));
+  const room = roomFor(found.length);
+  if (found.length > 0) {
+    const shown = outline({ quote: (text) => quoted(passage(text, wanted, room), room + 6) });
+    return found.map((index) => shown[index]!.text.trim() + wayIn(shown, index));
+  }
+  // A sentence with a link or a word in bold is several texts in the outline.
+  const drawn = await tab.runInFrames<string[]>("linesWith", wanted);
+  const lines = [...new Set(drawn.flat())];
+  return lines.map((line) => `- text ${quoted(passage(line, wanted, roomFor(lines.length)), MOST_TEXT)}`);
+}
+
+const roomFor = (matches: number) => Math.max(LEAST_PASSAGE, Math.floor(MOST_TEXT / (matches || 1)));
+
+/** Words without a ref may lie in something that has one, such as a card that can be clicked. */
+function wayIn(lines: OutlineLine[], index: number): string {
+  const text = lines[index]!.text;
+  const parent = lines[index - 1]?.text ?? "";
+  const isInside = !/\[ref=/.test(text) && parent.search(/\S/) < text.search(/\S/);
+  const [, ref] = (isInside && /^ *- generic \[ref=(\w+)\]$/.exec(parent)) || [];
+  return ref ? ` (in generic [ref=${ref}])` : "";
 }
 
 /** The visible part of the page, as a JPEG in base 64. */

@@ -130,11 +130,21 @@ export class TabSession {
     return this.evaluate(this.#call(name, JSON.stringify(values).slice(1, -1)));
   }
 
-  async evaluate(expression: string): Promise<Answer> {
-    const { result, exceptionDetails } = await this.send("Runtime.evaluate", {
-      expression,
-      returnByValue: true,
-    });
+  /** Calls it in the main page and in each frame of another site. One that has gone answers nothing. */
+  async runInFrames<Value>(name: string, ...values: unknown[]): Promise<Value[]> {
+    const expression = this.#call(name, JSON.stringify(values).slice(1, -1));
+    const frames = [...this.frames.values()].map(({ session }) => this.evaluate(expression, session));
+    const inFrames = Promise.allSettled(frames);
+    const inPage: Value = await this.evaluate(expression);
+    return [
+      inPage,
+      ...(await inFrames).flatMap((answer) => (answer.status === "fulfilled" ? [answer.value] : [])),
+    ];
+  }
+
+  async evaluate(expression: string, session?: string): Promise<Answer> {
+    const asked = { expression, returnByValue: true };
+    const { result, exceptionDetails } = await this.send("Runtime.evaluate", asked, session);
     if (exceptionDetails) throw new StepError(clip(thrownIn(exceptionDetails), 300));
     return result.value;
   }
@@ -161,6 +171,24 @@ export class TabSession {
     );
     if (exceptionDetails) throw new StepError(clip(thrownIn(exceptionDetails), 300));
     return result.value;
+  }
+
+  /**
+   * Calls a function of the script that goes on watching the element. The answer ends that, and tells what was seen; it
+   * is null when the page has gone meanwhile.
+   */
+  async watch(element: PageElement, name: string): Promise<() => Promise<string | undefined | null>> {
+    const call = async (objectId: string, body: string, returnByValue: boolean) => {
+      const functionDeclaration = `function () { return ${body} }`;
+      const asked = { objectId, functionDeclaration, returnByValue };
+      return (await this.send("Runtime.callFunctionOn", asked, element.session)).result;
+    };
+    const { objectId } = await call(element.objectId, this.#call(name, "this"), false);
+    return () =>
+      call(objectId, "this.end()", true).then(
+        ({ value }) => value,
+        () => null,
+      );
   }
 
   #call(name: string, values: string): string {

@@ -4,10 +4,12 @@
  */
 import { oneLine } from "../../../common/rules/one-line.ts";
 
+export { choose, focus, hasKeyboard, heldBy, isFileInput, prepareToFill, prepareToType } from "./fields.ts";
+export { clickBox, coverOfFrame, placeOf, roomAround, watchPress } from "./pointing.ts";
+
 const MOST_NEAR = 3;
 const LONGEST_NEAR = 80;
 const SHORTEST_WORD = 4;
-const LONGEST_DESCRIPTION = 40;
 
 /**
  * The one element that a selector means, or "count:" and how many there are, or "bad:" and why it is no selector. Of
@@ -42,6 +44,12 @@ export function pageHas(wanted: string): boolean {
   return textsOfPage().some((text) => text.includes(wanted));
 }
 
+/** What the user reads as one line, whatever tags are in it. */
+export function linesWith(wanted: string): string[] {
+  const lines = textsOfPage().flatMap((text) => text.split("\n"));
+  return lines.filter((line) => plain(line).includes(plain(wanted)));
+}
+
 /** Texts of the page that the agent may have meant. */
 export function textsNear(wanted: string): string[] {
   const lines = textsOfPage()
@@ -55,71 +63,6 @@ export function textsNear(wanted: string): string[] {
   return [...new Set([...holds([lower]), ...holds(words)])]
     .slice(0, MOST_NEAR)
     .map((line) => line.slice(0, LONGEST_NEAR));
-}
-
-export function stateOf(element: Element): "gone" | "disabled" | "framed" | "ready" {
-  if (!element.isConnected) return "gone";
-  if ((element as HTMLInputElement).disabled || element.ariaDisabled === "true") return "disabled";
-  return element.ownerDocument.defaultView === top ? "ready" : "framed";
-}
-
-/** What would take a click on the middle of an element of a frame: null for itself, empty for nothing. */
-export function coverInFrame(element: Element): string | null {
-  const { x, y, width, height } = element.getBoundingClientRect();
-  const at = [x + width / 2, y + height / 2] as const;
-  let hit = element.ownerDocument.elementFromPoint(...at);
-  for (let inner = hit; inner?.shadowRoot; hit = inner) {
-    const deeper: Element | null = inner.shadowRoot.elementFromPoint(...at);
-    if (!deeper || deeper === inner) break;
-    inner = deeper;
-  }
-  if (!hit) return "";
-  return takesClickOf(element, hit) ? null : describe(hit);
-}
-
-/** Whether a click on `hit` is one on the element: it lies inside, or is its label. */
-export function takesClickOf(element: Element, hit: Node): boolean {
-  for (let node: Node | null = hit; node; node = node.parentNode ?? (node as ShadowRoot).host ?? null)
-    if (node === element || (node instanceof HTMLLabelElement && node.control === element)) return true;
-  return false;
-}
-
-export function describe(element: Element): string {
-  const text = textIn(element).slice(0, LONGEST_DESCRIPTION);
-  const id = element.id && `#${element.id}`;
-  const first = element.classList?.[0];
-  return `${element.localName}${id}${first ? `.${first}` : ""}${text ? ` "${text}"` : ""}`;
-}
-
-/** Focuses a field and selects all it holds, so that what is typed next replaces it. */
-export function prepareToFill(element: HTMLElement): "dropdown" | "" {
-  if (element instanceof HTMLSelectElement) return "dropdown";
-  element.focus();
-  if (element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement) element.select();
-  else getSelection()?.selectAllChildren(element);
-  return "";
-}
-
-export function focus(element: HTMLElement): void {
-  element.focus();
-}
-
-/** Empty when it is chosen, or why it can't be. */
-export function choose(element: Element, wanted: string): string {
-  if (!(element instanceof HTMLSelectElement)) return "not a dropdown";
-  const options = [...element.options];
-  const option = options.find(({ value, label, text }) => [value, label, text.trim()].includes(wanted));
-  if (!option)
-    return `no option "${wanted}"; options are ${options.map(({ label, value }) => label || value).join(", ")}`;
-  element.value = option.value;
-  // Two options may have the same value.
-  option.selected = true;
-  for (const type of ["input", "change"]) element.dispatchEvent(new Event(type, { bubbles: true }));
-  return "";
-}
-
-export function isFileInput(element: Element): boolean {
-  return element instanceof HTMLInputElement && element.type === "file";
 }
 
 export function whereItIs(): { state: DocumentReadyState; title: string; url: string } {
@@ -165,16 +108,28 @@ function namesOf(element: Element): string[] {
 
 /** All texts of the page, with the names that a screen reader would say, since the outline shows those. */
 function textsOfPage(): string[] {
-  const named = document.querySelectorAll(
-    "[aria-label], [title], [placeholder], [alt], input, textarea, select",
-  );
-  return [
-    drawnText(document.body),
-    ...[...named]
-      .filter((element) => element.getClientRects().length > 0)
-      .flatMap((element) => [
-        ...["aria-label", "title", "placeholder", "alt"].map((name) => element.getAttribute(name) ?? ""),
-        writtenIn(element),
-      ]),
-  ].filter(Boolean);
+  return [...rootsIn(document)].flatMap((root) => {
+    const named = root.querySelectorAll(
+      "[aria-label], [title], [placeholder], [alt], input, textarea, select",
+    );
+    const drawn = "host" in root ? [...root.children] : [(root as Document).body];
+    return [
+      ...drawn.map(drawnText),
+      ...[...named]
+        .filter((element) => element.getClientRects().length > 0)
+        .flatMap((element) => [
+          ...["aria-label", "title", "placeholder", "alt"].map((name) => element.getAttribute(name) ?? ""),
+          writtenIn(element),
+        ]),
+    ].filter(Boolean);
+  });
+}
+
+/** The page with its components, and with its frames as far as they let it look into them. */
+function* rootsIn(root: Document | ShadowRoot): Generator<Document | ShadowRoot> {
+  yield root;
+  for (const element of root.querySelectorAll("*")) {
+    const inner = element.shadowRoot ?? (element as HTMLIFrameElement).contentDocument;
+    if (inner) yield* rootsIn(inner);
+  }
 }
