@@ -8,6 +8,7 @@ import { type RepeatCommand, type SchedulerCall, zpScheduler } from "../../commo
 import { listOf } from "../../common/rules/loose-json.ts";
 import { PlainError, sentenceOf } from "../../common/rules/plain-error.ts";
 import type { Domain } from "../base/domain.ts";
+import { showNonblockingError } from "../base/error-reports.ts";
 import type { Host } from "../base/host.ts";
 import type { Chats } from "../chats/index.ts";
 import type { Cloud } from "../cloud/index.ts";
@@ -55,7 +56,14 @@ export function createSchedules(host: Host, needs: SchedulesNeeds): Schedules {
   const checks = createRunChecks();
   /** While an account is being deleted, nothing of it may start. */
   const ownerId = () => (account.isBeingDeleted() ? "" : (account.currentUser()?.sub ?? ""));
-  const shared = { clock, report, ownerId, isBusy: turns.isAnswering };
+  // A box, because a schedule that has stopped is otherwise only noticed by what it doesn't do.
+  const damaged = (sentence: string) =>
+    showNonblockingError(
+      desktop.dialog,
+      "Some of your schedules may be lost",
+      `${sentence} It is in ${dataDir}.`,
+    );
+  const shared = { clock, report, damaged, ownerId, isBusy: turns.isAnswering };
 
   const schedules = createAgentSchedules({
     ...shared,

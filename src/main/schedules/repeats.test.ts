@@ -28,6 +28,7 @@ function open(t: TestContext) {
     changed() {},
     count() {},
     report: (_, error) => world.faults.push(error),
+    damaged: (sentence) => world.faults.push(sentence),
     ownerId: () => world.ownerId,
     readChat: () => ({ messages: Object.entries(texts).map(message) }) as unknown as ChatRecord,
     selectedAccounts: async () => accounts,

@@ -35,6 +35,8 @@ export interface RepeatHooks {
   clock: Clock;
   file: string;
   report: ReportError;
+  /** Told once, in a sentence for the user, when the file was damaged. */
+  damaged(sentence: string): void;
   /** Empty when nobody is signed in, and nothing runs. */
   ownerId(): string;
   readChat(address: ChatAddress): ChatRecord | null;
@@ -56,6 +58,7 @@ export function createAgentRepeats(hooks: RepeatHooks) {
     revive: revivedRow,
     full: "Remove an old repeat before adding another. There is no room for more.",
     report,
+    damaged: hooks.damaged,
   });
   const inFlight = new Set<string>();
   let isClosed = false;

@@ -2,16 +2,19 @@
  * A list of records in one file, for every account of this computer. A change is on disk before anybody sees it, so
  * whatever is sent afterwards can't be sent again by the next start.
  */
-import { statSync } from "node:fs";
-import { type Fields, fieldsOf, isFields } from "../../common/rules/loose-json.ts";
+import { existsSync, readdirSync, readFileSync, renameSync, rmSync, statSync } from "node:fs";
+import { basename, dirname, join } from "node:path";
+import { type Fields, fieldsOf, isFields, parseJson } from "../../common/rules/loose-json.ts";
 import { PlainError } from "../../common/rules/plain-error.ts";
 import type { ReportError } from "../base/reporting.ts";
-import { readJsonFile, writeWhole } from "../base/whole-file.ts";
+import { setAside, writeWhole } from "../base/whole-file.ts";
 
 /** For all accounts together. */
 const MAX_ROWS = 100;
 /** Room that only runs may use, so that a full file stops nobody's schedule. */
 const SPARE_BYTES = 128 * 1024;
+/** Nobody's list is so long, so a larger file is something else. */
+const MAX_READ_BYTES = 16 * 1024 * 1024;
 
 export interface OwnedRow {
   id: string;
@@ -30,10 +33,12 @@ interface RowsFileOptions<Row> {
   /** The sentence for when they are too long all the same. */
   full: string;
   report: ReportError;
+  /** Told once, in a sentence for the user, when the file was damaged. */
+  damaged(sentence: string): void;
 }
 
 interface RowsFile<Row> {
-  /** Throws a sentence when the file can't be read. Nothing is then written over it. */
+  /** Throws a sentence while the disk refuses the file. Nothing is then written over it. */
   rows(): readonly Row[];
   isFull(): boolean;
   /** What the work changes in its copy is saved before it is seen. When either fails, nothing has changed. */
@@ -51,28 +56,45 @@ interface Held<Row> {
 
 export function openRowsFile<Row extends OwnedRow>(options: RowsFileOptions<Row>): RowsFile<Row> {
   const { file, noun, maxBytes, report } = options;
-  let held: Held<Row> | PlainError | undefined;
+  let held: Held<Row> | undefined;
+  let isRefused = false;
 
   function read(): Held<Row> {
     held ??= load();
-    if (held instanceof PlainError) throw held;
     return held;
   }
 
-  function load(): Held<Row> | PlainError {
-    const size = statSync(file, { throwIfNoEntry: false })?.size ?? 0;
-    const found = size > maxBytes ? undefined : readJsonFile(file);
-    if (found?.state === "missing") return { rows: [], unread: [] };
-    if (found?.state !== "read") return broken("could not be read");
-    const { version, rows } = fieldsOf(found.value);
-    if (version !== 1 || !Array.isArray(rows) || rows.length > MAX_ROWS) return broken("are invalid");
-    return sorted(rows);
+  function load(): Held<Row> {
+    try {
+      if (!existsSync(file)) return { rows: [], unread: [] };
+      const size = statSync(file).size;
+      const text = size > MAX_READ_BYTES ? "" : readFileSync(file, "utf8");
+      const { version, rows } = fieldsOf(parseJson(text));
+      const isUsable = size <= maxBytes && version === 1 && Array.isArray(rows) && rows.length <= MAX_ROWS;
+      return isUsable ? sorted(rows) : rescued(text);
+    } catch (error) {
+      // It is tried again at the next use.
+      if (!isRefused) report(noun, error);
+      isRefused = true;
+      throw new PlainError(`Saved ${noun} could not be read. No ${noun} will run.`);
+    }
   }
 
-  function broken(how: string): PlainError {
-    const error = new PlainError(`Saved ${noun} ${how}. No ${noun} will run.`);
-    report(noun, error);
-    return error;
+  /** One bad letter must not end all of them for good. */
+  function rescued(text: string): Held<Row> {
+    const { rows } = sorted(recordsIn(text).slice(0, MAX_ROWS));
+    const aside = setAside(file);
+    try {
+      write({ rows, unread: [] });
+    } catch (error) {
+      renameSync(aside, file);
+      throw error;
+    }
+    const count = `${rows.length} of the ${noun} in it could be read and go on.`;
+    const sentence = `${basename(file)} was damaged. ${count} The damaged file is now ${basename(aside)}.`;
+    report(noun, new Error(sentence));
+    options.damaged(sentence);
+    return { rows, unread: [] };
   }
 
   function sorted(stored: unknown[]): Held<Row> {
@@ -119,10 +141,42 @@ export function openRowsFile<Row extends OwnedRow>(options: RowsFileOptions<Row>
       return true;
     },
     forgetOwner(ownerId) {
+      // Nobody can take single rows out of a damaged file, so one with the account's rows goes whole.
+      const damaged = readdirSync(dirname(file)).filter((name) =>
+        name.startsWith(`${basename(file)}.damaged-`),
+      );
+      for (const aside of damaged.map((name) => join(dirname(file), name)))
+        if (readFileSync(aside, "utf8").includes(ownerId)) rmSync(aside);
       const { rows, unread } = read();
       const isOther = (row: unknown) => fieldsOf(row).ownerId !== ownerId;
       if (![...rows, ...unread].every(isOther))
         write({ rows: rows.filter(isOther), unread: unread.filter(isOther) });
     },
   };
+}
+
+/** The rows that stand whole in a text which broke off or is damaged elsewhere. Each begins with its id. */
+function recordsIn(text: string): unknown[] {
+  const records: unknown[] = [];
+  const begins = /\{\s*"id"\s*:/g;
+  for (let found = begins.exec(text); found; found = begins.exec(text)) {
+    const end = endOfRecord(text, found.index);
+    const record = end > 0 ? parseJson(text.slice(found.index, end)) : undefined;
+    if (!isFields(record)) continue;
+    records.push(record);
+    begins.lastIndex = end;
+  }
+  return records;
+}
+
+/** 0 when it is never closed. */
+function endOfRecord(text: string, start: number): number {
+  let depth = 0;
+  const signs = /"(?:[^"\\]|\\.)*"|[{}]/gs;
+  signs.lastIndex = start;
+  for (let sign = signs.exec(text); sign; sign = signs.exec(text)) {
+    if (sign[0] === "{") depth++;
+    else if (sign[0] === "}" && --depth === 0) return signs.lastIndex;
+  }
+  return 0;
 }

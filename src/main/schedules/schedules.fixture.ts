@@ -36,6 +36,7 @@ export function computer(folder: string, clock: Clock) {
       clock,
       file: join(folder, "agent-schedules.json"),
       report: (_, error) => faults.push(error),
+      damaged: (sentence) => told.push(sentence),
       ownerId: () => world.ownerId,
       projectExists: () => world.hasFolder,
       chatExists: ({ chatId }) => chats.has(chatId),

@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
-import { readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmdirSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { setImmediate } from "node:timers/promises";
 import { turnedClock } from "../../../test/clock.ts";
@@ -299,20 +300,44 @@ test("a hundred schedules with full histories fit and are read again, and a dama
   assert.match(String(pc.faults[0]), /1 of the saved schedules/);
 });
 
-test("a file that can't be read runs nothing, says so, and stays as it is", (t) => {
-  const { pc, engine } = open(t);
-  engine.create(DAILY);
-  for (const [content, sentence] of [
-    ["{", "Saved schedules could not be read. No schedules will run."],
-    [" ".repeat(MAX_BYTES + 1), "Saved schedules could not be read. No schedules will run."],
-    ['{"version":2,"rows":[]}', "Saved schedules are invalid. No schedules will run."],
+test("a damaged file is set aside, its whole rows go on, and the user hears which file it was", async (t) => {
+  const { clock, pc, engine } = open(t);
+  for (const name of ["First", "Second"]) engine.create({ ...DAILY, name });
+  const whole = readFileSync(pc.file, "utf8");
+  for (const [content, kept] of [
+    [whole.slice(0, -40), ["First"]],
+    [whole.replace('"name":"First"', '"name":First"'), ["Second"]],
+    [whole.replace('"version":1', '"version":2'), ["First", "Second"]],
+    ["{", []],
+    [" ".repeat(MAX_BYTES + 1), []],
   ] as const) {
     writeFileSync(pc.file, content);
     const next = pc.start();
-    assert.throws(() => next.list(), { message: sentence });
-    assert.throws(() => next.create(DAILY), { message: sentence });
-    assert.equal(readFileSync(pc.file, "utf8"), content);
+    const names = next.list().map(({ name }) => name);
+    assert.deepEqual(names.sort(), kept, content.slice(0, 20));
+    assert.equal(next.create(DAILY).name, "Check the logs");
+    const [, aside = ""] =
+      /^agent-schedules\.json was damaged\..* now (.*)\.$/.exec(pc.told.pop() ?? "") ?? [];
+    assert.equal(readFileSync(join(dirname(pc.file), aside), "utf8"), content);
+    await clock.turn(1000);
   }
+  pc.start().forgetOwner("ada");
+  const left = readdirSync(dirname(pc.file)).map((name) =>
+    readFileSync(join(dirname(pc.file), name), "utf8"),
+  );
+  assert.ok(left.every((text) => !text.includes("ada")));
+});
+
+test("a file that the disk refuses runs nothing until it can be read", (t) => {
+  const { pc, engine } = open(t);
+  engine.create(DAILY);
+  const next = pc.start();
+  renameSync(pc.file, `${pc.file}.away`);
+  mkdirSync(pc.file);
+  assert.throws(() => next.list(), { message: "Saved schedules could not be read. No schedules will run." });
+  rmdirSync(pc.file);
+  renameSync(`${pc.file}.away`, pc.file);
+  assert.equal(next.list().length, 1);
 });
 
 test("each account sees and runs its own schedules, and a deleted one leaves none", async (t) => {

@@ -43,6 +43,8 @@ export interface ScheduleHooks {
   clock: Clock;
   file: string;
   report: ReportError;
+  /** Told once, in a sentence for the user, when the file was damaged. */
+  damaged(sentence: string): void;
   /** Empty when nobody is signed in, and nothing runs. */
   ownerId(): string;
   projectExists(repoPath: string): boolean;
@@ -70,6 +72,7 @@ export function createAgentSchedules(hooks: ScheduleHooks) {
     shorten: dropOldestRuns,
     full: "Delete an old schedule first. There is no room for more.",
     report,
+    damaged: hooks.damaged,
   });
   /** The schedules with a run on its way, and whether the user has paused one meanwhile. */
   const inFlight = new Map<string, { paused: boolean }>();
