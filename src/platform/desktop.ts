@@ -53,7 +53,7 @@ export interface DesktopApp {
   readonly execPath: string;
   readonly resourcesPath: string;
   /** Where the host leaves the dumps of its crashed processes; "" when it leaves none. */
-  readonly crashDumpsPath: string;
+  crashDumpsPath(): string;
   /** The version of the host, such as the browser's; "" before it is ready. */
   shellVersion(): string;
   /** The version of the script runtime under the main process. */

@@ -73,7 +73,7 @@ export function createReports(host: Host, { cloud, surroundings }: ReportsNeeds)
   async function sendWaiting(): Promise<void> {
     if (settings.isOn("shareCrashReports")) {
       const { importCrashDumps } = await import("./outbox/crash-dumps.ts");
-      await importCrashDumps(app.crashDumpsPath, folder, outbox);
+      await importCrashDumps(app.crashDumpsPath(), folder, outbox);
     }
     await outbox.flush();
   }

@@ -14,7 +14,7 @@ export interface AppParts {
   version: string;
   isPackaged: boolean;
   resourcesPath: string;
-  crashDumpsPath: string;
+  crashDumpsPath(): string;
   osVersion: string;
   shellVersion(): string;
   /** Starts the browser. */

@@ -1,10 +1,57 @@
 import assert from "node:assert/strict";
-import { mkdtempSync, rmSync, symlinkSync } from "node:fs";
+import { once } from "node:events";
+import { mkdtempSync, readdirSync, rmSync, symlinkSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
+import { setTimeout } from "node:timers/promises";
+import { until } from "../../../test/until.ts";
 import { startBrowser } from "./browser-process.ts";
 import { findBrowser } from "./find-browser.ts";
+
+test("the browser calls nobody by itself, and leaves its crash dumps in its own profile", async (t) => {
+  const asked: (string | undefined)[] = [];
+  const proxy = createServer((request, response) => {
+    asked.push(request.url);
+    response.writeHead(502).end();
+  }).on("connect", (request, socket) => {
+    asked.push(request.url);
+    socket.on("error", () => {}).end("HTTP/1.1 502 Refused\r\n\r\n");
+  });
+  await once(proxy.listen(0, "127.0.0.1"), "listening");
+  const { port } = proxy.address() as AddressInfo;
+  const profile = mkdtempSync(join(tmpdir(), "tamsel-calls-"));
+  const program = findBrowser({ os: "linux", env: process.env })!;
+  const { tools, ended } = startBrowser(
+    {
+      program,
+      profile,
+      display: false,
+      isRoot: process.getuid?.() === 0,
+      switches: [`--proxy-server=http://127.0.0.1:${port}`],
+    },
+    { url: "data:,", look: { tone: "dark", background: "#000000" } },
+  );
+  t.after(async () => {
+    await tools.browser.send("Browser.close").catch(() => {});
+    await ended;
+    proxy.close();
+    rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
+  });
+
+  // It used to ask for accounts, updates and the time within three seconds.
+  await setTimeout(6000);
+  assert.deepEqual(asked, []);
+
+  const renderer = await until(async () => {
+    const { processInfo } = await tools.browser.send("SystemInfo.getProcessInfo");
+    return processInfo.find(({ type }: { type: string }) => type === "renderer");
+  });
+  process.kill(renderer.id, "SIGSEGV");
+  await until(() => readdirSync(profile, { recursive: true }).some((name) => String(name).endsWith(".dmp")));
+});
 
 test("the browser starts on a profile that was left locked under another host name", async (t) => {
   const profile = mkdtempSync(join(tmpdir(), "tamsel-lock-"));

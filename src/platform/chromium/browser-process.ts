@@ -2,6 +2,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { mkdirSync } from "node:fs";
 import type { Socket } from "node:net";
+import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout } from "node:timers/promises";
 import type { Look } from "../desktop.ts";
@@ -87,13 +88,16 @@ interface Launch {
 /** The browser ends by itself when its pipes close, so none outlives the app. */
 export function spawnBrowser(
   options: BrowserOptions,
-  { switches, unwanted = [], env }: Launch,
+  { switches, unwanted = [], env = process.env }: Launch,
 ): Omit<Browser, "openAppWindow"> {
   const features = `--disable-features=${[...UNWANTED_FEATURES, ...unwanted].join(",")}`;
   const child = spawn(
     options.program,
     [...profileSwitches(options), ...SWITCHES, features, ...(options.switches ?? []), ...switches],
-    { env, stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"] },
+    {
+      env: { ...env, BREAKPAD_DUMP_LOCATION: crashDumpsOf(options.profile) },
+      stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
+    },
   );
   let words = "";
   const errors = child.stderr as Socket;
@@ -121,6 +125,11 @@ export function spawnBrowser(
   };
 }
 
+/** Left to itself, Chromium puts the dumps of every profile into the folder of the user's own browser. */
+export function crashDumpsOf(profile: string): string {
+  return join(profile, "Crash Reports");
+}
+
 function profileSwitches({ profile, isRoot }: BrowserOptions): string[] {
   return [`--user-data-dir=${profile}`, ...(isRoot ? ["--no-sandbox", "--test-type"] : [])];
 }
@@ -128,6 +137,7 @@ function profileSwitches({ profile, isRoot }: BrowserOptions): string[] {
 const UNWANTED_FEATURES = [
   "AutofillServerCommunication",
   "MediaRouter",
+  "NetworkTimeServiceQuerying",
   "OptimizationHints",
   "Translate",
   // The pages of an address bar that nobody sees: over a second of computing for each window without a display.
@@ -149,6 +159,9 @@ const SWITCHES = [
   "--disable-domain-reliability",
   "--disable-quic",
   "--disable-sync",
+  // The browser asks for accounts and updates all the same, so it is given an address that no browser will call.
+  "--gaia-url=http://127.0.0.1:9/",
+  "--component-updater=url-source=http://127.0.0.1:9/",
   "--metrics-recording-only",
   "--password-store=basic",
   "--use-mock-keychain",

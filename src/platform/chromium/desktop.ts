@@ -17,6 +17,7 @@ import { Signal } from "../signal.ts";
 import { itemsWithKeys, matchesKey } from "./accelerators.ts";
 import { createApp } from "./app.ts";
 import { createBrowserHost, type HostBrowserOptions, type PageKind } from "./browser-host.ts";
+import { crashDumpsOf } from "./browser-process.ts";
 import { createClipboard, createPictures, createPower, createScreen, createShell } from "./computer.ts";
 import type { Session } from "./devtools.ts";
 import { createDialogs } from "./dialogs.ts";
@@ -276,7 +277,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
 
   const app = createApp({
     ...options,
-    crashDumpsPath: join(options.browser.seats[0]!.profile, "Crash Reports"),
+    crashDumpsPath: () => crashDumpsOf(host.running().profile),
     osVersion: release(),
     shellVersion: host.version,
     whenReady: host.start,

@@ -2,9 +2,9 @@
  * The browser of one store. Only a browser's own profile lasts on disk, so each store in use has a process of its own.
  * It has no display, and no page in it exists unless the host made or accepted it.
  */
-import { mkdirSync } from "node:fs";
+import { mkdirSync, rmSync } from "node:fs";
 import type { Pasted } from "../../../common/contract/records/web-view.ts";
-import { type BrowserOptions, spawnBrowser } from "../browser-process.ts";
+import { type BrowserOptions, crashDumpsOf, spawnBrowser } from "../browser-process.ts";
 import { prepareProfile, removeForeignLock } from "../browser-profile.ts";
 import type { DevTools, Session } from "../devtools.ts";
 import { CLIPBOARD_ORIGIN, openInnerClipboard } from "./clipboard.ts";
@@ -76,6 +76,8 @@ const CLOSE_LIMIT_MS = 3000;
 export async function startStoreBrowser(options: BrowserOptions, density: number): Promise<StoreBrowser> {
   mkdirSync(options.profile, { recursive: true, mode: 0o700 });
   removeForeignLock(options.profile);
+  // They hold the memory of other sites' pages, which is nobody's to read or to send.
+  rmSync(crashDumpsOf(options.profile), { recursive: true, force: true });
   // The browser's offers to fill in a form could not be seen, and would still take keys.
   prepareProfile(options.profile);
   const switches = [...SWITCHES, `--force-device-scale-factor=${density}`];
