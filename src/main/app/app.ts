@@ -191,7 +191,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     rememberProjects: usage.projects.remember,
   });
   const plans = createPlans({ chats });
-  const attachments = createAttachments(host, { shell });
+  const attachments = createAttachments(host, { shell, chats });
   const skills = createSkills(host, { chats, clis, turns });
   const reviews = createReviews(host, { chats, clis, turns, projects, memory, skills, keepAwake });
   const suggestions = createSuggestions(host, {

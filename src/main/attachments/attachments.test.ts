@@ -1,19 +1,21 @@
 import assert from "node:assert/strict";
 import {
-  appendFileSync,
   existsSync,
   mkdirSync,
+  mkdtempSync,
   readFileSync,
+  renameSync,
+  rmSync,
   statSync,
   symlinkSync,
-  utimesSync,
   writeFileSync,
 } from "node:fs";
-import { basename, dirname, join } from "node:path";
+import { dirname, join } from "node:path";
 import { test } from "node:test";
 import { turnedClock } from "../../../test/clock.ts";
 import { scratchFolder } from "../../../test/folders.ts";
 import { until } from "../../../test/until.ts";
+import { keptFilesIn } from "../../common/rules/composer/attachment-kinds.ts";
 import { agentsFor, given, untilStopped } from "../turns/agents.fixture.ts";
 import { createDropFolder } from "./drop-folder.ts";
 import { imageBlocks } from "./image-blocks.ts";
@@ -28,29 +30,40 @@ function png(width: number, size = 32): Buffer {
   return bytes;
 }
 
-test("old files with odd names keep their plain second names for a day", async (t) => {
+test("an edit through a plain second name reaches the file itself, also when it saves by replacing", async (t) => {
   const folder = scratchFolder(t);
   const clock = turnedClock(Date.now());
-  const drops = createDropFolder(folder, clock);
-  const staged: string[] = [];
-  for (const name of ["図一.txt", "図二.txt"]) {
-    writeFileSync(join(folder, name), "old");
-    utimesSync(join(folder, name), 1, 1);
-    staged.push(await drops.stage(join(folder, name)));
+  const places = [scratchFolder(t)];
+  if (existsSync("/dev/shm")) {
+    // A temporary folder on a disk of its own, where no hard link leads to the user's file.
+    const other = mkdtempSync("/dev/shm/drops-");
+    t.after(() => rmSync(other, { recursive: true }));
+    places.push(other);
   }
-  assert.deepEqual(staged.map(existsSync), [true, true]);
-  assert.match(basename(staged[0]!), /^\d+-\.txt$/);
-  appendFileSync(staged[0]!, " and new");
+  const replaces = (path: string, text: string) => {
+    writeFileSync(`${path}.new`, text);
+    renameSync(`${path}.new`, path);
+  };
+  mkdirSync(join(folder, "Téléchargements"));
+  for (const temporary of places)
+    for (const [name, save] of [
+      ["отчёт.md", writeFileSync],
+      ["Téléchargements/notes.md", writeFileSync],
+      ["Téléchargements/notes.md", replaces],
+    ] as const) {
+      const file = join(folder, name);
+      writeFileSync(file, "old");
+      const drops = createDropFolder(temporary, clock);
+      const staged = await drops.stage(file);
+      assert.match(staged, /^[\x20-\x7e]+$/);
+      save(staged, "new");
+      assert.equal(readFileSync(file, "utf8"), "new", `${temporary} ${name}`);
 
-  await clock.turn(25 * 3600_000);
-  const saved = await drops.save("../a b.png", png(1));
-  assert.deepEqual(staged.map(existsSync), [false, false]);
-  assert.equal(readFileSync(join(folder, "図一.txt"), "utf8"), "old and new");
-  assert.deepEqual(
-    [saved, dirname(saved)].map((path) => statSync(path).mode & 0o777),
-    [0o600, 0o700],
-  );
-  await assert.rejects(drops.stage(folder), /That is not a file/);
+      await clock.turn(25 * 3600_000);
+      await drops.folder();
+      assert.deepEqual([existsSync(staged), readFileSync(file, "utf8")], [false, "new"]);
+    }
+  await assert.rejects(createDropFolder(folder, clock).stage(folder), /That is not a file/);
 });
 
 test("a link in the drop folder's place is neither swept nor written through", async (t) => {
@@ -58,9 +71,47 @@ test("a link in the drop folder's place is neither swept nor written through", a
   mkdirSync(join(folder, "work"));
   writeFileSync(join(folder, "work", "1-notes"), "mine");
   symlinkSync(join(folder, "work"), join(folder, "tamsel-agent-drops"));
-  const saved = await createDropFolder(folder, turnedClock()).save("a.png", png(1));
+  const staged = await createDropFolder(folder, turnedClock()).stage(join(folder, "work", "1-notes"));
   assert.ok(existsSync(join(folder, "work", "1-notes")));
-  assert.ok(!existsSync(join(folder, "work", basename(saved))));
+  assert.ok(!staged.startsWith(join(folder, "tamsel-agent-drops/")));
+});
+
+test("pasted text and pictures live as long as a chat that has them, and no longer", async (t) => {
+  const clock = turnedClock(Date.now());
+  const { rooms, shell, turns, host, registry, zp, newChat, open } = agentsFor(t, { clock });
+  const domain = createAttachments(host, { ...rooms, shell });
+  domain.operations?.(registry);
+  turns.setParticipants([domain.participant]);
+  const save = async (name: string) => {
+    const { path } = given(await zp.saveDroppedFile({ name, bytes: png(1) }));
+    return { path, name };
+  };
+  const paste = given(await zp.savePastedText("A long log"));
+  const [picture, cut, waiting, forgotten] = await Promise.all(
+    ["図.png", "b.png", "c.png", "d.png"].map(save),
+  );
+  const files = [paste, picture!, cut!, waiting!, forgotten!];
+  const there = () => files.map(({ path }) => existsSync(path));
+  assert.deepEqual(
+    [picture!.path, dirname(picture!.path)].map((path) => statSync(path).mode & 0o777),
+    [0o600, 0o700],
+  );
+
+  const [chat, other] = [await newChat(), await newChat()];
+  given(await zp.chatSend({ ...chat, text: "Look", attachments: [paste, picture!] }));
+  given(await zp.chatSend({ ...chat, text: "And here", attachments: [picture!, cut!] }));
+  given(await zp.chatSend({ ...other, text: "You too", attachments: [paste] }));
+  await clock.turn(48 * 3600_000);
+  given(await zp.keepUnsentFiles(keptFilesIn(JSON.stringify({ path: waiting!.path }))));
+  assert.deepEqual(there(), [true, true, true, true, false]);
+
+  const second = (await open(chat)).messages.find(({ text }) => text === "And here")!;
+  given(await zp.chatDeleteExchange({ ...chat, messageId: second.id }));
+  assert.deepEqual(there(), [true, true, false, true, false]);
+  given(await zp.chatDelete(chat));
+  assert.deepEqual(there(), [true, false, false, true, false]);
+  given(await zp.chatDelete(other));
+  assert.deepEqual(there(), [false, false, false, true, false]);
 });
 
 test("a picture goes as it is, redrawn, or not at all", async (t) => {
@@ -89,8 +140,8 @@ test("a picture goes as it is, redrawn, or not at all", async (t) => {
 });
 
 test("pictures reach a turn and a joined message, and the Planner may read what was pasted", async (t) => {
-  const { rooms, turns, host, registry, zp, engine, folder, newChat } = agentsFor(t);
-  const domain = createAttachments(host, rooms.clis);
+  const { rooms, shell, turns, host, registry, zp, engine, folder, newChat } = agentsFor(t);
+  const domain = createAttachments(host, { ...rooms, shell });
   domain.operations?.(registry);
   turns.setParticipants([domain.participant, turns.participants.liveJoin]);
   const paste = given(await zp.savePastedText("A long log"));

@@ -3,23 +3,22 @@
  * has a name that a model would misspell gets a plain second one.
  */
 import { constants } from "node:fs";
-import {
-  chmod,
-  copyFile,
-  link,
-  lstat,
-  mkdir,
-  readdir,
-  realpath,
-  rm,
-  stat,
-  writeFile,
-} from "node:fs/promises";
-import { basename, join } from "node:path";
+import { chmod, copyFile, link, lstat, mkdir, readdir, realpath, rm, stat, symlink } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
 import type { Clock } from "../base/clock.ts";
 
+const PLAIN_NAME = /^[\x20-\x7e]+$/;
 const FOLDER_NAME = "tamsel-agent-drops";
 const KEEP_MS = 24 * 60 * 60 * 1000;
+
+/** For any name, one that is safe on every disk and that a model writes as it stands. */
+export function plainName(name: string): string {
+  const plain = name
+    .replaceAll(/[^\w.-]/g, "-")
+    .slice(-60)
+    .replace(/^-+/, "");
+  return plain || "drop.png";
+}
 
 /** Its functions throw what the disk says. */
 export function createDropFolder(temporaryFolder: string, clock: Clock) {
@@ -35,11 +34,7 @@ export function createDropFolder(temporaryFolder: string, clock: Clock) {
     const own = await folder();
     // Two names in another script can have the same plain form.
     lastStamp = Math.max(clock.now(), lastStamp + 1);
-    const plain = name
-      .replaceAll(/[^\w.-]/g, "-")
-      .slice(-60)
-      .replace(/^-+/, "");
-    return join(own, `${lastStamp}-${plain || "drop.png"}`);
+    return join(own, `${lastStamp}-${plainName(name)}`);
   }
 
   return {
@@ -47,21 +42,29 @@ export function createDropFolder(temporaryFolder: string, clock: Clock) {
     folder,
     newPath,
 
-    async save(name: string, bytes: Uint8Array): Promise<string> {
-      const path = await newPath(name);
-      await writeFile(path, bytes, { flag: "wx", mode: 0o600 });
-      return path;
-    },
-
-    /** A hard link where the disk allows one, so that an edit reaches the file itself. */
+    /**
+     * A plain second name, through which an edit reaches the file itself. When only the folders are oddly named, the
+     * link is to the folder: then it holds for programs too that save by putting a new file in the old one's place.
+     */
     async stage(source: string): Promise<string> {
       const file = await realpath(source);
       if (!(await stat(file)).isFile()) throw new Error("That is not a file.");
-      const path = await newPath(basename(source));
+      const name = basename(file);
+      const path = await newPath(name);
+      if (PLAIN_NAME.test(name) && (await linked(dirname(file), path, "junction"))) return join(path, name);
+      if (await linked(file, path, "file")) return path;
+      // Windows lets few users make such links.
       await link(file, path).catch(() => copyFile(file, path, constants.COPYFILE_EXCL));
       return path;
     },
   };
+}
+
+async function linked(target: string, path: string, type: "junction" | "file"): Promise<boolean> {
+  return symlink(target, path, type).then(
+    () => true,
+    () => false,
+  );
 }
 
 /** All users share the temporary folder, so the usual name may be somebody else's folder, or a link to one of ours. */

@@ -1,7 +1,6 @@
 /** The files that go with a message: picking, saving and capturing them, and handing pictures to the model. */
-import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
-import { mkdir, stat, writeFile } from "node:fs/promises";
+import { stat, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { zpAgent } from "../../common/contract/agents.ts";
@@ -9,16 +8,23 @@ import type { Answer, Cancelable } from "../../common/contract/answers.ts";
 import type { FileDialog } from "../../common/contract/attachments.ts";
 import type { Attachment } from "../../common/contract/records/chat-message.ts";
 import { cliOf } from "../../common/rules/clis/agent-clis.ts";
-import { isImageFile, isSavedPaste, PASTES_FOLDER } from "../../common/rules/composer/attachment-kinds.ts";
-import { textOf } from "../../common/rules/loose-json.ts";
+import {
+  FILES_FOLDER,
+  isImageFile,
+  isSavedPaste,
+  PASTES_FOLDER,
+} from "../../common/rules/composer/attachment-kinds.ts";
+import { listOf, textOf } from "../../common/rules/loose-json.ts";
 import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
 import { type PageRegistry, refusalOf } from "../base/page-registry.ts";
 import { runProgram } from "../base/run-program.ts";
+import type { Chats } from "../chats/index.ts";
 import { type AgentShell, isReadOnly } from "../clis/index.ts";
 import type { TurnParticipant } from "../turns/index.ts";
-import { createDropFolder } from "./drop-folder.ts";
+import { createDropFolder, plainName } from "./drop-folder.ts";
 import { imageBlocks } from "./image-blocks.ts";
+import { createKeptFiles } from "./kept-files.ts";
 import { captureProgram } from "./screenshot.ts";
 
 const MAX_BYTES = 25 * 1024 * 1024;
@@ -35,10 +41,11 @@ export interface Attachments extends Domain {
 
 export function createAttachments(
   host: Host,
-  { shell }: { shell: Pick<AgentShell, "resolveExecutable"> },
+  { shell, chats }: { shell: Pick<AgentShell, "resolveExecutable">; chats: Pick<Chats, "readChat"> },
 ): Attachments {
   const { desktop, mainWindow, env } = host;
   const drops = createDropFolder(env.TMPDIR || tmpdir(), host.clock);
+  const kept = createKeptFiles(host.dataDir, host.clock);
   const pastes = join(host.dataDir, PASTES_FOLDER);
   const quitting = new AbortController();
 
@@ -57,16 +64,16 @@ export function createAttachments(
     if (!(bytes instanceof Uint8Array) || bytes.length === 0) return NOTHING_DROPPED;
     if (bytes.length > MAX_BYTES)
       return { ok: false, error: "That file is over 25 MB, so it was not added." };
-    return { ok: true, path: await drops.save(name, bytes) };
+    const path = await kept.newPath(FILES_FOLDER, plainName(name));
+    await writeFile(path, bytes, { flag: "wx", mode: 0o600 });
+    return { ok: true, path };
   }
 
   async function savePaste(text: unknown): Promise<Answer<{ path: string; name: string }>> {
     if (typeof text !== "string" || !text) return { ok: false, error: "There is no pasted text to save." };
     if (Buffer.byteLength(text) > MAX_BYTES)
       return { ok: false, error: "That text is over 25 MB. It is still available in the composer." };
-    const folder = join(pastes, randomUUID());
-    const path = join(folder, PASTE_NAME);
-    await mkdir(folder, { recursive: true, mode: 0o700 });
+    const path = await kept.newPath(PASTES_FOLDER, PASTE_NAME);
     await writeFile(path, text, { mode: 0o600 });
     return { ok: true, path, name: PASTE_NAME };
   }
@@ -74,7 +81,7 @@ export function createAttachments(
   async function captureScreenshot(): Promise<Cancelable<{ path: string }>> {
     const program = captureProgram(host.os, shell.resolveExecutable);
     if (!program) return { ok: false, error: "Screenshots are not available on this computer yet." };
-    const path = await drops.newPath("screenshot.png");
+    const path = await kept.newPath(FILES_FOLDER, "screenshot.png");
     const wasVisible = mainWindow.window()?.isVisible();
     const { ok } = await runProgram(
       { ...program, args: [...program.args, path], env },
@@ -99,6 +106,10 @@ export function createAttachments(
       saveBytes(textOf(name), bytes).catch(refusalOf),
     );
     registry.handle(members.savePastedText, (_, text) => savePaste(text).catch(refusalOf));
+    registry.handle(members.keepUnsentFiles, (_, names) => {
+      kept.sweep(listOf(names).map(textOf));
+      return { ok: true };
+    });
     registry.handle(members.captureScreenshot, () => captureScreenshot().catch(refusalOf));
     registry.handle(members.pictureAddress, (_, { path }) => pictureAddress(textOf(path)).catch(refusalOf));
     registry.handle(members.stageDroppedPath, (_, { path }) =>
@@ -116,13 +127,21 @@ export function createAttachments(
     dropFolder: drops.folder,
     participant: {
       name: "attachments",
-      begin: ({ cli, message }) => ({
+      begin: ({ address, cli, message }) => ({
         async beforeSend() {
+          kept.sent(address.chatId, message.attachments);
           const images = await imagesFor(cli, message.attachments);
           return images && { images };
         },
       }),
-      imagesToJoin: (cli, { attachments }) => imagesFor(cli, attachments),
+      chatDeleted: (address) => kept.deleted(address.chatId, chats.readChat(address)?.messages ?? null),
+      chatCut({ chatId }, { chat, dropped, isResent }) {
+        if (!isResent) kept.deleted(chatId, dropped, chat.messages);
+      },
+      imagesToJoin(cli, { attachments }, { chatId }) {
+        kept.sent(chatId, attachments);
+        return imagesFor(cli, attachments);
+      },
       launch({ chat, settings, text }) {
         // A read-only Claude is refused every file outside its folders, also the user's own pasted words.
         if (cliOf(settings.choiceId) !== "claude" || !isReadOnly(settings.mode)) return undefined;

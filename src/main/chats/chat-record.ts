@@ -130,7 +130,11 @@ export function worktreeFields(record: { worktreeId?: unknown; workspaceId?: unk
 
 export function attachmentsOf(list: unknown): Attachment[] {
   return recordsOf(list)
-    .map(({ path, name }) => ({ path: textOf(path), name: textOf(name) }))
+    .map(({ path, name, plainPath }) => ({
+      path: textOf(path),
+      name: textOf(name),
+      ...(textOf(plainPath) && { plainPath: textOf(plainPath) }),
+    }))
     .filter(({ path }) => path);
 }
 

@@ -40,7 +40,11 @@ export interface TurnParticipant {
   /** Why a message needs a launch of its own, and so can't join the running turn. */
   refusesJoin?(address: ChatAddress, message: ReceivedMessage): NotJoined | undefined;
   /** The pictures of a message that is about to join the running turn. */
-  imagesToJoin?(cli: string, message: ReceivedMessage): Promise<ImageBlock[] | undefined>;
+  imagesToJoin?(
+    cli: string,
+    message: ReceivedMessage,
+    address: ChatAddress,
+  ): Promise<ImageBlock[] | undefined>;
 
   /** What the participant still runs for a chat outside its turns. A closed tab waits for it, until `workEnded`. */
   workOf?(chatId: string): ChatWork | undefined;

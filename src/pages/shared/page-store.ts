@@ -17,6 +17,15 @@ export function readStored(key: string): string | null {
   }
 }
 
+/** Everything in the store, for a search through it. Null when it can't be read. */
+export function allStored(): string | null {
+  try {
+    return Object.values(localStorage).join("\n");
+  } catch {
+    return null;
+  }
+}
+
 /** Null removes the key. Returns whether the store took it. */
 export function writeStored(key: string, text: string | null): boolean {
   try {

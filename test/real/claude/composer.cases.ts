@@ -16,8 +16,8 @@ export const CASES: Record<string, RealCase> = {
   async "composer: the model gets a picture as an image, and the Planner reads a long paste"(open) {
     const reads: Part[] = [];
     const pc = await open({ script: { "Look at": [reads, [{ say: "Seen." }]] } });
-    const { host, rooms, turns, registry, zp } = pc.app();
-    const domain = createAttachments(host, rooms.clis);
+    const { host, rooms, shell, turns, registry, zp } = pc.app();
+    const domain = createAttachments(host, { ...rooms, shell });
     domain.operations?.(registry);
     turns.setParticipants([domain.participant]);
     const paste = given(await zp.savePastedText("the quince log"));

@@ -34,6 +34,8 @@ interface Assistant extends Saved {
 export interface Attachment {
   path: string;
   name: string;
+  /** A second name of the file in plain letters, for an agent whose model would misspell the path. It lasts a day. */
+  plainPath?: string;
 }
 
 /** What sent a message that the user did not write: a job's end, a helper's end, a schedule. */

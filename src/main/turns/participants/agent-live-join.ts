@@ -46,7 +46,7 @@ export function createLiveJoins(services: TurnServices) {
     const chat = chats.readChat(address);
     // Before the turn is looked at, which may end during the wait.
     const [images] = message.attachments.length
-      ? await participants.together("imagesToJoin", cliOf(chat?.coderChoiceId ?? ""), message)
+      ? await participants.together("imagesToJoin", cliOf(chat?.coderChoiceId ?? ""), message, address)
       : [];
     const live = running.get(chatId);
     if (!live || !chat || runtimes.isClosed(chatId)) return { ok: false, reason: "no-turn" };

@@ -4,7 +4,7 @@ import { REDACTED_MARK } from "../../../../common/rules/chats/redacted-mark.ts";
 import { isOwnWords, isReport, type Turn } from "../../../../common/rules/chats/turns.ts";
 import { activeSpace, chatBodyOf } from "../model/chats/selection.ts";
 import { flashNote } from "../model/notes.ts";
-import { paragraphs, plainMessage } from "../model/sending/composer-message.ts";
+import { fileLines, paragraphs, plainMessage } from "../model/sending/composer-message.ts";
 import { runTurns } from "../model/sending/run-turns.ts";
 import { composerSettings } from "../model/settings/composer-settings.ts";
 import { state } from "../model/state.ts";
@@ -51,9 +51,7 @@ export function askAgain(asked: readonly UserMessage[], chat: readonly ChatMessa
   });
   return {
     ...plainMessage(paragraphs(...parts.map(({ text }) => text)), composerSettings()),
-    body: paragraphs(
-      ...parts.flatMap(({ attachments, body }) => [attachments.map(({ path }) => path).join("\n"), body]),
-    ),
+    body: paragraphs(...parts.flatMap(({ attachments, body }) => [fileLines(attachments), body])),
     attachments: parts.flatMap(({ attachments }) => attachments),
   };
 }

@@ -2,7 +2,7 @@ import { h } from "../../../../design/elements.ts";
 import { here } from "../../../../shared/platform-words.ts";
 import { flashNote } from "../../model/notes.ts";
 import type { Pane } from "../../model/panes.ts";
-import { addAttachments, sameChatIn } from "../files/attaching.ts";
+import { addAttachments, attachmentAt, sameChatIn } from "../files/attaching.ts";
 import { encode, openSheet, type Sheet, savePicture } from "./sheet.ts";
 
 const COUNTDOWN = [5, 4, 3, 2, 1];
@@ -29,9 +29,10 @@ export async function takePhoto(pane: Pane): Promise<void> {
 
   const path = await sheet.result;
   if (!path) return;
+  const file = await attachmentAt(path);
   if (!isSameChat())
     return flashNote("The chat changed while the camera was open, so the photo was not added.");
-  addAttachments(pane, [path]);
+  addAttachments(pane, [file]);
   flashNote("Photo added to the prompt.");
 }
 

@@ -8,7 +8,7 @@ import { answerOf } from "../../../../shared/main-answers.ts";
 import { here } from "../../../../shared/platform-words.ts";
 import { flashNote } from "../../model/notes.ts";
 import type { Pane } from "../../model/panes.ts";
-import { addAttachments, sameChatIn } from "../files/attaching.ts";
+import { addAttachments, attachmentAt, sameChatIn } from "../files/attaching.ts";
 import { Marks } from "./marks.ts";
 import { encode, openSheet, type Sheet, savePicture } from "./sheet.ts";
 
@@ -18,9 +18,10 @@ export async function takeScreenshot(pane: Pane): Promise<void> {
   if (!shot.ok) return flashNote(shot.error ?? "", "error");
   const path = await new Markup(shot.path).open();
   if (!path) return;
+  const file = await attachmentAt(path);
   if (!isSameChat())
     return flashNote("The chat changed while you were marking, so the screenshot was not added.");
-  addAttachments(pane, [path]);
+  addAttachments(pane, [file]);
   flashNote("Screenshot added to the prompt.");
 }
 

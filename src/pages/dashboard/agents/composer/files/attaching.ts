@@ -1,4 +1,5 @@
 /** How a file gets onto a pane's composer. What was slow to arrive is added only to the chat that it was meant for. */
+import type { Attachment } from "../../../../../common/contract/records/chat-message.ts";
 import { pathBase } from "../../../../../common/rules/projects/folder-path.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
 import { editDraft } from "../../model/chats/draft-edits.ts";
@@ -23,13 +24,12 @@ export function sameChatIn(pane: Pane): () => boolean {
   return () => pane.chatId === chatId && !pane.closed.aborted;
 }
 
-export function addAttachments(pane: Pane, paths: string[]): void {
+export function addAttachments(pane: Pane, files: Attachment[]): void {
   const { attachments } = readComposer(pane);
-  const added = [...new Set(paths)]
-    .filter((path) => !attachments.some((attached) => attached.path === path))
-    .map((path) => ({ path, name: pathBase(path) || path }));
-  if (added.length === 0) return;
-  editDraft(pane, { attachments: [...attachments, ...added] });
+  const added = new Map(files.map((file) => [file.path, file]));
+  for (const { path } of attachments) added.delete(path);
+  if (added.size === 0) return;
+  editDraft(pane, { attachments: [...attachments, ...added.values()] });
   if (pane.isFocused) messageBox(pane).focus();
 }
 
@@ -38,9 +38,8 @@ export async function attachFile(pane: Pane): Promise<void> {
   const asked = { title: "Attach files", properties: ["openFile", "multiSelections"] };
   const picked = await answerOf(window.zpAgent.pickFile(asked));
   if (!picked.ok) return flashNote(picked.error ?? "", "error");
-  const paths: string[] = [];
-  for (const path of picked.paths) paths.push(await plainPath(path));
-  if (isSameChat()) addAttachments(pane, paths);
+  const files = await Promise.all(picked.paths.map(attachmentAt));
+  if (isSameChat()) addAttachments(pane, files);
   else flashNote("The chat changed while you were choosing, so nothing was added.");
 }
 
@@ -60,27 +59,29 @@ export async function filesArrived(chatId: string | null): Promise<void> {
 
 async function addWhenSaved(pane: Pane, files: File[], how: "paste" | "drop"): Promise<boolean> {
   const isSameChat = sameChatIn(pane);
-  const paths: string[] = [];
+  const attached: Attachment[] = [];
   for (const file of files) {
-    const own = window.zpAgent.filePath(file);
-    const path = await (own ? plainPath(own) : savedPath(file));
-    if (path) paths.push(path);
+    const path = window.zpAgent.filePath(file) || (await savedPath(file));
+    if (path) attached.push(await attachmentAt(path));
   }
-  if (paths.length === 0) return false;
+  if (attached.length === 0) return false;
 
   if (isSameChat()) {
-    addAttachments(pane, paths);
+    addAttachments(pane, attached);
     // A note of success would take the place of the one that says what was left out.
-    if (paths.length === files.length)
-      flashNote(paths.length === 1 ? "Added to the prompt." : `Added ${paths.length} files to the prompt.`);
+    const count = attached.length;
+    if (count === files.length)
+      flashNote(count === 1 ? "Added to the prompt." : `Added ${count} files to the prompt.`);
   } else flashNote(`The chat changed before the ${how} finished, so nothing was added.`);
   return true;
 }
 
-async function plainPath(path: string): Promise<string> {
-  if (SURVIVES_RETYPING.test(path)) return path;
+/** Always by its own path, so that the user sees, opens and edits the file itself. */
+export async function attachmentAt(path: string): Promise<Attachment> {
+  const file = { path, name: pathBase(path) || path };
+  if (SURVIVES_RETYPING.test(path)) return file;
   const staged = await answerOf(window.zpAgent.stageDroppedPath({ path }));
-  return staged.ok ? staged.path : path;
+  return staged.ok ? { ...file, plainPath: staged.path } : file;
 }
 
 /** Empty when it could not be saved, which the user is told. */

@@ -1,8 +1,11 @@
 /** The plus button with its menu, and the tiles over the message box. */
 import type { Attachment } from "../../../../../common/contract/records/chat-message.ts";
+import { keptFilesIn } from "../../../../../common/rules/composer/attachment-kinds.ts";
 import { iconElement } from "../../../../design/icons.ts";
 import { menu } from "../../../../design/menu.ts";
+import { afterStart } from "../../../../shared/after-start.ts";
 import { commandShift, strokeHere } from "../../../../shared/key-presses.ts";
+import { allStored } from "../../../../shared/page-store.ts";
 import { here } from "../../../../shared/platform-words.ts";
 import { editDraft } from "../../model/chats/draft-edits.ts";
 import { messageBox, readComposer } from "../../model/chats/message-box.ts";
@@ -51,6 +54,7 @@ export const attachments: PanePart = {
   start() {
     bindComposerDrop();
     window.zpAgent.onPreviewCaptureKey(({ key }) => canAttach() && attachFrom(key));
+    void afterStart().then(nameUnsentFiles);
   },
   bind(pane) {
     pane.part("agentPlusBtn").addEventListener("click", (event) => openPlusMenu(pane, event));
@@ -61,6 +65,12 @@ export const attachments: PanePart = {
     void offerPeek(pane);
   },
 };
+
+/** Only this page knows which files still wait in drafts and queues. All others that no chat has may go. */
+function nameUnsentFiles(): void {
+  const stored = allStored();
+  if (stored !== null) window.zpAgent.keepUnsentFiles(keptFilesIn(stored)).catch(() => {});
+}
 
 export function isAttachKey(event: KeyboardEvent): boolean {
   return beginsUnicodeEntry(event) || Object.keys(SOURCES).some((letter) => commandShift(letter)(event));

@@ -1,6 +1,7 @@
 import { exchange, project } from "../../../../../../test/pages/agents/records.ts";
 import { bridge, openAgentsView, reloadAgentsView } from "../../../../../../test/pages/agents/view.ts";
 import { assert, person, test, until } from "../../../../../../test/pages/harness.ts";
+import { attachFile } from "../../composer/files/attaching.ts";
 import { chat, chatButton, find, messageBox } from "../../sidebar/sidebar.fixture.ts";
 import { AGENTS_MODE } from "../frame.ts";
 import { focusedPane } from "../panes.ts";
@@ -58,6 +59,25 @@ test("a long paste in a draft is still the whole text after a new start", async 
     Object.keys(localStorage).find((key) => key.startsWith("tamsel-composer-pastes")),
     undefined,
   );
+});
+
+test("an attached file is still there after a new start, under its own name, and the agent gets both", async () => {
+  await openAgentsView({ ...scene(), open: "Cart" });
+  const path = "/home/ada/Téléchargements/отчёт.md";
+  bridge.answer("pickFile", () => ({ ok: true, path, paths: [path] }));
+  bridge.answer("stageDroppedPath", () => ({ ok: true, path: "/tmp/drops/1-.md" }));
+  await attachFile(focusedPane());
+
+  await reloadAgentsView();
+  const tile = () => document.querySelector<HTMLElement>("#agentAttachments .agent-tile__face");
+  await until(() => tile());
+  assert.deepEqual([tile()?.dataset.tip, tile()?.textContent], [path, "отчёт.md MD"]);
+  await person.type("Shorten it");
+  await person.press("Enter");
+  await until(() => bridge.turns.has("Cart"));
+  const [{ text, attachments }] = bridge.calls("chatSend")[0]!;
+  assert.match(text, /^\/tmp\/drops\/1-\.md .*\/home\/ada\/Téléchargements\/отчёт\.md.*\n\nShorten it$/);
+  assert.equal(attachments?.[0]?.path, path);
 });
 
 test("words that were sent, and mere spaces, leave no draft behind", async () => {

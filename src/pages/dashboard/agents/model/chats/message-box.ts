@@ -22,6 +22,9 @@ const DRAFT_KEY_PREFIX = "tamsel-composer-draft:";
 /** The same for the files of its long pastes. Without them the agent would get no more of a paste than its token. */
 const PASTES_KEY_PREFIX = "tamsel-composer-pastes:";
 
+/** The same for its attached files. */
+const FILES_KEY_PREFIX = "tamsel-composer-files:";
+
 /**
  * Somebody reads or walks the buttons with the keyboard, and their next Enter would send the draft instead. Or they are
  * about to change a cell of a table.
@@ -78,7 +81,6 @@ export function draftOf(chatId: string): Draft {
   return drafts.byChat.get(chatId) ?? storedDraft(chatId);
 }
 
-/** A draft's words and saved pastes are stored. Its attachments end with the page. */
 function storedDraft(chatId: string): Draft {
   const text = readStored(DRAFT_KEY_PREFIX + chatId) ?? "";
   const pastes = recordsOf(readStoredJson(PASTES_KEY_PREFIX + chatId))
@@ -89,8 +91,11 @@ function storedDraft(chatId: string): Draft {
       text: "",
     }))
     .filter(({ token, path }) => token && path && text.includes(token));
-  const draft = { text, attachments: [], pastes };
-  if (pastes.length > 0) drafts.byChat.set(chatId, draft);
+  const attachments = recordsOf(readStoredJson(FILES_KEY_PREFIX + chatId)).flatMap((file) =>
+    textOf(file.path) ? { ...file, path: textOf(file.path), name: textOf(file.name) } : [],
+  );
+  const draft = { text, attachments, pastes };
+  if (pastes.length + attachments.length > 0) drafts.byChat.set(chatId, draft);
   for (const held of pastes) void readPaste(held);
   return draft;
 }
@@ -114,8 +119,12 @@ export function storePaste(held: HeldPaste): void {
 
 function storePastes(chatId: string, pastes: readonly HeldPaste[]): void {
   const saved = pastes.filter(({ path }) => path).map(({ token, name, path }) => ({ token, name, path }));
-  const text = saved.length > 0 ? JSON.stringify(saved) : null;
-  if (text !== readStored(PASTES_KEY_PREFIX + chatId)) writeStored(PASTES_KEY_PREFIX + chatId, text);
+  storeList(PASTES_KEY_PREFIX + chatId, saved);
+}
+
+function storeList(key: string, list: readonly object[]): void {
+  const text = list.length > 0 ? JSON.stringify(list) : null;
+  if (text !== readStored(key)) writeStored(key, text);
 }
 
 export function setDraft(chatId: string, draft: Draft): void {
@@ -124,6 +133,7 @@ export function setDraft(chatId: string, draft: Draft): void {
   else drafts.byChat.delete(chatId);
   writeStored(DRAFT_KEY_PREFIX + chatId, hasWords ? draft.text : null);
   storePastes(chatId, draft.pastes);
+  storeList(FILES_KEY_PREFIX + chatId, draft.attachments);
 }
 
 export function forgetDraft(chatId: string): void {

@@ -70,6 +70,14 @@ function withFiles(shown: string, attachments: Attachment[], saved: HeldPaste[])
     words = words.replace(token, () => tokenWithPath(token, path));
     placed.add(path);
   }
-  const leading = attachments.map(({ path }) => path).filter((path) => !placed.has(path));
-  return paragraphs(leading.join("\n"), words);
+  return paragraphs(fileLines(attachments.filter(({ path }) => !placed.has(path))), words);
+}
+
+/** How an agent is told of files. It gets an oddly named one under both names, since only the real one lasts. */
+export function fileLines(attachments: readonly Attachment[]): string {
+  return attachments
+    .map(({ path, plainPath }) =>
+      plainPath ? `${plainPath} (a link to ${path}, the user's own file)` : path,
+    )
+    .join("\n");
 }
