@@ -60,6 +60,32 @@ const lesson = (text: string, proof: string, more = {}) => ({
   ...more,
 });
 
+test("what the user writes in Shared memory reaches every new thread once, whatever the message", async (t) => {
+  const app = open(t);
+  const { repoPath } = app;
+  const rules = ["Never push to main without asking me first", "No tabs"];
+  const write = (updates: object, more = {}) => app.zp.writeMemory({ repoPath, updates, ...more });
+  given(await write({ rules }));
+  const chat = await app.chatOn();
+  const heard = async (on: ChatAddress, text: string) => {
+    const prompt = await app.say(on, text);
+    return [...rules, "Answer in German"].filter((rule) => prompt.includes(rule));
+  };
+  assert.deepEqual(await heard(chat, "Good morning"), rules);
+  assert.deepEqual(await heard(chat, "And now push it to main"), []);
+  given(await write({ conventions: ["Answer in German"] }));
+  assert.deepEqual(await heard(chat, "Go on"), ["Answer in German"]);
+  given(await write({ rules: [] }, { removed: { rules: [rules[0]] } }));
+  assert.deepEqual(await heard(await app.chatOn(CODEX), "Hello"), ["No tabs", "Answer in German"]);
+
+  given(await write({ goal: "Payments go through Stripe checkout sessions only" }, { branchSlug: "pay" }));
+  given(await app.zp.graduateMemory({ repoPath, branchSlug: "pay" }));
+  assert.match(
+    await app.say(await app.chatOn(), "How do payments use Stripe checkout?"),
+    /Stripe checkout sessions only/,
+  );
+});
+
 test("a correction is filed with its proof, and reaches another CLI's chat once, and only when it fits", async (t) => {
   const app = open(t);
   writeWhole(join(app.repoPath, "deploy.sh"), "");
@@ -272,13 +298,14 @@ test("a damaged database costs the turn nothing, and is set aside for the next r
   );
 });
 
-test("the user's rules reach agents again once their database was damaged", async (t) => {
+test("the user's rules outlast a damaged database, and can be searched again", async (t) => {
   const app = open(t);
   const { repoPath } = app;
   given(await app.zp.writeMemory({ repoPath, updates: { rules: [LESSON] } }));
   writeWhole(join(repoPath, ".tamsel", "memory", "memory.db"), "no database".repeat(500));
-  assert.doesNotMatch(await app.say(await app.chatOn(), FITS), /pnpm/);
-  await until(async () => /pnpm/.test(await app.say(await app.chatOn(), FITS)));
+  assert.match(await app.say(await app.chatOn(), "Good morning"), /pnpm/);
+  const place = await memoryOf(repoPath);
+  await until(async () => (await listEntries(place, ["active"], 9)).some(({ text }) => text === LESSON));
 });
 
 test("a save that the memory refuses changes nothing, and the next try reaches agents", async (t) => {

@@ -85,10 +85,13 @@ export async function writeNotes(
 export async function graduateBranch(repoPath: string, branch: string, now: number): Promise<void> {
   const place = await memoryOf(repoPath);
   const { goal, branch: slug } = getBranchMemory(place, branch);
-  if (goal)
+  if (goal) {
+    const decision = `Landed on branch ${slug}: ${goal}`;
+    await followInLessons(place, [{ kind: "decision", gone: [], added: [decision] }], now);
     await updateGlobalMemory(place, now, ({ graduatedDecisions }) => ({
-      graduatedDecisions: uniqueList([...graduatedDecisions, `Landed on branch ${slug}: ${goal}`]),
+      graduatedDecisions: uniqueList([...graduatedDecisions, decision]),
     }));
+  }
   await updateBranchMemory(place, branch, now, () => ({ archived: true, archivedAt: now }));
 }
 
@@ -98,7 +101,7 @@ interface LineChange {
   gone: string[];
 }
 
-/** Agents are told lessons and not these lists, so a line that the user types is a lesson for as long as it stands. */
+/** Agents search lessons and not these lists, so a line that the user types is a lesson for as long as it stands. */
 async function followInLessons(place: MemoryPlace, changes: LineChange[], now: number): Promise<void> {
   const lessons = (of: "added" | "gone") =>
     changes.flatMap(({ kind, [of]: lines }) => lines.flatMap((text) => typedLesson(kind, text) ?? []));

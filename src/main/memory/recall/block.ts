@@ -1,13 +1,14 @@
 /** What an agent is told of the project's memory. A thread knows a line by its exact text, so wordings must stay. */
 import type { BranchMemory } from "../../../common/contract/records/project.ts";
+import { listOf } from "../../../common/rules/loose-json.ts";
 import { UNTITLED_SLUG } from "../../projects/index.ts";
 import { type Candidate, formatLine, textHash } from "../store/lesson.ts";
 import { activeEntries } from "../store/lessons.ts";
-import { listBranchMemories, slugOf } from "../store/notes.ts";
+import { getGlobalMemory, listBranchMemories, slugOf } from "../store/notes.ts";
 import type { MemoryPlace } from "../store/place.ts";
 import { formatTaskLine, type TaskRecord } from "../store/task.ts";
 import { listTasks, searchTasks } from "../store/tasks.ts";
-import { lines, paragraphs } from "../store/texts.ts";
+import { lines, paragraphs, uniqueList } from "../store/texts.ts";
 import { pick } from "./pick.ts";
 
 /** Claude Code takes a hook's text inline only up to 10,000 characters. */
@@ -17,6 +18,7 @@ const MAX_OTHER_STEPS = 3;
 const TASK_LINE_CHARS = 220;
 const REVIEW_LINE_CHARS = 400;
 
+const WRITTEN_HEADING = "=== WRITTEN BY THE USER FOR EVERY AGENT HERE: FOLLOW IT ===";
 const TASKS_HEADING = "=== PAST TASKS IN THIS PROJECT ===";
 const TASK_LOG_HOW_TO =
   "• Tamsel logs the work finished in this project. When the user refers to earlier work, search it first: tamsel-memory tasks <words>, then tamsel-memory task <id> for one in full.";
@@ -90,10 +92,14 @@ function contextSections(place: MemoryPlace, branch: string, picked: Candidate[]
     .filter((record) => record !== own && !record.archived && record.branch !== UNTITLED_SLUG)
     .flatMap((record) => otherAgent(record) || [])
     .slice(0, MAX_OTHER_AGENTS);
+  // A general rule resembles no message, so what the user wrote is told whatever the message is.
+  const written = uniqueList([...listOf(getGlobalMemory(place).typed), ...listOf(own?.typed)]);
+  const learnt = picked.filter(({ text }) => !written.includes(text));
   return paragraphs(
+    written.length > 0 && lines(WRITTEN_HEADING, ...written.map((line) => `• ${line}`)),
     own && workingMemory(own),
-    picked.length > 0 &&
-      lines("=== PROJECT MEMORY, PICKED FOR THIS MESSAGE ===", ...picked.map((entry) => formatLine(entry))),
+    learnt.length > 0 &&
+      lines("=== PROJECT MEMORY, PICKED FOR THIS MESSAGE ===", ...learnt.map((entry) => formatLine(entry))),
     others.length > 0 &&
       "=== OTHER AGENTS IN THIS REPOSITORY ===\nTheir work is in separate worktrees. Do not redo what they are already doing.",
     ...others,
