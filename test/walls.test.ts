@@ -56,12 +56,16 @@ const PAGES: Walls = {
   "*": ["design", "shared"],
 };
 
+/** What the other screens take from the Agents view, and Wren's hands in it. */
+const AGENTS_FACES = ["agents/index.ts", "agents/voice/index.ts", "agents/when-there.ts"];
+
 const DASHBOARD: Walls = {
   // A screen, or a domain's cards and dialogs.
-  "*": ["*"],
+  "*": ["*", ...AGENTS_FACES],
+  agents: ["*"],
   // These two put the others together, so none may need them.
-  settings: ["*"],
-  ".": ["*", "settings"],
+  settings: ["*", ...AGENTS_FACES],
+  ".": ["*", "settings", "agents/screen.ts", "agents/when-there.ts"],
 };
 
 const AGENTS_VIEW: Walls = {
@@ -76,6 +80,19 @@ const AGENTS_VIEW: Walls = {
   ".": ["model", "turns", "dialogs", "*", "shell"],
 };
 
+const AGENTS_MODEL: Walls = {
+  // What all rooms stand on. The record of the view's state and the events name two shapes of the rooms above.
+  ".": ["work/live-turn.ts", "projects/workspace-store.ts"],
+  work: ["."],
+  projects: ["."],
+  chats: [".", "work", "projects"],
+  preview: [".", "chats"],
+  settings: [".", "work", "chats"],
+  sending: [".", "work", "chats", "settings"],
+  actions: [".", "work", "projects", "chats", "settings"],
+  live: [".", "work", "chats", "sending", "actions"],
+};
+
 const FOLDERS: Record<string, Walls> = {
   "src/": WINGS,
   "src/common/": COMMON,
@@ -83,6 +100,7 @@ const FOLDERS: Record<string, Walls> = {
   "src/pages/": PAGES,
   "src/pages/dashboard/": DASHBOARD,
   "src/pages/dashboard/agents/": AGENTS_VIEW,
+  "src/pages/dashboard/agents/model/": AGENTS_MODEL,
 };
 
 interface Arrow {

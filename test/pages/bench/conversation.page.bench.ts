@@ -12,8 +12,8 @@ import {
 import { loadChat } from "../../../src/pages/dashboard/agents/model/chats/chat-loading.ts";
 import { loaded } from "../../../src/pages/dashboard/agents/model/chats/loaded-chats.ts";
 import { openChat } from "../../../src/pages/dashboard/agents/model/chats/open-chat.ts";
+import { openInSplit } from "../../../src/pages/dashboard/agents/model/chats/split.ts";
 import { redraw } from "../../../src/pages/dashboard/agents/model/redraw.ts";
-import { openInSplit } from "../../../src/pages/dashboard/agents/model/split.ts";
 import {
   fenced,
   SAMPLE_CHARTS,

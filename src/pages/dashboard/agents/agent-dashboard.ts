@@ -3,23 +3,23 @@ import type { DashboardView } from "../../../common/contract/records/app.ts";
 import { afterStart } from "../../shared/after-start.ts";
 import { onSwitchChange } from "../../shared/switches.ts";
 import { takeEarlyWords } from "./early-words.ts";
+import { loadProjects, settleWorkspace } from "./model/actions/projects-start.ts";
 import { refreshChats } from "./model/chats/chat-list-loading.ts";
 import { editDraft } from "./model/chats/draft-edits.ts";
 import { focusComposer, keyboardIsElsewhere } from "./model/chats/message-box.ts";
+import { buildPanesWith, restorePanes } from "./model/chats/split.ts";
 import { reportVisibleChats } from "./model/chats/visible-chats.ts";
 import { viewIsShown } from "./model/frame.ts";
 import { adoptRunningTurns } from "./model/live/turn-events.ts";
-import { keepModelCurrent, loadModels, loadUnsent } from "./model/model-start.ts";
 import { focusedPane } from "./model/panes.ts";
-import { loadProjects, settleWorkspace } from "./model/projects/projects-start.ts";
 import { redraw } from "./model/redraw.ts";
-import { buildPanesWith, restorePanes } from "./model/split.ts";
 import { state } from "./model/state.ts";
 import { passEventsTo } from "./model/view-events.ts";
 import { anyAnswering } from "./model/work/send-state.ts";
 import { callParts, drawParts, openPane, tellParts } from "./shell/assembly.ts";
 import { notifyHome } from "./shell/home-hook.ts";
 import { bindKeys } from "./shell/keys.ts";
+import { keepModelCurrent, loadModels, loadUnsent } from "./shell/model-start.ts";
 import { bindPushes } from "./shell/push-subscriptions.ts";
 
 /** What the view asks of the page around it. */

@@ -6,8 +6,6 @@ import { buildAgentsView } from "./shell/assembly.ts";
 import { tamselAgentsHome } from "./shell/home-hook.ts";
 import { agentsViewIsThere } from "./when-there.ts";
 
-export { tamselAgentsHome } from "./shell/home-hook.ts";
-
 export const createScreen: CreateScreen = (place, dashboard) => {
   place.append(buildAgentsView());
   showScreensWith((name, tab) => dashboard.showView(name, tab));

@@ -5,6 +5,9 @@
 import type { ChatKind } from "../../../common/rules/chats/agent-chat-category.ts";
 import type { ChatDotState } from "../../../common/rules/chats/agent-chat-status.ts";
 
+export { earlyWordsField, focusEarlyWords } from "./early-words.ts";
+export { AGENTS_MODE } from "./model/frame.ts";
+
 /** Fires on the window, at most once a frame, when the rows of the view's `snapshot` may have changed. */
 export const AGENTS_HOME_EVENT = "tamsel:agents-home";
 

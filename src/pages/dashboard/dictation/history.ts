@@ -5,7 +5,7 @@ import { h, setText } from "../../design/elements.ts";
 import { dictationKeyName } from "../../shared/dictation/dictation-key.ts";
 import { dictationStats } from "../../shared/dictation/dictation-stats.ts";
 import { fmtDay } from "../../shared/formats.ts";
-import { KeptRows, placeRows } from "../agents/turns/kept-rows.ts";
+import { KeptRows, placeRows } from "../agents/index.ts";
 import { type HistoryEntry, historyRow, readHistory } from "./history-row.ts";
 import { createHistoryTotals } from "./history-totals.ts";
 import { createListReader } from "./list-reader.ts";

@@ -16,7 +16,7 @@ import { here } from "../../shared/platform-words.ts";
 import { searchField } from "../../shared/search-field.ts";
 import { switchButton } from "../../shared/settings-rows.ts";
 import { showToast } from "../../shared/toast.ts";
-import { KeptRows, placeRows } from "../agents/turns/kept-rows.ts";
+import { KeptRows, placeRows } from "../agents/index.ts";
 import { type MeetingsModel, sayWhy } from "./model.ts";
 
 export interface ListPaneParts {

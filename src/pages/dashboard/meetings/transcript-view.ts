@@ -8,7 +8,7 @@ import {
   YOU,
 } from "../../../common/rules/meetings/transcript.ts";
 import { h } from "../../design/elements.ts";
-import { KeptRows, placeRows } from "../agents/turns/kept-rows.ts";
+import { KeptRows, placeRows } from "../agents/index.ts";
 import { promptInline } from "./inline-prompt.ts";
 import { type MeetingsModel, sayWhy } from "./model.ts";
 import { meetingAvatar, speakerColor } from "./speaker-look.ts";

@@ -12,7 +12,7 @@ import { iconElement } from "../../design/icons.ts";
 import { spinnerElement } from "../../design/markup.ts";
 import { copyText } from "../../shared/clipboard.ts";
 import { here } from "../../shared/platform-words.ts";
-import { fillOnce } from "../agents/model/controls.ts";
+import { fillOnce } from "../agents/index.ts";
 import { phoneCards, phoneRows } from "./phone-lists.ts";
 import { setupSteps } from "./setup-steps.ts";
 import { errorOf, stateLine } from "./status-words.ts";

@@ -4,7 +4,7 @@ import { type Schedule, UNDO_MS } from "../../../common/contract/schedules.ts";
 import { h } from "../../design/elements.ts";
 import { type IconName, iconElement } from "../../design/icons.ts";
 import { spinnerElement } from "../../design/markup.ts";
-import { ownState } from "../agents/model/own-state.ts";
+import { ownState } from "../agents/index.ts";
 import { appsText, modelLabel, projectName } from "./names.ts";
 import { joined, tile, whenIcon } from "./pieces.ts";
 import {

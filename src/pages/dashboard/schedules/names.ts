@@ -5,9 +5,7 @@ import type { Schedule } from "../../../common/contract/schedules.ts";
 import { folderName } from "../../../common/rules/projects/folder-path.ts";
 import { askConnectors } from "../../shared/connector-calls.ts";
 import { answerOf } from "../../shared/main-answers.ts";
-import { ownState } from "../agents/model/own-state.ts";
-import { choiceFor } from "../agents/model/settings/model-choices.ts";
-import { state } from "../agents/model/state.ts";
+import { choiceFor, ownState, state } from "../agents/index.ts";
 
 export const known = ownState(() => ({
   /** The Default project's folder, when no listed project tells it. */

@@ -4,8 +4,7 @@ import type { ChatAddress } from "../../../common/contract/records/chat.ts";
 import type { Repeat } from "../../../common/contract/records/chat-work.ts";
 import type { RepeatCommand } from "../../../common/contract/schedules.ts";
 import { answerOf } from "../../shared/main-answers.ts";
-import { ownState } from "../agents/model/own-state.ts";
-import { redraw } from "../agents/model/redraw.ts";
+import { ownState, redraw } from "../agents/index.ts";
 
 const FRESH_MS = 15_000;
 const FAILED = "Repeat is unavailable. Try opening it again.";

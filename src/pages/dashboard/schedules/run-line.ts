@@ -2,7 +2,7 @@
 import type { ScheduleMessage, UserMessage } from "../../../common/contract/records/chat-message.ts";
 import { h, setText } from "../../design/elements.ts";
 import { iconElement } from "../../design/icons.ts";
-import { ownState } from "../agents/model/own-state.ts";
+import { ownState } from "../agents/index.ts";
 import { clock, DOT, dayWord } from "./words.ts";
 
 const TICK_MS = 60_000;

@@ -7,8 +7,7 @@ import { iconElement } from "../../design/icons.ts";
 import { guarded } from "../../shared/guarded.ts";
 import { answerOf } from "../../shared/main-answers.ts";
 import type { Dashboard } from "../../shared/screen.ts";
-import { showScreen } from "../agents/model/other-screens.ts";
-import { ownState } from "../agents/model/own-state.ts";
+import { ownState, showScreen } from "../agents/index.ts";
 
 const NOTE_MS = 6000;
 /** What may hold the sentence of a change that was refused. */

@@ -8,7 +8,7 @@ import { spinnerElement } from "../../design/markup.ts";
 import { type MenuItem, menu } from "../../design/menu.ts";
 import { segmented } from "../../design/segmented.ts";
 import type { CreateScreen } from "../../shared/screen.ts";
-import { listFolderOfChat } from "../agents/model/projects/unlisted-folders.ts";
+import { listFolderOfChat } from "../agents/index.ts";
 import { schedulePage } from "./detail.ts";
 import { runHistory, scheduleLists } from "./lists.ts";
 import { readApps } from "./names.ts";

@@ -2,8 +2,7 @@
 import { h, setText } from "../../design/elements.ts";
 import { spinnerElement } from "../../design/markup.ts";
 import { askConnectors } from "../../shared/connector-calls.ts";
-import { showScreen } from "../agents/model/other-screens.ts";
-import { checkbox } from "../agents/sidebar/sheets/sheet-parts.ts";
+import { checkbox, showScreen } from "../agents/index.ts";
 import { appName, known, readApps } from "./names.ts";
 
 export interface AppFields {

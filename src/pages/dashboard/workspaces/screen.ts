@@ -8,11 +8,14 @@ import { type MenuItem, menu } from "../../design/menu.ts";
 import { countLabel } from "../../shared/formats.ts";
 import { here } from "../../shared/platform-words.ts";
 import type { CreateScreen } from "../../shared/screen.ts";
-import { askNewWorkspace, askWorkspaceName } from "../agents/dialogs/workspace-name.ts";
-import { projectNamesIn } from "../agents/model/projects/shown-projects.ts";
-import { workspaceLetter } from "../agents/model/projects/workspace-rules.ts";
-import type { Workspace } from "../agents/model/projects/workspace-store.ts";
-import { state } from "../agents/model/state.ts";
+import {
+  askNewWorkspace,
+  askWorkspaceName,
+  projectNamesIn,
+  state,
+  type Workspace,
+  workspaceLetter,
+} from "../agents/index.ts";
 
 const NAMED_PROJECTS = 3;
 

@@ -2,12 +2,12 @@
 
 import { belongsToInputMethod, hasCommandKey } from "../../../shared/key-presses.ts";
 import { chatBodyOf } from "../model/chats/selection.ts";
+import { helpersOut, tasksTab } from "../model/live/tasks-tab.ts";
 import { focusedPane, type Pane } from "../model/panes.ts";
 import { steerTo, stopAnswering } from "../model/sending/stop-answering.ts";
 import { activeRole } from "../model/settings/composer-settings.ts";
 import { setEffort } from "../model/settings/settings-changes.ts";
 import { state } from "../model/state.ts";
-import { helpersOut, tasksTab } from "../model/tasks-tab.ts";
 import { announce } from "../model/view-events.ts";
 import { isAnswering, processesToStop, queueFor } from "../model/work/send-state.ts";
 import { waitingApprovals } from "../turns/approval/approval-answer.ts";

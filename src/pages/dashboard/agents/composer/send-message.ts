@@ -3,17 +3,17 @@
  * models. What stood there at each Enter then goes as a message of its own, and what was typed since stays a draft.
  */
 import type { ProjectSpace } from "../../../../common/contract/records/project.ts";
+import { createUntitledAgent } from "../model/actions/new-chat.ts";
+import { refuseWithoutAgent } from "../model/actions/start-chat.ts";
+import { typeAheadOf, typingAhead } from "../model/actions/typing-ahead.ts";
 import { editDraft } from "../model/chats/draft-edits.ts";
 import { spaceOfChat } from "../model/chats/listed-chats.ts";
 import { draftIdOf, readComposer } from "../model/chats/message-box.ts";
-import { createUntitledAgent } from "../model/chats/new-chat.ts";
 import { activeSpace, chatRecordOf } from "../model/chats/selection.ts";
-import { refuseWithoutAgent } from "../model/chats/start-chat.ts";
-import { typeAheadOf, typingAhead } from "../model/chats/typing-ahead.ts";
-import { TamselConnectors } from "../model/connectors.ts";
 import { ownState } from "../model/own-state.ts";
 import { focusedPane } from "../model/panes.ts";
 import { sendTaken } from "../model/sending/send-taken.ts";
+import { TamselConnectors } from "../model/settings/connectors.ts";
 import { catalog } from "../model/settings/model-choices.ts";
 import { state } from "../model/state.ts";
 import { filesArrived } from "./files/attaching.ts";

@@ -2,10 +2,10 @@
 import type { ApprovalRow } from "../../../../common/contract/records/chat-message.ts";
 import { getTheme, THEMES } from "../../../../common/rules/looks/agent-appearance.ts";
 import { switches } from "../../../shared/switches.ts";
+import { typingAhead } from "../model/actions/typing-ahead.ts";
 import { editDraft, forgetEdits } from "../model/chats/draft-edits.ts";
 import { draftOf, forgetDraft, readComposer } from "../model/chats/message-box.ts";
 import { chatBodyOf } from "../model/chats/selection.ts";
-import { typingAhead } from "../model/chats/typing-ahead.ts";
 import { flashNote } from "../model/notes.ts";
 import { focusedPane } from "../model/panes.ts";
 import { resolveMode } from "../model/settings/output-mode.ts";

@@ -4,10 +4,10 @@ import { forgetEdits } from "../model/chats/draft-edits.ts";
 import { draftOf, readComposer, replaceDraft } from "../model/chats/message-box.ts";
 import { rememberPrompt } from "../model/chats/prompt-history.ts";
 import type { ShownChat } from "../model/chats/selection.ts";
-import { connectorContext, TamselConnectors } from "../model/connectors.ts";
 import { type Pane, paneForChat } from "../model/panes.ts";
 import { composeMessage } from "../model/sending/composer-message.ts";
 import { composerSettings } from "../model/settings/composer-settings.ts";
+import { connectorContext, TamselConnectors } from "../model/settings/connectors.ts";
 import type { ComposerMessage, HeldPaste } from "../model/work/unsent.ts";
 import { suggestions } from "./suggestions.ts";
 

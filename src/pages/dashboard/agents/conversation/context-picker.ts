@@ -4,7 +4,7 @@ import type { OpenedChat } from "../../../../common/contract/records/chat.ts";
 import { shownName } from "../../../../common/rules/chats/agent-chat-name.ts";
 import { h } from "../../../design/elements.ts";
 import { countLabel } from "../../../shared/formats.ts";
-import { setContextChats } from "../model/chats/fork-and-copy.ts";
+import { setContextChats } from "../model/actions/fork-and-copy.ts";
 import { chatsForSpace, chatWorktreeId, findChat, spaceOfChat } from "../model/chats/listed-chats.ts";
 import { flashNote } from "../model/notes.ts";
 import type { ChatRow } from "../model/state.ts";

@@ -2,9 +2,9 @@
 import type { ProjectSpace, WorktreeRow } from "../../../../common/contract/records/project.ts";
 import { samePath } from "../../../../common/rules/projects/folder-path.ts";
 import { answerOf } from "../../../shared/main-answers.ts";
+import { addRow, rowNameIsUsed } from "../model/actions/project-rows.ts";
 import { flashNote } from "../model/notes.ts";
 import { initFolderGit } from "../model/projects/folder-git.ts";
-import { addRow, rowNameIsUsed } from "../model/projects/project-rows.ts";
 import { worktreesOf } from "../model/projects/project-tree.ts";
 
 /** `row` is null for the project's own folder. Nothing is answered after Cancel, or a failure that was told. */

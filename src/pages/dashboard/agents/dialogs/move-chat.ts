@@ -3,12 +3,12 @@ import type { ProjectSpace, WorktreeRow } from "../../../../common/contract/reco
 import { shownName } from "../../../../common/rules/chats/agent-chat-name.ts";
 import type { MenuAction, MenuItem } from "../../../design/menu.ts";
 import { answerOf } from "../../../shared/main-answers.ts";
+import { kindOfRow } from "../model/actions/project-rows.ts";
 import { MOVE_BUSY } from "../model/chats/chat-drag.ts";
 import { refreshChats } from "../model/chats/chat-list-loading.ts";
 import { chatWorktreeId, patchChat, spaceOfChat } from "../model/chats/listed-chats.ts";
 import { openChat } from "../model/chats/open-chat.ts";
 import { flashNote } from "../model/notes.ts";
-import { kindOfRow } from "../model/projects/project-rows.ts";
 import { findWorktree, worktreesOf } from "../model/projects/project-tree.ts";
 import { redraw } from "../model/redraw.ts";
 import { type ChatRow, state } from "../model/state.ts";

@@ -3,7 +3,7 @@ import { bridge, openAgentsView, toastText } from "../../../../../test/pages/age
 import { assert, person, picture, test, until } from "../../../../../test/pages/harness.ts";
 import { cleanProperties } from "../../../../common/rules/analytics/values.ts";
 import { dialog } from "../../../design/dialog.ts";
-import { createUntitledAgent } from "../model/chats/new-chat.ts";
+import { createUntitledAgent } from "../model/actions/new-chat.ts";
 import { setActiveSpace } from "../model/chats/open-chat.ts";
 import { activeSpace } from "../model/chats/selection.ts";
 import { endWelcome } from "../model/chats/welcome-state.ts";

@@ -1,11 +1,11 @@
 import type { ProjectSpace, WorktreeRow } from "../../../../common/contract/records/project.ts";
 import { folderName } from "../../../../common/rules/projects/folder-path.ts";
 import { productEvent } from "../../../shared/product-events.ts";
+import { listRowsAgain, newId } from "../model/actions/project-rows.ts";
 import { refreshChats } from "../model/chats/chat-list-loading.ts";
 import { scopeListTo, setActiveChatId, setActivePlace } from "../model/chats/selection.ts";
 import { justSaved } from "../model/chats/welcome-state.ts";
 import { initFolderGit } from "../model/projects/folder-git.ts";
-import { listRowsAgain, newId } from "../model/projects/project-rows.ts";
 import { saveSpaces } from "../model/projects/project-store.ts";
 import { labelWithCurrentWorkspace } from "../model/projects/shown-projects.ts";
 import { redraw } from "../model/redraw.ts";

@@ -1,5 +1,5 @@
 /** One helper in the preview column, and the lines under the replies. The view's code is read when it is first asked for. */
-import { readRelayLines } from "../model/helper-notes.ts";
+import { readRelayLines } from "../model/chats/helper-notes.ts";
 import { ownState } from "../model/own-state.ts";
 import { visibleChatIds } from "../model/panes.ts";
 import { redraw } from "../model/redraw.ts";

@@ -12,7 +12,7 @@ import { h, setText } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { spinnerElement } from "../../../design/markup.ts";
 import { readStoredJson, writeStoredJson } from "../../../shared/page-store.ts";
-import { helperNotes } from "../model/helper-notes.ts";
+import { helperNotes } from "../model/chats/helper-notes.ts";
 import { ownState } from "../model/own-state.ts";
 import { type Pane, paneSlots } from "../model/panes.ts";
 import { redraw } from "../model/redraw.ts";

@@ -1,12 +1,12 @@
 /** The page's copy of what runs beside the chats. The main process owns every record. */
 import type { Done } from "../../../../common/contract/answers.ts";
 import { slowerAtRest } from "../../../design/resting-motion.ts";
+import { placeKeyOfTask, placeOnScreen } from "../model/chats/place-on-screen.ts";
 import { viewIsShown } from "../model/frame.ts";
+import { tasksTab } from "../model/live/tasks-tab.ts";
 import { flashNote } from "../model/notes.ts";
 import { ownState } from "../model/own-state.ts";
-import { placeKeyOfTask, placeOnScreen } from "../model/projects/place-on-screen.ts";
 import { redraw } from "../model/redraw.ts";
-import { tasksTab } from "../model/tasks-tab.ts";
 import { anyAnswering } from "../model/work/send-state.ts";
 import type { TaskItem } from "./task-rules.ts";
 

@@ -5,8 +5,8 @@ import { assert, person, picture, test, until } from "../../../../../test/pages/
 import type { ArtifactItem } from "../../../../common/contract/records/outputs.ts";
 import { fromCodexChanges } from "../../../../common/rules/chats/agent-edit-diff.ts";
 import { switches } from "../../../shared/switches.ts";
+import { openInSplit } from "../model/chats/split.ts";
 import { redraw } from "../model/redraw.ts";
-import { openInSplit } from "../model/split.ts";
 import { click, goTo, openShop, pickForTab, press, SHOP, strip } from "../preview/column.fixture.ts";
 import { openFolderChanges } from "./folder-changes.ts";
 import { find, openChangedShop, texts, turnFile } from "./outputs.fixture.ts";

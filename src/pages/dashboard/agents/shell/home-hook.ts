@@ -4,11 +4,11 @@ import { chatCategory } from "../../../../common/rules/chats/agent-chat-category
 import { shownName } from "../../../../common/rules/chats/agent-chat-name.ts";
 import { isAgentCli } from "../../../../common/rules/clis/agent-clis.ts";
 import { pathBase } from "../../../../common/rules/projects/folder-path.ts";
+import { listFolder } from "../model/actions/unlisted-folders.ts";
 import { agentStartedAt, chatStatus } from "../model/chats/chat-activity.ts";
 import { refreshChats, viewHasStarted } from "../model/chats/chat-list-loading.ts";
 import { setActiveChat } from "../model/chats/open-chat.ts";
 import { showChatElsewhere } from "../model/chats/visible-chats.ts";
-import { listFolder } from "../model/projects/unlisted-folders.ts";
 import type { Asked } from "../model/redraw.ts";
 import { readLastModels } from "../model/settings/last-models.ts";
 import { loginsOf, refreshLogins } from "../model/settings/logins.ts";

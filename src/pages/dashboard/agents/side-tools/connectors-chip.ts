@@ -3,11 +3,16 @@ import { h } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { afterStart } from "../../../shared/after-start.ts";
 import { countLabel } from "../../../shared/formats.ts";
-import { CONNECTORS, connectorAccounts, connectorContext, TamselConnectors } from "../model/connectors.ts";
 import { chip, describe, fillOnce } from "../model/controls.ts";
 import { ownState } from "../model/own-state.ts";
 import type { Pane } from "../model/panes.ts";
 import { redraw } from "../model/redraw.ts";
+import {
+  CONNECTORS,
+  connectorAccounts,
+  connectorContext,
+  TamselConnectors,
+} from "../model/settings/connectors.ts";
 import { state } from "../model/state.ts";
 import type { PanePart } from "../model/view-part.ts";
 import { refreshSidePanel, toggleSidePanel } from "./side-panel.ts";

@@ -5,16 +5,16 @@ import { menu } from "../../../design/menu.ts";
 import { askConnectors } from "../../../shared/connector-calls.ts";
 import { switchButton } from "../../../shared/settings-rows.ts";
 import { chatRecordOf } from "../model/chats/selection.ts";
+import { flashNote } from "../model/notes.ts";
+import { showScreen } from "../model/other-screens.ts";
+import { composerCli } from "../model/settings/approval-level.ts";
 import {
   type ConnectorContext,
   chooseAccounts,
   connectorAccounts,
   startingAccounts,
   TamselConnectors,
-} from "../model/connectors.ts";
-import { flashNote } from "../model/notes.ts";
-import { showScreen } from "../model/other-screens.ts";
-import { composerCli } from "../model/settings/approval-level.ts";
+} from "../model/settings/connectors.ts";
 import { panelButton, panelHead, panelNote, repaint } from "./panel-parts.ts";
 import { openSidePanel } from "./side-panel.ts";
 

@@ -2,8 +2,8 @@
 import "./tool-column.css";
 import { h } from "../../../design/elements.ts";
 import { type IconName, iconElement } from "../../../design/icons.ts";
+import { copyWholeChat } from "../model/actions/fork-and-copy.ts";
 import { hasUnseenArtifacts } from "../model/artifact-marks.ts";
-import { copyWholeChat } from "../model/chats/fork-and-copy.ts";
 import { addressOf, findChat } from "../model/chats/listed-chats.ts";
 import { activeSpace } from "../model/chats/selection.ts";
 import { describe } from "../model/controls.ts";

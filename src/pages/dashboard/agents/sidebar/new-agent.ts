@@ -1,10 +1,10 @@
 /** The sidebar's ways of starting a chat. */
 
-import { createUntitledAgent } from "../model/chats/new-chat.ts";
+import { ensureDefaultSpace } from "../model/actions/default-project.ts";
+import { createUntitledAgent } from "../model/actions/new-chat.ts";
+import { typeAheadOf } from "../model/actions/typing-ahead.ts";
 import { openPlace } from "../model/chats/open-chat.ts";
-import { typeAheadOf } from "../model/chats/typing-ahead.ts";
 import { ownState } from "../model/own-state.ts";
-import { ensureDefaultSpace } from "../model/projects/default-project.ts";
 import { currentWorkspaceId } from "../model/projects/shown-projects.ts";
 import { redraw } from "../model/redraw.ts";
 

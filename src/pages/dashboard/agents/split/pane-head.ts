@@ -5,7 +5,7 @@ import { h, setText } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { here } from "../../../shared/platform-words.ts";
 import { agentLocation, findChat } from "../model/chats/listed-chats.ts";
-import { closePane, focusPane } from "../model/pane-focus.ts";
+import { closePane, focusPane } from "../model/chats/pane-focus.ts";
 import { isSplit, type Pane } from "../model/panes.ts";
 import type { PanePart } from "../model/view-part.ts";
 import { isAnswering } from "../model/work/send-state.ts";

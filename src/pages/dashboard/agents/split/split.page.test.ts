@@ -4,8 +4,8 @@ import { assert, frame, person, picture, test, until } from "../../../../../test
 import { one } from "../../../design/page.fixture.ts";
 import { removeChat } from "../model/chats/chat-changes.ts";
 import { messageBox, replaceDraft } from "../model/chats/message-box.ts";
+import { openInSplit } from "../model/chats/split.ts";
 import { paneForChat, paneSlots } from "../model/panes.ts";
-import { openInSplit } from "../model/split.ts";
 import { all, menuItems, openTabMenu, openTabs, pickFromMenu, strip, tab } from "../tabs/tabs.fixture.ts";
 import { approval } from "../turns/approval/approval.fixture.ts";
 import { splitGrid } from "./grid.ts";

@@ -11,7 +11,7 @@ import {
 } from "../../../../common/rules/chats/turn-answer.ts";
 import { firstOpenTurn, type Turn } from "../../../../common/rules/chats/turns.ts";
 import { h } from "../../../design/elements.ts";
-import { relayedIn } from "../model/helper-notes.ts";
+import { relayedIn } from "../model/chats/helper-notes.ts";
 import { ownState } from "../model/own-state.ts";
 import { changesCard } from "./changes/changes-card.ts";
 import { rowOrNotice } from "./damaged-row.ts";

@@ -3,6 +3,8 @@ import type { Answer } from "../../../../common/contract/answers.ts";
 import type { Attachment } from "../../../../common/contract/records/chat-message.ts";
 import { shownName } from "../../../../common/rules/chats/agent-chat-name.ts";
 import { copyText } from "../../../shared/clipboard.ts";
+import { copyWholeChat, forkChat as fork } from "../model/actions/fork-and-copy.ts";
+import { createUntitledAgent } from "../model/actions/new-chat.ts";
 import { agentIsBusy } from "../model/chats/chat-activity.ts";
 import { removeChat } from "../model/chats/chat-changes.ts";
 import { refreshChats } from "../model/chats/chat-list-loading.ts";
@@ -13,16 +15,14 @@ import {
   NO_CLOSED_TABS,
   tabsToClose,
 } from "../model/chats/close-tabs.ts";
-import { copyWholeChat, forkChat as fork } from "../model/chats/fork-and-copy.ts";
 import { findChat, spaceOfChat } from "../model/chats/listed-chats.ts";
-import { createUntitledAgent } from "../model/chats/new-chat.ts";
 import { bringBackTab, openPlace } from "../model/chats/open-chat.ts";
+import { closePane } from "../model/chats/pane-focus.ts";
 import { activeChatRecord, activeSpace, chatRecordOf } from "../model/chats/selection.ts";
+import { openInSplit } from "../model/chats/split.ts";
 import { tabMemory } from "../model/chats/tab-memory.ts";
-import { connectorContext, TamselConnectors } from "../model/connectors.ts";
 import { flashNote } from "../model/notes.ts";
 import { showScreen } from "../model/other-screens.ts";
-import { closePane } from "../model/pane-focus.ts";
 import { focusedPane, paneForChat, paneSlots } from "../model/panes.ts";
 import { findSpace } from "../model/projects/project-tree.ts";
 import { composeMessage } from "../model/sending/composer-message.ts";
@@ -30,8 +30,8 @@ import { runTurns } from "../model/sending/run-turns.ts";
 import { sendTaken } from "../model/sending/send-taken.ts";
 import { stopAnswering } from "../model/sending/stop-answering.ts";
 import { composerSettings } from "../model/settings/composer-settings.ts";
+import { connectorContext, TamselConnectors } from "../model/settings/connectors.ts";
 import { noAgentInstalled } from "../model/settings/model-choices.ts";
-import { openInSplit } from "../model/split.ts";
 import { state } from "../model/state.ts";
 import { enqueue } from "../model/work/chat-work.ts";
 import { isAnswering, nextQueued, queueIsHeld } from "../model/work/send-state.ts";

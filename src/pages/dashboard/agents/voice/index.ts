@@ -35,6 +35,8 @@ import {
 import { terminalDo, terminalIsBusy, terminals } from "./terminals.ts";
 import { wrenChat, wrenChatId } from "./wren-chat.ts";
 
+export type { HostPreview } from "./preview.ts";
+export type { HostTerminal } from "./terminals.ts";
 export type VoiceHost = typeof tamselVoiceHost;
 
 export const tamselVoiceHost = {

@@ -2,9 +2,9 @@
 import type { Answer } from "../../../../common/contract/answers.ts";
 import type { ProjectSpace } from "../../../../common/contract/records/project.ts";
 import { folderName } from "../../../../common/rules/projects/folder-path.ts";
+import { kindOfRow } from "../model/actions/project-rows.ts";
 import { openPlace, setActiveSpace } from "../model/chats/open-chat.ts";
 import { showScreen } from "../model/other-screens.ts";
-import { kindOfRow } from "../model/projects/project-rows.ts";
 import { findSpace, findWorktree, worktreesOf } from "../model/projects/project-tree.ts";
 import { state } from "../model/state.ts";
 

@@ -2,14 +2,14 @@
 import type { Answer } from "../../../../common/contract/answers.ts";
 import type { ProjectSpace } from "../../../../common/contract/records/project.ts";
 import { readStoredJson, writeStoredJson } from "../../../shared/page-store.ts";
+import { ensureDefaultSpace, isDefaultSpace } from "../model/actions/default-project.ts";
+import { createUntitledAgent } from "../model/actions/new-chat.ts";
 import { renameChat } from "../model/chats/chat-changes.ts";
 import { refreshChats } from "../model/chats/chat-list-loading.ts";
 import { findChat } from "../model/chats/listed-chats.ts";
 import { draftOf, forgetDraft, replaceDraft, unmadeChatIn } from "../model/chats/message-box.ts";
-import { createUntitledAgent } from "../model/chats/new-chat.ts";
 import { openChat, openPlace } from "../model/chats/open-chat.ts";
 import { ownState } from "../model/own-state.ts";
-import { ensureDefaultSpace, isDefaultSpace } from "../model/projects/default-project.ts";
 import { currentWorkspaceId, shownSpaces } from "../model/projects/shown-projects.ts";
 import { state } from "../model/state.ts";
 import { textsByKey } from "../model/stored-values.ts";

@@ -5,7 +5,7 @@ import { ScriptedBridge } from "../../../../../test/pages/agents/bridge.ts";
 import { assert, person, test, until } from "../../../../../test/pages/harness.ts";
 import type { ApprovalMessage } from "../../../../common/contract/records/chat-message.ts";
 import { installDesign } from "../../../design/ui.ts";
-import { tamselAgentsHome } from "../../agents/screen.ts";
+import { tamselAgentsHome } from "../../agents/index.ts";
 import { createAskPanel } from "./panel.ts";
 
 const bridge = new ScriptedBridge();

@@ -16,7 +16,7 @@ import {
 } from "../../../../common/rules/meetings/ask-words.ts";
 import { answerOf } from "../../../shared/main-answers.ts";
 import { changeStoredFields, readStoredJson } from "../../../shared/page-store.ts";
-import type { tamselAgentsHome } from "../../agents/screen.ts";
+import type { tamselAgentsHome } from "../../agents/index.ts";
 
 const CHATS_KEY = "tamsel_meeting_ask_chats";
 const NO_ANSWER = "The agent could not answer. Check that it is signed in, in Agents.";

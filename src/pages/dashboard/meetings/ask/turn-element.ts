@@ -4,7 +4,7 @@ import { h } from "../../../design/elements.ts";
 import { type IconName, iconElement } from "../../../design/icons.ts";
 import { copyDictation } from "../../../shared/clipboard.ts";
 import { showToast } from "../../../shared/toast.ts";
-import { approvalDetail } from "../../agents/turns/approval/approval-detail.ts";
+import { approvalDetail } from "../../agents/index.ts";
 import type { AskHome, AskTurn, Thread } from "./threads.ts";
 
 export interface TurnParts {

@@ -2,8 +2,7 @@
 import type { Refusal } from "../../../../common/contract/answers.ts";
 import { fieldsOf } from "../../../../common/rules/loose-json.ts";
 import { changeStoredFields, readStoredJson } from "../../../shared/page-store.ts";
-import { chooseAccounts } from "../../agents/model/connectors.ts";
-import { texts } from "../../agents/model/stored-values.ts";
+import { chooseAccounts, texts } from "../../agents/index.ts";
 import type { VoiceHost } from "../../agents/voice/index.ts";
 import { accountsOf, readAccounts } from "./connectors.ts";
 import { type HandOffs, NOTE_FROM, SAY_ON_IT, SAY_ON_IT_LATER } from "./hand-offs.ts";

@@ -1,4 +1,5 @@
 /** Reading chats and doing to them what clicks do. */
+
 import type { VoiceHost } from "../../agents/voice/index.ts";
 import { needsYes } from "./confirmations.ts";
 import { readSchedules } from "./schedules.ts";

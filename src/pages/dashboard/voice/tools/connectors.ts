@@ -2,8 +2,7 @@
 import type { Refusal } from "../../../../common/contract/answers.ts";
 import type { ConnectorConnection } from "../../../../common/contract/connectors.ts";
 import { askConnectors } from "../../../shared/connector-calls.ts";
-import { chooseAccounts } from "../../agents/model/connectors.ts";
-import { showScreen } from "../../agents/model/other-screens.ts";
+import { chooseAccounts, showScreen } from "../../agents/index.ts";
 import type { VoiceHost } from "../../agents/voice/index.ts";
 import { onChat } from "./chat-tools.ts";
 import { errorOf, findIn, refuse, type Tool } from "./tool-call.ts";

@@ -1,8 +1,7 @@
 /** The panels beside a chat: terminals, the preview, what a chat made, its notes and the agents' variables. */
 import { isValidName, looksPlain } from "../../../../common/rules/clis/variable-names.ts";
 import { maskSecrets } from "../../../../common/rules/voice/mask-secrets.ts";
-import type { HostPreview } from "../../agents/voice/preview.ts";
-import type { HostTerminal } from "../../agents/voice/terminals.ts";
+import type { HostPreview, HostTerminal } from "../../agents/voice/index.ts";
 import { isAgreed, onChat } from "./chat-tools.ts";
 import { needsYes } from "./confirmations.ts";
 import { cut, findIn, refuse, type Tool, type ToolCall, withoutId } from "./tool-call.ts";

@@ -1,8 +1,7 @@
 /** What lies beyond one chat: projects, models, the app's pages, Home and the settings. */
 
 import { answerOf } from "../../../shared/main-answers.ts";
-import { showScreen } from "../../agents/model/other-screens.ts";
-import { tamselAgentsHome } from "../../agents/shell/home-hook.ts";
+import { showScreen, tamselAgentsHome } from "../../agents/index.ts";
 import { PAGES } from "./catalogue.ts";
 import { localTime } from "./schedules.ts";
 import type { createSettingsDriver } from "./settings-driver.ts";

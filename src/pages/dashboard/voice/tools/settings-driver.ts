@@ -7,7 +7,7 @@ import type { Refusal } from "../../../../common/contract/answers.ts";
 import { oneLine } from "../../../../common/rules/one-line.ts";
 import { findChat } from "../../../../common/rules/voice/find-named.ts";
 import { offeredBy } from "../../../shared/settings-rows.ts";
-import { showScreen } from "../../agents/model/other-screens.ts";
+import { showScreen } from "../../agents/index.ts";
 import { refuse } from "./tool-call.ts";
 
 /** What only the user changes. Wren opens the page and says so. */

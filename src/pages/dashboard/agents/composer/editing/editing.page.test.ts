@@ -4,8 +4,8 @@ import { assert, person, picture, test, until } from "../../../../../../test/pag
 import { readComposer } from "../../model/chats/message-box.ts";
 import { openChat } from "../../model/chats/open-chat.ts";
 import { rememberPrompt } from "../../model/chats/prompt-history.ts";
+import { openInSplit } from "../../model/chats/split.ts";
 import { paneForChat } from "../../model/panes.ts";
-import { openInSplit } from "../../model/split.ts";
 import { becomes, box, drawn, openComposer, sent } from "../composer.fixture.ts";
 
 const LOG = "a line\n".repeat(12);

@@ -3,8 +3,8 @@
 import { effortLabel } from "../../../../../common/rules/clis/effort-levels.ts";
 import { h } from "../../../../design/elements.ts";
 import { iconElement, inlineIconElement } from "../../../../design/icons.ts";
+import { workFolder } from "../../model/chats/place-on-screen.ts";
 import { folderGit } from "../../model/projects/folder-git.ts";
-import { workFolder } from "../../model/projects/place-on-screen.ts";
 import { activeRole, type RoleState, type Speed } from "../../model/settings/composer-settings.ts";
 import { shortModelLabel } from "../../model/settings/model-choices.ts";
 import { setReview, setSpeed } from "../../model/settings/settings-changes.ts";

@@ -5,7 +5,6 @@ import {
   type LiveFacts,
 } from "../../../../../common/rules/chats/agent-chat-status.ts";
 import { shownSpaces } from "../projects/shown-projects.ts";
-import { choiceFor } from "../settings/model-choices.ts";
 import { type ChatRow, state } from "../state.ts";
 import { workOf } from "../work/chat-work.ts";
 import { streamingFor } from "../work/send-state.ts";
@@ -30,11 +29,6 @@ export function agentIsBusy(chat: ChatRow): boolean {
 
 export function chatStatus(chat: ChatRow): ChatDotState {
   return chatDotState(chat, dotFacts(chat));
-}
-
-/** The model it runs on, and its branch. */
-export function chatSubtitle(chat: ChatRow): string {
-  return [choiceFor(chat.coderChoiceId)?.label, chat.branchSlug].filter(Boolean).join("  ") || "chat";
 }
 
 /** The chats of the workspace on screen. One whose project is gone counts everywhere, so it is never silently dropped. */

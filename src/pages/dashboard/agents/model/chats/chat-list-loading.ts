@@ -1,13 +1,13 @@
 import type { ListedChat } from "../../../../../common/contract/records/chat.ts";
 import type { ProjectSpace } from "../../../../../common/contract/records/project.ts";
 import { ownState } from "../own-state.ts";
-import { pruneSplitPanes } from "../pane-focus.ts";
 import { visibleChatIds } from "../panes.ts";
 import { redraw } from "../redraw.ts";
 import { type ChatRow, state } from "../state.ts";
 import { loadChat } from "./chat-loading.ts";
 import { chatsForSpace, findChat } from "./listed-chats.ts";
 import { loaded } from "./loaded-chats.ts";
+import { pruneSplitPanes } from "./pane-focus.ts";
 import { setActiveChatId } from "./selection.ts";
 import { chatToResume } from "./tab-memory.ts";
 import { endWelcomeForExistingChats } from "./welcome-state.ts";

@@ -24,7 +24,7 @@ import {
 } from "../../conversation/conversation.fixture.ts";
 import { ticker } from "../../conversation/streaming/working-line.ts";
 import { element } from "../frame.ts";
-import { checkWorkingLines } from "../live/running-check.ts";
+import { checkWorkingLines } from "../sending/running-check.ts";
 import { state } from "../state.ts";
 import { beginSending } from "../work/chat-work.ts";
 import { isAnswering } from "../work/send-state.ts";

@@ -1,8 +1,8 @@
 import type { OpenedChat } from "../../../../../common/contract/records/chat.ts";
 import type { ChatMessage } from "../../../../../common/contract/records/chat-message.ts";
 import { redraw } from "../redraw.ts";
-import { keepNewerSettings } from "../settings/chat-settings.ts";
 import { state } from "../state.ts";
+import { keepNewerSettings } from "./chat-settings.ts";
 import { addressOf } from "./listed-chats.ts";
 import { loaded } from "./loaded-chats.ts";
 

@@ -2,7 +2,6 @@
 import { shownName, UNTITLED } from "../../../../../common/rules/chats/agent-chat-name.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
 import { flashNote } from "../notes.ts";
-import { closePane } from "../pane-focus.ts";
 import { paneForChat } from "../panes.ts";
 import { redraw } from "../redraw.ts";
 import { type ChatRow, state } from "../state.ts";
@@ -12,6 +11,7 @@ import { removeChat } from "./chat-changes.ts";
 import { addressOf, chatWorktreeId, findChat } from "./listed-chats.ts";
 import { draftOf } from "./message-box.ts";
 import { openChat } from "./open-chat.ts";
+import { closePane } from "./pane-focus.ts";
 import { setActiveChatId } from "./selection.ts";
 import { rememberClosedTabs, tabMemory, tabsForSpace } from "./tab-memory.ts";
 

@@ -10,12 +10,12 @@ import {
   row,
   rowButton,
 } from "../../sidebar/sidebar.fixture.ts";
-import { placeKeyOfTask, placeOnScreen, workFolder } from "../projects/place-on-screen.ts";
 import { readLastModels, saveLastModels } from "../settings/last-models.ts";
 import { state } from "../state.ts";
 import { refreshChats } from "./chat-list-loading.ts";
 import { loaded } from "./loaded-chats.ts";
 import { openChat } from "./open-chat.ts";
+import { placeKeyOfTask, placeOnScreen, workFolder } from "./place-on-screen.ts";
 import { saveTabOrder, tabsForSpace } from "./tab-memory.ts";
 
 const scene = () => ({

@@ -2,11 +2,11 @@
 import type { ChatEvent } from "../../../../../common/contract/records/chat-event.ts";
 import type { WaitItem } from "../../../../../common/contract/records/chat-work.ts";
 import { wakeMotion } from "../../../../design/resting-motion.ts";
+import { bringBackDefaultFor } from "../actions/default-project.ts";
 import { refreshChats } from "../chats/chat-list-loading.ts";
 import { patchChat } from "../chats/listed-chats.ts";
 import { loaded } from "../chats/loaded-chats.ts";
 import { flashNote } from "../notes.ts";
-import { bringBackDefaultFor } from "../projects/default-project.ts";
 import { redraw } from "../redraw.ts";
 import { noteArrival } from "../sending/hand-over.ts";
 import { state } from "../state.ts";

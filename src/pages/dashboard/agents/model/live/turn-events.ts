@@ -6,12 +6,12 @@ import { cursorFreeAfterAnswer, focusComposer } from "../chats/message-box.ts";
 import { chatIsWatched, markChatRead } from "../chats/read-marks.ts";
 import { redraw } from "../redraw.ts";
 import { noteChatFree } from "../sending/process-poll.ts";
+import { endOrphanedTurn } from "../sending/running-check.ts";
 import { state } from "../state.ts";
 import { chatLetGo, turnBegan, turnEnded, workOf } from "../work/chat-work.ts";
 import type { LiveTurn } from "../work/live-turn.ts";
 import { streamingFor } from "../work/send-state.ts";
 import { LIVE_THINKING_CHARS, tailOf } from "./live-text-rules.ts";
-import { endOrphanedTurn } from "./running-check.ts";
 
 /** A start time begins a turn; 0 comes after its end. */
 export function noteActivity(chatId: string, startedAt: number): void {

@@ -1,8 +1,8 @@
 /** What is typed into a file's editor is kept until it is saved or discarded, also when the page or the app ends. */
 import { fieldsOf, numberOf, textOf } from "../../../../../common/rules/loose-json.ts";
 import { changeStoredFields, readStored, readStoredJson } from "../../../../shared/page-store.ts";
+import { placeOnScreen } from "../chats/place-on-screen.ts";
 import { ownState } from "../own-state.ts";
-import { placeOnScreen } from "../projects/place-on-screen.ts";
 import type { PreviewTab, UnsavedEdit } from "./tabs.ts";
 
 const KEY = "tamsel_preview_unsaved";

@@ -3,7 +3,7 @@ import type { ComposerSettings } from "../../../../../common/contract/records/ch
 import type { Attachment } from "../../../../../common/contract/records/chat-message.ts";
 import { isAudioFile } from "../../../../../common/rules/composer/attachment-kinds.ts";
 import { tokenWithPath } from "../../../../../common/rules/composer/paste-tokens.ts";
-import { composerConnectorConnectionIds } from "../connectors.ts";
+import { composerConnectorConnectionIds } from "../settings/connectors.ts";
 import type { ComposerMessage, Draft, HeldPaste } from "../work/unsent.ts";
 
 /** Words that were not typed in the box: a fixed reply, a correction, a retry. */

@@ -4,7 +4,6 @@ import { livePaneIsStale } from "../../../../../common/rules/chats/turn-liveness
 import { spaceOfChat } from "../chats/listed-chats.ts";
 import { tabIsClosed } from "../chats/tab-memory.ts";
 import { answerWithin } from "../late-answers.ts";
-import { endOrphanedTurn } from "../live/running-check.ts";
 import { ownState } from "../own-state.ts";
 import { visibleChatIds } from "../panes.ts";
 import { redraw } from "../redraw.ts";
@@ -20,6 +19,7 @@ import {
 import { isAnswering, isStopping, nextQueued, streamingFor } from "../work/send-state.ts";
 import { confirmArrivals, settleHandOvers } from "./hand-over.ts";
 import { runTurns } from "./run-turns.ts";
+import { endOrphanedTurn } from "./running-check.ts";
 
 export const PROCESS_POLL_MS = 2000;
 const READ_TIMEOUT_MS = 8000;

@@ -5,12 +5,12 @@ import type { ApprovalLevel } from "../../../../../common/contract/records/clis.
 import { LABELS, nameOf, normalizeLevel } from "../../../../../common/rules/approvals/agent-approvals.ts";
 import { cliOf } from "../../../../../common/rules/clis/agent-clis.ts";
 import { readStored, writeStored } from "../../../../shared/page-store.ts";
+import { writeChatSettings } from "../chats/chat-settings.ts";
 import { activeChatRecord, activeSpace, type ShownChat } from "../chats/selection.ts";
 import { answerWithin } from "../late-answers.ts";
 import { flashNote } from "../notes.ts";
 import { redraw } from "../redraw.ts";
 import { isAnswering } from "../work/send-state.ts";
-import { writeChatSettings } from "./chat-settings.ts";
 import { pickedModel } from "./composer-settings.ts";
 
 const LAST_APPROVAL_KEY = "tamsel.agent.lastApprovalLevel";

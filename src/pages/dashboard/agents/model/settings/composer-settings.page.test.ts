@@ -14,8 +14,8 @@ import {
   send,
   startTurn,
 } from "../../composer/composer.fixture.ts";
+import { createUntitledAgent } from "../actions/new-chat.ts";
 import { loadChat } from "../chats/chat-loading.ts";
-import { createUntitledAgent } from "../chats/new-chat.ts";
 import { composerSettings } from "./composer-settings.ts";
 import { loadModelCatalog, reloadModelCatalog } from "./model-catalog.ts";
 import { catalog, choiceFor } from "./model-choices.ts";

@@ -6,6 +6,7 @@ import { type AgentCli, cliOf } from "../../../../../common/rules/clis/agent-cli
 import { type ModelPrefs, read, visibleChoices } from "../../../../../common/rules/clis/agent-model-prefs.ts";
 import { readStored, writeStored } from "../../../../shared/page-store.ts";
 import { ownState } from "../own-state.ts";
+import type { ChatRow } from "../state.ts";
 
 export type Role = "agent" | "reviewer";
 
@@ -93,4 +94,9 @@ export function modelVendor(choice: ListedModel): string {
 function unlistedLabel(choiceId: string): string {
   const model = choiceId.slice(choiceId.indexOf(":") + 1);
   return NAMED_MODELS.includes(model) ? model.charAt(0).toUpperCase() + model.slice(1) : model;
+}
+
+/** The model that a chat runs on, and its branch. */
+export function chatSubtitle({ coderChoiceId, branchSlug }: ChatRow): string {
+  return [choiceFor(coderChoiceId)?.label, branchSlug].filter(Boolean).join("  ") || "chat";
 }

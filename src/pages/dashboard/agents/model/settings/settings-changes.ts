@@ -5,10 +5,10 @@ import type { EffortLevel, ListedModel } from "../../../../../common/contract/re
 import { cliOf } from "../../../../../common/rules/clis/agent-clis.ts";
 import { isAutoId } from "../../../../../common/rules/clis/agent-model-prefs.ts";
 import { productEvent } from "../../../../shared/product-events.ts";
+import { writeChatSettings } from "../chats/chat-settings.ts";
 import { addressOf } from "../chats/listed-chats.ts";
 import { activeChatRecord, activeSpace, chatRecordOf } from "../chats/selection.ts";
 import { redraw } from "../redraw.ts";
-import { writeChatSettings } from "./chat-settings.ts";
 import {
   activeRole,
   composerSettings,

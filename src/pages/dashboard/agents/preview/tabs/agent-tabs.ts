@@ -2,10 +2,10 @@
 import type { AgentTab, AgentTabState, Opener } from "../../../../../common/contract/records/preview.ts";
 import { normalizeBrowserAddress } from "../../../../../common/rules/preview/address.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
+import { placeOfChat } from "../../model/chats/place-on-screen.ts";
 import { flashNote } from "../../model/notes.ts";
 import { paneForChat } from "../../model/panes.ts";
 import { redrawPreview } from "../../model/preview/column.ts";
-import { placeOfChat } from "../../model/projects/place-on-screen.ts";
 import { openBehind, openPath } from "./file-tabs.ts";
 import {
   activeTab,

@@ -2,12 +2,12 @@
 
 import { baseName } from "../../../../../common/rules/preview/file-kinds.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
+import { workFolder } from "../../model/chats/place-on-screen.ts";
 import { flashNote } from "../../model/notes.ts";
 import { redrawPreview } from "../../model/preview/column.ts";
 import { revealFile } from "../../model/preview/controls.ts";
 import type { OpenSettings, PreviewTab } from "../../model/preview/tabs.ts";
 import { keptEdits } from "../../model/preview/unsaved-edits.ts";
-import { workFolder } from "../../model/projects/place-on-screen.ts";
 import { setOpen, showChat } from "../column-state.ts";
 import { loadKind, typeForFile } from "./kinds.ts";
 import { addBehind, addInFront, findTab, markUnseen, placeKey, selectTab, stateOf } from "./places.ts";

@@ -2,11 +2,11 @@
 import { movedAddress } from "../../../../../common/rules/preview/address.ts";
 import type { ClosedTabRecord } from "../../../../../common/rules/preview/closed-tabs.ts";
 import { type Place, switchPlace } from "../../../../../common/rules/projects/agent-place.ts";
+import { placeOnScreen } from "../../model/chats/place-on-screen.ts";
 import { ownState } from "../../model/own-state.ts";
 import { redrawPreview } from "../../model/preview/column.ts";
 import type { PreviewTab, TabEditor } from "../../model/preview/tabs.ts";
 import { forgetEdit, moveKeptEdits } from "../../model/preview/unsaved-edits.ts";
-import { placeOnScreen } from "../../model/projects/place-on-screen.ts";
 import { column, setOpen, showColumn } from "../column-state.ts";
 
 export interface PreviewPlaceState {

@@ -3,10 +3,10 @@ import type { Shell } from "../../../../../common/contract/records/terminals.ts"
 import { fieldsOf, numberOf, recordsOf, textOf } from "../../../../../common/rules/loose-json.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
 import { readStoredJson, writeStored } from "../../../../shared/page-store.ts";
+import { placeOfFolder, placeOnScreen, workFolder } from "../../model/chats/place-on-screen.ts";
 import { flashNote } from "../../model/notes.ts";
 import { ownState } from "../../model/own-state.ts";
 import { redrawPreview } from "../../model/preview/column.ts";
-import { placeOfFolder, placeOnScreen, workFolder } from "../../model/projects/place-on-screen.ts";
 import { column, SHELLS_KEY, setOpen, showColumn } from "../column-state.ts";
 import { Screen } from "./screen.ts";
 

@@ -12,11 +12,12 @@ import {
 import { h } from "../../../../design/elements.ts";
 import { type MenuSpot, menuListeners } from "../../dialogs/line-menu.ts";
 import { beginChatRename } from "../../dialogs/rename-field.ts";
-import { chatStatus, chatSubtitle, dotFacts } from "../../model/chats/chat-activity.ts";
+import { chatStatus, dotFacts } from "../../model/chats/chat-activity.ts";
 import { toggleBookmark } from "../../model/chats/chat-changes.ts";
 import { beginChatDrag } from "../../model/chats/chat-drag.ts";
 import { findChat } from "../../model/chats/listed-chats.ts";
 import { setActiveChat } from "../../model/chats/open-chat.ts";
+import { chatSubtitle } from "../../model/settings/model-choices.ts";
 import { type ChatRow, state } from "../../model/state.ts";
 import { changeNumbers, paintChangeNumbers } from "../list/change-numbers.ts";
 import { setName } from "../list/fit-names.ts";

@@ -5,9 +5,9 @@
 import type { ProjectSpace, WorktreeRow } from "../../../../../common/contract/records/project.ts";
 import { h, setText } from "../../../../design/elements.ts";
 import { menu } from "../../../../design/menu.ts";
+import { isDefaultSpace } from "../../model/actions/default-project.ts";
 import { draggedChat, MOVE_BUSY } from "../../model/chats/chat-drag.ts";
 import { chatWorktreeId } from "../../model/chats/listed-chats.ts";
-import { isDefaultSpace } from "../../model/projects/default-project.ts";
 import { descendantSpaces, findSpace, findWorktree } from "../../model/projects/project-tree.ts";
 import { reorderWorktree } from "../../model/projects/reorder.ts";
 import type { ChatRow } from "../../model/state.ts";

@@ -1,9 +1,9 @@
 /** A name is only a label in the project list. Nothing on disk carries it, so renaming can lose nothing. */
 import type { ProjectSpace, WorktreeRow } from "../../../../../common/contract/records/project.ts";
 import { beginRename } from "../../dialogs/rename-field.ts";
+import { isDefaultSpace } from "../../model/actions/default-project.ts";
+import { kindOfRow, nameUsedText, rowNameIsUsed } from "../../model/actions/project-rows.ts";
 import { flashNote } from "../../model/notes.ts";
-import { isDefaultSpace } from "../../model/projects/default-project.ts";
-import { kindOfRow, nameUsedText, rowNameIsUsed } from "../../model/projects/project-rows.ts";
 import { saveSpaces } from "../../model/projects/project-store.ts";
 import { redraw } from "../../model/redraw.ts";
 

@@ -3,9 +3,9 @@ import type { ProjectSpace } from "../../../../../common/contract/records/projec
 import { holdsPath } from "../../../../../common/rules/projects/folder-path.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
 import { askFirst } from "../../dialogs/ask.ts";
+import { followMovedProject } from "../../model/actions/folder-changes.ts";
 import { setActiveSpace } from "../../model/chats/open-chat.ts";
 import { flashNote } from "../../model/notes.ts";
-import { followMovedProject } from "../../model/projects/folder-changes.ts";
 import { saveSpaces } from "../../model/projects/project-store.ts";
 import { descendantSpaces, foldersOf } from "../../model/projects/project-tree.ts";
 import { firstShownSpaceId, labelWithWorkspace, spaceIsShown } from "../../model/projects/shown-projects.ts";

@@ -9,7 +9,7 @@ import {
 import { assert, person, picture, test, until } from "../../../../../../test/pages/harness.ts";
 import { dialog } from "../../../../design/dialog.ts";
 import { menu } from "../../../../design/menu.ts";
-import { createUntitledAgent } from "../../model/chats/new-chat.ts";
+import { createUntitledAgent } from "../../model/actions/new-chat.ts";
 import { findSpace } from "../../model/projects/project-tree.ts";
 import { state } from "../../model/state.ts";
 import { foldProject } from "../projects/project-state.ts";

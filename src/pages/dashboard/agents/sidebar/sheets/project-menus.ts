@@ -2,10 +2,10 @@
 import type { ProjectSpace } from "../../../../../common/contract/records/project.ts";
 import { type MenuAction, type MenuItem, type MenuOptions, menu } from "../../../../design/menu.ts";
 import { addProjectFolder } from "../../dialogs/add-folder.ts";
+import { isDefaultSpace } from "../../model/actions/default-project.ts";
 import { chatsForSpace } from "../../model/chats/listed-chats.ts";
 import { openPlace, setActiveSpace } from "../../model/chats/open-chat.ts";
 import { flashNote } from "../../model/notes.ts";
-import { isDefaultSpace } from "../../model/projects/default-project.ts";
 import { folderGit, inspectFolderGit } from "../../model/projects/folder-git.ts";
 import { saveSpaces } from "../../model/projects/project-store.ts";
 import { childSpaces, findSpace, findWorktree, worktreesOf } from "../../model/projects/project-tree.ts";

@@ -4,10 +4,10 @@ import { dialog } from "../../../../design/dialog.ts";
 import { h } from "../../../../design/elements.ts";
 import { iconElement } from "../../../../design/icons.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
+import { addRow, nameUsedText, rowNameIsUsed } from "../../model/actions/project-rows.ts";
 import { focusComposer } from "../../model/chats/message-box.ts";
 import { openPlace } from "../../model/chats/open-chat.ts";
 import { flashNote } from "../../model/notes.ts";
-import { addRow, nameUsedText, rowNameIsUsed } from "../../model/projects/project-rows.ts";
 import { checkbox, closeButton, errorLine, noteLine, setButtonLabel, smallButton } from "./sheet-parts.ts";
 
 const NEEDS_COMMIT =

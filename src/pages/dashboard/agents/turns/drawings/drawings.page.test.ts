@@ -5,8 +5,8 @@ import { bridge, paneView, setTheme } from "../../../../../../test/pages/agents/
 import { assert, frame, person, test, until } from "../../../../../../test/pages/harness.ts";
 import { SAMPLE_DIAGRAMS } from "../../../../../common/rules/diagrams/diagrams.fixture.ts";
 import { all, ask, atRest, inEveryFrame, openWith, texts } from "../../conversation/conversation.fixture.ts";
+import { openInSplit } from "../../model/chats/split.ts";
 import { redraw } from "../../model/redraw.ts";
-import { openInSplit } from "../../model/split.ts";
 import { fenced, SAMPLE_CHARTS } from "./drawings.fixture.ts";
 
 const CHART = fenced("chart", SAMPLE_CHARTS[0]);

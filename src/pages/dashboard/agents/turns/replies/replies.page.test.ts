@@ -13,9 +13,9 @@ import type { ChatMessage } from "../../../../../common/contract/records/chat-me
 import { REDACTED_MARK } from "../../../../../common/rules/chats/redacted-mark.ts";
 import { all, ask, atRest, openWith, texts } from "../../conversation/conversation.fixture.ts";
 import { messageBox } from "../../model/chats/message-box.ts";
+import { openInSplit } from "../../model/chats/split.ts";
 import { focusedPane, paneForChat } from "../../model/panes.ts";
 import { redraw } from "../../model/redraw.ts";
-import { openInSplit } from "../../model/split.ts";
 import { queueFor } from "../../model/work/send-state.ts";
 import { fenced } from "../drawings/drawings.fixture.ts";
 

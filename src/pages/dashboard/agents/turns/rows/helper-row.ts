@@ -8,7 +8,7 @@ import { formatTokens } from "../../../../../common/rules/chats/format-tokens.ts
 import { h, setText } from "../../../../design/elements.ts";
 import { iconElement } from "../../../../design/icons.ts";
 import { spinnerElement } from "../../../../design/markup.ts";
-import { helperNotes } from "../../model/helper-notes.ts";
+import { helperNotes } from "../../model/chats/helper-notes.ts";
 import { isHelperRunning } from "../../model/live/running-helpers.ts";
 import { ownState } from "../../model/own-state.ts";
 import { redraw } from "../../model/redraw.ts";

@@ -1,18 +1,18 @@
 /** How a chat comes to stand beside the others: by a menu, by a drag, or from the last run of the app. */
-import { fieldsOf } from "../../../../common/rules/loose-json.ts";
-import { readStored, readStoredJson, writeStored } from "../../../shared/page-store.ts";
-import { loadChat } from "./chats/chat-loading.ts";
-import { findChat } from "./chats/listed-chats.ts";
-import { loaded } from "./chats/loaded-chats.ts";
-import { openChat } from "./chats/open-chat.ts";
-import { setActiveChatId } from "./chats/selection.ts";
-import { tabMemory } from "./chats/tab-memory.ts";
-import { flashNote } from "./notes.ts";
-import { ownState } from "./own-state.ts";
+import { fieldsOf } from "../../../../../common/rules/loose-json.ts";
+import { readStored, readStoredJson, writeStored } from "../../../../shared/page-store.ts";
+import { flashNote } from "../notes.ts";
+import { ownState } from "../own-state.ts";
+import { isSplit, type Pane, paneForChat, paneSlots } from "../panes.ts";
+import { state } from "../state.ts";
+import { texts } from "../stored-values.ts";
+import { loadChat } from "./chat-loading.ts";
+import { findChat } from "./listed-chats.ts";
+import { loaded } from "./loaded-chats.ts";
+import { openChat } from "./open-chat.ts";
 import { closePane, focusPane, notePaneCount } from "./pane-focus.ts";
-import { isSplit, type Pane, paneForChat, paneSlots } from "./panes.ts";
-import { state } from "./state.ts";
-import { texts } from "./stored-values.ts";
+import { setActiveChatId } from "./selection.ts";
+import { tabMemory } from "./tab-memory.ts";
 
 export const SPLIT_MAX = 4;
 const PANES_KEY = "tamsel_agent_split_panes";

@@ -3,10 +3,10 @@ import type { ChatRecord } from "../../../../../common/contract/records/chat.ts"
 import { shownName } from "../../../../../common/rules/chats/agent-chat-name.ts";
 import { copyText } from "../../../../shared/clipboard.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
+import { addressOf, chatWorktreeId, findChat, patchChat, spaceOfChat } from "../chats/listed-chats.ts";
 import { flashNote } from "../notes.ts";
 import { redraw } from "../redraw.ts";
 import { pickerIdOf } from "../settings/model-choices.ts";
-import { addressOf, chatWorktreeId, findChat, patchChat, spaceOfChat } from "./listed-chats.ts";
 import { refuse } from "./new-chat.ts";
 import { startChat } from "./start-chat.ts";
 

@@ -5,10 +5,10 @@ import { folderName, movedPath, samePath } from "../../../../../common/rules/pro
 import { answerOf } from "../../../../shared/main-answers.ts";
 import { chatsForSpace, chatWorktreeId } from "../chats/listed-chats.ts";
 import { flashNote } from "../notes.ts";
+import { saveSpaces } from "../projects/project-store.ts";
+import { findWorktree, worktreesOf } from "../projects/project-tree.ts";
 import { redraw } from "../redraw.ts";
 import { state } from "../state.ts";
-import { saveSpaces } from "./project-store.ts";
-import { findWorktree, worktreesOf } from "./project-tree.ts";
 
 /** Has the main process make the worktree or check the folder, and lists it last. */
 export async function addRow(

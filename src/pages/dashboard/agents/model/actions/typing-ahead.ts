@@ -2,12 +2,13 @@
  * Making a chat takes a moment, and longer with a worktree of its own. What the user types and sends meanwhile is meant
  * for it, and must not reach the agent that is still on screen.
  */
+
+import { draftIdOf, draftOf, messageBox, replaceDraft } from "../chats/message-box.ts";
 import { answerWithin } from "../late-answers.ts";
 import { ownState } from "../own-state.ts";
 import { focusedPane } from "../panes.ts";
 import { state } from "../state.ts";
 import type { Draft } from "../work/unsent.ts";
-import { draftIdOf, draftOf, messageBox, replaceDraft } from "./message-box.ts";
 
 /** A chat that takes longer, as on a folder that doesn't answer, must not keep the others from sending. */
 const LONGEST_HOLD_MS = 60_000;

@@ -4,13 +4,13 @@ import { readStoredJson, writeStoredJson } from "../../../../shared/page-store.t
 import { setActiveSpace } from "../chats/open-chat.ts";
 import { setActivePlace } from "../chats/selection.ts";
 import { loadTabMemory, worktreeToResume } from "../chats/tab-memory.ts";
+import { loadSpaces, saveSpaces } from "../projects/project-store.ts";
+import { firstShownSpaceId, spaceIsShown } from "../projects/shown-projects.ts";
+import { PERSONAL_WORKSPACE } from "../projects/workspace-rules.ts";
+import { WorkspaceStore } from "../projects/workspace-store.ts";
 import { redraw } from "../redraw.ts";
 import { state } from "../state.ts";
 import { ensureDefaultSpace, syncTeamDefaultNames } from "./default-project.ts";
-import { loadSpaces, saveSpaces } from "./project-store.ts";
-import { firstShownSpaceId, spaceIsShown } from "./shown-projects.ts";
-import { PERSONAL_WORKSPACE } from "./workspace-rules.ts";
-import { WorkspaceStore } from "./workspace-store.ts";
 
 export function loadProjects(): void {
   state.workspaces = new WorkspaceStore({ read: readStoredJson, write: writeStoredJson });

@@ -1,8 +1,8 @@
 /** A chat's settings change in the page first and in the main process after, so the next message never waits. */
 import type { ComposerSettings } from "../../../../../common/contract/records/chat.ts";
-import { patchChat } from "../chats/listed-chats.ts";
 import { ownState } from "../own-state.ts";
 import { redraw } from "../redraw.ts";
+import { patchChat } from "./listed-chats.ts";
 
 /** Longer than any read of a chat takes. */
 const CHANGE_KEPT_MS = 5 * 60_000;

@@ -1,10 +1,10 @@
 /** Where the view, a chat or a task works: what preview tabs, shells and the task list are kept by. */
 import { type Place, placeFor } from "../../../../../common/rules/projects/agent-place.ts";
 import { folderName } from "../../../../../common/rules/projects/folder-path.ts";
-import { findChat } from "../chats/listed-chats.ts";
-import { activeChat, activeSpace, currentTarget } from "../chats/selection.ts";
+import { worktreesOf } from "../projects/project-tree.ts";
 import { state } from "../state.ts";
-import { worktreesOf } from "./project-tree.ts";
+import { findChat } from "./listed-chats.ts";
+import { activeChat, activeSpace, currentTarget } from "./selection.ts";
 
 /** The folder of the chat on screen, else the one a new chat would start in. */
 export function workFolder(): { cwd: string; label: string; inWorktree: boolean } | null {

@@ -3,12 +3,17 @@ import type { ChatRecord, NewChat } from "../../../../../common/contract/records
 import type { ProjectSpace } from "../../../../../common/contract/records/project.ts";
 import { cliOf } from "../../../../../common/rules/clis/agent-clis.ts";
 import { isEnabled, newChatCoder } from "../../../../../common/rules/clis/agent-model-prefs.ts";
-import { TamselConnectors } from "../connectors.ts";
+import { forgetEdits } from "../chats/draft-edits.ts";
+import { loaded } from "../chats/loaded-chats.ts";
+import { draftOf, forgetDraft, saveDraft, setDraft, unmadeChatIn } from "../chats/message-box.ts";
+import { openChat } from "../chats/open-chat.ts";
+import { activeChatRecord } from "../chats/selection.ts";
 import { flashNote } from "../notes.ts";
 import { focusedPane } from "../panes.ts";
 import { redraw } from "../redraw.ts";
 import { currentApprovalLevel } from "../settings/approval-level.ts";
 import { composerSettings, currentEffort } from "../settings/composer-settings.ts";
+import { TamselConnectors } from "../settings/connectors.ts";
 import { readLastModels } from "../settings/last-models.ts";
 import {
   catalog,
@@ -18,11 +23,6 @@ import {
   runnableChoices,
 } from "../settings/model-choices.ts";
 import { type ChatRow, state } from "../state.ts";
-import { forgetEdits } from "./draft-edits.ts";
-import { loaded } from "./loaded-chats.ts";
-import { draftOf, forgetDraft, saveDraft, setDraft, unmadeChatIn } from "./message-box.ts";
-import { openChat } from "./open-chat.ts";
-import { activeChatRecord } from "./selection.ts";
 
 export async function startChat(
   space: ProjectSpace,

@@ -2,11 +2,11 @@ import type { ChatRecord } from "../../../../../common/contract/records/chat.ts"
 import { UNTITLED } from "../../../../../common/rules/chats/agent-chat-name.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
 import { switches } from "../../../../shared/switches.ts";
+import { activeChatRecord, activeSpace, activeWorktree } from "../chats/selection.ts";
 import { flashNote } from "../notes.ts";
-import { isDefaultSpace } from "../projects/default-project.ts";
-import { addAgentWorktree } from "../projects/project-rows.ts";
 import { pickedModel } from "../settings/composer-settings.ts";
-import { activeChatRecord, activeSpace, activeWorktree } from "./selection.ts";
+import { isDefaultSpace } from "./default-project.ts";
+import { addAgentWorktree } from "./project-rows.ts";
 import { refuseNewChat, startChat } from "./start-chat.ts";
 
 /** What costs extra is chosen for one chat. The next doesn't inherit it from the one that happens to be on screen. */

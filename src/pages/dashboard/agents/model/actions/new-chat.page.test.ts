@@ -2,13 +2,13 @@ import { chatRecord, exchange, project } from "../../../../../../test/pages/agen
 import { bridge, openAgentsView, toastText } from "../../../../../../test/pages/agents/view.ts";
 import { assert, frame, person, test, until } from "../../../../../../test/pages/harness.ts";
 import { dialog } from "../../../../design/dialog.ts";
+import { draftOf } from "../chats/message-box.ts";
+import { openChat } from "../chats/open-chat.ts";
 import { AGENTS_MODE, element } from "../frame.ts";
 import { popupIsOpen } from "../popups.ts";
 import { state } from "../state.ts";
 import { queueFor } from "../work/send-state.ts";
-import { draftOf } from "./message-box.ts";
 import { createUntitledAgent } from "./new-chat.ts";
-import { openChat } from "./open-chat.ts";
 
 const shop = project("shop", { extraDirs: ["/work/lib"] });
 const costly = chatRecord({

@@ -1,13 +1,13 @@
 /** Moving between the panes of the split view, and closing them. */
-import { menu } from "../../../design/menu.ts";
-import { productEvent } from "../../../shared/product-events.ts";
-import { findChat } from "./chats/listed-chats.ts";
-import { focusComposer, restoreDraft } from "./chats/message-box.ts";
-import { activeChat, goToPlaceOf, setActiveChatId } from "./chats/selection.ts";
-import { focusedPane, isSplit, type Pane, paneSlots } from "./panes.ts";
-import { saveSpaces } from "./projects/project-store.ts";
-import { redraw } from "./redraw.ts";
-import { state } from "./state.ts";
+import { menu } from "../../../../design/menu.ts";
+import { productEvent } from "../../../../shared/product-events.ts";
+import { focusedPane, isSplit, type Pane, paneSlots } from "../panes.ts";
+import { saveSpaces } from "../projects/project-store.ts";
+import { redraw } from "../redraw.ts";
+import { state } from "../state.ts";
+import { findChat } from "./listed-chats.ts";
+import { focusComposer, restoreDraft } from "./message-box.ts";
+import { activeChat, goToPlaceOf, setActiveChatId } from "./selection.ts";
 
 /** The view follows the pane's chat to its place. The pane keeps its rows, so the press that focuses it is not lost. */
 export function focusPane(pane: Pane): void {

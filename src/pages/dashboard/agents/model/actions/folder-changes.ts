@@ -12,16 +12,16 @@ import { forgetDraft, unmadeChatIn } from "../chats/message-box.ts";
 import { openPlace } from "../chats/open-chat.ts";
 import { scopeListTo } from "../chats/selection.ts";
 import { visibleChatIds } from "../panes.ts";
+import { folderGit } from "../projects/folder-git.ts";
+import { forgetDescriptions, setDescription } from "../projects/project-details.ts";
+import { setSpaceIcon } from "../projects/project-icons.ts";
+import { saveSpaces } from "../projects/project-store.ts";
+import { expandSpaceAncestors, findSpace, worktreesOf } from "../projects/project-tree.ts";
+import { firstShownSpaceId } from "../projects/shown-projects.ts";
 import { redraw } from "../redraw.ts";
 import { type ChatRow, state } from "../state.ts";
 import { announce } from "../view-events.ts";
 import { isDefaultSpace, setDefaultRemoved } from "./default-project.ts";
-import { folderGit } from "./folder-git.ts";
-import { forgetDescriptions, setDescription } from "./project-details.ts";
-import { setSpaceIcon } from "./project-icons.ts";
-import { saveSpaces } from "./project-store.ts";
-import { expandSpaceAncestors, findSpace, worktreesOf } from "./project-tree.ts";
-import { firstShownSpaceId } from "./shown-projects.ts";
 
 /** The project's folder is at `destination` now, inside the target's. */
 export async function followMovedProject(space: ProjectSpace, target: ProjectSpace, destination: string) {

@@ -1,15 +1,15 @@
 /** How the model comes to know what is stored, and stays current. */
 
 import { slowerAtRest } from "../../../design/resting-motion.ts";
-import { restoreDraft } from "./chats/message-box.ts";
-import { applyChatEvent } from "./live/chat-events.ts";
-import { focusedPane } from "./panes.ts";
-import { redraw } from "./redraw.ts";
-import { PROCESS_POLL_MS, refreshChatProcesses } from "./sending/process-poll.ts";
-import { refreshLogins, takeLogins } from "./settings/logins.ts";
-import { bindModelCatalogRefresh, loadModelCatalog } from "./settings/model-catalog.ts";
-import { followModelPrefs } from "./settings/new-chat-defaults.ts";
-import { loadQueues } from "./work/chat-work.ts";
+import { restoreDraft } from "../model/chats/message-box.ts";
+import { applyChatEvent } from "../model/live/chat-events.ts";
+import { focusedPane } from "../model/panes.ts";
+import { redraw } from "../model/redraw.ts";
+import { PROCESS_POLL_MS, refreshChatProcesses } from "../model/sending/process-poll.ts";
+import { refreshLogins, takeLogins } from "../model/settings/logins.ts";
+import { bindModelCatalogRefresh, loadModelCatalog } from "../model/settings/model-catalog.ts";
+import { followModelPrefs } from "../model/settings/new-chat-defaults.ts";
+import { loadQueues } from "../model/work/chat-work.ts";
 
 const RESTING_TICKS = 3;
 

@@ -2,11 +2,11 @@
 import type { ProjectSpace } from "../../../../../common/contract/records/project.ts";
 import { folderName } from "../../../../../common/rules/projects/folder-path.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
+import { saveSpaces } from "../projects/project-store.ts";
 import { redraw } from "../redraw.ts";
 import { state } from "../state.ts";
 import { bringBackDefaultFor } from "./default-project.ts";
 import { newId } from "./project-rows.ts";
-import { saveSpaces } from "./project-store.ts";
 
 export function listFolder(path: string, name = ""): ProjectSpace {
   const known = state.spaces.find((space) => space.path === path);

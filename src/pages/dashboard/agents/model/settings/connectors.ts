@@ -2,14 +2,14 @@
  * The accounts that are turned on in a chat, and for a project's next chat. The main process keeps a chat's; a choice for
  * a chat that isn't made yet waits here.
  */
-import type { ConnectorConnection } from "../../../../common/contract/connectors.ts";
-import { askConnectors } from "../../../shared/connector-calls.ts";
-import { addressOf } from "./chats/listed-chats.ts";
-import { activeSpace } from "./chats/selection.ts";
-import { answerWithin } from "./late-answers.ts";
-import { ownState } from "./own-state.ts";
-import { redraw } from "./redraw.ts";
-import { state } from "./state.ts";
+import type { ConnectorConnection } from "../../../../../common/contract/connectors.ts";
+import { askConnectors } from "../../../../shared/connector-calls.ts";
+import { addressOf } from "../chats/listed-chats.ts";
+import { activeSpace } from "../chats/selection.ts";
+import { answerWithin } from "../late-answers.ts";
+import { ownState } from "../own-state.ts";
+import { redraw } from "../redraw.ts";
+import { state } from "../state.ts";
 
 const SETTLE_MS = 5000;
 

@@ -1,8 +1,8 @@
 /** What the main agents of the chats on screen have told their helpers by themselves, and the helper on view. */
-import type { RelayLine } from "../../../../common/contract/records/chat-work.ts";
-import type { Turn } from "../../../../common/rules/chats/turns.ts";
-import { addressOf } from "./chats/listed-chats.ts";
-import { ownState } from "./own-state.ts";
+import type { RelayLine } from "../../../../../common/contract/records/chat-work.ts";
+import type { Turn } from "../../../../../common/rules/chats/turns.ts";
+import { ownState } from "../own-state.ts";
+import { addressOf } from "./listed-chats.ts";
 
 export const helperNotes = ownState(() => ({
   relayed: new Map<string, RelayLine[]>(),

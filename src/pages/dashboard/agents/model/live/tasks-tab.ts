@@ -1,6 +1,7 @@
 /** What the other rooms need to know of Tasks, the list of all that runs beside the chats. */
-import { runningHelpers } from "./live/running-helpers.ts";
-import { ownState } from "./own-state.ts";
+
+import { ownState } from "../own-state.ts";
+import { runningHelpers } from "./running-helpers.ts";
 
 export const tasksTab = ownState(() => ({
   isOnScreen: (): boolean => false,

@@ -4,13 +4,13 @@ import { answerOf } from "../../../../shared/main-answers.ts";
 import { readStoredJson, writeStored } from "../../../../shared/page-store.ts";
 import { refreshChats } from "../chats/chat-list-loading.ts";
 import { flashNote } from "../notes.ts";
+import { saveSpaces } from "../projects/project-store.ts";
+import { findSpace } from "../projects/project-tree.ts";
+import { labelWithWorkspace } from "../projects/shown-projects.ts";
+import { PERSONAL_WORKSPACE } from "../projects/workspace-rules.ts";
 import { redraw } from "../redraw.ts";
 import { state } from "../state.ts";
 import { texts } from "../stored-values.ts";
-import { saveSpaces } from "./project-store.ts";
-import { findSpace } from "./project-tree.ts";
-import { labelWithWorkspace } from "./shown-projects.ts";
-import { PERSONAL_WORKSPACE } from "./workspace-rules.ts";
 
 const DEFAULT_SPACE_ID = "default";
 /** This prefix and a workspace's id make the id of its Default project. */
