@@ -49,7 +49,11 @@ export function handoverTranscript(
 }
 
 /** Everything but the thinking. */
-export function exportChat(chat: ChatRecord): string {
+export function exportChat(
+  chat: ChatRecord,
+  /** How the user's messages are told. */
+  wordsOf: (message: ChatMessage) => string = ({ text }) => text,
+): string {
   const { title, agentName, totals } = chat;
   const head = [
     `Agent: ${agentName || "agent"}`,
@@ -59,7 +63,8 @@ export function exportChat(chat: ChatRecord): string {
   const blocks = spoken(chat).flatMap((message) => {
     if (message.kind === "thinking") return [];
     if (message.kind === "tool") return toolLine(message, message.text).trimEnd();
-    return [heading(chat, message), rewriteChoices(message.text)];
+    const words = message.role === "user" ? wordsOf(message) : message.text;
+    return [heading(chat, message), rewriteChoices(words)];
   });
   return `${[`# ${title}`, head.join("\n"), ...blocks].join("\n\n")}\n`;
 }

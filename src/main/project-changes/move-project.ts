@@ -125,6 +125,10 @@ function rewrittenPaths(chat: ChatRecord, rewrite: (path: string) => string): Pa
     name,
     typeof value === "string" ? rewrite(value) : value,
   ]);
+  const knowledge = Object.entries(chat.knowledge ?? {}).map(([key, { told, ...known }]) => {
+    const folders = told["move-note"]?.map(rewrite);
+    return [key, { ...known, told: { ...told, ...(folders && { "move-note": folders }) } }];
+  });
   const messages = chat.messages.map((message) =>
     "attachments" in message && message.attachments?.length
       ? {
@@ -136,6 +140,7 @@ function rewrittenPaths(chat: ChatRecord, rewrite: (path: string) => string): Pa
   return {
     cwd: rewrite(chat.cwd),
     movedFrom: rewrite(textOf(chat.movedFrom)),
+    knowledge: Object.fromEntries(knowledge),
     extraDirs: chat.extraDirs.map(rewrite),
     env: Object.fromEntries(variables),
     ...(messages.some((message, index) => message !== chat.messages[index]) && { messages }),

@@ -1,7 +1,7 @@
 /** The summary that a chat is exported as. It is written by a run of its own and kept until the conversation changes. */
 import type { Answer } from "../../../common/contract/answers.ts";
 import type { ChatAddress, ChatRecord } from "../../../common/contract/records/chat.ts";
-import { exportChat } from "../../chats/index.ts";
+import { exportChat, wordsWithPastes } from "../../chats/index.ts";
 import { passFolder } from "../launch/run-env.ts";
 import { chatRedactor } from "../turn-masking.ts";
 import type { TurnServices } from "../turn-services.ts";
@@ -26,6 +26,7 @@ export function createSummaries(services: TurnServices): Summarise {
 
   const write: Summarise = async (address, chat) => {
     await shell.warmLoginPath();
+    const redact = chatRedactor(services, address.repoPath, chat);
     const { ok, error, texts } = await passes.run(
       { chatId: chat.id, kind: "summary" },
       {
@@ -34,9 +35,8 @@ export function createSummaries(services: TurnServices): Summarise {
         env: profiles.envFor("claude"),
         timeoutMs: SUMMARY_TIMEOUT_MS,
       },
-      SUMMARY_PROMPT + exportChat(chat),
+      SUMMARY_PROMPT + exportChat(chat, (message) => redact(wordsWithPastes(message, chats.readPaste))),
     );
-    const redact = chatRedactor(services, address.repoPath, chat);
     // A CLI that is signed out or over its limit says so as text, which is no summary.
     if (!ok || texts.length === 0)
       return { ok: false, error: redact(error ?? "") || "The summary came back empty." };
