@@ -1,34 +1,37 @@
 /** What the model has read of what the user gave, by every CLI, and through what can happen to a chat. */
 import assert from "node:assert/strict";
 import { join } from "node:path";
+import { createAttachments } from "../../src/main/attachments/index.ts";
+import { createContext } from "../../src/main/context/index.ts";
 import { given, onDisk } from "../../src/main/turns/agents.fixture.ts";
 import { until } from "../until.ts";
 import type { RealCase, RealComputer } from "./computer.ts";
 import { conversationOf, type Received } from "./model-server.ts";
 
-const PASTE = "agent-pastes/1/Pasted text.txt";
 const ANSWERS = {
   "Plan the garden": [[{ say: "Planned." }]],
   "Build it": [[{ say: "Built." }]],
   "Paint it": [[{ say: "Painted." }]],
   "Sand it": [[{ say: "Sanded." }]],
   "Wax it": [[{ say: "Waxed." }]],
+  "Write the notes": [[{ say: "## Goal\nBuild it." }]],
 };
 
 /** Has the user pick an earlier chat, write notes, and send words with a file and a long paste. */
 async function open(pc: RealComputer) {
-  const { zp } = pc.app();
+  const { zp, host, shell, registry } = pc.app();
+  createAttachments(host, { shell }).operations?.(registry);
   const earlier = await pc.app().newChat({ coderChoiceId: pc.saved().coderChoiceId });
   given(await zp.chatSend({ ...earlier, text: "Plan the garden" }));
   given(await zp.chatSetContext({ ...pc.chat, contextChatIds: [earlier.chatId] }));
   given(await zp.chatSetNotes({ ...pc.chat, notes: "Roses first" }));
-  const paths = ["sketch.pdf", PASTE].map((path) => join(pc.project, path));
-  const [file = "", paste = ""] = paths;
+  const file = join(pc.project, "sketch.pdf");
+  const { path: paste } = given(await zp.savePastedText("The button is green.\n".repeat(12)));
   const request = {
     ...pc.chat,
     text: `${file}\n\nBuild it [Pasted text #1 +12 lines, file: ${paste}]`,
     display: "Build it [Pasted text #1 +12 lines]",
-    attachments: paths.map((path) => ({ path, name: "A file" })),
+    attachments: [file, paste].map((path) => ({ path, name: "A file" })),
   };
   return {
     send: () => zp.chatSend(request),
@@ -42,7 +45,7 @@ async function open(pc: RealComputer) {
 }
 
 const ALL_ONCE = [1, 1, 1, 1, 1];
-const FILES = { "sketch.pdf": "PDF", [PASTE]: "The button is green.\n".repeat(12) };
+const FILES = { "sketch.pdf": "PDF" };
 
 export const KNOWLEDGE_PATHS: Record<string, RealCase> = {
   async "knowledge: another agent, the first one again, a correction and a restart each have all, and once"(
@@ -68,6 +71,23 @@ export const KNOWLEDGE_PATHS: Record<string, RealCase> = {
     await pc.restart();
     given(await pc.send("Sand it"));
     assert.deepEqual(countsIn(pc.model.received("Sand it").at(-1)), ALL_ONCE);
+  },
+
+  async "knowledge: a compaction keeps what the user gave, and its writer reads the paste's own words"(run) {
+    const pc = await run({ files: FILES, script: ANSWERS });
+    const app = pc.app();
+    const context = createContext(app.host, app);
+    context.operations?.(app.registry);
+    const { note, keeper } = context.participants;
+    app.turns.setParticipants([...Object.values(app.turns.participants), note, keeper]);
+    const { send, countsIn } = await open(pc);
+    given(await send());
+    for (const text of ["Paint it", "Sand it"]) given(await pc.send(text));
+    await until(() => !app.turns.isWorking(pc.chat.chatId));
+    assert.equal(given(await app.zp.chatCompactNow(pc.chat)).status, "swapped");
+    assert.match(conversationOf(pc.model.received("Write the notes")[0]), /The button is green\./);
+    given(await pc.send("Wax it"));
+    assert.deepEqual(countsIn(pc.model.received("Wax it")[0]), ALL_ONCE);
   },
 
   async "knowledge: a message that was stopped while the CLI started is read with the next one"(run) {

@@ -45,4 +45,35 @@ export const CASES: Record<string, RealCase> = {
     assert.deepEqual([second.review?.action, pc.file("total")], ["PROCEED", "0\n"]);
     assert.match(second.name!, /^Codex /);
   },
+
+  async "reviews: what a subagent wrote in the background is judged with the turn that reports on it"(open) {
+    const pc = await open({
+      script: {
+        Delegate: [[{ helper: "Write the total", background: true }], [{ say: "It is under way." }]],
+        "Write the total": [
+          [{ run: "until [ -e go ]; do sleep 0.1; done" }],
+          [{ write: "total", content: "1\n" }],
+          [{ say: "Written." }],
+        ],
+        "Written.": [[{ say: "The helper has written it." }]],
+        "Reply with this JSON only": [[{ say: verdict("CHANGES_REQUESTED", [FAULT]) }]],
+      },
+    });
+    const app = pc.app();
+    const reviews = reviewsBeside(app);
+    app.turns.setParticipants([
+      ...Object.values(app.turns.participants),
+      pc.helpers().participant,
+      reviews.participant,
+    ]);
+    repository(pc.project);
+    given(await pc.send("Delegate", { reviewerChoiceId: pc.saved().coderChoiceId }));
+    pc.write("go", "");
+    await until(() => pc.rows().includes("text: The helper has written it."));
+    await until(() => pc.saved().messages.some((row) => row.kind === "review"), "a review");
+    assert.match(
+      conversationOf(pc.model.received("Reply with this JSON only").at(-1)),
+      /\+\+\+ b\/total.*\+1/s,
+    );
+  },
 };
