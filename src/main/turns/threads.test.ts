@@ -19,6 +19,38 @@ test("a thread that the chat comes back to hears what it missed, until it has an
   assert.equal(await promptFor("Next", OPUS), "Next");
 });
 
+test("three agents that answer in turn have each read every message once, and every answer but their own", async (t) => {
+  const { engine, zp, newChat } = agentsFor(t);
+  const chat = await newChat();
+  const read = new Map<string, string>();
+  for (const [at, text] of ["Ash", "Beech", "Cedar", "Date", "Elm", "Fir", "Gum"].entries()) {
+    const coderChoiceId = [OPUS, CODEX, "grok:grok-4.7"][at % 3]!;
+    engine.next.push((agent) =>
+      agent.tell(
+        { kind: "session", sessionId: agent.options.sessionId || coderChoiceId },
+        { kind: "text", text: `${text} it is.` },
+      ),
+    );
+    await zp.chatSend({ ...chat, text, settings: { coderChoiceId } });
+    read.set(coderChoiceId, `${read.get(coderChoiceId) ?? ""}\n${engine.last.prompt}`);
+  }
+  const words = read.get(OPUS)!.match(/\b[A-Z][a-z]{2,4}\b(?: it is)?/g);
+  const trees = words?.filter((word) => /^(Ash|Beech|Cedar|Date|Elm|Fir|Gum)/.test(word));
+  assert.deepEqual(trees, [
+    "Ash",
+    "Beech",
+    "Beech it is",
+    "Cedar",
+    "Cedar it is",
+    "Date",
+    "Elm",
+    "Elm it is",
+    "Fir",
+    "Fir it is",
+    "Gum",
+  ]);
+});
+
 test("a thread that an older copy of the app has begun hears only what it missed", async (t) => {
   const { engine, zp, newChat, chats } = agentsFor(t);
   const chat = await newChat();
