@@ -19,8 +19,8 @@ const ANSWERS = {
 
 /** Has the user pick an earlier chat, write notes, and send words with a file and a long paste. */
 async function open(pc: RealComputer) {
-  const { zp, host, shell, registry } = pc.app();
-  createAttachments(host, { shell }).operations?.(registry);
+  const { zp, host, registry } = pc.app();
+  createAttachments(host, pc.app()).operations?.(registry);
   const earlier = await pc.app().newChat({ coderChoiceId: pc.saved().coderChoiceId });
   given(await zp.chatSend({ ...earlier, text: "Plan the garden" }));
   given(await zp.chatSetContext({ ...pc.chat, contextChatIds: [earlier.chatId] }));
