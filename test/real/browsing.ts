@@ -1,42 +1,85 @@
+/** What an agent does on web pages, through the MCP server. `tool` is the CLI's own name for that. */
 import assert from "node:assert/strict";
 import { browserBeside } from "../../src/main/agent-browser/agent-browser.fixture.ts";
 import { given } from "../../src/main/turns/agents.fixture.ts";
-import { serveSite } from "../site.ts";
+import { type Site, serveSite } from "../site.ts";
 import type { RealCase } from "./computer.ts";
 import { conversationOf, type Part } from "./model-server.ts";
 
 const FORM = `<title>Form</title><form action="/sent"><label>Name <input name="name"></label><button>Send</button></form>`;
+const HEADER = `<header style="position: sticky; top: 0; height: 120px; background: #ddd">Harbour inn</header>`;
+const BOOKING = `<title>Booking</title>${HEADER}<form action="/booked">
+  ${Array.from({ length: 60 }, (_, index) => `<p><label>Wish ${index + 1} <input></label></p>`).join("")}
+  <label>Arrival <input type="date" name="arrival"></label><p><button>Book</button></p></form>`;
+const ARTICLE = `<title>The wreck</title>${HEADER}
+  ${`<p>${"The sea was calm that day, and nobody spoke. ".repeat(12)}</p>`.repeat(80)}
+  <p>${"Then the wind rose. ".repeat(12)}The bell was found in <b>nine</b> fathoms of water.</p>`;
 
-/** Fills in a form on a site of this computer, through the MCP server. `tool` is the CLI's own name for it. */
+/** Makes one call after the other. Answers the end of what the model heard, which says why a step failed. */
+async function browse(
+  open: Parameters<RealCase>[0],
+  tool: string,
+  site: Site,
+  calls: object[],
+): Promise<string> {
+  const cue = "Look at the pages";
+  const parts = calls.map((input): Part[] => [{ tool, input }]);
+  const pc = await open({
+    script: {
+      [cue]: [
+        // The servers of a new thread may start while its first step runs.
+        [{ run: "until [ -e server-started ]; do sleep 0.1; done; sleep 1" }],
+        ...parts,
+        [{ say: "Done." }],
+      ],
+    },
+  });
+  const close = await browserBeside(pc.app());
+  try {
+    given(await pc.send(cue));
+  } finally {
+    site.close();
+    await close();
+  }
+  return conversationOf(pc.model.received(cue).at(-1)).slice(-4000);
+}
+
 export const fillsInForm =
   (tool: string): RealCase =>
   async (open) => {
     const site = await serveSite({ "/form": FORM, "/sent": "<h1>Thank you</h1>" });
-    const steps = [
-      { action: "goto", url: site.url("/form") },
-      { action: "fill", selector: "input", name: "Name", text: "Ada" },
-      { action: "click", selector: "button", name: "Send" },
-    ];
-    const browse: Part = { tool, input: { steps } };
-    const pc = await open({
-      script: {
-        "Fill in the form": [
-          // The servers of a new thread may start while its first step runs.
-          [{ run: "until [ -e server-started ]; do sleep 0.1; done; sleep 1" }],
-          [browse],
-          [{ say: "Sent." }],
+    const heard = await browse(open, tool, site, [
+      {
+        steps: [
+          { action: "goto", url: site.url("/form") },
+          { action: "fill", selector: "input", name: "Name", text: "Ada" },
+          { action: "click", selector: "button", name: "Send" },
         ],
       },
-    });
-    const close = await browserBeside(pc.app());
-    try {
-      given(await pc.send("Fill in the form"));
-    } finally {
-      site.close();
-      await close();
-    }
-    // Its end is what the browser answered, which says why a step failed.
-    const heard = conversationOf(pc.model.received("Fill in the form").at(-1)).slice(-2000);
+    ]);
     assert.match(heard, /click .*: ok .*Page: .* at \S+\/sent\?name=Ada.*heading \\?"Thank you/s);
     assert.deepEqual(site.asked, ["/form", "/sent"]);
+  };
+
+export const booksAndReads =
+  (tool: string): RealCase =>
+  async (open) => {
+    const site = await serveSite({ "/booking": BOOKING, "/booked": "Until soon", "/article": ARTICLE });
+    const heard = await browse(open, tool, site, [
+      {
+        steps: [
+          { action: "goto", url: site.url("/booking") },
+          { action: "fill", selector: "input", name: "Arrival", text: "2026-03-14" },
+          { action: "click", selector: "button", name: "Book" },
+        ],
+      },
+      {
+        steps: [
+          { action: "goto", url: site.url("/article") },
+          { action: "find", text: "the bell was found" },
+        ],
+        observe: "none",
+      },
+    ]);
+    assert.match(heard, /\/booked\?arrival=2026-03-14.*The bell was found in nine fathoms of water\./s);
   };

@@ -196,12 +196,15 @@ test("a step that would do nothing fails and says what works", async () => {
 test("find reads to the end of a paragraph, and eval says how much it has left out", async () => {
   const { text } = await browser.ask(CHAT, [
     goto("/form"),
+    { action: "find", text: "the key lies" },
     { action: "find", text: "under the third" },
-    { action: "find", text: "a long day" },
     { action: "eval", expression: "'x'.repeat(4100)" },
     { action: "wait", text: "Pay", ms: 100 },
   ]);
-  assert.match(text, /It was a long day.*The key lies under the third stone\."\n3\. .*100 more characters/s);
+  assert.match(
+    text,
+    /^(?:.*2\. .* 1 match:\n.*It was a long day\. .*The key lies under the third stone\."\n)3\. .* 1 match:.*100 more characters/s,
+  );
 });
 
 test("a later read tells what has changed, and a new size of the page keeps clicks in place", async () => {

@@ -1,3 +1,8 @@
-import { fillsInForm } from "../browsing.ts";
+import { booksAndReads, fillsInForm } from "../browsing.ts";
 
-export const CASES = { "browser: fills in a form on a web page": fillsInForm("mcp__tamsel_browser.browser") };
+const TOOL = "mcp__tamsel_browser.browser";
+
+export const CASES = {
+  "browser: fills in a form on a web page": fillsInForm(TOOL),
+  "browser: books a date on a long form, and reads the end of an article": booksAndReads(TOOL),
+};

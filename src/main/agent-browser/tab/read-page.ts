@@ -91,21 +91,28 @@ async function outlineSection(tab: TabSession, observe: Observation): Promise<st
   ];
 }
 
-/** The lines of the page that hold a text, each with as much around it as there is room for. */
+/** The lines of the page that hold some words, each with as much around them as there is room for. */
 export async function linesWith(tab: TabSession, wanted: string): Promise<string[]> {
+  // A sentence with a link or a word in bold is several texts in the outline, and one line to the user.
+  const drawn = new Set((await tab.runInFrames<string[]>("linesWith", wanted)).flat().map(oneLine));
   const outline = await readOutline(tab);
-  const written = oneLine(wanted).toLowerCase().replaceAll('"', '\\"');
   const whole = outline({ quote: (text) => quoted(text, Number.POSITIVE_INFINITY) });
+  const written = oneLine(wanted).toLowerCase().replaceAll('"', '\\"');
   const found = [...whole.keys()].filter((index) => whole[index]!.text.toLowerCase().includes(written));
-  const room = roomFor(found.length);
-  if (found.length > 0) {
-    const shown = outline({ quote: (text) => quoted(passage(text, wanted, room), room + 6) });
-    return found.map((index) => shown[index]!.text.trim() + wayIn(shown, index));
-  }
-  // A sentence with a link or a word in bold is several texts in the outline.
-  const drawn = await tab.runInFrames<string[]>("linesWith", wanted);
-  const lines = [...new Set(drawn.flat())];
-  return lines.map((line) => `- text ${quoted(passage(line, wanted, roomFor(lines.length)), MOST_TEXT)}`);
+  const room = roomFor(found.length + drawn.size);
+  const show = (text: string) => quoted(passage(text, wanted, room), room + 6);
+
+  const shown = outline({ quote: show });
+  const said = new Set<string>();
+  const lines = found.map((index) => {
+    const text = whole[index]!.text.trim().replaceAll('\\"', '"');
+    const words = /^- text "(.*)"$/.exec(text)?.[1];
+    const line = [...drawn].find((one) => (words ? one.includes(words) : text.includes(one)));
+    if (line) said.add(line);
+    return (words && line ? `- text ${show(line)}` : shown[index]!.text.trim()) + wayIn(shown, index);
+  });
+  const others = [...drawn].filter((line) => !said.has(line)).map((line) => `- text ${show(line)}`);
+  return [...lines.filter((line, index) => line !== lines[index - 1]), ...others];
 }
 
 const roomFor = (matches: number) => Math.max(LEAST_PASSAGE, Math.floor(MOST_TEXT / (matches || 1)));
