@@ -87,8 +87,8 @@ test("pasted text and pictures live as long as a chat that has them, and no long
     return { path, name };
   };
   const paste = given(await zp.savePastedText("A long log"));
-  const [picture, cut, waiting, forgotten] = await Promise.all(
-    ["図.png", "b.png", "c.png", "d.png"].map(save),
+  const [picture, cut, waiting, forgotten, stopped] = await Promise.all(
+    ["図.png", "b.png", "c.png", "d.png", "e.png"].map(save),
   );
   const files = [paste, picture!, cut!, waiting!, forgotten!];
   const there = () => files.map(({ path }) => existsSync(path));
@@ -101,9 +101,12 @@ test("pasted text and pictures live as long as a chat that has them, and no long
   given(await zp.chatSend({ ...chat, text: "Look", attachments: [paste, picture!] }));
   given(await zp.chatSend({ ...chat, text: "And here", attachments: [picture!, cut!] }));
   given(await zp.chatSend({ ...other, text: "You too", attachments: [paste] }));
+  const turn = zp.chatSend({ ...chat, text: "Stopped at once", attachments: [stopped!] });
+  await turns.stop(chat);
+  assert.equal((await turn).ok, false);
   await clock.turn(48 * 3600_000);
   given(await zp.keepUnsentFiles(keptFilesIn(JSON.stringify({ path: waiting!.path }))));
-  assert.deepEqual(there(), [true, true, true, true, false]);
+  assert.deepEqual([...there(), existsSync(stopped!.path)], [true, true, true, true, false, true]);
 
   const second = (await open(chat)).messages.find(({ text }) => text === "And here")!;
   given(await zp.chatDeleteExchange({ ...chat, messageId: second.id }));

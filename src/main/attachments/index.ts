@@ -127,13 +127,19 @@ export function createAttachments(
     dropFolder: drops.folder,
     participant: {
       name: "attachments",
-      begin: ({ address, cli, message }) => ({
-        async beforeSend() {
-          kept.sent(address.chatId, message.attachments);
-          const images = await imagesFor(cli, message.attachments);
-          return images && { images };
-        },
-      }),
+      begin(turn) {
+        const { address, cli, message } = turn;
+        // The chat has the message once it is saved, also when its turn is stopped before it gets ready.
+        const keep = () => void (turn.userRowId && kept.sent(address.chatId, message.attachments));
+        turn.onDispose(keep);
+        return {
+          prepare: keep,
+          async beforeSend() {
+            const images = await imagesFor(cli, message.attachments);
+            return images && { images };
+          },
+        };
+      },
       chatDeleted: (address) => kept.deleted(address.chatId, chats.readChat(address)?.messages ?? null),
       chatCut({ chatId }, { chat, dropped, isResent }) {
         if (!isResent) kept.deleted(chatId, dropped, chat.messages);

@@ -34,7 +34,7 @@ export { changesDir, chatPath, chatsDir, sanitizeId } from "./disk/chat-paths.ts
 export type { ChatWriter } from "./disk/chat-writer.ts";
 export { whyNotSaved } from "./disk/save-failures.ts";
 export { isAgentsWork, threadKey, unheard } from "./thread-knowledge.ts";
-export { pastedWith, pathsIn, type ReadPaste, wordsWithPastes, wordsWithPaths } from "./told-words.ts";
+export { filesIn, pastedWith, type ReadPaste, wordsWithPastes, wordsWithPaths } from "./told-words.ts";
 
 const NOT_SAVED = "A chat could not be saved. Its latest changes are still in memory.";
 

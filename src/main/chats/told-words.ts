@@ -5,6 +5,7 @@
 import { closeSync, existsSync, openSync, readSync, realpathSync } from "node:fs";
 import { isAbsolute, sep } from "node:path";
 import type { Attachment, ChatMessage } from "../../common/contract/records/chat-message.ts";
+import { toldPath } from "../../common/rules/composer/attachment-kinds.ts";
 import { pastesIn, tokenWithPath } from "../../common/rules/composer/paste-tokens.ts";
 
 /** A paste may be megabytes long. */
@@ -15,21 +16,24 @@ const MAX_PASTE_BYTES = 4 * MAX_PASTE_CHARS;
 export type ReadPaste = (path: string) => string;
 
 export function wordsWithPaths(message: ChatMessage, maxChars = Infinity): string {
-  const paths = pathsIn(message);
-  const text = pastesIn(message.text, paths).reduce(
+  const files = filesIn(message);
+  const text = pastesIn(message.text, pathsOf(files)).reduce(
     (words, { token, path }) => words.replace(token, () => tokenWithPath(token, path)),
     message.text.trim(),
   );
   const told = clipped(text, maxChars);
-  const others = paths.filter((path) => !told.includes(path)).map((path) => `[Attached file: ${path}]`);
-  const gone = attachmentsOf(message).length > paths.length ? "[An attached file is gone by now.]" : "";
+  const others = files
+    .filter(({ path }) => !told.includes(path))
+    .map((file) => `[Attached file: ${toldPath(file)}]`);
+  const gone = attachmentsOf(message).length > files.length ? "[An attached file is gone by now.]" : "";
   return [told, ...others, gone].filter(Boolean).join("\n");
 }
 
 /** A path is not drawn, and a chat that came with a clone could hide any words in one. Only a real file's is told. */
-export function pathsIn(message: ChatMessage): string[] {
-  const paths = attachmentsOf(message).map(({ path }) => path);
-  return paths.filter((path) => isAbsolute(path) && existsSync(path));
+export function filesIn(message: ChatMessage): Attachment[] {
+  return attachmentsOf(message)
+    .filter(({ path }) => isThere(path))
+    .map(({ plainPath = "", ...file }) => (isThere(plainPath) ? { ...file, plainPath } : file));
 }
 
 /** For a reader that opens no files: the pastes' own words follow. */
@@ -39,7 +43,7 @@ export function wordsWithPastes(message: ChatMessage, readPaste: ReadPaste, maxC
 
 /** What was pasted with a message, each text under the mark that stands for it. */
 export function pastedWith(message: ChatMessage, readPaste: ReadPaste): string[] {
-  const paths = pathsIn(message);
+  const paths = pathsOf(filesIn(message));
   const tokens = new Map(pastesIn(message.text, paths).map(({ token, path }) => [path, token]));
   return paths.flatMap((path) => {
     const text = readPaste(path).trim();
@@ -71,6 +75,14 @@ function beginningOf(path: string): string {
 
 export function clipped(text: string, limit: number): string {
   return text.length > limit ? `${text.slice(0, limit)} [...]` : text;
+}
+
+function isThere(path: string): boolean {
+  return isAbsolute(path) && existsSync(path);
+}
+
+function pathsOf(files: readonly Attachment[]): string[] {
+  return files.map(({ path }) => path);
 }
 
 function attachmentsOf(message: ChatMessage): Attachment[] {

@@ -1,3 +1,4 @@
+import type { Attachment } from "../../contract/records/chat-message.ts";
 import { extension } from "../preview/file-kinds.ts";
 
 /** The folder in the app's data that holds long pastes. */
@@ -21,6 +22,11 @@ export function isAudioFile(path: string): boolean {
 export function keptFilesIn(text: string): string[] {
   const folders = new RegExp(String.raw`(?:${PASTES_FOLDER}|${FILES_FOLDER})[/\\]+([\w-]+)`, "g");
   return [...new Set([...text.matchAll(folders)].map(([, name]) => name!))];
+}
+
+/** How an agent is told of a file. It gets an oddly named one under both names, since only the real one lasts. */
+export function toldPath({ path, plainPath }: Attachment): string {
+  return plainPath ? `${plainPath} (a link to ${path}, the user's own file)` : path;
 }
 
 export function isSavedPaste(path: string): boolean {

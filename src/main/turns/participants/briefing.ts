@@ -7,13 +7,14 @@ import type { ChatRecord } from "../../../common/contract/records/chat.ts";
 import type { ChatMessage } from "../../../common/contract/records/chat-message.ts";
 import { HANDOVER_CHARS, noteOf } from "../../../common/rules/chats/handover-note.ts";
 import { isReport, opensTurn } from "../../../common/rules/chats/turns.ts";
+import { toldPath } from "../../../common/rules/composer/attachment-kinds.ts";
 import {
   briefChat,
   chatPath,
+  filesIn,
   handoverTranscript,
   isAgentsWork,
   notesTurn,
-  pathsIn,
   threadKey,
   unheard,
   wordsWithPaths,
@@ -147,12 +148,9 @@ function unreadText(messages: ChatMessage[]): string {
 
 /** Neither a note nor a shortened conversation names every file that the user gave. */
 function filesLeftOut(messages: ChatMessage[], told: string): string {
-  const paths = [...new Set(messages.flatMap(pathsIn))].filter((path) => !told.includes(path));
-  return paths.length > 0 ? `${FILES}\n${lines(paths.slice(-MAX_FILES))}` : "";
-}
-
-function lines(paths: string[]): string {
-  return paths.map((path) => `- ${path}`).join("\n");
+  const files = new Map(messages.flatMap(filesIn).map((file) => [file.path, file]));
+  const leftOut = [...files.values()].filter(({ path }) => !told.includes(path)).slice(-MAX_FILES);
+  return leftOut.length > 0 ? [FILES, ...leftOut.map((file) => `- ${toldPath(file)}`)].join("\n") : "";
 }
 
 function withoutMiddle(text: string): string {

@@ -1,7 +1,7 @@
 /** How what the composer holds becomes one message. */
 import type { ComposerSettings } from "../../../../../common/contract/records/chat.ts";
 import type { Attachment } from "../../../../../common/contract/records/chat-message.ts";
-import { isAudioFile } from "../../../../../common/rules/composer/attachment-kinds.ts";
+import { isAudioFile, toldPath } from "../../../../../common/rules/composer/attachment-kinds.ts";
 import { tokenWithPath } from "../../../../../common/rules/composer/paste-tokens.ts";
 import { composerConnectorConnectionIds } from "../settings/connectors.ts";
 import type { ComposerMessage, Draft, HeldPaste } from "../work/unsent.ts";
@@ -73,11 +73,6 @@ function withFiles(shown: string, attachments: Attachment[], saved: HeldPaste[])
   return paragraphs(fileLines(attachments.filter(({ path }) => !placed.has(path))), words);
 }
 
-/** How an agent is told of files. It gets an oddly named one under both names, since only the real one lasts. */
 export function fileLines(attachments: readonly Attachment[]): string {
-  return attachments
-    .map(({ path, plainPath }) =>
-      plainPath ? `${plainPath} (a link to ${path}, the user's own file)` : path,
-    )
-    .join("\n");
+  return attachments.map(toldPath).join("\n");
 }
