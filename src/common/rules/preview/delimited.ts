@@ -95,15 +95,16 @@ function delimiterScore(sample: string, delimiter: Delimiter): number {
   return Math.max(0, ...[...rowsByWidth].map(([width, rows]) => rows * 1000 + width));
 }
 
-/** A quote opens or closes a quoted stretch wherever it stands. */
+/** Only a quote that begins a field encloses it. Any other is a character, as in the size of a screen: 24" */
 function* writtenRows(text: string, delimiter: Delimiter): Generator<WrittenRow> {
   const start = bomOf(text).length;
   let fields: string[] = [];
   let from = start;
   for (let at = start; at < text.length; at++) {
     const letter = text[at];
-    if (letter === '"') {
-      at = text.indexOf('"', at + 1);
+    if (letter === '"' && at === from) {
+      do at = text.indexOf('"', at + 1);
+      while (at >= 0 && text[at + 1] === '"' && ++at);
       if (at < 0) throw new Error(`A quoted value is not closed near line ${text.split(/\r\n?|\n/).length}.`);
     } else if (letter === delimiter) {
       fields.push(text.slice(from, at));
@@ -122,8 +123,7 @@ function* writtenRows(text: string, delimiter: Delimiter): Generator<WrittenRow>
 }
 
 function cellOf(field: string): string {
-  if (!field.includes('"')) return field;
-  return field.replaceAll(/"([^"]*(?:""[^"]*)*)"/g, (_, quoted: string) => quoted.replaceAll('""', '"'));
+  return field.replace(/^"([^"]*(?:""[^"]*)*)"/, (_, quoted: string) => quoted.replaceAll('""', '"'));
 }
 
 function csvField(cell: string, delimiter: Delimiter): string {

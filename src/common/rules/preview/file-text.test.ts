@@ -18,7 +18,15 @@ test("a table is read with the separator that fits it", () => {
       ],
     ],
     ["a.tsv", "a,b\n", [["a,b"]]],
-    ["a.csv", 'a"b,c"d,"say ""hi""\r\n",""', [["ab,cd", 'say "hi"\r\n', ""]]],
+    [
+      "a.csv",
+      '24" monitor,black\n"19""","x",6"\n"say ""hi""\r\n","" ,"a" b"c',
+      [
+        ['24" monitor', "black"],
+        ['19"', "x", '6"'],
+        ['say "hi"\r\n', " ", 'a b"c'],
+      ],
+    ],
   ];
   for (const [name, text, rows] of cases) assert.deepEqual(parseDelimited(text, name).rows, rows, text);
   assert.throws(() => parseDelimited('x\n"open', "a.csv"), /not closed near line 2/);

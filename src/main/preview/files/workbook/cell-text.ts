@@ -1,12 +1,12 @@
 /** A cell as Excel last saved it: a formula is its result and a date is a date. Nothing is calculated. */
+import { format, getFormatFromId, isValidFormat } from "numfmt";
 import { child, firstElement, type XmlNode } from "./xml.ts";
 
 const DAY_MS = 86_400_000;
-const MAX_DECIMALS = 10;
 /** What Excel itself shows, so that 0.1 + 0.2 is 0.3. */
 const SIGNIFICANT_DIGITS = 15;
 
-export type NumberKind = "number" | "date" | "time" | "elapsed" | { percent: number };
+export type NumberKind = "number" | "date" | "time" | "elapsed" | { format: string };
 
 export interface CellContext {
   strings: string[];
@@ -39,7 +39,7 @@ export function styleKinds(styles: string): NumberKind[] {
   );
   return (firstElement(styles, "cellXfs")?.children ?? []).map(({ attributes }) => {
     const id = Number(attributes.numFmtId ?? 0);
-    return custom.has(id) ? formatKind(custom.get(id)!) : builtInKind(id);
+    return formatKind(custom.get(id) ?? getFormatFromId(id) ?? "General");
   });
 }
 
@@ -50,14 +50,15 @@ export function formatKind(code: string): NumberKind {
   if (/[dy]/i.test(bare)) return "date";
   if (/[hs]/i.test(bare)) return "time";
   if (/m/i.test(bare)) return "date";
-  if (!bare.includes("%")) return "number";
-  return { percent: Math.min(MAX_DECIMALS, /\.([0#?]*)/.exec(bare.split(";")[0]!)?.[1]?.length ?? 0) };
+  // A currency's country would bring its own points and commas, where Excel uses the computer's.
+  const plain = code.replaceAll(/\[\$([^\]-]*)-[^\]]*\]/g, "[$$$1]").replaceAll("[$]", "");
+  return isValidFormat(plain) ? { format: plain } : "number";
 }
 
 export function numberText(raw: string, kind: NumberKind, date1904: boolean): string {
   const value = Number(raw);
   if (!Number.isFinite(value)) return raw;
-  if (typeof kind === "object") return `${(value * 100).toFixed(kind.percent)}%`;
+  if (typeof kind === "object") return format(kind.format, value).trim();
   if (kind === "number" || value < 0) return String(Number(value.toPrecision(SIGNIFICANT_DIGITS)));
 
   const seconds = Math.round((value * DAY_MS) / 1000);
@@ -65,13 +66,6 @@ export function numberText(raw: string, kind: NumberKind, date1904: boolean): st
   const day = dayText(Math.floor((seconds * 1000) / DAY_MS), date1904);
   if (!day) return raw;
   return Number.isInteger(value) ? day : `${day} ${clockText(seconds % (DAY_MS / 1000))}`;
-}
-
-function builtInKind(id: number): NumberKind {
-  if (id === 9 || id === 10) return { percent: id === 9 ? 0 : 2 };
-  if (id === 46) return "elapsed";
-  if ((id >= 18 && id <= 21) || id === 45 || id === 47) return "time";
-  return id >= 14 && id <= 22 ? "date" : "number";
 }
 
 function clockText(seconds: number): string {

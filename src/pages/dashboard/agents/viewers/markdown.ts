@@ -1,13 +1,12 @@
-/** A Markdown file drawn as an answer is, and its editor with the page beside the text. */
+/** A Markdown file as a page, and its editor with the page beside the text. */
 
-import { markdownFileLink } from "../../../../common/rules/preview/links.ts";
 import { editableText, restoreEditedText } from "../../../../common/rules/preview/text-form.ts";
 import { h } from "../../../design/elements.ts";
 import { flashNote } from "../model/notes.ts";
 import type { TabEditor } from "../model/preview/tabs.ts";
-import { renderMarkdown } from "../turns/markdown/blocks.ts";
 import { startEditing } from "./editing.ts";
 import { fileKind, type OpenFile, scrollArea } from "./file-tab.ts";
+import { markdownPage } from "./markdown-page.ts";
 import { linesView, textMeta } from "./source.ts";
 
 const EDIT_TITLE = "Edit this file";
@@ -28,26 +27,13 @@ export const markdownTab = fileKind({
       : open.editButton(EDIT_TITLE, () => edit(open));
     if (open.view !== "preview") return { ...linesView(open), tools };
     return {
-      body: scrollArea(open.tab.label, markdownNode(editableText(content), path)),
+      body: scrollArea(open.tab.label, markdownPage(editableText(content), path)),
       meta: textMeta(open),
       tools,
     };
   },
   edit,
 });
-
-function markdownNode(text: string, path: string): HTMLElement {
-  const page = h(
-    "article",
-    { class: "agent-msg-text agent-viewer-page" },
-    renderMarkdown(text, path.replace(/[^/\\]*$/, "")),
-  );
-  for (const link of page.querySelectorAll<HTMLElement>("[data-agent-href]")) {
-    const target = markdownFileLink(link.dataset.agentHref!, path);
-    Object.assign(link.dataset, { agentHref: target, tip: target });
-  }
-  return page;
-}
 
 async function editSource(open: OpenFile, { title, hint, placeholder, load }: TabEditor): Promise<void> {
   const source = await load();
@@ -74,14 +60,14 @@ function edit(open: OpenFile): void {
       { "aria-label": EDIT_TITLE, spellcheck: "true", input: onInput, scroll: followScroll },
       original,
     );
-    const live = scrollArea("Preview", markdownNode(original, path));
+    const live = scrollArea("Preview", markdownPage(original, path));
     let timer = 0;
 
     function onInput(): void {
       changed();
       clearTimeout(timer);
       const pause = box.textLength > LONG_TEXT.chars ? LONG_TEXT.pauseMs : LIVE_PAUSE_MS;
-      timer = window.setTimeout(() => live.replaceChildren(markdownNode(box.value, path)), pause);
+      timer = window.setTimeout(() => live.replaceChildren(markdownPage(box.value, path, live)), pause);
     }
 
     function followScroll(): void {

@@ -234,10 +234,72 @@ test("a hostile Word file fetches nothing, stays inside its tab and has no link 
   );
 });
 
+test("a Markdown file shows no marks: tags, badges, references and pictures beside it are read", async () => {
+  await openShop();
+  const content = `---
+name: shop
+---
+<h1 align="center">Shop <img src="./logo.png" alt="Logo"></h1>
+
+[![npm][badge]][npm] [Install](#how-to-install) _soon_ \\*
+
+[badge]: https://img.test/npm.svg
+[npm]: https://npm.test/shop
+
+<details><summary>More</summary>
+
+- [x] Cart in \`src/[id].ts:4\`
+- [ ] Tax
+
+</details>
+
+> [!TIP]
+> Wrapped
+> words
+
+${"Text\n\n".repeat(60)}
+## How to install`;
+  await openFile("README.md", { content, bytes: new Uint8Array(1) });
+
+  const page = find(".agent-viewer-page");
+  const words = page.textContent.replaceAll(/\s+/g, " ");
+  assert.equal(
+    words.slice(0, words.indexOf(" Text")),
+    "yamlname: shopShop npm Install soon * More ☑ Cart in src/[id].ts:4 ☐ Tax Tip Wrapped words",
+  );
+  assert.deepEqual(bridge.calls("previewReadFile").at(-1), [{ path: "/files/logo.png" }]);
+  assert.equal(page.querySelector("a")!.dataset.agentHref, "https://npm.test/shop");
+  await until(() => page.querySelector("[data-file]"));
+  await picture("markdown-file");
+  [...page.querySelectorAll("a")].find((link) => link.textContent === "Install")!.click();
+  await until(() => isInSight(page.querySelector("h2")!));
+});
+
 test("a hostile Markdown file is only text", async () => {
   await openShop();
-  const content = `<script>alert(1)</script> <img src="/spy" onerror="alert(1)">\n\n![a](https://a.test/spy.png) [b](javascript:alert(1))`;
+  const content = `<script>alert(1)</script> <img src="https://a.test/1.png" alt="a" onerror="alert(1)">
+
+<form action="https://a.test"><input name="b"><button onclick="alert(1)">c</button></form>
+<iframe srcdoc="d"></iframe><svg onload="alert(1)"><a href="https://a.test">d</a></svg><style>* { display: none }</style>
+<div id="agentComposer" class="agent-composer" style="position: fixed; inset: 0; background: url(https://a.test)">e</div>
+
+![f](https://a.test/spy.png) [g](javascript:alert(1)) <a href="java&#10;script:alert(1)">h</a>`;
   await openFile("README.md", { content });
-  assert.deepEqual(texts(".agent-viewer :is(script, img, [href], [onerror])"), []);
-  assert.deepEqual(texts(".agent-viewer a"), ["a"]);
+  const page = find(".agent-viewer-page");
+  const live =
+    "script, img, form, input, button, iframe, svg, style, [href], [src], [id], [style], .agent-composer";
+  assert.deepEqual([...page.querySelectorAll(live)], []);
+  assert.equal(page.textContent.replaceAll(/\s+/g, " ").trim(), "a c e f g h");
+  assert.deepEqual(texts(".agent-viewer-page a"), ["a", "f"]);
+});
+
+test("the line of a pointer to a Markdown file is found in its source, once", async () => {
+  await openShop();
+  await openFile("plan.md", { content: "Step\n\n".repeat(400) }, { line: 301 });
+  await click("Source");
+  await until(() => isInSight(find(".agent-line.is-target")));
+  assert.equal(find(".agent-line.is-target").textContent, "301Step");
+  await click("Preview");
+  await click("Source");
+  assert.equal(find(".agent-line.is-target"), null);
 });

@@ -21,6 +21,13 @@ export function endOfRun(
   return end;
 }
 
+/** The words with which a drawn block begins. */
+export function firstText(block: Node): Text | null {
+  const texts = document.createTreeWalker(block, NodeFilter.SHOW_TEXT);
+  while (texts.nextNode()) if ((texts.currentNode as Text).data.trim()) return texts.currentNode as Text;
+  return null;
+}
+
 /** Text in which no mark is read. */
 export function plainBlock(text: string): HTMLElement {
   return h("p", { class: "agent-md-plain" }, text);

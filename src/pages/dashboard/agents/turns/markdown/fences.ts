@@ -51,10 +51,16 @@ const FENCES = new Map<string, Fence>([
 export function readFence(lines: string[], at: number, streaming: boolean): Block {
   const { language, body, closed, end } = scanFence(lines, at);
   const code = body.join("\n");
-  const fence = FENCES.get(language.toLowerCase());
-  const drawn = closed ? fence?.draw(code) : fence?.open?.(code, streaming);
-  const isPath = closed && body.length === 1 && looksLikePath(code);
-  return { node: drawn ?? (isPath ? pathBlock(code.trim()) : codeBlockNode(code, language)), end };
+  if (closed) return { node: fenceNode(code, language), end };
+  const drawn = FENCES.get(language.toLowerCase())?.open?.(code, streaming);
+  return { node: drawn ?? codeBlockNode(code, language), end };
+}
+
+/** A whole fence: what its data stands for, a file's path, or code. */
+export function fenceNode(code: string, language: string): HTMLElement {
+  const drawn = FENCES.get(language.toLowerCase())?.draw(code);
+  const isPath = !code.includes("\n") && looksLikePath(code);
+  return drawn ?? (isPath ? pathBlock(code.trim()) : codeBlockNode(code, language));
 }
 
 /** Half a list of replies is nothing to choose from, so it waits until it is closed. */

@@ -1,5 +1,5 @@
 import { h } from "../../../../design/elements.ts";
-import { type Block, type DrawNested, endOfRun } from "./block.ts";
+import { type Block, type DrawNested, endOfRun, firstText } from "./block.ts";
 import { scanFence } from "./fences.ts";
 import { inlineMarkdown } from "./inline.ts";
 import { indentOf, isBlank, isFence, isIndented, isListItem, isRule, LIST_MARK } from "./line-kinds.ts";
@@ -50,9 +50,27 @@ function numberedList(start: number): HTMLElement {
 function itemNode({ text, under }: Item, drawNested: DrawNested): HTMLElement {
   const task = TASK_MARK.exec(text);
   const words = text.slice(task?.[0].length);
-  const content = under.every(isBlank) ? inlineMarkdown(words) : drawNested([words, ...movedLeft(under)]);
-  if (!task) return h("li", {}, content);
-  return h("li", { class: "agent-md-task" }, taskBox(task[1] !== " "), content);
+  const item = h(
+    "li",
+    {},
+    under.every(isBlank) ? inlineMarkdown(words) : drawNested([words, ...movedLeft(under)]),
+  );
+  return task ? asTask(item, task[1] !== " ") : item;
+}
+
+/** An item that was drawn with its mark, such as "[x]". */
+export function taskItem(item: HTMLElement): HTMLElement {
+  const words = firstText(item);
+  const task = TASK_MARK.exec(words?.data ?? "");
+  if (!words || !task) return item;
+  words.data = words.data.slice(task[0].length);
+  return asTask(item, task[1] !== " ");
+}
+
+function asTask(item: HTMLElement, done: boolean): HTMLElement {
+  item.classList.add("agent-md-task");
+  item.prepend(taskBox(done));
+  return item;
 }
 
 /** All by the same amount, so that the shape inside the item survives. */

@@ -1,6 +1,6 @@
 import { h } from "../../../../design/elements.ts";
 import { type IconName, iconElement } from "../../../../design/icons.ts";
-import { type Block, type DrawNested, endOfRun } from "./block.ts";
+import { type Block, type DrawNested, endOfRun, firstText } from "./block.ts";
 import { isBlank, isQuote, QUOTE_MARK } from "./line-kinds.ts";
 
 interface Alert {
@@ -24,10 +24,26 @@ export function readQuote(lines: string[], at: number, drawNested: DrawNested): 
   const end = endOfRun(lines, at, isQuote);
   const body = lines.slice(at, end).map((line) => line.replace(QUOTE_MARK, ""));
   const [first = "", ...rest] = body.slice(endOfRun(body, 0, isBlank));
-  const marker = /^\s*\[!(\w+)\]\s*/.exec(first);
+  const [alert, text] = readMarker(first);
+  if (!alert) return { node: h("blockquote", {}, drawNested(body)), end };
+  return { node: alertNode(alert, drawNested([text, ...rest])), end };
+}
+
+/** A quote that was drawn with its marker is an alert. */
+export function quoteOrAlert(quote: HTMLElement): HTMLElement {
+  const words = firstText(quote);
+  const [alert, text] = readMarker(words?.data ?? "");
+  if (!words || !alert) return quote;
+  words.data = text;
+  const content = document.createDocumentFragment();
+  content.append(...quote.childNodes);
+  return alertNode(alert, content);
+}
+
+function readMarker(text: string): [alert: Alert | undefined, rest: string] {
+  const marker = /^\s*\[!(\w+)\]\s*/.exec(text);
   const alert = ALERTS.find(({ kind }) => kind === marker?.[1]?.toLowerCase());
-  if (!marker || !alert) return { node: h("blockquote", {}, drawNested(body)), end };
-  return { node: alertNode(alert, drawNested([first.slice(marker[0].length), ...rest])), end };
+  return [alert, text.slice(marker?.[0].length)];
 }
 
 export function alertNode({ kind, label, icon }: Alert, content: Node): HTMLElement {
