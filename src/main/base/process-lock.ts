@@ -1,11 +1,11 @@
 /**
- * A lock among all copies of the app on this computer. It is a listening socket, which the system closes with its
- * process, so a copy that was killed leaves nothing locked. No file in a project or a data folder has a say in it.
+ * A lock among all copies of the app that one user runs on this computer. The system frees it when its process ends, so
+ * a copy that was killed leaves nothing locked. No file in a project or a data folder has a say in it.
  */
 import { createHash } from "node:crypto";
-import { rmSync } from "node:fs";
+import { lstatSync, mkdirSync, rmSync } from "node:fs";
 import { connect, createServer } from "node:net";
-import { tmpdir } from "node:os";
+import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Os } from "../../platform/desktop.ts";
 import { hostOs } from "./system.ts";
@@ -13,11 +13,14 @@ import { codeOf } from "./whole-file.ts";
 
 export type Unlock = () => void;
 
-/** Null while somebody holds it. Where no socket can be opened at all, the caller goes on as if it held the lock. */
+/** SQLite's word for a file that another connection has locked. */
+const BUSY = 5;
+
+/** Null while somebody holds it. Where nothing can be locked at all, the caller goes on as if it held the lock. */
 export async function takeLock(name: string, os: Os = hostOs()): Promise<Unlock | null> {
   const id = `tamsel-lock-${createHash("sha256").update(name).digest("hex").slice(0, 24)}`;
   if (os === "win32") return listenAt(`\\\\.\\pipe\\${id}`);
-  if (os === "linux") return listenAt(`\0${id}`);
+  if (os === "linux") return lockFile(id);
 
   // A Mac's sockets are files, and the file of a killed copy stays. Its temporary folder is the user's own.
   const socket = join(tmpdir(), id);
@@ -25,6 +28,43 @@ export async function takeLock(name: string, os: Os = hostOs()): Promise<Unlock 
   if (unlock || (await isListening(socket))) return unlock;
   rmSync(socket, { force: true });
   return listenAt(socket);
+}
+
+/**
+ * On Linux a socket's name can be taken by any user of the computer, who would then keep this one out of their own
+ * chats. So the lock is one on a file that only its user can open. It stays empty, and is never removed: whoever removed
+ * it could leave two holders, each with a file of the same name.
+ */
+function lockFile(id: string): Unlock | null {
+  try {
+    const { DatabaseSync } = process.getBuiltinModule("node:sqlite");
+    const file = new DatabaseSync(join(lockFolder(), id), { timeout: 0 });
+    try {
+      file.exec("BEGIN EXCLUSIVE");
+      return () => file.close();
+    } catch (error) {
+      file.close();
+      return (error as { errcode?: number }).errcode === BUSY ? null : () => {};
+    }
+  } catch {
+    return () => {};
+  }
+}
+
+/** Another user may have taken the name in the folder that all share, which then is no place for a lock. */
+function lockFolder(): string {
+  const user = process.getuid?.();
+  const folder = join(tmpdir(), `tamsel-locks-${user}`);
+  try {
+    mkdirSync(folder, { mode: 0o700 });
+  } catch {
+    // Something is there already. What it is shows below.
+  }
+  const found = lstatSync(folder, { throwIfNoEntry: false });
+  if (found?.isDirectory() && found.uid === user && (found.mode & 0o077) === 0) return folder;
+  const ownFolder = join(homedir(), ".cache", "tamsel-locks");
+  mkdirSync(ownFolder, { recursive: true, mode: 0o700 });
+  return ownFolder;
 }
 
 function listenAt(socket: string): Promise<Unlock | null> {

@@ -46,12 +46,6 @@ export interface CliEngine extends StartRules, OneShotRules {
 
 export type CliEngines = Readonly<Record<AgentCli, CliEngine>>;
 
-/**
- * The longest prompt that may stand on a command line. Windows ends a line at 32,767 characters, and Linux one word
- * at 128 KiB, which this stays under whatever the characters and their quoting.
- */
-const WINDOWS_ARGV_PROMPT_MAX = 24_000;
-
 export const CLI_ENGINES: CliEngines = {
   claude: {
     argv: claudeArgv,
@@ -98,7 +92,9 @@ export const CLI_ENGINES: CliEngines = {
   kimi: {
     ...acpEngine(KIMI),
     argv: kimiArgv,
-    promptInFile: (prompt) => prompt.length > WINDOWS_ARGV_PROMPT_MAX,
+    // Its command line is the only other way in, and every user of the computer can read that.
+    promptInFile: () => true,
+    recipient: CLI_FACTS.kimi.label,
   },
   opencode: {
     ...acpEngine(OPENCODE),

@@ -92,4 +92,5 @@ export type ViewOutput =
   | { kind: "picker"; picker: ViewPicker }
   | { kind: "menu"; menu: ViewMenu }
   | { kind: "dialog"; dialog: ViewDialog | null }
-  | { kind: "full-screen"; on: boolean };
+  /** The site that fills the window, or null for none. */
+  | { kind: "full-screen"; site: string | null };

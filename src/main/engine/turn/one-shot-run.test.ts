@@ -161,13 +161,17 @@ test("a second message is refused while the first runs, and a listener's fault h
   assert.ok(faults.length > 0);
 });
 
-test("the longest message reaches every CLI, and never through its command line", async () => {
-  const prompt = `Begin ${"'é".repeat(200_000)} end`;
-  for (const os of ["linux", "win32"] as const) {
+test("any message reaches every CLI, and none stands on a command line, which others can read", async () => {
+  const long = `Begin ${"'é".repeat(200_000)} end`;
+  for (const [prompt, os] of [
+    [long, "linux"],
+    [long, "win32"],
+    ["The key is 4711", "linux"],
+  ] as const) {
     for (const id of AGENT_CLIS.filter((cli) => !CLI_ENGINES[cli].kept?.runsEveryTurn)) {
       const { cli, sent } = await puppetEngine({ engines, os }).begin({ choiceId: `${id}:auto-1` }, prompt);
       const line = cli.launch.args.join(" ");
-      assert.ok(line.length < 24_000, id);
+      assert.ok(line.length < 24_000 && !line.includes(prompt), id);
       const file = line.match(/[^\s=]*tamsel-muse-\S+prompt\.md/)?.[0];
       assert.ok((file ? readFileSync(file, "utf8") : cli.stdin.written.join("")).endsWith(prompt), id);
       if (file) assert.deepEqual([statSync(file).mode & 0o777, cli.stdin.written], [0o600, []]);

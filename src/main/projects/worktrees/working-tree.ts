@@ -1,5 +1,5 @@
 /** What has changed in a working tree. The state folder is never the user's work, so it is always left out. */
-import { copyFile, mkdtemp, rm } from "node:fs/promises";
+import { copyFile, mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import type { WorktreeStatus } from "../../../common/contract/records/project.ts";
@@ -14,6 +14,8 @@ export const PATHSPEC = [
 ];
 /** An agent's own git command must never wait for the index because of a look of ours. */
 const NO_LOCKS = "--no-optional-locks";
+/** A repository inside this one may name filters and watchers of its own, which a look into it would run. */
+const NOT_INSIDE = "--ignore-submodules=all";
 /** A row shows no figures rather than wait for a huge repository. */
 const STAT_TIMEOUT_MS = 2000;
 
@@ -21,10 +23,10 @@ export async function getWorktreeStatus(git: Git, worktreePath: string): Promise
   if (!isFolder(worktreePath)) throw new Error(`Worktree path does not exist: ${worktreePath}`);
   const ask = (...args: string[]) => git.output(worktreePath, [NO_LOCKS, ...args], { onlyLooks: true });
   const [status, top, summary] = await Promise.all([
-    ask("status", "--porcelain=v1", "-z", "-uall", ...PATHSPEC),
+    ask("status", "--porcelain=v1", "-z", "-uall", NOT_INSIDE, ...PATHSPEC),
     ask("rev-parse", "--show-toplevel").then(withoutLineEnd),
-    ask("diff", "--stat", "HEAD", ...PATHSPEC)
-      .catch(() => ask("diff", "--stat", ...PATHSPEC))
+    ask("diff", "--stat", NOT_INSIDE, "HEAD", ...PATHSPEC)
+      .catch(() => ask("diff", "--stat", NOT_INSIDE, ...PATHSPEC))
       .catch(() => ""),
   ]);
 
@@ -51,14 +53,19 @@ export async function getWorktreeDiff(git: Git, worktreePath: string): Promise<s
   const index = withoutLineEnd(await git.output(worktreePath, ["rev-parse", "--git-path", "index"]));
   const scratch = await mkdtemp(join(tmpdir(), "tamsel-diff-"));
   const env = { GIT_INDEX_FILE: join(scratch, "index") };
-  const ask = (...args: string[]) =>
-    git.output(worktreePath, [...args, ...PATHSPEC], { env, onlyLooks: true });
+  const newFiles = join(scratch, "new-files");
+  const ask = (...args: string[]) => git.output(worktreePath, args, { env, onlyLooks: true });
   try {
     // A repository without a commit may have no index yet.
     await copyFile(resolve(worktreePath, index), env.GIT_INDEX_FILE).catch(() => {});
-    await ask("add", "-N").catch(() => {});
-    const diff = ["diff", "--no-ext-diff", "--no-textconv"];
-    return (await ask(...diff, "HEAD").catch(() => ask(...diff))).trim();
+    // Named one by one, since git would look into every inner repository for what is new there.
+    const listed = await ask("ls-files", "--others", "--exclude-standard", "-z", ...PATHSPEC).catch(() => "");
+    const names = listed.split("\0").filter((name) => name && !name.endsWith("/"));
+    await writeFile(newFiles, names.join("\0"));
+    const add = ["add", "--intent-to-add", `--pathspec-from-file=${newFiles}`, "--pathspec-file-nul"];
+    if (names.length > 0) await ask("--literal-pathspecs", ...add).catch(() => {});
+    const diff = ["diff", "--no-ext-diff", "--no-textconv", NOT_INSIDE];
+    return (await ask(...diff, "HEAD", ...PATHSPEC).catch(() => ask(...diff, ...PATHSPEC))).trim();
   } finally {
     await rm(scratch, { recursive: true, force: true });
   }
@@ -68,7 +75,7 @@ export async function getWorktreeDiff(git: Git, worktreePath: string): Promise<s
 export async function folderDiffStat(git: Git, folder: string) {
   if (!isFolder(folder)) return null;
   // Unlike `git diff`, this command never writes the index.
-  const args = ["diff-index", "--numstat", "--find-renames", "--ignore-submodules=dirty", "HEAD", "--", "."];
+  const args = ["diff-index", "--numstat", "--find-renames", NOT_INSIDE, "HEAD", "--", "."];
   const printed = await git
     .output(folder, args, { timeoutMs: STAT_TIMEOUT_MS, onlyLooks: true })
     .catch(() => null);

@@ -172,6 +172,27 @@ test(
   },
 );
 
+test(
+  "a repository inside another one runs none of its own programs when changes are listed",
+  POSIX,
+  async (t) => {
+    const { zp, repoPath, folder } = agentsFor(t);
+    repository(repoPath);
+    const inner = repository(join(repoPath, "inner"));
+    git(repoPath, "add", ".");
+    git(repoPath, "commit", "-m", "With another one inside");
+    const ran = join(folder, "ran");
+    git(inner, "config", "core.fsmonitor", `touch '${ran}'; false`);
+    writeFileSync(join(inner, "notes.txt"), "changed");
+
+    given(await zp.getWorktreeStatus(repoPath));
+    given(await zp.getWorktreeDiff(repoPath));
+    given(await zp.folderDiffStat({ folder: repoPath }));
+
+    assert.equal(existsSync(ran), false);
+  },
+);
+
 test("chats share the memory of a real branch, and keep their own in a plain folder", async (t) => {
   const app = agentsFor(t);
   const named = repository(join(app.folder, "named"));

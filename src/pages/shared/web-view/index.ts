@@ -18,14 +18,18 @@ export interface WebViewElement {
   focus(): void;
 }
 
+/** So close to the top of the window the pointer looks for a way out of full screen. */
+const UPPER_EDGE_PX = 8;
+
 export function createWebView(): WebViewElement {
   const bridge = window.zpWebView;
   // The tab's page may have been made after the last word of the focus.
   const picture = createPicture(() => reportFocus());
   const keys = h("textarea", { class: "web-view__keys", "aria-label": "Web page", spellcheck: "false" });
   const surface = h("div", { class: "web-view__surface" }, picture.canvas, keys);
+  const fullScreenNote = h("p", { class: "web-view__note", role: "status" });
   const stage: Stage = {
-    element: h("div", { class: "web-view__stage" }, surface),
+    element: h("div", { class: "web-view__stage" }, surface, fullScreenNote),
     surface,
     keys,
     zoom: 1,
@@ -60,15 +64,21 @@ export function createWebView(): WebViewElement {
   function putAway(): void {
     picture.rest();
     popups.close();
-    setFullScreen(false);
+    setFullScreen(null);
   }
 
-  /** No ancestor may clip it, and the app's own layers stay above it. */
-  function setFullScreen(on: boolean): void {
-    const holder = on ? document.body : element;
+  /**
+   * No ancestor may clip it, and the app's own layers stay above it. It covers the whole window and could pass for the
+   * app itself, so it says whose page it is, and says so again whenever the pointer comes to its upper edge.
+   */
+  function setFullScreen(site: string | null): void {
+    const isFull = site !== null;
+    const holder = isFull ? document.body : element;
+    if (isFull)
+      fullScreenNote.replaceChildren(h("b", {}, site), " fills the window. Escape leaves full screen.");
     if (stage.element.parentElement === holder) return;
     const hadFocus = document.activeElement === keys;
-    stage.element.classList.toggle("is-full-screen", on);
+    stage.element.classList.toggle("is-full-screen", isFull);
     holder.append(stage.element);
     if (hadFocus) focus();
   }
@@ -100,11 +110,18 @@ export function createWebView(): WebViewElement {
         popups.showDialog(output.dialog);
         break;
       case "full-screen":
-        setFullScreen(output.on);
+        setFullScreen(output.site);
         break;
     }
   }
 
+  surface.addEventListener("mousemove", ({ clientY }) => {
+    if (clientY > UPPER_EDGE_PX) return;
+    for (const fading of fullScreenNote.getAnimations()) {
+      fading.currentTime = 0;
+      fading.play();
+    }
+  });
   forwardPointer(stage);
   forwardKeyboard(stage);
   keys.addEventListener("focus", reportFocus);

@@ -189,7 +189,7 @@ export class WebPage {
     this.#screencast.stop();
     this.#frames.release();
     this.#viewer?.receive({ kind: "dialog", dialog: null });
-    this.#viewer?.receive({ kind: "full-screen", on: false });
+    this.#viewer?.receive({ kind: "full-screen", site: null });
     this.#viewer = null;
     this.#parts.browser.closePage(this.#parts.target);
   }
@@ -373,7 +373,8 @@ export class WebPage {
   }
 
   #setFullScreen(frame: Frame | null): void {
-    if (frame || this.#fullScreen) this.#viewer?.receive({ kind: "full-screen", on: frame !== null });
+    const site = frame && siteOf(this.navigation.state.url);
+    if (frame || this.#fullScreen) this.#viewer?.receive({ kind: "full-screen", site });
     this.#fullScreen = frame;
   }
 
@@ -394,4 +395,10 @@ function sizeIn(features: string[]): Size | null {
     Number(features.find((feature) => feature.startsWith(`${side}=`))?.slice(side.length + 1)),
   );
   return width || height ? { width: width || POPUP_SIZE.width, height: height || POPUP_SIZE.height } : null;
+}
+
+/** What the user is told of an address: its site, or for a file its name. */
+function siteOf(address: string): string {
+  const { host, pathname } = new URL(address, "about:blank");
+  return host || decodeURIComponent(pathname.split("/").at(-1) ?? "") || address;
 }

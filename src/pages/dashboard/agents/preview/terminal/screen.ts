@@ -44,6 +44,8 @@ const SETTINGS: ITerminalOptions = {
   },
 };
 
+const CONTROL_CHARACTERS = /[^\P{Cc}\t\n\r]/gu;
+
 export class Screen {
   /** The mark leaves keys such as Ctrl+R to the shell, which the application menu would take. */
   readonly element = h("div", { class: "agent-shell-screen", "data-takes-control-keys": true });
@@ -70,6 +72,7 @@ export class Screen {
 
   constructor(id: string) {
     this.#id = id;
+    this.element.addEventListener("paste", (event) => this.#paste(event), true);
     this.#terminal.loadAddon(this.#fit);
     this.#terminal.attachCustomKeyEventHandler((event) => this.#isForShell(event));
     this.#terminal.onData((data) => this.#isMuted || window.zpAgent.writeShell(id, data));
@@ -153,6 +156,16 @@ export class Screen {
     this.#sight.disconnect();
     this.#terminal.dispose();
     this.element.remove();
+  }
+
+  /**
+   * A page's Copy button can put more on the clipboard than it shows. The sign that ends a paste, hidden in the text,
+   * would have the shell run what follows at once. So no control characters get through but tabs and line ends.
+   */
+  #paste(event: ClipboardEvent): void {
+    event.preventDefault();
+    event.stopPropagation();
+    this.#terminal.paste((event.clipboardData?.getData("text/plain") ?? "").replace(CONTROL_CHARACTERS, ""));
   }
 
   #isForShell(event: KeyboardEvent): boolean {

@@ -52,6 +52,21 @@ async function openTerminal(): Promise<void> {
   await settled();
 }
 
+test("what a paste hides can't end it, so the shell waits for Enter", async () => {
+  await openWithShells();
+  await openTerminal();
+  bridge.push("onShellData", { id: "s1", seq: 3, data: "\x1b[?2004h" });
+  await settled();
+  const data = new DataTransfer();
+  data.setData("text/plain", "npm\tinstall\x1b[201~\rrm -rf ~\x9b201~\n");
+  const field = document.querySelector(".agent-shell-screen textarea")!;
+  field.dispatchEvent(
+    new ClipboardEvent("paste", { clipboardData: data, bubbles: true, cancelable: true, composed: true }),
+  );
+  await until(() => typed().includes("npm"));
+  assert.equal(typed(), "\x1b[200~npm\tinstall[201~\rrm -rf ~201~\r\x1b[201~");
+});
+
 test("output that overtakes the replay waits for it, and every chunk is drawn once", async () => {
   await openWithShells();
   const replay = bridge.hold("attachShell");
