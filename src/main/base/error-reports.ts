@@ -61,10 +61,11 @@ export function createErrorReports(first: ErrorReporter): OwnErrorReports {
 export function reporterInLog(log: Log): ErrorReporter {
   return {
     capture({ source, severity, name, message, details }) {
-      const { filename, sourceId, url, line, lineNumber } = details;
+      const { filename, sourceId, url, line, lineNumber, column } = details;
       const isFromScript = source.startsWith("renderer-") && source !== "renderer-process";
       const what = isFromScript
-        ? `at ${filename || sourceId || url}:${line ?? lineNumber ?? "?"}`
+        ? // A built page is one long line.
+          `at ${filename || sourceId || url}:${line ?? lineNumber ?? "?"}${column ? `:${column}` : ""}`
         : `${message} ${Object.keys(details).length > 0 ? jsonOf(sanitizeRecord(details, { home: "" })) : ""}`.trimEnd();
       log(`[${severity}] ${source}: ${name} ${what}`);
     },

@@ -35,6 +35,46 @@ test("a log loses names, secrets and the user's words, and keeps the rest", () =
   for (const [line, scrubbed] of cases) assert.equal(sanitizeLog(line, PLACES), scrubbed);
 });
 
+test("tokens of every make go, and the names that make a stack worth reading stay", () => {
+  // Put together here, so that no scanner takes them for lost ones.
+  const tokens = [
+    `glpat-${"xY3_k9".repeat(3)}ab`,
+    `sk_${"live"}_${"4eC39HqLyjWDarjtT1zdp7dc"}`,
+    `AKIA${"IOSFODNN7EXAMPLE"}`,
+    "Hq3tVb9ZkLw2Xr7NcYp5Gd8M",
+    `MTk4NjIyNDgzNDcxOTI1MjQ4.Cl2FMQ.${"ZnCjm1XVW7vRze4b7Cq4se7kKWs"}`,
+  ];
+  for (const token of tokens) {
+    const left = sanitizeString(`failed with ${token}, see`, PLACES);
+    assert.ok(left.includes("<REDACTED_TOKEN>"), left);
+    assert.ok(
+      token.split(".").every((part) => part.length < 20 || !left.includes(part)),
+      left,
+    );
+  }
+  const places = { home: "/home/Zoë Ross", app: "/home/Zoë Ross/My Apps/tamsel/build" };
+  for (const [frame, clean] of [
+    // As the built app prints them.
+    [
+      "at t (https://app.tamsel.invalid/dashboard/chunk-265NG6SO.chunk.js:1:52344)",
+      "at t (<APP>/dashboard/chunk-265NG6SO.chunk.js:1:52344)",
+    ],
+    [
+      "at https://app.tamsel.invalid/dashboard/agent-dashboard-7K2PQ4XZ.chunk.js:1:9",
+      "at <APP>/dashboard/agent-dashboard-7K2PQ4XZ.chunk.js:1:9",
+    ],
+    [
+      "at run (file:///home/Zo%C3%AB%20Ross/My%20Apps/tamsel/build/chunk-2A5CYDHP.chunk.js:3:7)",
+      "at run (file://<APP>/chunk-2A5CYDHP.chunk.js:3:7)",
+    ],
+    [
+      "at ChatPersistence.toUTF8StringOfEveryChat2 (node:internal/x)",
+      "at ChatPersistence.toUTF8StringOfEveryChat2 (node:internal/x)",
+    ],
+  ] as const)
+    assert.equal(sanitizeString(frame, places), clean);
+});
+
 test("what a parser quotes goes too when it runs over several lines", () => {
   try {
     JSON.parse("my\nown words");
@@ -93,7 +133,7 @@ test("a record keeps its shape within bounds, and private fields lose their valu
 
 test("an error is known again in another build", () => {
   const stack = (line: number) =>
-    `Error\n    at run (<APP>/main:${line}:7)\n    at file:${line}:5\n0x${line}f`;
+    `Error\n    at run (<APP>/main:${line}:7)\n    at x (<APP>/chunk-2A5CYD${(line % 90) + 10}.chunk.js:3:1)\n    at file:${line}:5\n0x${line}f`;
   assert.equal(normalizeStack(stack(12)), normalizeStack(stack(340)));
   assert.match(normalizeStack(stack(1)), /at run \(<APP>\/main:#:#\)/);
 });

@@ -64,6 +64,8 @@ const RULES: [RegExp, string][] = [
   [/(:\/\/)[^/\s@]{1,500}@/g, "$1<REDACTED>@"],
   [/(?<![\w.+-])[\w.+-]{1,64}@(?=[\w-]{1,63}\.[a-z])/gi, "<REDACTED>@"],
   [/\b(Bearer|Basic)\s+[\w.~+/-]+=*/gi, "$1 <REDACTED>"],
+  [/\b(?:glpat-|gl[a-z]+t-|[a-z]{2,5}_(?:live|test)_|whsec_)[\w-]{8,}/gi, "<REDACTED_TOKEN>"],
+  [/\bA[KSRI][A-Z]{2}[A-Z\d]{16}\b/g, "<REDACTED_TOKEN>"],
   [/\beyJ[\w-]{8,}\.[\w-]{8,}\.[\w-]{8,}\b/g, "<REDACTED_TOKEN>"],
   [
     /(password|passcode|passphrase|authorization|cookie|secret|api[_-]?key|(?:access|refresh|id)[_-]?token|(?<=[a-z\d][_-])(?:token|key|pass))\\?["']?\s*[:=]\s*(?:"(?:[^"\\]|\\.)*"|'[^']*'|[^\s,;]+)/gi,
@@ -74,16 +76,38 @@ const RULES: [RegExp, string][] = [
 
 /** A token when it has both letters and digits. */
 const LONG_RUN = /\b[\w+/-]{32,}\b/g;
+/** Many services make shorter ones without any mark of their own. */
+const SHORT_RUN = /\b[\w-]{20,}\b/g;
+/** The address of the app's pages, which is the same on every computer. */
+const PAGES_ORIGIN = /https:\/\/app\.tamsel\.invalid(?=\/)/g;
 
 export function sanitizeString(value: unknown, { home, app = "" }: Places): string {
-  const cut = String(value ?? "").slice(0, MOST_CHARS);
+  const cut = String(value ?? "")
+    .slice(0, MOST_CHARS)
+    .replace(PAGES_ORIGIN, "<APP>");
+  const marked = withoutFolder(withoutFolder(cut, app, "<APP>"), home, "<HOME>");
+  const clean = RULES.reduce((rest, [pattern, mark]) => rest.replace(pattern, mark), marked);
+  return clean
+    .replace(LONG_RUN, (run, at: number) => {
+      const isToken = /[a-z]/i.test(run) && /\d/.test(run) && !clean.startsWith("<APP>/", at - 6);
+      return isToken ? "<REDACTED_TOKEN>" : run;
+    })
+    .replace(SHORT_RUN, (run) => (looksRandom(run) ? "<REDACTED_TOKEN>" : run));
+}
+
+/** Call stacks have it as part of an address, in which blanks and umlauts are written as numbers. */
+function withoutFolder(text: string, folder: string, mark: string): string {
   // A folder at the root would be found in every path.
-  const withoutApp = app.length > 1 ? cut.replaceAll(app, "<APP>") : cut;
-  const withoutHome = home.length > 1 ? withoutApp.replaceAll(home, "<HOME>") : withoutApp;
-  return RULES.reduce((rest, [pattern, mark]) => rest.replace(pattern, mark), withoutHome).replace(
-    LONG_RUN,
-    (run) => (/[a-z]/i.test(run) && /\d/.test(run) ? "<REDACTED_TOKEN>" : run),
-  );
+  if (folder.length < 2) return text;
+  const inAddress = encodeURI(folder).replaceAll("#", "%23").replaceAll("?", "%3F");
+  return text.replaceAll(folder, mark).replaceAll(inAddress, mark);
+}
+
+/** In a name that a person made up, capitals begin words. In a random text, every second sign is of another kind. */
+function looksRandom(run: string): boolean {
+  if (!/[a-z]/.test(run) || !/[A-Z]/.test(run) || !/\d/.test(run)) return false;
+  const changes = run.match(/[a-z](?=[A-Z\d])|[A-Z](?=[a-z\d])|\d(?=[a-zA-Z])/g)?.length ?? 0;
+  return changes / run.length > 0.46;
 }
 
 /** A record of any shape. Its size is bounded, and a cycle in it does no harm. */
@@ -140,6 +164,7 @@ export function sanitizeLog(text: string, places: Places): string {
  */
 export function normalizeStack(cleanStack: string): string {
   return cleanStack
+    .replaceAll(/-[A-Z\d]{8}(?=\.(?:chunk\.)?m?js\b)/g, "")
     .replaceAll(/:\d+:\d+/g, ":#:1")
     .replaceAll(/:\d+\)?$/gm, ":#)")
     .replaceAll(/\b0x[\da-f]+\b/gi, "0x#")
