@@ -33,7 +33,7 @@ import { createOutputs } from "../outputs/index.ts";
 import { createPageStoreCopy } from "../page-store/index.ts";
 import { createPlans } from "../plans/index.ts";
 import { createPreview } from "../preview/index.ts";
-import { createProjectChanges } from "../project-changes/index.ts";
+import { createProjectChanges, type ProjectChanges } from "../project-changes/index.ts";
 import { createProjects } from "../projects/index.ts";
 import { createRemote } from "../remote/index.ts";
 import { createReports } from "../reports/index.ts";
@@ -132,6 +132,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
   const preview = createPreview(host, {
     shell,
     git: projects.git,
+    projectsListed: (folders) => void projectChanges.projectsListed(folders),
     themeArguments: () => themeArgs(window.theme()),
   });
   const english = createEnglish(host, { chats, clis, turns, preview, theme: (): AppTheme => window.theme() });
@@ -231,7 +232,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
       checksCommand,
     ],
   });
-  const projectChanges = createProjectChanges(host, {
+  const projectChanges: ProjectChanges = createProjectChanges(host, {
     projects,
     chats,
     turns,

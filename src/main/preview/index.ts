@@ -8,6 +8,7 @@ import { zpAgent } from "../../common/contract/agents.ts";
 import { zpPreviewWindow, zpWebView } from "../../common/contract/preview-window.ts";
 import type { AgentTabOwner } from "../../common/contract/records/preview.ts";
 import { fieldsOf, textOf } from "../../common/rules/loose-json.ts";
+import { compactSpaces } from "../../common/rules/projects/agent-place.ts";
 import type { WebView } from "../../platform/web-view.ts";
 import type { Domain } from "../base/domain.ts";
 import { onFirstUse } from "../base/first-use.ts";
@@ -30,6 +31,8 @@ export { checkAgentBrowserTarget } from "./tabs/targets.ts";
 export interface PreviewNeeds {
   shell: AgentShell;
   git: Git;
+  /** Hears the folders of all projects whenever the user's list has changed. */
+  projectsListed(folders: string[]): void;
   /** What tells a new page the theme. */
   themeArguments(): string[];
 }
@@ -48,7 +51,10 @@ export interface Preview extends Domain, Pick<PreviewPlaces, "placeOf"> {
   followWebTabs(follower: WebTabFollower): void;
 }
 
-export function createPreview(host: Host, { shell, git, themeArguments }: PreviewNeeds): Preview {
+export function createPreview(
+  host: Host,
+  { shell, git, projectsListed, themeArguments }: PreviewNeeds,
+): Preview {
   const { clock, dataDir } = host;
   const places = createPreviewPlaces(join(dataDir, "agent-preview-places.json"));
   const stateFile = join(dataDir, "dev-servers.json");
@@ -93,6 +99,7 @@ export function createPreview(host: Host, { shell, git, themeArguments }: Previe
     operations(registry) {
       registry.onNotice(zpAgent.members.setPreviewPlaces, (_, list) => {
         places.set(list);
+        projectsListed(compactSpaces(list).map(({ path }) => path));
         // It is the first that a dashboard says when it has loaded.
         tabs.loaded?.showAgentTabs();
       });

@@ -27,6 +27,7 @@ export function changesFor(t: TestContext, surroundings: Surroundings = {}) {
   return {
     ...app,
     user,
+    projectsListed: changes.projectsListed,
     trash: join(app.folder, ".local", "share", "Trash"),
     async worktreeOf(repoPath: string, id: string) {
       const { ok, notes, ...row } = given(await zp.createProjectWorktree({ repoPath, name: id }));

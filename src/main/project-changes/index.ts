@@ -7,9 +7,12 @@ import type { TurnParticipant } from "../turns/index.ts";
 import type { ChangeParts } from "./change-parts.ts";
 import { createChatsAtRest } from "./chats-at-rest.ts";
 import { moveChat, moveNote } from "./move-chat.ts";
+import { createRenamedFolders } from "./renamed-folders.ts";
 
 export interface ProjectChanges extends Domain {
   readonly participants: Record<"heldFolders" | "moveNote", TurnParticipant>;
+  /** The user's list has changed, and now has projects in these folders. */
+  projectsListed(folders: readonly string[]): Promise<void>;
 }
 
 export function createProjectChanges(
@@ -21,6 +24,7 @@ export function createProjectChanges(
   const { members } = zpAgent;
 
   return {
+    projectsListed: createRenamedFolders(parts),
     participants: { heldFolders: atRest.participant, moveNote: moveNote(needs) },
     operations(registry) {
       registry.handle(members.chatMove, (_, request) => moveChat(parts, request));

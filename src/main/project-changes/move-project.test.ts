@@ -1,5 +1,14 @@
 import assert from "node:assert/strict";
-import { cpSync, existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  cpSync,
+  existsSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { git, made, repository } from "../../../test/git.ts";
@@ -224,4 +233,26 @@ test("a refused rename is told in the words of its system", () => {
     ["EBUSY", "linux", /^Could not move the project: No\.$/],
   ] as const)
     assert.match(failureText(Object.assign(new Error("No."), { code }), os), expected);
+});
+
+test("variables and schedules follow a folder that was renamed outside the app, once it is added again", async (t) => {
+  const app = changesFor(t);
+  const { repoPath } = app;
+  const moves: unknown[] = [];
+  app.user.moved = (move) => moves.push(move);
+  given(await app.zp.envSet({ repoPath, worktreeId: "", name: "PORT", value: "80", secret: false }));
+  await app.projectsListed([repoPath]);
+
+  const renamed = join(app.folder, "renamed");
+  cpSync(repoPath, join(app.folder, "copy"), { recursive: true });
+  await app.projectsListed([repoPath, join(app.folder, "copy")]);
+  assert.deepEqual(moves, []);
+  renameSync(repoPath, renamed);
+  await app.projectsListed([repoPath, renamed]);
+  const { vars } = given(await app.zp.envList({ repoPath: renamed, worktreeId: "" }));
+  assert.deepEqual(
+    vars.map(({ value }) => value),
+    ["80"],
+  );
+  assert.deepEqual(moves, [{ source: repoPath, destination: renamed }]);
 });

@@ -1,0 +1,50 @@
+/**
+ * A project whose folder was renamed outside the app, and is then added again, is known by the folder itself. What the
+ * app keeps under the old path, such as its variables and schedules, follows it.
+ */
+import { existsSync, statSync } from "node:fs";
+import { join } from "node:path";
+import { openStoreFile } from "../base/store-file.ts";
+import { type ChangeParts, tellFolderUsers } from "./change-parts.ts";
+
+export function createRenamedFolders(parts: ChangeParts) {
+  const { host, turns, projects } = parts;
+  const file = openStoreFile({
+    file: join(host.dataDir, "agent-project-identities.json"),
+    field: "folders",
+    report: host.errors.reportError,
+  });
+  let known: Map<string, unknown> | undefined;
+
+  /** These are the folders of all projects in the list. */
+  return async function projectsListed(folders: readonly string[]): Promise<void> {
+    known ??= new Map(Object.entries(file.read()));
+    const moves: { source: string; destination: string }[] = [];
+    let isNew = false;
+    for (const folder of folders) {
+      const identity = identityOf(folder);
+      if (!identity || known.get(folder) === identity) continue;
+      const [source] = [...known].find(([path, other]) => other === identity && !existsSync(path)) ?? [];
+      if (source) {
+        known.delete(source);
+        moves.push({ source, destination: folder });
+      }
+      known.set(folder, identity);
+      isNew = true;
+    }
+    if (isNew) file.write(Object.fromEntries(known));
+    for (const move of moves) {
+      turns.moveRepoPath(move.source, move.destination);
+      projects.folders.move(move.source, move.destination);
+      await tellFolderUsers(parts, (user) => user.moved?.(move));
+    }
+  };
+}
+
+/** Empty where the system doesn't tell when a folder was made: its number alone is soon another folder's. */
+function identityOf(folder: string): string {
+  const facts = statSync(folder, { throwIfNoEntry: false });
+  return facts?.isDirectory() && facts.birthtimeMs > 0
+    ? `${facts.dev}:${facts.ino}:${facts.birthtimeMs}`
+    : "";
+}
