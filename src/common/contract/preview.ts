@@ -1,4 +1,4 @@
-import type { Answer } from "./answers.ts";
+import type { Answer, Done } from "./answers.ts";
 import { byId, notice, packed, packedNotice, push, request } from "./operations.ts";
 import type { Point } from "./records/geometry.ts";
 import type {
@@ -22,6 +22,9 @@ import type { CompactSpace } from "./records/project.ts";
 export const previewOperations = {
   previewReadFile: request<[payload: { path: string; status?: string }], PreviewFileAnswer>(),
   previewSaveCsv: request<[payload: PreviewEdit], PreviewSaveAnswer>(),
+  /** Holds what is typed into a file too long for the page's store. Null lets it go. */
+  previewKeepText: request<[payload: { id: string; text: string | null }], Done>(),
+  previewKeptText: request<[payload: { id: string }], Answer<{ text: string }>>(),
   previewSaveMarkdown: request<[payload: PreviewEdit], PreviewSaveAnswer>(),
   previewSlidesPdf: request<[payload: { path: string }], SlidesPdfAnswer>(),
   previewAutomationSettings: request<[], Answer>(),

@@ -13,11 +13,12 @@ import type { WebView } from "../../platform/web-view.ts";
 import type { Domain } from "../base/domain.ts";
 import { onFirstUse } from "../base/first-use.ts";
 import type { Host } from "../base/host.ts";
-import type { PageRegistry } from "../base/page-registry.ts";
+import { type PageRegistry, refusalOf } from "../base/page-registry.ts";
 import type { AgentShell } from "../clis/index.ts";
 import type { FolderUser, Git } from "../projects/index.ts";
 import type { AgentCommand } from "../tools/index.ts";
 import type { Files } from "./files/files.ts";
+import { createKeptTexts } from "./files/kept-texts.ts";
 import { createOpenCommand } from "./open-command/command.ts";
 import { createPreviewPlaces, type PreviewPlaces } from "./places.ts";
 import type { DevServers } from "./servers/dev-servers.ts";
@@ -107,6 +108,12 @@ export function createPreview(
       windowOperations(registry, tabs.load);
       serverOperations(registry, servers.load);
       fileOperations(registry, files.load);
+      const texts = createKeptTexts(join(dataDir, "preview-edits"));
+      const { members } = zpAgent;
+      registry.handle(members.previewKeepText, (_, { id, text }) =>
+        texts.keep(textOf(id), text === null ? null : textOf(text)).catch(refusalOf),
+      );
+      registry.handle(members.previewKeptText, (_, { id }) => texts.read(textOf(id)).catch(refusalOf));
     },
     running: () => ({ servers: servers.loaded?.count() ?? 0 }),
     startSteps: { prepare: { "dev servers of the last run": cleanupLeftovers } },

@@ -10,6 +10,7 @@ import type { Pane } from "../model/panes.ts";
 import { redraw } from "../model/redraw.ts";
 import type { PanePart } from "../model/view-part.ts";
 import { toggleSidePanel } from "./side-panel.ts";
+import { keepTypedNotes } from "./typed-notes.ts";
 
 const METER = Symbol("context meter");
 
@@ -36,6 +37,9 @@ export const contextMeter: PanePart = {
     meter.addEventListener("click", () => toggleSidePanel(meter, prepare));
   },
   hears: {
+    "chats-deleted"({ chatIds }) {
+      for (const chatId of chatIds) keepTypedNotes(chatId, null);
+    },
     context: () => redraw.topic(METER),
     "context-note"({ chatId, writing }) {
       summaries.writing[writing ? "add" : "delete"](chatId);

@@ -15,6 +15,7 @@ import { previewColumn } from "../model/preview/column.ts";
 import type { TabEditor } from "../model/preview/tabs.ts";
 import { FIGURES_UNREAD, iconLine, panelButton, panelHead, panelNote, repaint } from "./panel-parts.ts";
 import { openSidePanel } from "./side-panel.ts";
+import { keepTypedNotes, typedNotes } from "./typed-notes.ts";
 
 type Figures = Pick<ContextSummary, "used" | "window" | "rows" | "compactAt" | "fresh">;
 
@@ -193,9 +194,12 @@ async function openContextFile(address: ChatAddress): Promise<void> {
 }
 
 function contextNoteEditor(address: ChatAddress, hasNote: boolean): TabEditor {
-  const labelFor = (note: boolean) => (note ? "Edit" : "Add notes");
-  const editor: TabEditor = {
-    label: labelFor(hasNote),
+  let hasNow = hasNote;
+  return {
+    get label() {
+      if (typedNotes(address.chatId) !== null) return "Go on editing";
+      return hasNow ? "Edit" : "Add notes";
+    },
     title: "Edit what the agent remembers",
     hint: "What the agent remembers. Your changes reach it with your next message.",
     placeholder:
@@ -203,15 +207,20 @@ function contextNoteEditor(address: ChatAddress, hasNote: boolean): TabEditor {
     async load() {
       const read = await answerOf(window.zpAgent.chatContextFile(address));
       if (!read.ok) return { ok: false, error: read.error || "The notes could not be read." };
-      return { ok: true, text: read.note, save: (text) => save(text, read.noteThrough) };
+      return {
+        ok: true,
+        text: read.note,
+        typed: typedNotes(address.chatId),
+        save: (text) => save(text, read.noteThrough),
+      };
     },
+    keep: (typed) => keepTypedNotes(address.chatId, typed),
   };
 
   async function save(text: string, basedOnThrough: number): Promise<Answer> {
     const saved = await answerOf(window.zpAgent.chatContextNoteSave({ ...address, text, basedOnThrough }));
     if (!saved.ok) return { ok: false, error: saved.error || "The notes could not be saved." };
-    editor.label = labelFor(saved.note);
+    hasNow = saved.note;
     return saved;
   }
-  return editor;
 }

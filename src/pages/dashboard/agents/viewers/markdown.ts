@@ -39,7 +39,11 @@ async function editSource(open: OpenFile, { title, hint, placeholder, load }: Ta
   const source = await load();
   if (!source.ok) return flashNote(source.error, "error");
   startEditing(open, (changed) => {
-    const box = h("textarea", { "aria-label": title, placeholder, input: changed }, source.text);
+    const box = h(
+      "textarea",
+      { "aria-label": title, placeholder, input: changed },
+      source.typed ?? source.text,
+    );
     return {
       body: h("div", { class: "agent-editor-halves is-single" }, box),
       hint,

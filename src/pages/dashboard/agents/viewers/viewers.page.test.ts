@@ -4,6 +4,7 @@ import { bridge, setTheme, toastText } from "../../../../../test/pages/agents/vi
 import { assert, person, picture, test, until } from "../../../../../test/pages/harness.ts";
 import { cursorFreeAfterAnswer } from "../model/chats/message-box.ts";
 import { previewColumn } from "../model/preview/column.ts";
+import type { TabEditor } from "../model/preview/tabs.ts";
 import { announce } from "../model/view-events.ts";
 import { find, texts } from "../outputs/outputs.fixture.ts";
 import { click, openShop, press, settled, strip } from "../preview/column.fixture.ts";
@@ -102,6 +103,43 @@ test("the links of an open text and an open local page lead into their project's
   await loads("file:///again/page.html");
 });
 
+test("notes that were being written when the app ended go on where they were, until they are saved", async () => {
+  await openShop();
+  let note = "Use the staging database.";
+  let typed: string | null = null;
+  const editor: TabEditor = {
+    label: "Edit",
+    title: "Notes",
+    hint: "",
+    placeholder: "",
+    load: async () => ({
+      ok: true,
+      text: note,
+      typed,
+      async save(text) {
+        note = text;
+        return { ok: true };
+      },
+    }),
+    keep: (text) => {
+      typed = text;
+    },
+  };
+  await openFile("context.md", { content: "# Context" }, { editor });
+  await click("Edit");
+  await until(() => document.activeElement === find(".agent-editor textarea"));
+  await person.type(" Always.");
+  assert.equal(typed, "Use the staging database. Always.");
+
+  await openShop();
+  await openFile("context.md", { content: "# Context" }, { editor });
+  await click("Edit");
+  await until(() => find(".agent-editor textarea"));
+  await click("Save");
+  await until(() => !find(".agent-editor"));
+  assert.deepEqual([note, typed], ["Use the staging database. Always.", null]);
+});
+
 test("a long table draws only the rows in sight, and its cells and rows are edited with the keys", async () => {
   await openShop({}, 720);
   const rows = Array.from({ length: 5000 }, (_, at) => `${at},"city ${at}"\n`);
@@ -170,6 +208,32 @@ test("a table that was being edited when the app ended goes on, follows its proj
   await click("Discard");
   assert.equal(strip(), "");
   assert.equal(localStorage[key], undefined);
+});
+
+test("what is typed into a file too long for the page's store goes on after a new start too", async () => {
+  const kept = new Map<string, string | null>();
+  const answers = () => {
+    bridge.answer("previewKeepText", ({ id, text }) => {
+      kept.set(id, text);
+      return { ok: true };
+    });
+    bridge.answer("previewKeptText", ({ id }) => ({ ok: true, text: kept.get(id) ?? "" }));
+  };
+  await openShop();
+  answers();
+  await openFile("book.md", { content: "# Long", size: 2_000_000 });
+  await click("Edit");
+  await until(() => document.activeElement === find(".agent-editor textarea"));
+  await person.type(" story");
+  await until(() => [...kept.values()].includes("# Long story"));
+
+  const stored = { tamsel_preview_unsaved: localStorage.tamsel_preview_unsaved };
+  assert.ok(!stored.tamsel_preview_unsaved.includes("story"));
+  await openShop({ stored, prepare: answers });
+  await until(() => (find(".agent-editor textarea") as HTMLTextAreaElement | null)?.value === "# Long story");
+  await click("Cancel");
+  await click("Discard");
+  await until(() => [...kept.values()].every((text) => text === null));
 });
 
 test("a large picture opens fitted, its long path pushes no button away, and its next version keeps the zoom", async () => {

@@ -76,6 +76,8 @@ export interface UnsavedEdit {
   text: string;
   size: number;
   mtimeMs: number;
+  /** The main process has the text. */
+  isLong?: boolean;
 }
 
 /** For a Markdown page that is made from something else. Its edit button edits that, and not the file. */
@@ -85,8 +87,12 @@ export interface TabEditor {
   title: string;
   hint: string;
   placeholder: string;
-  /** The text as it is now, and the way to save a change of it. */
-  load(): Promise<Answer<{ text: string; save(text: string): Promise<Answer> }>>;
+  /**
+   * The text as it is now, what was typed in its place when the page or the app ended, and the way to save a change.
+   */
+  load(): Promise<Answer<{ text: string; typed: string | null; save(text: string): Promise<Answer> }>>;
+  /** Holds what has been typed until it is saved or discarded, and is then given null. */
+  keep(typed: string | null): void;
 }
 
 export interface TabKindRow {

@@ -1,5 +1,6 @@
 /** What is typed into a file's editor is kept until it is saved or discarded, also when the page or the app ends. */
 import { fieldsOf, numberOf, textOf } from "../../../../../common/rules/loose-json.ts";
+import { answerOf } from "../../../../shared/main-answers.ts";
 import { changeStoredFields, readStored, readStoredJson } from "../../../../shared/page-store.ts";
 import { placeOnScreen } from "../chats/place-on-screen.ts";
 import { ownState } from "../own-state.ts";
@@ -8,26 +9,41 @@ import type { PreviewTab, UnsavedEdit } from "./tabs.ts";
 const KEY = "tamsel_preview_unsaved";
 /** Making the whole text of a long file takes too long for every key press. */
 const PAUSE_MS = 250;
-/** The store has room for about ten such files, and holds every draft too. */
+/** The store has room for about ten such files, and holds every draft too. The main process keeps longer ones. */
 const MAX_BYTES = 1_000_000;
+const LONG_PAUSE_MS = 1000;
 
 /** The timers of what is not kept yet, by tab id. */
 const edits = ownState(() => ({ waiting: new Map<string, number>() }));
 
 export function keepEdit(tab: PreviewTab, version: Omit<UnsavedEdit, "text">, text: () => string): void {
-  if (edits.waiting.has(tab.id) || version.size > MAX_BYTES) return;
+  if (edits.waiting.has(tab.id)) return;
+  const isLong = version.size > MAX_BYTES;
   const place = placeOnScreen()?.key ?? "";
   const store = () => {
     edits.waiting.delete(tab.id);
-    const kept = tab.hasChanges ? { path: tab.path, place, ...version, text: text() } : undefined;
-    changeStoredFields(KEY, (stored) => ({ ...stored, [tab.id]: kept }));
+    const kept = { path: tab.path, place, ...version, ...(isLong ? { isLong } : { text: text() }) };
+    if (isLong) keepLong(tab, tab.hasChanges ? text() : null);
+    changeStoredFields(KEY, (stored) => ({ ...stored, [tab.id]: tab.hasChanges ? kept : undefined }));
   };
-  edits.waiting.set(tab.id, window.setTimeout(store, PAUSE_MS));
+  edits.waiting.set(tab.id, window.setTimeout(store, isLong ? LONG_PAUSE_MS : PAUSE_MS));
+}
+
+function keepLong({ id }: Pick<PreviewTab, "id">, text: string | null): void {
+  window.zpAgent.previewKeepText({ id, text }).catch(() => {});
+}
+
+/** Nothing when it can't be had any more. */
+export async function textOfEdit(id: string, edit: UnsavedEdit): Promise<UnsavedEdit | undefined> {
+  if (!edit.isLong) return edit;
+  const kept = await answerOf(window.zpAgent.previewKeptText({ id }));
+  return kept.ok ? { ...edit, text: kept.text } : undefined;
 }
 
 export function forgetEdit({ id }: PreviewTab): void {
   clearTimeout(edits.waiting.get(id));
   edits.waiting.delete(id);
+  if (fieldsOf(fieldsOf(readStoredJson(KEY))[id]).isLong) keepLong({ id }, null);
   if (hasKeptEdits()) changeStoredFields(KEY, (stored) => ({ ...stored, [id]: undefined }));
 }
 
@@ -37,8 +53,9 @@ export function hasKeptEdits(): boolean {
 
 export function keptEdits(): { id: string; path: string; place: string; edit: UnsavedEdit }[] {
   return Object.entries(fieldsOf(readStoredJson(KEY))).map(([id, stored]) => {
-    const { path, place, text, size, mtimeMs } = fieldsOf(stored);
-    const edit = { text: textOf(text), size: numberOf(size), mtimeMs: numberOf(mtimeMs) };
+    const { path, place, text, size, mtimeMs, isLong } = fieldsOf(stored);
+    const version = { size: numberOf(size), mtimeMs: numberOf(mtimeMs) };
+    const edit = { ...version, text: textOf(text), isLong: isLong === true };
     return { id, path: textOf(path), place: textOf(place), edit };
   });
 }

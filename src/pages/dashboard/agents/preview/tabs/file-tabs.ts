@@ -7,7 +7,7 @@ import { flashNote } from "../../model/notes.ts";
 import { redrawPreview } from "../../model/preview/column.ts";
 import { revealFile } from "../../model/preview/controls.ts";
 import type { OpenSettings, PreviewTab } from "../../model/preview/tabs.ts";
-import { keptEdits } from "../../model/preview/unsaved-edits.ts";
+import { keptEdits, textOfEdit } from "../../model/preview/unsaved-edits.ts";
 import { setOpen, showChat } from "../column-state.ts";
 import { loadKind, typeForFile } from "./kinds.ts";
 import { addBehind, addInFront, findTab, markUnseen, placeKey, selectTab, stateOf } from "./places.ts";
@@ -49,7 +49,9 @@ export async function loadPending(tab: PreviewTab): Promise<void> {
   const settings = tab.pendingOpen;
   if (!settings) return;
   tab.pendingOpen = undefined;
-  await load(tab, settings, Boolean(settings.unsaved) || (await resolvePath(tab.path!)).ok);
+  const unsaved = settings.unsaved && (await textOfEdit(tab.id, settings.unsaved));
+  if (!unsaved) tab.hasChanges = false;
+  await load(tab, { ...settings, unsaved }, Boolean(unsaved) || (await resolvePath(tab.path!)).ok);
 }
 
 /** Files that were being edited when the page or the app ended open again in their places, with what was typed. */
