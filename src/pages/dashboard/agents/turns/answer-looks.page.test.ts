@@ -1,6 +1,6 @@
 import { closing, said, user } from "../../../../../test/pages/agents/records.ts";
 import { paneView, setTheme } from "../../../../../test/pages/agents/view.ts";
-import { assert, person, picture, test } from "../../../../../test/pages/harness.ts";
+import { assert, person, picture, test, until } from "../../../../../test/pages/harness.ts";
 import { all, ask, atRest, openWith, scrollTo } from "../conversation/conversation.fixture.ts";
 import { approval, QUESTIONS } from "./approval/approval.fixture.ts";
 import { LONG_ANSWER } from "./markdown/samples.fixture.ts";
@@ -48,6 +48,22 @@ test("a sentence in Hebrew reads from the right, with its code in place", async 
       block.localName,
     );
   }
+});
+
+test("Chinese words stand out where English ones do, and a diagram is as dark as its theme", async () => {
+  const steps = [{ id: "a", title: "Cart", kind: "start" }];
+  const diagram = `\`\`\`diagram\n${JSON.stringify({ nodes: steps, edges: [] })}\n\`\`\``;
+  await openWith([user(QUESTION), said(`**加粗 bold**\n\n${diagram}`), closing()]);
+  await until(() => all(".agent-diagram")[0]);
+  const [bold] = all(".agent-msg-text strong");
+  const { fontWeight, fontVariationSettings } = getComputedStyle(bold!);
+  // Their fonts have 400 and 700, and the browser takes 700 from 600 on.
+  assert.deepEqual([fontWeight, fontVariationSettings], ["600", '"wght" 500']);
+  const isTurned = (theme: "tamsel" | "light") => {
+    setTheme(theme);
+    return getComputedStyle(all(".agent-diagram")[0]!).filter !== "none";
+  };
+  assert.deepEqual([isTurned("tamsel"), isTurned("light")], [true, false]);
 });
 
 test("approval cards fit any pane", async () => {

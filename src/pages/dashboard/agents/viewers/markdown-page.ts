@@ -151,7 +151,8 @@ function localPicture(path: string, alt: string, otherwise: HTMLElement): HTMLEl
     if (!answer.ok || !answer.bytes) return picture.replaceWith(otherwise);
     const blob = new Blob([answer.bytes as Uint8Array<ArrayBuffer>], { type: imageType(path) });
     picture.src = URL.createObjectURL(blob);
-    picture.onload = picture.onerror = () => URL.revokeObjectURL(picture.src);
+    picture.onload = () => URL.revokeObjectURL(picture.src);
+    picture.onerror = () => picture.replaceWith(otherwise);
   });
   return picture;
 }
