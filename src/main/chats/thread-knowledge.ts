@@ -65,7 +65,7 @@ export function revivedKnowledge(stored: unknown): Record<string, ThreadKnowledg
  * work, or the app's, such as a review's verdict.
  */
 export function unheard(messages: readonly ChatMessage[], heardThrough: string): ChatMessage[] {
-  const known = messages.findLastIndex(({ id }) => id === heardThrough);
+  const known = heardThrough ? messages.findLastIndex(({ id }) => id === heardThrough) : -1;
   if (known < 0) return [...messages];
   const next = messages.findIndex((message, at) => at > known && opensTurn(message));
   return next < 0 ? [] : messages.slice(next);

@@ -114,6 +114,16 @@ const CASES: Record<string, (t: TestContext, cli: AgentCli) => Promise<void>> = 
     );
   },
 
+  async "a message that met a lost login is read with the next one"(t, cli) {
+    const pc = await standInChat(t, cli, { signedOut: true });
+    assert.equal((await pc.send("Build a login page")).ok, false);
+    await pc.restart();
+    pc.stage.play({ [CLI_FACTS[cli].command]: {} });
+    given(await pc.send("Try again"));
+    const [run] = pc.runsWith("Try again");
+    assert.ok(run?.input.some((line) => line.includes("Build a login page")));
+  },
+
   async "a second message finds the process, a restart resumes the session, and equal turns cost the same"(
     t,
     cli,

@@ -4,7 +4,7 @@
  * row.
  */
 import type { ChatRecord } from "../../../common/contract/records/chat.ts";
-import type { ChatMessage } from "../../../common/contract/records/chat-message.ts";
+import type { Attachment, ChatMessage } from "../../../common/contract/records/chat-message.ts";
 import { HANDOVER_CHARS, noteOf } from "../../../common/rules/chats/handover-note.ts";
 import { isReport, opensTurn } from "../../../common/rules/chats/turns.ts";
 import { toldPath } from "../../../common/rules/composer/attachment-kinds.ts";
@@ -108,8 +108,7 @@ async function conversation({ chats, participants }: TurnServices, turn: Turn): 
   return framed(
     told,
     filesLeftOut(history, told),
-    // Words that are sent again need no second telling.
-    unreadText(unread.filter(({ text }) => !text || text !== message.shown)),
+    unreadText(unread.filter((row) => !isSentAgain(row, message))),
   );
 }
 
@@ -138,6 +137,11 @@ function sorted(missed: ChatMessage[], ownKey: string): { history: ChatMessage[]
 
 function closingKey(row: ChatMessage): string | undefined {
   return row.kind === "meta" ? threadKey(row.model?.choiceId ?? "", row.login?.id ?? "") : undefined;
+}
+
+function isSentAgain(row: ChatMessage, { shown, attachments }: Turn["message"]): boolean {
+  const isAttached = ({ path }: Attachment) => attachments.some((file) => file.path === path);
+  return row.role === "user" && row.text === shown && (row.attachments ?? []).every(isAttached);
 }
 
 function unreadText(messages: ChatMessage[]): string {
