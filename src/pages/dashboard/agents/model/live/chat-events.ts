@@ -14,7 +14,14 @@ import { announce } from "../view-events.ts";
 import { backgroundWaits, jobRuns, jobWaits, returnJoined, reviewRuns, workOf } from "../work/chat-work.ts";
 import { isAnswering } from "../work/send-state.ts";
 import { addMessage, updateMessage } from "./message-events.ts";
-import { noteActivity, noteDelta, noteStatus, noteTurnAlive, noteTurnEnd, noteUsage } from "./turn-events.ts";
+import {
+  noteActivity,
+  noteAgentAlive,
+  noteDelta,
+  noteStatus,
+  noteTurnEnd,
+  noteUsage,
+} from "./turn-events.ts";
 
 export function applyChatEvent(event: ChatEvent): void {
   if (!event.chatId) return;
@@ -50,7 +57,7 @@ function updateModel(event: ChatEvent): void {
       noteUsage(chatId, event);
       break;
     case "agent-delta":
-      noteTurnAlive(chatId);
+      noteAgentAlive(chatId);
       break;
     case "titled":
       patchChat(chatId, { title: event.title });

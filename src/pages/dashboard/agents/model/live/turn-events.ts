@@ -5,6 +5,7 @@ import { loaded } from "../chats/loaded-chats.ts";
 import { cursorFreeAfterAnswer, focusComposer } from "../chats/message-box.ts";
 import { chatIsWatched, markChatRead } from "../chats/read-marks.ts";
 import { redraw } from "../redraw.ts";
+import { joinEarlyMessages } from "../sending/join-turn.ts";
 import { noteChatFree } from "../sending/process-poll.ts";
 import { endOrphanedTurn } from "../sending/running-check.ts";
 import { state } from "../state.ts";
@@ -49,7 +50,7 @@ export function noteTurnEnd(chatId: string, queueGoesOn: boolean): void {
 }
 
 export function noteDelta(chatId: string, channel: "text" | "thinking", text: string): void {
-  const live = noteTurnAlive(chatId);
+  const live = noteAgentAlive(chatId);
   if (!live) return;
   if (channel === "thinking") live.thinking = tailOf(live.thinking + text, LIVE_THINKING_CHARS);
   else live.text += text;
@@ -66,11 +67,18 @@ export function noteStatus(chatId: string, text: string): void {
 
 /** The figures are running totals. */
 export function noteUsage(chatId: string, { input, output }: { input: number; output: number }): void {
-  const live = noteTurnAlive(chatId);
+  const live = noteAgentAlive(chatId);
   if (!live) return;
   live.inputTokens = input;
   live.outputTokens = output;
   redraw.workingLine(chatId);
+}
+
+/** The chat's running turn, whose agent is there and takes messages. */
+export function noteAgentAlive(chatId: string): LiveTurn | undefined {
+  const live = noteTurnAlive(chatId);
+  if (live) joinEarlyMessages(live);
+  return live;
 }
 
 /** The chat's running turn, which has just given a sign of life. */

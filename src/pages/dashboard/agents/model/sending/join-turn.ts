@@ -7,7 +7,8 @@ import { answerWithin } from "../late-answers.ts";
 import { flashNote } from "../notes.ts";
 import { state } from "../state.ts";
 import { joinBegins, returnJoined, takingBack } from "../work/chat-work.ts";
-import { findQueued, isAnswering } from "../work/send-state.ts";
+import type { LiveTurn } from "../work/live-turn.ts";
+import { findQueued, isAnswering, isJobWaiting, isStopping, streamingFor } from "../work/send-state.ts";
 import type { ComposerMessage } from "../work/unsent.ts";
 import { wordsOf } from "./hand-over.ts";
 import { steerTo } from "./stop-answering.ts";
@@ -16,6 +17,9 @@ import { steerTo } from "./stop-answering.ts";
 const JOINING_CLIS = ["claude", "codex"];
 
 const TAKE_BACK_TIMEOUT_MS = 10_000;
+
+/** What was written while a turn's agent was still starting, and could not be given to it yet. */
+const early = new WeakMap<LiveTurn, (() => void)[]>();
 
 export function canJoinLive(chat: { coderChoiceId: string }): boolean {
   return JOINING_CLIS.includes(cliOf(chat.coderChoiceId));
@@ -27,6 +31,8 @@ export async function joinRunning(
   { id: chatId }: { id: string },
   message: ComposerMessage,
 ): Promise<void> {
+  const live = streamingFor(chatId);
+  const isEarly = live && !live.hasAgent;
   joinBegins(chatId, message);
   const words = wordsOf({ repoPath: space.path, chatId }, message);
   const answer = await window.zpAgent.chatJoin(words).catch(() => undefined);
@@ -35,6 +41,21 @@ export async function joinRunning(
   returnJoined(chatId, message.id);
   if (switches.agentSendNow && isAnswering(chatId) && state.activeChatId === chatId)
     await steerTo(chatId, message);
+  else if (answer?.reason === "no-turn" && isEarly) {
+    const joinNow = () => {
+      const stillRuns = streamingFor(chatId) === live && !isStopping(chatId) && !isJobWaiting(chatId);
+      if (stillRuns && findQueued(chatId, message.id)) void joinRunning(space, { id: chatId }, message);
+    };
+    if (live.hasAgent) joinNow();
+    else early.set(live, [...(early.get(live) ?? []), joinNow]);
+  }
+}
+
+/** The turn's agent has shown that it works. Otherwise they would wait for the end of a turn that goes astray. */
+export function joinEarlyMessages(live: LiveTurn): void {
+  if (live.hasAgent) return;
+  live.hasAgent = true;
+  for (const joinNow of early.get(live) ?? []) joinNow();
 }
 
 /** Acts on a queued message once the agent no longer has it. */

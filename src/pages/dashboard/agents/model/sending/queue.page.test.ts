@@ -304,6 +304,19 @@ test("a joined message leaves the queue when the agent reads it, and is not sent
   assert.deepEqual([sent(), queue()], [["go"], []]);
 });
 
+test("what is added while the agent still starts reaches it as soon as it works", async () => {
+  await openComposer();
+  bridge.answer("chatJoin", () => ({ ok: false, reason: "no-turn" }));
+  const turn = await startTurn();
+  await send("in green");
+  await becomes(queue, [`in green: ${WAITS}`]);
+  bridge.answer("chatJoin", () => ({ ok: true }));
+  turn.stream("Looking.");
+  await becomes(queue, ["in green: Sent"]);
+  turn.stream("Done soon.");
+  assert.equal(bridge.calls("chatJoin").length, 2);
+});
+
 test("a joined message that the turn never read goes as the next turn", async () => {
   const { turn, id } = await joinedTurn();
   bridge.tell("a", { kind: "join-returned", id, reason: "ended" });

@@ -23,6 +23,8 @@ export interface LiveTurn {
   /** How many characters of that note have been let out. */
   revealed: number;
   fade?: StreamFade;
+  /** The agent itself has given a sign of life. */
+  hasAgent?: boolean;
   /** The user was told that the agent has been quiet for long. */
   saidQuiet?: boolean;
 }
