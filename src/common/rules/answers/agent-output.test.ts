@@ -42,9 +42,12 @@ test("code stays as written", () => {
   assert.equal(sanitizeText("```\n-\n```\n:codex-a[b] ` :codex-a[c]"), "```\n-\n```\nb ` c");
 });
 
-test("a list marker alone on its line goes, but a number may be the whole answer", () => {
-  assert.equal(sanitizeText("a\n - \n12)\n- :codex-x{}\n- b"), "a\n\n\n\n- b");
-  assert.equal(sanitizeText("42.\n"), "42.\n");
+test("a list marker alone on its line goes, but a number may be an answer", () => {
+  assert.equal(sanitizeText("a\n - \n1. :codex-x{}\n- :codex-x{}\n- b"), "a\n\n\n\n- b");
+  assert.equal(sanitizeText("1. a\n2.\n\n3.\n"), "1. a\n\n\n\n");
+  for (const text of ["42.\n", "How many rows are left:\n1024.", "It took\n12)\n\nThat is all."])
+    assert.equal(sanitizeText(text), text);
+  assert.equal(sanitizeText("Steps:\n1.", { streaming: true }), "Steps:\n");
 });
 
 test("no marker flashes while a text arrives, and a line that has ended keeps its colon", () => {

@@ -7,8 +7,7 @@ import { BEGINNING_OF_PREFIX, DIRECTIVE_PREFIX, withoutDirectives } from "./dire
 
 const LONE_MARKER = /(?:^|\n)[^\S\n]*(?:[-*+]|\d+[.)])[^\S\n]*(?:\n|$)/;
 
-/** "42." can be a whole answer. */
-const ONLY_A_NUMBER = /^\s*\d+\.\s*$/;
+const NUMBERED = /^\s*(\d+)[.)](?:\s|$)/;
 
 interface Spoken {
   role?: unknown;
@@ -32,8 +31,11 @@ export function sanitizeText(value: unknown, options?: { streaming?: boolean }):
     fence = fenceAfter(fence, line);
     if (wasOpen || fence) return line;
     // A line that has ended is final. Holding back its colon would move the words when they are saved.
-    const clean = outsideCodeSpans(line, streaming && index === all.length - 1);
-    return LONE_MARKER.test(clean) ? "" : clean;
+    const isArriving = streaming && index === all.length - 1;
+    const clean = outsideCodeSpans(line, isArriving);
+    if (!LONE_MARKER.test(clean)) return clean;
+    const isWords = clean === line && !isArriving && isNumberInText(all, index);
+    return isWords ? clean : "";
   });
   return lines.join("\n");
 }
@@ -56,7 +58,19 @@ export function sanitizeChat<Chat extends Conversation | null | undefined>(chat:
 
 function needsCleaning(text: string, streaming: boolean): boolean {
   if (DIRECTIVE_PREFIX.test(text) || (streaming && BEGINNING_OF_PREFIX.test(text))) return true;
-  return LONE_MARKER.test(text) && (streaming || !ONLY_A_NUMBER.test(text));
+  return LONE_MARKER.test(text);
+}
+
+/** "1024." can be an answer. It marks an item only where the number before or after it stands beside it. */
+function isNumberInText(lines: readonly string[], index: number): boolean {
+  const numberOf = (line = "") => Number(NUMBERED.exec(line)?.[1] ?? Number.NaN);
+  const neighbour = (step: 1 | -1) => {
+    let at = index + step;
+    while (lines[at]?.trim() === "") at += step;
+    return lines[at];
+  };
+  const own = numberOf(lines[index]);
+  return own >= 0 && [neighbour(-1), neighbour(1)].every((line) => Math.abs(numberOf(line) - own) !== 1);
 }
 
 function outsideCodeSpans(line: string, streaming: boolean): string {

@@ -43,7 +43,7 @@ const MESSAGE_KINDS: { [Kind in AgentMessage["kind"]]: MessageKind<Extract<Agent
     error: { draw: errorRow, dependsOn: (message, { chat }) => errorRowSources(message, chat) },
     meta: { draw: closingLine },
     context: { draw: contextCard },
-    plan: { draw: (message, chat) => planCard({ message, tools: new Set() }, chat.id) },
+    plan: { draw: (message, chat) => planCard({ message, tools: new Set() }, chat) },
     review: {
       draw: reviewRow,
       dependsOn: (message, { chat }) => [canRunAgain(message, chat)],

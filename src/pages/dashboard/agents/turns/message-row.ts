@@ -28,7 +28,7 @@ export interface TurnDrawing {
 export function messageRow(message: ChatMessage, { chat, rows, running, plan }: TurnDrawing): HTMLElement {
   if (message === plan?.message)
     return rows.keep(message.id, [message, running, ...plan.tools], () =>
-      rowOrNotice(() => planCard(plan, chat.id, running)),
+      rowOrNotice(() => planCard(plan, chat, running)),
     );
   const sources = [sourceOf(message), ...(guarded(() => lookDependsOn(message, { chat, running })) ?? [])];
   return rows.keep(message.id, sources, () => {

@@ -30,6 +30,21 @@ function card(more: Partial<PlanView> = {}): PlanMessage {
   return { id: "card", role: "assistant", kind: "plan", text: "Plan", at: Date.now(), plan };
 }
 
+test("an edit under a step shows its code", async () => {
+  const hunks = [{ oldStart: 1, newStart: 1, lines: ["-const tax = 0;", "+const tax = 0.2;"] }];
+  const edit = { files: [{ path: "cart.ts", kind: "update", added: 1, removed: 1, hunks }], moreFiles: 0 };
+  await openWith([
+    user("Add the tax"),
+    card(),
+    tool("Edit", "cart.ts", { planStep: "s1", edit } as never),
+    said("Added.", { phase: "final_answer" }),
+    closing(),
+  ]);
+  await person.click(all("[data-status=done] .agent-plan-toggle")[0]!);
+  assert.match(texts(".agent-plan .agent-edit-card")[0]!, /cart\.ts.*const tax = 0\.2;/s);
+  await picture("plan-edit");
+});
+
 const clocks = () => texts(".agent-plan-clock");
 
 test("a live card has the tools under their steps, follows its plan, and says what changed", async () => {

@@ -1,5 +1,6 @@
 /** The steps that the agent said it would take, where it is in them, and the tools that ran under each. */
 import "./plan-card.css";
+import type { OpenedChat } from "../../../../../common/contract/records/chat.ts";
 import type { PlanView, ToolMessage } from "../../../../../common/contract/records/chat-message.ts";
 import { formatDuration } from "../../../../../common/rules/chats/format-duration.ts";
 import { endedPlan, planCountText } from "../../../../../common/rules/chats/plan-view.ts";
@@ -24,12 +25,12 @@ const PLAN_STATUS_WORDS = {
   dropped: "Dropped",
 };
 
-export function planCard(plan: TurnPlan, chatId: string, turnRuns = false): HTMLElement {
+export function planCard(plan: TurnPlan, chat: OpenedChat, turnRuns = false): HTMLElement {
   const saved = plan.message.plan;
   // A turn that the app did not outlive has left its plan live.
   const view = saved.state === "live" && !turnRuns ? endedPlan(saved, "unfinished") : saved;
   const live = view.state === "live";
-  const key = `${chatId}:plan:${plan.message.id}`;
+  const key = `${chat.id}:plan:${plan.message.id}`;
   const total = planTotalTime(view, live);
   const change = planChangeText(view.change);
   const card = h(
@@ -48,7 +49,9 @@ export function planCard(plan: TurnPlan, chatId: string, turnRuns = false): HTML
     h(
       "ol",
       {},
-      ...view.steps.map((step) => stepNode(step, toolsOfStep(plan, step.id), `${key}:${step.id}`, live)),
+      ...view.steps.map((step) =>
+        stepNode(step, toolsOfStep(plan, step.id), { chat, key: `${key}:${step.id}`, live }),
+      ),
       ...(view.dropped ?? []).map((title) =>
         h("li", { "data-status": "dropped" }, stepLine("dropped", title)),
       ),
@@ -61,7 +64,11 @@ export function planCard(plan: TurnPlan, chatId: string, turnRuns = false): HTML
   return fold({ key: `${key}:card`, className: "agent-plan-done", summary, body: () => card });
 }
 
-function stepNode(step: Step, tools: ToolMessage[], key: string, live: boolean): HTMLElement {
+function stepNode(
+  step: Step,
+  tools: ToolMessage[],
+  { chat, key, live }: { chat: OpenedChat; key: string; live: boolean },
+): HTMLElement {
   const { status, title, note } = step;
   const isUnderWay = live && status === "active";
   const time = planStepTime(step, live);
@@ -104,7 +111,7 @@ function stepNode(step: Step, tools: ToolMessage[], key: string, live: boolean):
     toggle.ariaExpanded = String(open);
     toggle.ariaDescription = `${open ? "Hide" : "Show"} the tools for this step`;
     const earlier = folds.open.get(`${key}:all`) ? 0 : Math.max(0, tools.length - PLAN_TOOLS_SHOWN);
-    const rows = open ? tools.slice(earlier).map((tool) => toolRow(tool)) : [];
+    const rows = open ? tools.slice(earlier).map((tool) => toolRow(tool, chat)) : [];
     if (isUnderWay) rows.at(-1)?.classList.add("is-live");
     if (open && earlier > 0) rows.unshift(earlierButton(earlier, () => choose(`${key}:all`, true)));
     list.replaceChildren(...rows);

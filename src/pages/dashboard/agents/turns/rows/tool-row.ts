@@ -13,7 +13,7 @@ const PREVIEW_CHARS = 400;
 const REFUSED = "Not allowed";
 
 /** Every tool is drawn as a command is: what it was, and one line that opens in place. */
-export function toolRow(message: ToolMessage, chat?: OpenedChat): HTMLElement {
+export function toolRow(message: ToolMessage, chat: OpenedChat): HTMLElement {
   const { kind, icon, label, preview } = toolPresentation(message);
   const key = `toolRow:${message.id || `${message.name}:${message.text}`}`;
   const control = h(
@@ -41,7 +41,7 @@ export function toolRow(message: ToolMessage, chat?: OpenedChat): HTMLElement {
     "div",
     { class: "agent-msg-tool", "data-tool-kind": kind, "data-tool-id": message.id },
     control,
-    edit && chat && editCards(edit, chat, message.id),
+    edit && editCards(edit, chat, message.id),
   );
   show(folds.open.get(key) ?? false);
   return row;
