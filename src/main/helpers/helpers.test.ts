@@ -78,6 +78,19 @@ test("a background subagent outlives its turn, is listed, and is reported once",
   );
 });
 
+test("a subagent that ended within its turn can still be opened from the lists", async (t) => {
+  const scout = { helper: "Scout", steps: [{ run: "ls src" }], answer: "Three files." };
+  const { helpers, send, helperRow, atRest } = await withClaude(t, {
+    replies: { Ask: [scout, { say: "Three, it says." }], "": [{ say: "You are welcome." }] },
+  });
+  for (const text of ["Ask", "Thanks"]) {
+    given(await send(text));
+    await atRest();
+    const [view] = helpers.list();
+    assert.deepEqual([view?.running, view?.messageId], [false, helperRow().id]);
+  }
+});
+
 test("a subagent whose chat has gone on to another agent is reported by that one", async (t) => {
   const claude = { replies: { Delegate: [SCOUT, { say: "It is under way." }] } };
   for (const isLate of [false, true]) {

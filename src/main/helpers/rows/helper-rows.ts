@@ -82,9 +82,9 @@ export class HelperRows {
     for (const row of this.#rows.values()) if (!row.done && !row.held) this.#finish(row, { stranded: true });
   }
 
-  /** Forgets the rows of finished turns, but for those of helpers that may be roused again. */
+  /** Forgets the rows of finished helpers that no list names any more. */
   tidy(isKnown: (taskId: string) => boolean): void {
-    for (const [id, row] of this.#rows) if (row.done && !(row.held && isKnown(id))) this.#rows.delete(id);
+    for (const [id, row] of this.#rows) if (row.done && !isKnown(id)) this.#rows.delete(id);
   }
 
   #start({ agentId, name, askedTo }: EventOf<"agent-start">, rows: Turn["rows"]): void {

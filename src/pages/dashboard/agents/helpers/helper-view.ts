@@ -1,7 +1,6 @@
 /** One helper of a chat: its task, its steps as it takes them, what it says, and the notes that it was sent. */
 import "./helper-view.css";
 import type { MessageAddress } from "../../../../common/contract/chats.ts";
-import type { OpenedChat } from "../../../../common/contract/records/chat.ts";
 import type { ChatEvent } from "../../../../common/contract/records/chat-event.ts";
 import type { HelperMessage } from "../../../../common/contract/records/chat-message.ts";
 import type { HelperLog, MailboxMessage } from "../../../../common/contract/records/chat-work.ts";
@@ -39,6 +38,8 @@ interface Shown {
   messageId: string;
   log: HelperLog;
   sent: MailboxMessage[];
+  /** As it was last seen. The chat may have let go of its older exchanges since. */
+  row?: HelperMessage;
   box?: MessageBox;
 }
 
@@ -128,10 +129,9 @@ export function createHelperView() {
   function paint(): void {
     if (!shown) return;
     const helper = helperOf(shown);
-    const chat = loaded.chatById.get(shown.chatId);
     gone.hidden = helper !== undefined;
     for (const part of [thread, foot, pills]) part.hidden = !helper;
-    if (!helper || !chat) return;
+    if (!helper) return;
     const { sent } = shown;
     const log = logOf(shown, helper);
     const entries = helperHistory({ askedTo: helper.askedTo ?? "", log, sent });
@@ -150,7 +150,7 @@ export function createHelperView() {
     placeRows(thread, drawn);
     setText(name, helper.name || "agent");
     thread.ariaLabel = `Conversation with ${helper.name || "this helper"}`;
-    paintPills(chat, helper);
+    paintPills(shown.chatId, helper);
     paintFigures();
     keepAtEnd();
   }
@@ -169,8 +169,8 @@ export function createHelperView() {
     setText(figures.lastChild, words);
   }
 
-  function paintPills({ id: chatId, messages }: OpenedChat, helper: HelperMessage): void {
-    const peers = helperPeers(messages, helper.id);
+  function paintPills(chatId: string, helper: HelperMessage): void {
+    const peers = helperPeers(loaded.chatById.get(chatId)?.messages ?? [], helper.id);
     pills.hidden = peers.length < 2;
     const buttons = peers.map((peer) => {
       const label = peer.name || "agent";
@@ -241,6 +241,10 @@ export function createHelperView() {
         : { steps, total, note: plain(text) || note };
       paint();
     },
+    onRow(row: HelperMessage) {
+      if (row.id === shown?.messageId) shown.row = row;
+      paint();
+    },
     onMailbox: (messageId: string) => void (messageId === shown?.messageId && shown.box?.refresh()),
     async forget(chatIds: string[]) {
       if (shown && chatIds.includes(shown.chatId)) (await previewColumn()).closeTab(TAB_ID);
@@ -248,9 +252,15 @@ export function createHelperView() {
   };
 }
 
-function helperOf({ chatId, messageId }: Shown): HelperMessage | undefined {
-  const messages = loaded.chatById.get(chatId)?.messages ?? [];
-  return messages.find((row): row is HelperMessage => row.kind === "agent" && row.id === messageId);
+/** Undefined when its exchange was deleted. */
+function helperOf(shown: Shown): HelperMessage | undefined {
+  const { chatId, messageId, row: lastSeen } = shown;
+  const body = loaded.chatById.get(chatId);
+  const row = body?.messages.find(({ id }) => id === messageId);
+  if (row?.kind === "agent") shown.row = row;
+  else if (body && !(body.historyBefore && lastSeen && lastSeen.at < (body.messages[0]?.at ?? 0)))
+    shown.row = undefined;
+  return shown.row;
 }
 
 /** Its row holds the steps once it has ended. */

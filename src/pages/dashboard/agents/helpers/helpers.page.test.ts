@@ -184,6 +184,29 @@ test("a helper of a turn that is not loaded can be watched", async () => {
   await until(() => all(".agent-helper-line").length === 1);
   await person.click(all(".agent-helper-line")[0]!);
   await until(() => texts(".agent-helper-view h2").join() === "Scout");
+
+  // A chat that is looked at again holds only its latest exchanges.
+  const body = loaded.chatById.get(chatId)!;
+  const messages = body.messages.slice(-6);
+  loaded.chatById.set(chatId, { ...body, messages, historyBefore: messages[0]!.id });
+  const step = {
+    messageId: scout.id,
+    text: "",
+    tool: "Bash",
+    detail: "ls",
+    at: NOW,
+    tools: 1,
+    stepsTotal: 1,
+  };
+  bridge.tell(chatId, { kind: "agent-delta", ...step });
+  await until(() => texts(".agent-helper-view-state")[0]?.includes("1 step"));
+  bridge.tell(chatId, { kind: "message-update", message: { ...scout, ...answered } });
+  await until(() => texts(".agent-helper-thread")[0]?.includes("All three agree."));
+  assert.equal(all(".agent-helper-gone")[0]?.hidden, true);
+
+  loaded.chatById.set(chatId, { ...body, messages, historyBefore: null });
+  bridge.tell(chatId, { kind: "message-update", message: helper("Other") });
+  await until(() => all(".agent-helper-gone")[0]?.hidden === false);
 });
 
 test("the helper that was asked for last is shown, however long an earlier one takes to be found", async () => {

@@ -18,7 +18,7 @@ export const helperView: ViewPart = {
       await parts.view.open(chatId, messageId);
     },
     "agent-delta": (event) => parts.view?.onStep(event),
-    "message-update": ({ message }) => message.kind === "agent" && parts.view?.paint(),
+    "message-update": ({ message }) => message.kind === "agent" && parts.view?.onRow(message),
     "chat-opened": ({ chatId }) => refreshRelayLines(chatId),
     "helper-mailbox"({ chatId, messageId }) {
       parts.view?.onMailbox(messageId);
