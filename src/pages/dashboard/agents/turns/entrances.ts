@@ -15,9 +15,12 @@ const RISE_MS = 150;
 const REPLY_RISE_MS = 300;
 const FADE_MS = 200;
 
+/** A message that is drawn later than this came while its chat was out of sight, and is no news to look at. */
+const NEWS_MS = 500;
+
 const entrances = ownState(() => ({
-  /** Messages that came live and have not made their entrance yet. */
-  arriving: new Set<string>(),
+  /** When each message came live that has not made its entrance yet. */
+  arriving: new Map<string, number>(),
   /** When each entrance under way began, by its message. */
   risingSince: new Map<string, number>(),
 }));
@@ -25,8 +28,9 @@ const entrances = ownState(() => ({
 export const rowEntrances: ViewPart = {
   hears: {
     "message-added"({ message }) {
-      if (message.role === "user" || message.kind === "tool") entrances.arriving.add(message.id);
-      else if (message.kind === "text") message[REPLY_ARRIVAL] ??= {};
+      if (message.role === "user" || message.kind === "tool")
+        entrances.arriving.set(message.id, performance.now());
+      else if (message.kind === "text") message[REPLY_ARRIVAL] ??= { cameAt: performance.now() };
       else if (message.kind === "review") message[REVIEW_ARRIVAL] = performance.now();
     },
   },
@@ -34,9 +38,11 @@ export const rowEntrances: ViewPart = {
 
 /** For a message that landed live. One that was read from the chat is drawn still. */
 export function riseIn(row: HTMLElement, messageId: string): HTMLElement {
-  const { risingSince } = entrances;
+  const { arriving, risingSince } = entrances;
   const now = performance.now();
-  if (entrances.arriving.delete(messageId)) risingSince.set(messageId, now);
+  const cameAt = arriving.get(messageId);
+  arriving.delete(messageId);
+  if (cameAt !== undefined && now - cameAt < NEWS_MS) risingSince.set(messageId, now);
   for (const [id, at] of risingSince) if (now - at > RISE_KEEP_MS) risingSince.delete(id);
   const at = risingSince.get(messageId);
   if (at !== undefined) enter(row, now - at, RISE_MS);
@@ -46,8 +52,9 @@ export function riseIn(row: HTMLElement, messageId: string): HTMLElement {
 /** One entrance runs across a reply's streamed words, every redraw, and the saved text that replaces them. */
 export function replyRiseIn(row: HTMLElement, arrival: Entrance | undefined): void {
   if (!arrival) return;
-  arrival.at ??= performance.now();
-  enter(row, performance.now() - arrival.at, REPLY_RISE_MS);
+  const now = performance.now();
+  arrival.at ??= now - (arrival.cameAt ?? now) < NEWS_MS ? now : 0;
+  enter(row, now - arrival.at, REPLY_RISE_MS);
 }
 
 function enter(row: HTMLElement, elapsed: number, length: number): void {

@@ -1,7 +1,7 @@
 import { CATALOG } from "../../../../../../test/pages/agents/bridge.ts";
 import { chatRecord } from "../../../../../../test/pages/agents/records.ts";
-import { bridge, openAgentsView, paneView } from "../../../../../../test/pages/agents/view.ts";
-import { assert, person, test, until } from "../../../../../../test/pages/harness.ts";
+import { bridge, openAgentsView, paneView, setTheme } from "../../../../../../test/pages/agents/view.ts";
+import { assert, person, picture, test, until } from "../../../../../../test/pages/harness.ts";
 import { WELCOME_DONE_KEY } from "../../model/chats/welcome-state.ts";
 import { element } from "../../model/frame.ts";
 import { redraw } from "../../model/redraw.ts";
@@ -41,6 +41,25 @@ test("an empty pane names what is missing", async () => {
   assert.equal(says()[0], "No projects yet");
   show({ startFailure: "It could not start.\nThe reason." });
   assert.deepEqual(says(), ["It could not start.", "The reason."]);
+});
+
+test("a chat that can't be read says why, and can be tried again", async () => {
+  const chat = chatRecord({ messages: exchanges(1) });
+  await openAgentsView({
+    projects: [SHOP],
+    chats: [chat],
+    open: chat.id,
+    stored,
+    prepare: () => bridge.answer("chatOpen", () => ({ ok: false, error: "The disk has a fault." })),
+  });
+  await until(() => says()[0] === "This chat could not be opened");
+  assert.equal(says()[1], "The disk has a fault.");
+  await picture("unreadable-chat");
+  setTheme("light");
+  await picture("unreadable-chat-light");
+  bridge.reset();
+  await person.click(layer().querySelector("button")!);
+  await until(() => layer().hidden && paneView().column.textContent.includes("Question 0"));
 });
 
 test("the button of an empty project starts an agent there", async () => {

@@ -7,7 +7,9 @@ import { here } from "../../../../shared/platform-words.ts";
 import { openProjectModal } from "../../dialogs/new-project.ts";
 import { createUntitledAgent } from "../../model/actions/new-chat.ts";
 import { viewHasStarted } from "../../model/chats/chat-list-loading.ts";
+import { loadChat } from "../../model/chats/chat-loading.ts";
 import { chatsForSpace, chatWorktreeId } from "../../model/chats/listed-chats.ts";
+import { loaded } from "../../model/chats/loaded-chats.ts";
 import { activeSpace, activeWorktree } from "../../model/chats/selection.ts";
 import { welcomePending, welcomeWanted } from "../../model/chats/welcome-state.ts";
 import type { Pane } from "../../model/panes.ts";
@@ -24,7 +26,7 @@ interface EmptyState {
   icon: IconName;
   title: string;
   note: string;
-  action?: { label: string; run: () => unknown; hint?: string };
+  action?: { label: string; run: () => unknown; icon?: IconName; hint?: string };
 }
 
 const NEW_AGENT = { label: "New agent", run: () => createUntitledAgent(), hint: "⌘T" };
@@ -51,6 +53,7 @@ export function renderEmptyState(pane: Pane): void {
   else if (!space) paintEmptyState(empty, NO_PROJECT);
   else if (noAgentInstalled()) paintAddAgentFirst(empty);
   else if (welcomeWanted(pane)) paintWelcome(pane);
+  else if (pane.chatId && loaded.failures.has(pane.chatId)) paintEmptyState(empty, unreadable(pane));
   else paintEmptyState(empty, (pane.isFocused && noAgentsIn(space)) || NO_CHAT_OPEN);
 }
 
@@ -62,6 +65,16 @@ export function paintFirstRun(pane: Pane, chat: OpenedChat): void {
   if (untouched && noAgentInstalled()) paintAddAgentFirst(empty);
   else if (untouched && welcomePending()) paintWelcome(pane);
   else empty.hidden = true;
+}
+
+/** The button stays when the pane goes on to another such chat, so it asks for the chat when it is pressed. */
+function unreadable(pane: Pane): EmptyState {
+  return {
+    icon: "warning",
+    title: "This chat could not be opened",
+    note: loaded.failures.get(pane.chatId ?? "") || "Its file could not be read.",
+    action: { label: "Try again", icon: "retry", run: () => loadChat(pane.chatId) },
+  };
 }
 
 function paintStartFailure(empty: HTMLElement): void {
@@ -101,7 +114,7 @@ function paintEmptyState(empty: HTMLElement, { icon, title, note, action }: Empt
       h(
         "button",
         { type: "button", class: "t-btn t-btn--primary", click: action.run },
-        iconElement("plus", 14),
+        iconElement(action.icon ?? "plus", 14),
         action.label,
       ),
     action?.hint &&

@@ -1,6 +1,7 @@
-import { closing, said, tool } from "../../../../../../test/pages/agents/records.ts";
+import { chatRecord, closing, said, tool } from "../../../../../../test/pages/agents/records.ts";
 import { bridge, paneView, toastText } from "../../../../../../test/pages/agents/view.ts";
 import { assert, frame, person, test, until } from "../../../../../../test/pages/harness.ts";
+import { openChat } from "../../model/chats/open-chat.ts";
 import { element } from "../../model/frame.ts";
 import { redraw } from "../../model/redraw.ts";
 import { streamingFor } from "../../model/work/send-state.ts";
@@ -79,6 +80,27 @@ test("new words fade in, and those the stream had not let out fade in with the s
   redraw.now();
   assert.deepEqual(texts(".agent-stream-fresh"), [" Never shown."]);
   assert.deepEqual(all(".agent-note")[0]!.getAnimations(), [], "the entrance is not made twice");
+});
+
+test("what came while another chat was on screen is simply there, and what comes now fades in", async () => {
+  const other = chatRecord({ messages: exchanges(1) });
+  const chatId = await openWith(exchanges(1), [other]);
+  const turn = await ask(chatId);
+  await openChat(other.id);
+  for (const n of [1, 2, 3]) {
+    turn.save(said(`Note ${n}`));
+    turn.save(tool("Bash", `npm test ${n}`));
+  }
+  const came = performance.now();
+  await until(() => performance.now() > came + 600);
+  const entering = () =>
+    all(".agent-msg-tool, .agent-note").filter((row) => row.getAnimations().length > 0).length;
+  await openChat(chatId);
+  redraw.now();
+  assert.deepEqual([all(".agent-msg-tool").length, entering()], [3, 0]);
+  turn.save(tool("Bash", "npm test 4"));
+  redraw.now();
+  assert.equal(entering(), 1);
 });
 
 test("while the user types, new words are simply there", async () => {

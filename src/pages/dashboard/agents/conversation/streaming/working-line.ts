@@ -1,5 +1,4 @@
 import { h, setText } from "../../../../design/elements.ts";
-import { slowerAtRest } from "../../../../design/resting-motion.ts";
 import { countLabel } from "../../../../shared/formats.ts";
 import { viewIsShown } from "../../model/frame.ts";
 import { runningHelpers } from "../../model/live/running-helpers.ts";
@@ -22,8 +21,6 @@ import { hasIdleLine, IDLE_LINES, jobWait, paintWait, withJobSummaries } from ".
 import { workingWords } from "./working-words.ts";
 
 const TICK_MS = 1000;
-/** Frames are most of what a wait of hours costs, and nobody has touched the computer meanwhile. */
-const RESTING_TICKS = 15;
 const RUNNING_CHECK_TICKS = 30;
 
 export const ticker = ownState(() => ({ timer: 0 }));
@@ -106,16 +103,14 @@ function waits(chatId: string): boolean {
 
 function startWorkingTicker(): void {
   let ticks = 0;
-  const moveWaitingClocks = slowerAtRest(RESTING_TICKS, moveClocks);
   ticker.timer ||= window.setInterval(() => {
-    const agentWorks = visibleChatIds().some((id) => isAnswering(id) && !isJobWaiting(id));
-    if (agentWorks) moveClocks();
-    else moveWaitingClocks();
+    moveClocks();
     syncWorkingTicker();
     if (++ticks % RUNNING_CHECK_TICKS === 0) void checkWorkingLines();
   }, TICK_MS);
 }
 
+/** Also while the page rests: a clock that stood still would look stuck, and one text a second costs next to nothing. */
 function moveClocks(): void {
   for (const chatId of visibleChatIds()) if (isAnswering(chatId) || waits(chatId)) redraw.workingLine(chatId);
   paintPlanClocks();

@@ -74,7 +74,8 @@ async function readIntoCache(chatId: string, live: boolean): Promise<void> {
   const answer = await window.zpAgent
     .chatOpen({ ...address, exchangeLimit: PAGE_EXCHANGES, fromMessageId })
     .catch(() => null);
-  if (!answer?.ok) return;
+  if (!answer?.ok) return void loaded.failures.set(chatId, answer?.error ?? "");
+  loaded.failures.delete(chatId);
 
   const chat = keepNewerSettings(chatId, answer.chat, startedAt);
   const held = loaded.chatById.get(chatId);

@@ -18,6 +18,8 @@ export const loaded = ownState(() => ({
   chatById: new ChatBodyCache({ keep: isInUse }),
   /** The chat that is being read for the focused pane. */
   loadingChatId: null as string | null,
+  /** Why a chat that isn't held could not be read, by its id. */
+  failures: new Map<string, string>(),
   /** A chat is read from its spot on, and never cut below it. */
   readingSpots: new Map<string, ReadingSpot>(),
 }));

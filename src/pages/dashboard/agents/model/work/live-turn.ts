@@ -32,6 +32,8 @@ export interface LiveTurn {
 /** Lets one entrance go on across redraws, and from the streamed words to their saved copy. Empty until it begins. */
 export interface Entrance {
   at?: number;
+  /** When the words came, for those that may come while nobody sees their chat. */
+  cameAt?: number;
 }
 
 /** Which of the characters shown are still fading in, and since when. */
