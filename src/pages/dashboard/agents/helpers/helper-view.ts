@@ -132,7 +132,7 @@ export function createHelperView() {
     gone.hidden = helper !== undefined;
     for (const part of [thread, foot, pills]) part.hidden = !helper;
     if (!helper) return;
-    const { sent } = shown;
+    const { chatId, sent } = shown;
     const log = logOf(shown, helper);
     const entries = helperHistory({ askedTo: helper.askedTo ?? "", log, sent });
     const lastRun = entries.findLast(({ kind }) => kind === "steps");
@@ -142,7 +142,7 @@ export function createHelperView() {
         rows,
         helper,
         log,
-        cwd: chat.cwd,
+        cwd: findChat(chatId)?.cwd ?? "",
         isLive: entry === lastRun && isHelperRunning(helper),
         act: actOn,
       }),
@@ -150,7 +150,7 @@ export function createHelperView() {
     placeRows(thread, drawn);
     setText(name, helper.name || "agent");
     thread.ariaLabel = `Conversation with ${helper.name || "this helper"}`;
-    paintPills(shown.chatId, helper);
+    paintPills(chatId, helper);
     paintFigures();
     keepAtEnd();
   }
