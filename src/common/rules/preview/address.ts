@@ -1,5 +1,6 @@
 /** What a typed or linked address becomes, and where a page may go or open a window. */
 import type { Answer } from "../../contract/answers.ts";
+import { mayNameFile } from "../answers/file-names.ts";
 import { textOf } from "../loose-json.ts";
 import { isWebUrl, parseUrl } from "../url.ts";
 import { kindForPath } from "./file-kinds.ts";
@@ -7,6 +8,7 @@ import { kindForPath } from "./file-kinds.ts";
 export type AddressCheck = Answer<{ url: string }>;
 
 const SEARCH_HOST = "www.google.com";
+const BRACKETED = /^\[([\da-f:]+)\](?::\d+)?$/i;
 /** A page that opens windows in a loop must not cover the screen. */
 const MAX_POPUP_WINDOWS = 2;
 
@@ -19,8 +21,23 @@ export function normalizeBrowserAddress(value: unknown): AddressCheck {
   const hasOtherScheme = /^[a-z][a-z\d+.-]*:/i.test(text) && !/^https?:/i.test(text);
   if (hasOtherScheme && !/^[^\s/:]+:\d+(?:[/?#]|$)/.test(text))
     return { ok: false, error: "Enter a web address or a local HTML page." };
-  const url = parseUrl(/^https?:\/\//i.test(text) ? text : withSchemeOrAsSearch(text));
+  const isWhole = /^https?:\/\//i.test(text);
+  if (!isWhole && isRelativePath(text)) return { ok: false, error: `No file at ${text}` };
+  const url = parseUrl(isWhole ? text : withSchemeOrAsSearch(text));
   return url ? { ok: true, url: url.href } : { ok: false, error: "That address is not valid." };
+}
+
+/** Whether what was typed is worth a look on this computer first. */
+export function mayBeLocalFile(typed: string): boolean {
+  if (/^[a-z][a-z\d+.-]+:/i.test(typed)) return false;
+  return asFileAddress(typed) !== typed || isRelativePath(typed) || kindForPath(typed) !== "unsupported";
+}
+
+/** A path must not leave this computer as a search. */
+function isRelativePath(text: string): boolean {
+  const [first = "", ...rest] = text.split("/");
+  if (/^(?:~|\.\.?)$/.test(first)) return rest.length > 0;
+  return rest.length > 0 && !isHost(first) && mayNameFile(text);
 }
 
 /** The address of a local page whose folder may have moved. Any other stays as it is. */
@@ -117,13 +134,21 @@ function checkLocalPage(text: string): AddressCheck {
 /** Servers on this computer nearly always speak plain HTTP. */
 function withSchemeOrAsSearch(text: string): string {
   const first = text.split("/")[0]!;
-  const bracketed = /^\[([\da-f:]+)\](?::\d+)?$/i.exec(first)?.[1];
-  const isHost =
-    first === "localhost" || first.includes(".") || bracketed || /^[^\s:]+:\d+(?:[?#]|$)/.test(first);
-  if (!isHost) return `https://${SEARCH_HOST}/search?q=${encodeURIComponent(text)}`;
-  const host = (bracketed ?? first.split(":")[0]!).toLowerCase();
-  const isLoopback = /^(?:localhost|::1|0\.0\.0\.0|127(?:\.\d{1,3}){3})$/.test(host);
+  if (!isHost(first)) return `https://${SEARCH_HOST}/search?q=${encodeURIComponent(text)}`;
+  const host = (BRACKETED.exec(first)?.[1] ?? first.split(/[:?#]/)[0]!).toLowerCase();
+  const isLoopback = /^(?:(?:.+\.)?localhost|::1|0\.0\.0\.0|127(?:\.\d{1,3}){3})$/.test(host);
   return `${isLoopback ? "http" : "https"}://${text}`;
+}
+
+/** Whether an address can begin so. A sentence with a full stop in it can't. */
+function isHost(first: string): boolean {
+  if (/\s/.test(first)) return false;
+  return (
+    first === "localhost" ||
+    first.includes(".") ||
+    BRACKETED.test(first) ||
+    /^[^:]+:\d+(?:[?#]|$)/.test(first)
+  );
 }
 
 function decoded(text: string): string | null {

@@ -110,6 +110,12 @@ function fileTabIn(key: string, path: string): PreviewTab | undefined {
   return stateOf(key).tabs.find((tab) => tab.path === path);
 }
 
+/** Exactly there, and no namesake elsewhere in the project. */
+export async function fileAt(written: string): Promise<string | undefined> {
+  const found = await resolvePath(written);
+  return found.ok && !found.searched ? found.path : undefined;
+}
+
 function resolvePath(path: string) {
   return window.zpAgent
     .resolvePath({ cwd: workFolder()?.cwd, path })

@@ -1,6 +1,6 @@
 /** The row over a web tab: back, forward, reload, the address with its bookmarks, and the ways out of the panel. */
 
-import { normalizeBrowserAddress } from "../../../../../common/rules/preview/address.ts";
+import { mayBeLocalFile, normalizeBrowserAddress } from "../../../../../common/rules/preview/address.ts";
 import { h } from "../../../../design/elements.ts";
 import { type IconName, iconElement } from "../../../../design/icons.ts";
 import { plain } from "../../../../shared/key-presses.ts";
@@ -8,7 +8,7 @@ import { describe, fillOnce } from "../../model/controls.ts";
 import { flashNote } from "../../model/notes.ts";
 import type { PreviewTab } from "../../model/preview/tabs.ts";
 import { iconButton } from "../column/controls.ts";
-import { openExternal } from "../tabs/file-tabs.ts";
+import { fileAt, openExternal, openPath } from "../tabs/file-tabs.ts";
 import { activeTab } from "../tabs/places.ts";
 import { canPopOut, commandPage, popOut, putBack, reloadTab, sendTo } from "../tabs/web-tabs.ts";
 import { createBookmarks } from "./bookmarks.ts";
@@ -84,12 +84,15 @@ export function createToolbar() {
     return element;
   }
 
-  function navigateBrowser(event: Event): void {
+  async function navigateBrowser(event: Event): Promise<void> {
     event.preventDefault();
     const tab = activeTab()!;
-    const address = normalizeBrowserAddress(field.value);
+    const typed = field.value.trim();
+    const file = mayBeLocalFile(typed) ? await fileAt(typed) : undefined;
+    const address = normalizeBrowserAddress(file ?? typed);
     if (!address.ok) {
-      flashNote(address.error, "error");
+      if (file) await openPath(file);
+      else flashNote(address.error, "error");
       return;
     }
     filledFor = "";

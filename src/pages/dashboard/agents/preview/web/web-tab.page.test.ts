@@ -67,6 +67,21 @@ test("a new tab takes an address, and a refused one stays in the field", async (
   assert.equal(bridge.calls("previewNativeCommand")[0]![0].action, "stop");
 });
 
+test("a typed path opens its file, and one that isn't there never leaves the computer", async () => {
+  await openEmptyTab();
+  bridge.answer("resolvePath", ({ path }) =>
+    path.endsWith("docs/logo.png")
+      ? { ok: true, path: `${SHOP.path}/docs/logo.png`, isDirectory: false }
+      : { ok: false, path },
+  );
+  await person.type("docs/gone.png\n");
+  await until(() => toastText() === "No file at docs/gone.png");
+  await press("Control+L");
+  await person.type("docs/logo.png\n");
+  await until(() => strip().includes("logo.png"));
+  assert.deepEqual(loaded(), []);
+});
+
 test("typing outlasts a new title but not a new address, and a new load puts a failure behind", async () => {
   await openShop();
   const [id] = await openPages("a");
