@@ -181,6 +181,7 @@ test("a step that would do nothing fails and says what works", async () => {
   const cases: [object, RegExp][] = [
     [{ action: "fill", selector: "[readonly]", text: "B2" }, /is read-only/],
     [{ action: "fill", selector: "[type=date]", text: "14 March" }, /it takes 2026-03-14/],
+    [{ action: "type", selector: "[type=date]", text: "03142026" }, /it takes 2026-03-14/],
     [{ action: "fill", selector: "button", name: "Slide", text: "x" }, /is no field/],
     [{ action: "select", selector: "select", name: "Room", value: "Suite" }, /"Suite" is disabled/],
     [{ action: "click", selector: "button", name: "Cancel" }, /is disabled/],
@@ -191,6 +192,8 @@ test("a step that would do nothing fails and says what works", async () => {
     assert.deepEqual([ok, why.test(text)], [false, true], text);
   }
   assert.deepEqual(site.said, []);
+  const unheard = await browser.ask(CHAT, [goto("/next"), { action: "type", text: "x" }]);
+  assert.match(unheard.text, /type "x": ok nothing on the page had the keyboard/);
 });
 
 test("find reads to the end of a paragraph, and eval says how much it has left out", async () => {

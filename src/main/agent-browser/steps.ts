@@ -16,7 +16,7 @@ import {
 } from "./tab/elements.ts";
 import { chooserOpenedBy, click, moveMouse, press, turnWheel, typeText } from "./tab/input.ts";
 import { linesWith } from "./tab/read-page.ts";
-import { type PageElement, StepError, type TabSession } from "./tab/tab-session.ts";
+import { type Answer, type PageElement, StepError, type TabSession } from "./tab/tab-session.ts";
 
 /** Each is tried with the element at another place of the view. */
 const MOST_MISSES = 4;
@@ -82,13 +82,12 @@ const RUNS: Record<PageAction, Run> = {
   type: settled(async ({ tab, step, ref }) => {
     const text = textOf(step.text);
     const element = await focusOn(tab, ref);
-    const found: string = element
+    const { problem, isDone, isHeard } = element
       ? await tab.callOn(element, "prepareToType", { value: text })
-      : await tab.run("prepareToType", null, text);
-    if (found === "done") return "";
-    if (found) throw new StepError(`${ref || "the field"} ${found}`);
-    await typeText(tab, text);
-    return "";
+      : await tab.run<Answer>("prepareToType", null, text);
+    if (problem) throw new StepError(`${ref || "the field"} ${problem}`);
+    if (!isDone) await typeText(tab, text);
+    return isHeard ? "" : "nothing on the page had the keyboard; click a field first";
   }),
 
   press: settled(async ({ tab, step, ref }) => {

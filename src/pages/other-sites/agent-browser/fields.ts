@@ -44,7 +44,7 @@ export function prepareToFill(element: HTMLElement, text: string): Filling {
   if (isDisabled(field)) return stop("is disabled");
   if (WHOLE_VALUES[type]) {
     if (setWhole(field as HTMLInputElement, text)) return { problem: "", isDone: true, before: "" };
-    return stop(`does not take "${text}"; it takes ${WHOLE_VALUES[type]}`);
+    return stop(refusal(type, text));
   }
   const before = textIn(field);
   field.focus();
@@ -73,12 +73,27 @@ export function hasKeyboard(element: Element): boolean {
   return now !== null && fieldIn(element) === now;
 }
 
-/** Before keys are pressed: "done" when the field, such as one for a date, takes the text as a whole; or a problem. */
-export function prepareToType(element: Element | null, text: string): string {
+export interface Typing {
+  problem: string;
+  /** The field has taken the text as a whole. */
+  isDone: boolean;
+  /** Something on the page has the keyboard. */
+  isHeard: boolean;
+}
+
+/** Looks at the element, or at what has the keyboard, before keys are pressed. */
+export function prepareToType(element: Element | null, text: string): Typing {
   const field = element ? fieldIn(element) : focused(document);
-  if (!(field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement)) return "";
-  if (field.readOnly) return "is read-only";
-  return field.type in WHOLE_VALUES && setWhole(field as HTMLInputElement, text) ? "done" : "";
+  const answer = { problem: "", isDone: false, isHeard: true };
+  if (!field || field === document.body) {
+    const isEditable = (field as HTMLElement | null)?.isContentEditable === true;
+    return { ...answer, isHeard: element !== null || isEditable };
+  }
+  if (!(field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement)) return answer;
+  if (field.readOnly) return { ...answer, problem: "is read-only" };
+  if (!(field.type in WHOLE_VALUES)) return answer;
+  if (setWhole(field as HTMLInputElement, text)) return { ...answer, isDone: true };
+  return { ...answer, problem: refusal(field.type, text) };
 }
 
 /** Empty when it is chosen, or why it can't be. In a list for several, what was chosen before stays. */
@@ -121,6 +136,8 @@ function isField(element: Element): element is Field {
     element.matches("input:not([type=hidden]), textarea, select") || (element as Field).isContentEditable
   );
 }
+
+const refusal = (type: string, text: string) => `does not take "${text}"; it takes ${WHOLE_VALUES[type]}`;
 
 function focused(root: Document | ShadowRoot): Element | null {
   const { activeElement } = root;
