@@ -21,8 +21,9 @@ interface Recipe {
   folder: string;
   windowsFolder: ["USERPROFILE" | "LOCALAPPDATA", string];
   env?: Variables;
-  /** The maker's own page on installing, and the section of Tamsel's guide. */
-  docsPath?: string;
+  /** The maker's own page on installing, or where that is not known for sure, the maker's site. */
+  page?: string;
+  /** The section of Tamsel's guide. */
   section?: string;
 }
 
@@ -49,6 +50,7 @@ export const RECIPES: Readonly<Record<AgentCli, Recipe>> = {
     ...scripts("/cli/install"),
     folder: ".local/bin",
     windowsFolder: ["LOCALAPPDATA", "agy/bin"],
+    page: "https://antigravity.google/",
     section: "install-agy",
   },
   grok: {
@@ -56,6 +58,7 @@ export const RECIPES: Readonly<Record<AgentCli, Recipe>> = {
     ...scripts("/cli/install"),
     folder: ".grok/bin",
     windowsFolder: ["USERPROFILE", ".grok/bin"],
+    page: "https://x.ai/",
     section: "install-grok-build",
   },
   muse: {
@@ -63,6 +66,7 @@ export const RECIPES: Readonly<Record<AgentCli, Recipe>> = {
     ...scripts("/install"),
     folder: ".local/bin",
     windowsFolder: ["LOCALAPPDATA", "Programs/muse"],
+    page: "https://ai.meta.com/",
     section: "install-muse-code",
   },
   // It must be the maker's global host: the script of the mainland one leads to a sign-in for mainland China only.
@@ -71,6 +75,7 @@ export const RECIPES: Readonly<Record<AgentCli, Recipe>> = {
     ...scripts("/kimi-code/install"),
     folder: ".kimi-code/bin",
     windowsFolder: ["USERPROFILE", ".kimi-code/bin"],
+    page: "https://www.kimi.com/",
     section: "install-kimi-code",
   },
   opencode: {
@@ -79,7 +84,7 @@ export const RECIPES: Readonly<Record<AgentCli, Recipe>> = {
     windowsPath: "",
     folder: ".opencode/bin",
     windowsFolder: ["USERPROFILE", ".opencode/bin"],
-    docsPath: "/docs/",
+    page: "https://opencode.ai/docs/",
     section: "install-opencode",
   },
   cursor: {
@@ -88,7 +93,7 @@ export const RECIPES: Readonly<Record<AgentCli, Recipe>> = {
     windowsPath: "/install?win32=true",
     folder: ".local/bin",
     windowsFolder: ["LOCALAPPDATA", "cursor-agent"],
-    docsPath: "/docs/cli/installation",
+    page: "https://cursor.com/docs/cli/installation",
   },
 };
 
@@ -106,7 +111,7 @@ export function scriptAddress(cli: AgentCli, { os, env }: InstallComputer): stri
 /** What a person would paste into a terminal, or where there is no script, the page that tells what to do. */
 export function manualCommand(cli: AgentCli, computer: InstallComputer): string {
   const address = scriptAddress(cli, computer);
-  if (!address) return makersPage(cli);
+  if (!address) return RECIPES[cli].page ?? "";
   if (computer.os === "win32") return `irm '${address}' | iex`;
   const install = `curl -fsSL ${address} | bash`;
   // In a shell of its own, or it would leave its traps in the user's terminal.
@@ -117,7 +122,7 @@ export function manualCommand(cli: AgentCli, computer: InstallComputer): string 
 export function guideAddress(cli: AgentCli, env: Environment): string {
   const site = env.TAMSEL_SITE_URL?.trim().replace(/\/+$/, "");
   const { section } = RECIPES[cli];
-  return site && section ? `${site}/docs/connect-agents/#${section}` : makersPage(cli);
+  return site && section ? `${site}/docs/connect-agents/#${section}` : (RECIPES[cli].page ?? "");
 }
 
 export function installFolder(cli: AgentCli, { os, env, home }: InstallComputer): string {
@@ -129,9 +134,4 @@ export function installFolder(cli: AgentCli, { os, env, home }: InstallComputer)
     variable === "USERPROFILE" ? profile : envValue(env, variable) || join(profile, "AppData/Local"),
     folder,
   );
-}
-
-function makersPage(cli: AgentCli): string {
-  const { host, docsPath } = RECIPES[cli];
-  return docsPath ? host + docsPath : "";
 }

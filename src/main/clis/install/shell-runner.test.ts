@@ -1,8 +1,12 @@
 import assert from "node:assert/strict";
-import { readlinkSync } from "node:fs";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { existsSync, readlinkSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import test from "node:test";
+import { until } from "../../../../test/until.ts";
 import { systemClock } from "../../base/clock.ts";
-import { scratchComputer } from "../launch/computer.fixture.ts";
+import { SYSTEM_PATH, scratchComputer } from "../launch/computer.fixture.ts";
 import { createShellRunner } from "./shell-runner.ts";
 
 test("a command gets its words and a closed input, and its failure is a result", async (t) => {
@@ -48,4 +52,32 @@ test("only the real Cursor is run, and its update leaves another CLI's `agent` i
     [(await runInstall(["cursor-agent", "update"])).code, readlinkSync(alias)],
     [5, "/another/cli"],
   );
+});
+
+test("an update goes on to its end when the app ends first", async (t) => {
+  const { home, script } = scratchComputer(t);
+  script(
+    ".local/bin/claude",
+    `echo Downloading; echo > "$HOME/begun"
+     while [ ! -e "$HOME/app-gone" ]; do sleep 0.05; done
+     for step in 1 2 3; do echo "Step $step" || exit 1; echo "Step $step" >&2 || exit 1; done; echo > "$HOME/done"`,
+  );
+  const module = (file: string) => JSON.stringify(import.meta.resolve(file));
+  const app = spawn(
+    process.execPath,
+    [
+      "--input-type=module",
+      "-e",
+      `const { createAgentShell } = await import(${module("../launch/index.ts")});
+       const { createShellRunner } = await import(${module("./shell-runner.ts")});
+       const { systemClock } = await import(${module("../../base/clock.ts")});
+       await createShellRunner(createAgentShell(), systemClock).runInstall(["claude", "update"]);`,
+    ],
+    { env: { HOME: home, SHELL: "/bin/sh", PATH: SYSTEM_PATH }, stdio: "ignore" },
+  );
+  await until(() => existsSync(join(home, "begun")), "the update");
+  app.kill("SIGKILL");
+  await once(app, "exit");
+  writeFileSync(join(home, "app-gone"), "");
+  await until(() => existsSync(join(home, "done")), "its end");
 });

@@ -3,13 +3,8 @@
 import { type AgentCli, CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
 import type { Clock } from "../../base/clock.ts";
 import { killWhenAppDies } from "../../base/orphan-guard.ts";
-import {
-  failedRun,
-  type Program,
-  type RunLimits,
-  type RunResult,
-  runProgram,
-} from "../../base/run-program.ts";
+import { runLasting } from "../../base/run-lasting.ts";
+import { failedRun, type Program, type RunResult, runProgram } from "../../base/run-program.ts";
 import { type AgentShell, preserveAliasLine, quoteLine, verifyLauncher } from "../launch/index.ts";
 
 type Words = [string, ...string[]];
@@ -33,9 +28,12 @@ const VERSION_TIMEOUT_MS = 15_000;
 
 export function createShellRunner(shell: AgentShell, clock: Clock, closing?: AbortSignal): ShellRunner {
   const runShell: ShellRunner["runShell"] = (argv, timeoutMs) =>
-    run(argv, { timeoutMs, signal: closing, onStart: killWhenAppDies });
+    run(argv, (program) => runProgram(program, { timeoutMs, signal: closing, onStart: killWhenAppDies }));
 
-  async function run([name, ...args]: Words, limits: RunLimits): Promise<RunResult> {
+  async function run(
+    [name, ...args]: Words,
+    start: (program: Program) => Promise<RunResult>,
+  ): Promise<RunResult> {
     if (closing?.aborted) return failedRun("Tamsel is quitting.");
     await shell.warmLoginPath();
     const env = shell.runEnv();
@@ -51,7 +49,7 @@ export function createShellRunner(shell: AgentShell, clock: Clock, closing?: Abo
         program = { command: "/bin/sh", args: ["-c", line], env };
       }
     }
-    return runProgram(program, limits);
+    return start(program);
   }
 
   return {
@@ -59,7 +57,7 @@ export function createShellRunner(shell: AgentShell, clock: Clock, closing?: Abo
     async runInstall(argv) {
       const tooLong = new AbortController();
       const cancelLimit = clock.after(INSTALL_LIMIT_MS, () => tooLong.abort());
-      const result = await run(argv, { timeoutMs: 0, signal: tooLong.signal });
+      const result = await run(argv, (program) => runLasting(program, tooLong.signal));
       cancelLimit();
       return tooLong.signal.aborted ? { ...result, stderr: `${result.stderr}\n${TOOK_TOO_LONG}` } : result;
     },
