@@ -14,10 +14,13 @@ const STAY_AWAKE_SCRIPT = [
   "[Console]::In.ReadToEnd()",
 ].join("; ");
 
-/** Each holds until its input ends, so none outlives an app that was killed. */
+/**
+ * Each holds until its input ends, so none outlives an app that was killed. They hold off only the sleep of an idle
+ * computer: its user can still send it to sleep.
+ */
 const SLEEP_BLOCKERS: Record<Os, [program: string, ...args: string[]]> = {
   darwin: ["/usr/bin/caffeinate", "-d", "-i", "/bin/cat"],
-  linux: ["systemd-inhibit", "--what=idle:sleep", "--who=Tamsel", `--why=${AWAKE_REASON}`, "cat"],
+  linux: ["systemd-inhibit", "--what=idle", "--who=Tamsel", `--why=${AWAKE_REASON}`, "cat"],
   win32: [
     "powershell.exe",
     "-NoProfile",

@@ -49,12 +49,18 @@ test("the program that blocks sleep ends with its input, and a missing one is on
   blockSleep("linux", { PATH: folder }, (why) => failures.push(why))();
   await until(() => failures.length === 1);
 
-  writeFileSync(join(folder, "systemd-inhibit"), `#!/bin/sh\nshift 3; "$@"; echo > "$0.ended"`, {
-    mode: 0o755,
-  });
+  writeFileSync(
+    join(folder, "systemd-inhibit"),
+    `#!/bin/sh\necho "$1" > "$0.what"; shift 3; "$@"; echo > "$0.ended"`,
+    {
+      mode: 0o755,
+    },
+  );
   blockSleep("linux", { PATH: `${folder}:${process.env.PATH}` }, (why) => failures.push(why))();
   await until(() => existsSync(join(folder, "systemd-inhibit.ended")));
   assert.equal(failures.length, 1);
+  const what = readFileSync(join(folder, "systemd-inhibit.what"), "utf8").trim();
+  assert.equal(what, "--what=idle", "the user can still suspend the computer");
 });
 
 test("a Mac's own program takes one display, and the picture is left nowhere", async () => {
