@@ -5,6 +5,16 @@
 import type { Size } from "../common/contract/records/geometry.ts";
 import type { ViewInput, ViewOutput } from "../common/contract/records/web-view.ts";
 
+/** The way out of a company's network. */
+export interface WebProxy {
+  /** Its address without the name and the password. */
+  server: string;
+  /** What is reached without it. */
+  exceptions: string[];
+  username: string;
+  password: string;
+}
+
 /** A store keeps cookies and all else that sites save, over restarts and apart from every other store. */
 export interface WebViews {
   /** `store` must be fit for a folder's name. */

@@ -1,6 +1,7 @@
 /** The user's agent CLIs: how each is found, installed and started, as whom, with which models, modes and variables. */
 import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
+import { useProxy } from "../base/network-proxy.ts";
 import { type AgentModels, buildCoderCommand, createAgentModels } from "./catalog/index.ts";
 import { type AgentShell, createAgentShell } from "./launch/index.ts";
 import { type AgentLogins, createLoginsFace, ProfileStore } from "./logins/index.ts";
@@ -60,6 +61,13 @@ export function createClis(
   const variables = new EnvStore({ dir: dataDir, secrets, report: reportError });
   const upkeep = createUpkeep(host, { shell, profiles, models, isAnyTurnRunning, fetchModelList });
 
+  /** A proxy too may be named only in the user's start-up files. */
+  async function warmUp(): Promise<void> {
+    await shell.warmLoginPath();
+    const proxy = useProxy(shell.runEnv(), host.log);
+    if (proxy) desktop.setWebProxy(proxy);
+  }
+
   return {
     shell,
     models,
@@ -78,7 +86,7 @@ export function createClis(
     },
     startSteps: {
       prepare: {
-        "login PATH": () => shell.warmLoginPath(),
+        "login PATH": warmUp,
         "key for secrets": secrets.unlock,
         "saved model lists": upkeep.loadSaved,
       },

@@ -1,6 +1,8 @@
 /** One request and its answer. Node's `fetch` can't end a connection for being idle, which a slow upload needs. */
+
 import type { Readable } from "node:stream";
 import { text } from "node:stream/consumers";
+import { freshAgent } from "../base/network-proxy.ts";
 
 export interface Exchange {
   method: string;
@@ -43,7 +45,7 @@ export async function exchange(
     ? process.getBuiltinModule("node:http")
     : process.getBuiltinModule("node:https");
   // Calls are minutes apart: a kept connection would be found dead after every sleep or change of network.
-  const options = { method, headers, timeout: idle.ms, agent: false };
+  const options = { method, headers, timeout: idle.ms, agent: freshAgent(client) };
   const request = client.request(url, options, (response) => {
     const status = response.statusCode ?? 0;
     text(response).then((body) => resolve({ ok: status >= 200 && status < 300, status, body }), reject);

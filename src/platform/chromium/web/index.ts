@@ -2,7 +2,7 @@
 import { existsSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
-import type { WebViews } from "../../web-view.ts";
+import type { WebProxy, WebViews } from "../../web-view.ts";
 import type { BrowserOptions } from "../browser-process.ts";
 import { type StoreBrowser, startStoreBrowser } from "./store-browser.ts";
 import { ChromiumWebView, type ViewHost } from "./view.ts";
@@ -55,6 +55,12 @@ export function createWebViews(parts: WebViewParts): WebViews & { close(): Promi
   };
 }
 
+/** The browser would find the variables by itself, but only those that the app was started with. */
+function proxySwitches(proxy: WebProxy | undefined): string[] {
+  if (!proxy) return [];
+  return [`--proxy-server=${proxy.server}`, `--proxy-bypass-list=${proxy.exceptions.join(";")}`];
+}
+
 interface Store extends ViewHost {
   readonly profile: string;
   /** Closes its views and its browser. No other browser starts on the profile before `then` is done. */
@@ -69,7 +75,8 @@ function createStore(profile: string, parts: WebViewParts): Store {
 
   function start(): Promise<StoreBrowser> {
     const density = Math.max(...parts.displays().map(({ scaleFactor }) => scaleFactor));
-    const starting = stopped.then(() => startStoreBrowser({ ...parts.browser, profile }, density));
+    const switches = [...(parts.browser.switches ?? []), ...proxySwitches(parts.proxy?.())];
+    const starting = stopped.then(() => startStoreBrowser({ ...parts.browser, profile, switches }, density));
     const forget = () => {
       if (running === starting) running = null;
     };

@@ -1,5 +1,5 @@
 /** Follows where a page is, and keeps it from going where its owner forbids. */
-import type { WebViewOwner, WebViewState } from "../../web-view.ts";
+import type { WebProxy, WebViewOwner, WebViewState } from "../../web-view.ts";
 import { runScript } from "../own-page.ts";
 import type { Target } from "./store-browser.ts";
 
@@ -16,7 +16,12 @@ const ERROR_CODE = `document.querySelector(".error-code, #error-code")?.textCont
 
 export type Navigation = ReturnType<typeof followNavigation>;
 
-export function followNavigation({ id, session }: Target, owner: WebViewOwner) {
+export function followNavigation(
+  { id, session }: Target,
+  owner: WebViewOwner,
+  proxy: () => WebProxy | undefined = () => undefined,
+) {
+  let isRefused = false;
   const state = { ...NOWHERE };
   let history: { id: number; url: string; title: string }[] = [];
   let place = 0;
@@ -58,6 +63,7 @@ export function followNavigation({ id, session }: Target, owner: WebViewOwner) {
     if (isBlank) return;
     state.loading = false;
     isLeaving = false;
+    isRefused = false;
     await refresh();
     if (hasFailed) await reportFailure();
   });
@@ -86,10 +92,17 @@ export function followNavigation({ id, session }: Target, owner: WebViewOwner) {
       quietly("Fetch.continueRequest", { requestId });
     else quietly("Fetch.failRequest", { requestId, errorReason: "Aborted" });
   });
-  // The browser's box for a site's password can't be seen, and the load would wait for it without end.
-  session.on("Fetch.authRequired", ({ requestId }) =>
-    quietly("Fetch.continueWithAuth", { requestId, authChallengeResponse: { response: "CancelAuth" } }),
-  );
+  // The browser's box for a password can't be seen, and the load would wait for it without end.
+  session.on("Fetch.authRequired", ({ requestId, authChallenge }) => {
+    const { username, password } = proxy() ?? {};
+    const isProxys = authChallenge.source === "Proxy" && Boolean(username) && !isRefused;
+    // A wrong one is asked for again.
+    isRefused = isProxys;
+    const answer = isProxys
+      ? { response: "ProvideCredentials", username, password }
+      : { response: "CancelAuth" };
+    quietly("Fetch.continueWithAuth", { requestId, authChallengeResponse: answer });
+  });
 
   return {
     state,

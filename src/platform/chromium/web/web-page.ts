@@ -3,7 +3,14 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { Point, Size } from "../../../common/contract/records/geometry.ts";
 import type { ViewDialog, ViewInput } from "../../../common/contract/records/web-view.ts";
 import type { Clipboard, Display, Look, Os } from "../../desktop.ts";
-import type { PageLayout, Viewer, WebViewDevTools, WebViewOwner, WindowRequest } from "../../web-view.ts";
+import type {
+  PageLayout,
+  Viewer,
+  WebProxy,
+  WebViewDevTools,
+  WebViewOwner,
+  WindowRequest,
+} from "../../web-view.ts";
 import type { Parameters } from "../devtools.ts";
 import { type Frame, type Frames, followFrames } from "./frames.ts";
 import { createPageInput, type PageInput } from "./input.ts";
@@ -19,6 +26,7 @@ export interface PageHost {
   clipboard: Clipboard;
   displays(): Display[];
   look(): Look;
+  proxy?(): WebProxy | undefined;
 }
 
 export interface PageParts {
@@ -78,7 +86,7 @@ export class WebPage {
     this.#size = parts.size ?? FIRST_SIZE;
     this.#screencast = createScreencast(session, browser.density >= 2);
     this.#input = createPageInput(session, host.os);
-    this.navigation = followNavigation(target, owner);
+    this.navigation = followNavigation(target, owner, host.proxy);
     this.#frames = followFrames(session, {
       tools: browser.tools,
       script: host.frameScript,
