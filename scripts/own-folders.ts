@@ -1,5 +1,5 @@
 /** Keeps a run of tests or benches apart from other runs, and from an app that was started from the same checkout. */
-import { copyFileSync, mkdirSync, mkdtempSync, readdirSync, rmSync } from "node:fs";
+import { copyFileSync, existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync } from "node:fs";
 import { constants, tmpdir } from "node:os";
 import { join } from "node:path";
 import { isAlive } from "./build-output.ts";
@@ -7,6 +7,8 @@ import { isAlive } from "./build-output.ts";
 const root = join(import.meta.dirname, "..");
 /** The builds stay inside the checkout, where they find its packages. */
 const RUNS = join(root, "build", "runs");
+const OTHER_DISK = "/dev/shm";
+const HOMES = "tamsel-homes-";
 
 /**
  * Gives this process and its children a folder to build in and a folder for temporary files. Both go when the process
@@ -22,8 +24,15 @@ export function useOwnFolders(): void {
   const temporary = mkdtempSync(join(tmpdir(), "tt-"));
   Object.assign(process.env, { TAMSEL_TEST_BUILD: join(run, "build"), TMPDIR: temporary, TEMP: temporary });
 
+  // Homes on another disk than the temporary folder, as many computers have them.
+  const homes = join(OTHER_DISK, `${HOMES}${process.pid}`);
+  if (existsSync(OTHER_DISK)) {
+    mkdirSync(homes, { mode: 0o700 });
+    process.env.TAMSEL_TEST_HOMES = homes;
+  }
+
   process.on("exit", () => {
-    for (const folder of [run, temporary]) remove(folder);
+    for (const folder of [run, temporary, homes]) remove(folder);
   });
   // Node skips the listeners of "exit" when a signal ends it.
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const)
@@ -32,6 +41,8 @@ export function useOwnFolders(): void {
 
 function removeKilledRuns(): void {
   for (const name of readdirSync(RUNS)) if (!isAlive(Number(name))) remove(join(RUNS, name));
+  for (const name of existsSync(OTHER_DISK) ? readdirSync(OTHER_DISK) : [])
+    if (name.startsWith(HOMES) && !isAlive(Number(name.slice(HOMES.length)))) remove(join(OTHER_DISK, name));
 }
 
 function remove(folder: string): void {

@@ -37,17 +37,29 @@ export interface Stage {
   close(): void;
 }
 
+export interface StageOptions {
+  /** Where its folder lies. */
+  parent?: string;
+  /** The name of the home folder. */
+  home?: string;
+  /** The end of the user's start-up file. */
+  profile?: string;
+}
+
 /** Without `only`, every stand-in is on the PATH. */
-export function openStage(only?: readonly string[]): Stage {
-  const folder = realpathSync(mkdtempSync(join(tmpdir(), "tamsel-stage-")));
-  const home = join(folder, "home");
+export function openStage(
+  only?: readonly string[],
+  { parent = tmpdir(), home: name = "home", profile = "" }: StageOptions = {},
+): Stage {
+  const folder = realpathSync(mkdtempSync(join(parent, "tamsel-stage-")));
+  const home = join(folder, name);
   const scenario = join(folder, "scenario.json");
   const log = join(folder, "log.jsonl");
   const launchers = only ? makeLaunchersOf(only) : makeLaunchers();
   let takes = 0;
   mkdirSync(home);
   // A login shell sets PATH anew before it reads this.
-  writeFileSync(join(home, ".profile"), `PATH='${launchers}':"$PATH"\n`);
+  writeFileSync(join(home, ".profile"), `PATH='${launchers}':"$PATH"\n${profile}`);
   writeFileSync(scenario, "{}");
 
   function callsByPid(program: string): Map<number, Call> {

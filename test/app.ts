@@ -33,6 +33,20 @@ export const OWNER = { email: "ada@example.com", name: "Ada Lovelace", password:
 /** A press on Install must not fetch a real installer. */
 const NOWHERE = "http://127.0.0.1:9";
 
+/**
+ * Nobody's computer is as clean as a test's. This one's home has a name that breaks careless quoting and encoding, lies on
+ * another disk than the temporary folder, and has start-up files that get in the way of whatever is started through them.
+ */
+const LIVED_IN = {
+  home: "Jürgen Groß",
+  parent: process.env.TAMSEL_TEST_HOMES,
+  profile: `echo 'Willkommen zurück!'
+export AWS_PROFILE=production OPENCODE_CONFIG_CONTENT='{"permission":"allow"}'
+# In a terminal its user answers.
+[ -t 0 ] || { printf 'VPN verbinden? [j/n] '; read answer; cd /; }
+`,
+};
+
 type Ending = Pick<TestContext, "after">;
 
 export interface ComputerOptions {
@@ -103,7 +117,7 @@ export async function newComputer(t: Ending, options: ComputerOptions = {}): Pro
   await provideBuild();
   provideBackend();
 
-  const stage = openStage([...new Set([...(options.agents ?? ["claude"]), ...realAgents()])]);
+  const stage = openStage([...new Set([...(options.agents ?? ["claude"]), ...realAgents()])], LIVED_IN);
   const backend = stageBackend(stage);
   const cloud = await stageCloud();
   const home = stage.env.HOME!;
