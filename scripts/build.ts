@@ -172,6 +172,7 @@ function everything(): BuildOptions[] {
   return [
     main,
     workers(MAIN, BUILD),
+    workers(join(SOURCE, "platform"), BUILD),
     toolScripts(MAIN, BUILD),
     hostFiles,
     fonts,

@@ -5,7 +5,7 @@
  */
 
 import type { Point, Rect, Size } from "../common/contract/records/geometry.ts";
-import type { WebViews } from "./web-view.ts";
+import type { WebProxy, WebViews } from "./web-view.ts";
 
 export type { Point, Rect, Size };
 
@@ -33,6 +33,8 @@ export interface Desktop {
   readonly bridge: Bridge;
   /** Loaded on first use. */
   webViews(): Promise<WebViews>;
+  /** For web views that open from now on. */
+  setWebProxy(proxy: WebProxy): void;
 }
 
 /** Subscribing answers the function that ends the subscription. */
@@ -118,6 +120,8 @@ export interface WindowOptions extends Partial<Rect> {
   title?: string;
   minWidth?: number;
   minHeight?: number;
+  /** Where the user left the last window with this wish, the system opens this one, however long ago that was. */
+  opensWhereLeft?: boolean;
   /** False makes the window without showing it. */
   show?: boolean;
   background?: string;
@@ -522,6 +526,13 @@ export interface MenuItem {
   visible?: boolean;
   submenu?: MenuItem[];
   click?(focusedWindow: AppWindow | null, event: { byAccelerator: boolean }): void;
+}
+
+/** A choice of one among many, as a menu has them. */
+export interface MenuOptions {
+  title: string;
+  detail: string;
+  choices: readonly { label: string; key: string; menu: string }[];
 }
 
 export interface Menus {

@@ -25,7 +25,8 @@ export async function openBareWindow({ home }: Computer): Promise<BareWindow> {
     ended,
   } = startBrowser(
     { program, profile: join(home, "bare-browser"), display, isRoot: process.getuid?.() === 0 },
-    { url, look: { tone: "dark", background: "#000000" } },
+    { tone: "dark", background: "#000000" },
+    { url },
   );
   const targetId = await new Promise((resolve) => {
     tools.browser.on("Target.targetCreated", ({ targetInfo }) => resolve(targetInfo.targetId));

@@ -1,4 +1,5 @@
 /** What a new window shows until the host's own page has loaded. */
+import { createHash } from "node:crypto";
 import type { Look } from "../desktop.ts";
 
 export interface BlankPage {
@@ -17,8 +18,14 @@ export const IGNORE_INPUT_WHILE_EMPTY = `for (const type of ["keydown", "context
   });`;
 
 /** The browser names a window by its address up to the question mark, so the name stands there, in a comment. */
-export function blankPage(kind: "filling" | "other", number: number, { background }: Look): BlankPage {
-  const name = `tamsel-${process.pid}-${kind}`;
+export function blankPage(
+  kind: "main" | "other",
+  number: number,
+  { background }: Look,
+  profile: string,
+): BlankPage {
+  // Two copies of the app have a profile each. It stays the same, or the browser would forget where its windows were.
+  const name = `tamsel-${createHash("sha256").update(profile).digest("hex").slice(0, 8)}-${kind}`;
   const path = `text/html,<!--${name}`;
   const html = `${number}--><title>Tamsel</title><style>html{background:${background}}</style><script>${IGNORE_INPUT_WHILE_EMPTY}</script>`;
   // The browser reports the address as it has normalised it, which would change an apostrophe too.

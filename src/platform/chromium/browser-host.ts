@@ -2,20 +2,22 @@
 import type { Display, Look } from "../desktop.ts";
 import { Signal } from "../signal.ts";
 import { createXDisplay, type XDisplay } from "../x11/connection.ts";
+import { displayAtPointer } from "../x11/displays.ts";
+import { type NewWindows, watchNewWindows } from "../x11/new-windows.ts";
 import { type BlankPage, blankPage } from "./blank-page.ts";
-import { type Browser, type BrowserOptions, startBrowser } from "./browser-process.ts";
+import { type Browser, type BrowserOptions, startBrowser, WINDOW_CLASS } from "./browser-process.ts";
+import { hasPlace, placeFirstWindow } from "./browser-profile.ts";
 import type { Session } from "./devtools.ts";
 import { readDisplays } from "./displays.ts";
 import type { BrowserSeat } from "./find-browser.ts";
-import { createNativeWindows, type NativeWindow } from "./native-window.ts";
+import { claimWindow, type NativeWindow } from "./native-window.ts";
 import type { Origin } from "./origin.ts";
 import { openService, type Service, type ServiceEvent } from "./service.ts";
 
 /**
- * A hidden page is never painted, and the window of a filling one covers the work area from its first frame. A carrier
- * opens a minimised window with tabs, and each later tab lands in it.
+ * A hidden page is never painted, and the window of a main one opens where the last was left. A carrier opens a minimised window with tabs, and each later tab lands in it.
  */
-export type PageKind = "hidden" | "filling" | "other" | "carrier" | "tab";
+export type PageKind = "hidden" | "main" | "other" | "carrier" | "tab";
 
 export interface BrowserHost {
   /** Starts the browser; everything else needs it running. */
@@ -32,9 +34,13 @@ export interface BrowserHost {
   newPage(kind: PageKind): Promise<string>;
   /** The system's window around a page; null where the host can't reach it. */
   nativeWindow(page: string): Promise<NativeWindow | null>;
+  /** Makes a window with tabs that nobody sees, and returns its first page. */
+  openCarrier(): Promise<string>;
   attach(page: string): Promise<Session>;
   forget(session: Session): void;
   closePage(page: string): void;
+  /** In a window of the browser's own. */
+  openDevTools(page: string): Promise<void>;
   /** Moves, resizes or hides the window around a page, as far as the user's system lets it. */
   changeWindow(page: string, bounds: Record<string, unknown>): Promise<void>;
   processIds(): Promise<number[]>;
@@ -95,7 +101,8 @@ export function createBrowserHost(
   const awaited = new Map<string, (page: string) => void>();
   const ours = new Set<string>();
   const xDisplay = createXDisplay(onScreen ? options.xDisplay : undefined);
-  const nativeWindows = createNativeWindows(xDisplay);
+  /** Null where the windows are not on an X server. */
+  let newWindows: NewWindows | null = null;
   const nativeByPage = new Map<string, Promise<NativeWindow | null>>();
   let seat = seats[0]!;
   let browser: Browser | undefined;
@@ -105,19 +112,24 @@ export function createBrowserHost(
   let lastWindow = 0;
   let quickDeaths = 0;
   let closing = false;
+  /** From then on, the browser's own windows are the user's wish. */
+  let wantsDevTools = false;
   let version = "";
 
   const running = () => ({ ...options, ...seat });
   const tools = () => browser!.tools;
   const control = () => tools().browser;
 
-  async function start(): Promise<void> {
+  async function start({ withWindow = true } = {}): Promise<void> {
     const started = performance.now();
     // The window the browser opens with is the quickest to have, so the first that the app needs gets it. And on a
     // screen the browser makes no hidden pages while it has no window.
-    const blank = blankPage("filling", ++lastWindow, look());
-    const mine = startBrowser(running(), { ...blank, look: look() });
-    const window = windowOn(blank);
+    const blank = withWindow ? blankPage("main", ++lastWindow, look(), seat.profile) : undefined;
+    if (blank && onScreen && !hasPlace(seat.profile, blank.placementKey))
+      placeFirstWindow(seat.profile, blank.placementKey, await displayAtPointer(xDisplay));
+    const mine = startBrowser(running(), look(), blank);
+    if (onScreen && options.xDisplay) newWindows ??= watchNewWindows(options.xDisplay, WINDOW_CLASS);
+    const window = blank ? windowOn(blank) : null;
     spareWindow = window;
     browser = mine;
     control().on("Target.targetCreated", ({ targetInfo }) => targetSeen(targetInfo));
@@ -142,7 +154,7 @@ export function createBrowserHost(
     setTimeout(() => {
       // Where nobody has asked for it yet, it comes only now: making a page would have held up the first window.
       if (!closing && browser === mine) serve();
-      if (spareWindow !== window) return;
+      if (!window || spareWindow !== window) return;
       spareWindow = null;
       void window.then(closePage);
     }, SPARE_WINDOW_MS).unref();
@@ -169,14 +181,16 @@ export function createBrowserHost(
   }
 
   async function restart(exitCode: number, livedMs: number): Promise<void> {
+    // The user has closed the last window, or there was none.
+    const withWindow = ours.size > 0;
     ours.clear();
     // A browser that keeps crashing is restarted with a growing delay.
-    quickDeaths = livedMs < QUICK_DEATH_MS ? quickDeaths + 1 : 0;
+    quickDeaths = exitCode !== 0 && livedMs < QUICK_DEATH_MS ? quickDeaths + 1 : 0;
     while (!closing) {
-      log(`The browser ended (${exitCode}) and starts again.`);
+      log(`The browser ended (${exitCode}) and starts again${withWindow ? "" : ", without a window"}.`);
       await new Promise((resolve) => setTimeout(resolve, Math.min(quickDeaths, 10) * 500));
       try {
-        await start();
+        await start({ withWindow });
         return onRestarted.emit(exitCode);
       } catch {
         quickDeaths++;
@@ -239,19 +253,20 @@ export function createBrowserHost(
     // A page that opens a window of its own has already said where to (`surface.ts`).
     if (openerId && ours.has(openerId)) closePage(targetId);
     // A key that came before a window's first page could refuse it has opened one of the browser's own.
-    else if (/^(chrome|edge|devtools):/.test(url) && !options.devToolsPort) closePage(targetId);
+    else if (/^(chrome|edge|devtools):/.test(url) && !options.devToolsPort && !wantsDevTools)
+      closePage(targetId);
   }
 
   /** Waits for the window that opens on this page. */
   async function windowOn({ url, name }: BlankPage, cover?: string): Promise<string> {
-    const native = nativeWindows.claim(name, cover);
+    const native = newWindows ? claimWindow({ xDisplay, newWindows }, name, cover) : Promise.resolve(null);
     const page = await new Promise<string>((resolve) => void awaited.set(url, resolve));
     nativeByPage.set(page, native);
     return page;
   }
 
   async function newPage(kind: PageKind): Promise<string> {
-    const isWindow = kind === "filling" || kind === "other";
+    const isWindow = kind === "main" || kind === "other";
     const page = await (isWindow && (onScreen || spareWindow) ? windowPage(kind) : plainPage(kind));
     ours.add(page);
     return page;
@@ -262,11 +277,11 @@ export function createBrowserHost(
     return (await control().send("Target.createTarget", { url: "about:blank", ...target })).targetId;
   }
 
-  function windowPage(kind: "filling" | "other"): Promise<string> {
+  function windowPage(kind: "main" | "other"): Promise<string> {
     const spare = spareWindow;
     spareWindow = null;
     if (spare) return spare;
-    const blank = blankPage(kind, ++lastWindow, look());
+    const blank = blankPage(kind, ++lastWindow, look(), seat.profile);
     browser!.openAppWindow(blank.url);
     // A window of a browser that runs already paints one white frame before its first page.
     return windowOn(blank, look().background);
@@ -292,10 +307,21 @@ export function createBrowserHost(
     displays: () => displays,
     service: serve,
     newPage,
+    async openCarrier() {
+      const withdrawn = newWindows?.withdraw();
+      const page = await newPage("carrier");
+      if (await withdrawn) return page;
+      closePage(page);
+      throw new Error("the window manager does not list their window");
+    },
     nativeWindow: async (page) => nativeByPage.get(page) ?? null,
     attach,
     forget: (session) => tools().forget(session.id),
     closePage,
+    async openDevTools(targetId) {
+      wantsDevTools = true;
+      await control().send("Target.openDevTools", { targetId });
+    },
     async changeWindow(targetId, bounds) {
       const { windowId } = await control().send("Browser.getWindowForTarget", { targetId });
       await control().send("Browser.setWindowBounds", { windowId, bounds });
@@ -308,6 +334,7 @@ export function createBrowserHost(
       if (closing || !browser) return;
       closing = true;
       xDisplay.close();
+      newWindows?.close();
       await control()
         .send("Browser.close")
         .catch(() => {});

@@ -32,7 +32,8 @@ test("the browser calls nobody by itself, and leaves its crash dumps in its own 
       isRoot: process.getuid?.() === 0,
       switches: [`--proxy-server=http://127.0.0.1:${port}`],
     },
-    { url: "data:,", look: { tone: "dark", background: "#000000" } },
+    { tone: "dark", background: "#000000" },
+    { url: "data:," },
   );
   t.after(async () => {
     await tools.browser.send("Browser.close").catch(() => {});
@@ -59,7 +60,8 @@ test("the browser starts on a profile that was left locked under another host na
   const program = findBrowser({ os: "linux", env: process.env })!;
   const { tools, ended } = startBrowser(
     { program, profile, display: false, isRoot: process.getuid?.() === 0 },
-    { url: "data:,", look: { tone: "dark", background: "#000000" } },
+    { tone: "dark", background: "#000000" },
+    { url: "data:," },
   );
   t.after(async () => {
     await tools.browser.send("Browser.close").catch(() => {});

@@ -41,18 +41,18 @@ export const WINDOW_CLASS = "Tamsel";
 
 export interface FirstWindow {
   url: string;
-  /** On a display, the window with this key fills the screen. */
-  placementKey?: string;
-  look: Look;
 }
 
-/** `firstWindow` saves a quarter of a second against opening the window once the browser runs. */
-export function startBrowser(options: BrowserOptions, firstWindow: FirstWindow): Browser {
+/**
+ * `firstWindow` saves a quarter of a second against opening the window once the browser runs. That browser ends with its
+ * last window. One without a first window lives on, whatever opens and closes. (The browser's own switch for both puts an
+ * icon into the tray, whose menu ends it.)
+ */
+export function startBrowser(options: BrowserOptions, look: Look, firstWindow?: FirstWindow): Browser {
   const { profile, display, xDisplay } = options;
-  const { look } = firstWindow;
   mkdirSync(profile, { recursive: true, mode: 0o700 });
   removeForeignLock(profile);
-  prepareProfile(profile, display ? firstWindow.placementKey : undefined);
+  prepareProfile(profile);
   const env = {
     ...process.env,
     ...(xDisplay && { DISPLAY: xDisplay }),
@@ -65,7 +65,7 @@ export function startBrowser(options: BrowserOptions, firstWindow: FirstWindow):
     // In a Wayland session, the window that carries the panels could not be hidden and would take the keyboard.
     ...(display && xDisplay ? ["--ozone-platform=x11"] : []),
     ...(look.tone === "dark" ? ["--force-dark-mode"] : []),
-    `--app=${firstWindow.url}`,
+    firstWindow ? `--app=${firstWindow.url}` : "--no-startup-window",
   ];
   return {
     ...spawnBrowser(options, { switches, env }),
@@ -147,8 +147,6 @@ const UNWANTED_FEATURES = [
 
 const SWITCHES = [
   "--remote-debugging-pipe=cbor",
-  // The app lives on without windows, so its browser does too.
-  "--keep-alive-for-test",
   "--no-first-run",
   "--no-default-browser-check",
   "--no-service-autorun",

@@ -2,20 +2,37 @@
 import { mkdirSync, readFileSync, readlinkSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { hostname } from "node:os";
 import { join } from "node:path";
-import type { Look } from "../desktop.ts";
+import type { Look, Rect } from "../desktop.ts";
 
 interface Preferences {
   autofill?: object;
-  browser?: object;
+  browser?: { app_window_placement?: Record<string, unknown> };
   extensions?: object;
   profile?: object;
 }
 
 /** Larger than any display: the browser cuts it down to the work area before the window is shown. */
-const FILLING = { left: 0, top: 0, right: 30_000, bottom: 30_000, maximized: true };
+const LARGEST: Rect = { x: 0, y: 0, width: 30_000, height: 30_000 };
 
-/** Windows that open under `fillingKey` fill the screen from their first frame. */
-export function prepareProfile(profile: string, fillingKey?: string): void {
+/**
+ * The first window that ever opens under this key fills that display from its first frame. Each later one opens where
+ * the user left the one before, which the browser notes by itself.
+ */
+export function placeFirstWindow(profile: string, key: string, display: Rect = LARGEST): void {
+  const before = readPreferences(join(profile, "Default", "Preferences"));
+  const { x: left, y: top, width, height } = display;
+  const place = { left, top, right: left + width, bottom: top + height, maximized: true };
+  const app_window_placement = { ...before.browser?.app_window_placement, [key]: place };
+  const wanted = { ...before, browser: { ...before.browser, app_window_placement } };
+  writeIfPossible(join(profile, "Default"), "Preferences", JSON.stringify(wanted));
+}
+
+export function hasPlace(profile: string, key: string): boolean {
+  const { browser } = readPreferences(join(profile, "Default", "Preferences"));
+  return browser?.app_window_placement?.[key] !== undefined;
+}
+
+export function prepareProfile(profile: string): void {
   const folder = join(profile, "Default");
   const file = join(folder, "Preferences");
   const before = readPreferences(file);
@@ -28,7 +45,6 @@ export function prepareProfile(profile: string, fillingKey?: string): void {
     profile: { ...before.profile, password_manager_leak_detection: false },
     // On Linux, the browser takes all of its colours from the GTK theme.
     extensions: { ...before.extensions, theme: { system_theme: 1 } },
-    ...(fillingKey && { browser: { ...before.browser, app_window_placement: { [fillingKey]: FILLING } } }),
   };
   if (JSON.stringify(wanted) !== JSON.stringify(before))
     writeIfPossible(folder, "Preferences", JSON.stringify(wanted));

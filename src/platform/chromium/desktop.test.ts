@@ -254,6 +254,36 @@ test("keys of the menu and keys that are watched for reach the app before the pa
   );
 });
 
+test("Alt alone opens the menu over the window, and Alt with another key doesn't", async () => {
+  const window = desktop.windows.create({ width: 800, height: 600 });
+  const page = await openPage("dashboard", window);
+  const person = await personAt(page);
+  const chosen: string[] = [];
+  const click = (on: AppWindow | null, { byAccelerator }: { byAccelerator: boolean }) =>
+    void chosen.push(`${on === window} ${byAccelerator}`);
+  desktop.menu.setApplication([
+    { label: "File", submenu: [{ role: "quit" }] },
+    {
+      label: "View",
+      submenu: [
+        { label: "Reload", click },
+        { label: "Hidden", visible: false },
+      ],
+    },
+    { role: "windowMenu" },
+  ]);
+  window.focus();
+  await page.run("window.keys = []; window.onkeydown = (event) => keys.push(event.key)");
+  await person.press("Alt+a");
+  await person.press("Alt");
+  const box = await until(() => desktop.records.dialogs[0], "the menu");
+  assert.deepEqual(box.buttons, ["Quit", "Reload", "Minimize", "Close Window"]);
+  box.answer("Reload");
+  await until(() => chosen.length > 0);
+  assert.deepEqual([chosen, desktop.records.dialogs], [["true false"], []]);
+  desktop.menu.setApplication([]);
+});
+
 test("a dropped and a picked file say where they lie, inside the event that brings them", async () => {
   const page = await openPage();
   const path = join(folder, "notes.txt");

@@ -1,4 +1,5 @@
 /** The desktop that runs on every computer: windows and pages drawn by a Chromium-family browser. */
+
 import { readFileSync } from "node:fs";
 import { release } from "node:os";
 import { join } from "node:path";
@@ -14,8 +15,10 @@ import type {
   Page,
 } from "../desktop.ts";
 import { Signal } from "../signal.ts";
+import type { WebProxy } from "../web-view.ts";
 import { itemsWithKeys, matchesKey } from "./accelerators.ts";
 import { createApp } from "./app.ts";
+import { MENU_KEY, menuChoices } from "./application-menu.ts";
 import { createBrowserHost, type HostBrowserOptions, type PageKind } from "./browser-host.ts";
 import { crashDumpsOf } from "./browser-process.ts";
 import { createClipboard, createPictures, createPower, createScreen, createShell } from "./computer.ts";
@@ -25,7 +28,7 @@ import { createOrigin } from "./origin.ts";
 import { runScript } from "./own-page.ts";
 import { AppPage, type PageHost } from "./pages.ts";
 import { createPanels } from "./panels/index.ts";
-import { fills, placeInMemory, placeOnScreen } from "./placement.ts";
+import { placeInMemory, placeOnScreen } from "./placement.ts";
 import { createRecords, type Records, recordedPermissions } from "./recorded.ts";
 import { openSurface, type Surface } from "./surface.ts";
 import { createSurroundings } from "./surroundings.ts";
@@ -142,12 +145,12 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
   function pageKind({ options }: HostWindow): PageKind {
     // Where panels can't be shown, a browser's window in their place would take the keyboard.
     if (options.panel) return "hidden";
-    return host.displays().some((display) => fills(options, display)) ? "filling" : "other";
+    return options.opensWhereLeft ? "main" : "other";
   }
 
   function place(window: HostWindow, browserPage: string, session: Session) {
     return options.browser.display
-      ? placeOnScreen(host, browserPage, session)
+      ? placeOnScreen(host, browserPage, session, window.options.opensWhereLeft)
       : placeInMemory(session, window.getBounds());
   }
 
@@ -231,7 +234,8 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
       os,
     ),
   ];
-  const takenKeys = () => keyItems().map(({ pattern }) => pattern);
+  const hasMenuKey = () => os !== "darwin" && records.applicationMenu.length > 0;
+  const takenKeys = () => [...keyItems().map(({ pattern }) => pattern), ...(hasMenuKey() ? [MENU_KEY] : [])];
 
   function refreshKeys(): void {
     for (const window of windows.values()) {
@@ -240,19 +244,34 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     }
   }
 
+  async function openMenu(): Promise<void> {
+    const window = focusedWindow();
+    const choices = menuChoices(records.applicationMenu, os);
+    const detail = `Version ${options.version} · ${host.version()} · Node ${process.versions.node}`;
+    const chosen = choices[await dialogs.menu(window, { title: "Tamsel", detail, choices })];
+    if (chosen?.item.click) chosen.item.click(window, { byAccelerator: false });
+    else if (chosen?.item.role) runRole(chosen.item.role, window);
+  }
+
   function pressKey(press: KeyPress): void {
+    if (hasMenuKey() && matchesKey(MENU_KEY, press)) return void openMenu();
     const item = keyItems().find(({ pattern }) => matchesKey(pattern, press))?.item;
     if (item?.click) item.click(focusedWindow(), { byAccelerator: true });
     else if (item?.role) runRole(item.role);
   }
 
-  function runRole(role: MenuRole): void {
-    const window = focusedWindow();
+  function runRole(role: MenuRole, window: AppWindow | null = focusedWindow()): void {
     if (role === "quit") app.quit();
     else if (role === "toggleFullScreen") window?.setFullScreen(!window.isFullScreen());
     else if (role === "forceReload") for (const page of window?.views() ?? []) page.reload();
+    else if (role === "toggleDevTools" && window) void openDevTools(window as HostWindow);
     else if (role === "close") window?.close();
     else if (role === "minimize") window?.minimize();
+  }
+
+  async function openDevTools(window: HostWindow): Promise<void> {
+    const [browserPage] = [...byBrowserPage].find(([, held]) => held === window) ?? [];
+    if (browserPage) await host.openDevTools(browserPage).catch((error) => log(String(error)));
   }
 
   // ------------------------------------------------------------------------------------------------------ pages
@@ -312,6 +331,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
 
   const clipboard = createClipboard(host.service);
   let webViews: ReturnType<typeof loadWebViews> | undefined;
+  let webProxy: WebProxy | undefined;
 
   async function loadWebViews() {
     const { createWebViews } = await import("./web/index.ts");
@@ -323,6 +343,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
       clipboard,
       displays: host.displays,
       look: () => look,
+      proxy: () => webProxy,
     });
   }
 
@@ -362,6 +383,9 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     clipboard,
     pictures: createPictures(host.service),
     webViews: () => (webViews ??= loadWebViews()),
+    setWebProxy(proxy) {
+      webProxy = proxy;
+    },
     shell,
     notifications: around.notifications,
     dialog: dialogs,

@@ -18,7 +18,7 @@ export interface DrawnMessage extends DrawnBox {
   message: string;
   detail: string;
   /** As they stand on the screen, from left to right. */
-  buttons: { id: number; label: string }[];
+  buttons: { id: number; label: string; key?: string; menu?: string }[];
   defaultId: number;
 }
 

@@ -4,7 +4,16 @@
  */
 import { homedir } from "node:os";
 import { dirname, resolve } from "node:path";
-import type { AppWindow, Dialogs, MessageOptions, Os, Rect, Size, WindowOptions } from "../desktop.ts";
+import type {
+  AppWindow,
+  Dialogs,
+  MenuOptions,
+  MessageOptions,
+  Os,
+  Rect,
+  Size,
+  WindowOptions,
+} from "../desktop.ts";
 import { Signal } from "../signal.ts";
 import { createChooser } from "./chooser.ts";
 import type { DrawnChooser, DrawnDialog, DrawnMessage, FromDialog, ToDialog } from "./dialog-messages.ts";
@@ -23,6 +32,8 @@ export interface DialogParts {
 }
 
 export interface HostDialogs extends Dialogs {
+  /** Answers the index of a choice, or -1. */
+  menu(parent: AppWindow | null, options: MenuOptions): Promise<number>;
   /** A window has a page to draw its boxes on. */
   enter(window: HostWindow, surface: Surface): void;
   /** The page is gone; the boxes wait for the next one. */
@@ -224,6 +235,20 @@ export function createDialogs({ os, records, openWindow, workArea }: DialogParts
 
   return {
     onChange: changed.listen,
+    menu(parent, { title, detail, choices }) {
+      const buttons = choices.map(({ label, key, menu }, id) => ({ id, label, key, menu }));
+      const picture = {
+        kind: "message",
+        type: undefined,
+        message: title,
+        detail,
+        buttons,
+        defaultId: 0,
+      } as const;
+      return ask<number>({ picture, parent, cancelled: -1 }, ({ answer }) => (message) => {
+        if (message.kind === "press") answer(message.button);
+      });
+    },
     message: (parent, options) => askMessage(options, parent),
     open(parent, { defaultPath, ...options }) {
       const {

@@ -96,6 +96,7 @@ export class AppPage implements Page {
   #focused = false;
   #ignoresMenu = false;
   #watchers = new Set<{ takes: readonly KeyPattern[]; listener(press: KeyPress): void }>();
+  #hangs = false;
   #unacknowledged = 0;
   #acknowledgedAny = false;
   #responseTimer: NodeJS.Timeout | null = null;
@@ -166,6 +167,7 @@ export class AppPage implements Page {
   }
 
   crash(reason: PageGoneReason, exitCode: number): void {
+    this.#hangs = false;
     if (this.#state === "destroyed" || this.#state === "waiting") return;
     this.#forgetDocument();
     this.#state = "crashed";
@@ -227,6 +229,8 @@ export class AppPage implements Page {
 
   reload(): void {
     if (this.#state === "destroyed" || this.#state === "waiting") return;
+    // It would never come to it. Its process ends instead, and the page comes back as after any crash.
+    if (this.#hangs) return void this.#surface?.session.send("Page.crash").catch(() => {});
     this.#forgetDocument();
     this.#state = "loading";
     this.load++;
@@ -359,7 +363,8 @@ script.start(${facts}, bridge.install);
     this.#acknowledgedAny = false;
     this.#responseTimer = setTimeout(() => {
       this.#responseTimer = null;
-      if (this.#unacknowledged > 0 && !this.#acknowledgedAny) this.#signals.unresponsive.emit();
+      this.#hangs = this.#unacknowledged > 0 && !this.#acknowledgedAny;
+      if (this.#hangs) this.#signals.unresponsive.emit();
     }, UNRESPONSIVE_MS).unref();
   }
 

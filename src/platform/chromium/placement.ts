@@ -4,7 +4,12 @@ import type { BrowserHost } from "./browser-host.ts";
 import type { Session } from "./devtools.ts";
 import type { Placement } from "./windows.ts";
 
-export function placeOnScreen(host: BrowserHost, page: string, session: Session): Placement {
+export function placeOnScreen(
+  host: BrowserHost,
+  page: string,
+  session: Session,
+  isWhereLeft = false,
+): Placement {
   let filling = false;
   let last = Promise.resolve();
   /** One after the other: a window must be in its normal state before it can be moved. */
@@ -13,6 +18,7 @@ export function placeOnScreen(host: BrowserHost, page: string, session: Session)
     last = last.then(() => host.changeWindow(page, bounds)).catch(() => {});
   };
   return {
+    isWhereLeft,
     setBounds(bounds) {
       filling = host.displays().some((display) => fills(bounds, display));
       if (filling) return change({ windowState: "maximized" });

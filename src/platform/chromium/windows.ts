@@ -20,6 +20,8 @@ export type WindowState = "normal" | "minimized" | "maximized" | "fullscreen";
 
 /** What the browser can do with a window's place on the screen. */
 export interface Placement {
+  /** The browser has put the window where the user left the one before. */
+  readonly isWhereLeft?: boolean;
   setBounds(bounds: Partial<Rect>): void;
   setState(state: WindowState): void;
   setMinimumSize(size: Size): void;
@@ -176,7 +178,7 @@ export class HostWindow implements AppWindow {
       const { x, y } = this.options.panel ? this.#bounds : this.options;
       const { width, height } = this.#bounds;
       if (this.#maximized) placement.setState("maximized");
-      else placement.setBounds({ x, y, width, height });
+      else if (!placement.isWhereLeft) placement.setBounds({ x, y, width, height });
       this.#applyMinimumSize();
       placement.setIgnoreMouse?.(this.options.ignoresMouse === true);
       if (this.#minimized || !this.#visible) placement.setState("minimized");

@@ -238,6 +238,45 @@ select,
   padding: 18px 20px 18px;
 }
 
+.menu {
+  width: 640px;
+}
+
+.menus {
+  display: grid;
+  grid-template-columns: repeat(auto-fit, minmax(170px, 1fr));
+  gap: 12px;
+  padding: 16px 12px;
+  overflow-y: auto;
+}
+
+.menus h2 {
+  margin: 0 0 4px;
+  padding: 0 8px;
+  color: var(--quiet);
+  font-size: 12px;
+  font-weight: 500;
+}
+
+.menus button {
+  display: flex;
+  justify-content: space-between;
+  gap: 12px;
+  width: 100%;
+  padding: 7px 8px;
+  border-radius: 6px;
+  text-align: start;
+}
+
+.menus button:is(:hover, :focus) {
+  background: var(--press);
+}
+
+.menus kbd {
+  color: var(--quiet);
+  font: inherit;
+}
+
 /* ------------------------------------------------------------------------------------------------------- choosers */
 
 .chooser {

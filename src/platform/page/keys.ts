@@ -9,14 +9,24 @@ export interface KeyWatch {
 
 /** Hears every key of a frame before the frame's own scripts, and keeps from them the keys the app takes. */
 export function watchKeys(target: Window, watch: () => KeyWatch, report: (press: KeyPress) => void): void {
+  /** A key that does something with others does something else alone: held for one of them, or for the pointer, it isn't. */
+  let isAltAlone = false;
+  const forget = () => {
+    isAltAlone = false;
+  };
+  for (const type of ["pointerdown", "blur"]) target.addEventListener(type, forget, true);
+
   const listener = (event: KeyboardEvent) => {
+    const isAltUp = event.type === "keyup" && event.key === "Alt";
+    const isUsed = isAltUp && !isAltAlone;
+    isAltAlone = event.type === "keydown" && event.key === "Alt";
     const { takes, reportAll } = watch();
     if (!reportAll && takes.length === 0) return;
     const stroke = strokeHere(event);
     const { key, alt, control, meta, shift } = stroke;
     const type = event.type === "keydown" ? "down" : "up";
     const press: KeyPress = { type, key, alt, control, meta, shift, repeat: event.repeat };
-    const isFree = !stroke.isComposing && !isForTerminal(event.target, stroke);
+    const isFree = !isUsed && !stroke.isComposing && !isForTerminal(event.target, stroke);
     const taken = isFree && takes.some((pattern) => matchesKey(pattern, press));
     if (taken) {
       event.preventDefault();

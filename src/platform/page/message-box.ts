@@ -2,13 +2,18 @@ import type { DrawnMessage, FromDialog, ToDialog } from "../chromium/dialog-mess
 import { h, icon } from "./elements.ts";
 
 export function drawMessage(box: DrawnMessage, post: (message: FromDialog) => void) {
-  const buttons = box.buttons.map(({ id, label }) =>
-    h("button", {
-      type: "button",
-      className: id === box.defaultId ? "default" : "",
-      textContent: label,
-      onclick: () => post({ kind: "press", button: id }),
-    }),
+  const isMenu = box.buttons.some(({ menu }) => menu);
+  const buttons = box.buttons.map(({ id, label, key = "" }) =>
+    h(
+      "button",
+      {
+        type: "button",
+        className: id === box.defaultId ? "default" : "",
+        onclick: () => post({ kind: "press", button: id }),
+      },
+      label,
+      ...(key ? [h("kbd", { textContent: key })] : []),
+    ),
   );
   const standard = buttons.find((button) => button.className === "default") ?? buttons.at(-1)!;
   const text = h("div", { className: "text" }, h("h1", { id: "message", textContent: box.message }));
@@ -18,8 +23,9 @@ export function drawMessage(box: DrawnMessage, post: (message: FromDialog) => vo
     "dialog",
     { className: "message", role: "alertdialog" },
     h("div", { className: "said" }, ...(box.type ? [icon(box.type)] : []), scroller),
-    h("footer", {}, ...buttons),
+    isMenu ? h("div", { className: "menus" }, ...inMenus(box, buttons)) : h("footer", {}, ...buttons),
   );
+  element.classList.toggle("menu", isMenu);
   element.setAttribute("aria-labelledby", "message");
   element.setAttribute("aria-describedby", "detail");
 
@@ -51,7 +57,17 @@ export function drawMessage(box: DrawnMessage, post: (message: FromDialog) => vo
     element,
     focus: () => standard.focus(),
     receive(message: ToDialog) {
-      if (message.kind === "answer") buttons.find((button) => button.textContent === message.answer)?.click();
+      if (message.kind === "answer")
+        buttons[box.buttons.findIndex(({ label }) => label === message.answer)]?.click();
     },
   };
+}
+
+/** A group for each menu, under its name. */
+function inMenus(box: DrawnMessage, buttons: HTMLElement[]): HTMLElement[] {
+  const names = [...new Set(box.buttons.map(({ menu = "" }) => menu))];
+  return names.map((name) => {
+    const own = buttons.filter((_, at) => box.buttons[at]!.menu === name);
+    return h("div", { role: "group", ariaLabel: name }, h("h2", { textContent: name }), ...own);
+  });
 }

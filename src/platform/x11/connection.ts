@@ -1,5 +1,5 @@
 /** One connection to an X server, with promises and with atoms by name. Whatever speaks X11 goes through it. */
-import type { Callback, Client, Display, Extensions, XEvent } from "x11";
+import type { Callback, Client, Display, EventMasks, Extensions, XEvent } from "x11";
 import type { Listen } from "../desktop.ts";
 import { Signal } from "../signal.ts";
 
@@ -28,6 +28,8 @@ export interface XConnection {
   ): Promise<void>;
   /** The answer ends the subscription. */
   watchProperty(window: number, name: string, changed: () => void): () => void;
+  /** Hears of each window that any program makes, before it is on the screen. The answer ends the subscription. */
+  watchNewWindows(made: (window: number) => void): () => void;
   close(): void;
 }
 
@@ -75,18 +77,28 @@ export async function connectToX(display: string): Promise<XConnection | null> {
       // A request about a window that has just closed fails, and nobody waits for it.
       client.on("error", () => {});
     });
-    return wrap(opened, x11.eventMask.PropertyChange);
+    return wrap(opened, x11.eventMask);
   } catch {
     return null;
   }
 }
 
-function wrap(display: Display, propertyMask: number): XConnection {
+function wrap(display: Display, masks: EventMasks): XConnection {
   const { client, min_keycode: first, max_keycode: last } = display;
   const { root, depths } = display.screen[0]!;
   const events = new Signal<[XEvent]>();
   const pending = new Set<() => void>();
   let isOpen = true;
+  let newWindowWatchers = 0;
+
+  /** A client has one mask for each window, and its root is watched for two things. */
+  function selectEvents(window: number): void {
+    const eventMask =
+      window === root && newWindowWatchers > 0
+        ? masks.PropertyChange | masks.SubstructureNotify
+        : masks.PropertyChange;
+    if (isOpen) client.ChangeWindowAttributes(window, { eventMask });
+  }
 
   // The package keeps one table of atoms for all connections, but each server numbers its own.
   client.atoms = { ...client.atoms };
@@ -138,12 +150,25 @@ function wrap(display: Display, propertyMask: number): XConnection {
       if (isOpen) client.ChangeProperty(REPLACE, window, property, typeAtom, format, data);
     },
     watchProperty(window, name, changed) {
-      if (isOpen) client.ChangeWindowAttributes(window, { eventMask: propertyMask });
+      selectEvents(window);
       const watched = atom(name);
       return events.listen(async (event) => {
         if (event.name === "PropertyNotify" && event.wid === window && event.atom === (await watched))
           changed();
       });
+    },
+    watchNewWindows(made) {
+      newWindowWatchers++;
+      selectEvents(root);
+      const stop = events.listen((event) => {
+        if (event.name === "CreateNotify" && event.parent === root) made(event.wid);
+      });
+      return () => {
+        stop();
+        newWindowWatchers--;
+        // Every move of a window would be told.
+        selectEvents(root);
+      };
     },
     close() {
       if (isOpen) client.terminate();

@@ -5,6 +5,8 @@ import type { XConnection } from "./connection.ts";
 const FIND_MS = 30_000;
 const LARGEST = 16_384;
 const AS_PARENT = 0;
+const SHAPE_SET = 0;
+const SHAPE_BOUNDING = 0;
 
 /** The layout of `WM_NORMAL_HINTS`, in bytes. */
 const HINTS = { length: 72, flags: 0, minWidth: 20, minHeight: 24 };
@@ -23,31 +25,53 @@ export async function hasWindowManager(x: XConnection): Promise<boolean> {
   return (await x.readProperty(x.root, "_NET_SUPPORTING_WM_CHECK")).length > 0;
 }
 
-/** Waits for such a window. Null when no window manager lists one. */
+/**
+ * Waits for such a window, and finds a new one as a rule before it is on the screen. Null when none comes, and when no
+ * window manager lists it.
+ */
 export function findWindow(
   x: XConnection,
   isWanted: (window: number) => Promise<boolean>,
 ): Promise<number | null> {
   return new Promise((resolve) => {
-    const stopWatching = x.watchProperty(x.root, "_NET_CLIENT_LIST", search);
+    const watches = [x.watchProperty(x.root, "_NET_CLIENT_LIST", search), x.watchNewWindows(watch)];
     const timer = setTimeout(finish, FIND_MS, null).unref();
     void search();
 
+    async function look(window: number): Promise<boolean> {
+      const isFound = await isWanted(window);
+      if (isFound) finish(window);
+      return isFound;
+    }
+
     async function search(): Promise<void> {
-      for (const window of await listWindows(x)) if (await isWanted(window)) return finish(window);
+      for (const window of await listWindows(x)) if (await look(window)) return;
+    }
+
+    /** Its owner says what it is only after it has made it. */
+    function watch(window: number): void {
+      for (const name of ["WM_CLASS", "WM_WINDOW_ROLE"])
+        watches.push(x.watchProperty(window, name, () => void look(window)));
+      void look(window);
     }
 
     function finish(window: number | null): void {
-      stopWatching();
+      for (const stop of watches.splice(0)) stop();
       clearTimeout(timer);
       resolve(window);
     }
   });
 }
 
-/** Takes a window off the screen and out of the taskbar. A minimised one is unmapped already, so the manager is told. */
-export function withdrawWindow(x: XConnection, window: number): void {
+/**
+ * Keeps a window off the screen and out of the taskbar. One that is not there yet comes without its window manager and
+ * without a shape. A minimised one is unmapped already, so the manager is told.
+ */
+export async function withdrawWindow(x: XConnection, window: number): Promise<void> {
+  const shape = await x.extension("shape");
   x.send((client) => {
+    client.ChangeWindowAttributes(window, { overrideRedirect: 1 });
+    shape?.Rectangles(SHAPE_SET, SHAPE_BOUNDING, window, 0, 0, []);
     client.UnmapWindow(window);
     client.SendEvent(x.root, 0, TO_WINDOW_MANAGER, { name: "UnmapNotify", event: x.root, wid: window });
   });
@@ -66,6 +90,24 @@ export function coverWindow(x: XConnection, window: number, colour: string): () 
     client.ChangeWindowAttributes(window, { backgroundPixel });
   });
   return () => x.send((client) => client.DestroyWindow(cover));
+}
+
+/** What the browser calls a window whose page has no title yet: by its address, with or without the scheme. */
+const ADDRESS = /^(_?text\/html|data:|about:|[\w.-]+\.invalid\b)/;
+
+/** Puts this title in the place of an address, now and later, until the answer is called. */
+export function correctTitle(x: XConnection, window: number, title: string): () => void {
+  const stops = ["WM_NAME", "_NET_WM_NAME"].map((property) => {
+    async function correct(): Promise<void> {
+      if (!ADDRESS.test(String(await x.readProperty(window, property)))) return;
+      await x.writeProperty(window, property, { type: "UTF8_STRING", format: 8, data: Buffer.from(title) });
+    }
+    void correct();
+    return x.watchProperty(window, property, correct);
+  });
+  return () => {
+    for (const stop of stops) stop();
+  };
 }
 
 /** The name by which taskbars group the window and find its icon. */

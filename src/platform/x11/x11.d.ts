@@ -9,6 +9,8 @@ declare module "x11" {
   export interface XEvent {
     name: string;
     wid: number;
+    /** Of a new window. */
+    parent: number;
     atom: number;
     /** The key, or in a button event the button. */
     keycode: number;
@@ -21,6 +23,9 @@ declare module "x11" {
   }
 
   export interface Extensions {
+    xinerama: {
+      QueryScreens(done: Callback<{ x: number; y: number; width: number; height: number }[]>): void;
+    };
     shape: {
       Rectangles(operation: 0, kind: number, window: number, x: 0, y: 0, rectangles: number[][]): void;
     };
@@ -124,9 +129,14 @@ declare module "x11" {
     max_keycode: number;
   }
 
+  export interface EventMasks {
+    PropertyChange: number;
+    SubstructureNotify: number;
+  }
+
   const x11: {
     createClient(options: { display: string }, done: Callback<Display>): Client;
-    eventMask: { PropertyChange: number };
+    eventMask: EventMasks;
   };
   export default x11;
 }

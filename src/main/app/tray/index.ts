@@ -1,7 +1,7 @@
 /** The tray icon, its menu and its popover: the way back in while no window is open. */
 
 import type { DashboardView } from "../../../common/contract/records/app.ts";
-import type { MenuItem, Point, Tray } from "../../../platform/desktop.ts";
+import type { MenuItem, Page, Point, Tray } from "../../../platform/desktop.ts";
 import { trackAppClick } from "../../analytics/index.ts";
 import type { Backend } from "../../backend/index.ts";
 import { isRecent } from "../../base/clock.ts";
@@ -31,6 +31,7 @@ export function createTray(host: Host, { backend }: { backend: Pick<Backend, "st
   const { reportError } = host.errors;
   const popover = createPopover(host);
   let tray: Tray | null = null;
+  let hanging: Page | null = null;
   let trayClickedAt = Number.NEGATIVE_INFINITY;
 
   const hasJustBeen = (time: number) => isRecent(clock, time, MENUBAR_ACTIVATION_QUIET_MS);
@@ -53,6 +54,18 @@ export function createTray(host: Host, { backend }: { backend: Pick<Backend, "st
     return (await hasPopover()) ? popover.toggleMenubar(click) : open("tray-open-dashboard");
   }
 
+  /** The menu in its window hangs with it, so this is the only way to reload it. */
+  function noteHang(page: Page): void {
+    page.onUnresponsive(() => {
+      hanging = page;
+      tray?.setMenu(trayMenu());
+    });
+    page.onGone(() => {
+      hanging = null;
+      tray?.setMenu(trayMenu());
+    });
+  }
+
   function trayMenu(): MenuItem[] {
     const item = (label: string, control: string, action: () => unknown): MenuItem => ({
       label,
@@ -60,13 +73,15 @@ export function createTray(host: Host, { backend }: { backend: Pick<Backend, "st
     });
     const openDashboard = () => open("tray-open-dashboard");
     const quit = item("Quit", "quit", desktop.app.quit);
+    const reload = hanging ? [item("Reload (not responding)", "reload", () => hanging?.reload())] : [];
     if (!platformFeatures(host.os).localBackend)
-      return [item("Open Tamsel", "open_dashboard", openDashboard), { separator: true }, quit];
+      return [item("Open Tamsel", "open_dashboard", openDashboard), ...reload, { separator: true }, quit];
     const status = backend.status.current();
     return [
       // The pointer is still on the menu, and so near the icon.
       item("Open Tamsel", "open_zenpod", async () => openTamsel(await desktop.screen.cursor())),
       item("Open Dashboard", "open_dashboard", openDashboard),
+      ...reload,
       item("Set up Tamsel…", "open_settings", () => open("tray-settings", "settings")),
       { separator: true },
       { label: `Backend: ${status === "starting" ? "starting…" : status}`, enabled: false },
@@ -86,6 +101,7 @@ export function createTray(host: Host, { backend }: { backend: Pick<Backend, "st
   desktop.windows.onAllClosed(async () => {
     if (tray?.isShown() && (await hasPopover()) && !host.quit.isQuitting()) popover.createMenubar();
   });
+  desktop.app.onPageCreated((page) => page.kind === "dashboard" && noteHang(page));
   backend.status.onChange(() => tray?.setMenu(trayMenu()));
 
   return {

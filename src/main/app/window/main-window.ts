@@ -11,8 +11,9 @@ import { TRANSPARENT, themeArgs, themeBg, windowsTitleBarOverlay } from "./looks
 import { presentationPlan } from "./window-presentation.ts";
 
 /** Small enough to sit beside another app on a laptop. */
-const MIN_SIZE = { minWidth: 720, minHeight: 440 };
-const LEAST_OPENING_SIZE: Size = { width: 1040, height: 720 };
+const MIN_SIZE: Size = { width: 720, height: 440 };
+const TITLE_BAR = 40;
+const USUAL_SIZE: Size = { width: 1040, height: 720 };
 
 export type PaneName = "onboarding" | "dashboard";
 
@@ -67,12 +68,13 @@ export function createMainWindow(parts: MainWindowParts): MainWindow {
   function ensureMainWindow(): AppWindow {
     if (window) return window;
     const area = workArea(desktop);
+    const least = leastSize(area);
     window = desktop.windows.create({
       title: "Tamsel",
       ...area,
-      width: Math.max(LEAST_OPENING_SIZE.width, area.width),
-      height: Math.max(LEAST_OPENING_SIZE.height, area.height),
-      ...MIN_SIZE,
+      opensWhereLeft: true,
+      minWidth: least.width,
+      minHeight: least.height,
       titleBarStyle: "hidden",
       background: themeBg(theme.get()),
       show: false,
@@ -168,11 +170,19 @@ export function createMainWindow(parts: MainWindowParts): MainWindow {
   };
 }
 
-/** A desktop that can't name its displays gets a window of the smallest usual size. */
+/** A desktop that can't name its displays gets a window of the usual size. */
 function workArea(desktop: Pick<Desktop, "screen">): Size & Partial<Point> {
   try {
     return desktop.screen.primary().workArea;
   } catch {
-    return LEAST_OPENING_SIZE;
+    return USUAL_SIZE;
   }
+}
+
+/** A small display at 200 % has less room than the usual least size, and the system's title bar takes some of it. */
+function leastSize({ width, height }: Size): Size {
+  return {
+    width: Math.min(MIN_SIZE.width, width),
+    height: Math.min(MIN_SIZE.height, height - TITLE_BAR),
+  };
 }

@@ -187,22 +187,23 @@ test("only the user's own request, or an app that is in front already, takes the
   assert.deepEqual(await after(false), inFront);
 });
 
-test("the window fills the work area, opens no smaller than its pages need, and can be made to sit beside another", async (t) => {
-  for (const [workArea, size] of [
+test("the window fills the work area, and can be made to sit beside another, but not to reach beyond a display", async (t) => {
+  for (const [workArea, least] of [
     [
       { width: 1280, height: 800 },
-      { width: 1280, height: 800 },
+      { width: 720, height: 440 },
     ],
+    // 1366 by 768 pixels at 200 %.
     [
-      { width: 1000, height: 700 },
-      { width: 1040, height: 720 },
+      { width: 683, height: 384 },
+      { width: 683, height: 344 },
     ],
   ]) {
     const { mainWindow, router } = readyShell(t, { workArea });
     await router.openDashboard();
     const window = mainWindow.window()!;
-    assert.deepEqual(window.getContentSize(), size);
+    assert.deepEqual(window.getContentSize(), workArea);
     window.setBounds({ width: 100, height: 100 });
-    assert.deepEqual(window.getContentSize(), { width: 720, height: 440 });
+    assert.deepEqual(window.getContentSize(), least);
   }
 });

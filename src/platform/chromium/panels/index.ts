@@ -3,9 +3,8 @@
  * is a tab of a window that nobody sees, the carrier, and its frames are painted into an X window of our own.
  */
 import type { XConnection } from "../../x11/connection.ts";
-import { findWindow, hasWindowManager, listWindows, withdrawWindow } from "../../x11/window-hints.ts";
+import { hasWindowManager } from "../../x11/window-hints.ts";
 import type { BrowserHost } from "../browser-host.ts";
-import { WINDOW_CLASS } from "../browser-process.ts";
 import type { Session } from "../devtools.ts";
 import type { HostWindow, Placement } from "../windows.ts";
 import type { PanelPlacement } from "./placement.ts";
@@ -51,28 +50,13 @@ export function createPanels(host: BrowserHost, log: (line: string) => void): Pa
     return (await canMakePanels(x)) && (await hasWindowManager(x)) ? x : null;
   }
 
-  async function openCarrier(x: XConnection): Promise<string> {
-    const before = await listWindows(x);
-    const isCarrier = async (window: number) =>
-      !before.includes(window) &&
-      String(await x.readProperty(window, "WM_WINDOW_ROLE")) === "browser" &&
-      (await x.readProperty(window, "WM_CLASS")).includes(WINDOW_CLASS);
-    const [page, window] = await Promise.all([host.newPage("carrier"), findWindow(x, isCarrier)]);
-    if (!window) {
-      host.closePage(page);
-      throw new Error("the window manager does not list their window");
-    }
-    withdrawWindow(x, window);
-    return page;
-  }
-
   return {
     canShow: async () => (await connect()) !== null && (!carrier || (await carrier) !== null),
 
     async open() {
       const x = await connect();
       if (!x) return null;
-      carrier ??= openCarrier(x).catch((error) => {
+      carrier ??= host.openCarrier().catch((error) => {
         log(`Panels can't be shown: ${error.message}`);
         return null;
       });

@@ -1,0 +1,21 @@
+import type { Rect } from "../desktop.ts";
+import type { XDisplay } from "./connection.ts";
+
+/** In pixels. Undefined where there is one display only, or no X server that tells. */
+export async function displayAtPointer(display: XDisplay): Promise<Rect | undefined> {
+  const x = await display.connect();
+  const xinerama = await x?.extension("xinerama");
+  if (!x || !xinerama) return undefined;
+  const [displays, pointer] = await Promise.all([
+    x.request<Rect[]>((_, done) => xinerama.QueryScreens(done)),
+    x.request<{ rootX: number; rootY: number }>((client, done) => client.QueryPointer(x.root, done)),
+  ]);
+  if (!displays || !pointer || displays.length < 2) return undefined;
+  return displays.find(
+    ({ x: left, y: top, width, height }) =>
+      pointer.rootX >= left &&
+      pointer.rootX < left + width &&
+      pointer.rootY >= top &&
+      pointer.rootY < top + height,
+  );
+}

@@ -1,0 +1,71 @@
+/** The main process's end of the thread that dresses the browser's new windows. */
+import { extname, join } from "node:path";
+import { Worker } from "node:worker_threads";
+
+export interface Dress {
+  kind: "dress";
+  id: number;
+  /** Its class holds this. */
+  name: string;
+  /** It shows only this colour at first. */
+  cover?: string | undefined;
+}
+
+export type ToNewWindows = Dress | { kind: "withdraw" | "uncover" | "release"; id: number };
+
+export interface FromNewWindows {
+  id: number;
+  window: number | null;
+}
+
+export interface DressedWindow {
+  readonly window: number;
+  uncover(): void;
+  release(): void;
+}
+
+export interface NewWindows {
+  /** Gives the window its class and title. Null where that can't be done. */
+  dress(name: string, cover?: string): Promise<DressedWindow | null>;
+  /** Keeps the next window with tabs off the screen. False when none came. */
+  withdraw(): Promise<boolean>;
+  close(): void;
+}
+
+export function watchNewWindows(display: string, windowClass: string): NewWindows {
+  const file = join(import.meta.dirname, `new-windows-worker${extname(import.meta.filename)}`);
+  const worker = new Worker(file, { workerData: { display, windowClass } });
+  const asked = new Map<number, (window: number | null) => void>();
+  let lastId = 0;
+  const post = (message: ToNewWindows) => worker.postMessage(message);
+  const giveUp = () => {
+    for (const resolve of asked.values()) resolve(null);
+    asked.clear();
+  };
+  worker.on("message", ({ id, window }: FromNewWindows) => {
+    asked.get(id)?.(window);
+    asked.delete(id);
+  });
+  worker.on("error", giveUp).on("exit", giveUp);
+  worker.unref();
+
+  function ask(message: ToNewWindows): Promise<number | null> {
+    post(message);
+    return new Promise((resolve) => void asked.set(message.id, resolve));
+  }
+
+  return {
+    async dress(name, cover) {
+      const id = ++lastId;
+      const window = await ask({ kind: "dress", id, name, cover });
+      if (window === null) return null;
+      return {
+        window,
+        uncover: () => post({ kind: "uncover", id }),
+        release: () => post({ kind: "release", id }),
+      };
+    },
+    withdraw: async () => (await ask({ kind: "withdraw", id: ++lastId })) !== null,
+    close: () => void worker.terminate(),
+  };
+}
