@@ -28,7 +28,7 @@ export function streamingFor(chatId: ChatId): LiveTurn | undefined {
   return turnOf(workOf(chatId));
 }
 
-/** Oldest first. */
+/** The next one first. */
 export function queueFor(chatId: ChatId): readonly ComposerMessage[] {
   return workOf(chatId).queue;
 }
