@@ -33,7 +33,10 @@ test("a picture and a skill reach the agent, and a question beside its turn is a
     .calls("claude")
     .flatMap(({ input }) => input)
     .join("\n");
-  assert.match(heard, /- \/lint \(a Codex skill\): read .*\d+-Bild--\.png\\n\\n\/lint this/);
+  assert.match(
+    heard,
+    /- \/lint \(a Codex skill\): read .*\d+-Bild--\.png \(a link to .*\.png, .*\)\\n\\n\/lint this/,
+  );
   const sent = Buffer.from(/"data":"([^"]+)"/.exec(heard)![1]!, "base64");
   assert.deepEqual([sent.readUInt32BE(16), sent.readUInt32BE(20)], [1568, 1045]);
 
