@@ -32,7 +32,10 @@ export function previewParts(kinds: Record<string, TabKindRow>): ViewPart[] {
         followPlace();
         if (isCoveringChat()) showChat();
       },
+      "message-added": ({ message }) => message.kind === "tool" && followFiles(),
+      "message-update": ({ message }) => message.kind === "tool" && followFiles(),
       "turn-end"({ chatId }) {
+        followFiles();
         if (!column.open.preview || !paneForChat(chatId) || !isCoveringChat()) return;
         column.unseenReply = true;
         redrawPreview();
@@ -55,6 +58,10 @@ export function previewParts(kinds: Record<string, TabKindRow>): ViewPart[] {
     },
   };
   return [frame, columnButtons, englishChat];
+}
+
+function followFiles(): void {
+  if (column.open.preview) previewHalf.ifUsed((code) => code.followFiles());
 }
 
 function followPlace(): void {

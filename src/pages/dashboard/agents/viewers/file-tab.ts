@@ -53,6 +53,7 @@ export class OpenFile {
     this.#reading = reading;
     const answer = await reading;
     if (reading !== this.#reading) return false;
+    this.#reading = undefined;
     if (!answer.ok || answer.kind === "unsupported") {
       const isTooLarge = "code" in answer && answer.code === "too_large";
       const [title, text] = answer.ok
@@ -70,6 +71,16 @@ export class OpenFile {
     Object.assign(this, { file: answer, line });
     this.setView(view);
     return true;
+  }
+
+  /** Shows what an agent has changed meanwhile, where the reader is. */
+  async refresh(): Promise<void> {
+    if (this.editor || this.#reading) return;
+    const { body } = this.#drawn;
+    const place = body instanceof Element && { left: body.scrollLeft, top: body.scrollTop };
+    await this.read();
+    const fresh = this.#drawn.body;
+    if (place && fresh !== body && fresh instanceof Element) whenShown(fresh, () => fresh.scrollTo(place));
   }
 
   /** Reads nothing: the file may be gone, and what was typed must be there all the same. */
@@ -141,6 +152,7 @@ export function fileKind(viewer: Viewer): TabKind {
       if (settings.unsaved) fileOf(tab).resume(settings.unsaved);
       else void fileOf(tab).read(settings);
     },
+    refresh: (tab) => void files.get(tab)?.refresh(),
     view: (tab) => fileOf(tab).shown,
   };
 }

@@ -1,10 +1,12 @@
 import { strToU8, zipSync } from "fflate";
 import { assertAccessible } from "../../../../../test/pages/accessibility.ts";
+import { tool } from "../../../../../test/pages/agents/records.ts";
 import { bridge, setTheme, toastText } from "../../../../../test/pages/agents/view.ts";
 import { assert, person, picture, test, until } from "../../../../../test/pages/harness.ts";
 import { cursorFreeAfterAnswer } from "../model/chats/message-box.ts";
 import { previewColumn } from "../model/preview/column.ts";
 import type { TabEditor } from "../model/preview/tabs.ts";
+import { state } from "../model/state.ts";
 import { announce } from "../model/view-events.ts";
 import { find, texts } from "../outputs/outputs.fixture.ts";
 import { click, openShop, press, settled, strip } from "../preview/column.fixture.ts";
@@ -303,7 +305,7 @@ test("a Markdown file shows no marks: tags, badges, references and pictures besi
   const content = `---
 name: shop
 ---
-<h1 align="center">Shop <img src="./logo.png" alt="Logo"></h1>
+<h1 align="center">Shop <img src="./logo.svg" alt="Logo"></h1>
 
 [![npm][badge]][npm] [Install](#how-to-install) _soon_ \\*
 
@@ -323,7 +325,10 @@ name: shop
 
 ${"Text\n\n".repeat(60)}
 ## How to install`;
-  await openFile("README.md", { content, bytes: new Uint8Array(1) });
+  await openFile("README.md", {
+    content,
+    bytes: strToU8('<svg xmlns="http://www.w3.org/2000/svg" width="40" height="20"><circle r="9" /></svg>'),
+  });
 
   const page = find(".agent-viewer-page");
   const words = page.textContent.replaceAll(/\s+/g, " ");
@@ -331,7 +336,7 @@ ${"Text\n\n".repeat(60)}
     words.slice(0, words.indexOf(" Text")),
     "yamlname: shopShop npm Install soon * More ☑ Cart in src/[id].ts:4 ☐ Tax Tip Wrapped words",
   );
-  assert.deepEqual(bridge.calls("previewReadFile").at(-1), [{ path: "/files/logo.png" }]);
+  assert.deepEqual(bridge.calls("previewReadFile").at(-1), [{ path: "/files/logo.svg" }]);
   assert.equal(page.querySelector("a")!.dataset.agentHref, "https://npm.test/shop");
   await until(() => page.querySelector("[data-file]"));
   await picture("markdown-file");
@@ -355,6 +360,25 @@ test("a hostile Markdown file is only text", async () => {
   assert.deepEqual([...page.querySelectorAll(live)], []);
   assert.equal(page.textContent.replaceAll(/\s+/g, " ").trim(), "a c e f g h");
   assert.deepEqual(texts(".agent-viewer-page a"), ["a", "f"]);
+});
+
+test("an open file follows the agent's changes where it is read, and an edit that was begun stays", async () => {
+  await openShop();
+  const file = await openFile("tides.js", { content: "old\n".repeat(200) });
+  const viewer = () => find(".agent-viewer");
+  viewer().scrollTop = 900;
+  Object.assign(file, { content: "new\n".repeat(200), mtimeMs: 2 });
+  const turn = bridge.begin(state.activeChatId!);
+  turn.save(tool("Edit", "tides.js"));
+  await until(() => viewer().textContent.includes("new") && viewer().scrollTop === 900);
+
+  const notes = await openFile("notes.md", { content: "Old" });
+  await click("Edit");
+  await until(() => document.activeElement === find(".agent-editor textarea"));
+  Object.assign(notes, { content: "The agent's", mtimeMs: 2 });
+  turn.end("Done");
+  await settled();
+  assert.equal((find(".agent-editor textarea") as HTMLTextAreaElement).value, "Old");
 });
 
 test("the line of a pointer to a Markdown file is found in its source, once", async () => {

@@ -36,6 +36,8 @@ export interface PreviewTab {
   isOpening?: boolean;
   /** The file is looked at when the tab is next shown. */
   pendingOpen?: OpenSettings;
+  /** An agent has worked since its file was read. */
+  mayBeOld?: boolean;
 
   /** The main process holds a page for it. */
   hasPage?: boolean;
@@ -106,6 +108,8 @@ export interface TabKindRow {
 export interface TabKind {
   /** The tab's file was opened, for the first time or again. */
   open?(tab: PreviewTab, settings: OpenSettings): void;
+  /** The tab's file may have changed. What the user edits in it stays. */
+  refresh?(tab: PreviewTab): void;
   /** Runs at every drawing of the tab in front. Whoever changes a tab calls `redrawPreview`. */
   view(tab: PreviewTab): TabView;
 }

@@ -1,7 +1,7 @@
 /** The preview, put together: what other rooms, the keys and the main process may ask of it. */
 import { menu } from "../../../../design/menu.ts";
 import { flashNote } from "../../model/notes.ts";
-import type { CustomTab } from "../../model/preview/column.ts";
+import { type CustomTab, redrawPreview } from "../../model/preview/column.ts";
 import type { PreviewTab } from "../../model/preview/tabs.ts";
 import { PREVIEW_MENU } from "../column/controls.ts";
 import { column, isWanted } from "../column-state.ts";
@@ -12,6 +12,7 @@ import { loadKind } from "./kinds.ts";
 import { createPanel } from "./panel.ts";
 import {
   addInFront,
+  allTabs,
   followFolder,
   followPlace,
   forgetPlaces,
@@ -65,6 +66,11 @@ export async function startPreview() {
     followFolder(moved: (path: string) => string) {
       followFolder(moved);
       followLocalPages(moved);
+    },
+    /** Each tab looks at its file again when it is next shown. */
+    followFiles() {
+      for (const tab of allTabs()) tab.mayBeOld = true;
+      redrawPreview();
     },
     followPlace() {
       const before = placeKey();

@@ -82,6 +82,8 @@ export function createPanel() {
   function drawTab(tab: PreviewTab): void {
     tab.unseen = false;
     void loadPending(tab);
+    if (tab.mayBeOld) kindOf(tab)?.refresh?.(tab);
+    tab.mayBeOld = false;
     strip.draw();
     agentStrip.draw(tab.agent);
     markExpandButton(expand);
