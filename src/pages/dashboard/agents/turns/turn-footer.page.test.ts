@@ -1,6 +1,6 @@
 import { closing, exchange, said, tool, user } from "../../../../../test/pages/agents/records.ts";
-import { bridge, toastText } from "../../../../../test/pages/agents/view.ts";
-import { assert, person, test, until } from "../../../../../test/pages/harness.ts";
+import { bridge, setTheme, toastText } from "../../../../../test/pages/agents/view.ts";
+import { assert, person, picture, test, until } from "../../../../../test/pages/harness.ts";
 import type { ChatMessage } from "../../../../common/contract/records/chat-message.ts";
 import { dialog } from "../../../design/dialog.ts";
 import { timedTest } from "../../../design/page.fixture.ts";
@@ -50,8 +50,13 @@ test("Copy takes the whole answer of a turn, and a turn without one has no butto
 });
 
 test("Copy takes the words that are drawn as the answer, and leaves no plan or added message in their way", async () => {
-  const ends = ["Running `npm start` serves the shop.", "If you like, I'll add a test next."];
-  const plan = { kind: "plan", plan: { steps: [{ id: "1", text: "Mend", status: "done" }] } };
+  const ends = [
+    "Running `npm start` serves the shop.",
+    "How many rows are left:\n1024.",
+    "If you like, I'll add a test next.",
+  ];
+  const steps = [{ id: "1", title: "Mend", status: "done" }];
+  const plan = { kind: "plan", plan: { state: "done", total: 1, done: 1, skipped: 0, current: 1, steps } };
   await openWith([
     user("Why?"),
     said("Because of the tide.", { phase: "final_answer" }),
@@ -63,9 +68,16 @@ test("Copy takes the words that are drawn as the answer, and leaves no plan or a
     { ...said(""), ...plan } as ChatMessage,
     closing(),
   ]);
-  const drawn = ["Because of the tide.", ends.join("").replaceAll("`", "")];
-  assert.deepEqual(texts(".agent-turn-answer"), drawn);
+  const drawn = ["Because of the tide.", ends.join("").replaceAll(/[`\s]/g, "")];
+  assert.deepEqual(
+    texts(".agent-turn-answer").map((text, at) => (at ? text.replaceAll(/\s/g, "") : text)),
+    drawn,
+  );
   assert.equal(all(".agent-turn-notice").length, 0);
+  await picture("last-words");
+  setTheme("light");
+  await picture("last-words-light");
+  setTheme("tamsel");
   await person.click(labelled("Copy this answer")[0]!);
   assert.deepEqual(bridge.calls("copyText").flat(), [["Because of the tide.", ...ends].join("\n\n")]);
 });

@@ -3,6 +3,7 @@ import { closing, exchange, said, user } from "../../../../../../test/pages/agen
 import { bridge } from "../../../../../../test/pages/agents/view.ts";
 import { assert, picture, test, until } from "../../../../../../test/pages/harness.ts";
 import type { ChatProcesses, RunningJob } from "../../../../../common/contract/records/chat-work.ts";
+import { setResting } from "../../../../design/resting-motion.ts";
 import { refreshChatProcesses } from "../../model/sending/process-poll.ts";
 import { all, ask, openWith, texts } from "../conversation.fixture.ts";
 import { backgroundWords, jobWords } from "./job-words.ts";
@@ -75,8 +76,11 @@ test("a job that outlasts its turn has a line whose clock moves, and no timer is
   await reports({ jobs: [job("build", { progress: raw }), job("docs")] });
   await until(() => label() === "2 jobs running: build, docs");
   assert.deepEqual(texts(".agent-job-progress-text"), ["build: Last output: Linking"]);
+  // Nobody has touched the page for a while, and just then the line must not look stuck.
+  setResting(true);
   const [before] = texts(".agent-working-meta");
   await until(() => texts(".agent-working-meta")[0] !== before);
+  setResting(false);
   await picture("job-line");
   await assertAccessible("the job line");
 
