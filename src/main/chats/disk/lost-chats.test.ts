@@ -130,3 +130,14 @@ test("a copy costs no room on the same disk, and is a real one on another", (t) 
     rmSync(file);
   }
 });
+
+test("that Git has a project's chats is told until the user has seen it, and never again", async (t) => {
+  const app = await withChats(t, "Cart");
+  const { repoPath } = app;
+  const isTold = async (by: OpenAgents) => given(await by.zp.chatTrouble({ repoPath })).isInGit;
+  assert.equal(await isTold(app), false);
+  git(repoPath, "add", "-f", ".tamsel/chats");
+  assert.equal(await isTold(app), true);
+  given(await app.zp.chatsInGitSeen({ repoPath }));
+  assert.deepEqual([await isTold(app), await isTold(openAgents(app.folder))], [false, false]);
+});
