@@ -6,6 +6,7 @@ import { makeProject, newChat, visitAgents } from "./visitor.ts";
 
 const CONTROL = "37";
 const SHIFT = "50";
+const [W, E, ACUTE] = ["25", "26", "21"] as const;
 const PAD = { minus: ["82"], plus: ["86"] };
 /** The keys that write these marks, as the X server counts them. */
 const KEYBOARDS: Record<string, { minus: string[]; plus: string[] }> = {
@@ -17,7 +18,9 @@ const KEYBOARDS: Record<string, { minus: string[]; plus: string[] }> = {
   ru: { minus: ["20"], plus: [SHIFT, "21"] },
 };
 
-test("on keyboards of other countries the zoom keys zoom, and Ctrl+W closes one tab and not the window", {
+const BOX_TEXT = "document.getElementById('agentComposerInput').value";
+
+test("on keyboards of other countries the zoom keys zoom, accents are typed whole, and Ctrl+W closes one tab and not the window", {
   skip: lacksDisplay() || lacks("setxkbmap"),
 }, async (t) => {
   const display = await openOwnDisplay();
@@ -46,7 +49,20 @@ test("on keyboards of other countries the zoom keys zoom, and Ctrl+W closes one 
     }
   }
 
-  const W = "25";
+  // An accent needs the cursor in the box before its first key.
+  await display.run("setxkbmap", "-layout", "de");
+  await display.xdotool("mousemove", 700, 580, "mousedown", 1);
+  await visitor.sees("#agentComposerInput:not(:focus)");
+  await display.xdotool("mouseup", 1);
+  await visitor.sees("#agentComposerInput:focus");
+  // The browser reads a new layout with the first key after it.
+  await display.xdotool("key", SHIFT, "key", ACUTE, "key", E);
+  await until(
+    async () => (await visitor.page.run(BOX_TEXT)) === "é",
+    "an accent after a click beside the box",
+  );
+
+  await display.run("setxkbmap", "-layout", "ru");
   await pressWithControl([W]);
   await until(async () => (await visitor.texts(".agent-tab")).length === 1, "one of two tabs to close");
   await display.picture("russian-keyboard");

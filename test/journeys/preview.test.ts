@@ -29,6 +29,7 @@ test("a page in the column is used as in a browser, and moves to a window and ba
     "/shop": SHOP,
     "/sign-in": `<title>Sign in</title><body style="background: blue">
       <button class="row" onclick="opener.postMessage('done', '*'); window.close()">Allow</button>`,
+    "/next": `<title>Next</title><body style="background: blue">`,
     "/invoice": (response) => response.writeHead(200, { "content-disposition": "attachment" }).end(),
   });
   t.after(site.close);
@@ -95,10 +96,22 @@ test("a page in the column is used as in a browser, and moves to a window and ba
   await own.press("Control+w").catch(() => {});
   await until(() => own.page.isDestroyed());
   await page.shows(GREEN);
-  assert.deepEqual(
-    site.asked.filter((path) => path === "/shop"),
-    ["/shop"],
-  );
+  const loads = () => site.asked.filter((path) => path === "/shop").length;
+  assert.equal(loads(), 1);
+
+  await page.click({ x: 320, y: 300 });
+  await visitor.press("Control+r");
+  await until(() => loads() === 2, "Ctrl+R to reload the page");
+  await page.shows(RED);
+  await visitor.press("F5");
+  await until(() => loads() === 3, "F5 to reload the page");
+  await visitor.page.run("document.getElementById('agentPreviewAddress').select()");
+  await visitor.fill(site.url("/next"));
+  await page.shows(BLUE);
+  await page.click({ x: 320, y: 300 }, { button: "back" });
+  await page.shows(RED);
+  await page.click({ x: 320, y: 300 }, { button: "forward" });
+  await page.shows(BLUE);
 
   await page.click({ x: 320, y: 300 });
   await visitor.press("Control+w");

@@ -33,6 +33,11 @@ test("vim runs in the project's terminal, follows a resize, and outlasts a reloa
   await visitor.press("Control+R");
   await visitor.reads(SCREEN, "reverse-i-search");
   await visitor.press("Control+G");
+  // After Ctrl+V the shell shows the next key, in place of what it does.
+  await visitor.press("Control+V");
+  await visitor.press("Control+\\");
+  await visitor.reads(SCREEN, "^\\");
+  await visitor.press("Control+U");
 
   await visitor.type(`${VIM} -u NONE -N note.txt\n`);
   await visitor.reads(SCREEN, "[New]");

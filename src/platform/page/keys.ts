@@ -26,7 +26,7 @@ export function watchKeys(target: Window, watch: () => KeyWatch, report: (press:
     const { key, alt, control, meta, shift } = stroke;
     const type = event.type === "keydown" ? "down" : "up";
     const press: KeyPress = { type, key, alt, control, meta, shift, repeat: event.repeat };
-    const isFree = !isUsed && !stroke.isComposing && !isForTerminal(event.target, stroke);
+    const isFree = !isUsed && !stroke.isComposing && !isForElement(event.target, stroke);
     const taken = isFree && takes.some((pattern) => matchesKey(pattern, press));
     if (taken) {
       event.preventDefault();
@@ -42,8 +42,16 @@ export function strokeHere(event: KeyboardEvent): Stroke {
   return strokeOf(event, navigator.platform.startsWith("Mac") ? "darwin" : "");
 }
 
-/** In a terminal, Control with a letter is a key of the program that runs there. */
-function isForTerminal(target: EventTarget | null, { key, control, shift, meta }: Stroke): boolean {
-  const isControlLetter = control && !shift && !meta && /^[a-z]$/.test(key);
-  return isControlLetter && target instanceof Element && target.closest("[data-takes-control-keys]") !== null;
+/**
+ * In a terminal, Control with a letter is a key of the program that runs there. Where a web page or a file is shown, the
+ * browsers' key for that reloads it.
+ */
+function isForElement(
+  target: EventTarget | null,
+  { key, control, meta, command, alt, shift }: Stroke,
+): boolean {
+  const isIn = (place: string) => target instanceof Element && target.closest(place) !== null;
+  if (shift) return false;
+  if (control && !meta && /^[a-z]$/.test(key) && isIn("[data-takes-control-keys]")) return true;
+  return command && !alt && key === "r" && isIn("[data-takes-reload-key]");
 }

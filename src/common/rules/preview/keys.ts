@@ -10,6 +10,9 @@ export const isCloseTabKey = (event: PreviewKey) => commandKey(event) === "w";
 export const isReopenTabKey = (event: PreviewKey) => commandKey(event) === "Shift+t";
 export const isAddressKey = (event: PreviewKey) => commandKey(event) === "l";
 
+export const isReloadKey = (event: PreviewKey) =>
+  commandKey(event) === "r" || (event.type === "keydown" && event.key === "F5");
+
 /** Files, a screenshot or a photo; empty for any other key. */
 export function captureKey(event: PreviewKey, os: string): "u" | "s" | "p" | "" {
   const [, key] = /^Shift\+([usp])$/.exec(commandKey(event)) ?? [];

@@ -24,6 +24,7 @@ import {
   captureKey,
   isAddressKey,
   isCloseTabKey,
+  isReloadKey,
   isReopenTabKey,
 } from "../../../common/rules/preview/keys.ts";
 import { loadFailure } from "../../../common/rules/preview/load-failures.ts";
@@ -46,6 +47,8 @@ import { checkAgentBrowserTarget, checkPdfTarget } from "./targets.ts";
 import { createViewers, type Watched } from "./viewers.ts";
 
 const { members: panel } = zpAgent;
+/** On the mouse. The next one goes forward. */
+const BACK_BUTTON = 3;
 const DOWNLOAD_REFUSED =
   "Downloads are blocked in the preview. Open the page in your default browser to download this file.";
 
@@ -269,6 +272,8 @@ export function createTabs(host: Host, views: WebViews, { themeArguments, follow
     if (isCloseTabKey(key)) {
       if (window) window.window.close();
       else pages.push(panel.onPreviewCloseKey, { id });
+    } else if (isReloadKey(key)) {
+      if (!key.repeat) tab.view.reload();
     } else if (tab.opener) return false;
     else if (isReopenTabKey(key)) pages.push(panel.onPreviewReopenKey, { id });
     else if (capture) {
@@ -355,6 +360,7 @@ export function createTabs(host: Host, views: WebViews, { themeArguments, follow
       if (!tab || !viewers.shows(page, tab) || (input.type === "keydown" && takeKey(tab, input))) return;
       if (takesOver(input)) tab.agent?.driver.touched();
       tab.view.input(input);
+      if (input.type === "mouseup" && input.button > 2) tab.view.go(input.button === BACK_BUTTON ? -1 : 1);
       if (!tab.opener) copyOnSelect.follow(tab, input);
     },
 

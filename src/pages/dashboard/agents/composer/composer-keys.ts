@@ -11,6 +11,7 @@ import { state } from "../model/state.ts";
 import { announce } from "../model/view-events.ts";
 import { isAnswering, processesToStop, queueFor } from "../model/work/send-state.ts";
 import { waitingApprovals } from "../turns/approval/approval-answer.ts";
+import { goToOpenCard } from "../turns/approval/approval-node.ts";
 import { composerEditKey } from "./editing/edit-keys.ts";
 import { stepPromptHistory } from "./editing/recall.ts";
 import { submitComposer } from "./submit-composer.ts";
@@ -25,7 +26,10 @@ export function onComposerKey(pane: Pane, event: KeyboardEvent): void {
   } else if (event.key === "ArrowLeft" && opensHelpers(pane, event)) {
     event.preventDefault();
     announce({ kind: "tasks-toggled", chatId: pane.chatId! });
-  } else if (event.key === "Tab" && event.shiftKey && !hasCommandKey(event)) stepEffort(event);
+  } else if (event.key === "Tab" && !hasCommandKey(event)) {
+    if (event.shiftKey) stepEffort(event);
+    else if (goToOpenCard(pane)) event.preventDefault();
+  }
 }
 
 function fillsBox(pane: Pane, event: KeyboardEvent): boolean {

@@ -29,6 +29,10 @@ export function reopenColumnTab({ repeat }: KeyboardEvent): void {
   if (!repeat && focusIsIn("preview")) previewHalf.code?.reopenClosedTab();
 }
 
+export function reloadColumnTab({ repeat }: KeyboardEvent): void {
+  if (!repeat) previewHalf.code?.reloadActive();
+}
+
 export function hasAddressField(): boolean {
   return focusIsIn("preview") && element("agentPreviewAddress") !== null;
 }

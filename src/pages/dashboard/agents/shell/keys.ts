@@ -10,19 +10,26 @@
  * was bound or opened first. A key that no row takes keeps its meaning for the window and the application menu.
  */
 
-import { isReopenTabKey } from "../../../../common/rules/preview/keys.ts";
+import { isReloadKey, isReopenTabKey } from "../../../../common/rules/preview/keys.ts";
 import { dialog } from "../../../design/dialog.ts";
 import { menu } from "../../../design/menu.ts";
 import { command, commandHeld, commandShift, plain, typesText } from "../../../shared/key-presses.ts";
+import { onMac } from "../../../shared/platform-words.ts";
 import { canStopByKey, stopOrSteer } from "../composer/composer-keys.ts";
 import { attachByKey, canAttach, isAttachKey } from "../composer/files/attachments.ts";
 import { modelMenu } from "../composer/models/model-menu-state.ts";
-import { caretIsInBox, isPageKey, pageConversation } from "../conversation/scrolling/page-keys.ts";
+import {
+  caretIsInBox,
+  isPageKey,
+  isReaderKey,
+  isReading,
+  pageConversation,
+} from "../conversation/scrolling/page-keys.ts";
 import { forkChat } from "../model/actions/fork-and-copy.ts";
 import { createUntitledAgent } from "../model/actions/new-chat.ts";
 import { typeAheadOf } from "../model/actions/typing-ahead.ts";
 import { closeTab, reopenClosedTab } from "../model/chats/close-tabs.ts";
-import { focusComposer } from "../model/chats/message-box.ts";
+import { focusComposer, readComposer } from "../model/chats/message-box.ts";
 import { closePane, stepPaneFocus } from "../model/chats/pane-focus.ts";
 import { viewIsShown } from "../model/frame.ts";
 import { focusedPane, isSplit } from "../model/panes.ts";
@@ -36,6 +43,7 @@ import {
   goToAddressField,
   hasAddressField,
   newColumnTab,
+  reloadColumnTab,
   reopenColumnTab,
   stepBack,
 } from "../preview/keys.ts";
@@ -62,7 +70,13 @@ const KEYS_FIRST: KeyRow[] = [
   },
   { key: isNavigationKey, when: canSwitch, run: once(navigateByKey) },
   { key: plain("Escape"), when: canEndPeek, run: endPeek },
-  { key: isSidebarKey, when: noDialog, run: once(toggleSidebar) },
+  { key: isReaderKey, when: () => isReading() && !popupIsOpen(), run: pageConversation },
+  // In a terminal, Ctrl+\\ ends the program that runs there. Command+\\ means nothing to it.
+  {
+    key: isSidebarKey,
+    when: () => noDialog() && (onMac() || !focusIsIn("terminal")),
+    run: once(toggleSidebar),
+  },
 ];
 
 const KEYS: KeyRow[] = [
@@ -72,10 +86,11 @@ const KEYS: KeyRow[] = [
   { key: command("w"), when: focusIsInColumn, run: closeColumnTab },
   { key: isReopenTabKey, when: focusIsInColumn, run: reopenColumnTab },
   { key: command("l"), when: hasAddressField, run: goToAddressField },
+  { key: isReloadKey, when: () => focusIsIn("preview"), run: reloadColumnTab },
   { key: plain("Escape"), when: () => !popupIsOpen() && canStepBack(canStopByKey()), run: stepBack },
   {
     key: (event) => /^[1-9]$/.test(event.key) && plain(event.key)(event),
-    when: (event) => typingIsFree() && choiceButtonForKey(event) !== undefined,
+    when: (event) => (typingIsFree() || boxIsEmpty()) && choiceButtonForKey(event) !== undefined,
     run: (event) => choiceButtonForKey(event)?.click(),
   },
   { key: typesText, when: typingIsFree, run: focusComposer, leavesKey: true },
@@ -126,6 +141,13 @@ function noDialog(): boolean {
 /** What is typed is for the chat. In the column it may be for a table or a page. */
 function typingIsFree(): boolean {
   return noDialog() && !cursorIsTaken() && !focusIsInColumn();
+}
+
+/** The cursor mostly stands in the message box, where a digit begins a message only if there is nothing to choose. */
+function boxIsEmpty(): boolean {
+  const pane = focusedPane();
+  const { text, attachments } = readComposer(pane);
+  return caretIsInBox() && !popupIsOpen() && text === "" && attachments.length === 0;
 }
 
 function goToComposer(): void {

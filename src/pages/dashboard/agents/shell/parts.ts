@@ -7,7 +7,6 @@ import { crumb } from "../bar/crumb.ts";
 import { windowButtons } from "../bar/window-buttons.ts";
 import { composer } from "../composer/composer.ts";
 import { dictateButton } from "../composer/composer-dictation.ts";
-import { copyOnSelect } from "../composer/copy-on-select.ts";
 import { attachments } from "../composer/files/attachments.ts";
 import { approvalButton, modeButton } from "../composer/mode-controls.ts";
 import { modelChips } from "../composer/models/model-chips.ts";
@@ -19,6 +18,7 @@ import { conversation } from "../conversation/conversation.ts";
 import { firstWelcome } from "../conversation/empty/welcome.ts";
 import { landmarks } from "../conversation/landmarks/landmarks.ts";
 import { queuedMessages } from "../conversation/queue-rows.ts";
+import { readerMouse } from "../conversation/reader-mouse.ts";
 import { chatScrolling } from "../conversation/scrolling/chat-scrolling.ts";
 import { workingTicker } from "../conversation/streaming/working-line.ts";
 import { helperView } from "../helpers/parts.ts";
@@ -94,6 +94,6 @@ export const PANE_PARTS: PanePart[] = [
   chatScrolling,
   landmarks,
   firstWelcome,
-  copyOnSelect,
+  readerMouse,
   toolColumn,
 ];

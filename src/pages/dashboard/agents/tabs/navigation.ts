@@ -56,8 +56,12 @@ export function navigateByKey(event: KeyboardEvent): void {
   openNeighbour(stepFor(fromKey(event)));
 }
 
-/** A bound button does nothing else, such as going back in the page's history. It acts when it is let go. */
+/**
+ * A bound button does nothing else, such as going back in the page's history. It acts when it is let go. Over a web page
+ * it belongs to that page.
+ */
 function onButton(event: MouseEvent): void {
+  if ((event.target as Element).closest(".web-view")) return;
   const step = stepFor(fromMouse(event));
   if (!step || event.defaultPrevented || !viewIsShown() || switchingIsBlocked()) return;
   event.preventDefault();

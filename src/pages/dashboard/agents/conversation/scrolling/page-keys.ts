@@ -1,13 +1,20 @@
-/** PageUp and PageDown scroll the conversation while the caret stays in the message box. */
+/** Keys that scroll the conversation while the caret stays in the message box. */
 
 import { belongsToInputMethod, hasCommandKey } from "../../../../shared/key-presses.ts";
 import { messageBox } from "../../model/chats/message-box.ts";
-import { focusedPane } from "../../model/panes.ts";
+import { ownState } from "../../model/own-state.ts";
+import { focusedPane, type Pane } from "../../model/panes.ts";
 import { viewOf } from "../pane-view.ts";
 import { noticeScroll } from "./scroll-follow.ts";
 
 /** The rest stays in sight, so that the reader finds their line again. */
 const PAGE_SHARE = 0.875;
+const LINE_PX = 40;
+
+const reader = ownState(() => ({
+  /** The user has clicked in its conversation, and typed nothing since. */
+  pane: null as Pane | null,
+}));
 
 export function isPageKey(event: KeyboardEvent): boolean {
   const isPlain = !event.shiftKey && !hasCommandKey(event) && !belongsToInputMethod(event);
@@ -18,9 +25,42 @@ export function caretIsInBox(): boolean {
   return document.activeElement === messageBox(focusedPane());
 }
 
+/** The click has left the cursor in the box, and the keys that scroll a page still scroll. */
+export function beginReading(pane: Pane): void {
+  reader.pane = pane;
+  const end = new AbortController();
+  for (const type of ["keydown", "mousedown", "blur"])
+    messageBox(pane).addEventListener(
+      type,
+      () => {
+        reader.pane = null;
+        end.abort();
+      },
+      { signal: end.signal },
+    );
+}
+
+export function isReaderKey(event: KeyboardEvent): boolean {
+  return /^(?:Arrow(?:Up|Down)|Home|End| )$/.test(event.key) && !event.shiftKey && !hasCommandKey(event);
+}
+
+export function isReading(): boolean {
+  return reader.pane === focusedPane() && caretIsInBox();
+}
+
 export function pageConversation({ key }: KeyboardEvent): void {
   const pane = focusedPane();
   const { scroller } = viewOf(pane);
-  scroller.scrollTop += (key === "PageUp" ? -1 : 1) * scroller.clientHeight * PAGE_SHARE;
+  const page = scroller.clientHeight * PAGE_SHARE;
+  const steps: Record<string, number> = {
+    PageUp: -page,
+    PageDown: page,
+    " ": page,
+    ArrowUp: -LINE_PX,
+    ArrowDown: LINE_PX,
+    Home: -scroller.scrollHeight,
+    End: scroller.scrollHeight,
+  };
+  scroller.scrollTop += steps[key]!;
   noticeScroll(pane);
 }

@@ -29,7 +29,11 @@ class ColumnLayout {
   readonly #grip = h("div", { id: heightDivider.id, hidden: true });
   readonly #column = new Presence(element("agentRightCol")!, toTheRight, redrawPreview);
   readonly #halves = {
-    preview: new Presence(pane("agentPreviewPane", "Preview"), fading, redrawPreview),
+    preview: new Presence(
+      pane("agentPreviewPane", "Preview", { "data-takes-reload-key": true }),
+      fading,
+      redrawPreview,
+    ),
     terminal: new Presence(pane("agentShellPane", "Terminal"), downwards, redrawPreview),
   };
   #wasExpanded = false;
@@ -117,6 +121,6 @@ class ColumnLayout {
   }
 }
 
-function pane(id: string, name: string): HTMLElement {
-  return h("section", { id, "aria-label": name, tabindex: -1, hidden: true });
+function pane(id: string, name: string, more: object = {}): HTMLElement {
+  return h("section", { id, "aria-label": name, tabindex: -1, hidden: true, ...more });
 }

@@ -11,6 +11,7 @@ import { bringBackEdits, openPath } from "./file-tabs.ts";
 import { loadKind } from "./kinds.ts";
 import { createPanel } from "./panel.ts";
 import {
+  activeTab,
   addInFront,
   allTabs,
   followFolder,
@@ -23,12 +24,14 @@ import {
   tabInStrip,
 } from "./places.ts";
 import {
+  commandPage,
   followLocalPages,
   navigateTab,
   newBrowser,
   onNativeState,
   onTabWindow,
   openUrl,
+  reloadTab,
 } from "./web-tabs.ts";
 
 export async function startPreview() {
@@ -59,6 +62,7 @@ export async function startPreview() {
     onAgentState,
     onTabWindow,
     onNativeState,
+    reloadActive,
     closeActive: () => closeTab(places.strip.activeId),
     forgetPlaces,
     forgetChats,
@@ -79,6 +83,14 @@ export async function startPreview() {
     },
     draw: panel.draw,
   };
+}
+
+/** A file is read again. */
+function reloadActive(): void {
+  const tab = activeTab();
+  if (!tab?.hasPage) tab?.path && void openPath(tab.path);
+  else if (tab.error && !tab.detached) reloadTab(tab);
+  else commandPage(tab, { action: "reload" });
 }
 
 function openCustom({ openShare = 0, label, ...given }: CustomTab): PreviewTab {

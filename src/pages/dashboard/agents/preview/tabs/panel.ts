@@ -1,21 +1,15 @@
 /** The upper half of the column: the strip, the toolbar, and the tab in front as its kind wants it drawn. */
 import "./panel.css";
 import type { Point } from "../../../../../common/contract/records/geometry.ts";
-import {
-  copyableSelection,
-  isEditableNode,
-  isSelectionKey,
-} from "../../../../../common/rules/preview/selection.ts";
+import { isSelectionKey } from "../../../../../common/rules/preview/selection.ts";
 import { h, setText } from "../../../../design/elements.ts";
 import { iconElement } from "../../../../design/icons.ts";
 import { spinnerElement } from "../../../../design/markup.ts";
 import { motionScale, reducedMotion } from "../../../../design/motion.ts";
 import { createAgentStrip } from "../../../../shared/agent-strip.ts";
-import { copyText } from "../../../../shared/clipboard.ts";
 import { here } from "../../../../shared/platform-words.ts";
-import { switches } from "../../../../shared/switches.ts";
 import { describe, fillOnce } from "../../model/controls.ts";
-import { flashNote } from "../../model/notes.ts";
+import { copySelectionIn } from "../../model/copy-selection.ts";
 import { emptyState, revealFile, textButton } from "../../model/preview/controls.ts";
 import type { PreviewTab, TabStatus, TabView } from "../../model/preview/tabs.ts";
 import { followDrag, holdOnly, iconButton, oncePerFrame } from "../column/controls.ts";
@@ -59,8 +53,8 @@ export function createPanel() {
     iconButton("x", "Close preview", () => setOpen("preview", false), "agentPreviewClose"),
   );
   pane.append(head, toolbar, agentStrip.element, content, pageBox.element, meta);
-  content.addEventListener("mouseup", (event) => copySelection(event, content));
-  document.addEventListener("keyup", (event) => isSelectionKey(event) && copySelection(event, content));
+  content.addEventListener("mouseup", (event) => copySelectionIn(content, event));
+  document.addEventListener("keyup", (event) => isSelectionKey(event) && copySelectionIn(content, event));
   let shownTab: PreviewTab | undefined;
 
   function draw(): void {
@@ -179,15 +173,4 @@ function dragWindow(press: PointerEvent): void {
       zpDash.winDragEnd();
     },
   });
-}
-
-/** In a web page, the main process does the same. */
-async function copySelection({ target }: Event, content: HTMLElement): Promise<void> {
-  const selection = getSelection();
-  if (!switches.agentSelectionCopy || !selection || (target as Element).closest("button")) return;
-  const { anchorNode, focusNode } = selection;
-  if (!content.contains(anchorNode) || !content.contains(focusNode)) return;
-  if (isEditableNode(document.activeElement) || isEditableNode(anchorNode)) return;
-  const text = copyableSelection(selection.toString());
-  if (text && (await copyText(text))) flashNote("Copied");
 }

@@ -47,8 +47,8 @@ test("the keyboard alone denies with a reason, and Escape never stops the turn",
   const { turn } = await asked();
   const composer = document.getElementById("agentComposerInput");
   assert.equal(document.activeElement, composer);
-  for (let tabs = 0; tabs < 8 && document.activeElement !== button("Allow"); tabs++)
-    await person.press("Shift+Tab");
+  await person.press("Tab");
+  assert.equal(document.activeElement, button("Allow"));
 
   await person.press("Escape");
   assert.equal(document.activeElement, field());

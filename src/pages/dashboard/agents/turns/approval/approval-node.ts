@@ -9,6 +9,7 @@ import { nameOf } from "../../../../../common/rules/approvals/agent-approvals.ts
 import { h } from "../../../../design/elements.ts";
 import { type IconName, iconElement } from "../../../../design/icons.ts";
 import { focusComposer } from "../../model/chats/message-box.ts";
+import type { Pane } from "../../model/panes.ts";
 import { redraw } from "../../model/redraw.ts";
 import { state } from "../../model/state.ts";
 import type { ViewPart } from "../../model/view-part.ts";
@@ -77,6 +78,17 @@ function approvalCard(request: ApprovalRow, chatId: string): HTMLElement {
   if (request.cursorRequest === "question") card.append(...questionForm(request, send));
   else appendDecision(card, request, send);
   return card;
+}
+
+/** The way from the message box to the card that waits there, for the keyboard. Returns whether there is one. */
+export function goToOpenCard(pane: Pane): boolean {
+  const card = pane.part("agentChatMessages").querySelector(".agent-approval:enabled");
+  const controls = card?.querySelectorAll<HTMLElement>(".agent-approval-buttons *, .t-choice") ?? [];
+  const first = [...controls].find(
+    (control) => control.matches("button, input") && control.checkVisibility(),
+  );
+  first?.focus();
+  return first !== undefined;
 }
 
 /** Never on Allow, where a second Return after a failed denial would say the opposite. */

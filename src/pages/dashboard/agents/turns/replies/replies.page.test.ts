@@ -31,6 +31,22 @@ function allowRewind(): void {
   });
 }
 
+test("from the empty message box a digit presses an option, and begins no message", async () => {
+  await openWith(exchange("One", asking("Red", "Blue")));
+  const box = messageBox(focusedPane());
+  assert.equal(document.activeElement, box);
+  await person.type("a2");
+  assert.deepEqual([box.value, sent()], ["a2", []]);
+  await person.press("Backspace");
+  await person.press("Backspace");
+  await person.press("3");
+  assert.equal(box.value, "3");
+  await person.press("Backspace");
+  await person.press("2");
+  await until(() => sent().length);
+  assert.deepEqual([box.value, sent()], ["", ["Blue"]]);
+});
+
 test("a digit presses an option of the newest question only, and earlier options still send", async () => {
   const chatId = await openWith([
     ...exchange("One", asking("Old", "Older", "Oldest")),
