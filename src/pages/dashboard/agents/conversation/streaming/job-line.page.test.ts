@@ -4,6 +4,7 @@ import { bridge } from "../../../../../../test/pages/agents/view.ts";
 import { assert, picture, test, until } from "../../../../../../test/pages/harness.ts";
 import type { ChatProcesses, RunningJob } from "../../../../../common/contract/records/chat-work.ts";
 import { setResting } from "../../../../design/resting-motion.ts";
+import { redraw } from "../../model/redraw.ts";
 import { refreshChatProcesses } from "../../model/sending/process-poll.ts";
 import { all, ask, openWith, texts } from "../conversation.fixture.ts";
 import { backgroundWords, jobWords } from "./job-words.ts";
@@ -70,17 +71,36 @@ test("the working line tells of the job while its turn only waits", async () => 
   turn.end();
 });
 
+test("a waiting job's clock moves with every tick, also while nobody has touched the page for long", async () => {
+  await openWith([user("Build it"), said("Shall I go on?"), closing()]);
+  const { setInterval } = window;
+  const ticks: (() => void)[] = [];
+  Object.assign(window, { setInterval: (tick: () => void) => ticks.push(tick) });
+  try {
+    await reports({ jobs: [job("docs")] });
+    await until(() => label() === "Running: docs" && ticks.length > 0);
+    setResting(true);
+    const [before] = texts(".agent-working-meta");
+    const since = Date.now();
+    await until(() => Date.now() > since + 1000);
+    for (const tick of ticks) tick();
+    redraw.now();
+    assert.notEqual(texts(".agent-working-meta")[0], before);
+  } finally {
+    setResting(false);
+    Object.assign(window, { setInterval });
+    await reports({});
+  }
+});
+
 test("a job that outlasts its turn has a line whose clock moves, and no timer is left when it ends", async () => {
   const usage = { input: 5000, cacheRead: 4800, output: 10, cacheWrite: 0, costUsd: 0 };
   await openWith([user("Build it"), said("Shall I go on?"), closing({ usage })]);
   await reports({ jobs: [job("build", { progress: raw }), job("docs")] });
   await until(() => label() === "2 jobs running: build, docs");
   assert.deepEqual(texts(".agent-job-progress-text"), ["build: Last output: Linking"]);
-  // Nobody has touched the page for a while, and just then the line must not look stuck.
-  setResting(true);
   const [before] = texts(".agent-working-meta");
   await until(() => texts(".agent-working-meta")[0] !== before);
-  setResting(false);
   await picture("job-line");
   await assertAccessible("the job line");
 
