@@ -36,6 +36,31 @@ test("by words a message gets the lessons that share enough of it", () => {
   );
 });
 
+test("by words a lesson in any script is found, and small talk in it finds none", () => {
+  const cases = [
+    ["数据库迁移之前必须先备份", "怎么做数据库的迁移？需要备份吗", "你好，今天天气怎么样？"],
+    [
+      "データベースの移行前にバックアップを取る",
+      "データベースを移行したい。バックアップは？",
+      "こんにちは、お願いします",
+    ],
+    [
+      "로그인 화면은 세션이 끝나면 실패한다",
+      "로그인 화면이 세션 때문에 실패해요",
+      "안녕하세요, 오늘 어때요?",
+    ],
+    ["Страница входа падает без сессии", "Почему страница входа падает?", "Привет, как дела?"],
+    ["صفحة تسجيل الدخول تفشل بدون جلسة", "لماذا تفشل صفحة الدخول؟", "مرحبا، كيف حالك؟"],
+    ["लॉगिन पेज सत्र के बिना विफल होता है", "लॉगिन पेज विफल क्यों होता है?", "नमस्ते, आप कैसे हैं?"],
+    ["Die Größe ändern löscht Übergänge", "Warum löscht Größe ändern etwas?", "Schöne Grüße"],
+  ];
+  const pool = cases.map(([lesson]) => entry(lesson!, lesson!));
+  for (const [lesson, asked, smallTalk] of cases) {
+    const found = (text: string) => pick(pool, { text }).map(({ entry }) => entry.id);
+    assert.deepEqual([found(asked!), found(smallTalk!)], [[lesson], []]);
+  }
+});
+
 test("by meaning a close lesson goes alone, and a fairly close one only with shared words", () => {
   const vectors = new Map(
     Object.entries({ fonts: 0.75, oauth: 0.65, login: 0.55 }).map(([id, cosine]) => [

@@ -3,20 +3,49 @@
 const STOP_WORDS = new Set(
   `the are was were been being for with and not its this that these those from must has have had never always does did
   you how what where when why which who can could should would will just get got use used using make made need want
-  please let now then here there about into out down over under`.split(/\s+/),
+  please let now then here there about into out down over under
+  的 了 在 是 和 与 就 都 也 很 把 被 请 吗 呢 吧 这 那 有 我 你 它 我们 你们 什么 怎么 为什么 一个 这个 那个`.split(
+    /\s+/,
+  ),
 );
+/** These scripts put no blanks between words. */
+const UNSPACED = /[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}]/u;
+/** Korean writes these to the end of a word, so one word would have a dozen spellings. */
+const KOREAN_PARTICLE = /(?<=\p{sc=Hangul}{2})(?:은|는|이|가|을|를|의|에|에서|으로|로|와|과|도)$/u;
+/** Its dictionaries are the same in every language, and the one named here keeps the computer's out of the ranking. */
+const SEGMENTER = new Intl.Segmenter("en", { granularity: "word" });
 const NEGATION =
   /\b(?:not|never|no|none|without|cannot|(?:can|don|doesn|didn|won|isn|aren)['’]t|avoid|unless|instead)\b/i;
+
+const OTHER_SCRIPT = /[\p{L}--\p{sc=Latin}]/v;
 
 const K1 = 1.5;
 const B = 0.75;
 const PARTIAL_WEIGHT = 0.7;
+const MIN_LENGTH = 3;
 const MIN_PARTIAL_LENGTH = 4;
+/** A sign of Chinese, Japanese or Korean stands for a syllable or a whole word, so two say as much as four letters. */
+const MIN_PARTIAL_SIGNS = 2;
+const FIRST_SIGN = "\u2E80";
 /** A pasted log has thousands of words, and each is compared with every word of the memory. */
 const MAX_QUERY_WORDS = 200;
 
 export function tokenize(text: string): string[] {
-  return (text.toLowerCase().match(/[a-z0-9]{3,}/g) ?? []).filter((word) => !STOP_WORDS.has(word));
+  const runs =
+    text
+      .normalize("NFKC")
+      .toLowerCase()
+      .match(/[\p{L}\p{N}][\p{L}\p{N}\p{M}]*/gu) ?? [];
+  return runs
+    .flatMap((run) => (UNSPACED.test(run) ? wordsIn(run) : run.replace(KOREAN_PARTICLE, "")))
+    .filter((word) => (word.length >= MIN_LENGTH || word >= FIRST_SIGN) && !STOP_WORDS.has(word));
+}
+
+/** Hiragana alone is nearly always grammar. */
+function wordsIn(run: string): string[] {
+  return [...SEGMENTER.segment(run)]
+    .map(({ segment }) => segment)
+    .filter((word) => !/^\p{sc=Hiragana}+$/u.test(word));
 }
 
 /** The words that a query is matched by. Of a very long one, those at its two ends, where the request stands. */
@@ -28,8 +57,12 @@ export function queryWords(query: string): string[] {
 /** "auth" finds "oauth", and "worktree" finds "worktrees". */
 export function tokenMatch(one: string, other: string): number {
   if (one === other) return 1;
-  if (one.length < MIN_PARTIAL_LENGTH || other.length < MIN_PARTIAL_LENGTH) return 0;
+  if (isTooShort(one) || isTooShort(other)) return 0;
   return (one.length > other.length ? one.includes(other) : other.includes(one)) ? PARTIAL_WEIGHT : 0;
+}
+
+function isTooShort(word: string): boolean {
+  return word.length < (word >= FIRST_SIGN ? MIN_PARTIAL_SIGNS : MIN_PARTIAL_LENGTH);
 }
 
 /** The share of their words that two texts have in common, from 0 to 1. */
@@ -38,8 +71,12 @@ export function similarity(left: string, right: string): number {
   return (2 * [...one].filter((word) => other.has(word)).length) / (one.size + other.size || 1);
 }
 
-/** How much two texts have in common. A sentence and its opposite have nothing. */
+/**
+ * How much two texts have in common. A sentence and its opposite have nothing. In other scripts nothing here knows a "not",
+ * so no two texts count as alike.
+ */
 export function overlap(left: string, right: string): number {
+  if (OTHER_SCRIPT.test(left + right)) return 0;
   return NEGATION.test(left) === NEGATION.test(right) ? similarity(left, right) : 0;
 }
 
