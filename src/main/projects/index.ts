@@ -41,7 +41,6 @@ export {
   realFolder,
   rewriteRootPath,
 } from "./project-folder.ts";
-export { sanitizeSlug } from "./worktrees/branch-names.ts";
 export { listWorktrees } from "./worktrees/git-worktrees.ts";
 export { getWorktreeStatus, PATHSPEC } from "./worktrees/working-tree.ts";
 export { planWorktreeRepair } from "./worktrees/worktree-links.ts";

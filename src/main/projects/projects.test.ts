@@ -203,12 +203,17 @@ test("a session takes its folder's branch, and chats never show as the user's ch
     .split("\n")
     .filter((line) => !line.startsWith("#"));
   assert.deepEqual(patterns, ["mine", ".tamsel/", ".quenbar/", ".claude/settings.local.json", ""]);
-  assert.deepEqual(["Feature/.Auth.lock", "../../x", "a//b/", "!!!"].map(branchNameFrom), [
-    "feature/auth",
-    "x",
-    "a/b",
-    "",
-  ]);
+  const names = {
+    "Feature/.Auth.lock": "feature/auth",
+    "../../x": "x",
+    "a//b/": "a/b",
+    "!!!": "",
+    "❤️ 1️⃣": "1",
+    登录功能: "登录功能",
+    "Gro\u0308ße ändern": "größe-ändern",
+    "हिन्दी की सेटिंग": "हिन्दी-की-सेटिंग",
+  };
+  assert.deepEqual(Object.keys(names).map(branchNameFrom), Object.values(names));
   assert.equal((await prepare("!!!")).ok, false);
 });
 

@@ -2,8 +2,8 @@
 import { readdirSync } from "node:fs";
 import type { BranchMemory, GlobalMemory } from "../../../common/contract/records/project.ts";
 import { type Fields, isFields, numberOf, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
+import { sanitizeSlug } from "../../../common/rules/projects/branch-slug.ts";
 import { readJsonFile, refusalIn, setAside, writeWhole } from "../../base/whole-file.ts";
-import { sanitizeSlug } from "../../projects/index.ts";
 import { FOLDER_LOCK, transact } from "./database.ts";
 import { fileIn, type MemoryPlace } from "./place.ts";
 import { uniqueList } from "./texts.ts";
@@ -136,7 +136,7 @@ export function slugOf(branch: string): string {
     .join("/");
 }
 
-/** A name without a Latin letter or digit leaves no slug. */
+/** A name without a letter or digit leaves no slug. */
 function branchFile(branch: string): string[] {
   const slug = slugOf(branch);
   if (!slug) throw new Error("Branch slug must be a non-empty string");

@@ -1,12 +1,5 @@
 /** From what a user types to the name of a branch and of its worktree's folder. */
-
-/** May be empty, and may still be a name that git refuses. */
-export function sanitizeSlug(slug: string): string {
-  return slug
-    .toLowerCase()
-    .replaceAll(/[^a-z0-9._/]+/g, "-")
-    .replaceAll(/^-|-$/g, "");
-}
+import { sanitizeSlug } from "../../../common/rules/projects/branch-slug.ts";
 
 /** A name that git accepts for a branch; empty when the typed one has no letter or digit. */
 export function branchNameFrom(name: string): string {
@@ -15,7 +8,7 @@ export function branchNameFrom(name: string): string {
     .map((part) => part.replaceAll(/^\.+|\.+$/g, "").replace(/\.lock$/, ""))
     .filter(Boolean)
     .join("/");
-  return /[a-z0-9]/.test(branch) ? sanitizeSlug(branch) : "";
+  return /[\p{L}\p{N}]/u.test(branch) ? sanitizeSlug(branch) : "";
 }
 
 export function freeSlug(wanted: string, takenNames: string[]): string {

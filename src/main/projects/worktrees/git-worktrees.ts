@@ -2,10 +2,10 @@
 import { realpathSync } from "node:fs";
 import { join, resolve } from "node:path";
 import type { GitWorktree } from "../../../common/contract/records/project.ts";
+import { sanitizeSlug } from "../../../common/rules/projects/branch-slug.ts";
 import { messageOf } from "../../base/page-registry.ts";
 import { type Git, isLink } from "../git.ts";
 import { isFolder } from "../project-folder.ts";
-import { sanitizeSlug } from "./branch-names.ts";
 
 export const WORKTREE_DIR_NAME = ".worktrees";
 

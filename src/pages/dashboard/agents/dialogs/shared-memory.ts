@@ -2,6 +2,7 @@
 import "./shared-memory.css";
 import type { MemoryUpdates } from "../../../../common/contract/memory.ts";
 import type { BranchMemory, ProjectMemory } from "../../../../common/contract/records/project.ts";
+import { sanitizeSlug } from "../../../../common/rules/projects/branch-slug.ts";
 import { dialog } from "../../../design/dialog.ts";
 import { h } from "../../../design/elements.ts";
 import { answerOf } from "../../../shared/main-answers.ts";
@@ -186,7 +187,7 @@ function labelled(label: string, field: HTMLElement): HTMLElement {
 
 function branchLabel({ branch, agentName, archived }: BranchMemory): string {
   const name = agentName.trim();
-  const isOwnName = name.toLowerCase().replaceAll(/[^a-z0-9._/]+/g, "-") === branch;
+  const isOwnName = sanitizeSlug(name) === branch;
   const label = name && !isOwnName ? `${name} (${branch})` : name || branch;
   return archived ? `${label} (graduated)` : label;
 }
