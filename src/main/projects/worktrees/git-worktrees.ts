@@ -1,10 +1,10 @@
 /** The worktrees of one repository. Failures are thrown in git's own words. */
-import { realpathSync } from "node:fs";
+import { existsSync, realpathSync } from "node:fs";
 import { join, resolve } from "node:path";
 import type { GitWorktree } from "../../../common/contract/records/project.ts";
 import { sanitizeSlug } from "../../../common/rules/projects/branch-slug.ts";
 import { messageOf } from "../../base/page-registry.ts";
-import { type Git, isLink } from "../git.ts";
+import { type Git, isLink, withoutLineEnd } from "../git.ts";
 import { isFolder } from "../project-folder.ts";
 
 export const WORKTREE_DIR_NAME = ".worktrees";
@@ -46,7 +46,7 @@ export async function createWorktree(
   repoPath: string,
   branchSlug: string,
   { baseRef = "HEAD", worktreePath = "" } = {},
-): Promise<{ worktreePath: string; branch: string; reused: boolean }> {
+): Promise<{ worktreePath: string; branch: string; reused: boolean; notes: string[] }> {
   const branch = sanitizeSlug(branchSlug);
   if (!branch) throw new Error("Branch slug must be a non-empty string");
   if (baseRef.startsWith("-")) throw new Error(`"${baseRef}" is not a commit or a branch.`);
@@ -58,13 +58,33 @@ export async function createWorktree(
   const standing = (await listWorktrees(git, repoPath)).find((row) =>
     isSameFolder(row.worktreePath, destination),
   );
-  if (standing) return { worktreePath: destination, branch: standing.branch, reused: true };
+  if (standing) return { worktreePath: destination, branch: standing.branch, reused: true, notes: [] };
 
   const exists = (await git.run(repoPath, "rev-parse", "--verify", `refs/heads/${branch}`)).ok;
   const words = exists ? ["--", destination, branch] : ["-b", branch, "--", destination, baseRef];
   // A large checkout takes minutes, and one that is cut off leaves half a worktree.
-  await git.output(repoPath, ["worktree", "add", "--quiet", ...words], { timeoutMs: 0 });
-  return { worktreePath: destination, branch, reused: false };
+  const added = await git.runWith(repoPath, ["worktree", "add", "--quiet", ...words], { timeoutMs: 0 });
+  const said = added.stderr.trim();
+  if (!added.ok && !(await isComplete(git, repoPath, destination)))
+    throw new Error(said || "Git gave no reason.");
+
+  const notes: string[] = [];
+  if (!added.ok)
+    notes.push(`The repository's post-checkout hook failed${said ? `: ${said.split("\n").at(-1)}` : "."}`);
+  if (existsSync(join(destination, ".gitmodules")))
+    notes.push('Submodules are empty in it until "git submodule update --init" is run there.');
+  return { worktreePath: destination, branch, reused: false, notes };
+}
+
+/**
+ * Git answers with the exit code of the repository's post-checkout hook, which it runs once the worktree is made. After
+ * a failure of its own it takes the worktree away, or leaves it locked when it was killed.
+ */
+async function isComplete(git: Git, repoPath: string, worktreePath: string): Promise<boolean> {
+  const rows = await listWorktrees(git, repoPath);
+  if (!rows.some((row) => isSameFolder(row.worktreePath, worktreePath))) return false;
+  const lock = await git.run(worktreePath, "rev-parse", "--git-path", "locked");
+  return lock.ok && !existsSync(resolve(worktreePath, withoutLineEnd(lock.stdout)));
 }
 
 /** Where a branch's worktree belongs. A clone can bring a link on the way there, which would put it anywhere. */

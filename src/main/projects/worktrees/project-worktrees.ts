@@ -152,9 +152,12 @@ async function createSingleWorktree(
   { origin }: WorktreeWords,
 ): Promise<Answer<MadeWorktree>> {
   try {
-    const { worktreePath: path, branch } = await createWorktree(git, folder, slug);
+    const { worktreePath: path, branch, notes: more } = await createWorktree(git, folder, slug);
     await git.ensureGitExcludes(folder, EXCLUDES);
-    const notes = [`The worktree branches from HEAD, so anything uncommitted in ${origin} is not in it.`];
+    const notes = [
+      `The worktree branches from HEAD, so anything uncommitted in ${origin} is not in it.`,
+      ...more,
+    ];
     return { ok: true, path, branchSlug: branch, repos: [{ name: basename(folder), path }], notes };
   } catch (error) {
     return { ok: false, error: `Could not create the worktree: ${reasonOf(error)}` };
@@ -172,13 +175,15 @@ async function createMultiRepoWorktrees(
   await mkdir(root, { recursive: true });
   const repos: RepoFolder[] = [];
   const failed: string[] = [];
+  const more: string[] = [];
   for (const { name, path } of sources) {
     try {
-      const { worktreePath } = await createWorktree(git, path, branchSlug, {
+      const made = await createWorktree(git, path, branchSlug, {
         worktreePath: join(root, name),
       });
       await git.ensureGitExcludes(path, EXCLUDES);
-      repos.push({ name, path: worktreePath });
+      repos.push({ name, path: made.worktreePath });
+      more.push(...made.notes.map((note) => `${name}: ${note}`));
     } catch (error) {
       failed.push(`${name}: ${reasonOf(error)}`);
     }
@@ -205,7 +210,7 @@ async function createMultiRepoWorktrees(
       "Files at the top of the project folder are linked in, not copied, so edits to them are not isolated.",
     );
   if (failed.length > 0) notes.push(`Skipped: ${failed.join("; ")}`);
-  return { ok: true, path: root, branchSlug, repos, notes };
+  return { ok: true, path: root, branchSlug, repos, notes: [...notes, ...more] };
 }
 
 /** The link is relative, so that it holds when the project moves. Windows allows links only in Developer Mode. */

@@ -77,6 +77,40 @@ test("a folder of repositories gets one worktree of each, and links to the rest"
   );
 });
 
+test(
+  "a worktree whose post-checkout hook fails is used, and one that git could not fill is not",
+  POSIX,
+  async (t) => {
+    const { zp, repoPath } = agentsFor(t);
+    repository(repoPath);
+    const hook = join(repoPath, ".git", "hooks", "post-checkout");
+    const create = (name: string) => zp.createProjectWorktree({ repoPath, name });
+    for (const [name, script, note] of [
+      ["Loud", "echo installing; echo no npm here; exit 3", /hook failed: no npm here$/],
+      ["Silent", "exit 3", /hook failed\.$/],
+    ] as const) {
+      writeFileSync(hook, `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+      const row = given(await create(name));
+      assert.match(row.notes.join(" "), note);
+      assert.equal(git(row.path, "status", "--short"), "");
+    }
+    assert.equal(git(repoPath, "status", "--short"), "");
+
+    writeFileSync(join(repoPath, ".gitattributes"), "*.txt filter=broken\n");
+    writeFileSync(join(repoPath, ".gitmodules"), "");
+    git(repoPath, "add", ".gitattributes", ".gitmodules");
+    git(repoPath, "commit", "-m", "With a filter");
+    git(repoPath, "config", "filter.broken.smudge", "false");
+    git(repoPath, "config", "filter.broken.required", "true");
+    assert.match(errorOf(await create("Unfilled")), /^Could not create the worktree: .*broken/s);
+    assert.deepEqual(readdirSync(join(repoPath, ".worktrees")), ["loud", "silent"]);
+
+    git(repoPath, "config", "filter.broken.smudge", "cat");
+    rmSync(hook);
+    assert.match(given(await create("Filled")).notes.join(" "), /Submodules are empty/);
+  },
+);
+
 test("what can't be a worktree is refused, and nothing is made outside the project", POSIX, async (t) => {
   const { zp, folder } = agentsFor(t);
   const good = repository(join(folder, "good"));
