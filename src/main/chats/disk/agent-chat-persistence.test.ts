@@ -142,6 +142,19 @@ test("more chats than the cache holds can wait to be written", async (t) => {
   assert.deepEqual(others.flatMap((other) => rowsOf(onDisk(other))).length, 30);
 });
 
+test("the lists of many projects stay in memory, and push no chat out", async (t) => {
+  const { store, chat } = await savedChat(t);
+  const projects = Array.from({ length: 30 }, () => scratchFolder(t));
+  for (const repoPath of projects) store.createChat(repoPath, {});
+  await store.flushWrites();
+  const held = store.readChat(chat);
+  const listAll = () => Promise.all(projects.map(store.listChats));
+  const lists = await listAll();
+  const again = await listAll();
+  assert.ok(lists.every((rows, index) => rows === again[index]));
+  assert.equal(store.readChat(chat), held);
+});
+
 test("a writer thread that dies is replaced, and what it held is written all the same", async (t) => {
   const workers: Worker[] = [];
   const writer = createChatWriter(() => {

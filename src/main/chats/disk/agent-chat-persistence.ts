@@ -15,6 +15,7 @@ import { type ChatWriter, WRITER_DIED } from "./chat-writer.ts";
 
 const CHAT_HOLD_MS = 2000;
 const INDEX_HOLD_MS = 10_000;
+/** Of chats. An index is small, and a window asks for those of all projects again and again, so it stays. */
 const MAX_CACHED = 24;
 /** The wait before a failed save is tried again doubles from the first of these up to the second. */
 const FIRST_RETRY_MS = 5000;
@@ -277,8 +278,10 @@ export class ChatPersistence {
   }
 
   #trim(): void {
-    let surplus = this.#entries.size - MAX_CACHED;
-    for (const [file, entry] of this.#entries) {
+    if (this.#entries.size <= MAX_CACHED) return;
+    const chats = [...this.#entries].filter(([file]) => !isIndex(file));
+    let surplus = chats.length - MAX_CACHED;
+    for (const [file, entry] of chats) {
       if (surplus <= 0) return;
       if (isUnsaved(entry) || this.#kept.has(file)) continue;
       this.#entries.delete(file);

@@ -68,7 +68,8 @@ export async function call(name: string, args: Record<string, unknown> = {}): Pr
 export async function finish(chatId: string, answer: string): Promise<void> {
   const { readsBegun } = chatLists;
   bridge.turns.get(chatId)!.end(answer);
-  await until(() => chatLists.readTaken > readsBegun && chatLists.readTaken === chatLists.readsBegun);
+  const lastTaken = () => Math.max(...chatLists.readTaken.values());
+  await until(() => lastTaken() > readsBegun && lastTaken() === chatLists.readsBegun);
 }
 
 /** What the user says, and what Wren had said before it. */

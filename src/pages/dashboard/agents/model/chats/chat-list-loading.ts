@@ -5,7 +5,7 @@ import { visibleChatIds } from "../panes.ts";
 import { redraw } from "../redraw.ts";
 import { type ChatRow, state } from "../state.ts";
 import { loadChat } from "./chat-loading.ts";
-import { chatsForSpace, findChat } from "./listed-chats.ts";
+import { chatsForSpace, findChat, spaceOfChat } from "./listed-chats.ts";
 import { loaded } from "./loaded-chats.ts";
 import { pruneSplitPanes } from "./pane-focus.ts";
 import { setActiveChatId } from "./selection.ts";
@@ -15,26 +15,44 @@ import { endWelcomeForExistingChats } from "./welcome-state.ts";
 export const chatLists = ownState(() => ({
   /** Projects whose chats could not be read the last time. Their earlier rows stay listed. */
   errors: [] as ProjectSpace[],
+  hasRead: false,
   readsBegun: 0,
-  /** The number of the read that the lists now come from. */
-  readTaken: 0,
+  /** For each project, the number of the read that its list now comes from. */
+  readTaken: new Map<string, number>(),
 }));
 
-/** Reads the chat lists of all projects at once. A project whose list can't be read keeps the rows it had. */
+/** Reads the chat lists of all projects at once. */
 export async function refreshChats(): Promise<void> {
+  await readLists(state.spaces);
+}
+
+/** After a turn, which changes no other project's list. After a year of chats, reading all of them takes a while. */
+export async function refreshChatsBeside(chatId: string): Promise<void> {
+  const space = viewHasStarted() && findChat(chatId) ? spaceOfChat(chatId) : null;
+  await readLists(space ? [space] : state.spaces);
+}
+
+/** A project whose list can't be read keeps the rows it had. */
+async function readLists(spaces: ProjectSpace[]): Promise<void> {
   const number = ++chatLists.readsBegun;
   const listedBefore = new Set(state.chats.map(({ id }) => id));
-  const asked = state.spaces.filter(({ path }) => path);
-  const lists = new Map(
-    await Promise.all(asked.map(async ({ id, path }) => [id, await readList(path)] as const)),
+  const answers = await Promise.all(
+    spaces.map(async ({ id, path }) => [id, path ? await readList(path) : undefined] as const),
   );
-  if (number < chatLists.readTaken) return;
-  chatLists.readTaken = number;
+  // A read that began later may have answered sooner.
+  const lists = new Map(answers.filter(([id]) => number > (chatLists.readTaken.get(id) ?? 0)));
+  if (answers.length > 0 && lists.size === 0) return;
+  for (const id of lists.keys()) chatLists.readTaken.set(id, number);
+  chatLists.hasRead = true;
 
-  chatLists.errors = state.spaces.filter(({ id }) => lists.get(id) === null);
+  chatLists.errors = state.spaces.filter((space) =>
+    lists.has(space.id) ? lists.get(space.id) === null : chatLists.errors.some(({ id }) => id === space.id),
+  );
   const readIds = new Set([...lists.values()].flatMap((rows) => rows?.map(({ id }) => id) ?? []));
   state.chats = state.spaces
-    .flatMap(({ id }) => rowsOf(id, lists.get(id), listedBefore, readIds))
+    .flatMap(({ id }) =>
+      lists.has(id) ? rowsOf(id, lists.get(id), listedBefore, readIds) : chatsForSpace(id),
+    )
     .sort((one, other) => (other.updatedAt || 0) - (one.updatedAt || 0));
   endWelcomeForExistingChats();
   pruneSplitPanes();
@@ -50,7 +68,7 @@ export async function retryChats(): Promise<void> {
 
 /** Until the chats have been read, or the start has failed, whatever says that there are none would be wrong. */
 export function viewHasStarted(): boolean {
-  return chatLists.readTaken > 0 || state.startFailure !== "";
+  return chatLists.hasRead || state.startFailure !== "";
 }
 
 async function readList(repoPath: string): Promise<ListedChat[] | null> {

@@ -30,6 +30,7 @@ import { beginSending } from "../work/chat-work.ts";
 import { isAnswering } from "../work/send-state.ts";
 import { chatLists, refreshChats } from "./chat-list-loading.ts";
 import { loadChat } from "./chat-loading.ts";
+import { findChat } from "./listed-chats.ts";
 import { loaded } from "./loaded-chats.ts";
 import { openChat, setActiveChat } from "./open-chat.ts";
 
@@ -165,6 +166,33 @@ test("a list that answers late neither replaces a newer one nor drops a chat mad
   state.chats.unshift({ ...listed(chatRecord({ id: "just-made" })), spaceId: SHOP.id });
   await reading;
   assert.deepEqual(state.chats.map(({ id }) => id).sort(), [chatId, "just-made"]);
+});
+
+test("a turn's end reads its own project's list only, which an older read of all doesn't set back", async () => {
+  const chatId = await openWith(exchanges(1));
+  const other = project("other");
+  state.spaces.push(other);
+  const inOther = chatRecord();
+  bridge.chats.set(inOther.id, { ...inOther, repoPath: other.path });
+  await refreshChats();
+  const turn = await ask(chatId);
+  const late = Promise.withResolvers<void>();
+  const before = listed(bridge.chats.get(chatId)!);
+  bridge.answer("chatList", ({ repoPath }) =>
+    late.promise.then(() => ({ ok: true, chats: repoPath === SHOP.path ? [before] : [] })),
+  );
+  const older = refreshChats();
+  await frame();
+  bridge.reset();
+
+  turn.end("Done.");
+  const count = bridge.chats.get(chatId)!.messages.length;
+  await until(() => findChat(chatId)?.messageCount === count);
+  assert.deepEqual([...new Set(bridge.calls("chatList").map(([{ repoPath }]) => repoPath))], [SHOP.path]);
+  assert.ok(findChat(inOther.id));
+  late.resolve();
+  await older;
+  assert.deepEqual([findChat(chatId)?.messageCount, findChat(inOther.id)], [count, null]);
 });
 
 test("a project whose list fails keeps its rows; a chat deleted elsewhere gives way to another", async () => {

@@ -1,5 +1,5 @@
 /** A running turn from its start to its end, as the main process reports it. */
-import { refreshChats } from "../chats/chat-list-loading.ts";
+import { refreshChats, refreshChatsBeside } from "../chats/chat-list-loading.ts";
 import { findChat } from "../chats/listed-chats.ts";
 import { loaded } from "../chats/loaded-chats.ts";
 import { cursorFreeAfterAnswer, focusComposer } from "../chats/message-box.ts";
@@ -31,7 +31,7 @@ export function noteActivity(chatId: string, startedAt: number): void {
 
 /** An answer that the user watched arrive is not news, also when no send of this page waited for it. */
 async function listFinishedTurn(chatId: string): Promise<void> {
-  await refreshChats();
+  await refreshChatsBeside(chatId);
   if (chatIsWatched(chatId)) await markChatRead(chatId);
 }
 

@@ -5,7 +5,7 @@
  */
 import type { ChatAddress, TurnOutcome } from "../../../../../common/contract/records/chat.ts";
 import type { ProjectSpace } from "../../../../../common/contract/records/project.ts";
-import { refreshChats } from "../chats/chat-list-loading.ts";
+import { refreshChatsBeside } from "../chats/chat-list-loading.ts";
 import { loadChat } from "../chats/chat-loading.ts";
 import { findChat } from "../chats/listed-chats.ts";
 import { chatIsWatched, markChatRead } from "../chats/read-marks.ts";
@@ -132,7 +132,7 @@ function goesOn(chatId: string): boolean {
 async function readFinishedChat(chatId: string): Promise<void> {
   const activeChatId = state.activeChatId;
   await answerWithin(READ_TIMEOUT_MS, loadChat(chatId, { live: true }));
-  await answerWithin(READ_TIMEOUT_MS, refreshChats());
+  await answerWithin(READ_TIMEOUT_MS, refreshChatsBeside(chatId));
   if (chatIsWatched(chatId)) void markChatRead(chatId);
   if (state.activeChatId !== activeChatId) redraw.all();
   redraw.chatLive(chatId);

@@ -1,6 +1,6 @@
 /** Events are the fast way to learn that a turn ended. This is for the event that never came. */
 
-import { refreshChats } from "../chats/chat-list-loading.ts";
+import { refreshChatsBeside } from "../chats/chat-list-loading.ts";
 import { loadChat } from "../chats/chat-loading.ts";
 import { loaded } from "../chats/loaded-chats.ts";
 import { ownState } from "../own-state.ts";
@@ -37,5 +37,5 @@ export async function endOrphanedTurn(chatId: string): Promise<void> {
 
   // A held chat opens without a read, so one that is off screen has to catch up too.
   if (loaded.chatById.has(chatId)) await loadChat(chatId, { live: true });
-  await refreshChats();
+  await refreshChatsBeside(chatId);
 }
