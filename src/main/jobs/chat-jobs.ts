@@ -4,7 +4,14 @@ import { rmSync } from "node:fs";
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import type { Host } from "../base/host.ts";
 import { projectDir } from "../projects/index.ts";
-import { cancelJob, isLinkedRoot, jobFolder, listJobs, markAll } from "./records/job-folder.ts";
+import {
+  cancelJob,
+  isLinkedRoot,
+  jobFolder,
+  listJobs,
+  listUnreportedJobs,
+  markAll,
+} from "./records/job-folder.ts";
 import { registerBackground } from "./records/job-index.ts";
 import { isActive, type Job } from "./records/job-record.ts";
 import { processSpace } from "./records/process-space.ts";
@@ -25,9 +32,8 @@ export function chatJobs(
     .slice(0, 24);
 
   /** A folder without a readable record says nothing of its own, so it is listed whoever made it. */
-  function list(): Job[] {
-    return listJobs(root).filter((job) => job.owner === owner || job.unrecorded);
-  }
+  const isOwn = (job: Job) => job.owner === owner || job.unrecorded;
+  const list = (): Job[] => listJobs(root).filter(isOwn);
 
   /** No report is owed for these any more. */
   function markReported(jobs: readonly Job[]): void {
@@ -38,6 +44,7 @@ export function chatJobs(
   return {
     root,
     list,
+    listUnreported: (): Job[] => listUnreportedJobs(root).filter(isOwn),
     markReported,
     /** What the chat's `tamsel-job` goes by. */
     variables: {

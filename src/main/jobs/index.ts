@@ -1,6 +1,7 @@
 /** Long commands that an agent hands over: the turn that waits for them, their reports, and the list of all that run. */
 import { existsSync, readdirSync } from "node:fs";
 import { join } from "node:path";
+import { setImmediate } from "node:timers/promises";
 import { zpAgent } from "../../common/contract/agents.ts";
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import { listOf, textOf } from "../../common/rules/loose-json.ts";
@@ -86,12 +87,13 @@ export function createJobs(host: Host, needs: JobsNeeds): Jobs {
   const runningIn = (holds: (path: string) => boolean) =>
     tasks.running().filter(({ root, cwd = root }) => holds(root) || holds(cwd));
 
-  /** Finds what an earlier run of the app left behind. */
-  function scan(repoPaths: string[]): number {
+  /** Finds what an earlier run of the app left behind. It gives way after each chat: there may be thousands. */
+  async function scan(repoPaths: string[]): Promise<number> {
     for (const repoPath of repoPaths) {
       const folder = projectDir(repoPath, "jobs");
       try {
         for (const chatId of existsSync(folder) ? readdirSync(folder) : []) {
+          await setImmediate();
           const address = { repoPath, chatId };
           if (!/^[\w-]+$/.test(chatId) || turns.isAnswering(chatId)) continue;
           if (chats.hasChat(address)) watch.watch(address);
@@ -108,10 +110,10 @@ export function createJobs(host: Host, needs: JobsNeeds): Jobs {
   function operations(registry: PageRegistry): void {
     const { members } = zpAgent;
     registry.handle(members.chatRelease, (_, { chatId }) => release(chatId));
-    registry.handle(members.jobWatchScan, (_, payload) => {
+    registry.handle(members.jobWatchScan, async (_, payload) => {
       const repoPaths = listOf(payload.repoPaths).slice(0, MAX_SCANNED_PROJECTS).map(textOf).filter(Boolean);
       needs.rememberProjects(repoPaths);
-      return { ok: true, watching: scan(repoPaths) };
+      return { ok: true, watching: await scan(repoPaths) };
     });
     registry.handle(members.backgroundTasks, () =>
       answer(async () => {

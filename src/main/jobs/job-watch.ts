@@ -41,7 +41,7 @@ export function createJobWatch({ clock, reportError, jobsOf, isBusy, onSettled, 
   function owedJobs(address: ChatAddress): Job[] {
     // A cancelled job is the user's own doing, and no news to them.
     return jobsOf(address)
-      .list()
+      .listUnreported()
       .filter((job) => isOwed(job) && job.status !== "cancelled" && !handedOn.has(idOf(address, job)));
   }
 

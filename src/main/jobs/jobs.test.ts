@@ -1,6 +1,6 @@
 /** Turns with scripted agents that start real jobs. */
 import assert from "node:assert/strict";
-import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { describe, type TestContext, test } from "node:test";
 import { scratchFolder } from "../../../test/folders.ts";
@@ -270,6 +270,19 @@ describe("jobs in a chat", { concurrency: 3, ...POSIX }, () => {
     await pc.waits();
     await pc.app().zp.chatSend({ ...other, text: "Build this too" });
     await until(() => rowsOf(onDisk(other)).includes("text: Done."));
+  });
+
+  test("the search for owed jobs gives way after each chat", async (t) => {
+    const pc = await openChat(t);
+    for (let n = 0; n < 20; n++) mkdirSync(join(pc.root, "..", `chat-${n}`), { recursive: true });
+    let others = 0;
+    let next = setImmediate(function work() {
+      others++;
+      next = setImmediate(work);
+    });
+    await pc.app().zp.jobWatchScan({ repoPaths: [pc.chat.repoPath] });
+    clearImmediate(next);
+    assert.ok(others >= 20, `${others} others had their turn`);
   });
 
   test("a job that ends while the app is closed is reported exactly once", async (t) => {

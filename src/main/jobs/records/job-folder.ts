@@ -28,13 +28,31 @@ export function isLinkedRoot(root: string): boolean {
   return [root, dirname(root), dirname(dirname(root))].some(isLink);
 }
 
-/** Oldest first. Whatever else lies in the root is passed over. */
+/** Oldest first. */
 export function listJobs(root: string): Job[] {
-  if (!fs.existsSync(root) || isLinkedRoot(root)) return [];
-  return fs
-    .readdirSync(root, { withFileTypes: true })
-    .flatMap((entry) => (entry.isDirectory() && isJobKey(entry.name) && findJob(root, entry.name)) || [])
+  return readJobs(root, jobKeysIn(root));
+}
+
+/** Reads no record of the others, which after a year are nearly all. */
+export function listUnreportedJobs(root: string): Job[] {
+  const keys = jobKeysIn(root);
+  return readJobs(
+    root,
+    keys.filter((key) => !hasMarker(jobFolder(root, key), "reported")),
+  );
+}
+
+function readJobs(root: string, keys: string[]): Job[] {
+  return keys
+    .flatMap((key) => findJob(root, key) ?? [])
     .sort((one, other) => (one.startedAt ?? 0) - (other.startedAt ?? 0));
+}
+
+/** Whatever else lies in the root is passed over. */
+function jobKeysIn(root: string): string[] {
+  if (!fs.existsSync(root) || isLinkedRoot(root)) return [];
+  const entries = fs.readdirSync(root, { withFileTypes: true });
+  return entries.filter((entry) => entry.isDirectory() && isJobKey(entry.name)).map(({ name }) => name);
 }
 
 export function readJob(root: string, key: string): Job {

@@ -39,6 +39,14 @@ test("the lists and the chat don't wait for the models", async () => {
   assert.equal(bridge.calls("chatOpen").length, 1, "the chat is read once");
 });
 
+test("owed jobs are looked for once the chats are there", async () => {
+  const open = await whileReading();
+  await frame();
+  assert.deepEqual(bridge.calls("jobWatchScan"), []);
+  await open();
+  assert.ok(bridge.calls("jobWatchScan")[0]?.[0].repoPaths.includes(projects[0]!.path));
+});
+
 test("what is typed before the chats are read goes on in the message box", async () => {
   const open = await whileReading({ [`tamsel-composer-draft:${chat.id}`]: "Please " });
   document.body.append(earlyWordsField());

@@ -55,8 +55,6 @@ async function fill(): Promise<void> {
   loadUnsent();
   // Listing the models may take seconds, and nothing below waits for it. A view that is shown sooner lists them then.
   const models = viewIsShown() ? loadModels() : afterStart().then(loadModels);
-  const repoPaths = state.spaces.map((space) => space.path);
-  if (repoPaths.length > 0) window.zpAgent.jobWatchScan({ repoPaths }).catch(() => {});
   await settleWorkspace();
   // This also comes back to the last chat, and has it read.
   await refreshChats();
@@ -68,6 +66,9 @@ async function fill(): Promise<void> {
   // Somebody may have gone on to the rail by keyboard meanwhile.
   if (!keyboardIsElsewhere()) focusComposer();
   if (insert) editDraft(focusedPane(), { insert });
+  // It goes through the jobs of every chat ever made, so the lists and the last chat come first.
+  const repoPaths = state.spaces.map((space) => space.path);
+  window.zpAgent.jobWatchScan({ repoPaths }).catch(() => {});
   await models;
 }
 
