@@ -1,9 +1,16 @@
 /** Times and lengths as the Meetings screen writes them: in American English, in this computer's time zone. */
 import type { MeetingRow } from "../../contract/records/meetings.ts";
 import { clockText } from "../clock-text.ts";
+import { dateForm } from "../date-form.ts";
 import { numberOf } from "../loose-json.ts";
 
 const DAY_MS = 86_400_000;
+const MONTH_DAY = { month: "short", day: "numeric" } as const;
+const TIME = { hour: "numeric", minute: "2-digit" } as const;
+const clockTime = dateForm("en-US", TIME);
+const dateAndTime = dateForm("en-US", { ...MONTH_DAY, ...TIME });
+const dayThisYear = dateForm("en-US", { weekday: "short", ...MONTH_DAY });
+const dayOfAnyYear = dateForm("en-US", { year: "numeric", ...MONTH_DAY });
 
 export type MeetingPhase = "recording" | "processing" | "ready";
 
@@ -25,12 +32,12 @@ export function meetingMinutes(ms: unknown): string {
 
 /** "9:05 AM", or empty for a bad time. */
 export function meetingClockTime(value: unknown): string {
-  return written(value, { hour: "numeric", minute: "2-digit" });
+  return written(value, clockTime);
 }
 
 /** "Mar 4, 3:05 PM", or empty for a bad time. */
 export function meetingDate(value: unknown): string {
-  return written(value, { month: "short", day: "numeric", hour: "numeric", minute: "2-digit" });
+  return written(value, dateAndTime);
 }
 
 /** The heading above the rows of a day. */
@@ -41,8 +48,7 @@ export function meetingDayGroup(value: unknown, now = Date.now()): string {
   if (day === new Date(now).toDateString()) return "Today";
   if (day === new Date(now - DAY_MS).toDateString()) return "Yesterday";
   const isThisYear = date.getFullYear() === new Date(now).getFullYear();
-  const form = isThisYear ? ({ weekday: "short" } as const) : ({ year: "numeric" } as const);
-  return date.toLocaleDateString("en-US", { ...form, month: "short", day: "numeric" });
+  return (isThisYear ? dayThisYear : dayOfAnyYear)(date.getTime());
 }
 
 export function speakerCountLabel(count: unknown): string {
@@ -50,9 +56,10 @@ export function speakerCountLabel(count: unknown): string {
   return speakers > 0 ? `${speakers} speaker${speakers === 1 ? "" : "s"}` : "";
 }
 
-function written(value: unknown, form: Intl.DateTimeFormatOptions): string {
+function written(value: unknown, write: (at: number) => string): string {
+  const date = dateOf(value);
   // Some versions of the browser put a narrow space before AM and PM.
-  return dateOf(value)?.toLocaleString("en-US", form).replaceAll(/\s/g, " ") ?? "";
+  return date ? write(date.getTime()).replaceAll(/\s/g, " ") : "";
 }
 
 function dateOf(value: unknown): Date | null {

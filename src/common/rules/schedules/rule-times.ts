@@ -87,8 +87,17 @@ function firstInstant(wallAt: WallClock, wall: number): number | undefined {
   return instants.length > 0 ? Math.min(...instants) : undefined;
 }
 
+/** Making one takes a hundred times as long as reading it, and each saved schedule asks several times at the start. */
+const wallClocks = new Map<string, WallClock>();
+
 /** Throws for a zone that the computer doesn't know. */
 function wallClockOf(timezone: string): WallClock {
+  const clock = wallClocks.get(timezone) ?? newWallClock(timezone);
+  wallClocks.set(timezone, clock);
+  return clock;
+}
+
+function newWallClock(timezone: string): WallClock {
   const numeric = "numeric";
   const reader = new Intl.DateTimeFormat("en-US", {
     timeZone: timezone,

@@ -1,5 +1,6 @@
 /** How schedules say their times and how their runs ended. A time is told on the clock of the schedule's own zone. */
 import type { Schedule, ScheduleRun, ScheduleTime } from "../../../common/contract/schedules.ts";
+import { dateForm } from "../../../common/rules/date-form.ts";
 import { DAY_NAMES } from "../../../common/rules/schedules/day-names.ts";
 import type { IconName } from "../../design/icons.ts";
 
@@ -8,17 +9,17 @@ const DAY_MS = 24 * 60 * MINUTE_MS;
 /** Between the parts of a line. */
 export const DOT = " · ";
 
+const clockTime = dateForm("en-US", { hour: "numeric", minute: "2-digit" });
+/** Alike for all times of a day, and for no others. */
+const dayKey = dateForm("en-CA", {});
+const weekdayOf = dateForm("en-GB", { weekday: "short" });
+const dayOfMonth = dateForm("en-GB", { day: "numeric" });
+const monthOf = dateForm("en-GB", { month: "short" });
+
 export const ownZone = (): string => Intl.DateTimeFormat().resolvedOptions().timeZone;
 
 /** "9:05 PM" */
-export function clock(at: number, zone?: string): string {
-  const text = new Date(at).toLocaleTimeString("en-US", {
-    timeZone: zone,
-    hour: "numeric",
-    minute: "2-digit",
-  });
-  return text.replaceAll(/\s/g, " ");
-}
+export const clock = (at: number, zone?: string): string => clockTime(at, zone).replaceAll(/\s/g, " ");
 
 /** "Today", "Tomorrow", "Tue" within six days, and then "Tue 7 Oct". */
 export function dayWord(at: number, zone?: string): string {
@@ -26,7 +27,7 @@ export function dayWord(at: number, zone?: string): string {
   const day = dayKey(at, zone);
   if (day === dayKey(now, zone)) return "Today";
   if (day === dayKey(now + DAY_MS, zone)) return "Tomorrow";
-  const weekday = partOf(at, zone, { weekday: "short" });
+  const weekday = weekdayOf(at, zone);
   return at > now && at - now < 6 * DAY_MS ? weekday : `${weekday} ${dateText(at, zone)}`;
 }
 
@@ -37,12 +38,11 @@ export const dayIn = (at: number, zone?: string): string => dayWord(at, zone).re
 export const momentIn = (at: number, zone?: string): string => `${dayIn(at, zone)} at ${clock(at, zone)}`;
 
 /** "7 Oct" */
-export const dateText = (at: number, zone?: string): string =>
-  `${partOf(at, zone, { day: "numeric" })} ${partOf(at, zone, { month: "short" })}`;
+export const dateText = (at: number, zone?: string): string => `${dayOfMonth(at, zone)} ${monthOf(at, zone)}`;
 
 /** "tomorrow, Tue 7 Oct at 9:05 PM" */
 export function fullMoment(at: number, zone?: string): string {
-  const weekday = partOf(at, zone, { weekday: "short" });
+  const weekday = weekdayOf(at, zone);
   const day = dayIn(at, zone);
   const date = `${weekday} ${dateText(at, zone)}`;
   return `${day.startsWith("to") ? `${day}, ${date}` : date} at ${clock(at, zone)}`;
@@ -116,8 +116,3 @@ export function statusWords(status: ScheduleRun["status"]): StatusWords {
 /** It has had its one run, and has no other unless it is edited. */
 export const isFinished = ({ when, nextAt, runs }: Schedule): boolean =>
   when.frequency === "once" && nextAt === null && runs[0]?.status !== "running";
-
-const dayKey = (at: number, zone?: string) => new Date(at).toLocaleDateString("en-CA", { timeZone: zone });
-
-const partOf = (at: number, zone: string | undefined, form: Intl.DateTimeFormatOptions) =>
-  new Date(at).toLocaleDateString("en-GB", { ...form, timeZone: zone });

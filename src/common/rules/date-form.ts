@@ -1,0 +1,17 @@
+const MINUTE_MS = 60_000;
+
+/**
+ * Writes times in one form, on the clock of the given zone or of this computer. Making a formatter takes a hundred times
+ * as long as using it, and lists write hundreds of times at once, so one is kept for each zone.
+ */
+export function dateForm(locale: string, form: Intl.DateTimeFormatOptions) {
+  const writers = new Map<string | undefined, Intl.DateTimeFormat>();
+  return (at: number, zone?: string): string => {
+    const date = new Date(at);
+    if (Number.isNaN(date.getTime())) return String(date);
+    const writer = writers.get(zone) ?? new Intl.DateTimeFormat(locale, { ...form, timeZone: zone ?? "UTC" });
+    writers.set(zone, writer);
+    // A kept formatter doesn't notice when the computer moves to another zone, but a date does.
+    return writer.format(zone === undefined ? at - date.getTimezoneOffset() * MINUTE_MS : at);
+  };
+}
