@@ -84,6 +84,36 @@ test("a chat lists what it made for a reader, and not code, bulk, checkouts or a
   });
 });
 
+test("a document leaves the list once another chat turns out to have made it", async (t) => {
+  const { repoPath, newChat, send, zp } = outputsFor(t);
+  const [mine, other] = [await newChat(), await newChat()];
+  await send(mine, async () => {
+    touch(repoPath, "plan.pdf", "my plan.pdf");
+    await send(other, () => {});
+  });
+  const names = async () => given(await zp.chatArtifacts(mine)).items.map(({ name }) => name);
+  assert.deepEqual((await names()).sort(), ["my plan.pdf", "plan.pdf"]);
+  await send(other, (second) => reportEdit(second, "plan.pdf"));
+  assert.deepEqual(await names(), ["my plan.pdf"]);
+  await send(other, (second) => second.tell({ kind: "text", text: "See [the plan](my%20plan.pdf)." }));
+  assert.deepEqual(await names(), []);
+});
+
+test("a long chat is gone through in pieces", async (t) => {
+  const { newChat, rooms, zp } = outputsFor(t);
+  const chat = await newChat();
+  const text = "The report is `docs/report.md`. ".repeat(300);
+  for (let n = 0; n < 100; n++) rooms.chats.appendMessage(chat, { role: "assistant", kind: "text", text });
+  let others = 0;
+  let next = setImmediate(function work() {
+    others++;
+    next = setImmediate(work);
+  });
+  given(await zp.chatArtifacts(chat));
+  clearImmediate(next);
+  assert.ok(others >= 30, `${others} others had their turn`);
+});
+
 test("a folder shows its folders first and then every file, but no links and nothing hidden", async (t) => {
   const { folder, zp } = outputsFor(t);
   const path = join(folder, "out");

@@ -1,6 +1,7 @@
 /** What chats changed and made: the record of each turn's changes, and a chat's artifacts. Each is loaded on first use. */
 
 import { zpAgent } from "../../common/contract/agents.ts";
+import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import { fieldsOf, textOf } from "../../common/rules/loose-json.ts";
 import type { Domain } from "../base/domain.ts";
 import { onFirstUse } from "../base/first-use.ts";
@@ -46,6 +47,14 @@ export function createOutputs(
   const changes = onFirstUse(async () =>
     (await import("./changes/turn-changes.ts")).createTurnChanges({ chats, turns, git, clock, home, log }),
   );
+  const artifacts = onFirstUse(async () => {
+    const [{ chatArtifacts }, { createOtherChats }] = await Promise.all([
+      import("./artifacts/collection.ts"),
+      import("./artifacts/other-chats.ts"),
+    ]);
+    const needs = { chats, git, clock, home, readOthers: createOtherChats(chats, home) };
+    return { list: (address: ChatAddress) => chatArtifacts(needs, address) };
+  });
   const isOn = () => host.settings.isOn("agentCodeChanges");
 
   const participant: TurnParticipant = {
@@ -102,8 +111,8 @@ export function createOutputs(
   function artifactOperations(registry: PageRegistry): void {
     const pathOf = (payload: unknown) => textOf(fieldsOf(payload).path);
     registry.handle(members.chatArtifacts, async (_, asked) => {
-      const { chatArtifacts } = await import("./artifacts/collection.ts");
-      return chatArtifacts({ chats, git, clock, home }, addressOf(asked)).catch(refusalOf);
+      const { list } = await artifacts.load();
+      return list(addressOf(asked)).catch(refusalOf);
     });
     registry.handle(members.artifactsFolder, async (_, asked) =>
       (await import("./artifacts/folder-view.ts")).listFolder(pathOf(asked), home),

@@ -1,13 +1,12 @@
 /** Documents that a command or a script made while the chat worked, which none of its rows names. */
 import { readdir, stat } from "node:fs/promises";
 import { basename, dirname, join, relative, sep } from "node:path";
-import type { ChatRecord } from "../../../common/contract/records/chat.ts";
-import { baseName } from "../../../common/rules/preview/file-kinds.ts";
 import type { Clock } from "../../base/clock.ts";
 import { type Git, isPrivateMediaFolder } from "../../projects/index.ts";
 import { repoRootOf } from "../changes/repositories.ts";
-import { chatSources, inWindows, linkedFiles, type TurnWindow } from "./chat-sources.ts";
+import { inWindows, type TurnWindow } from "./chat-sources.ts";
 import { kindOf } from "./kinds.ts";
+import type { OtherChat } from "./other-chats.ts";
 
 const WALK_BUDGET_MS = 1500;
 const WALK_MAX_ENTRIES = 60_000;
@@ -56,7 +55,7 @@ export async function changedDocuments(
 export async function ownDocuments(
   { git, home }: { git: Git; home: string },
   found: string[],
-  otherChats: () => Promise<ChatRecord[]>,
+  otherChats: () => Promise<OtherChat[]>,
 ): Promise<string[]> {
   const few = [...Map.groupBy(found, (path) => dirname(path)).values()].filter(
     (files) => files.length <= BULK_PER_DIR,
@@ -64,9 +63,9 @@ export async function ownDocuments(
   const fresh = few.flat().filter((path) => !TASK_LOG.test(path));
   if (fresh.length === 0) return [];
   const others = await otherChats();
-  const claimed = new Set(others.flatMap((chat) => claimedBy(chat, home)));
-  const named = new Set(others.flatMap(namedInCommands));
-  const own = fresh.filter((path) => !claimed.has(path) && (proofOf(path) || !named.has(basename(path))));
+  const isOthers = (path: string) =>
+    others.some(({ claims, named }) => claims(path) || (!proofOf(path) && named.has(basename(path))));
+  const own = fresh.filter((path) => !isOthers(path));
   const checkedOut = await checkedOutFiles(git, own, home);
   return own.filter((path) => !checkedOut.has(path));
 }
@@ -77,23 +76,6 @@ export function proofOf(path: string): { folder: string; chatId: string } | unde
   const at = parts.findLastIndex((part, index) => STATE_DIRS.includes(part) && parts[index + 1] === "proof");
   if (at < 0 || at + 3 >= parts.length) return undefined;
   return { folder: parts.slice(0, at + 3).join(sep), chatId: parts[at + 2]! };
-}
-
-function claimedBy(chat: ChatRecord, home: string): string[] {
-  const said = chat.messages.filter(({ role, kind }) => role === "assistant" && kind === "text");
-  return [
-    ...chatSources(chat, home).written.map(({ path }) => path),
-    ...said.flatMap(({ text }) => linkedFiles(text, chat.cwd, home)),
-  ];
-}
-
-/** Word by word: one pattern over a long command would backtrack over its dots. */
-function namedInCommands({ messages }: ChatRecord): string[] {
-  const words = messages.flatMap(({ kind, text }) => (kind === "tool" ? text.split(/[\s'"`<>()|;&]+/) : []));
-  return words.flatMap((word) => {
-    const ending = [...word.matchAll(/(?!^)\.[a-z\d]{2,8}\b/gi)].at(-1);
-    return ending ? baseName(word.slice(0, ending.index + ending[0].length)) : [];
-  });
 }
 
 /** Tracked and unchanged: a new worktree or another branch wrote these, whatever their times say. */

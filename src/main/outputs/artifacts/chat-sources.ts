@@ -1,6 +1,7 @@
 /** What a chat's own rows say that it made. */
 import { existsSync } from "node:fs";
 import { isAbsolute } from "node:path";
+import { setImmediate } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import type { ChatRecord } from "../../../common/contract/records/chat.ts";
 import type { ChatMessage } from "../../../common/contract/records/chat-message.ts";
@@ -18,6 +19,8 @@ import { kindOf } from "./kinds.ts";
 /** A file's time is written a moment after the rows of its turn are stamped. */
 const WINDOW_SLACK_MS = 5000;
 const MAX_PATH_CHARS = 1024;
+/** So much of a chat's text is read in some milliseconds. */
+const PIECE_CHARS = 20_000;
 const MAX_NAME_CHARS = 120;
 const MAX_TABLE_TITLE_CHARS = 80;
 const MIN_TABLE_ROWS = 3;
@@ -49,13 +52,13 @@ export interface NamedFile {
 
 type Drawn = Pick<Extract<ArtifactItem, { kind: "chart" | "table" }>, "kind" | "name" | "type" | "source">;
 
-export function chatSources({ messages, cwd, savedAnswers = [] }: ChatRecord, home: string) {
+export async function chatSources({ messages, cwd, savedAnswers = [] }: ChatRecord, home: string) {
   const written: NamedFile[] = [];
   const linked: NamedFile[] = [];
   const inChat: ArtifactItem[] = [];
   const seen = { chart: new Set<string>(), table: new Set<string>() };
   let userId = "";
-  for (const message of messages) {
+  for await (const message of inPieces(messages)) {
     if (message.role === "user") userId = message.id;
     else if (message.kind === "tool") {
       for (const path of writtenPaths(message)) {
@@ -66,8 +69,10 @@ export function chatSources({ messages, cwd, savedAnswers = [] }: ChatRecord, ho
       // A progress note names what the agent is looking at, and not what it made.
     } else if (message.kind === "text" && message.phase !== "commentary") {
       const { lines, charts } = splitFences(sanitizeText(message.text));
-      for (const path of linkedFiles(lines.join("\n"), cwd, home))
-        linked.push({ path, userId, created: false });
+      for (const target of linkTargets(lines.join("\n"))) {
+        const path = firstOnDisk(spellingsOf(target, cwd, home));
+        if (path) linked.push({ path, userId, created: false });
+      }
       for (const drawn of [...charts.flatMap(chartOf), ...tablesIn(lines)]) {
         const { kind, source } = drawn;
         const number = seen[kind].size;
@@ -102,15 +107,35 @@ export function chatSources({ messages, cwd, savedAnswers = [] }: ChatRecord, ho
   return { written: written.filter(({ path }) => path), linked, inChat };
 }
 
-/** The documents that a text links or names in code. Of a path's spellings, the first that is on disk counts. */
-export function linkedFiles(text: string, cwd: string, home: string): string[] {
+/** A long chat takes a second to go through, and turns are streaming meanwhile. */
+export async function* inPieces(messages: ChatMessage[]): AsyncGenerator<ChatMessage, void> {
+  let read = 0;
+  for (const message of messages) {
+    read += message.text.length;
+    if (read > PIECE_CHARS) {
+      read = 0;
+      await setImmediate();
+    }
+    yield message;
+  }
+}
+
+/** The documents that a text links or names in code, as it writes them. */
+export function linkTargets(text: string): string[] {
   const targets = LINK_TARGETS.flatMap((form) =>
     [...text.matchAll(form)].map(([, target = ""]) => target.trim()),
   );
-  return [...new Set(targets)].filter(kindOf).flatMap((target) => {
-    const forms = pathSpellings(target).map((form) => resolvePath(form, cwd, home));
-    return (forms.length > 1 && forms.find((form) => existsSync(form))) || forms[0] || [];
-  });
+  return [...new Set(targets)].filter(kindOf);
+}
+
+/** The files that a target may mean. */
+export function spellingsOf(target: string, cwd: string, home: string): string[] {
+  return pathSpellings(target).map((form) => resolvePath(form, cwd, home));
+}
+
+/** Of a path's spellings, the first that is on disk counts. */
+export function firstOnDisk(spellings: string[]): string {
+  return (spellings.length > 1 && spellings.find((path) => existsSync(path))) || spellings[0] || "";
 }
 
 /** From each message of the user's to the end of its answer. A turn that still runs reaches to now. */
@@ -135,7 +160,7 @@ export function inWindows(time: number, windows: TurnWindow[]): boolean {
 }
 
 /** Empty for what is no path on this computer. */
-function resolvePath(text: string, cwd: string, home: string): string {
+export function resolvePath(text: string, cwd: string, home: string): string {
   const path = text.trim();
   if (!path || path.length > MAX_PATH_CHARS || /[\n\r\0]/.test(path)) return "";
   if (!/^[a-z][a-z\d+.-]*:\/\//i.test(path))

@@ -1,4 +1,4 @@
-/** A chat's artifacts, read afresh from the chat and the disk at every request. */
+/** A chat's artifacts. At every request the chat and the disk are read afresh, and other chats when they changed. */
 import { readdir, stat } from "node:fs/promises";
 import { basename, dirname, join, relative, sep } from "node:path";
 import type { Answer } from "../../../common/contract/answers.ts";
@@ -11,6 +11,7 @@ import { homePath } from "../changes/repositories.ts";
 import { changedDocuments, ownDocuments, proofOf, STATE_DIRS } from "./changed-documents.ts";
 import { chatSources, inWindows, type NamedFile, type TurnWindow, turnWindows } from "./chat-sources.ts";
 import { isCreatedOnly, kindOf } from "./kinds.ts";
+import type { OtherChat, OtherChats } from "./other-chats.ts";
 
 const MAX_ITEMS = 300;
 const MAX_OTHER_CHATS = 20;
@@ -19,6 +20,7 @@ const FOLDER_COLLAPSE = 5;
 
 interface Needs extends Surroundings {
   chats: Chats;
+  readOthers: OtherChats;
 }
 
 type FileItem = Extract<ArtifactItem, { kind: "file" }>;
@@ -32,7 +34,7 @@ export async function chatArtifacts(
   if (!chat) return CHAT_GONE;
   const { cwd } = chat;
   const windows = turnWindows(chat.messages, clock.now());
-  const { written, linked, inChat } = chatSources(chat, home);
+  const { written, linked, inChat } = await chatSources(chat, home);
 
   const candidates = new Map<string, NamedFile>();
   // A file elsewhere that an answer only names, such as a download, was not made here.
@@ -44,7 +46,7 @@ export async function chatArtifacts(
   const proofFolder = join(projectDir(address.repoPath, "proof"), sanitizeId(chat.id));
   const walk = await changedDocuments(needs, [proofFolder, cwd], windows);
   const unnamed = walk.files.filter((path) => !candidates.has(path));
-  for (const path of await ownDocuments(needs, unnamed, () => chatsMeanwhile(chats, address, windows)))
+  for (const path of await ownDocuments(needs, unnamed, () => chatsMeanwhile(needs, address, windows)))
     candidates.set(path, { path, userId: "", created: false });
 
   const where = (path: string) =>
@@ -103,16 +105,15 @@ function isBookkeeping(path: string, cwd: string): boolean {
 }
 
 async function chatsMeanwhile(
-  chats: Needs["chats"],
+  { chats, readOthers }: Needs,
   { repoPath, chatId }: ChatAddress,
   windows: TurnWindow[],
-): Promise<ChatRecord[]> {
+): Promise<OtherChat[]> {
   const [from, to] = [windows[0]!.from, windows.at(-1)!.to];
   const rows = (await chats.listChats(repoPath))
     .filter(({ id, createdAt, updatedAt }) => id !== chatId && updatedAt >= from && createdAt <= to)
     .slice(0, MAX_OTHER_CHATS);
-  const others = await Promise.all(rows.map(({ id }) => chatWithFolder(chats, { repoPath, chatId: id })));
-  return others.filter((chat) => chat !== null);
+  return readOthers(repoPath, rows);
 }
 
 /** A chat without a folder of its own works in its project's. */
