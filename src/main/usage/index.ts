@@ -36,7 +36,7 @@ export function createUsage(host: Host, { chats, clis, engine }: UsageNeeds): Us
   const { clock, dataDir, env, home } = host;
   const { logins, shell } = clis;
   const projects = createUsageProjects(join(dataDir, "agent-usage-projects.json"), host.errors.reportError);
-  const summaries = createUsageSummaryReader(clock);
+  const summaries = createUsageSummaryReader(clock, join(dataDir, "agent-usage-rows.json"));
   const runsFolder = join(dataDir, "usage-runs");
   const quitting = new AbortController();
   let windowsReader: ReturnType<typeof loadWindowsReader> | undefined;

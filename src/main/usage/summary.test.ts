@@ -1,6 +1,15 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
-import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { turnedClock } from "../../../test/clock.ts";
@@ -16,12 +25,16 @@ const NOW = Date.parse("2026-11-02T00:30:00+01:00");
 
 function open(t: TestContext) {
   const { folder, ...agents } = agentsFor(t, { clock: turnedClock(NOW) });
-  const app = usageBeside(agents);
-  t.after(app.close);
+  let app = usageBeside(agents);
+  t.after(() => app.close());
+  const restart = () => {
+    app.close();
+    app = usageBeside(agents);
+  };
   const [shop, blog] = [join(folder, "shop"), join(folder, "blog")];
   const summary = async (login: object | null = null, repoPaths = [shop, blog]) =>
     (await app.ask("usageSummary", { repoPaths, login: login as never })).summary;
-  return { ...app, folder, shop, blog, summary };
+  return { ...app, restart, folder, shop, blog, summary };
 }
 
 test("days and hours equal a sum made another way, across a change of the clocks", async (t) => {
@@ -142,6 +155,34 @@ test("what is broken or listed twice changes no figure, and a chat that changed 
   assert.equal(await tokens(), 6);
   rmSync(good);
   assert.equal(await tokens(), 0);
+});
+
+test("after a restart only the chats that changed are read again, and damage to what was kept costs nothing", async (t) => {
+  const { host, restart, shop, summary } = open(t);
+  const long = [spent(NOW, 5), { text: "x".repeat(5_000_000) }];
+  const file = saveChat(shop, "long", long);
+  saveChat(shop, "other", [spent(NOW, 10)]);
+  const { atime, mtime } = statSync(file);
+  utimesSync(file, atime, mtime);
+  const tokens = async () => (await summary()).totals.tokens;
+  assert.equal(await tokens(), 15);
+  // Its answer comes once the first one's rows are kept.
+  await tokens();
+
+  // Nobody writes a chat like this: it shows whether the file was opened.
+  saveChat(shop, "long", [spent(NOW, 6), long[1]]);
+  utimesSync(file, atime, mtime);
+  saveChat(shop, "other", [spent(NOW, 200)]);
+  restart();
+  assert.equal(await tokens(), 205);
+
+  const kept = join(host.dataDir, "agent-usage-rows.json");
+  assert.equal(statSync(kept).mode & 0o777, 0o600);
+  for (const damaged of ["{torn", '{"version":1,"projects":7}']) {
+    writeFileSync(kept, damaged);
+    restart();
+    assert.equal(await tokens(), 206);
+  }
 });
 
 test("the cloud's days are UTC days over every project that was ever named, and name nothing", async (t) => {

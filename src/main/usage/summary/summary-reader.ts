@@ -1,4 +1,4 @@
-/** Asks the thread that adds up the saved chats. It starts with the first question, and keeps what it has read. */
+/** Asks the thread that adds up the saved chats. It starts with the first question. */
 import { Worker } from "node:worker_threads";
 import type { AgentUsageSummary, UsageLogin } from "../../../common/contract/records/usage.ts";
 import { type Clock, within } from "../../base/clock.ts";
@@ -11,13 +11,14 @@ import type { Question } from "./usage-worker.ts";
 /** A disk that hangs must not hold every later question up for good. */
 const ANSWER_LIMIT_MS = 120_000;
 
-export function createUsageSummaryReader(clock: Clock) {
+/** What was read is kept in the given file for the next start. */
+export function createUsageSummaryReader(clock: Clock, keptIn: string) {
   let worker: Worker | null = null;
   /** The thread answers in the order it was asked. */
   const waiting: PromiseWithResolvers<unknown>[] = [];
 
   function start(): Worker {
-    const started = new Worker(workerFile(import.meta, "usage-worker"));
+    const started = new Worker(workerFile(import.meta, "usage-worker"), { workerData: { keptIn } });
     started.on("message", (answer) => {
       if (worker !== started) return;
       waiting.shift()?.resolve(answer);

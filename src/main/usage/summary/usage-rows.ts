@@ -1,5 +1,5 @@
 /** What the saved chats say was spent. It blocks while it reads, so it runs on a thread of its own. */
-import { readdirSync, readFileSync, realpathSync, statSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, realpathSync, statSync } from "node:fs";
 import { isAbsolute, join } from "node:path";
 import {
   type Fields,
@@ -9,6 +9,7 @@ import {
   parseJson,
   recordsOf,
 } from "../../../common/rules/loose-json.ts";
+import { writeWhole } from "../../base/whole-file.ts";
 
 /** A turn's closing row, or a review. */
 export interface UsageRow {
@@ -39,14 +40,31 @@ export interface ChatFolder {
 /** The latest time that a date can stand for. */
 const LAST_TIME = 8.64e15;
 
-/** A chat that was not written since the last read costs one look at its file's status. */
-export function createRowReader(): (folders: readonly ChatFolder[]) => UsageRow[] {
-  type Cached = Map<string, { mtimeMs: number; size: number; rows: UsageRow[] }>;
-  const cacheByProject = new Map<string, Cached>();
+/** To be raised whenever the rows of an unchanged chat become others, or what was kept would stay wrong. */
+const KEPT_VERSION = 1;
+/** So much is read again in a moment, and writing after every turn would cost more. */
+const WORTH_KEEPING_BYTES = 4_000_000;
+
+interface ReadChat {
+  mtimeMs: number;
+  size: number;
+  rows: UsageRow[];
+}
+
+/** A project's chats by the names of their files. */
+type ReadChats = Map<string, ReadChat>;
+
+/**
+ * A chat that was not written since the last read costs one look at its file's status. That holds for the next start
+ * too, by what is kept in the given file.
+ */
+export function createRowReader(keptIn: string) {
+  const cacheByProject = readKept(keptIn);
+  let unkeptBytes = 0;
 
   function readProjectRows({ repoPath, chatsDir }: ChatFolder): UsageRow[] {
     const before = cacheByProject.get(repoPath);
-    const now: Cached = new Map();
+    const now: ReadChats = new Map();
     for (const name of attempt(() => readdirSync(chatsDir)) ?? []) {
       if (!name.endsWith(".json") || name === "index.json" || name.includes(".tmp")) continue;
       const file = join(chatsDir, name);
@@ -55,13 +73,19 @@ export function createRowReader(): (folders: readonly ChatFolder[]) => UsageRow[
       const { mtimeMs, size } = status;
       const known = before?.get(name);
       if (known?.mtimeMs === mtimeMs && known.size === size) now.set(name, known);
-      else now.set(name, { mtimeMs, size, rows: rowsFromChat(readChat(file), repoPath) });
+      else {
+        const text = attempt(() => readFileSync(file, "utf8"));
+        // The disk may refuse it for a moment only, so that is not kept.
+        if (text === undefined) continue;
+        now.set(name, { mtimeMs, size, rows: rowsFromChat(parseJson(text), repoPath) });
+        unkeptBytes += size;
+      }
     }
     cacheByProject.set(repoPath, now);
     return [...now.values()].flatMap(({ rows }) => rows);
   }
 
-  return (folders) => {
+  function read(folders: readonly ChatFolder[]): UsageRow[] {
     // One folder may be listed under two spellings, and its turns happened once.
     const once = new Map<string, ChatFolder>();
     for (const folder of folders) {
@@ -69,7 +93,29 @@ export function createRowReader(): (folders: readonly ChatFolder[]) => UsageRow[
       if (real && !once.has(real)) once.set(real, folder);
     }
     return [...once.values()].flatMap(readProjectRows);
-  };
+  }
+
+  function keep(): void {
+    if (unkeptBytes < WORTH_KEEPING_BYTES) return;
+    unkeptBytes = 0;
+    const projects = [...cacheByProject]
+      .filter(([repoPath]) => existsSync(repoPath))
+      .map(([repoPath, chats]) => [repoPath, [...chats]]);
+    // Without it, the next start only takes longer.
+    attempt(() =>
+      writeWhole(keptIn, JSON.stringify({ version: KEPT_VERSION, projects }), { ownerOnly: true }),
+    );
+  }
+
+  return { read, keep };
+}
+
+/** Empty when it is missing, damaged or from another release. */
+function readKept(file: string): Map<string, ReadChats> {
+  const { version, projects } = fieldsOf(parseJson(attempt(() => readFileSync(file, "utf8")) ?? ""));
+  if (version !== KEPT_VERSION) return new Map();
+  const kept = projects as [repoPath: string, chats: [string, ReadChat][]][];
+  return attempt(() => new Map(kept.map(([repoPath, chats]) => [repoPath, new Map(chats)]))) ?? new Map();
 }
 
 export function cleanRepoPaths(paths: unknown): string[] {
@@ -104,7 +150,6 @@ function rowFrom(message: Fields, chatId: string, repoPath: string): UsageRow | 
   };
 }
 
-const readChat = (file: string) => parseJson(attempt(() => readFileSync(file, "utf8")) ?? "");
 const wordsOf = (value: unknown) => (typeof value === "string" ? value.trim() : "");
 /** A damaged file must never subtract. */
 const amountOf = (value: unknown) => Math.max(0, numberOf(value));

@@ -1,5 +1,5 @@
 /** The thread that reads and adds up the saved chats, so that the one serving the windows needn't. */
-import { parentPort } from "node:worker_threads";
+import { parentPort, workerData } from "node:worker_threads";
 import { aggregate, type SummaryQuestion } from "./aggregate.ts";
 import { type DaysQuestion, dailyAgentUsage } from "./cloud-days.ts";
 import { type ChatFolder, createRowReader } from "./usage-rows.ts";
@@ -7,12 +7,13 @@ import { type ChatFolder, createRowReader } from "./usage-rows.ts";
 export type Question = ({ kind: "summary" } & SummaryQuestion) | ({ kind: "days" } & DaysQuestion);
 
 function serve(port: NonNullable<typeof parentPort>): void {
-  const readRows = createRowReader();
+  const chats = createRowReader(workerData.keptIn);
   port.on("message", ({ folders, question }: { folders: ChatFolder[]; question: Question }) => {
-    const rows = readRows(folders);
+    const rows = chats.read(folders);
     port.postMessage(
       question.kind === "summary" ? aggregate(rows, question) : dailyAgentUsage(rows, question),
     );
+    chats.keep();
   });
 }
 
