@@ -60,7 +60,13 @@ interface ChatsDeleted {
   chatIds: string[];
 }
 
-export type ViewEvent = ChatEvent | PageEvent | PlacesDeleted | FolderMoved | ChatsDeleted;
+/** A read of the lists no longer found chats that stood there, though the app may not have deleted them. */
+interface ChatsUnlisted {
+  kind: "chats-unlisted";
+  spaceIds: string[];
+}
+
+export type ViewEvent = ChatEvent | PageEvent | PlacesDeleted | FolderMoved | ChatsDeleted | ChatsUnlisted;
 
 export type Listeners = {
   [Kind in ViewEvent["kind"]]?: (event: Extract<ViewEvent, { kind: Kind }>) => void;

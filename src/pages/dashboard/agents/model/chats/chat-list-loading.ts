@@ -4,6 +4,7 @@ import { ownState } from "../own-state.ts";
 import { visibleChatIds } from "../panes.ts";
 import { redraw } from "../redraw.ts";
 import { type ChatRow, state } from "../state.ts";
+import { announce } from "../view-events.ts";
 import { loadChat } from "./chat-loading.ts";
 import { chatsForSpace, findChat, spaceOfChat } from "./listed-chats.ts";
 import { loaded } from "./loaded-chats.ts";
@@ -49,6 +50,7 @@ async function readLists(spaces: ProjectSpace[]): Promise<void> {
     lists.has(space.id) ? lists.get(space.id) === null : chatLists.errors.some(({ id }) => id === space.id),
   );
   const readIds = new Set([...lists.values()].flatMap((rows) => rows?.map(({ id }) => id) ?? []));
+  const rowsBefore = state.chats;
   state.chats = state.spaces
     .flatMap(({ id }) =>
       lists.has(id) ? rowsOf(id, lists.get(id), listedBefore, readIds) : chatsForSpace(id),
@@ -58,6 +60,9 @@ async function readLists(spaces: ProjectSpace[]): Promise<void> {
   pruneSplitPanes();
   replaceLostChat();
   redraw.lists();
+  const unlisted = rowsBefore.filter(({ id }) => !findChat(id));
+  if (unlisted.length > 0)
+    announce({ kind: "chats-unlisted", spaceIds: [...new Set(unlisted.map(({ spaceId }) => spaceId))] });
 }
 
 /** For the user who tries again: the chats on screen may have failed with their list. */

@@ -55,6 +55,16 @@ test("a message for a chat that is gone comes back into the box", async () => {
   await until(() => box().value === "words");
 });
 
+test("with no other chat in its project, it waits in the next one's box", async () => {
+  await openComposer();
+  bridge.chats.clear();
+  await send("words");
+  await becomes(toastText, "That chat is gone. Your message is still in the box.");
+  await person.press("Control+T");
+  await until(() => box().value === "words");
+  assert.equal(drawn("#agentComposer").hidden, false);
+});
+
 test("a send refused as busy leaves the running turn working, and goes when that has ended", async () => {
   await openComposer();
   const letThrough = bridge.hold("chatSend");

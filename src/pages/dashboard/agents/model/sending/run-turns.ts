@@ -8,9 +8,11 @@ import type { ProjectSpace } from "../../../../../common/contract/records/projec
 import { refreshChatsBeside } from "../chats/chat-list-loading.ts";
 import { loadChat } from "../chats/chat-loading.ts";
 import { findChat } from "../chats/listed-chats.ts";
+import { draftIdOf } from "../chats/message-box.ts";
 import { chatIsWatched, markChatRead } from "../chats/read-marks.ts";
 import { tabIsClosed } from "../chats/tab-memory.ts";
 import { answerWithin } from "../late-answers.ts";
+import { focusedPane } from "../panes.ts";
 import { redraw } from "../redraw.ts";
 import { state } from "../state.ts";
 import { announce } from "../view-events.ts";
@@ -99,7 +101,7 @@ async function refuse(chatId: string, message: ComposerMessage, outcome: Outcome
   await readFinishedChat(chatId);
   if (findChat(chatId)) return;
   // Nobody can see the queue of a chat that is gone.
-  for (const orphan of queueFor(chatId)) editQueued(chatId, orphan, state.activeChatId ?? "");
+  for (const orphan of queueFor(chatId)) editQueued(chatId, orphan, draftIdOf(focusedPane()));
   announce({ kind: "send-refused", chatId, error, keptIn: "box" });
 }
 

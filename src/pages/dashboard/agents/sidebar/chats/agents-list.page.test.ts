@@ -221,7 +221,8 @@ test("a long name is cut in the middle, and again for another width once a drag 
 });
 
 test("chats that vanished from a project come back when the user says so, and only then", async () => {
-  let lost = [{ id: "Cart", title: "Cart", updatedAt: 1 }];
+  const cart = { id: "Cart", title: "Cart", updatedAt: 1 };
+  let lost = [cart];
   await openAgentsView({
     projects: [project("shop")],
     prepare() {
@@ -248,6 +249,12 @@ test("chats that vanished from a project come back when the user says so, and on
   await person.click(find("[role=alertdialog] .t-btn--primary"));
   await until(() => lines().includes("Cart") && notice().textContent === "");
   assert.deepEqual(bridge.calls("bringChatsBack"), [[{ repoPath: "/work/shop", chatIds: ["Cart"] }]]);
+
+  // The user cleans the folder in a terminal of theirs, while no agent works.
+  bridge.chats.delete("Cart");
+  lost = [cart];
+  await refreshChats();
+  await until(() => notice().textContent?.startsWith("1 chat of shop vanished"));
 });
 
 test("the user is told once that Git has a project's chats", async () => {

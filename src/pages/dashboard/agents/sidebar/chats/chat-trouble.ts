@@ -19,7 +19,7 @@ const LISTED_TITLES = 8;
 
 const troubles = ownState(() => ({ byProject: new Map<string, ChatTrouble>() }));
 
-/** An agent that cleans a project out does so within a turn. */
+/** An agent that cleans a project out does so within a turn. When somebody else does, the lists tell. */
 export const chatTrouble: ViewPart = {
   load: () => void afterStart().then(() => look(state.spaces)),
   hears: {
@@ -28,6 +28,7 @@ export const chatTrouble: ViewPart = {
       const spaceId = findChat(chatId)?.spaceId;
       if (!startedAt) void look(state.spaces.filter(({ id }) => !spaceId || id === spaceId));
     },
+    "chats-unlisted": ({ spaceIds }) => void look(state.spaces.filter(({ id }) => spaceIds.includes(id))),
   },
 };
 
