@@ -2,6 +2,7 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { zpDash } from "../../common/contract/app.ts";
+import { inDocuments } from "../base/documents.ts";
 import { type PageRegistry, reasonOf } from "../base/page-registry.ts";
 import { codeOf } from "../base/whole-file.ts";
 
@@ -14,7 +15,7 @@ write for you, like a drafted follow-up email, are saved here.
 
 export function registerMeetingsFolder(registry: PageRegistry, home: string): void {
   registry.handle(zpDash.members.ensureMeetingsProject, async () => {
-    const path = join(home, "Documents", "Tamsel Meetings");
+    const path = inDocuments(home, "Tamsel Meetings");
     try {
       await mkdir(path, { recursive: true });
       await writeFile(join(path, "README.md"), README, { flag: "wx" }).catch((error) => {

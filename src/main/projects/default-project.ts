@@ -2,6 +2,7 @@
 import { mkdirSync } from "node:fs";
 import { join, resolve } from "node:path";
 import type { Answer } from "../../common/contract/answers.ts";
+import { inDocuments } from "../base/documents.ts";
 import { reasonOf } from "../base/page-registry.ts";
 
 const DEFAULT_PROJECT_ID = "default";
@@ -30,7 +31,7 @@ export function ensureDefaultProject(
 }
 
 export function defaultProjectPath(home: string): string {
-  return join(home, "Documents", ".tamsel", "default");
+  return join(inDocuments(home, ".tamsel"), "default");
 }
 
 export function isDefaultProjectPath(candidate: string, home: string): boolean {
@@ -38,7 +39,7 @@ export function isDefaultProjectPath(candidate: string, home: string): boolean {
 }
 
 export function workspaceProjectsRoot(home: string): string {
-  return join(home, "Documents", ".tamsel", "workspaces");
+  return join(inDocuments(home, ".tamsel"), "workspaces");
 }
 
 function workspaceDefaultPath(workspaceId: string, home: string): string | null {

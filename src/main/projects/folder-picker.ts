@@ -1,3 +1,4 @@
+import { access, constants } from "node:fs/promises";
 import { basename } from "node:path";
 import type { Cancelable } from "../../common/contract/answers.ts";
 import type { FolderQuestion, PickedFolder } from "../../common/contract/projects.ts";
@@ -25,10 +26,25 @@ export async function pickProjectFolder(
   const [path] = paths;
   if (!path) return { ok: false, canceled: true };
 
+  for (const folder of paths)
+    if (!(await isWritable(folder)))
+      return {
+        ok: false,
+        error: `Tamsel can't write in "${basename(folder)}". Choose a folder that you may change.`,
+      };
+
   const picked = { ok: true, path, paths, name: basename(path) } as const;
   if (!question.within) return { ...picked, branch: (await git.currentBranch(path)) || "main" };
 
   const { within, withinName: projectName, allowProject } = question;
   const inside = await checkProjectFolder(within, path, { projectName, allowProject });
   return inside.ok ? { ...picked, relative: inside.relative } : inside;
+}
+
+/** A project keeps its chats in its folder, so one on a disk that can only be read would fail at the first message. */
+function isWritable(folder: string): Promise<boolean> {
+  return access(folder, constants.W_OK).then(
+    () => true,
+    () => false,
+  );
 }

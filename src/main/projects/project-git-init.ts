@@ -4,6 +4,7 @@ import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import type { GitStart } from "../../common/contract/projects.ts";
 import type { Os } from "../../platform/desktop.ts";
+import { namedFolders } from "../../platform/named-folders.ts";
 import { pathsOf } from "../base/system.ts";
 import type { Git } from "./git.ts";
 import { realFolder } from "./project-folder.ts";
@@ -21,6 +22,9 @@ const PERSONAL_FOLDERS = [
   "Applications",
   "Videos",
 ];
+
+/** Where Linux puts disks: `/mnt/data`, `/media/usb`, `/media/ada/Backup` and `/run/media/ada/Backup`. */
+const LINUX_DRIVE = /^(?:\/mnt|(?:\/run)?\/media(?:\/[^/]+)?)(?:\/[^/]+)?$/;
 
 interface Computer {
   git: Git;
@@ -49,6 +53,7 @@ export function isTooBroad(folder: string, home: string, os: Os): boolean {
     os === "win32" && paths.dirname(path) === own && /^onedrive(?: - .*)?$/.test(paths.basename(path));
 
   if (parent === paths.parse(here).root || parent === "/Volumes") return true;
+  if (os === "linux" && LINUX_DRIVE.test(here)) return true;
   if (own === here || own.startsWith(here + paths.sep) || isOneDrive(here)) return true;
   return (
     (parent === own || isOneDrive(parent)) && PERSONAL_FOLDERS.map(spelled).includes(paths.basename(here))
@@ -57,6 +62,7 @@ export function isTooBroad(folder: string, home: string, os: Os): boolean {
 
 async function reasonToLeave(folder: string, { git, os, home }: Computer): Promise<GitStart["reason"]> {
   if (isTooBroad(folder, (await realFolder(home)) || home, os)) return "too-broad";
+  if (Object.values(namedFolders(home)).includes(folder)) return "too-broad";
   if (existsSync(join(folder, ".git"))) return "already-git";
   if (await holdsRepositories(folder)) return "holds-repositories";
   if (!(await git.findGit())) return "no-git";

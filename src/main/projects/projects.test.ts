@@ -1,6 +1,14 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
-import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  chmodSync,
+  existsSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { scratchFolder } from "../../../test/folders.ts";
@@ -104,6 +112,12 @@ test("no repository is started around a user's own files", () => {
       "C:\\Users\\me",
       ["D:\\", "D:\\work", "c:\\users\\ME\\OneDrive - Work", "C:\\Users\\me\\OneDrive\\documents"],
       ["C:\\Users\\me\\OneDrive\\Documents\\app", "C:\\Users\\me\\code"],
+    ],
+    [
+      "linux",
+      "/home/me",
+      ["/mnt", "/mnt/data", "/media/usb", "/media/me/Backup", "/run/media/me/Backup"],
+      ["/mnt/data/app", "/media/me/Backup/app", "/run/media/me/Backup/app", "/home/me/media/app"],
     ],
   ];
   for (const [os, home, broad, fine] of cases)
@@ -268,6 +282,28 @@ test("the picker answers a branch, or checks the pick against its project", asyn
   assert.equal(given(await zp.pickSpaceFolder({ within: folder })).relative, "project");
   const outside = await zp.pickSpaceFolder({ within: made(folder, "other") });
   assert.deepEqual(outside, { ok: false, error: "Choose a folder inside this project." });
+});
+
+test("a folder that can only be read is refused when it is picked", {
+  skip: process.platform === "win32" || process.getuid?.() === 0,
+}, async (t) => {
+  const { zp, dialog, repoPath, folder } = agentsFor(t);
+  const locked = made(folder, "locked");
+  chmodSync(locked, 0o500);
+  dialog.chosen = [repoPath, locked];
+  assert.match(JSON.stringify(await zp.pickSpaceFolder({ multi: true })), /can't write in \\"locked\\"/);
+});
+
+test("the Default project lies where the system keeps documents, and an older one stays where it is", async (t) => {
+  const { zp, folder } = agentsFor(t);
+  writeFileSync(join(made(folder, ".config"), "user-dirs.dirs"), 'XDG_DOCUMENTS_DIR="$HOME/Dokumente"\n');
+  const place = async () => given(await zp.defaultProject()).path;
+  assert.equal(await place(), join(folder, "Dokumente", ".tamsel", "default"));
+  assert.equal(existsSync(join(folder, "Documents")), false);
+  assert.equal((await zp.initProjectGit({ folder: join(folder, "Dokumente") })).reason, "too-broad");
+
+  const older = made(folder, "Documents", ".tamsel", "default");
+  assert.equal(await place(), older);
 });
 
 test("the Default project comes back after it was deleted, and no odd id becomes a folder", (t) => {

@@ -1,8 +1,9 @@
 /** The computer's folders as a user knows them: well-known places, what lies in a folder, paths as people type them. */
-import { readdir, readFile, stat } from "node:fs/promises";
+import { readdir, stat } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import type { Os } from "../desktop.ts";
+import { namedFolders } from "../named-folders.ts";
 import type { FolderEntry, Place, ShownFolder } from "./dialog-messages.ts";
 
 export async function readFolder(path: string): Promise<FolderEntry[]> {
@@ -34,7 +35,7 @@ export function stepsTo(path: string, home: string): ShownFolder["steps"] {
 
 /** Those that exist, each once. */
 export async function findPlaces(os: Os, home: string, recent: string[]): Promise<Place[]> {
-  const named = os === "linux" ? await namedFolders(home) : {};
+  const named = os === "linux" ? namedFolders(home) : {};
   const usual: Place[] = [
     { icon: "home", name: "Home", path: home },
     { icon: "desktop", name: "Desktop", path: named.DESKTOP ?? join(home, "Desktop") },
@@ -67,12 +68,3 @@ const disks = (os: Os): Place[] =>
         path: `${letter}:\\`,
       }))
     : [{ icon: "disk", name: "Computer", path: "/" }];
-
-/** Linux names these folders in the user's language, and says in a file which is which. */
-async function namedFolders(home: string): Promise<Record<string, string>> {
-  const text = await readFile(join(home, ".config/user-dirs.dirs"), "utf8").catch(() => "");
-  const lines = text.matchAll(/^XDG_(\w+)_DIR="(.*)"$/gm);
-  return Object.fromEntries(
-    Array.from(lines, ([, name, path]) => [name, path!.replace("$HOME", () => home)]),
-  );
-}
