@@ -35,6 +35,18 @@ test("a moved chat works in its new place, and is told so until a turn goes thro
   assert.equal((await send("Four")).prompt, "Four");
 });
 
+test("a chat works in a further folder of its project, also when no chat was started there", async (t) => {
+  const app = changesFor(t);
+  const chat = await app.newChat({ cwd: app.repoPath });
+  const cwd = made(app.folder, "library");
+  given(await app.zp.chatMove({ ...chat, worktreeId: "folder-1", cwd, branchSlug: "" }));
+  await app.zp.chatSend({ ...chat, text: "Hi" });
+  assert.equal(
+    app.engine.agents.findLast(({ options }) => options.warmKey === chat.chatId)?.options.cwd,
+    cwd,
+  );
+});
+
 test("a thread that can't follow is dropped, and the conversation is handed over", async (t) => {
   const app = changesFor(t);
   const chat = await app.newChat({ cwd: app.repoPath, branchSlug: "kept" });

@@ -1,12 +1,12 @@
 /** Puts a chat into another place of its project. Its file stays where it is, and so does its rank in the lists. */
-import { basename, resolve } from "node:path";
+import { basename, isAbsolute, resolve } from "node:path";
 import type { zpAgent } from "../../common/contract/agents.ts";
 import type { ChatAddress, ChatRecord } from "../../common/contract/records/chat.ts";
 import { cliOf } from "../../common/rules/clis/agent-clis.ts";
 import { textOf } from "../../common/rules/loose-json.ts";
 import type { ReplyOf } from "../base/page-registry.ts";
 import { summarise } from "../chats/index.ts";
-import { checkProjectFolder, FOLDER_UNREADABLE, isInside } from "../projects/index.ts";
+import { checkProjectFolder, FOLDER_UNREADABLE, isFolder, isInside } from "../projects/index.ts";
 import type { TurnParticipant } from "../turns/index.ts";
 import type { ChangeParts } from "./change-parts.ts";
 
@@ -28,10 +28,12 @@ export async function moveChat(
   if (turns.isAnswering(chatId)) return BUSY;
 
   const how = { projectName: basename(repoPath), allowProject: true };
-  const checked = await checkProjectFolder(repoPath, textOf(request.cwd), how);
-  if (!checked.ok)
+  const wanted = textOf(request.cwd);
+  const checked = await checkProjectFolder(repoPath, wanted, how);
+  if (!checked.ok && !isFurtherFolder(repoPath, request))
     return checked.error === FOLDER_UNREADABLE ? { ok: false, error: "That folder is gone." } : checked;
-  const cwd = checked.relative ? checked.path : repoPath;
+  if (!checked.ok) projects.folders.add(repoPath, [wanted]);
+  const cwd = checked.ok && !checked.relative ? repoPath : wanted;
   const branch = textOf(request.branchSlug) || (await projects.git.currentBranch(cwd));
 
   // A turn may have begun during those waits.
@@ -44,6 +46,11 @@ export async function moveChat(
   const moved = chats.updateChat(address, fields, { quiet: true });
   await chats.flushChat(address);
   return moved ? { ok: true, chat: summarise(moved) } : GONE;
+}
+
+/** The user may have given the project folders beside its first one. One inside that leads out is a link, and none. */
+function isFurtherFolder(repoPath: string, { cwd, worktreeId }: Place): boolean {
+  return textOf(worktreeId) !== "" && isAbsolute(textOf(cwd)) && !isInside(cwd, repoPath) && isFolder(cwd);
 }
 
 /** A thread that goes on would keep using the paths of its earlier turns, so it is told. */

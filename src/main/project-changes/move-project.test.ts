@@ -4,6 +4,7 @@ import {
   existsSync,
   readdirSync,
   readFileSync,
+  realpathSync,
   renameSync,
   rmSync,
   symlinkSync,
@@ -137,7 +138,7 @@ test("a move that makes no sense is refused, and nothing moves", LINUX, async (t
     [path, made(path, "inner"), [], /inside itself/],
     [path, link, [], /inside itself/],
     [path, taken, [], /taken\/shop already exists\.$/],
-    [link, app.repoPath, [], /does not match/],
+    [link, app.repoPath, [], /folder is a link/],
     [path, app.repoPath, [{ id: "n", path: taken }], /does not match/],
   ] as const) {
     const answer = await app.move({ id: "p", path: source }, target, [...nested]);
@@ -256,3 +257,26 @@ test("variables and schedules follow a folder that was renamed outside the app, 
   );
   assert.deepEqual(moves, [{ source: repoPath, destination: renamed }]);
 });
+
+test(
+  "a project behind a linked folder moves into another one there, with its worktree and chat",
+  LINUX,
+  async (t) => {
+    const app = changesFor(t);
+    const code = join(app.folder, "code");
+    symlinkSync(made(app.folder, "disk"), code);
+    const [path, target] = [repository(join(code, "shop")), made(code, "work")];
+    const row = await app.worktreeOf(path, "fix");
+    const chat = await app.newChat({ repoPath: path, cwd: row.path, worktreeId: "fix" });
+    await app.zp.chatSend({ ...chat, text: "Hi" });
+
+    const moved = given(await app.move({ id: "p", path, workspaces: [row] }, target));
+
+    const place = join(target, "shop");
+    const worktree = join(place, ".worktrees", "fix");
+    assert.deepEqual([moved.path, moved.projects[0]?.workspaces?.[0]?.path], [place, worktree]);
+    assert.equal(topOf(worktree), realpathSync(worktree));
+    assert.equal((await app.open({ ...chat, repoPath: place })).cwd, worktree);
+    assert.equal(existsSync(path), false);
+  },
+);

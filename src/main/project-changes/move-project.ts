@@ -8,14 +8,17 @@ import { textOf } from "../../common/rules/loose-json.ts";
 import type { Os } from "../../platform/desktop.ts";
 import { reasonOf } from "../base/page-registry.ts";
 import { codeOf } from "../base/whole-file.ts";
-import { isInside, planWorktreeRepair, realFolder, rewriteRootPath } from "../projects/index.ts";
+import { isInside, isLink, planWorktreeRepair, realFolder, rewriteRootPath } from "../projects/index.ts";
 import { type ChangeParts, projectsOf, tellFolderUsers } from "./change-parts.ts";
 
 type Tree = Required<ProjectFolders>[];
 
 interface Move {
+  /** Both as the project list has them, which may lead through a linked folder. */
   source: string;
   destination: string;
+  /** The same two as git names them. */
+  real: { source: string; destination: string };
   /** With the paths from before the move. */
   tree: Tree;
   chats: ChatAddress[];
@@ -29,11 +32,15 @@ const BUSY = {
 const UNSAVED = "Its chats could not be saved.";
 
 export async function moveProject(parts: ChangeParts, request: ProjectMove): Promise<ProjectMoved> {
-  const source = await realFolder(textOf(request.sourcePath));
-  const target = await realFolder(textOf(request.targetPath));
-  if (!source || !target) return { ok: false, error: "One of those project folders is gone." };
-  if (isInside(target, source)) return { ok: false, error: "A project cannot move inside itself." };
+  const realSource = await realFolder(textOf(request.sourcePath));
+  const realTarget = await realFolder(textOf(request.targetPath));
+  if (!realSource || !realTarget) return { ok: false, error: "One of those project folders is gone." };
+  if (isInside(realTarget, realSource)) return { ok: false, error: "A project cannot move inside itself." };
+  const [source, target] = [resolve(request.sourcePath), resolve(request.targetPath)];
+  if (await isLink(source))
+    return { ok: false, error: "This project's folder is a link. Move the folder that it leads to instead." };
   const destination = join(target, basename(source));
+  const real = { source: realSource, destination: join(realTarget, basename(realSource)) };
   if (exists(destination)) return { ok: false, error: `${destination} already exists.` };
 
   const sent = projectsOf(request.projects);
@@ -44,10 +51,10 @@ export async function moveProject(parts: ChangeParts, request: ProjectMove): Pro
   const chats: ChatAddress[] = [];
   for (const repoPath of new Set(tree.map(({ path }) => path)))
     for (const { id } of await parts.chats.listChats(repoPath)) chats.push({ repoPath, chatId: id });
-  const release = parts.atRest.hold({ chatIds: chats.map(({ chatId }) => chatId), folder: source });
+  const release = parts.atRest.hold({ chatIds: chats.map(({ chatId }) => chatId), folder: realSource });
   if (!release) return BUSY;
   try {
-    return await carryOut(parts, { source, destination, tree, chats });
+    return await carryOut(parts, { source, destination, real, tree, chats });
   } catch (error) {
     return { ok: false, error: failureText(error, parts.host.os) };
   } finally {
@@ -57,20 +64,20 @@ export async function moveProject(parts: ChangeParts, request: ProjectMove): Pro
 
 /** Throws only while the folder is at its old place, with all as it was. */
 async function carryOut(parts: ChangeParts, move: Move): Promise<ProjectMoved> {
-  const { source, destination, tree, chats } = move;
+  const { source, destination, real, tree, chats } = move;
   const { turns, projects, folderUsers, host } = parts;
   const folders = tree.flatMap(({ path, workspaces }) => [path, ...workspaces.map((row) => row.path)]);
-  const repairWorktrees = await planWorktreeRepair(projects.git, source, folders);
+  const repairWorktrees = await planWorktreeRepair(projects.git, real.source, folders);
   await saveChats(parts, move, source);
 
   // Nothing is waited for from here to the rename, so nothing can start in between.
-  if (folderUsers.some((user) => user.worksIn?.(source))) return BUSY;
+  if (folderUsers.some((user) => user.worksIn?.(source) || user.worksIn?.(real.source))) return BUSY;
   if (exists(destination)) return { ok: false, error: `${destination} already exists.` };
   for (const address of chats) turns.endChatProcesses(address);
   renameSync(source, destination);
 
   try {
-    await repairWorktrees(destination);
+    await repairWorktrees(real.destination);
     await followFolder(parts, move, source, destination);
   } catch (error) {
     if (await tookBack(parts, move, repairWorktrees)) throw error;
@@ -99,7 +106,7 @@ async function tookBack(parts: ChangeParts, move: Move, repairWorktrees: (place:
   }
   // A save that still waits would be tried for ever at a place that is gone.
   for (const { path } of rewriteTree(move)) parts.chats.dropProject(path);
-  await repairWorktrees(source).catch(report);
+  await repairWorktrees(move.real.source).catch(report);
   await followFolder(parts, move, destination, source).catch(report);
   return true;
 }
