@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Clock } from "../base/clock.ts";
 import { createChatStore } from "./agent-chats.ts";
+import { createChatAccess } from "./chat-access.ts";
 import { type ChatWriteRequest, writeChatFile } from "./disk/chat-file-write.ts";
 import type { ChatWriter } from "./disk/chat-writer.ts";
 
@@ -27,6 +28,11 @@ export function openStore(clock: Clock, writer: ChatWriter) {
     onSaveError: ({ error }) => reports.push(error),
     onIndexRebuilt: () => reports.push("rebuilt"),
     onFirstChat() {},
+    access: createChatAccess({
+      dataDir: "",
+      report: (_, error) => reports.push(String(error)),
+      hasLevels: () => false,
+    }),
     copiesDir: mkdtempSync(join(tmpdir(), "chat-copies-")),
   });
   return { ...store, reports };

@@ -10,6 +10,7 @@ import type { Clis } from "../clis/index.ts";
 import { DEFAULT_ID } from "../clis/logins/index.ts";
 import { type Projects, STATE_EXCLUDES } from "../projects/index.ts";
 import { type ChatStore, createChatStore } from "./agent-chats.ts";
+import { createChatAccess } from "./chat-access.ts";
 import { type ChatOperationParts, registerChatOperations } from "./chat-operations.ts";
 import { type ChatWriter, createChatWriter } from "./disk/chat-writer.ts";
 import { whyNotSaved } from "./disk/save-failures.ts";
@@ -80,6 +81,11 @@ export function createChats(host: Host, needs: ChatsNeeds): Chats {
   const store = createChatStore({
     clock,
     writer: needs.writer ?? thread,
+    access: createChatAccess({
+      dataDir,
+      report: reportError,
+      hasLevels: () => host.settings.isOn("agentApprovalPicker"),
+    }),
     copiesDir: join(host.dataDir, "chat-copies"),
     loginFor: (choiceId, accountId) => clis.profiles.get(cliOf(choiceId), accountId)?.id ?? DEFAULT_ID,
     onFirstChat: (repoPath) => void projects.git.ensureGitExcludes(repoPath, STATE_EXCLUDES),

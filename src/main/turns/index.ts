@@ -179,6 +179,7 @@ export function createTurns(host: Host, { clis, chats, engine, projects }: Turns
     moveRepoPath(from, to) {
       variables.moveRepoPath(from, to);
       usedProjects.move(from, to);
+      chats.moveAccess(from, to);
     },
     forgetVariables: (scope) => variables.forget(scope),
     folderOf: (repoPath, chat) => chatFolder(services, repoPath, chat),
@@ -222,6 +223,7 @@ export function createTurns(host: Host, { clis, chats, engine, projects }: Turns
 
     operations: (registry) => registerTurnOperations(registry, services, liveJoins),
     running: () => ({ agents: runtimes.answering().length }),
+    startSteps: { settle: { "approval levels": () => chats.takeOverAccess(usedProjects.all()) } },
     quitSteps: {
       stopWork: { turns: stopAll },
       // A turn whose agent ignored the stop ends only now, with its process, and its closing row must be there before

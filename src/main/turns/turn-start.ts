@@ -20,7 +20,13 @@ import { chatRows } from "./chat-rows.ts";
 import { followHearing } from "./heard.ts";
 import { whyFolderIsUnusable } from "./launch/run-env.ts";
 import { chatTurnLaunch } from "./launch/turn-agent.ts";
-import { chatTurnSettings, chosenIn, switchModels, turnModel } from "./launch/turn-settings.ts";
+import {
+  chatTurnSettings,
+  chosenIn,
+  switchModels,
+  turnModel,
+  withMessageLevel,
+} from "./launch/turn-settings.ts";
 import type { TurnEnd } from "./participant.ts";
 import { TurnRunner } from "./participant-runner.ts";
 import { receivedMessage } from "./received-message.ts";
@@ -113,8 +119,9 @@ function beginTurn(
 ): OwnTurn {
   const { chats, profiles, clock } = services;
   const address = addressOf(request);
-  const chat = switchModels(services, address, chosenIn(services, request.settings), trigger);
-  if (!chat) throw new Error(CHAT_GONE.error);
+  const saved = switchModels(services, address, chosenIn(services, request.settings), trigger);
+  if (!saved) throw new Error(CHAT_GONE.error);
+  const chat = withMessageLevel(saved, request.settings);
   const settings = chatTurnSettings(services, chat);
   const cli = cliOf(settings.choiceId);
   const login = profiles.get(cli, settings.loginId);

@@ -381,8 +381,8 @@ test("a message's settings decide its turn, and those whose control is hidden er
   await app.zp.chatSend({ ...chat, text: "One", settings: { ...hidden, fast: true } });
   assert.deepEqual(ran(), {
     mode: "build",
-    fullPermissions: true,
-    approval: "",
+    fullPermissions: false,
+    approval: "ask",
     fast: true,
     standingSent: false,
   });
@@ -392,8 +392,8 @@ test("a message's settings decide its turn, and those whose control is hidden er
   await app.zp.chatSend({ ...chat, text: "Two", settings: { coderChoiceId: HAIKU } });
   assert.deepEqual(ran(), {
     mode: "build",
-    fullPermissions: true,
-    approval: "",
+    fullPermissions: false,
+    approval: "ask",
     fast: false,
     standingSent: true,
   });

@@ -19,6 +19,9 @@ const KEPT_KEYS = [
   "tamsel.workspace.defaultRemoved",
   "tamsel_wren_chats",
   "tamsel_wren_apps",
+  "tamsel.agent.lastApprovalLevel",
+  "tamsel_agent_last_models",
+  "tamsel_agent_model_prefs",
 ];
 
 /** The beginnings of keys of which each project has one. */

@@ -75,9 +75,15 @@ export function nameOf(cli: string | undefined): string {
   return wordsOf(cli)?.name ?? "The agent";
 }
 
+/** No word at all is the default. One that nobody knows may have meant any level, so it counts as the strictest. */
 export function normalizeLevel(level: unknown): ApprovalLevel {
   const wanted = textOf(level).trim().toLowerCase();
-  return LEVELS.find((known) => known === wanted) ?? DEFAULT_LEVEL;
+  return wanted ? (LEVELS.find((known) => known === wanted) ?? "ask") : DEFAULT_LEVEL;
+}
+
+export function stricterLevel(one: unknown, other: unknown): ApprovalLevel {
+  const levels = [normalizeLevel(one), normalizeLevel(other)];
+  return LEVELS.find((level) => levels.includes(level)) ?? "ask";
 }
 
 export function supports(cli: string | undefined, level: unknown): boolean {

@@ -6,11 +6,13 @@ import { existsSync, rm } from "node:fs";
 import { rename } from "node:fs/promises";
 import { basename, dirname, resolve } from "node:path";
 import { setImmediate } from "node:timers/promises";
-import type { ChatAddress, ChatRecord } from "../../../common/contract/records/chat.ts";
+import type { ChatAddress, ChatIndexRow, ChatRecord } from "../../../common/contract/records/chat.ts";
 import type { ChatMessage } from "../../../common/contract/records/chat-message.ts";
 import { withinDepth } from "../../../common/rules/loose-json.ts";
 import type { Clock } from "../../base/clock.ts";
 import type { Unlock } from "../../base/process-lock.ts";
+import { isTracked } from "../../projects/index.ts";
+import type { ChatAccess } from "../chat-access.ts";
 import { type NewChatRequest, newChat, revivedChat, worktreeFields } from "../chat-record.ts";
 import { applyChatMutation, type ChatMutation } from "./agent-chat-mutation.ts";
 import { ChatPersistence, type SaveFailure } from "./agent-chat-persistence.ts";
@@ -32,6 +34,7 @@ export interface ChatStoreOptions {
   /** With `isAnswered`, whoever asked for the save tells the user. */
   onSaveError(failure: SaveFailure, facts: { isAnswered: boolean }): void;
   onIndexRebuilt(repoPath: string): void;
+  access: ChatAccess;
   /** The folder for a second copy of each chat. */
   copiesDir: string;
   /** A project is about to get its first chat. */
@@ -41,7 +44,7 @@ export interface ChatStoreOptions {
 export type ChatFiles = ReturnType<typeof createChatFiles>;
 
 export function createChatFiles(options: ChatStoreOptions) {
-  const { clock } = options;
+  const { access, clock } = options;
   /** The files of the chats that wait in `flushOrRefuse`. */
   const answered = new Set<string>();
   const copies = createChatCopies(options.copiesDir);
@@ -65,13 +68,19 @@ export function createChatFiles(options: ChatStoreOptions) {
   function createChat(repoPath: string, request: NewChatRequest): ChatRecord {
     if (!existsSync(chatsDir(repoPath))) options.onFirstChat(repoPath);
     const chat = newChat(request, clock.now());
+    access.keep({ repoPath, chatId: chat.id }, chat);
     queue.write(chatPath({ repoPath, chatId: chat.id }), CHAT_FILE, chat);
     index.put(repoPath, chat);
     return chat;
   }
 
-  /** Null when it is missing or can't be read. */
+  /** With what its agent really may do. Null when it is missing or can't be read. */
   function readChat(address: ChatAddress): ChatRecord | null {
+    const chat = storedChat(address);
+    return chat && access.allowed(address, chat);
+  }
+
+  function storedChat(address: ChatAddress): ChatRecord | null {
     if (!address.repoPath || isIndexName(address)) return null;
     const chat = queue.read(chatPath(address), CHAT_FILE);
     // "../x" finds the file of "x". Under that second name it could run two turns at once.
@@ -115,12 +124,15 @@ export function createChatFiles(options: ChatStoreOptions) {
 
   /** For what changes many times in a turn: the chat's row in the index follows with its next other change. */
   function changeUnlisted(address: ChatAddress, change: ChatMutation): ChatRecord | null {
-    const chat = readChat(address);
+    const chat = storedChat(address);
     if (!chat) return null;
     const mutation = withinDepth({ ...change, fields: { ...worktreeFields(chat), ...change.fields } });
     const next = applyChatMutation(chat, mutation);
     queue.change(chatPath(address), CHAT_FILE, next, mutation);
-    return next;
+    const { fields = {} } = change;
+    if ("approvalLevel" in fields || "mode" in fields || "fullPermissions" in fields)
+      access.keep(address, { ...access.allowed(address, chat), ...fields });
+    return access.allowed(address, next);
   }
 
   function deleteChat(address: ChatAddress): void {
@@ -129,6 +141,7 @@ export function createChatFiles(options: ChatStoreOptions) {
     // A damaged chat can be deleted too, but never by an id that is another file's name.
     if (isIndexName(address) || (sanitizeId(chatId) !== chatId && !readChat(address))) return;
     queue.write(chatPath(address), CHAT_FILE, null);
+    access.forget(address);
     index.remove(repoPath, chatId);
     rm(changesDir(address), { recursive: true, force: true }, () => {});
   }
@@ -137,6 +150,7 @@ export function createChatFiles(options: ChatStoreOptions) {
   async function replaceChat(address: ChatAddress, successor: ChatRecord): Promise<void> {
     const next = { ...address, chatId: successor.id };
     if (isLinked(chatsDir(address.repoPath))) return;
+    access.keep(next, successor);
     queue.write(chatPath(next), CHAT_FILE, successor);
     index.put(address.repoPath, successor);
     if (await flushOrRefuse(next)) return discardChat(next);
@@ -146,6 +160,11 @@ export function createChatFiles(options: ChatStoreOptions) {
 
   /** Takes back a new chat that could not be written. */
   function discardChat(address: ChatAddress): void {
+    dropUnsaved(address);
+    access.forget(address);
+  }
+
+  function dropUnsaved(address: ChatAddress): void {
     queue.drop(chatPath(address));
     index.remove(address.repoPath, address.chatId);
   }
@@ -173,6 +192,24 @@ export function createChatFiles(options: ChatStoreOptions) {
     return null;
   }
 
+  async function listChats(repoPath: string): Promise<ChatIndexRow[]> {
+    const rows = await index.list(repoPath);
+    return rows.map((row) => access.allowed({ repoPath, chatId: row.id }, row));
+  }
+
+  /** At the first start with a record of what chats may do, those of these projects stay as they were. */
+  async function takeOverAccess(repoPaths: string[]): Promise<void> {
+    await access.takeOver(async () => {
+      const chats = [];
+      for (const repoPath of repoPaths)
+        for (const row of await index.list(repoPath)) {
+          const address = { repoPath, chatId: row.id };
+          if (!(await isTracked(chatPath(address)))) chats.push({ ...row, ...address });
+        }
+      return chats;
+    });
+  }
+
   /** Answers how many have come back. `note` is added to each. */
   async function bringBack(repoPath: string, chatIds: string[], note: ChatMessage): Promise<number> {
     const chats = (await lost.find(repoPath)).filter(({ id }) => chatIds.includes(id));
@@ -181,7 +218,7 @@ export function createChatFiles(options: ChatStoreOptions) {
       queue.write(chatPath(address), CHAT_FILE, { ...chat, messages: [...chat.messages, note] });
       index.put(repoPath, chat);
       const failure = await flushOrRefuse(address);
-      if (failure) discardChat(address);
+      if (failure) dropUnsaved(address);
       return failure;
     });
     const failure = (await Promise.all(outcomes)).find((outcome) => outcome !== null);
@@ -258,7 +295,10 @@ export function createChatFiles(options: ChatStoreOptions) {
     deleteChat,
     replaceChat,
     discardChat,
-    listChats: index.list,
+    listChats,
+    isOwnChat: access.isOwn,
+    moveAccess: access.move,
+    takeOverAccess,
     lockChat,
     flushChat,
     flushWords,

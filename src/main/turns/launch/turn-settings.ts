@@ -1,6 +1,6 @@
 import type { ChatAddress, ChatRecord, ComposerSettings } from "../../../common/contract/records/chat.ts";
 import type { TurnModel } from "../../../common/contract/records/chat-message.ts";
-import { effectiveLevel } from "../../../common/rules/approvals/agent-approvals.ts";
+import { effectiveLevel, stricterLevel } from "../../../common/rules/approvals/agent-approvals.ts";
 import { cliOf } from "../../../common/rules/clis/agent-clis.ts";
 import type { Analytics } from "../../base/analytics.ts";
 import { DEFAULT_MODE, resolveModeId } from "../../clis/modes/index.ts";
@@ -13,9 +13,8 @@ type SentSettings = Partial<ComposerSettings> | undefined;
 export function chatTurnSettings({ chats, models, isOn }: TurnServices, chat: ChatRecord): TurnSettings {
   const choiceId = chat.coderChoiceId;
   const choice = models.findChoice(choiceId);
-  // A chat that was made without full access keeps its level also while the menu for it is hidden.
-  const hasLevel = isOn("agentApprovalPicker") || !chat.fullPermissions;
-  const approval = hasLevel ? effectiveLevel(cliOf(choiceId), chat.approvalLevel) : "full";
+  // Also while the menu for it is hidden: that may only mean that the settings could not be read.
+  const approval = effectiveLevel(cliOf(choiceId), chat.approvalLevel);
   return {
     choiceId,
     loginId: chats.threadLoginOf(chat),
@@ -43,7 +42,12 @@ export function withMessageSettings(
   sent: SentSettings,
 ): ChatRecord {
   const chosen = services.models.autoSettings(chat, chosenIn(services, sent));
-  return { ...chat, ...services.chats.modelUpdates(chat, chosen) };
+  return withMessageLevel({ ...chat, ...services.chats.modelUpdates(chat, chosen) }, sent);
+}
+
+/** A message runs at the level that the window showed as it was written, or at the chat's own if that is stricter. */
+export function withMessageLevel(chat: ChatRecord, sent: SentSettings): ChatRecord {
+  return { ...chat, approvalLevel: stricterLevel(chat.approvalLevel, sent?.approvalLevel) };
 }
 
 /**
@@ -51,7 +55,7 @@ export function withMessageSettings(
  * must not erase what the chat keeps for when the control is back.
  */
 export function chosenIn({ isOn }: TurnServices, sent: SentSettings): Partial<ComposerSettings> {
-  const { mode, reviewerEffort, reviewerFast, reviewerUltrafast, ...always } = sent ?? {};
+  const { mode, approvalLevel: _, reviewerEffort, reviewerFast, reviewerUltrafast, ...always } = sent ?? {};
   return {
     ...always,
     ...(isOn("agentModePicker") && { mode }),

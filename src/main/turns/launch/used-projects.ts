@@ -33,5 +33,5 @@ export function createUsedProjects(dataDir: string, report: ReportError) {
     file.write(Object.fromEntries(used));
   }
 
-  return { covers, add, move };
+  return { covers, add, move, all: () => [...used.keys()] };
 }

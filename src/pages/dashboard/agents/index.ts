@@ -11,7 +11,7 @@ export { projectNamesIn } from "./model/projects/shown-projects.ts";
 export { workspaceLetter } from "./model/projects/workspace-rules.ts";
 export type { Workspace } from "./model/projects/workspace-store.ts";
 export { redraw } from "./model/redraw.ts";
-export { currentApprovalLevel } from "./model/settings/approval-level.ts";
+export { currentApprovalLevel } from "./model/settings/composer-settings.ts";
 export { chooseAccounts } from "./model/settings/connectors.ts";
 export { loadModelCatalog } from "./model/settings/model-catalog.ts";
 export { choiceFor, runnableChoices } from "./model/settings/model-choices.ts";

@@ -10,7 +10,8 @@ import { switches } from "../../../shared/switches.ts";
 import { activeChatRecord, chatRecordOf } from "../model/chats/selection.ts";
 import { chip, describe, fillOnce } from "../model/controls.ts";
 import type { Pane } from "../model/panes.ts";
-import { composerCli, currentApprovalLevel, setApprovalLevel } from "../model/settings/approval-level.ts";
+import { composerCli, setApprovalLevel } from "../model/settings/approval-level.ts";
+import { currentApprovalLevel } from "../model/settings/composer-settings.ts";
 import { currentMode, getAvailableModes, resolveMode } from "../model/settings/output-mode.ts";
 import { setMode } from "../model/settings/settings-changes.ts";
 import type { PanePart } from "../model/view-part.ts";
@@ -49,10 +50,11 @@ function renderMode(pane: Pane): void {
 /** Shows the level the agent will really run at, which is full access where it can't ask. */
 function renderApproval(pane: Pane): void {
   const button = pane.part("agentApprovalBtn");
-  button.hidden = !switches.agentApprovalPicker;
-  if (button.hidden) return;
   const chat = chatRecordOf(pane.chatId);
   const level = effectiveLevel(composerCli(chat), currentApprovalLevel(chat));
+  // A stricter level counts whatever the switch says, so it is always shown and can be changed.
+  button.hidden = !switches.agentApprovalPicker && level === "full";
+  if (button.hidden) return;
   const { label, why } = levelsFor(composerCli(chat)).find(({ id }) => id === level)!;
   fillOnce(button, level, () => chipContent(iconElement(LEVEL_ICONS[level], 14), label));
   button.dataset.level = level;

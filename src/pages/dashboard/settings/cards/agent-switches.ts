@@ -42,7 +42,8 @@ export const agentSwitches: CreateCard = (dashboard) => {
     },
     agentApprovalPicker: {
       title: "Approval levels",
-      description: "Show the approval button so a chat can ask before it acts.",
+      description:
+        "Show the approval button so a chat can ask before it acts. Chats that ask always show it.",
       words: "approval permission manual ask full access",
     },
     agentChatsInProjects: {

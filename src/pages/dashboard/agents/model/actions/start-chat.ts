@@ -11,7 +11,6 @@ import { activeChatRecord } from "../chats/selection.ts";
 import { flashNote } from "../notes.ts";
 import { focusedPane } from "../panes.ts";
 import { redraw } from "../redraw.ts";
-import { currentApprovalLevel } from "../settings/approval-level.ts";
 import { composerSettings, currentEffort } from "../settings/composer-settings.ts";
 import { TamselConnectors } from "../settings/connectors.ts";
 import { readLastModels } from "../settings/last-models.ts";
@@ -83,7 +82,6 @@ function newChatIn(space: ProjectSpace, options: Omit<NewChat, "repoPath">): New
     fullPermissions: true,
     env: {},
     extraDirs: space.extraDirs ?? [],
-    approvalLevel: currentApprovalLevel(onScreen),
     ...shown,
     ...options,
     coderChoiceId,

@@ -2,30 +2,24 @@
 
 import type { ChatAddress } from "../../../../../common/contract/records/chat.ts";
 import type { ApprovalLevel } from "../../../../../common/contract/records/clis.ts";
-import { LABELS, nameOf, normalizeLevel } from "../../../../../common/rules/approvals/agent-approvals.ts";
+import { LABELS, nameOf } from "../../../../../common/rules/approvals/agent-approvals.ts";
 import { cliOf } from "../../../../../common/rules/clis/agent-clis.ts";
-import { readStored, writeStored } from "../../../../shared/page-store.ts";
+import { writeStored } from "../../../../shared/page-store.ts";
 import { writeChatSettings } from "../chats/chat-settings.ts";
 import { activeChatRecord, activeSpace, type ShownChat } from "../chats/selection.ts";
 import { answerWithin } from "../late-answers.ts";
 import { flashNote } from "../notes.ts";
 import { redraw } from "../redraw.ts";
 import { isAnswering } from "../work/send-state.ts";
-import { pickedModel } from "./composer-settings.ts";
+import { currentApprovalLevel, LAST_APPROVAL_KEY, pickedModel } from "./composer-settings.ts";
 
-const LAST_APPROVAL_KEY = "tamsel.agent.lastApprovalLevel";
 const ANSWER_TIMEOUT_MS = 5000;
 
 export function composerCli(chat: ShownChat): string {
   return cliOf(pickedModel(chat, "agent"));
 }
 
-/** The level that was asked for, whether or not the agent offers it. */
-export function currentApprovalLevel(chat: ShownChat): ApprovalLevel {
-  return normalizeLevel(chat?.approvalLevel ?? readStored(LAST_APPROVAL_KEY));
-}
-
-/** No message carries the level, so a save that fails must not leave the button promising it. */
+/** A message can only make its chat's level stricter, so a save that fails must not leave the button promising another. */
 export async function setApprovalLevel(approvalLevel: ApprovalLevel): Promise<void> {
   writeStored(LAST_APPROVAL_KEY, approvalLevel);
   redraw.composer();

@@ -200,6 +200,13 @@ test("an approval level that could not be saved is not left on the button", asyn
   await becomes(approval, "Full access");
 });
 
+test("a chat that asks shows so and can be changed while the button is switched off", async () => {
+  await openComposer({ approvalLevel: "ask" }, { switches: { agentApprovalPicker: false } });
+  assert.deepEqual([approval(), composerSettings().approvalLevel], ["Ask for approval", "ask"]);
+  await chooseApproval(2);
+  await becomes(() => drawn("#agentApprovalBtn").hidden, true);
+});
+
 test("an agent that can't ask shows full access, whatever the chat stores", async () => {
   await openComposer(
     { coderChoiceId: "agy:one", approvalLevel: "ask" },

@@ -1,10 +1,12 @@
 /** What the next message runs with: the settings of a pane's chat, or of the chat that the message will make. */
 
 import type { ComposerSettings } from "../../../../../common/contract/records/chat.ts";
-import type { EffortLevel, ListedModel } from "../../../../../common/contract/records/clis.ts";
+import type { ApprovalLevel, EffortLevel, ListedModel } from "../../../../../common/contract/records/clis.ts";
+import { normalizeLevel } from "../../../../../common/rules/approvals/agent-approvals.ts";
 import { cliOf } from "../../../../../common/rules/clis/agent-clis.ts";
 import { isAutoId, middleLevel } from "../../../../../common/rules/clis/agent-model-prefs.ts";
 import { nearestEffort } from "../../../../../common/rules/clis/effort-levels.ts";
+import { readStored } from "../../../../shared/page-store.ts";
 import { activeChatRecord, type ShownChat } from "../chats/selection.ts";
 import { readLastModels } from "./last-models.ts";
 import { choiceFor, effortInfo, listedChoices, pickerIdOf, type Role } from "./model-choices.ts";
@@ -39,10 +41,14 @@ export const ROLE_FIELDS = {
   },
 } as const;
 
-/**
- * The focused pane's settings, or a given chat's. The login and the approval level are saved on the chat, and travel with
- * no message.
- */
+export const LAST_APPROVAL_KEY = "tamsel.agent.lastApprovalLevel";
+
+/** The level that was asked for, whether or not the agent offers it. */
+export function currentApprovalLevel(chat: ShownChat): ApprovalLevel {
+  return normalizeLevel(chat?.approvalLevel ?? readStored(LAST_APPROVAL_KEY));
+}
+
+/** The focused pane's settings, or a given chat's. The login is saved on the chat, and travels with no message. */
 export function composerSettings(chat = activeChatRecord()): Partial<ComposerSettings> {
   const coder = pickedModel(chat, "agent");
   const reviewer = pickedModel(chat, "reviewer");
@@ -62,6 +68,7 @@ export function composerSettings(chat = activeChatRecord()): Partial<ComposerSet
     ultrafast: speed === "ultrafast",
     reviewerUltrafast: reviewerSpeed === "ultrafast",
     mode: currentMode(chat),
+    approvalLevel: currentApprovalLevel(chat),
   };
 }
 

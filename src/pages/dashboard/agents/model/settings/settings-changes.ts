@@ -108,8 +108,10 @@ export function saveComposerSettings(values: Partial<ComposerSettings>): void {
 export function keepChosenSettings(chatId: string, sent: Partial<ComposerSettings>): void {
   const chat = chatRecordOf(chatId);
   const address = addressOf(chatId);
-  const chosen = composerSettings(chat);
-  if (!chat || !address || JSON.stringify(chosen) === JSON.stringify(sent)) return;
+  // No message changes its chat's approval level.
+  const { approvalLevel: _, ...chosen } = composerSettings(chat);
+  const { approvalLevel: __, ...used } = sent;
+  if (!chat || !address || JSON.stringify(chosen) === JSON.stringify(used)) return;
   const { accountId } = chat;
   writeChatSettings(chatId, { ...chosen, accountId });
   window.zpAgent.chatSetModels({ ...address, ...chosen, accountId }).catch(() => {});

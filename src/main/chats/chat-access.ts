@@ -1,0 +1,147 @@
+/**
+ * What each chat's agent may do. The chat's own file lies in its project, where agents can write and which may have
+ * come with a clone. So the app's data decides, and the file can only make a chat stricter.
+ */
+import { existsSync } from "node:fs";
+import { join, resolve } from "node:path";
+import type { ChatAddress, ChatRecord } from "../../common/contract/records/chat.ts";
+import type { ApprovalLevel } from "../../common/contract/records/clis.ts";
+import { normalizeLevel, stricterLevel } from "../../common/rules/approvals/agent-approvals.ts";
+import { fieldsOf, textOf } from "../../common/rules/loose-json.ts";
+import type { ReportError } from "../base/reporting.ts";
+import { openStoreFile } from "../base/store-file.ts";
+import { DEFAULT_MODE, isReadOnly, resolveModeId } from "../clis/modes/index.ts";
+import { chatPath } from "./disk/chat-paths.ts";
+
+type Access = Pick<ChatRecord, "approvalLevel" | "mode" | "fullPermissions">;
+/** A row of a list doesn't say whether full access is ruled out. */
+type Shown = Pick<Access, "approvalLevel" | "mode"> & Partial<Access>;
+
+export interface ChatAccessOptions {
+  /** Empty for a record that lives in memory only. */
+  dataDir: string;
+  report: ReportError;
+  /** Whether the user can choose levels. Somebody who never could works with full access alone. */
+  hasLevels(): boolean;
+}
+
+export type ChatAccess = ReturnType<typeof createChatAccess>;
+
+export function createChatAccess({ dataDir, report, hasLevels }: ChatAccessOptions) {
+  const path = dataDir && join(dataDir, "agent-chat-access.json");
+  const file = openStoreFile({ file: path, field: "projects", report });
+  const wasThere = path !== "" && existsSync(path);
+  const projects = new Map(
+    Object.entries(file.read()).map(([repoPath, chats]) => [repoPath, revived(chats)]),
+  );
+  const isLost = wasThere && (file.isRefused() || !existsSync(path));
+  let strictest: ApprovalLevel | undefined;
+
+  /** Without its record, nobody knows whether the user has asked for less than full access. This entry remembers that. */
+  if (isLost)
+    put({ repoPath: "", chatId: "" }, { approvalLevel: "ask", mode: DEFAULT_MODE, fullPermissions: true });
+
+  function save(): void {
+    strictest = undefined;
+    file.write(
+      Object.fromEntries([...projects].map(([repoPath, chats]) => [repoPath, Object.fromEntries(chats)])),
+    );
+  }
+
+  function enter({ repoPath, chatId }: ChatAddress, access: Access): void {
+    const key = repoPath && resolve(repoPath);
+    const chats = projects.get(key) ?? new Map<string, Access>();
+    projects.set(key, chats.set(chatId, access));
+  }
+
+  function put(address: ChatAddress, access: Access): void {
+    enter(address, access);
+    save();
+  }
+
+  function find(address: ChatAddress): Access | undefined {
+    const { repoPath, chatId } = address;
+    const own = projects.get(resolve(repoPath))?.get(chatId);
+    if (own) return own;
+    // Its folder was renamed or moved outside the app.
+    const former = [...projects].find(
+      ([place, chats]) => chats.has(chatId) && !existsSync(chatPath({ repoPath: place, chatId })),
+    );
+    const access = former?.[1].get(chatId);
+    if (access) put(address, access);
+    return access;
+  }
+
+  /** The strictest that the user works with. */
+  function levelOfStrangers(): ApprovalLevel {
+    if (hasLevels()) return "ask";
+    strictest ??= [...projects.values()]
+      .flatMap((chats) => [...chats.values()].map(({ approvalLevel }) => approvalLevel))
+      .reduce(stricterLevel, "full");
+    return strictest;
+  }
+
+  /** The chat, or its row in a list, with what its agent really may do. */
+  function allowed<Chat extends Shown>(address: ChatAddress, chat: Chat): Chat {
+    const kept = find(address);
+    const approvalLevel = stricterLevel(kept?.approvalLevel ?? levelOfStrangers(), chat.approvalLevel);
+    const mode = kept && isReadOnly(kept.mode) ? kept.mode : chat.mode;
+    const isBarred = kept?.fullPermissions === false && chat.fullPermissions === true;
+    if (approvalLevel === chat.approvalLevel && mode === chat.mode && !isBarred) return chat;
+    return { ...chat, approvalLevel, mode, ...(isBarred && { fullPermissions: false }) };
+  }
+
+  return {
+    allowed,
+    /** Whether the chat was made on this computer, or the user has written in it here. */
+    isOwn: (address: ChatAddress) => find(address) !== undefined,
+
+    /** Keeps what the app itself has given the chat. */
+    keep(address: ChatAddress, { approvalLevel, mode, fullPermissions }: Access): void {
+      const next = { approvalLevel: normalizeLevel(approvalLevel), mode, fullPermissions };
+      const before = projects.get(resolve(address.repoPath))?.get(address.chatId);
+      const isSame =
+        before?.approvalLevel === next.approvalLevel &&
+        before.mode === mode &&
+        before.fullPermissions === fullPermissions;
+      if (!isSame) put(address, next);
+    },
+
+    forget({ repoPath, chatId }: ChatAddress): void {
+      if (projects.get(resolve(repoPath))?.delete(chatId)) save();
+    },
+
+    move(from: string, to: string): void {
+      const chats = projects.get(resolve(from));
+      if (!chats) return;
+      projects.delete(resolve(from));
+      projects.set(resolve(to), new Map([...(projects.get(resolve(to)) ?? []), ...chats]));
+      save();
+    },
+
+    /**
+     * Until there was this record, the chats' own files decided. At the first start with it, `read` answers the chats of
+     * projects in which this computer has worked, and they stay as they were.
+     */
+    async takeOver(read: () => Promise<(ChatAddress & Shown)[]>): Promise<void> {
+      if (wasThere || !path) return;
+      for (const { repoPath, chatId, approvalLevel, mode } of await read())
+        if (!projects.get(resolve(repoPath))?.has(chatId))
+          enter({ repoPath, chatId }, { approvalLevel, mode, fullPermissions: true });
+      save();
+    },
+  };
+}
+
+function revived(chats: unknown): Map<string, Access> {
+  const entries = Object.entries(fieldsOf(chats)).map(([chatId, stored]) => {
+    const { approvalLevel, mode, fullPermissions } = fieldsOf(stored);
+    const access: Access = {
+      approvalLevel: textOf(approvalLevel) ? normalizeLevel(approvalLevel) : "ask",
+      mode: resolveModeId(mode) || DEFAULT_MODE,
+      fullPermissions: fullPermissions !== false,
+    };
+    return [chatId, access] as const;
+  });
+  return new Map(entries);
+}
