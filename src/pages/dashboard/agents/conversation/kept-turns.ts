@@ -120,7 +120,9 @@ export function skipOffScreenTurns(redrawn: DrawnTurn[]): void {
   if (!finished.length) return;
   requestAnimationFrame(() =>
     requestAnimationFrame(() => {
-      for (const { host } of finished) host.classList.toggle("is-at-rest", host.checkVisibility());
+      // Between the changes, each question would have the browser work out the styles of the whole column anew.
+      const shown = new Set(finished.filter(({ host }) => host.checkVisibility()));
+      for (const entry of finished) entry.host.classList.toggle("is-at-rest", shown.has(entry));
     }),
   );
 }
