@@ -32,6 +32,8 @@ export interface Manners {
   /** Its one-shot run's words when it has no login. */
   signedOut: string;
   usageLimit: string;
+  refusedKey?: string;
+  overloaded?: string;
 }
 
 export type AcpProgram = keyof typeof MANNERS;
@@ -86,7 +88,9 @@ export const MANNERS = {
     afterDenial: "end_turn",
     announce: announceInSteps,
     signedOut: "No credentials found. Run `opencode auth login`.",
+    refusedKey: "Incorrect API key provided.",
     usageLimit: "Usage limit reached, resets 3am.",
+    overloaded: "Overloaded",
   },
   cursor: {
     product: "Cursor",

@@ -16,7 +16,9 @@ import { type Action, released, type ToolAction } from "./script.ts";
 const CODEX = {
   product: "Codex",
   signedOut: "unexpected status 401 Unauthorized: Missing bearer or basic authentication in header",
+  refusedKey: "unexpected status 401 Unauthorized: Incorrect API key provided: made-up.",
   usageLimit: "You’ve hit your usage limit. Try again later.",
+  overloaded: "Selected model is at capacity. Please try a different model.",
 };
 
 /** From the answer to `turn/start` until the turn has begun, and can be interrupted. */

@@ -11,6 +11,9 @@ export interface Excuses {
   product: string;
   signedOut: string;
   usageLimit: string;
+  /** Where it has words of its own for these. */
+  refusedKey?: string;
+  overloaded?: string;
 }
 
 export type PlainVoice = Pick<Voice, "signal" | "fragment" | "block" | "useTool"> & Partial<Voice>;
@@ -48,11 +51,12 @@ export function wholeVoice(voice: PlainVoice, excuses: Excuses): Voice {
   };
 }
 
-function refusalWords(refusal: Refusal, { signedOut, usageLimit }: Excuses): string {
+function refusalWords(refusal: Refusal, excuses: Excuses): string {
+  const { signedOut, refusedKey = signedOut, usageLimit, overloaded = "529 Overloaded" } = excuses;
   const words = {
-    overloaded: "529 Overloaded",
+    overloaded,
     "too-many-requests": "Too many requests",
-    "bad-key": signedOut,
+    "bad-key": refusedKey,
     "usage-limit": usageLimit,
   };
   return words[refusal];

@@ -19,13 +19,15 @@ const QUOTA_ERROR_PATTERNS = [
   /credit balance is too low/i,
   /overloaded[_\s-]?error/i,
   /\b529 overloaded/i,
+  /^\s*overloaded\W*$/i,
+  /\bmodel is at capacity\b/i,
   /resource[_\s-]?exhausted/i,
   /too many requests/i,
 ];
 
 const SPENT_WORDING =
   /hit your|usage[_\s-]?limit|limit reached|quota|credit|spend|budget|exhausted|\bresets?\b|try again (?:at|in)\b(?! a moment)/i;
-const BUSY_WORDING = /overloaded|\b529\b|\b429\b|too many requests/i;
+const BUSY_WORDING = /overloaded|at capacity|\b529\b|\b429\b|too many requests/i;
 
 const PHRASE_STOPS = String.raw`\n.()·—–,;|`;
 const PHRASE = `[^${PHRASE_STOPS}]{1,40}?`;

@@ -145,13 +145,14 @@ const CASES: Record<string, (t: TestContext, cli: AgentCli) => Promise<void>> = 
     assert.equal(Boolean(pc.usages()[0]?.output), cli !== "kimi");
   },
 
-  async "a usage limit and a lost login each end in their one row"(t, cli) {
-    const pc = await standInChat(t, cli, { turns: [[{ refuse: "usage-limit" }]] });
+  async "a busy model, a refused key, a usage limit and a lost login each end in their one row"(t, cli) {
+    const refusals = ["overloaded", "bad-key", "usage-limit"] as const;
+    const pc = await standInChat(t, cli, { turns: refusals.map((refuse) => [{ refuse }]) });
     const shown = () => pc.errors().filter((row) => !row.resolved);
-    assert.equal((await pc.send("Work")).ok, false);
+    for (const text of refusals) assert.equal((await pc.send(text)).ok, false);
     assert.deepEqual(
-      shown().map((row) => row.limit?.cli),
-      [cli],
+      shown().map((row) => row.signedOut ?? row.limit?.transient),
+      [true, cli, false],
     );
 
     await pc.restart();
@@ -159,7 +160,7 @@ const CASES: Record<string, (t: TestContext, cli: AgentCli) => Promise<void>> = 
     assert.equal((await pc.send("Work")).ok, false);
     assert.deepEqual(
       shown().map((row) => row.signedOut),
-      [undefined, cli],
+      [undefined, cli, undefined, cli],
     );
   },
 

@@ -15,7 +15,7 @@ export const USAGE = {
 const REFUSALS: Record<Refusal, [status: number, error: object]> = {
   overloaded: [503, { code: "server_is_overloaded", message: "Overloaded" }],
   "too-many-requests": [429, { type: "rate_limit_error", message: "Slow down." }],
-  "bad-key": [401, { message: "Missing bearer or basic authentication in header" }],
+  "bad-key": [401, { code: "invalid_api_key", message: "Incorrect API key provided: made-up." }],
   "usage-limit": [429, { type: "usage_limit_reached", message: "The usage limit has been reached" }],
 };
 

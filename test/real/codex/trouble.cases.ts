@@ -46,20 +46,23 @@ export const CASES: Record<string, RealCase> = {
     await endsCommand(pc, () => pc.app().zp.chatStop(pc.chat));
   },
 
-  async "a limit and a lost login end in their rows, and cost nothing"(open) {
-    const pc = await open({ script: { ...HELLO, Spent: ["usage-limit"], Locked: ["bad-key"] } });
+  async "a limit, a busy model and a refused key end in their rows, and cost nothing"(open) {
+    const pc = await open({
+      script: { ...HELLO, Spent: ["usage-limit"], Busy: ["overloaded"], Locked: ["bad-key"] },
+    });
     given(await pc.send("Hello"));
     await pc.restart();
-    for (const text of ["Spent", "Locked"]) assert.equal((await pc.send(text)).ok, false);
+    for (const text of ["Spent", "Busy", "Locked"]) assert.equal((await pc.send(text)).ok, false);
     const shown = pc.saved().messages.flatMap((row) => (row.kind === "error" && !row.resolved ? row : []));
     assert.deepEqual(
-      shown.map(({ limit, signedOut }) => [limit?.cli, signedOut]),
+      shown.map(({ limit, signedOut }) => [limit?.transient, signedOut]),
       [
-        ["codex", undefined],
+        [false, undefined],
+        [true, undefined],
         [undefined, "codex"],
       ],
     );
-    assert.deepEqual(charged(pc), [USAGE.input_tokens, 0, 0]);
+    assert.deepEqual(charged(pc), [USAGE.input_tokens, 0, 0, 0]);
   },
 
   async "a one-shot turn after kept ones is charged only its own tokens, and the context is read"(open) {

@@ -20,6 +20,20 @@ export const CASES: Record<string, RealCase> = {
     );
   },
 
+  async "an overloaded model and a refused key are told as what they are"(open) {
+    const pc = await open({ script: { Busy: ["overloaded"], Locked: ["bad-key"] } });
+    await pc.send("Busy");
+    await pc.send("Locked");
+    const shown = pc.saved().messages.flatMap((row) => (row.kind === "error" && !row.resolved ? row : []));
+    assert.deepEqual(
+      shown.map(({ limit, signedOut }) => [limit?.transient, signedOut]),
+      [
+        [true, undefined],
+        [undefined, "opencode"],
+      ],
+    );
+  },
+
   async "another model takes over on the same session, and one that it lacks is an error"(open) {
     const pc = await open({ script: { Hello: [[{ say: "Hi." }]] } });
     given(await pc.send("Hello"));

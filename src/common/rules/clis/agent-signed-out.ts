@@ -29,17 +29,28 @@ const PHRASES: readonly [owner: AgentCli | "", phrase: RegExp][] = [
   ["opencode", /no credentials|not authenticated|run `opencode auth login`/i],
 ];
 
+/** Only in an error do these speak of the agent's own login. An answer may quote them from the user's program. */
+const REFUSED_KEY: typeof PHRASES = [
+  ["codex", /unexpected status 401 unauthorized/i],
+  ["", /(?:incorrect|invalid) (?:x-)?api[- ]key/i],
+];
+
 /** The login is fine and the plan is not, so signing in could not help. */
 const PLAN_NOT_LOGIN = /subscription does not have access|upgrade your plan/i;
 const NOTICE = /^(.+) is (?:signed out|not signed in)\. Sign in under Settings, Agents\.$/;
 const NAMELESS = "This agent";
 
-export function looksSignedOut(text: string): boolean {
-  return !PLAN_NOT_LOGIN.test(text) && PHRASES.some(([, phrase]) => phrase.test(text));
+/** For an error. A text is asked about with `isSignOutLine`. */
+export function looksSignedOut(error: string): boolean {
+  return says([...PHRASES, ...REFUSED_KEY], error);
 }
 
 export function isSignOutLine(text: string): boolean {
-  return text.trim().length <= SHORT_LINE && looksSignedOut(text);
+  return text.trim().length <= SHORT_LINE && says(PHRASES, text);
+}
+
+function says(phrases: typeof PHRASES, text: string): boolean {
+  return !PLAN_NOT_LOGIN.test(text) && phrases.some(([, phrase]) => phrase.test(text));
 }
 
 /** What is saved, for everything that reads a chat without drawing it. */
@@ -68,6 +79,9 @@ export function signedOutCli(
   const cli = AGENT_CLIS.find((id) => CLI_FACTS[id].label === named);
   if (cli) return cli;
 
-  if (!isSignOutLine(message.text)) return null;
-  return PHRASES.find(([owner, phrase]) => owner && phrase.test(message.text))?.[0] ?? fallback;
+  if (message.text.trim().length > SHORT_LINE || !looksSignedOut(message.text)) return null;
+  return (
+    [...PHRASES, ...REFUSED_KEY].find(([owner, phrase]) => owner && phrase.test(message.text))?.[0] ??
+    fallback
+  );
 }
