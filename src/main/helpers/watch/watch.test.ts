@@ -174,6 +174,31 @@ test("Codex: by its notes or by the calls of its main agent, and never twice wha
   );
 });
 
+test("Codex: an answer that the main agent has awaited is no news, though the helper's turn ends later", () => {
+  const { print, reports } = watching("codex");
+  const call = (tool: string, status: string) => ({
+    method: "item/completed",
+    params: {
+      threadId: "main",
+      item: {
+        type: "collabAgentToolCall",
+        tool,
+        prompt: "Count",
+        receiverThreadIds: ["t1"],
+        agentsStates: { t1: { status } },
+      },
+    },
+  });
+  const turn = (step: string) => ({
+    method: `turn/${step}`,
+    params: { threadId: "t1", turn: { id: step, status: "completed" } },
+  });
+  print(call("spawnAgent", "pendingInit"), turn("started"), call("wait", "completed"), turn("completed"));
+  assert.deepEqual(reports(), []);
+  print(turn("started"), turn("completed"));
+  assert.deepEqual(reports(), ["Count completed app"]);
+});
+
 test("Codex: one that the user stopped is no news, and one that was cut short is", async () => {
   for (const byUser of [true, false]) {
     const { print, reports, watch, asked } = watching("codex");

@@ -18,10 +18,13 @@ export const followCodex: Follow = ({ table }) => {
   const stoppedByUser = new Set<string>();
   /** Those that were started by a call. Only their own thread tells when they are done. */
   const called = new Set<string>();
+  /** The main agent has their answer already. Its call may end a moment before the helper's own turn does. */
+  const heard = new Set<string>();
 
   function end(threadId: string, status: HelperEnding): void {
     const answer = table.helpers.get(threadId)?.answer;
-    const isNews = !(stoppedByUser.delete(threadId) && status !== "completed");
+    const wasStopped = stoppedByUser.delete(threadId) && status !== "completed";
+    const isNews = !heard.delete(threadId) && !wasStopped;
     if (table.isRunning(threadId)) table.end(threadId, status, { answer, reporter: isNews ? "app" : "none" });
   }
 
@@ -33,7 +36,7 @@ export const followCodex: Follow = ({ table }) => {
         called.add(threadId);
         table.start(threadId, { toolUseId: textOf(id), name: shortName(askedTo), askedTo });
       } else if (tool === "wait" && status !== "running" && status !== "pendingInit") {
-        // The main agent has its answer.
+        if (table.isRunning(threadId)) heard.add(threadId);
         table.reports.drop(table.reports.waitingFor("app").filter(({ taskId }) => taskId === threadId));
       }
     }
