@@ -1,4 +1,4 @@
-/** Claude hands a command over, and follows a plan. */
+/** Claude hands a command over, follows a plan, and does nothing later but by the app's schedules. */
 import assert from "node:assert/strict";
 import { jobsBeside, untilFile } from "../../../src/main/jobs/jobs.fixture.ts";
 import { given } from "../../../src/main/turns/agents.fixture.ts";
@@ -43,6 +43,15 @@ export const CASES: Record<string, RealCase> = {
       [true, "s1", true],
     );
     assert.ok(pc.rows().includes("plan: Plan: 1 of 3 done, not finished"));
+  },
+
+  async "it is offered no timer of its own, which would end with its process"(open) {
+    const pc = await open({ script: { "Look at the oven": [[{ say: "I will." }]] } });
+    given(await pc.send("Look at the oven"));
+    const request = pc.model.received("Look at the oven")[0]!;
+    assert.ok(request.tools.includes("Bash"));
+    // Some tools are only named, and have to be looked up before they are called.
+    assert.doesNotMatch(JSON.stringify(request.body), /CronCreate|ScheduleWakeup/);
   },
 
   async "in Ask every job has its card, and Planner starts none"(open) {

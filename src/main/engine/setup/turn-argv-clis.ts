@@ -12,8 +12,8 @@ import { claudeServerWords } from "./turn-mcp-servers.ts";
 /** A week: agy has no way to say "no limit", and without one it stops every turn after five minutes. */
 const AGY_NO_CLOCK = "168h";
 
-/** A wake-up lives in the process, which is gone by the time it is due. A chat has no form in which to answer a question. */
-const CLAUDE_NEVER = ["ScheduleWakeup", "AskUserQuestion"];
+/** Both timers live in the process, which is gone by the time they are due. A chat has no form in which to answer a question. */
+const CLAUDE_NEVER = ["ScheduleWakeup", "CronCreate", "AskUserQuestion"];
 /** A subagent in a worktree of its own makes a branch and folders in the project, also in plan mode. */
 const CLAUDE_CHANGING = ["Bash", "PowerShell", "Agent(isolation:worktree)"];
 /**
