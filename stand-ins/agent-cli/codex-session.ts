@@ -213,7 +213,7 @@ export async function runCodexExec(words: string[]): Promise<void> {
 function itemFor(action: ToolAction) {
   const item = (
     type: string,
-    more: { command?: string; changes?: Change[]; tool?: string; arguments?: object },
+    more: { command?: string; changes?: Change[]; tool?: string; arguments?: object; query?: string },
   ) => ({
     id: `call_${randomUUID()}`,
     type,
@@ -224,6 +224,7 @@ function itemFor(action: ToolAction) {
   if ("run" in action) return item("commandExecution", { command: `/bin/bash -lc '${action.run}'` });
   if ("write" in action) return change(action.write, "add", action.content);
   if ("edit" in action) return change(action.edit, "update", `@@ -1 +1 @@\n-${action.old}\n+${action.new}\n`);
+  if (action.tool === "web_search") return item("webSearch", action.input);
   return item("mcpToolCall", { tool: action.tool, arguments: action.input });
 }
 

@@ -351,6 +351,25 @@ export const MAIN_PATHS: Record<string, RealCase> = {
     assert.deepEqual(costs, Array(4).fill(costs[0]));
   },
 
+  async "the plan's card names a step as soon as the agent has begun it"(open) {
+    const pc = await open({
+      script: {
+        "Follow a plan": [
+          [{ run: 'tamsel-plan set "Read it" Write Test && tamsel-plan start 1' }],
+          [{ run: "tamsel-plan done 1 && tamsel-plan start 2" }],
+          [{ say: "I am writing.", until: "seen" }],
+        ],
+      },
+    });
+    jobsBeside(pc.app());
+    const turn = pc.send("Follow a plan");
+    await until(() => pc.streamed().endsWith("writing."));
+    const { messages } = await pc.app().open(pc.chat);
+    assert.equal(messages.find(({ kind }) => kind === "plan")?.text, "Plan: step 2 of 3, Write");
+    pc.model.release("seen");
+    given(await turn);
+  },
+
   async "a subagent works in a row of its own"(open) {
     const pc = await open({
       script: {

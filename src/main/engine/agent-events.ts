@@ -19,6 +19,8 @@ interface Happenings {
   /** The call never ran: the user, a rule or the mode did not allow it. */
   "tool-refused": { toolUseId: string };
   "tool-edit": { toolUseId: string; edit: EditDiff };
+  /** The call is over, whatever came of it. It is for the CLIs that tell no `tool-result`. */
+  "tool-ended": { toolUseId: string };
   /** `launched`: the call only started background work, whose answer comes as `agent-result`. */
   "tool-result": { toolUseId: string; text: string; usage: HelperUsage | null; launched: boolean };
   /** A subagent began. `agentId` is the id of the call that launched it, as in `agent-delta`. */

@@ -63,6 +63,7 @@ export function planTurn(turn: Turn, file: string, chats: Chats): TurnHooks {
       if (
         event.kind === "tool" ||
         event.kind === "tool-result" ||
+        event.kind === "tool-ended" ||
         (event.kind === "agent-delta" && event.tool)
       )
         look();

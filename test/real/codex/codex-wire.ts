@@ -85,6 +85,8 @@ function itemFor(part: Part): object {
     return patch(`*** Update File: ${part.edit}`, "@@", marked("-", part.old), marked("+", part.new));
   if ("helper" in part) return call("multi_agent_v1.spawn_agent", { message: part.helper });
   if ("tell" in part) return call("multi_agent_v1.send_input", { target: part.tell, message: part.message });
+  // The service itself searches, within its one reply.
+  if (part.tool === "web_search") return { type: "web_search_call", status: "completed", action: part.input };
   // The tools of MCP servers can be called only once they have been searched for.
   if (part.tool === "tool_search")
     return { type: "tool_search_call", call_id, execution: "client", arguments: part.input };

@@ -130,7 +130,7 @@ class TurnStream {
       case "tool_call":
         return [...this.closeBlock(), this.tool(id, record.toolName || record.title, record.rawInput)];
       case "tool_outcome":
-        return this.outcome(id, record);
+        return [{ kind: "tool-ended", toolUseId: id }, ...this.outcome(id, record)];
       // The CLI waits for an answer, so the words before its request are whole.
       case "pause":
         return this.closeBlock();

@@ -93,6 +93,7 @@ function completedEvents(item: Fields, options: CodexOptions, announced: Set<str
 
   const toolUseId = textOf(item.id);
   const events = callEvents(item, options, announced);
+  if (announced.has(toolUseId)) events.push({ kind: "tool-ended", toolUseId });
   if (item.status === "declined") events.push({ kind: "tool-refused", toolUseId });
   else if (type === "filechange" && item.status !== "failed") {
     const edit = fromCodexChanges(options.maskSecrets?.(item.changes) ?? item.changes);
@@ -120,6 +121,12 @@ function callIn(item: Fields, options: CodexOptions): { name: string; detail: st
       const paths = recordsOf(item.changes).map(({ path }) => shortenPath(path, options));
       const [path = item.path, ...others] = paths;
       return { name: "edit", detail: detailOf({ path, description: others.join(", ") }) };
+    }
+    case "websearch": {
+      // A search may begin before it is known what it looks for.
+      const { url } = fieldsOf(item.action);
+      const sought = item.query ? { query: item.query } : url ? { url } : undefined;
+      return sought && { name: "WebSearch", detail: detailOf(sought) };
     }
     case "mcptoolcall":
     case "customtoolcall":

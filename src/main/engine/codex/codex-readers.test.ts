@@ -56,6 +56,21 @@ test("a command's row loses the shell around it only where that can't change its
   );
 });
 
+test("a web search has one row, as soon as it is known what it looks for", () => {
+  const search = { type: "webSearch", id: "w", query: "", action: null };
+  const events = read(
+    { type: "item.started", item: search },
+    completed({ ...search, query: "slack water", action: { type: "search", query: "slack water" } }),
+    completed({ ...search, id: "p", action: { type: "openPage", url: "https://example.org/tides" } }),
+  );
+  assert.deepEqual(events, [
+    { kind: "tool", name: "WebSearch", detail: '"slack water"', toolUseId: "w" },
+    { kind: "tool-ended", toolUseId: "w" },
+    { kind: "tool", name: "WebSearch", detail: "https://example.org/tides", toolUseId: "p" },
+    { kind: "tool-ended", toolUseId: "p" },
+  ]);
+});
+
 test("a change has one row from its beginning, and a diff only when it was made", () => {
   const changes = [
     {
@@ -68,6 +83,7 @@ test("a change has one row from its beginning, and a diff only when it was made"
   const item = { type: "fileChange", id: "i", changes };
   const events = (status: string) => read({ type: "item.started", item }, completed({ ...item, status }));
   const row = { kind: "tool", name: "edit", detail: "old · gone", toolUseId: "i" };
+  const ended = { kind: "tool-ended", toolUseId: "i" };
   const files = [
     {
       path: "/p/new",
@@ -88,10 +104,11 @@ test("a change has one row from its beginning, and a diff only when it was made"
   ];
   assert.deepEqual(events("completed"), [
     row,
+    ended,
     { kind: "tool-edit", toolUseId: "i", edit: { files, moreFiles: 0 } },
   ]);
-  assert.deepEqual(events("declined"), [row, { kind: "tool-refused", toolUseId: "i" }]);
-  assert.deepEqual(events("failed"), [row]);
+  assert.deepEqual(events("declined"), [row, ended, { kind: "tool-refused", toolUseId: "i" }]);
+  assert.deepEqual(events("failed"), [row, ended]);
 });
 
 function request(input_tokens: number, { at = 0, thread_id = "t1" } = {}): string {
