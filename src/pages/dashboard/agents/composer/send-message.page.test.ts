@@ -2,6 +2,7 @@ import { chatRecord, project } from "../../../../../test/pages/agents/records.ts
 import { bridge, setTheme, toastText } from "../../../../../test/pages/agents/view.ts";
 import { assert, frame, person, test, until } from "../../../../../test/pages/harness.ts";
 import type { ApprovalMessage, ApprovalRow } from "../../../../common/contract/records/chat-message.ts";
+import type { ModelCatalog } from "../../../../common/contract/records/clis.ts";
 import { draftOf, unmadeChatIn } from "../model/chats/message-box.ts";
 import { openChat } from "../model/chats/open-chat.ts";
 import { sendQuickReply } from "../model/sending/quick-reply.ts";
@@ -143,6 +144,24 @@ test("without an installed agent nothing is sent or made", async () => {
   await send("hello");
   await becomes(toastText, "Add an agent first, in Settings, Agents. Your message is still in the box.");
   assert.deepEqual([box().value, bridge.chats.size], ["hello", 0]);
+});
+
+test("the first message waits for an installed agent that has not named its models yet", async () => {
+  const choices = MODELS.map((choice) => ({ ...choice, available: false }));
+  await openWelcome({ prepare: () => answerModels(choices) });
+  await until(() => !catalog.loading);
+  answerModels(MODELS);
+  const named = bridge.hold("listModels");
+  const effortByCli = {} as ModelCatalog["effortByCli"];
+  const installed = { opencode: "/bin/opencode" };
+  bridge.answer("listSavedModels", () => ({ ok: true, choices, effortByCli, installed, checks: {} }));
+  const reading = reloadModelCatalog();
+  await send("hello");
+  await until(() => catalog.installed.opencode);
+  assert.deepEqual([sent(), toastText()], [[], ""]);
+  named();
+  await reading;
+  await becomes(sent, ["hello"]);
 });
 
 test("each chat answers by itself: an idle one sends at once while another's message waits", async () => {

@@ -14,7 +14,7 @@ import { ownState } from "../model/own-state.ts";
 import { focusedPane } from "../model/panes.ts";
 import { sendTaken } from "../model/sending/send-taken.ts";
 import { TamselConnectors } from "../model/settings/connectors.ts";
-import { catalog } from "../model/settings/model-choices.ts";
+import { agentsKnown } from "../model/settings/model-catalog.ts";
 import { state } from "../model/state.ts";
 import { filesArrived } from "./files/attaching.ts";
 import { composerIsEmpty, takeMessage } from "./take-composer.ts";
@@ -87,7 +87,7 @@ async function makeFirstChat(space: ProjectSpace, isElsewhere: () => boolean) {
 
 async function readyToSend(chatId: string | null): Promise<void> {
   await filesArrived(chatId);
-  if (!catalog.choices.length) await Promise.race([catalog.request, catalog.firstList]);
+  await agentsKnown();
   // An account that was turned on a moment ago goes with the message.
   if (chatId) await TamselConnectors.settled();
 }

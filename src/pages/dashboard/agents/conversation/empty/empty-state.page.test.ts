@@ -80,7 +80,7 @@ test("with no agent installed that comes before the welcome", async () => {
   });
   assert.deepEqual(says(), [
     "Add an agent first",
-    "Tamsel runs a coding agent on your Linux PC: Claude or Codex. Install one and sign in, then come back here.",
+    "Tamsel runs a coding agent on your Linux PC: Claude Code, Codex, Agy, Grok, Muse Code, Kimi Code, OpenCode or Cursor. Install one and sign in, then come back here.",
   ]);
 });
 

@@ -5,6 +5,8 @@ import { switches } from "../../../../shared/switches.ts";
 import { activeChatRecord, activeSpace, activeWorktree } from "../chats/selection.ts";
 import { flashNote } from "../notes.ts";
 import { pickedModel } from "../settings/composer-settings.ts";
+import { agentsKnown } from "../settings/model-catalog.ts";
+import { runnableChoices } from "../settings/model-choices.ts";
 import { isDefaultSpace } from "./default-project.ts";
 import { addAgentWorktree } from "./project-rows.ts";
 import { refuseNewChat, startChat } from "./start-chat.ts";
@@ -22,6 +24,10 @@ const NO_EXTRAS = {
 /** Makes a chat where the user stands and opens it, asking nothing: it gets its name from its work. */
 export async function createUntitledAgent(isElsewhere?: () => boolean): Promise<ChatRecord | undefined> {
   const space = activeSpace();
+  if (runnableChoices().length === 0) {
+    await agentsKnown();
+    if (isElsewhere?.() || activeSpace()?.id !== space?.id) return undefined;
+  }
   if (!space) return refuse("Choose a project first.");
   if (!space.path) return refuse("That project has no folder yet.");
   if (refuseNewChat()) return undefined;

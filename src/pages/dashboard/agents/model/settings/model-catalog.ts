@@ -5,7 +5,7 @@ import { viewIsShown } from "../frame.ts";
 import { answerWithin } from "../late-answers.ts";
 import { redraw } from "../redraw.ts";
 import { redrawLimitOffers } from "./logins.ts";
-import { catalog, noAgentInstalled } from "./model-choices.ts";
+import { catalog, noAgentInstalled, runnableChoices } from "./model-choices.ts";
 
 const READ_GAP_MS = 30_000;
 /** A read starts every CLI, so a view that is only looked at asks far less often than one that is used. */
@@ -20,6 +20,11 @@ export function loadModelCatalog(): Promise<void> {
   const recent = catalog.readAt !== null && Date.now() - catalog.readAt < READ_GAP_MS;
   if (!recent) catalog.request ??= readCatalog();
   return catalog.request ?? Promise.resolve();
+}
+
+/** Resolves once it is known whether a chat can run here. */
+export async function agentsKnown(): Promise<void> {
+  if (runnableChoices().length === 0) await Promise.race([catalog.request, catalog.firstList]);
 }
 
 /** Reads at once, however recent the last read is. */
@@ -63,7 +68,7 @@ async function readCatalog(): Promise<void> {
   catalog.error = "";
   redraw.composer();
   const reading = answerWithin(READ_TIMEOUT_MS, window.zpAgent.listModels());
-  if (!catalog.choices.length) catalog.firstList = showSavedModelCatalog();
+  if (!runnableChoices().length) catalog.firstList = showSavedModelCatalog();
 
   const listed = await reading;
   if (usableModelCatalog(listed)) {
@@ -71,18 +76,19 @@ async function readCatalog(): Promise<void> {
     for (const [cli, { phase }] of catalog.refreshes)
       if (phase === "failed" || phase === "missing") catalog.refreshes.delete(cli);
   } else catalog.error = "Could not load models.";
+  const hadNoAgent = noAgentInstalled();
   catalog.loading = false;
   catalog.readAt = Date.now();
   catalog.request = null;
-  redraw.composer();
+  redrawAfter(hadNoAgent);
 }
 
 /** On a first launch there is none until the live read has found the CLIs, which is long before the last has answered. */
 async function showSavedModelCatalog(): Promise<void> {
-  while (catalog.loading && !catalog.choices.length) {
+  while (catalog.loading && !runnableChoices().length) {
     const saved = await window.zpAgent.listSavedModels().catch(() => undefined);
-    if (usableModelCatalog(saved) && !catalog.choices.length) applyModelCatalog(saved);
-    else await new Promise((resolve) => setTimeout(resolve, SAVED_AGAIN_MS));
+    if (usableModelCatalog(saved) && !runnableChoices().length) applyModelCatalog(saved);
+    if (!runnableChoices().length) await new Promise((resolve) => setTimeout(resolve, SAVED_AGAIN_MS));
   }
 }
 
@@ -94,8 +100,12 @@ export function applyModelCatalog({ choices, effortByCli, installed, checks }: M
   const hadNoAgent = noAgentInstalled();
   Object.assign(catalog, { choices, effortByCli, installed, checks });
   for (const choice of choices) catalog.effortLadders.set(choice.id, choice);
-  // The conversation's empty screen says whether there is an agent to talk to.
+  redrawAfter(hadNoAgent);
+  redrawLimitOffers();
+}
+
+/** The conversation's empty screen says whether there is an agent to talk to. */
+function redrawAfter(hadNoAgent: boolean): void {
   if (noAgentInstalled() === hadNoAgent) redraw.composer();
   else redraw.all();
-  redrawLimitOffers();
 }

@@ -2,7 +2,7 @@
 
 import type { ComposerSettings } from "../../../../../common/contract/records/chat.ts";
 import type { EffortLadder, ListedModel, ModelCatalog } from "../../../../../common/contract/records/clis.ts";
-import { type AgentCli, cliOf } from "../../../../../common/rules/clis/agent-clis.ts";
+import { AGENT_CLIS, type AgentCli, CLI_FACTS, cliOf } from "../../../../../common/rules/clis/agent-clis.ts";
 import { type ModelPrefs, read, visibleChoices } from "../../../../../common/rules/clis/agent-model-prefs.ts";
 import { readStored, writeStored } from "../../../../shared/page-store.ts";
 import { ownState } from "../own-state.ts";
@@ -31,7 +31,7 @@ export const catalog = ownState(() => ({
   refreshes: new Map<AgentCli, ModelRefresh>(),
   /** The read that is under way. */
   request: null as Promise<void> | null,
-  /** There are choices, if only those of the last run, or the read that should bring them is over. */
+  /** Some agent can run a chat, if only by the list of the last run, or the read that should bring one is over. */
   firstList: null as Promise<void> | null,
   readAt: null as number | null,
 }));
@@ -56,15 +56,19 @@ export function listedChoices(keepId = ""): ListedModel[] {
 
 /** The agents that are worth installing, as words: "one, two or three". */
 export function supportedAgents(): string {
-  const labels = catalog.choices.map(({ cliLabel }) => cliLabel);
-  const names = [...new Set(labels)];
-  const last = names.pop() ?? "a coding agent";
-  return names.length ? `${names.join(", ")} or ${last}` : last;
+  const names = AGENT_CLIS.map((cli) => CLI_FACTS[cli].label);
+  const last = names.pop();
+  return `${names.join(", ")} or ${last}`;
 }
 
-/** None that can run a chat. False while no list is held, so nobody is told to install an agent they may have. */
+/** None that can run a chat. False while that isn't known, so nobody is told to install an agent they may have. */
 export function noAgentInstalled(): boolean {
-  return catalog.choices.length > 0 && runnableChoices().length === 0;
+  return catalog.choices.length > 0 && runnableChoices().length === 0 && !awaitsFirstModels();
+}
+
+/** An agent is installed, and only it can say which models it has. OpenCode takes many seconds for that. */
+function awaitsFirstModels(): boolean {
+  return catalog.loading && Object.values(catalog.installed).some(Boolean);
 }
 
 /** A model that left the catalogue keeps its CLI's ladder, because its runs still receive a level. */
