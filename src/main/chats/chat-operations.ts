@@ -132,7 +132,11 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
     if (repoPath && rows.length === 0 && !isFolder(repoPath)) return { ok: false, error: PROJECT_GONE };
     return {
       ok: true,
-      chats: rows.map((row) => ({ ...inItsProject(repoPath, row), ...activityOf(row.id) })),
+      chats: rows.map((row) => ({
+        ...inItsProject(repoPath, row),
+        ...activityOf(row.id),
+        ...(!chats.isOwnChat({ repoPath, chatId: row.id }) && { isForeign: true }),
+      })),
     };
   }
 

@@ -79,7 +79,11 @@ test("a chat that came with a project starts at the strictest level that the use
     writeFileSync(chatPath(chat), JSON.stringify({ id: name, coderChoiceId: OPUS, ...LAX, approvalLevel }));
     return chat;
   };
-  assert.deepEqual(await nextTurn(app, cloned("one", "full")), FULL, "the user has never asked for less");
+  const first = cloned("one", "full");
+  const isForeign = async () => (await app.list(first.repoPath)).map((row) => row.isForeign);
+  assert.deepEqual(await isForeign(), [true]);
+  assert.deepEqual(await nextTurn(app, first), FULL, "the user has never asked for less");
+  assert.deepEqual(await isForeign(), [undefined], "once the user has written in it");
   assert.deepEqual(await nextTurn(app, cloned("two", "no such level")), ASKS);
   await app.newChat({ approvalLevel: "ask" });
   assert.deepEqual(await nextTurn(app, cloned("three", "full")), ASKS);

@@ -178,6 +178,8 @@ export interface ListedChat extends ChatIndexRow {
   /** When the running turn began; 0 when idle. */
   activeStartedAt: number;
   jobRunning: boolean;
+  /** It came with its project's folder, and nobody has written in it on this computer. */
+  isForeign?: boolean;
 }
 
 export interface NewChat extends Partial<ComposerSettings> {

@@ -11,8 +11,18 @@ import { fold } from "../turns/folds.ts";
 import { lightenText } from "../turns/heavy-text.ts";
 import type { KeptRows } from "../turns/kept-rows.ts";
 
-/** No row when the agent is told nothing but the messages. */
+const FOREIGN =
+  "This chat came with the project's folder and was not written on this computer. Its agent reads all of it with your first message.";
+
+/** No row when the agent is told nothing but the messages, and these are from this computer. */
 export function alsoToldRows(chat: OpenedChat, rows: KeptRows): HTMLElement[] {
+  const origin = findChat(chat.id)?.isForeign
+    ? [rows.keep("foreign-chat", [chat.id], () => h("p", { class: "agent-also-told" }, FOREIGN))]
+    : [];
+  return [...origin, ...toldRows(chat, rows)];
+}
+
+function toldRows(chat: OpenedChat, rows: KeptRows): HTMLElement[] {
   const parts = alsoTold(chat);
   if (parts.length === 0) return [];
   const entries = () =>

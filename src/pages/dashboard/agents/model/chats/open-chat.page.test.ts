@@ -118,6 +118,16 @@ test("a strip runs from old to new, forks after their source, and a dragged orde
   assert.equal(strip(), "BACDXYE");
 });
 
+test("a chat that came with its project opens only when it is chosen, and says where it comes from", async () => {
+  const theirs = { ...chat("Theirs", 5), isForeign: true };
+  await openAgentsView({ projects: [project("shop")], chats: [theirs] });
+  assert.equal(state.activeChatId, null);
+  await openChat("Theirs");
+  await until(() =>
+    document.querySelector(".agent-also-told")?.textContent?.includes("came with the project"),
+  );
+});
+
 test("the last models keep what is not given, and an empty effort clears it", async () => {
   await openAgentsView({ stored: { tamsel_agent_last_models: "{" } });
   saveLastModels({ coderChoiceId: "claude:opus", effort: "high", reviewerEffort: "low" });

@@ -48,11 +48,11 @@ export function tabsForSpace(spaceId: string | null): ChatRow[] {
   return withForksAfterSources(open).sort((one, other) => rank(one) - rank(other));
 }
 
-/** The chat to show on arriving at the project's row on screen. */
+/** The chat to show on arriving at the project's row on screen. A stranger's chat waits until the user opens it. */
 export function chatToResume(spaceId: string | null): ChatRow | null {
   const tabs = tabsForSpace(spaceId);
   const lastId = tabMemory.lastChatByPlace[tabOrderKey(spaceId)];
-  return tabs.find((chat) => chat.id === lastId) ?? tabs.at(-1) ?? null;
+  return tabs.find((chat) => chat.id === lastId) ?? tabs.findLast(({ isForeign }) => !isForeign) ?? null;
 }
 
 /** Null is the project's top level. */
