@@ -4,7 +4,7 @@ import { afterStart } from "../../shared/after-start.ts";
 import { onSwitchChange } from "../../shared/switches.ts";
 import { takeEarlyWords } from "./early-words.ts";
 import { loadProjects, settleWorkspace } from "./model/actions/projects-start.ts";
-import { refreshChats } from "./model/chats/chat-list-loading.ts";
+import { readFailedListsAgain, refreshChats } from "./model/chats/chat-list-loading.ts";
 import { editDraft } from "./model/chats/draft-edits.ts";
 import { focusComposer, keyboardIsElsewhere } from "./model/chats/message-box.ts";
 import { buildPanesWith, restorePanes } from "./model/chats/split.ts";
@@ -92,6 +92,7 @@ function followVisibility(): void {
     reportVisibleChats();
     // The user may come from a terminal, with another branch checked out.
     redraw.lists();
+    readFailedListsAgain();
   });
   window.addEventListener("blur", () => window.zpAgent.setVisibleChat(""));
 }

@@ -4,7 +4,7 @@ import { h } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { switches } from "../../../shared/switches.ts";
 import { workingAgentsShown } from "../model/chats/chat-activity.ts";
-import { viewHasStarted } from "../model/chats/chat-list-loading.ts";
+import { readFailedListsAgain, viewHasStarted } from "../model/chats/chat-list-loading.ts";
 import { element, viewIsShown } from "../model/frame.ts";
 import { redraw } from "../model/redraw.ts";
 import { state } from "../model/state.ts";
@@ -113,7 +113,11 @@ function bindSidebar(): void {
   bindAgentsMinimise(workspace());
   bindNavListInsets(workspace().querySelector(".agent-nav-pane")!);
   refitWhenFontChanges();
-  setInterval(() => viewIsShown() && redraw.lists(), CLOCK_TICK_MS);
+  setInterval(() => {
+    if (!viewIsShown()) return;
+    redraw.lists();
+    readFailedListsAgain();
+  }, CLOCK_TICK_MS);
   setInterval(() => {
     if (viewIsShown() && !document.hidden && !treeMode() && folderDiffs.byFolder.size > 0)
       redraw.topic(FOLDER_DIFFS);

@@ -2,6 +2,7 @@ import { CATALOG } from "../../../../../../test/pages/agents/bridge.ts";
 import { chatRecord } from "../../../../../../test/pages/agents/records.ts";
 import { bridge, openAgentsView, paneView, setTheme } from "../../../../../../test/pages/agents/view.ts";
 import { assert, person, picture, test, until } from "../../../../../../test/pages/harness.ts";
+import { chatLists } from "../../model/chats/chat-list-loading.ts";
 import { WELCOME_DONE_KEY } from "../../model/chats/welcome-state.ts";
 import { element } from "../../model/frame.ts";
 import { redraw } from "../../model/redraw.ts";
@@ -37,6 +38,9 @@ test("an empty pane names what is missing", async () => {
   assert.match(says().join(" / "), /^No agents in trial \/ A worktree is a separate copy/);
   show({ activeWorktreeId: "dir" });
   assert.deepEqual(says().slice(0, 2), ["No agents in docs", "Each chat is one agent, in this folder."]);
+  chatLists.errors = [...state.spaces];
+  show({ activeWorktreeId: null, chats: [] });
+  assert.match(says()[0]!, /^The chats of .* can't be read$/);
   show({ activeSpaceId: null, activeWorktreeId: null });
   assert.equal(says()[0], "No projects yet");
   show({ startFailure: "It could not start.\nThe reason." });

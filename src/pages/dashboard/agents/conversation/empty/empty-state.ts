@@ -6,7 +6,7 @@ import { type IconName, iconElement } from "../../../../design/icons.ts";
 import { here } from "../../../../shared/platform-words.ts";
 import { openProjectModal } from "../../dialogs/new-project.ts";
 import { createUntitledAgent } from "../../model/actions/new-chat.ts";
-import { viewHasStarted } from "../../model/chats/chat-list-loading.ts";
+import { chatLists, retryChats, viewHasStarted } from "../../model/chats/chat-list-loading.ts";
 import { loadChat } from "../../model/chats/chat-loading.ts";
 import { chatsForSpace, chatWorktreeId } from "../../model/chats/listed-chats.ts";
 import { loaded } from "../../model/chats/loaded-chats.ts";
@@ -96,6 +96,13 @@ function paintAddAgentFirst(empty: HTMLElement): void {
 function noAgentsIn(space: ProjectSpace): EmptyState | null {
   const row = activeWorktree();
   if (chatsForSpace(space.id).some((chat) => chatWorktreeId(chat) === (row?.id ?? ""))) return null;
+  if (chatLists.errors.some(({ id }) => id === space.id))
+    return {
+      icon: "warning",
+      title: `The chats of ${space.name} can't be read`,
+      note: "Its folder may be on a disk that is away.",
+      action: { label: "Try again", icon: "retry", run: retryChats },
+    };
   const note =
     row && row.isWorktree !== false
       ? "A worktree is a separate copy on its own Git branch. Use it to experiment or work in parallel."

@@ -71,6 +71,11 @@ export async function retryChats(): Promise<void> {
   await Promise.all(visibleChatIds().map((id) => loaded.chatById.has(id) || loadChat(id)));
 }
 
+/** For a project on a disk that was away, and may be back. */
+export function readFailedListsAgain(): void {
+  if (chatLists.errors.length > 0) void retryChats();
+}
+
 /** Until the chats have been read, or the start has failed, whatever says that there are none would be wrong. */
 export function viewHasStarted(): boolean {
   return chatLists.hasRead || state.startFailure !== "";

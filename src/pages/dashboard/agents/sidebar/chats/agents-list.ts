@@ -1,8 +1,6 @@
 /** The lower list: the chats of the open place, those that are working, or all of the workspace. */
-import { busy } from "../../../../design/busy.ts";
 import { h } from "../../../../design/elements.ts";
 import { workingAgentsShown } from "../../model/chats/chat-activity.ts";
-import { chatLists, retryChats } from "../../model/chats/chat-list-loading.ts";
 import { agentLocation } from "../../model/chats/listed-chats.ts";
 import { listWorktreeId } from "../../model/chats/selection.ts";
 import { element } from "../../model/frame.ts";
@@ -14,6 +12,7 @@ import { buildNavList, drawNavList, headingLine, type Notice } from "../list/nav
 import { labelButton, rowButton } from "../list/row-button.ts";
 import { agentsForList, type ChatGroup } from "./agents-grouping.ts";
 import { chatLine } from "./chat-row.ts";
+import { unreadNotice } from "./unread-lists.ts";
 
 type ListView = typeof state.agentListView;
 
@@ -46,7 +45,9 @@ export function renderSessions(): void {
   drawNavList(list, {
     subject: view === "current" ? `${state.activeSpaceId} ${listWorktreeId()}` : view,
     lines,
-    notice: refreshWarning() ?? (lines.length > 0 ? null : emptyNotice()),
+    notice:
+      unreadNotice(({ id }) => view !== "current" || id === state.activeSpaceId) ??
+      (lines.length > 0 ? null : emptyNotice()),
   });
 }
 
@@ -54,18 +55,6 @@ function groupLines({ key, heading, chats }: ChatGroup): Line[] {
   const locationOf = state.agentListView === "active" ? agentLocation : () => "";
   const rows = chats.map((chat) => chatLine(chat, { location: locationOf(chat) }));
   return heading ? [headingLine(key, heading), ...rows] : rows;
-}
-
-function refreshWarning(): Notice | null {
-  const { agentListView, activeSpaceId } = state;
-  const failed = chatLists.errors.filter(
-    (space) => agentListView !== "current" || space.id === activeSpaceId,
-  );
-  if (failed.length === 0) return null;
-  return {
-    text: `Could not refresh ${failed.map((space) => space.name).join(", ")}.`,
-    action: { label: "Retry", run: (button) => busy(button, retryChats) },
-  };
 }
 
 function emptyNotice(): Notice {

@@ -11,6 +11,7 @@ import { type ChatRow, state } from "../../model/state.ts";
 import { pinnedChatsShown, placeKey } from "../chats/agents-grouping.ts";
 import { chatLine } from "../chats/chat-row.ts";
 import { troubleNotice } from "../chats/chat-trouble.ts";
+import { unreadNotice } from "../chats/unread-lists.ts";
 import { foldedLines } from "../list/folds.ts";
 import { type Line, part } from "../list/lines.ts";
 import { buildNavList, drawNavList, type Notice } from "../list/nav-list.ts";
@@ -69,10 +70,12 @@ export function renderSpaces(): void {
   element("agentSpacesActions")!.hidden = isSplit;
   paintLayoutButton(element("agentLayoutBtn")!);
 
+  // Otherwise the list of chats says it.
+  const unread = treeMode() ? unreadNotice((space) => shown.includes(space)) : null;
   drawNavList(element("agentSpacesList")!, {
     subject: state.workspaces.current().id,
     lines: isSplit ? [...pinned, PROJECTS_HEADING, ...others] : [...pinned, ...others],
-    notice: troubleNotice() ?? (shown.length > 0 ? null : emptyNotice()),
+    notice: troubleNotice() ?? unread ?? (shown.length > 0 ? null : emptyNotice()),
   });
 }
 

@@ -3,9 +3,11 @@ import { closing, project } from "../../../../../../test/pages/agents/records.ts
 import { bridge, openAgentsView, reloadAgentsView } from "../../../../../../test/pages/agents/view.ts";
 import { assert, frame, person, picture, test, until } from "../../../../../../test/pages/harness.ts";
 import { changeEventOf } from "../../../../../common/contract/switches.ts";
+import { refreshChats } from "../../model/chats/chat-list-loading.ts";
 import { findChat } from "../../model/chats/listed-chats.ts";
 import { openChat } from "../../model/chats/open-chat.ts";
 import { redraw } from "../../model/redraw.ts";
+import { state } from "../../model/state.ts";
 import { chat, find, projectButton, restingLines, row, rowButton } from "../sidebar.fixture.ts";
 import { foldProject } from "./project-state.ts";
 
@@ -44,6 +46,22 @@ test("a place shows its first five chats and the open one, and a pinned chat sta
   await assertAccessible("tree");
   await person.click(find(".agent-tree-more"));
   assert.equal((await restingLines()).slice(7).join(), ["e,f,g,orphan,# Show less", ...rest].join());
+});
+
+test("a project whose disk is away says so, and its chats come back with the disk", async () => {
+  await openAgentsView({ projects: [shop()], chats: [chat("routes", 1)], switches: TREE });
+  state.chats = [];
+  bridge.answer("chatList", ({ repoPath }) =>
+    repoPath === shop().path ? { ok: false, error: "No such folder." } : { ok: true, chats: [] },
+  );
+  await refreshChats();
+  redraw.all();
+  redraw.now();
+  assert.equal(find("#agentSpacesList .agent-nav-notice").textContent, "Could not refresh shop.Retry");
+
+  bridge.reset();
+  window.dispatchEvent(new Event("focus"));
+  await until(() => treeChat("routes") && !find("#agentSpacesList .agent-nav-notice").textContent);
 });
 
 test("a row stays folded over a restart, until one of its chats is opened", async () => {
