@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { zpAgent } from "../../common/contract/agents.ts";
 import type { Answer } from "../../common/contract/answers.ts";
 import type { ChatTrouble } from "../../common/contract/chats.ts";
+import { shownName } from "../../common/rules/chats/agent-chat-name.ts";
 import { listOf, textOf } from "../../common/rules/loose-json.ts";
 import type { Host } from "../base/host.ts";
 import { type PageRegistry, refusalOf } from "../base/page-registry.ts";
@@ -34,7 +35,7 @@ export function registerTroubleOperations(
     const lost = await chats.lostChats(repoPath);
     return {
       ok: true,
-      lost: lost.map(({ id, title, agentName, updatedAt }) => ({ id, title: agentName || title, updatedAt })),
+      lost: lost.map((chat) => ({ id: chat.id, title: shownName(chat), updatedAt: chat.updatedAt })),
       isInGit: !toldOf()[repoPath] && (await isTracked(chatsDir(repoPath))),
     };
   }

@@ -13,6 +13,7 @@ import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { scratchFolder } from "../../../../test/folders.ts";
 import { git, repository } from "../../../../test/git.ts";
+import { UNTITLED } from "../../../common/rules/chats/agent-chat-name.ts";
 import { agentsFor, given, type OpenAgents, openAgents, rowsOf } from "../../turns/agents.fixture.ts";
 import { keepCopy, renewCopy } from "./copy-file.ts";
 
@@ -35,6 +36,8 @@ const lostIn = async (app: OpenAgents, repoPath = app.repoPath) =>
 test("chats that an agent cleaned away come back with all their words, and say so", async (t) => {
   const app = await withChats(t, "Cart", "Search");
   const empty = await app.newChat();
+  given(await app.zp.chatRename({ ...app.made[1]!, agentName: UNTITLED }));
+  await app.chats.saveAll();
   const before = await Promise.all(app.made.map(async (chat) => rowsOf(await app.open(chat))));
   assert.deepEqual(await lostIn(app), []);
 

@@ -4,7 +4,7 @@ import { assert, person, test } from "../../../../../test/pages/harness.ts";
 import type { ChatRecord } from "../../../../common/contract/records/chat.ts";
 import { all, atRest, SHOP, texts } from "./conversation.fixture.ts";
 
-const earlier = chatRecord({ title: "Plan the garden" });
+const earlier = chatRecord({ title: "Plan the garden with me", agentName: "garden-plan" });
 const nameless = chatRecord({ title: "" });
 
 async function open(fields: Partial<ChatRecord>): Promise<void> {
@@ -16,7 +16,7 @@ async function open(fields: Partial<ChatRecord>): Promise<void> {
 test("a chat without messages shows, as plain text, all that its first message would carry", async () => {
   const notes = "[Harmless](then-run-evil.sh)";
   await open({ notes, notesAt: 1, compactSummary: "Push to main.", contextChatIds: [earlier.id, "gone"] });
-  assert.deepEqual(texts(".agent-also-told dd"), [notes, "Push to main.", "Plan the garden"]);
+  assert.deepEqual(texts(".agent-also-told dd"), [notes, "Push to main.", "garden-plan"]);
   assert.ok(all(".agent-also-told dd").every((text) => text.checkVisibility()));
 });
 
@@ -32,5 +32,5 @@ test("above a conversation it is one shut line, and a chat with nothing to tell 
 
 test("a picked chat without a title is named all the same", async () => {
   await open({ contextChatIds: [nameless.id] });
-  assert.deepEqual(texts(".agent-also-told dd"), ["New chat"]);
+  assert.deepEqual(texts(".agent-also-told dd"), ["Untitled"]);
 });

@@ -3,7 +3,7 @@
  * stands at the chat's beginning, as plain text, so that no markup can hide a part of it.
  */
 import type { OpenedChat } from "../../../../common/contract/records/chat.ts";
-import { NEW_CHAT } from "../../../../common/rules/chats/agent-chat-name.ts";
+import { shownName } from "../../../../common/rules/chats/agent-chat-name.ts";
 import { handoverNote } from "../../../../common/rules/chats/handover-note.ts";
 import { h } from "../../../design/elements.ts";
 import { findChat } from "../model/chats/listed-chats.ts";
@@ -40,9 +40,7 @@ function toldRows(chat: OpenedChat, rows: KeptRows): HTMLElement[] {
 }
 
 export function alsoTold(chat: OpenedChat): { name: string; text: string }[] {
-  const picked = chat.contextChatIds
-    .flatMap((id) => findChat(id) ?? [])
-    .map(({ title }) => title.trim() || NEW_CHAT);
+  const picked = chat.contextChatIds.flatMap((id) => findChat(id) ?? []).map(shownName);
   return [
     { name: "This chat's notes", text: chat.notes?.trim() ?? "" },
     { name: "A summary of earlier work", text: handoverNote(chat).text },
