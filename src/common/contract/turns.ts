@@ -34,6 +34,8 @@ export const turnOperations = {
   chatApproval: request<[payload: ApprovalAnswer], Done>(),
   chatProcesses: request<[payload: ChatAddress], Answer<ChatProcesses>>(),
   chatRewind: request<[payload: MessageAddress], Answer<Shortened>>(),
+  /** Gives back what the rewind to that message took out. What was said since then is taken out in its place. */
+  chatUndoRewind: request<[payload: MessageAddress], Answer<Shortened>>(),
   chatDeleteExchange: request<[payload: MessageAddress], Answer<Shortened>>(),
   chatSideAsk: request<[payload: ChatAddress & { askId: string; text: string }], SideReply>(),
   chatSideCancel: request<[payload: { askId: string }], Done>(),
@@ -63,5 +65,10 @@ export interface ApprovalAnswer {
   message?: string;
 }
 
-/** `dropped`: how many messages went. */
-export type Shortened = { chat: ChatRecord; dropped: number };
+export interface Shortened {
+  chat: ChatRecord;
+  /** How many messages went. */
+  dropped: number;
+  /** The id of the first of them. Absent when none went. */
+  droppedFrom?: string | undefined;
+}

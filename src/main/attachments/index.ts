@@ -141,8 +141,8 @@ export function createAttachments(
         };
       },
       chatDeleted: (address) => kept.deleted(address.chatId, chats.readChat(address)?.messages ?? null),
-      chatCut({ chatId }, { chat, dropped, isResent }) {
-        if (!isResent) kept.deleted(chatId, dropped, chat.messages);
+      chatCut({ chatId }, { chat, dropped, isKept }) {
+        if (!isKept) kept.deleted(chatId, dropped, chat.messages);
       },
       imagesToJoin(cli, { attachments }, { chatId }) {
         kept.sent(chatId, attachments);

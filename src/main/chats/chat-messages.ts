@@ -1,7 +1,7 @@
 /** A conversation is one flat list. Each message is added the moment it is complete, not when its turn is. */
 
 import type { Answer } from "../../common/contract/answers.ts";
-import type { ChatAddress, ChatRecord, ChatTotals } from "../../common/contract/records/chat.ts";
+import type { ChatAddress, ChatRecord, ChatTotals, Rewind } from "../../common/contract/records/chat.ts";
 import type { ChatMessage } from "../../common/contract/records/chat-message.ts";
 import { sanitizeText } from "../../common/rules/answers/agent-output.ts";
 import { classify, savedCategory } from "../../common/rules/chats/agent-chat-category.ts";
@@ -22,8 +22,8 @@ export interface Cut {
   chat: ChatRecord;
   from: number;
   dropped: ChatMessage[];
-  /** The first of them is sent again at once, perhaps in other words. */
-  isResent?: true;
+  /** The file keeps them. The user may have them back, and what they stand on is still needed. */
+  isKept?: true;
 }
 
 export function createMessageLog(files: ChatFiles, clock: Clock) {
@@ -74,10 +74,40 @@ export function createMessageLog(files: ChatFiles, clock: Clock) {
     const chat = files.readChat(address);
     const from = chat?.messages.findIndex((message) => message.id === messageId) ?? -1;
     if (!chat || from < 0) return null;
-    const entry = { at: clock.now(), messageId, messages: chat.messages.slice(from) };
-    const rewound = [...(chat.rewound ?? []), entry].slice(-MAX_REWINDS);
-    const made = cut(address, chat, { from, count: entry.messages.length }, { rewound });
-    return made && { ...made, isResent: true };
+    const rewound = withRewind(chat, from);
+    const made = cut(address, chat, { from, count: chat.messages.length - from }, { rewound });
+    return made && { ...made, isKept: true };
+  }
+
+  /**
+   * Gives a chat back what a rewind took out. What was said since then changes places with it. Null when the file no
+   * longer has it, or when the message that it followed has left the chat too.
+   */
+  function undoRewind(address: ChatAddress, messageId: string): Cut | null {
+    const chat = files.readChat(address);
+    const entry = chat?.rewound?.findLast((rewind) => rewind.messageId === messageId);
+    if (!chat || entry?.after === undefined) return null;
+    const { after, messages: returned } = entry;
+    const from = after ? chat.messages.findIndex(({ id }) => id === after) + 1 : 0;
+    if (after && !from) return null;
+
+    const dropped = chat.messages.slice(from);
+    const rewound = chat.rewound?.filter((rewind) => rewind !== entry);
+    const first = from === 0 && returned.find(isUsers);
+    const restored = files.updateChat(address, {
+      ...(first && namedAfter(first, { ...chat, ...unnamed(chat, dropped), messages: [] })),
+      messages: [...chat.messages.slice(0, from), ...returned],
+      totals: counted(counted(chat.totals, dropped, -1), returned, 1),
+      rewound: dropped.length > 0 ? withRewind({ ...chat, rewound }, from) : rewound,
+    });
+    return restored && { chat: restored, from, dropped, isKept: true };
+  }
+
+  /** The latest rewinds, with one that takes out all from the index `from` on. */
+  function withRewind({ messages, rewound = [] }: ChatRecord, from: number): Rewind[] {
+    const taken = messages.slice(from);
+    const entry = { at: clock.now(), messageId: taken[0]!.id, after: messages[from - 1]?.id ?? "" };
+    return [...rewound, { ...entry, messages: taken }].slice(-MAX_REWINDS);
   }
 
   /** Takes out for good a message of the user's and the whole turn that is drawn under it, reports included. */
@@ -108,7 +138,7 @@ export function createMessageLog(files: ChatFiles, clock: Clock) {
     return shortened && { chat: shortened, from, dropped };
   }
 
-  return { appendMessage, appendFlushed, updateMessage, rewindTo, deleteExchange };
+  return { appendMessage, appendFlushed, updateMessage, rewindTo, undoRewind, deleteExchange };
 }
 
 /** The last thing that one side really said. */

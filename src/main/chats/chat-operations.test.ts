@@ -115,6 +115,12 @@ test("after a rewind no thread remembers what the chat no longer holds", async (
   assert.equal(app.engine.last.options.sessionId, "");
   assert.match(app.engine.last.prompt, /Keep this/);
   assert.doesNotMatch(app.engine.last.prompt, /Forget this/);
+
+  const { chat: whole } = given(await app.zp.chatUndoRewind({ ...chat, messageId }));
+  assert.equal(rowsOf(whole)[3], "user: Forget this");
+  await app.zp.chatSend({ ...chat, text: "Go on" });
+  assert.match(app.engine.last.prompt, /Forget this/);
+  assert.doesNotMatch(app.engine.last.prompt, /Instead/);
 });
 
 test("a summary is written once for one conversation, and a failed one is not kept", async (t) => {

@@ -114,8 +114,8 @@ export function createJobParticipant(
   }
 
   /** A message that is sent again has an agent that is told of the jobs, and waits for them. After a deletion nobody is. */
-  function chatCut(address: ChatAddress, { dropped, isResent }: Cut): void {
-    if (isResent) return;
+  function chatCut(address: ChatAddress, { dropped, isKept }: Cut): void {
+    if (isKept) return;
     const [first, last] = [dropped[0]!.at, dropped.at(-1)!.at];
     jobsOf(address).cancelAll(({ startedAt = 0 }) => startedAt >= first && startedAt <= last);
     watch.watch(address);

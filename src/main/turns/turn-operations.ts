@@ -81,6 +81,9 @@ export function registerTurnOperations(
   registry.handle(members.chatRewind, (_, payload) =>
     shorten(services, addressOf(payload), (address) => chats.rewindTo(address, payload.messageId)),
   );
+  registry.handle(members.chatUndoRewind, (_, payload) =>
+    shorten(services, addressOf(payload), (address) => chats.undoRewind(address, payload.messageId)),
+  );
   registry.handle(members.chatDeleteExchange, (_, payload) =>
     shorten(services, addressOf(payload), (address) => chats.deleteExchange(address, payload.messageId)),
   );
@@ -130,7 +133,12 @@ function afterCut(services: TurnServices, address: ChatAddress, cut: Cut | null)
     compactSummary: "",
     ...(cut.chat.contextNoteThrough > cut.from && NO_NOTE),
   });
-  return { ok: true, chat: renderedChat(chat ?? cut.chat), dropped: cut.dropped.length };
+  return {
+    ok: true,
+    chat: renderedChat(chat ?? cut.chat),
+    dropped: cut.dropped.length,
+    droppedFrom: cut.dropped[0]?.id,
+  };
 }
 
 const NO_NOTE: Partial<ChatRecord> = {

@@ -70,7 +70,7 @@ export class TurnTrouble {
     this.#warned = true;
     if (resetsAt && resetsAt === chats.readChat(address)?.limitNoteResetsAt) return;
     chats.updateChat(address, { limitNoteResetsAt: resetsAt }, { quiet: true });
-    rows.tell({ kind: "note", text: message });
+    rows.tell({ kind: "note", text: message, ...(resetsAt && { until: resetsAt * 1000 }) });
   }
 
   /** Leaves a failed turn with a row that says why, unless it returns a `Holdup`, which gets its own row. */

@@ -15,8 +15,8 @@ interface ChatHappenings {
   working: { text: string };
   /** The turn's running totals. */
   "usage-live": { input: number; output: number };
-  /** A line under the composer. */
-  note: { text: string };
+  /** A line under the composer. With `until`, a time, it is about the chat's login and not only about this message. */
+  note: { text: string; until?: number };
   "notes-sent": { messageId: string };
   context: { tokens: number; window: number };
   "context-note": { writing: boolean };

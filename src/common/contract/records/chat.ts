@@ -119,7 +119,7 @@ export interface ChatRecord extends ChatFacts {
   /** The plan the last turn left unfinished. */
   planCarry?: string;
   /** What edits of sent messages removed; the latest three. */
-  rewound?: { at: number; messageId: string; messages: ChatMessage[] }[];
+  rewound?: Rewind[];
 
   /**
    * What threads know, as older copies of the app on this computer read it. It is written for them, and read only where
@@ -130,6 +130,15 @@ export interface ChatRecord extends ChatFacts {
   contextSeedPending: boolean;
   contextNoteNotify: boolean;
   movedFrom?: string;
+}
+
+/** What left a chat when it was taken back to before the message `messageId`. */
+export interface Rewind {
+  at: number;
+  messageId: string;
+  messages: ChatMessage[];
+  /** The id of the message that they followed; empty at the chat's beginning. Older versions didn't write it. */
+  after?: string;
 }
 
 /** What the agent's thread knows of its chat. It counts only once the agent has shown that it read the words. */

@@ -10,6 +10,7 @@ import { dictateButton } from "../composer/composer-dictation.ts";
 import { attachments } from "../composer/files/attachments.ts";
 import { approvalButton, modeButton } from "../composer/mode-controls.ts";
 import { modelChips } from "../composer/models/model-chips.ts";
+import { chatNotices } from "../composer/notices.ts";
 import { sendButton } from "../composer/send-button.ts";
 import { sendNotices } from "../composer/send-notices.ts";
 import { skillPicker } from "../composer/skills/slash.ts";
@@ -79,6 +80,7 @@ export const PANE_PARTS: PanePart[] = [
   repeatBar,
   helperList,
   composer,
+  chatNotices,
   attachments,
   skillPicker,
   modelChips,

@@ -1,9 +1,11 @@
 /** What deleting, retrying and editing have in common: all take messages out of a chat that is at rest. */
+import type { Shortened } from "../../../../common/contract/turns.ts";
 import { answerOf } from "../../../shared/main-answers.ts";
 import { refreshChats } from "../model/chats/chat-list-loading.ts";
 import { loadChat } from "../model/chats/chat-loading.ts";
 import { addressOf } from "../model/chats/listed-chats.ts";
 import { flashNote } from "../model/notes.ts";
+import { showNotice } from "../model/notices.ts";
 import { replaceBegins, replaceEnds } from "../model/work/chat-work.ts";
 import { isAnswering } from "../model/work/send-state.ts";
 import type { ComposerMessage } from "../model/work/unsent.ts";
@@ -12,7 +14,10 @@ const ACTIONS = {
   delete: { operation: "chatDeleteExchange", failure: "Could not delete that message." },
   retry: { operation: "chatRewind", failure: "Could not retry that answer." },
   edit: { operation: "chatRewind", failure: "Could not edit that message." },
+  "put it back": { operation: "chatUndoRewind", failure: "Could not put that back." },
 } as const;
+
+const PUT_BACK = "Put back. What had taken its place was taken out.";
 
 type Action = keyof typeof ACTIONS;
 
@@ -23,20 +28,36 @@ export function refuseWhileAnswering(chatId: string, action: Action): boolean {
   return true;
 }
 
-/** Returns whether the messages are gone. A failure is told. */
-export async function shortenChat(action: Action, chatId: string, messageId: string): Promise<boolean> {
+/** Returns what the main process did, or null after a failure, which is told. */
+export async function shortenChat(
+  action: Action,
+  chatId: string,
+  messageId: string,
+): Promise<Shortened | null> {
   const address = addressOf(chatId);
-  if (!address) return false;
+  if (!address) return null;
   const { operation, failure } = ACTIONS[action];
   const answer = await answerOf(window.zpAgent[operation]({ ...address, messageId }));
   if (!answer.ok) {
     flashNote(answer.error || failure, "error");
-    return false;
+    return null;
   }
   // Read again: the chat in the answer is not cut into pages, and doesn't say that older messages exist.
   await loadChat(chatId, { live: true });
   void refreshChats();
-  return true;
+  return answer;
+}
+
+/** What an edit took out changes places with what has been said since, which can then be put back in its turn. */
+export function offerToPutBack(chatId: string, messageId: string, text: string): void {
+  const offer = () => showNotice(chatId, { text, holds: () => true, button: { label: "Put back", act } });
+  async function act(): Promise<void> {
+    const done =
+      !refuseWhileAnswering(chatId, "put it back") && (await shortenChat("put it back", chatId, messageId));
+    if (!done) offer();
+    else if (done.droppedFrom) offerToPutBack(chatId, done.droppedFrom, PUT_BACK);
+  }
+  offer();
 }
 
 /**
@@ -52,7 +73,7 @@ export async function makeRoomFor(
   let isGone = false;
   replaceBegins(chatId, replacement);
   try {
-    isGone = await shortenChat(action, chatId, messageId);
+    isGone = (await shortenChat(action, chatId, messageId)) !== null;
   } finally {
     replaceEnds(chatId, replacement, { isSent: isGone });
   }

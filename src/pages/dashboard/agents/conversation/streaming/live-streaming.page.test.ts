@@ -167,7 +167,7 @@ test("the working line shows the app's status and the tokens, and tells of a lon
   const live = Object.assign(streamingFor(chatId)!, { status: "" });
   live.lastEventAt -= 30 * 60_000;
   await until(() => toastText().startsWith("No activity for 30 minutes."), "the ticker finds the silence");
-  bridge.tell(chatId, { kind: "note", text: "Something else" });
+  bridge.tell(chatId, { kind: "save-error", text: "Something else" });
   live.lastEventAt -= 31 * 60_000;
   await until(() => texts(".agent-working-label")[0] === "Still running, quiet for 61 min…");
   assert.equal(toastText(), "Something else");

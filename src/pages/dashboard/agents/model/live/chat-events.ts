@@ -93,9 +93,6 @@ function updateModel(event: ChatEvent): void {
       if (state.spaces.some((space) => space.path === event.repoPath)) void refreshChats();
       else void bringBackDefaultFor(event.repoPath);
       break;
-    case "note":
-      flashNote(event.text);
-      break;
     case "save-error":
       flashNote(event.text, "error");
       break;

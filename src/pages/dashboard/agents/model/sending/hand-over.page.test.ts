@@ -224,6 +224,8 @@ test("so is a correction, though the message that it replaces has left the chat 
   await person.type("go on");
   bridge.hold("chatOpen");
   await person.press("Enter");
+  await until(() => document.querySelector(".t-dialog"));
+  document.querySelector<HTMLElement>(".t-dialog__foot button")!.click();
   await until(() => saved().length === 0);
   await restart();
   assert.deepEqual(places(), { box: "", queue: ["go on: Not sent yet"], chat: [] });

@@ -1,6 +1,9 @@
 /** Correcting a sent message: its bubble becomes a box, and Send takes the chat back to before it. */
 import type { ChatMessage, UserMessage } from "../../../../../common/contract/records/chat-message.ts";
+import { isReport, opensTurn } from "../../../../../common/rules/chats/turns.ts";
+import { dialog } from "../../../../design/dialog.ts";
 import { h } from "../../../../design/elements.ts";
+import { countLabel } from "../../../../shared/formats.ts";
 import { belongsToInputMethod, command } from "../../../../shared/key-presses.ts";
 import { focusComposer } from "../../model/chats/message-box.ts";
 import { activeSpace, chatBodyOf } from "../../model/chats/selection.ts";
@@ -14,7 +17,7 @@ import { findQueued } from "../../model/work/send-state.ts";
 import { announceToggle } from "../folds.ts";
 import { renderMarkdown } from "../markdown/blocks.ts";
 import { askAgain, refuseMasked } from "../retry-turn.ts";
-import { makeRoomFor, refuseWhileAnswering } from "../shorten-chat.ts";
+import { makeRoomFor, offerToPutBack, refuseWhileAnswering } from "../shorten-chat.ts";
 
 const EMPTY = "An empty message cannot be sent. Press Escape to leave it as it was.";
 
@@ -107,15 +110,40 @@ function putBubbleBack(): void {
   editing.edit = null;
 }
 
-async function submitMessageEdit(): Promise<void> {
+function submitMessageEdit(): void {
   const { edit } = editing;
-  const space = activeSpace();
-  if (!edit || edit.isSending || !space || edit.chatId !== state.activeChatId) return;
+  if (!edit || edit.isSending || edit.chatId !== state.activeChatId) return;
   const { chatId, message, box } = edit;
   const text = box.value.trim();
-  if (!text) return flashNote(EMPTY, "error");
+  if (!text) return void flashNote(EMPTY, "error");
+  if (text === message.text.trim()) return void closeMessageEdit();
   if (refuseWhileAnswering(chatId, "edit")) return;
+  const later = laterExchanges(chatId, message.id);
+  if (later === 0) return void replaceFrom(edit, text, later);
+  dialog.open({
+    kind: "alert",
+    icon: "undo",
+    title: `Take ${countLabel(later, "later exchange")} out of this chat?`,
+    text: "Your edit takes the chat back to this message. Files keep the changes that were made since.",
+    buttons: [
+      { label: "Edit and send", danger: true, act: () => void replaceFrom(edit, text, later) },
+      { label: "Cancel", primary: true, default: true, cancel: true },
+    ],
+  });
+}
 
+/** How often the user, or the clock in their place, has written after that message and its answer. */
+function laterExchanges(chatId: string, messageId: string): number {
+  const messages = chatBodyOf(chatId)?.messages ?? [];
+  const at = messages.findIndex(({ id }) => id === messageId);
+  return messages.slice(at + 1).filter((message) => opensTurn(message) && !isReport(message)).length;
+}
+
+async function replaceFrom(edit: Edit, text: string, later: number): Promise<void> {
+  const { chatId, message } = edit;
+  const space = activeSpace();
+  // A turn may have begun while the question was open.
+  if (!space || editing.edit !== edit || refuseWhileAnswering(chatId, "edit")) return;
   const { messages: held = [], cwd = "" } = chatBodyOf(chatId) ?? {};
   const correction = askAgain([{ ...message, text }], held);
   const replaced = held.slice(held.findIndex(({ id }) => id === message.id));
@@ -126,6 +154,8 @@ async function submitMessageEdit(): Promise<void> {
 
   if (editing.edit === edit) editing.edit = null;
   if (chatId === state.activeChatId) focusComposer();
+  if (later > 0)
+    offerToPutBack(chatId, message.id, `Your edit took out ${countLabel(later, "later exchange")}.`);
   await runTurns(space, { id: chatId }, correction);
   if (findQueued(chatId, correction.id)) await showReplaced(`${chatId}:${message.id}`, replaced, cwd);
 }

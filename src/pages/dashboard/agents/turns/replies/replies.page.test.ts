@@ -8,9 +8,10 @@ import {
   user,
 } from "../../../../../../test/pages/agents/records.ts";
 import { bridge, toastText } from "../../../../../../test/pages/agents/view.ts";
-import { assert, frame, person, test, until } from "../../../../../../test/pages/harness.ts";
+import { assert, frame, person, picture, test, until } from "../../../../../../test/pages/harness.ts";
 import type { ChatMessage } from "../../../../../common/contract/records/chat-message.ts";
 import { REDACTED_MARK } from "../../../../../common/rules/chats/redacted-mark.ts";
+import { dialog } from "../../../../design/dialog.ts";
 import { all, ask, atRest, openWith, texts } from "../../conversation/conversation.fixture.ts";
 import { messageBox } from "../../model/chats/message-box.ts";
 import { openInSplit } from "../../model/chats/split.ts";
@@ -184,6 +185,57 @@ test("a correction outlasts a redraw and a failed rewind, and then replaces its 
     [sent(), texts(".agent-turn-answer"), editBox()],
     [["/tmp/a.txt\n\nFix it now"], ["Noted."], undefined],
   );
+});
+
+test("an edit that takes later exchanges along asks first, and what it took out can be put back", async () => {
+  const chatId = await openWith([
+    ...exchange("One", "First."),
+    ...exchange("Two", "Second."),
+    user("Job done", { origin: "job" }),
+    ...exchange("Three", "Third."),
+  ]);
+  const questions = () => texts(".agent-question");
+  const notices = () =>
+    [...document.querySelectorAll(".agent-notices span")].map(({ textContent }) => textContent);
+  const taken = bridge.chats.get(chatId)!.messages.slice();
+  allowRewind();
+  const edit = async (typed: string) => {
+    all('[aria-label="Edit and send again"]')[0]!.click();
+    if (typed) await person.type(typed);
+    await person.press("Enter");
+  };
+  await edit("");
+  assert.deepEqual([editBox(), dialog.isOpen(), bridge.calls("chatRewind")], [undefined, false, []]);
+
+  await edit(" more");
+  await until(() => dialog.isOpen());
+  assert.match(document.querySelector(".t-dialog")!.textContent, /Take 2 later exchanges out of this chat\?/);
+  await picture("edit-question");
+  await assertAccessible("the question before an edit");
+  await until(() => document.activeElement?.textContent === "Cancel");
+  await person.press("Enter");
+  await until(() => !document.querySelector(".t-dialog"));
+  assert.deepEqual([editBox()?.value, bridge.calls("chatRewind")], ["One more", []]);
+
+  await until(() => document.activeElement === editBox());
+  await person.press("Enter");
+  await until(() => document.activeElement?.textContent === "Cancel");
+  await person.click(document.querySelector(".t-dialog__foot button")!);
+  await until(() => bridge.turns.has(chatId));
+  bridge.turns.get(chatId)!.end("Anew.");
+  await atRest();
+  assert.deepEqual([questions(), notices()], [["One more"], ["Your edit took out 2 later exchanges."]]);
+  await picture("edit-notice");
+  await assertAccessible("a notice under the message box");
+
+  bridge.answer("chatUndoRewind", ({ chatId: id }) => {
+    const chat = bridge.chats.get(id)!;
+    const [first] = chat.messages.splice(0, chat.messages.length, ...taken);
+    return { ok: true, chat, dropped: 3, droppedFrom: first!.id };
+  });
+  await person.click(document.querySelector(".agent-notices button")!);
+  await until(() => questions().length === 3);
+  assert.deepEqual(notices(), ["Put back. What had taken its place was taken out."]);
 });
 
 test("when a correction is refused, its words wait in the queue and the old answer is shown beside the chat", async () => {
