@@ -7,7 +7,7 @@ test("a level counts only with a CLI that offers it", () => {
   const cases: [string, unknown, string][] = [
     ["claude", " ASK ", "ask"],
     ["codex", "auto", "auto"],
-    ["claude", "always", "full"],
+    ["claude", "always", "ask"],
     ["claude", undefined, "full"],
     ["agy", "ask", "full"],
     ["constructor", "ask", "full"],
