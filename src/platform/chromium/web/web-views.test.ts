@@ -68,6 +68,7 @@ before(async () => {
       <p class="row" draggable="true" ondragstart="event.dataTransfer.setData('text', 'dragged')">drag</p>
       <p class="row" ondragover="event.preventDefault(); say('over')" ondrop="say(event.dataTransfer.getData('text'))">drop</p>
       <script>document.querySelector("iframe").src = location.origin.replace("localhost", "127.0.0.1") + "/select"</script>`,
+    "/full": `<button class="row" onclick="document.body.requestFullscreen()">`,
     "/copy": `<p class="row">word</p><input class="row" oninput="say(this.value)">
       <button class="row" onclick="navigator.clipboard.writeText('by button')"></button>`,
     "/windows": `<button class="row" onclick="open('/sign-in', '', 'width=400,height=300')"></button>
@@ -277,6 +278,15 @@ test("what a browser draws outside the page goes to the viewer, and its answer c
   });
   mouse("mouseup", row(5));
   await hears("dragged");
+});
+
+test("a page that fills the window is named, and leaves with Escape", async () => {
+  const { view, click, next } = await visit("/full");
+  click(row(0));
+  assert.equal((await next("full-screen")).site, new URL(site.url("/full")).host);
+  const pressed = { key: "Escape", code: "Escape", keyCode: 27, location: 0, repeat: false };
+  view.input({ type: "keydown", ...pressed, ...NO_KEYS });
+  assert.equal((await next("full-screen")).site, null);
 });
 
 test("a copy reaches the system's clipboard, a paste comes from it, and a selection is told once", async () => {
