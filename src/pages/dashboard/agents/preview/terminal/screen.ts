@@ -1,6 +1,7 @@
 /** One shell's terminal emulator: it draws the shell's output, each chunk once and in order, and sends it the keys. */
 import "@xterm/xterm/css/xterm.css";
 import { FitAddon } from "@xterm/addon-fit";
+import { WebLinksAddon } from "@xterm/addon-web-links";
 import { type ITerminalOptions, Terminal } from "@xterm/xterm";
 import type { TerminalChunk } from "../../../../../common/contract/records/terminals.ts";
 import { h } from "../../../../design/elements.ts";
@@ -8,9 +9,11 @@ import { copyText } from "../../../../shared/clipboard.ts";
 import { command, commandShift } from "../../../../shared/key-presses.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
 import { onMac } from "../../../../shared/platform-words.ts";
+import { previewColumn } from "../../model/preview/column.ts";
 import { isCloseShellKey } from "./close-key.ts";
 
 const SETTINGS: ITerminalOptions = {
+  linkHandler: { activate: openLink },
   cursorBlink: true,
   fontFamily: 'Menlo, Monaco, "SF Mono", SFMono-Regular, Consolas, monospace',
   fontSize: 13,
@@ -74,6 +77,7 @@ export class Screen {
     this.#id = id;
     this.element.addEventListener("paste", (event) => this.#paste(event), true);
     this.#terminal.loadAddon(this.#fit);
+    this.#terminal.loadAddon(new WebLinksAddon(openLink));
     this.#terminal.attachCustomKeyEventHandler((event) => this.#isForShell(event));
     this.#terminal.onData((data) => this.#isMuted || window.zpAgent.writeShell(id, data));
     this.#terminal.onResize(
@@ -175,4 +179,9 @@ export class Screen {
       void copyText(this.#terminal.getSelection());
     return !isCopy;
   }
+}
+
+/** Both for an address in the text, and for one that the program has put behind other words. */
+async function openLink(_event: MouseEvent, address: string): Promise<void> {
+  (await previewColumn()).openUrl(address);
 }

@@ -67,6 +67,32 @@ test("what a paste hides can't end it, so the shell waits for Enter", async () =
   assert.equal(typed(), "\x1b[200~npm\tinstall[201~\rrm -rf ~201~\r\x1b[201~");
 });
 
+test("an address that a program prints opens in the preview, plain or behind other words", async () => {
+  await openWithShells();
+  await openTerminal();
+  const link = "\x1b]8;;http://localhost:4000/docs\x1b\\the docs\x1b]8;;\x1b\\";
+  bridge.push("onShellData", { id: "s1", seq: 3, data: `\r\nhttp://localhost:3000/ ${link}` });
+  await until(() => screenText()?.includes("docs"));
+  const opened = () => bridge.calls("previewShowNative").map(([tab]) => tab.kind === "browser" && tab.url);
+  const placeOf = (words: string) =>
+    [...document.querySelectorAll(".agent-shell-screen:not([hidden]) .xterm-rows span")]
+      .find((piece) => piece.textContent.includes(words))!
+      .getBoundingClientRect();
+  for (const [words, address] of [
+    ["3000", "http://localhost:3000/"],
+    ["docs", "http://localhost:4000/docs"],
+  ] as const) {
+    // The row is drawn anew under the pointer.
+    const { x, y, width, height } = placeOf(words);
+    const link = { x: x + width / 2, y: y + height / 2 };
+    await person.move(link);
+    await until(() => document.querySelector(".xterm-cursor-pointer"));
+    await person.click(link);
+    await until(() => opened().includes(address));
+    await settled();
+  }
+});
+
 test("output that overtakes the replay waits for it, and every chunk is drawn once", async () => {
   await openWithShells();
   const replay = bridge.hold("attachShell");
