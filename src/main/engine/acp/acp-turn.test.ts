@@ -120,7 +120,7 @@ test("how a turn ends after a refusal", async () => {
 
 test("a failure before the message falls back to a one-shot run, and none after it does", async () => {
   const cases: [Cli, AgentOptions, at: string, does: string | number, end: RegExp][] = [
-    ["kimi", {}, "session/new", "Authentication required", /^-p .*Hello/s],
+    ["kimi", {}, "session/new", "Authentication required", /^-p Read \S+prompt\.md /],
     ["grok", {}, "initialize", 2, /^--prompt-file/],
     // The session that was just opened holds nothing, and is left behind.
     ["opencode", {}, "session/set_config_option", 1, /^run --format json --model a\/m --auto$/],
