@@ -169,7 +169,9 @@ test("an edit that was begun in a file is there again after a quit, and never re
   let open = await openApp(t);
   let visitor = await visitAgents(open);
   const plan = join(await makeProject(open, visitor, "shop"), "plan.md");
-  open.computer.stage.play({ claude: { turns: [[{ shell: `echo 'The plan' > ${plan} && open ${plan}` }]] } });
+  open.computer.stage.play({
+    claude: { turns: [[{ shell: `echo 'The plan' > '${plan}' && open '${plan}'` }]] },
+  });
   await newChat(visitor);
   await visitor.fill("Show me the plan");
   await visitor.reads("#agentPreviewDom", "The plan");

@@ -1,4 +1,5 @@
 /** The page's elements: the screen before it is connected, and the workspace with its list and its conversation. */
+import { strokeOf } from "../../common/rules/strokes.ts";
 import { h, setText } from "../design/elements.ts";
 import { iconElement } from "../design/icons.ts";
 import { keep, readKept } from "./storage.ts";
@@ -90,7 +91,9 @@ export function buildScreens(actions: ScreenActions) {
     placeholder: "Ask your agent to work on something...",
     input: actions.edited,
     keydown(event: KeyboardEvent) {
-      if (event.key !== "Enter" || !(event.metaKey || event.ctrlKey)) return;
+      // The phone page is opened on computers too, whose system it doesn't know.
+      const { key, control, meta } = strokeOf(event, "");
+      if (key !== "Enter" || !(control || meta)) return;
       event.preventDefault();
       actions.submit();
     },

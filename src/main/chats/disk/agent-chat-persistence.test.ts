@@ -151,7 +151,8 @@ test("the lists of many projects stay in memory, and push no chat out", async (t
   const listAll = () => Promise.all(projects.map(store.listChats));
   const lists = await listAll();
   const again = await listAll();
-  assert.ok(lists.every((rows, index) => rows === again[index]));
+  assert.ok(lists.flat().every((row, at) => row === again.flat()[at]));
+  assert.equal(lists.flat().length, projects.length);
   assert.equal(store.readChat(chat), held);
 });
 
