@@ -238,6 +238,7 @@ test("chats that vanished from a project come back when the user says so, and on
   await person.click(notice().querySelector("button")!);
   await assertAccessible("vanished chats");
   await person.press("Escape");
+  await until(() => !document.querySelector("[role=alertdialog]"));
   assert.deepEqual(bridge.calls("bringChatsBack"), []);
 
   bridge.answer("bringChatsBack", () => {
