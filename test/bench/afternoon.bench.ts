@@ -153,7 +153,7 @@ function serveable(folder: string): string {
 
 function buildsAndWaits(folder: string): Action[] {
   const job = "tamsel-job start --key build --verify true --command 'sleep 1; echo built'";
-  return [{ shell: `date +%N > ${join(folder, "version.txt")}; ${job} > /dev/null && echo Building.` }];
+  return [{ shell: `date +%N > '${join(folder, "version.txt")}'; ${job} > /dev/null && echo Building.` }];
 }
 
 /** Another agent judges what the chat on screen changes. */
