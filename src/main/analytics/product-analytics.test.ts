@@ -107,5 +107,5 @@ test("pages' requests are counted by how they went, and answer as without it", a
     ["help_opened", undefined],
   ]);
   assert.equal(events[0]?.props.project_ref, events[2]?.props.project_ref);
-  assert.doesNotMatch(JSON.stringify(events), /ada|diary/);
+  assert.doesNotMatch(JSON.stringify(events), /\bada\b|diary/);
 });

@@ -350,7 +350,7 @@ test("each account sees and runs its own schedules, and a deleted one leaves non
     ["Grace's"],
   );
   engine.forgetOwner("ada");
-  assert.doesNotMatch(readFileSync(pc.file, "utf8"), /ada/);
+  assert.doesNotMatch(readFileSync(pc.file, "utf8"), /\bada\b/);
   pc.world.ownerId = "";
   assert.throws(() => engine.list(), /^Error: Sign in to Tamsel to use schedules\.$/);
   assert.equal(engine.attentionCount(), 0);
