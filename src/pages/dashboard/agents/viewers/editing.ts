@@ -71,8 +71,8 @@ export function startEditing(open: OpenFile, build: (changed: () => void) => Edi
         kind: "alert",
         title: "Discard your changes?",
         buttons: [
-          { label: "Keep editing", cancel: true, default: true },
           { label: "Discard", danger: true, act: end },
+          { label: "Keep editing", cancel: true, default: true },
         ],
       });
   }

@@ -63,14 +63,14 @@ export function confirmDeletion(
     text: user.email || "This account",
     body,
     buttons: [
-      { label: "Cancel", primary: true, cancel: true },
       { label: "Delete account", danger: true, disabled: true, act: deleteAccount },
+      { label: "Cancel", primary: true, cancel: true },
     ],
   });
   box.el.classList.add("deletion-dialog");
 
   function lock(isDeleting: boolean): void {
-    const [cancel, confirm] = box.buttons as [HTMLButtonElement, HTMLButtonElement];
+    const [confirm, cancel] = box.buttons as [HTMLButtonElement, HTMLButtonElement];
     field.disabled = isDeleting;
     cancel.disabled = isDeleting;
     confirm.disabled = isDeleting || field.value !== WORD;

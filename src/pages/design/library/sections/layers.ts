@@ -90,7 +90,7 @@ function openSheet(): void {
       { label: "Create project", primary: true, default: true, disabled: true, act: create },
     ],
     onOpen: (api) =>
-      enableLastButtonWhen(api, (field) => {
+      enableWhen(api, 1, (field) => {
         const isWrong = /[^\w.-]/.test(field.value);
         field.ariaInvalid = String(isWrong);
         find(api.el, ".t-field-msg").textContent = isWrong
@@ -125,19 +125,20 @@ function openTypedConfirmation(): void {
       <div><label class="t-label" for="demo-word">Type Delete to confirm</label><input class="t-field" id="demo-word"></div>
     </div>`,
     buttons: [
-      { label: "Cancel", cancel: true },
       { label: "Delete project", danger: true, disabled: true },
+      { label: "Cancel", primary: true, cancel: true },
     ],
-    onOpen: (api) => enableLastButtonWhen(api, ({ value }) => value === "Delete"),
+    onOpen: (api) => enableWhen(api, 0, ({ value }) => value === "Delete"),
   });
 }
 
-function enableLastButtonWhen(
+function enableWhen(
   { el, buttons }: DialogApi,
+  at: number,
   accepts: (field: HTMLInputElement) => boolean,
 ): void {
   const field = find<HTMLInputElement>(el, "input");
-  field.addEventListener("input", () => buttons.at(-1)?.toggleAttribute("disabled", !accepts(field)));
+  field.addEventListener("input", () => buttons[at]?.toggleAttribute("disabled", !accepts(field)));
 }
 
 const badge = (text: string, tone = "") =>

@@ -56,8 +56,8 @@ function askToDiscard(labels: string[], discard: () => void): void {
     kind: "alert",
     title: `Discard your changes to ${new Intl.ListFormat("en-GB").format(labels)}?`,
     buttons: [
-      { label: "Cancel", cancel: true, default: true },
       { label: "Discard", danger: true, act: discard },
+      { label: "Cancel", cancel: true, default: true },
     ],
   });
 }

@@ -129,6 +129,41 @@ test("a deleted row takes its folder out of what new chats may touch", async () 
   );
 });
 
+test("what a worktree's folder holds is told before it goes, and its branch stays", async () => {
+  const edit = (path: string, place: string) => ({ path, place, text: "New", size: 3, mtimeMs: 1 });
+  const unsaved = {
+    file1: edit("/work/rows/login/notes.md", "space-shop/wt:login"),
+    file2: edit("/work/shop/other.md", "space-shop"),
+  };
+  await openAgentsView({
+    projects: [project("shop", { path: "/work/shop", workspaces: [row("login")] })],
+    chats: [chat("Cart", 1)],
+    open: "Cart",
+    stored: { tamsel_preview_unsaved: JSON.stringify(unsaved) },
+    prepare(bridge) {
+      const status = { worktreePath: "", clean: false, fileCount: 2, files: [], diffSummary: "" };
+      bridge.answer("getWorktreeStatus", () => ({ ok: true, status }));
+      bridge.answer("folderBranch", () => ({ ok: true, branch: "sign-in" }));
+    },
+  });
+  const told = () => inDialog("#agentDeleteWarning").textContent;
+  await openDialog(rowButton("login"));
+  const changes = "The folder and its files2 files with changes that are not committed";
+  await until(() => told().includes("sign-in"));
+  assert.equal(
+    told(),
+    `Deleted for goodThe worktree and all its chatsYour unsaved changes to notes.mdKept${changes}The branch “sign-in”`,
+  );
+  await person.click(inDialog("#agentDeleteFolder"));
+  assert.ok(told().endsWith(`Moved to the Trash${changes}KeptThe branch “sign-in”`));
+  await picture("delete-worktree");
+  await assertAccessible("delete-worktree");
+
+  await person.press("Escape");
+  await openDialog(projectButton("space-shop"));
+  assert.match(told(), /Your unsaved changes to notes.md and other.md/);
+});
+
 test("a shared folder and the Default project's can't go to the Trash, and Default stays deleted", async () => {
   await openShop("Cart");
   bridge.answer("deleteProject", () => ({ ok: true, chatIds: [], folderTrashed: false }));

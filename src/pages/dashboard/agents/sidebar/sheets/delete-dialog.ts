@@ -1,15 +1,18 @@
 /** Deleting a project with all that is nested in it, or one row. The folder stays unless the user says so twice. */
 import type { ProjectSpace, WorktreeRow } from "../../../../../common/contract/records/project.ts";
-import { holdsPath } from "../../../../../common/rules/projects/folder-path.ts";
+import { keyBelongsTo, rowPlaceKey } from "../../../../../common/rules/projects/agent-place.ts";
+import { folderName, holdsPath } from "../../../../../common/rules/projects/folder-path.ts";
 import { dialog } from "../../../../design/dialog.ts";
 import { h } from "../../../../design/elements.ts";
 import { type IconName, iconElement } from "../../../../design/icons.ts";
+import { countLabel } from "../../../../shared/formats.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
 import { isDefaultSpace } from "../../model/actions/default-project.ts";
 import { forgetProjects, forgetRow } from "../../model/actions/folder-changes.ts";
 import { kindOfRow } from "../../model/actions/project-rows.ts";
 import { focusComposer } from "../../model/chats/message-box.ts";
 import { flashNote } from "../../model/notes.ts";
+import { keptEdits } from "../../model/preview/unsaved-edits.ts";
 import { descendantSpaces, foldersOf, worktreesOf } from "../../model/projects/project-tree.ts";
 import { state } from "../../model/state.ts";
 import { checkbox, errorLine, noteLine, setButtonLabel } from "./sheet-parts.ts";
@@ -24,6 +27,7 @@ export function openProjectDelete(space: ProjectSpace, row: WorktreeRow | null):
   const isDefault = !row && isDefaultSpace(space);
   const folderStays = isDefault || !folder || keptPaths.some((path) => holdsPath(folder, path));
 
+  let work = { changes: [] as string[], branches: [] as string[] };
   const fate = h("div", { id: "agentDeleteFolderFate", hidden: !folder });
   const trash = checkbox("agentDeleteFolder", "Move the folder to the Trash", () => {
     field.value = "";
@@ -60,7 +64,7 @@ export function openProjectDelete(space: ProjectSpace, row: WorktreeRow | null):
   const warning = h(
     "div",
     { id: "agentDeleteWarning" },
-    fateList("Deleted for good", "x", whatGoes(removed, row)),
+    fateList("Deleted for good", "x", [...whatGoes(removed, row), ...unsavedIn(removed, row)]),
     fate,
   );
 
@@ -71,24 +75,36 @@ export function openProjectDelete(space: ProjectSpace, row: WorktreeRow | null):
     body: h("div", { class: "agent-sheet-form" }, warning, trash.element, help, confirmation, status, error),
     buttons: [
       { spacer: true },
-      { label: "Cancel", primary: true, cancel: true },
       { label: "Delete", danger: true, act: remove },
+      { label: "Cancel", primary: true, cancel: true },
     ],
+    firstFocus: () => opened.buttons[1]!,
   });
-  const [cancel, confirm] = opened.buttons as [HTMLButtonElement, HTMLButtonElement];
+  const [confirm, cancel] = opened.buttons as [HTMLButtonElement, HTMLButtonElement];
   opened.el.classList.add("agent-delete-dialog");
   opened.el.ariaDescribedByElements = [warning, help];
   trash.element.ariaDescribedByElements = [help];
   paint();
+  if (row && kindOfRow(row) === "worktree")
+    void lookInto(row).then((found) => {
+      work = found;
+      paintFate();
+    });
+
+  function paintFate(): void {
+    const files = ["The folder and its files", ...work.changes];
+    const [gone, kept] = trash.isOn() ? [files, work.branches] : [[], [...files, ...work.branches]];
+    fate.replaceChildren(
+      ...[fateList("Moved to the Trash", "trash", gone), fateList("Kept", "check", kept)].filter((list) =>
+        list.querySelector("li"),
+      ),
+    );
+  }
 
   function paint({ isRunning = false } = {}): void {
     const isTicked = trash.isOn();
     const isUnconfirmed = isTicked && field.value !== CONFIRM_WORD;
-    fate.replaceChildren(
-      fateList(isTicked ? "Moved to the Trash" : "Kept", isTicked ? "trash" : "check", [
-        "The folder and its files",
-      ]),
-    );
+    paintFate();
     confirmation.hidden = !isTicked;
     field.disabled = isRunning || !isTicked;
     trash.element.disabled = isRunning || folderStays;
@@ -143,6 +159,35 @@ function whatGoes(removed: ProjectSpace[], row: WorktreeRow | null): string[] {
   if (row) return [`The ${kindOfRow(row) === "folder" ? "folder row" : "worktree"} and all its chats`];
   const holdsMore = removed.length > 1 || worktreesOf(removed[0] ?? null).length > 0;
   return ["The project and all its chats", ...(holdsMore ? ["Its nested projects and worktrees"] : [])];
+}
+
+/** What is typed into a file's editor goes with its tab, while the file stays as it was. */
+function unsavedIn(removed: ProjectSpace[], row: WorktreeRow | null): string[] {
+  const isGone = (place: string) =>
+    row ? place === rowPlaceKey(removed[0]!.id, row.id) : removed.some(({ id }) => keyBelongsTo(place, id));
+  const names = keptEdits().flatMap(({ path, place }) => (isGone(place) ? [folderName(path)] : []));
+  return names.length > 0 ? [`Your unsaved changes to ${new Intl.ListFormat("en-GB").format(names)}`] : [];
+}
+
+/** What Git holds of a worktree: its branch outlives the folder, and what was never committed does not. */
+async function lookInto({ path, repos }: WorktreeRow): Promise<{ changes: string[]; branches: string[] }> {
+  const folders = repos.length > 0 ? repos.map((repo) => repo.path) : [path];
+  const looks = folders.map((folder) =>
+    Promise.all([
+      answerOf(window.zpAgent.getWorktreeStatus(folder)),
+      answerOf(window.zpAgent.folderBranch({ folder })),
+    ]),
+  );
+  let changed = 0;
+  const branches = new Set<string>();
+  for (const [status, head] of await Promise.all(looks)) {
+    if (status.ok) changed += status.status.fileCount;
+    if (head.ok && head.branch) branches.add(`The branch “${head.branch}”`);
+  }
+  return {
+    changes: changed > 0 ? [`${countLabel(changed, "file")} with changes that are not committed`] : [],
+    branches: [...branches],
+  };
 }
 
 function fateList(heading: string, icon: IconName, lines: string[]): HTMLElement {
