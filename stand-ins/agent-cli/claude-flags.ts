@@ -18,7 +18,7 @@ const OPTIONS = {
   "fallback-model": VALUE,
   effort: VALUE,
   resume: VALUE,
-  settings: VALUES,
+  settings: VALUE,
   "setting-sources": VALUE,
   "append-system-prompt": VALUE,
   "system-prompt-snapshot": VALUE,
@@ -61,7 +61,7 @@ export function readFlags(args: string[]) {
     const given = flags[flag];
     if (given && !choices.some((choice) => choice === given)) throw new Error(`--${flag} can't be ${given}.`);
   }
-  for (const json of [...(flags.settings ?? []), flags["mcp-config"] ?? "{}"]) JSON.parse(json);
+  for (const json of [flags.settings ?? "{}", flags["mcp-config"] ?? "{}"]) JSON.parse(json);
   if (!flags.print || !flags.verbose) throw new Error("A stream of records takes -p and --verbose.");
   return flags;
 }

@@ -290,7 +290,7 @@ export class ClaudeSession implements ClaudeProcess {
     if (this.flags["replay-user-messages"]) print({ ...message, isReplay: true });
     const read = {
       text: textOf(recordsOf(fieldsOf(message.message).content).at(-1)?.text),
-      lean: (this.flags.settings ?? []).some((json) => json.includes("disableClaudeAiConnectors")),
+      lean: this.flags.settings?.includes("disableClaudeAiConnectors") ?? false,
       joined: Boolean(message.uuid),
       first: this.#charged.length === 0 && !this.flags.resume,
       readOnly: this.flags["permission-mode"] === "plan",

@@ -1,7 +1,7 @@
 import { EventEmitter } from "node:events";
 import { messageOf } from "../base/page-registry.ts";
 import { type AgentEvent, type TurnResult, turnFailure } from "./agent-events.ts";
-import { type AgentOptions, type AgentSettings, settingsFrom } from "./agent-options.ts";
+import { type AgentOptions, type AgentSettings, isChatTurn, settingsFrom } from "./agent-options.ts";
 import type { CliEngine, CliEngines } from "./cli-engines.ts";
 import type { EngineServices } from "./engine-services.ts";
 import { type TurnSetup, turnSetup } from "./setup/turn-setup.ts";
@@ -159,8 +159,7 @@ export class HeadlessAgent extends EventEmitter<{ event: [AgentEvent] }> {
   #keptWay(setup: TurnSetup) {
     const runner = this.#engineOf(setup).kept;
     const pool = this.#services.poolOf(setup.choice.cli);
-    const isChatTurn = this.#settings.warm && !this.#settings.lean;
-    if (!runner || !pool || !(isChatTurn || runner.runsEveryTurn)) return undefined;
+    if (!runner || !pool || !(isChatTurn(this.#settings) || runner.runsEveryTurn)) return undefined;
     const switchedOff = runner.oneShotSwitch && setup.env()[runner.oneShotSwitch] === "1";
     return switchedOff ? undefined : { runner, pool };
   }

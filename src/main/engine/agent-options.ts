@@ -73,6 +73,11 @@ export function settingsFrom(options: AgentOptions) {
   };
 }
 
+/** The app's own passes have no next turn for which a process would be kept. */
+export function isChatTurn({ warm, lean }: AgentSettings): boolean {
+  return Boolean(warm) && !lean;
+}
+
 function positiveOr(ms: number | undefined, fallback: number): number {
   return ms !== undefined && Number.isFinite(ms) && ms > 0 ? ms : fallback;
 }

@@ -6,7 +6,7 @@ import {
   buildCoderCommand,
   buildReviewerArgv,
   type CoderOptions,
-  leanClaudeArgs,
+  leanClaudeSettings,
   type ReviewerOptions,
 } from "./agent-command-lines.ts";
 import { createAgentModels } from "./agent-models.ts";
@@ -93,7 +93,7 @@ test("a lean Claude run has no tools, and none of the project's settings", () =>
 
 test("a lean pass leaves out the personal notes of the login and of the home, each once", () => {
   const excluded = (CLAUDE_CONFIG_DIR: string) =>
-    JSON.parse(leanClaudeArgs({ CLAUDE_CONFIG_DIR }, "/home")[2]!).claudeMdExcludes;
+    leanClaudeSettings({ CLAUDE_CONFIG_DIR }, "/home").claudeMdExcludes;
   assert.deepEqual(excluded(" /login "), ["/login/CLAUDE.md", "/home/.claude/CLAUDE.md"]);
   assert.deepEqual(excluded("/home/.claude/"), ["/home/.claude/CLAUDE.md"]);
 });

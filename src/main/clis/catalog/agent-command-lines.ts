@@ -108,7 +108,14 @@ export function buildReviewerArgv(
     case "claude":
       return run(
         ["-p", "--model", model],
-        lean ? [...CLAUDE_NO_TOOLS, ...leanClaudeArgs(options.env, options.home)] : [],
+        lean
+          ? [
+              ...CLAUDE_NO_TOOLS,
+              "--strict-mcp-config",
+              "--settings",
+              JSON.stringify(leanClaudeSettings(options.env, options.home)),
+            ]
+          : [],
       );
     case "codex":
       return run(["exec", "-m", model, "-"]);
@@ -144,15 +151,14 @@ export function buildReviewerArgv(
   }
 }
 
-/** Leaves out Claude's servers, connectors, skills and personal notes, which about halves the prompt it builds. */
-export function leanClaudeArgs(env: Environment, home: string): string[] {
+/** Leave out Claude's connectors, skills and personal notes, which about halves the prompt it builds. */
+export function leanClaudeSettings(env: Environment, home: string) {
   const folders = [env.CLAUDE_CONFIG_DIR?.trim() ?? "", join(home, ".claude")].filter(Boolean);
-  const settings = {
+  return {
     disableClaudeAiConnectors: true,
     claudeMdExcludes: [...new Set(folders.map((folder) => join(folder, "CLAUDE.md")))],
     skillListingBudgetFraction: 0.001,
   };
-  return ["--strict-mcp-config", "--settings", JSON.stringify(settings)];
 }
 
 /**

@@ -3,7 +3,7 @@ export {
   buildCoderCommand,
   buildReviewerArgv,
   GROK_ENV,
-  leanClaudeArgs,
+  leanClaudeSettings,
 } from "./agent-command-lines.ts";
 export { modelFor } from "./agent-cursor-effort.ts";
 export { type AgentModels, createAgentModels } from "./agent-models.ts";

@@ -1,6 +1,7 @@
 /** Finds or starts the process for a turn of Grok, Kimi, OpenCode or Cursor. The turn itself: `acp-turn.ts`. */
 import { messageOf } from "../../base/page-registry.ts";
 import { type TurnResult, turnFailure } from "../agent-events.ts";
+import { isChatTurn } from "../agent-options.ts";
 import { launchSignature } from "../processes/kept-process.ts";
 import type { KeptProcessPool } from "../processes/kept-process-pool.ts";
 import { type KeptRunner, ownerOf, takeForTurn } from "../turn/kept-runner.ts";
@@ -49,7 +50,7 @@ async function run(
   const launch = () => setup.launch(args, cli.env?.(access));
   // Before `learnFlags`, which adds variables that differ for every process. Those follow from the access and folders.
   const signature = JSON.stringify([launchSignature(launch(), settings.cwd), access, settings.extraDirs]);
-  const parked = settings.warm && !settings.lean && takeForTurn(turn, pool, signature);
+  const parked = isChatTurn(settings) && takeForTurn(turn, pool, signature);
   if (parked instanceof AcpServer) return runOn(parked);
 
   let server: AcpServer;

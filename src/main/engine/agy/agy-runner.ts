@@ -3,6 +3,7 @@
  * stop a turn and stay running.
  */
 import { type Fields, textOf } from "../../../common/rules/loose-json.ts";
+import { isChatTurn } from "../agent-options.ts";
 import { KeptProcess, launchSignature } from "../processes/kept-process.ts";
 import type { KeptProcessPool } from "../processes/kept-process-pool.ts";
 import { ONE_WAY } from "../processes/line-protocol.ts";
@@ -18,13 +19,15 @@ const AGY_STDERR_SETTLE_MS = 100;
 
 export const AGY_KEPT: KeptRunner = {
   oneShotSwitch: "TAMSEL_AGY_ONESHOT",
+  // Its one-shot run has to be told to open a file, which costs a pass a whole request of its seconds.
+  runsEveryTurn: true,
   // It waits for its background commands inside a turn, so whatever it says while parked is work that no chat shows.
   startsTurn: (record) => "event" in record,
   adopts: false,
 
   async run(turn, pool, runOneShot) {
     const owner = ownerOf(turn);
-    const parked = pool.take(agySignature(turn.setup), owner);
+    const parked = isChatTurn(turn.setup.settings) ? pool.take(agySignature(turn.setup), owner) : undefined;
     const entry = parked ?? startAgy(turn.setup, owner.sessionId);
     if (!(entry instanceof AgyEntry)) return runOneShot();
     return new AgyTurn(turn, entry, pool, parked ? undefined : runOneShot).run();
@@ -95,7 +98,7 @@ class AgyTurn extends KeptTurn {
     this.after(AGY_STDERR_SETTLE_MS, () => {
       const ending = this.#ending();
       // After a cut the next message would wait behind the work that goes on.
-      this.finish(ending, { keep: ending.result.ok });
+      this.finish(ending, { keep: ending.result.ok && isChatTurn(this.turn.setup.settings) });
     });
   }
 

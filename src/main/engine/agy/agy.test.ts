@@ -61,6 +61,15 @@ test("a new chat learns its conversation from the process started ahead, and una
   assert.deepEqual(cli.signals, ["SIGTERM"]);
 });
 
+test("a short pass is told its prompt on the input, where nobody reads it, and its process ends with it", async () => {
+  const { begin, clock } = puppetEngine();
+  const { cli, outcome } = await begin({ ...AGY, lean: true, standingSent: true }, "Pick a model");
+  assert.deepEqual(cli.heard, [{ event: "user", message: { role: "user", content: "Pick a model" } }]);
+  cli.print(agy.init, agy.result({ response: "Flash" }));
+  await clock.turn(100);
+  assert.deepEqual([(await outcome())?.ok, cli.signals], [true, ["SIGTERM"]]);
+});
+
 test("a start ahead on another model ends the chat's earlier process", async () => {
   const { engine, puppets } = puppetEngine();
   for (const choiceId of [AGY.choiceId, AGY.choiceId, "agy:gemini-3.7-flash-medium"])

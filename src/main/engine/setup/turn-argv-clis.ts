@@ -1,7 +1,7 @@
 /** The command line of each CLI. The order of the words matters to several of them. */
 
 import type { Environment } from "../../base/system.ts";
-import { agyPrintTimeout, leanClaudeArgs } from "../../clis/catalog/index.ts";
+import { agyPrintTimeout, leanClaudeSettings } from "../../clis/catalog/index.ts";
 import type { AgentOptions } from "../agent-options.ts";
 import { codexLeanWords, codexServerWords, tomlString } from "../codex/codex-config-servers.ts";
 import { hasAllowRules } from "../codex/codex-rules.ts";
@@ -37,11 +37,11 @@ export const claudeArgv: ArgvBuilder = (run) => ({
     [...CLAUDE_NEVER, ...when(run.planning, ...CLAUDE_CHANGING)].join(","),
     ...option("--effort", run.level),
     ...option("--fallback-model", !run.lean && run.fallbackModel),
-    ...fastWords(run),
+    ...claudeSettingsWords(run),
     ...option("--append-system-prompt", run.standing),
     ...when(!run.knownFlags?.length || run.knownFlags.includes(CLAUDE_FORWARD), CLAUDE_FORWARD),
     // Connecting the user's own MCP servers would cost seconds at every start.
-    ...when(!run.lean, "--strict-mcp-config"),
+    "--strict-mcp-config",
     ...claudeServerWords(run),
     // The echo of a message is how the app learns that one added to a running turn was read.
     ...when(run.kept, "--input-format", "stream-json", "--replay-user-messages"),
@@ -49,7 +49,6 @@ export const claudeArgv: ArgvBuilder = (run) => ({
     // Otherwise a resumed session keeps the standing prompt that it began with, and a change of mode goes unheard.
     ...when(run.sessionId && run.knownFlags?.includes(CLAUDE_SNAPSHOT), CLAUDE_SNAPSHOT, "off"),
     ...claudeAccessWords(run),
-    ...(run.lean ? leanClaudeArgs(run.env, run.home) : []),
     ...folderWords(run),
     ...option("--add-dir", needsClaudeMd(run) && run.cwd),
   ],
@@ -191,6 +190,13 @@ function claudeAccessWords({ full, planning, noTools, kept, asking }: Run): stri
     // A project's settings may have come with a clone, and their hooks run whatever the mode.
     ...when(noTools || planning, "--setting-sources", "user"),
   ];
+}
+
+/** One flag for all of them: of two, Claude heeds only the last. */
+function claudeSettingsWords(run: Run): string[] {
+  const [flag = "--settings", fast = "{}"] = fastWords(run);
+  const settings = { ...JSON.parse(fast), ...(run.lean && leanClaudeSettings(run.env, run.home)) };
+  return when(Object.keys(settings).length > 0, flag, JSON.stringify(settings));
 }
 
 /** Leaving out a project's settings leaves out its CLAUDE.md too, which a plan has to follow. */

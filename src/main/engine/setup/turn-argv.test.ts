@@ -126,7 +126,7 @@ test("Claude's words that depend on the run", () => {
     [{ mode: "planner", modePaths, extraDirs: ["STATE"] }, "--add-dir STATE", "STATE --add-dir"],
     [
       { lean: true, noTools: true, fallbackModel: "F" },
-      "--tools  --setting-sources user --strict-mcp-config --settings",
+      "--tools  --setting-sources user",
       "--fallback-model",
     ],
     [{ lean: true, env: { ...BROWSER, ...BRIDGES } }, "--strict-mcp-config", " --mcp-config"],
@@ -136,6 +136,14 @@ test("Claude's words that depend on the run", () => {
     const line = lineFor("claude:M", options);
     assert.ok(line.includes(has) && !line.includes(lacks), JSON.stringify(options));
   }
+});
+
+test("a quick pass on Fast names all its settings in one word, since Claude heeds only the last", () => {
+  const [fast] = models.listChoices().filter(({ cli, fast }) => cli === "claude" && fast);
+  const words = wordsFor(fast!.id, { lean: true, fast: true });
+  const settings = words.flatMap((word, at) => (word === "--settings" ? [JSON.parse(words[at + 1]!)] : []));
+  assert.partialDeepStrictEqual(settings, [{ fastMode: true, disableClaudeAiConnectors: true }]);
+  assert.equal(settings.length, 1);
 });
 
 test("Claude gets the browser and the chat's bridges, and no bridge takes the name of the app's own", () => {

@@ -12,7 +12,7 @@ import type { Turn } from "./turn.ts";
 export interface KeptRunner extends PoolRules {
   /** While this variable is "1", every turn is a process of its own: the way out when a release changes the protocol. */
   oneShotSwitch?: string;
-  /** The CLI has no one-shot run. Also a turn whose process is not to be kept goes this way. */
+  /** Also a turn whose process is not to be kept goes this way: the CLI has no one-shot run, or a slow one. */
   runsEveryTurn?: boolean;
   /** Every turn names what it may do, so it can run on a process that was started for another access. */
   setsAccess?: true;

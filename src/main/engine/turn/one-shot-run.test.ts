@@ -168,8 +168,9 @@ test("any message reaches every CLI, and none stands on a command line, which ot
     [long, "win32"],
     ["The key is 4711", "linux"],
   ] as const) {
-    for (const id of AGENT_CLIS.filter((cli) => !CLI_ENGINES[cli].kept?.runsEveryTurn)) {
-      const { cli, sent } = await puppetEngine({ engines, os }).begin({ choiceId: `${id}:auto-1` }, prompt);
+    for (const id of AGENT_CLIS.filter((cli) => cli !== "cursor")) {
+      const options = { choiceId: `${id}:auto-1`, env: { TAMSEL_AGY_ONESHOT: "1" } };
+      const { cli, sent } = await puppetEngine({ engines, os }).begin(options, prompt);
       const line = cli.launch.args.join(" ");
       assert.ok(line.length < 24_000 && !line.includes(prompt), id);
       const file = line.match(/[^\s=]*tamsel-muse-\S+prompt\.md/)?.[0];
@@ -184,7 +185,11 @@ test("any message reaches every CLI, and none stands on a command line, which ot
 
 test("the standing prompt goes with a session's first message, unless the command line carries it", async () => {
   const promptOf = async (options: AgentOptions) => {
-    const { cli, sent } = await puppetEngine({ engines }).begin({ mode: "build", ...options });
+    const { cli, sent } = await puppetEngine({ engines }).begin({
+      mode: "build",
+      env: { TAMSEL_AGY_ONESHOT: "1" },
+      ...options,
+    });
     const file = cli.launch.args[0]?.match(/Read (\S+)/)?.[1];
     const prompt = file ? readFileSync(file, "utf8") : cli.stdin.written.join("");
     cli.close(0);
@@ -229,6 +234,7 @@ test("a CLI that stops at its own limit and reports success is cut", async () =>
   const { cli, sent, errors } = await puppetEngine({ engines }).begin({
     choiceId: "agy:m",
     timeoutMs: 300_000,
+    env: { TAMSEL_AGY_ONESHOT: "1" },
   });
   cli.print({ kind: "text", text: "Half" }, { kind: "done" });
   cli.close(0, "print timeout after 5m with turn in progress");
