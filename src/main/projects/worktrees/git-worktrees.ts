@@ -46,7 +46,7 @@ export async function createWorktree(
   repoPath: string,
   branchSlug: string,
   { baseRef = "HEAD", worktreePath = "" } = {},
-): Promise<{ worktreePath: string; branch: string; reused: boolean; notes: string[] }> {
+): Promise<{ worktreePath: string; branch: string; isNewBranch: boolean; reused: boolean; notes: string[] }> {
   const branch = sanitizeSlug(branchSlug);
   if (!branch) throw new Error("Branch slug must be a non-empty string");
   if (baseRef.startsWith("-")) throw new Error(`"${baseRef}" is not a commit or a branch.`);
@@ -58,7 +58,10 @@ export async function createWorktree(
   const standing = (await listWorktrees(git, repoPath)).find((row) =>
     isSameFolder(row.worktreePath, destination),
   );
-  if (standing) return { worktreePath: destination, branch: standing.branch, reused: true, notes: [] };
+  if (standing) {
+    const { branch } = standing;
+    return { worktreePath: destination, branch, isNewBranch: false, reused: true, notes: [] };
+  }
 
   const exists = (await git.run(repoPath, "rev-parse", "--verify", `refs/heads/${branch}`)).ok;
   const words = exists ? ["--", destination, branch] : ["-b", branch, "--", destination, baseRef];
@@ -69,11 +72,12 @@ export async function createWorktree(
     throw new Error(said || "Git gave no reason.");
 
   const notes: string[] = [];
+  if (exists) notes.push(`The branch ${branch} was there already, so the worktree shows it as it stands.`);
   if (!added.ok)
     notes.push(`The repository's post-checkout hook failed${said ? `: ${said.split("\n").at(-1)}` : "."}`);
   if (existsSync(join(destination, ".gitmodules")))
     notes.push('Submodules are empty in it until "git submodule update --init" is run there.');
-  return { worktreePath: destination, branch, reused: false, notes };
+  return { worktreePath: destination, branch, isNewBranch: !exists, reused: false, notes };
 }
 
 /**

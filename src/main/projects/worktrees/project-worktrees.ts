@@ -152,12 +152,11 @@ async function createSingleWorktree(
   { origin }: WorktreeWords,
 ): Promise<Answer<MadeWorktree>> {
   try {
-    const { worktreePath: path, branch, notes: more } = await createWorktree(git, folder, slug);
+    const made = await createWorktree(git, folder, slug);
+    const { worktreePath: path, branch } = made;
     await git.ensureGitExcludes(folder, EXCLUDES);
-    const notes = [
-      `The worktree branches from HEAD, so anything uncommitted in ${origin} is not in it.`,
-      ...more,
-    ];
+    const fromHead = `The worktree branches from HEAD, so anything uncommitted in ${origin} is not in it.`;
+    const notes = [...(made.isNewBranch ? [fromHead] : []), ...made.notes];
     return { ok: true, path, branchSlug: branch, repos: [{ name: basename(folder), path }], notes };
   } catch (error) {
     return { ok: false, error: `Could not create the worktree: ${reasonOf(error)}` };

@@ -158,6 +158,8 @@ test("a session's worktree takes a free name, an old branch is checked out, and 
   const [main, old] = [await prepare("Main"), await prepare("Old")];
 
   assert.deepEqual([main.branchSlug, old.branchSlug], ["main-2", "old"]);
+  assert.match(main.notes.join(" "), /branches from HEAD/);
+  assert.equal(old.notes[0], "The branch old was there already, so the worktree shows it as it stands.");
   assert.deepEqual(
     [old.worktreePath, old.worktrees],
     [old.cwd, [{ name: "", path: join(repoPath, ".worktrees", "old") }]],
