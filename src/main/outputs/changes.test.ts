@@ -1,5 +1,13 @@
 import assert from "node:assert/strict";
-import { appendFileSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  appendFileSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { dirname, join } from "node:path";
 import { test } from "node:test";
 import { git, made, repository } from "../../../test/git.ts";
@@ -293,6 +301,25 @@ test("without git the reported edits count; with the switch off, or a link in th
   Object.assign(switches, { agentCodeChanges: false });
   await send(off, edit);
   assert.deepEqual(await changesOf(off), []);
+});
+
+test("after its project was moved, a turn's files are found at their new place", async (t) => {
+  const { repoPath, folder, newChat, send, changesOf, chats, zp } = outputsFor(t);
+  repository(repoPath);
+  const address = await newChat();
+  await send(address, (agent) => {
+    put(repoPath, { "a.txt": "one\ntwo\n" });
+    reportEdit(agent, "a.txt");
+  });
+  await changesOf(address);
+  await chats.flushProject(repoPath);
+
+  const moved = { ...address, repoPath: join(folder, "moved") };
+  renameSync(repoPath, moved.repoPath);
+  const [turn] = await changesOf(moved);
+  assert.equal(turn!.files[0]!.full, join(moved.repoPath, "a.txt"));
+  const lines = await zp.turnChangesLines({ ...moved, metaId: turn!.metaId, path: "a.txt", from: 2, to: 2 });
+  assert.deepEqual(lines, { ok: true, from: 2, lines: ["two"] });
 });
 
 test("a summary from an older release shows only the files that its answer wrote", async (t) => {

@@ -22,7 +22,7 @@ import { within } from "../../base/clock.ts";
 import { isLink } from "../../base/links.ts";
 import { writeWhole } from "../../base/whole-file.ts";
 import { CHAT_GONE, type Chats, changesDir, sanitizeId } from "../../chats/index.ts";
-import { isInside } from "../../projects/index.ts";
+import { behindLinks, isInside, rewriteRootPath } from "../../projects/index.ts";
 import type { Turn, Turns } from "../../turns/index.ts";
 import {
   collect,
@@ -88,7 +88,8 @@ export function createTurnChanges(needs: Needs) {
     if (!found) return;
     outside.set(address.chatId, rememberOutside(outside.get(address.chatId) ?? [], found.outside));
     if (!chats.readChat(address)) return;
-    writeWhole(recordFile(address, closingId), JSON.stringify(found.record));
+    const projectAt = placesOf(address.repoPath);
+    writeWhole(recordFile(address, closingId), JSON.stringify({ ...found.record, projectAt }));
     turn.rows.patch(closingId, { changes: found.summary });
   }
 
@@ -166,15 +167,24 @@ function recordFile(address: ChatAddress, metaId: string): string {
   return file;
 }
 
+function placesOf(repoPath: string): [string, string] {
+  return [repoPath, behindLinks(repoPath)];
+}
+
 async function readRecord(address: ChatAddress, metaId: string): Promise<TurnChangesRecord | null> {
   const read = async () => readFile(recordFile(address, metaId), "utf8");
   const text = await read().catch(() => "");
-  const { source, folder, files } = fieldsOf(parseJson(text));
+  const { source, folder, files, projectAt } = fieldsOf(parseJson(text));
   if (!Array.isArray(files)) return null;
+  const now = placesOf(address.repoPath);
+  const present = (path: string) => {
+    const at = listOf(projectAt).findIndex((place) => isInside(path, textOf(place)));
+    return at < 0 ? path : rewriteRootPath(path, textOf(listOf(projectAt)[at]), now[at] ?? now[0]);
+  };
   const checked = recordsOf(files).map(
     (file): RecordedFile => ({
       path: textOf(file.path),
-      root: textOf(file.root),
+      root: present(textOf(file.root)),
       rel: textOf(file.rel),
       added: numberOf(file.added),
       removed: numberOf(file.removed),
@@ -187,7 +197,12 @@ async function readRecord(address: ChatAddress, metaId: string): Promise<TurnCha
       ...(file.partial === true && { partial: true }),
     }),
   );
-  return { v: 1, source: source === "edits" ? source : "git", folder: textOf(folder), files: checked };
+  return {
+    v: 1,
+    source: source === "edits" ? source : "git",
+    folder: present(textOf(folder)),
+    files: checked,
+  };
 }
 
 function shownFile({ root, rel, hash, cut, partial, ...file }: RecordedFile, folder: string): TurnFile {
