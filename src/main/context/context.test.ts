@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
-import { existsSync, readFileSync } from "node:fs";
+import { appendFileSync, existsSync, mkdirSync, readFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { until } from "../../../test/until.ts";
 import { REDACTED_MARK } from "../../common/rules/chats/redacted-mark.ts";
@@ -295,6 +296,22 @@ for (const { sizes, tools, used, expected } of [
     );
     assert.equal(app.engine.agents.length, 0);
   });
+
+test("Codex, which tells its size only in its log, is shown no tool results where no tool ran", async (t) => {
+  const app = await open(t, { coderChoiceId: CODEX });
+  const log = join(app.folder, ".codex", "sessions", "rollout-thread-1.jsonl");
+  mkdirSync(dirname(log), { recursive: true });
+  for (const input_tokens of [14_000, 14_500, 15_200]) {
+    const payload = { thread_id: "thread-1", usage: { input_tokens, output_tokens: 0 } };
+    appendFileSync(log, `${JSON.stringify({ type: "token_usage_record", payload })}\n`);
+    await app.say("Go on");
+  }
+  await app.say("/context");
+  const card = app.saved().messages.at(-1);
+  assert.ok(card?.kind === "context");
+  const { baseline, tools } = Object.fromEntries(card.report.rows.map(({ key, tokens }) => [key, tokens]));
+  assert.ok(baseline! > 13_900 && tools! < 1300, `${baseline} ${tools}`);
+});
 
 test("a Claude that is signed out is named in the app's words, beside the app's own figures", async (t) => {
   const app = await open(t);

@@ -82,10 +82,6 @@ export function contextReportText({ model, window, used, share, rows, free, nati
 function liveTurns(chat: ChatRecord): TurnSize[] {
   if (startsFromNote(chat)) return [];
   const turns = turnSizes(chat.messages);
-  const newest = turns.at(-1);
-  // Codex tells its size after the closing row was written, which holds the size before the turn.
-  if (newest && chat.messages.at(-1)?.kind === "meta" && newest.first === 0 && chat.contextTokens > 0)
-    newest.last = chat.contextTokens;
   let start = 0;
   let size = 0;
   for (const [at, { last }] of turns.entries()) {

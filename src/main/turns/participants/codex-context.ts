@@ -15,14 +15,17 @@ export function codexContext({ chats, profiles, shell }: TurnServices): TurnPart
       }
       return {
         // Whoever comes later in the list finds the size.
-        async afterTurn() {
+        async afterTurn({ closingRow }) {
           const thread = threadId();
           const env = shell.runEnv(profiles.envFor(cli, settings.loginId));
           const sessionsRoot = codexSessionsDir(env, shell.home);
           const read = await readCodexContext(thread, { sessionsRoot });
           const figures =
             read && threadId() === thread && chats.setContext(address, { ...read, measured: true });
-          if (figures) rows.tell({ kind: "context", ...figures });
+          if (!figures) return;
+          rows.tell({ kind: "context", ...figures });
+          // It was written before the size was known, and holds the one from before the turn.
+          if (closingRow) rows.patch(closingRow.id, { contextTokens: figures.tokens });
         },
       };
     },
