@@ -6,6 +6,7 @@ import { test } from "node:test";
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import { chatPath, indexPath } from "../chats/disk/chat-paths.ts";
 import { agentsFor, OPUS, type OpenAgents, onDisk, openAgents } from "./agents.fixture.ts";
+import { standInChat } from "./stand-in-chat.fixture.ts";
 
 const LAX = { approvalLevel: "full", mode: "build", fullPermissions: true };
 
@@ -131,4 +132,27 @@ test("the first start that keeps levels takes them over, and a lost record ends 
     assert.deepEqual(await nextTurn(later, asks), ASKS);
     await later.close();
   }
+});
+
+test("an agent that can't ask does nothing in a chat that wants it to, whoever sends the message", async (t) => {
+  const write = [{ write: "ran.txt", content: "" }];
+  const { app, chat, errors, file, runsWith } = await standInChat(
+    t,
+    "agy",
+    { turns: [write, write, write, write] },
+    { approvalLevel: "ask" },
+  );
+  for (const trigger of ["user", "schedule", "phone"] as const)
+    await app().turns.send({ ...chat, text: "Work", settings: { approvalLevel: "full" } }, trigger);
+  assert.deepEqual(
+    errors().map(({ text }) => text),
+    Array(3).fill(`Agy can't work at "Ask for approval". Choose another agent, Planner or Full access.`),
+  );
+  assert.deepEqual([file("ran.txt"), runsWith("Work")], [null, []]);
+
+  await app().zp.chatSend({ ...chat, text: "Work", settings: { mode: "planner" } });
+  assert.deepEqual([file("ran.txt"), runsWith("Work").length], [null, 1], "it may plan");
+  await app().zp.chatSetModels({ ...chat, approvalLevel: "full" });
+  await app().zp.chatSend({ ...chat, text: "Work", settings: { mode: "build" } });
+  assert.equal(file("ran.txt"), "", "once the user says so");
 });

@@ -23,6 +23,7 @@ import { chatTurnLaunch } from "./launch/turn-agent.ts";
 import {
   chatTurnSettings,
   chosenIn,
+  objectionToLevel,
   switchModels,
   turnModel,
   withMessageLevel,
@@ -225,7 +226,7 @@ async function askAgent(services: TurnServices, run: TurnRun, admission: Admissi
   const { briefing, chosen } = ready;
   if (chosen) turn.settings = chatTurnSettings(services, { ...chat, ...chosen });
   const { settings } = turn;
-  const objection = hooks.call("objection").find(Boolean);
+  const objection = objectionToLevel(settings) || hooks.call("objection").find(Boolean);
   if (objection) return turnFailure(objection);
 
   const launch = await unlessStopped(stopped, () =>

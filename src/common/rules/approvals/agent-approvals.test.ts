@@ -1,18 +1,20 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { effectiveLevel, levelsFor, nameOf, sanitizeRow } from "./agent-approvals.ts";
+import { levelObjection, levelsFor, nameOf, normalizeLevel, sanitizeRow } from "./agent-approvals.ts";
 import { card, moreDiffsText, questionsFit } from "./approval-card.ts";
 
-test("a level counts only with a CLI that offers it", () => {
-  const cases: [string, unknown, string][] = [
-    ["claude", " ASK ", "ask"],
-    ["codex", "auto", "auto"],
-    ["claude", "always", "ask"],
-    ["claude", undefined, "full"],
-    ["agy", "ask", "full"],
-    ["constructor", "ask", "full"],
+test("an agent that can't keep to a level objects to it", () => {
+  const cases: [string, unknown, string, boolean][] = [
+    ["claude", " ASK ", "ask", true],
+    ["codex", "auto", "auto", true],
+    ["claude", "always", "ask", true],
+    ["agy", undefined, "full", true],
+    ["agy", "ask", "ask", false],
+    ["agy", "auto", "auto", false],
+    ["constructor", "ask", "ask", false],
   ];
-  for (const [cli, level, effective] of cases) assert.equal(effectiveLevel(cli, level), effective);
+  for (const [cli, level, normal, works] of cases)
+    assert.deepEqual([normalizeLevel(level), levelObjection(cli, level) === ""], [normal, works]);
 });
 
 test("the menu says why a level can't be had", () => {

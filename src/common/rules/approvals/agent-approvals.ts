@@ -91,9 +91,10 @@ export function supports(cli: string | undefined, level: unknown): boolean {
   return wanted === "full" || Boolean(wordsOf(cli)?.[wanted]);
 }
 
-/** The level a turn really runs at. The stored one counts again after a switch to a CLI that offers it. */
-export function effectiveLevel(cli: string | undefined, level: unknown): ApprovalLevel {
-  return supports(cli, level) ? normalizeLevel(level) : "full";
+/** Why a CLI that can't keep to a level doesn't work at it. A laxer one would break the user's word; empty when it can. */
+export function levelObjection(cli: string | undefined, level: unknown): string {
+  if (supports(cli, level)) return "";
+  return `${nameOf(cli)} can't work at "${LABELS[normalizeLevel(level)]}". Choose another agent, Planner or Full access.`;
 }
 
 export function levelsFor(cli: string | undefined): LevelRow[] {

@@ -28,20 +28,22 @@ test("the agents that are offered, in the menu's order, and the sentence about t
     kimi: [{ active: true, loggedIn: null }],
   };
   const offered = pickAlternatives(LIMIT, {
+    canServe: (cli) => cli !== "cursor",
     choices,
     loginsOf: (cli) => logins[cli] ?? [],
     preferred: "kimi:b",
   });
   assert.deepEqual(
     offered.map(({ id }) => id),
-    ["claude:a", "kimi:b", "cursor:a"],
+    ["claude:a", "kimi:b"],
   );
   assert.equal(
     cardText(LIMIT, offered).body,
-    "Codex is out of usage for now. Claude Code, Kimi Code or Cursor can pick up this chat. The one you pick gets the whole conversation.",
+    "Codex is out of usage for now. Claude Code or Kimi Code can pick up this chat. The one you pick gets the whole conversation.",
   );
 });
 
 test("the agent that ran out is not the one to sign in to", () => {
   assert.match(cardText(LIMIT, []).body, /sign in to Agy or Claude Code, or add/);
+  assert.match(cardText(LIMIT, [], (cli) => cli !== "agy").body, /sign in to Claude Code, or add/);
 });

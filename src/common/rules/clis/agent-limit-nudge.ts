@@ -8,6 +8,8 @@ import { AGENT_CLIS, type AgentCli, CLI_FACTS } from "./agent-clis.ts";
 export type Alternative = Pick<ListedModel, "id" | "cli" | "label">;
 
 interface Offered {
+  /** Whether it can keep to what its user has allowed. */
+  canServe(cli: AgentCli): boolean;
   choices: readonly Alternative[];
   loginsOf(cli: AgentCli): readonly Pick<LoginStatus, "active" | "loggedIn">[];
   /** A choice id. */
@@ -17,12 +19,12 @@ interface Offered {
 /** At most one for each CLI. One whose login could not be read is offered: its turn will say if it is signed out. */
 export function pickAlternatives(
   { cli: from, spent }: LimitFacts,
-  { choices, loginsOf, preferred }: Offered,
+  { canServe, choices, loginsOf, preferred }: Offered,
 ): Alternative[] {
   return AGENT_CLIS.flatMap((cli) => {
     const logins = loginsOf(cli);
     const login = logins.find(({ active }) => active) ?? logins[0];
-    if (cli === from || spent?.includes(cli) || login?.loggedIn === false) return [];
+    if (cli === from || spent?.includes(cli) || login?.loggedIn === false || !canServe(cli)) return [];
     const own = choices.filter((choice) => choice.cli === cli);
     return own.find(({ id }) => id === preferred) ?? own[0] ?? [];
   });
@@ -31,6 +33,7 @@ export function pickAlternatives(
 export function cardText(
   limit: LimitFacts,
   alternatives: readonly Alternative[],
+  canServe: Offered["canServe"] = () => true,
 ): { title: string; body: string } {
   const from = CLI_FACTS[limit.cli].label;
   const who = alternatives.length > 1 ? "The one you pick" : "It";
@@ -41,7 +44,9 @@ export function cardText(
     return { title: `${from} is busy right now`, body };
   }
   if (carry) return { title: "Keep going with another agent", body: `${untilWhen(limit)} ${carry}` };
-  const others = (["codex", "agy", "claude"] as const).filter((cli) => cli !== limit.cli).slice(0, 2);
+  const others = (["codex", "agy", "claude"] as const)
+    .filter((cli) => cli !== limit.cli && canServe(cli))
+    .slice(0, 2);
   return {
     title: `${from} is out of usage`,
     body: `${untilWhen(limit)} To keep going now, sign in to ${anyOf(others)}, or add another login, in Settings, Agents.`,

@@ -79,7 +79,8 @@ export const agyArgv: ArgvBuilder = (run) => {
       ...option("--effort", level),
       ...option("--conversation", run.sessionId),
       ...when(run.full, "--dangerously-skip-permissions"),
-      ...when(run.planning, "--mode", "plan"),
+      // It can't ask, so where the user wants to be asked it only reads.
+      ...when(run.planning || run.asking, "--mode", "plan"),
       ...folderWords(run),
     ],
   };

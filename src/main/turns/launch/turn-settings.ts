@@ -1,9 +1,13 @@
 import type { ChatAddress, ChatRecord, ComposerSettings } from "../../../common/contract/records/chat.ts";
 import type { TurnModel } from "../../../common/contract/records/chat-message.ts";
-import { effectiveLevel, stricterLevel } from "../../../common/rules/approvals/agent-approvals.ts";
+import {
+  levelObjection,
+  normalizeLevel,
+  stricterLevel,
+} from "../../../common/rules/approvals/agent-approvals.ts";
 import { cliOf } from "../../../common/rules/clis/agent-clis.ts";
 import type { Analytics } from "../../base/analytics.ts";
-import { DEFAULT_MODE, resolveModeId } from "../../clis/modes/index.ts";
+import { DEFAULT_MODE, isReadOnly, resolveModeId } from "../../clis/modes/index.ts";
 import type { TurnTrigger } from "../turn.ts";
 import type { TurnServices } from "../turn-services.ts";
 import type { TurnSettings } from "./chat-agent.ts";
@@ -14,7 +18,7 @@ export function chatTurnSettings({ chats, models, isOn }: TurnServices, chat: Ch
   const choiceId = chat.coderChoiceId;
   const choice = models.findChoice(choiceId);
   // Also while the menu for it is hidden: that may only mean that the settings could not be read.
-  const approval = effectiveLevel(cliOf(choiceId), chat.approvalLevel);
+  const approval = normalizeLevel(chat.approvalLevel);
   return {
     choiceId,
     loginId: chats.threadLoginOf(chat),
@@ -26,6 +30,11 @@ export function chatTurnSettings({ chats, models, isOn }: TurnServices, chat: Ch
     fast: chat.fast && !chat.ultrafast && choice?.fast === true,
     ultrafast: chat.ultrafast && choice?.ultrafast === true,
   };
+}
+
+/** Why an agent that can't ask doesn't begin a turn that wants it to. In a read-only turn there is nothing to ask. */
+export function objectionToLevel({ choiceId, approval, mode }: TurnSettings): string {
+  return isReadOnly(mode) ? "" : levelObjection(cliOf(choiceId), approval);
 }
 
 /** The model of a turn as its closing row names it. */

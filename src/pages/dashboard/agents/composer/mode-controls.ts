@@ -1,6 +1,6 @@
 /** The two buttons that set how the agent works, its mode and its approval level, with their menus. */
 import type { ApprovalLevel } from "../../../../common/contract/records/clis.ts";
-import { effectiveLevel, levelsFor, nameOf } from "../../../../common/rules/approvals/agent-approvals.ts";
+import { levelsFor, nameOf } from "../../../../common/rules/approvals/agent-approvals.ts";
 import { h } from "../../../design/elements.ts";
 import { type IconName, iconElement } from "../../../design/icons.ts";
 import { parseMarkup } from "../../../design/markup-text.ts";
@@ -10,7 +10,7 @@ import { switches } from "../../../shared/switches.ts";
 import { activeChatRecord, chatRecordOf } from "../model/chats/selection.ts";
 import { chip, describe, fillOnce } from "../model/controls.ts";
 import type { Pane } from "../model/panes.ts";
-import { composerCli, setApprovalLevel } from "../model/settings/approval-level.ts";
+import { composerCli, objectionToAgent, setApprovalLevel } from "../model/settings/approval-level.ts";
 import { currentApprovalLevel } from "../model/settings/composer-settings.ts";
 import { currentMode, getAvailableModes, resolveMode } from "../model/settings/output-mode.ts";
 import { setMode } from "../model/settings/settings-changes.ts";
@@ -47,18 +47,18 @@ function renderMode(pane: Pane): void {
   describe(button, `Mode: ${label} (${description})`, `Mode: ${label}`);
 }
 
-/** Shows the level the agent will really run at, which is full access where it can't ask. */
 function renderApproval(pane: Pane): void {
   const button = pane.part("agentApprovalBtn");
   const chat = chatRecordOf(pane.chatId);
-  const level = effectiveLevel(composerCli(chat), currentApprovalLevel(chat));
+  const level = currentApprovalLevel(chat);
   // A stricter level counts whatever the switch says, so it is always shown and can be changed.
   button.hidden = !switches.agentApprovalPicker && level === "full";
   if (button.hidden) return;
-  const { label, why } = levelsFor(composerCli(chat)).find(({ id }) => id === level)!;
+  const cli = composerCli(chat);
+  const { label, why } = levelsFor(cli).find(({ id }) => id === level)!;
   fillOnce(button, level, () => chipContent(iconElement(LEVEL_ICONS[level], 14), label));
   button.dataset.level = level;
-  describe(button, `Approvals: ${label}. ${why}`, `Approvals: ${label}`);
+  describe(button, `Approvals: ${label}. ${objectionToAgent(chat, cli) || why}`, `Approvals: ${label}`);
 }
 
 function openModeMenu(event: MouseEvent): void {
@@ -75,7 +75,7 @@ function openModeMenu(event: MouseEvent): void {
 
 function openApprovalMenu(event: MouseEvent): void {
   const cli = composerCli(activeChatRecord());
-  const current = effectiveLevel(cli, currentApprovalLevel(activeChatRecord()));
+  const current = currentApprovalLevel(activeChatRecord());
   const choices = levelsFor(cli).map(({ id, label, why, disabled }) => ({
     label,
     sub: why,

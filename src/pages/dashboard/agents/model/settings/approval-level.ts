@@ -2,7 +2,7 @@
 
 import type { ChatAddress } from "../../../../../common/contract/records/chat.ts";
 import type { ApprovalLevel } from "../../../../../common/contract/records/clis.ts";
-import { LABELS, nameOf } from "../../../../../common/rules/approvals/agent-approvals.ts";
+import { LABELS, levelObjection, nameOf } from "../../../../../common/rules/approvals/agent-approvals.ts";
 import { cliOf } from "../../../../../common/rules/clis/agent-clis.ts";
 import { writeStored } from "../../../../shared/page-store.ts";
 import { writeChatSettings } from "../chats/chat-settings.ts";
@@ -12,11 +12,18 @@ import { flashNote } from "../notes.ts";
 import { redraw } from "../redraw.ts";
 import { isAnswering } from "../work/send-state.ts";
 import { currentApprovalLevel, LAST_APPROVAL_KEY, pickedModel } from "./composer-settings.ts";
+import { redrawLimitOffers } from "./logins.ts";
+import { currentMode } from "./output-mode.ts";
 
 const ANSWER_TIMEOUT_MS = 5000;
 
 export function composerCli(chat: ShownChat): string {
   return cliOf(pickedModel(chat, "agent"));
+}
+
+/** Why an agent would not take the chat's next message; empty when it would. */
+export function objectionToAgent(chat: ShownChat, cli: string): string {
+  return currentMode(chat) === "planner" ? "" : levelObjection(cli, currentApprovalLevel(chat));
 }
 
 /** A message can only make its chat's level stricter, so a save that fails must not leave the button promising another. */
@@ -31,6 +38,7 @@ export async function setApprovalLevel(approvalLevel: ApprovalLevel): Promise<vo
   const before = currentApprovalLevel(chat);
   const agent = nameOf(composerCli(chat));
   writeChatSettings(chat.id, { approvalLevel });
+  redrawLimitOffers();
   const answer = await answerWithin(
     ANSWER_TIMEOUT_MS,
     window.zpAgent.chatSetModels({ ...address, approvalLevel }),

@@ -207,14 +207,18 @@ test("a chat that asks shows so and can be changed while the button is switched 
   await becomes(() => drawn("#agentApprovalBtn").hidden, true);
 });
 
-test("an agent that can't ask shows full access, whatever the chat stores", async () => {
-  await openComposer(
-    { coderChoiceId: "agy:one", approvalLevel: "ask" },
-    { switches: { agentApprovalPicker: true } },
+test("an agent that can't ask never shows full access where less was chosen, and says so when it is picked", async () => {
+  const agy = { ...MODELS[0]!, id: "agy:one", cli: "agy" as const, label: "One" };
+  answerModels([...MODELS, agy]);
+  await openComposer({ approvalLevel: "ask" }, { switches: { agentApprovalPicker: true } });
+  pickModel("agent", agy);
+  await becomes(
+    toastText,
+    'Agy can\'t work at "Ask for approval". Choose another agent, Planner or Full access.',
   );
   await person.click(drawn("#agentApprovalBtn"));
   assert.deepEqual(
     [approval(), menuRows().map((row) => row.ariaDisabled)],
-    ["Full access", ["true", "true", null]],
+    ["Ask for approval", ["true", "true", null]],
   );
 });

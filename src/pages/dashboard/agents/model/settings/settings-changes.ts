@@ -8,7 +8,9 @@ import { productEvent } from "../../../../shared/product-events.ts";
 import { writeChatSettings } from "../chats/chat-settings.ts";
 import { addressOf } from "../chats/listed-chats.ts";
 import { activeChatRecord, activeSpace, chatRecordOf } from "../chats/selection.ts";
+import { flashNote } from "../notes.ts";
 import { redraw } from "../redraw.ts";
+import { objectionToAgent } from "./approval-level.ts";
 import {
   activeRole,
   composerSettings,
@@ -18,6 +20,7 @@ import {
   type Speed,
 } from "./composer-settings.ts";
 import { saveLastModels } from "./last-models.ts";
+import { redrawLimitOffers } from "./logins.ts";
 import { pickerIdOf, type Role } from "./model-choices.ts";
 import { rememberModelPick, rememberRecentModel, rememberReviewerModel } from "./model-memory.ts";
 import { newChatChoices } from "./new-chat-defaults.ts";
@@ -38,6 +41,7 @@ export function pickModel(role: Role, choice: ListedModel): void {
   // Cursor's levels are its models, so the pick names the level.
   if (choice.cli === "cursor" && choice.defaultEffort) setEffort(role, choice.defaultEffort);
   if (currentSpeed(activeChatRecord(), role, choice.id) !== before.speed) setSpeed(role, "standard");
+  if (role === "agent") flashNote(objectionToAgent(activeChatRecord(), choice.cli), "error");
 }
 
 function applyComposerModels({
@@ -86,6 +90,8 @@ export function setMode(modeId: string): void {
   // For a saved chat the main process records the change.
   if (!activeChatRecord()) productEvent("agent_mode_changed", { mode });
   saveComposerSettings({ mode });
+  // An agent that can't ask may still plan.
+  redrawLimitOffers();
 }
 
 /** Without a chat on screen nothing is saved. The answer is not waited for: every message carries its settings. */

@@ -7,10 +7,11 @@ import type {
   ErrorMessage,
   LimitFacts,
 } from "../../../../../common/contract/records/chat-message.ts";
-import type { AgentStatus } from "../../../../../common/contract/records/clis.ts";
+import type { AgentStatus, ApprovalLevel } from "../../../../../common/contract/records/clis.ts";
 import { all, openWith, texts } from "../../conversation/conversation.fixture.ts";
 import { showScreensWith } from "../../model/other-screens.ts";
 import { plainMessage } from "../../model/sending/composer-message.ts";
+import { setApprovalLevel } from "../../model/settings/approval-level.ts";
 import { composerSettings } from "../../model/settings/composer-settings.ts";
 import { refreshLogins } from "../../model/settings/logins.ts";
 import { catalog } from "../../model/settings/model-choices.ts";
@@ -206,4 +207,18 @@ test("both rows are accessible", async () => {
       await picture(`holdup-${message.signedOut ?? "limit"}-${theme}`);
     }
   }
+});
+
+test("an agent that can't ask is not offered to a chat that wants it to", async () => {
+  const listed = catalog.choices;
+  await openWith([user("Go"), closing(), limit({})]);
+  catalog.choices = [...listed, { ...listed[0]!, id: "agy:one", cli: "agy" }];
+  const offeredAt = async (approvalLevel: ApprovalLevel) => {
+    await setApprovalLevel(approvalLevel);
+    await frame();
+    return ways();
+  };
+  assert.deepEqual(await offeredAt("full"), ["Continue with Codex*", "Continue with Agy"]);
+  assert.deepEqual(await offeredAt("ask"), ["Continue with Codex*"]);
+  catalog.choices = listed;
 });

@@ -6,7 +6,7 @@ import type { OpenedChat } from "../../../../../common/contract/records/chat.ts"
 import type { LimitFacts, UserMessage } from "../../../../../common/contract/records/chat-message.ts";
 import { isReport, turnOpener } from "../../../../../common/rules/chats/turns.ts";
 import { type AgentCli, CLI_FACTS, cliOf } from "../../../../../common/rules/clis/agent-clis.ts";
-import { type Alternative, cardText } from "../../../../../common/rules/clis/agent-limit-nudge.ts";
+import type { Alternative } from "../../../../../common/rules/clis/agent-limit-nudge.ts";
 import { signedOutShortText } from "../../../../../common/rules/clis/agent-signed-out.ts";
 import { busy, isBusy } from "../../../../design/busy.ts";
 import { h } from "../../../../design/elements.ts";
@@ -17,7 +17,7 @@ import { chatRecordOf } from "../../model/chats/selection.ts";
 import { openAgentSettings, signInAgain } from "../../model/settings/agent-settings.ts";
 import { composerSettings } from "../../model/settings/composer-settings.ts";
 import { listedChoices } from "../../model/settings/model-choices.ts";
-import { alternativesFor } from "../../model/settings/other-agents.ts";
+import { alternativesFor, limitWords } from "../../model/settings/other-agents.ts";
 import { pickModel } from "../../model/settings/settings-changes.ts";
 import { state } from "../../model/state.ts";
 import { redirectQueue } from "../../model/work/chat-work.ts";
@@ -35,7 +35,7 @@ interface Way {
 
 export function limitCard(limit: LimitFacts, chat: OpenedChat, isNewest: boolean): HTMLElement {
   const alternatives = alternativesFor(limit, chat);
-  const { title, body } = cardText(limit, alternatives);
+  const { title, body } = limitWords(limit, chat);
   const ways: Way[] = alternatives.map((alternative, index) => ({
     label: `Continue with ${CLI_FACTS[alternative.cli].label}`,
     tip: `Switch this chat to ${alternative.label} and send your last message again`,
