@@ -93,7 +93,12 @@ export class TurnEvents {
       case "tool-edit":
         this.#edit(event);
         break;
+      case "tool-ended":
+      case "tool-result":
+        this.#toolRuns(event.toolUseId, false);
+        break;
       case "tool-refused":
+        this.#toolRuns(event.toolUseId, false);
         this.#refused(event);
         break;
       case "error":
@@ -148,7 +153,14 @@ export class TurnEvents {
   #tool({ name, detail, edit, toolUseId }: EventOf<"tool">): void {
     this.#saveHeldSignOutLine();
     const row = this.#turn.rows.add({ role: "assistant", kind: "tool", name, text: detail, edit });
-    if (row && toolUseId) this.#toolRows.set(toolUseId, row.id);
+    if (!row || !toolUseId) return;
+    this.#toolRows.set(toolUseId, row.id);
+    this.#toolRuns(toolUseId, true);
+  }
+
+  #toolRuns(toolUseId: string, running: boolean): void {
+    const messageId = this.#toolRows.get(toolUseId);
+    if (messageId) this.#turn.rows.tell({ kind: "tool-runs", messageId, running });
   }
 
   #edit(event: EventOf<"tool-edit">): void {

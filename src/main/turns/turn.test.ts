@@ -254,6 +254,33 @@ test("a secret reaches the agent and nothing else, however deep it lies or where
   assert.equal(saved(chat, "approval")[0]?.approval.state, "deny");
 });
 
+test("the window hears which tool calls are under way, and when each is over", async (t) => {
+  const app = agentsFor(t);
+  const chat = await app.newChat();
+  app.engine.next.push((agent) =>
+    agent.tell(
+      { kind: "tool", name: "Bash", detail: "npm test", toolUseId: "a" },
+      { kind: "tool", name: "Bash", detail: "npm run lint", toolUseId: "b" },
+      { kind: "tool-result", toolUseId: "b", text: "ok", usage: null, launched: false },
+      { kind: "tool-refused", toolUseId: "a" },
+      // Nobody would say when this one ends.
+      { kind: "tool", name: "Bash", detail: "ls" },
+    ),
+  );
+  await app.zp.chatSend({ ...chat, text: "Test it" });
+  const commands = new Map(saved(chat, "tool").map(({ id, text }) => [id, text]));
+  const heard = app.events.filter((event) => event.kind === "tool-runs");
+  assert.deepEqual(
+    heard.map(({ messageId, running }) => [commands.get(messageId), running]),
+    [
+      ["npm test", true],
+      ["npm run lint", true],
+      ["npm run lint", false],
+      ["npm test", false],
+    ],
+  );
+});
+
 test("a dozen retries leave one row, which a turn that comes through resolves", async (t) => {
   const app = agentsFor(t);
   const chat = await app.newChat();

@@ -13,6 +13,8 @@ interface ChatHappenings {
   renamed: { agentName: string };
   /** What the app does before the agent runs; empty when that is over. */
   working: { text: string };
+  /** The tool call of this row has begun or is over. Only of CLIs that tell both. */
+  "tool-runs": { messageId: string; running: boolean };
   /** The turn's running totals. */
   "usage-live": { input: number; output: number };
   /** A line under the composer. With `until`, a time, it is about the chat's login and not only about this message. */

@@ -1,11 +1,12 @@
 import { assertAccessible } from "../../../../../../test/pages/accessibility.ts";
-import { closing, exchange, said, user } from "../../../../../../test/pages/agents/records.ts";
+import { closing, exchange, said, tool, user } from "../../../../../../test/pages/agents/records.ts";
 import { bridge } from "../../../../../../test/pages/agents/view.ts";
 import { assert, picture, test, until } from "../../../../../../test/pages/harness.ts";
 import type { ChatProcesses, RunningJob } from "../../../../../common/contract/records/chat-work.ts";
 import { setResting } from "../../../../design/resting-motion.ts";
 import { redraw } from "../../model/redraw.ts";
 import { refreshChatProcesses } from "../../model/sending/process-poll.ts";
+import { approval } from "../../turns/approval/approval.fixture.ts";
 import { all, ask, openWith, texts } from "../conversation.fixture.ts";
 import { backgroundWords, jobWords } from "./job-words.ts";
 import { ticker } from "./working-line.ts";
@@ -109,4 +110,27 @@ test("a job that outlasts its turn has a line whose clock moves, and no timer is
   assert.match(all("#agentJobLine")[0]!.dataset.tip!, /Tokens: 250 in \/ 15 out$/);
   await reports({});
   await until(() => label() === "" && ticker.timer === 0);
+});
+
+test("the working line names the command that runs, and whom the agent waits for", async () => {
+  const chatId = await openWith(exchange("Hello", "Hi."));
+  const turn = await ask(chatId, "Test it");
+  const command = tool("Bash", "npm test · Runs the tests");
+  turn.save(command);
+  bridge.tell(chatId, { kind: "tool-runs", messageId: command.id, running: true });
+  await until(() => label() === "Running npm test…");
+
+  const request = approval();
+  turn.save(request);
+  await until(() => label() === "Waiting for you…");
+  await picture("working-line-waits");
+  bridge.tell(chatId, {
+    kind: "message-update",
+    message: { ...request, approval: { ...request.approval, state: "allow" } },
+  });
+  await until(() => label() === "Running npm test…");
+
+  bridge.tell(chatId, { kind: "tool-runs", messageId: command.id, running: false });
+  await until(() => label() === "Thinking…");
+  turn.end();
 });

@@ -18,6 +18,7 @@ import type { KeptRows } from "../../turns/kept-rows.ts";
 import { paintPlanClocks } from "../../turns/plans/plan-clocks.ts";
 import { paintHelperRow } from "../../turns/rows/helper-row.ts";
 import { hasIdleLine, IDLE_LINES, jobWait, paintWait, withJobSummaries } from "./job-line.ts";
+import { knownWork } from "./known-work.ts";
 import { workingWords } from "./working-words.ts";
 
 const TICK_MS = 1000;
@@ -65,7 +66,8 @@ export function paintIdleLines(chatId: string, rows: KeptRows): void {
 export function paintWorking(line: HTMLElement, live: LiveTurn): void {
   const { chatId } = live;
   const spent = withJobSummaries(chatId, { input: live.inputTokens, output: live.outputTokens });
-  const { label, figures, quiet } = workingWords(live, spent, Date.now());
+  const now = Date.now();
+  const { label, figures, quiet } = workingWords(live, spent, now, knownWork(live, now));
   const wait = isJobWaiting(chatId) ? jobWait(chatId, spent) : undefined;
   paintWait(line, wait);
   if (!wait) {

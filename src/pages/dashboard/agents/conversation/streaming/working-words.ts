@@ -8,21 +8,33 @@ const WORKING_WORDS = ["Thinking", "Working", "Digging", "Reading", "Reasoning",
 const WORD_SECONDS = 8;
 const QUIET_AFTER_S = 1800;
 
-/** What the working line says at the time `now`. */
+/** What is known of a turn's work beyond that it goes on. */
+export interface KnownWork {
+  /** The agent has asked the user, and goes on only with an answer. */
+  waitsForUser?: boolean;
+  /** The tool call under way: "Running npm test". */
+  step?: string;
+}
+
+/** What the working line says at the time `now`. The list of words stands in for what nobody knows. */
 export function workingWords(
   live: LiveTurn,
   spent: Tokens,
   now: number,
+  { waitsForUser = false, step = "" }: KnownWork = {},
 ): { label: string; figures: string; quiet: boolean } {
   const secondsSince = (time: number) => Math.max(0, Math.round((now - time) / 1000));
   const silence = secondsSince(live.lastEventAt);
-  const quiet = silence >= QUIET_AFTER_S;
-  const word = quiet
-    ? `Still running, quiet for ${Math.floor(silence / 60)} min`
-    : WORKING_WORDS[Math.floor(secondsSince(live.startedAt) / WORD_SECONDS) % WORKING_WORDS.length];
+  const quiet = silence >= QUIET_AFTER_S && !waitsForUser;
+  const words =
+    (waitsForUser && "Waiting for you") ||
+    live.status ||
+    (quiet && `Still running, quiet for ${Math.floor(silence / 60)} min`) ||
+    step ||
+    WORKING_WORDS[Math.floor(secondsSince(live.startedAt) / WORD_SECONDS) % WORKING_WORDS.length]!;
 
   const figures = [formatDuration(now - live.startedAt)];
   if (spent.input > 0 || spent.output > 0)
     figures.push(`tokens so far ${formatTokens(spent.input)} in / ${formatTokens(spent.output)} out`);
-  return { label: `${live.status || word}…`, figures: `(${figures.join(SEPARATOR)})`, quiet };
+  return { label: `${words.replace(/…$/, "")}…`, figures: `(${figures.join(SEPARATOR)})`, quiet };
 }

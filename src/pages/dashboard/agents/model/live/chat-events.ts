@@ -19,6 +19,7 @@ import {
   noteAgentAlive,
   noteDelta,
   noteStatus,
+  noteToolRuns,
   noteTurnEnd,
   noteUsage,
 } from "./turn-events.ts";
@@ -52,6 +53,9 @@ function updateModel(event: ChatEvent): void {
       break;
     case "working":
       noteStatus(chatId, event.text);
+      break;
+    case "tool-runs":
+      noteToolRuns(chatId, event.messageId, event.running);
       break;
     case "usage-live":
       noteUsage(chatId, event);

@@ -65,6 +65,13 @@ export function noteStatus(chatId: string, text: string): void {
   redraw.workingLine(chatId);
 }
 
+/** The line follows with its next tick, so that it doesn't flicker through steps that take no time. */
+export function noteToolRuns(chatId: string, messageId: string, isRunning: boolean): void {
+  const live = streamingFor(chatId);
+  if (isRunning) live?.runningTools.set(messageId, Date.now());
+  else live?.runningTools.delete(messageId);
+}
+
 /** The figures are running totals. */
 export function noteUsage(chatId: string, { input, output }: { input: number; output: number }): void {
   const live = noteAgentAlive(chatId);

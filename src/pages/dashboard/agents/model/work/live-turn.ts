@@ -9,6 +9,8 @@ export interface LiveTurn {
   status: string;
   /** The end of the thinking that is not saved yet. */
   thinking: string;
+  /** The rows of the tool calls under way, by id, with when each began; the newest last. */
+  runningTools: Map<string, number>;
   inputTokens: number;
   outputTokens: number;
   startedAt: number;
@@ -61,6 +63,7 @@ export function newLiveTurn(chatId: string, startedAt = Date.now()): LiveTurn {
     text: "",
     status: "",
     thinking: "",
+    runningTools: new Map(),
     inputTokens: 0,
     outputTokens: 0,
     startedAt,
