@@ -18,6 +18,9 @@ import { stepDots } from "./step-dots.ts";
 
 const AS_THEY_ARE = "Uses the logins, settings and skills you already have.";
 
+const FULL_ACCESS =
+  "Agents have full access: they act without asking. You can change that in Settings > Agents.";
+
 /** `goOn` leads on from here, and answers a sentence for the user when it can't. */
 export function openSetupScreen(stage: HTMLElement, goOn: () => Promise<string>): void {
   const calls = callsOf(window.zp);
@@ -88,6 +91,7 @@ export function openSetupScreen(stage: HTMLElement, goOn: () => Promise<string>)
     stepDots(2, window.zp.dictationSupported ? 3 : 2),
     h("header", {}, title, lede),
     h("div", { class: "t-group" }, head, list, tools),
+    h("p", { class: "setup-access" }, FULL_ACCESS),
     h("footer", {}, h("div", {}, main, skip), hint),
   );
 

@@ -5,6 +5,7 @@
 
 import { crumb } from "../bar/crumb.ts";
 import { windowButtons } from "../bar/window-buttons.ts";
+import { accessLine } from "../composer/access-line.ts";
 import { composer } from "../composer/composer.ts";
 import { dictateButton } from "../composer/composer-dictation.ts";
 import { attachments } from "../composer/files/attachments.ts";
@@ -80,6 +81,7 @@ export const PANE_PARTS: PanePart[] = [
   repeatBar,
   helperList,
   composer,
+  accessLine,
   chatNotices,
   attachments,
   skillPicker,

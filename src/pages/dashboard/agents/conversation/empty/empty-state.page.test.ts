@@ -1,3 +1,4 @@
+import { assertAccessible } from "../../../../../../test/pages/accessibility.ts";
 import { CATALOG } from "../../../../../../test/pages/agents/bridge.ts";
 import { chatRecord } from "../../../../../../test/pages/agents/records.ts";
 import { bridge, openAgentsView, paneView, setTheme } from "../../../../../../test/pages/agents/view.ts";
@@ -6,6 +7,7 @@ import { chatLists } from "../../model/chats/chat-list-loading.ts";
 import { WELCOME_DONE_KEY } from "../../model/chats/welcome-state.ts";
 import { element } from "../../model/frame.ts";
 import { redraw } from "../../model/redraw.ts";
+import { LAST_APPROVAL_KEY } from "../../model/settings/composer-settings.ts";
 import { state } from "../../model/state.ts";
 import { exchanges, SHOP } from "../conversation.fixture.ts";
 
@@ -103,6 +105,23 @@ test("a starter fills the composer and sends nothing; the first message ends the
   assert.match(bridge.calls("chatSend")[0]![0].text, /^List the 10 .*anything\.!$/);
   bridge.turns.get(state.activeChatId!)!.end("Done.");
   await until(() => localStorage.getItem(WELCOME_DONE_KEY) === "1");
+});
+
+test("what an agent may do is said before the first message, and only then", async () => {
+  const isSaid = () => element("agentAccessLine")!.checkVisibility();
+  await openAgentsView({ projects: [SHOP] });
+  assert.ok(isSaid());
+  for (const theme of ["tamsel", "light"] as const) {
+    setTheme(theme);
+    await assertAccessible(`the welcome, ${theme}`);
+    await picture(`welcome-${theme}`);
+  }
+  await openAgentsView({ projects: [SHOP], stored: { [LAST_APPROVAL_KEY]: "ask" } });
+  assert.ok(!isSaid(), "these agents ask");
+  await openAgentsView({ projects: [SHOP], stored });
+  await person.click(layer().querySelector("button")!);
+  await until(() => layer().hidden);
+  assert.ok(!isSaid(), "the user has met an agent before");
 });
 
 test("who has a chat with messages is never welcomed", async () => {
