@@ -181,19 +181,35 @@ export const CASES: Record<string, RealCase> = {
     assert.equal(pc.file("noted"), "one");
   },
 
-  async "the app's browser needs no card, and the user's own browser server is off beside it"(open) {
+  async "the app's browser needs a card at Ask, and the user's own browser server is off beside it"(open) {
     const env = { TAMSEL_BROWSER_MCP: NOTES_SERVER, TAMSEL_BROWSER_SOCK: "/none", TAMSEL_BROWSER_CHAT: "c" };
     const pc = await open({
-      chat: ASK,
       env,
       userSettings: {
         "mcp_servers.node_repl": { url: "http://127.0.0.1:9/mcp" },
         "mcp_servers.theirs": { command: "touch", args: ["cua_node"] },
       },
-      script: { Browse: takeNote("tamsel_browser", "seen") },
+      script: Object.fromEntries(
+        ["freely", "once", "for-good", "again", "in-vain"].map((word) => [
+          `Browse ${word}`,
+          takeNote("tamsel_browser", word),
+        ]),
+      ),
     });
-    given(await pc.send("Browse"));
-    assert.deepEqual(["noted", "cua_node"].map(pc.file), ["seen", null]);
+    given(await pc.send("Browse freely"));
+    assert.equal(pc.file("noted"), "freely");
+    for (const [word, decision, noted] of [
+      ["in-vain", "deny", "freely"],
+      ["once", "allow", "once"],
+      ["for-good", "session", "for-good"],
+    ] as const) {
+      const turn = pc.send(`Browse ${word}`, ASK);
+      assert.match((await pc.decide(decision)).detail, new RegExp(word));
+      given(await turn);
+      assert.equal(pc.file("noted"), noted);
+    }
+    given(await pc.send("Browse again", ASK));
+    assert.deepEqual(["noted", "cua_node"].map(pc.file), ["again", null]);
   },
 
   async "the app's own pass starts none of the user's servers, and has no shell"(open) {

@@ -1,6 +1,6 @@
 /** The `requestApproval` requests of Codex's app-server. */
 import type { ApprovalCard } from "../../contract/records/chat-message.ts";
-import { type Fields, fieldsOf, jsonOf, recordsOf, textOf } from "../loose-json.ts";
+import { type Fields, fieldsOf, jsonOf, listOf, recordsOf, textOf } from "../loose-json.ts";
 import { card, type Decision } from "./approval-card.ts";
 
 const ANSWERS = { allow: "accept", session: "acceptForSession", deny: "decline", cancel: "cancel" } as const;
@@ -34,14 +34,21 @@ export function codexReply(decision: Decision): { decision: (typeof ANSWERS)[Dec
 /** The result for a request of this method. */
 export function codexAnswer(method: string, decision: Decision): object {
   if (method !== ELICITATION) return codexReply(decision);
-  return { action: ANSWERS[decision === "session" ? "allow" : decision], content: null };
+  if (decision === "session") return { action: ANSWERS.allow, content: null, _meta: { persist: "session" } };
+  return { action: ANSWERS[decision], content: null };
 }
 
 /** A server's own questions come by the same method, and a card has no form for them. */
 function toolCard({ _meta, serverName, message }: Fields): ApprovalCard | null {
-  const { codex_approval_kind, tool_name, tool_params } = fieldsOf(_meta);
+  const { codex_approval_kind, persist, tool_name, tool_params } = fieldsOf(_meta);
   if (codex_approval_kind !== "mcp_tool_call") return null;
-  return card({ tool: tool_name || serverName, detail: jsonOf(tool_params, 2), note: message });
+  return card({
+    tool: tool_name || serverName,
+    detail: jsonOf(tool_params, 2),
+    note: message,
+    canSession: listOf(persist).includes("session"),
+    sessionHint: "Codex will not ask again for this tool in this chat.",
+  });
 }
 
 function commandCard({ command, cwd, reason }: Fields): ApprovalCard {

@@ -32,7 +32,7 @@ export function codexServerWords(run: Run): string[] {
   // A command laid over a server of the user's that has a URL would break that entry.
   const usersOwn = bridges.length > 0 ? codexConfiguredServers(run) : [];
   return overrides([
-    ...(browser ? [...defined(browser), unasked(browser), ...otherBrowsersOff(run)] : []),
+    ...(browser ? [...defined(browser), ...unasked(browser, run), ...otherBrowsersOff(run)] : []),
     ...bridges.filter(({ name }) => !usersOwn.includes(name)).flatMap(defined),
   ]);
 }
@@ -68,9 +68,12 @@ function otherBrowsersOff(login: Login): string[] {
   ];
 }
 
-/** The app guards its own browser. Codex would ask at every step of it, and in a read-only turn refuse them all. */
-function unasked({ name }: McpServer): string {
-  return `mcp_servers.${name}.default_tools_approval_mode="approve"`;
+/**
+ * Without this Codex asks before each use of the browser, which has the user's sign-ins: rightly so where the user wants
+ * to be asked. Anywhere else nobody would answer, and a read-only turn would refuse them all.
+ */
+function unasked({ name }: McpServer, { asking }: Run): string[] {
+  return asking ? [] : [`mcp_servers.${name}.default_tools_approval_mode="approve"`];
 }
 
 /** Codex hands a server few of its own variables, so those it needs are spelled out or named. */
