@@ -190,7 +190,8 @@ test("a page begins with a message of the user's and holds no rewound history", 
 test("a chat is named by the words of its first message, or by its files", () => {
   const files = ["a.png", "b.pdf"].map((name) => ({ path: `/x/${name}`, name }));
   for (const [text, attachments, title] of [
-    [`  Fix\n the ${"very ".repeat(20)}`, [], `Fix the ${"very ".repeat(20)}`.slice(0, 60)],
+    [`  Fix\n the ${"very ".repeat(20)}`, [], `Fix the${" very".repeat(10)}`],
+    ["登".repeat(80), [], "登".repeat(60)],
     ["/var/T/TemporaryItems/Screen Shot 1.png\n\nWhat is this?", [], "What is this?"],
     ["/home/a.json /home/b.TSX compare", [], "compare"],
     ["/home/shot.png", [], "shot.png"],

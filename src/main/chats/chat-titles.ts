@@ -1,5 +1,5 @@
 import type { ChatMessage } from "../../common/contract/records/chat-message.ts";
-import { oneLine } from "../../common/rules/one-line.ts";
+import { leadingWords, oneLine } from "../../common/rules/one-line.ts";
 
 const MAX_TITLE_CHARS = 60;
 
@@ -14,5 +14,5 @@ export function titleFrom(message: ChatMessage | undefined): string {
   const words = oneLine(text.replace(DROPPED_SCREENSHOT, "").replace(LEADING_FILES, ""));
   const attached = message.attachments?.map(({ name }) => name).join(", ");
   const fileName = text.startsWith("/") ? text.split("\n", 1)[0]?.split("/").at(-1) : "";
-  return (words || attached || fileName || oneLine(text)).slice(0, MAX_TITLE_CHARS);
+  return leadingWords(words || attached || fileName || oneLine(text), MAX_TITLE_CHARS);
 }

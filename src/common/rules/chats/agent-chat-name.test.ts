@@ -7,6 +7,7 @@ test("an untitled chat shows the telling words of its first message", () => {
     ["Hey, could you add dark mode to notes.txt?", "add dark mode"],
     ["open «Safari» notes.txt?", "open Safari notes.txt"],
     ["I’m stuck on the build", "stuck build"],
+    ["Explain how tide tables are made", "tide tables made"],
     ["Can you help me?", "Can you help"],
     ["修复 登录", "修复 登录"],
     ["?! --", "untitled"],
