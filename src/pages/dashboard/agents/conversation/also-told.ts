@@ -7,23 +7,43 @@ import { shownName } from "../../../../common/rules/chats/agent-chat-name.ts";
 import { handoverNote } from "../../../../common/rules/chats/handover-note.ts";
 import { h } from "../../../design/elements.ts";
 import { findChat } from "../model/chats/listed-chats.ts";
+import { openChat } from "../model/chats/open-chat.ts";
 import { fold } from "../turns/folds.ts";
 import { lightenText } from "../turns/heavy-text.ts";
 import type { KeptRows } from "../turns/kept-rows.ts";
 
 const FOREIGN =
   "This chat came with the project's folder and was not written on this computer. Its agent reads all of it with your first message.";
+const OTHER_CHATS = "These other chats of the project";
 
 /** No row when the agent is told nothing but the messages, and these are from this computer. */
 export function alsoToldRows(chat: OpenedChat, rows: KeptRows): HTMLElement[] {
   const origin = findChat(chat.id)?.isForeign
     ? [rows.keep("foreign-chat", [chat.id], () => h("p", { class: "agent-also-told" }, FOREIGN))]
     : [];
-  return [...origin, ...toldRows(chat, rows)];
+  return [...origin, ...beginningRows(chat, rows), ...toldRows(chat, rows)];
+}
+
+/** A fork shows none of the messages that it goes on from, so it says whose they are. */
+function beginningRows(chat: OpenedChat, rows: KeptRows): HTMLElement[] {
+  const sources = chat.messages.length > 0 ? [] : pickedChats(chat);
+  if (sources.length === 0) return [];
+  const names = sources.map(shownName);
+  const build = () => {
+    const links = sources.map(({ id }, at) =>
+      h("button", { type: "button", class: "agent-chat-link", click: () => openChat(id) }, names[at]!),
+    );
+    const named = new Intl.ListFormat("en-GB").formatToParts(names);
+    const rest = `. With your first message, its agent gets ${sources.length > 1 ? "those conversations" : "that conversation"}.`;
+    const words = named.map(({ type, value }) => (type === "element" ? links.shift()! : value));
+    return h("p", { class: "agent-also-told" }, "This chat goes on from ", ...words, rest);
+  };
+  return [rows.keep("goes-on", [chat.id, ...sources.map(({ id }) => id), ...names], build)];
 }
 
 function toldRows(chat: OpenedChat, rows: KeptRows): HTMLElement[] {
-  const parts = alsoTold(chat);
+  // An empty chat names them already.
+  const parts = alsoTold(chat).filter(({ name }) => chat.messages.length > 0 || name !== OTHER_CHATS);
   if (parts.length === 0) return [];
   const entries = () =>
     parts.flatMap(({ name, text }) => [h("dt", {}, name), lightenText(h("dd", {}, text))]);
@@ -39,11 +59,13 @@ function toldRows(chat: OpenedChat, rows: KeptRows): HTMLElement[] {
   return [row];
 }
 
+const pickedChats = (chat: OpenedChat) => chat.contextChatIds.flatMap((id) => findChat(id) ?? []);
+
 export function alsoTold(chat: OpenedChat): { name: string; text: string }[] {
-  const picked = chat.contextChatIds.flatMap((id) => findChat(id) ?? []).map(shownName);
+  const picked = pickedChats(chat).map(shownName);
   return [
     { name: "This chat's notes", text: chat.notes?.trim() ?? "" },
     { name: "A summary of earlier work", text: handoverNote(chat).text },
-    { name: "These other chats of the project", text: picked.join("\n") },
+    { name: OTHER_CHATS, text: picked.join("\n") },
   ].filter(({ text }) => text);
 }
