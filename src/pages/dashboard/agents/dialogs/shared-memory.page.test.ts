@@ -73,6 +73,28 @@ test("Save names the lines that were deleted, and neither a refusal nor another 
   assert.equal(box("rules").value, "From the store");
 });
 
+test("Escape keeps what was typed for the next time, until it is saved", async () => {
+  await openDialog();
+  box("traps").focus();
+  await person.type("The port is taken");
+  await person.press("Escape");
+  await until(() => toastText().startsWith("Not saved yet."));
+  await person.click(element("agentMemoryBtn")!);
+  await until(() => dialog.isOpen());
+  assert.equal(box("traps").value, "The port is taken");
+
+  bridge.answer("writeMemory", ({ updates }) => ({
+    ok: true,
+    ...MEMORY,
+    global: { ...MEMORY.global, traps: updates.traps ?? [] },
+  }));
+  await person.click(element("agentMemorySave")!);
+  await until(() => toastText().startsWith("Shared memory saved."));
+  await person.press("Escape");
+  await until(() => !document.querySelector(".t-scrim"));
+  assert.ok(!toastText().startsWith("Not saved yet."));
+});
+
 test("what is typed while a save runs stays, and a refusal that comes after Close is told", async () => {
   await openDialog();
   const saves: ((answer: Awaited<ReturnType<typeof window.zpAgent.writeMemory>>) => void)[] = [];

@@ -8,9 +8,19 @@ import { h } from "../../../design/elements.ts";
 import { answerOf } from "../../../shared/main-answers.ts";
 import { activeSpace } from "../model/chats/selection.ts";
 import { flashNote } from "../model/notes.ts";
+import { ownState } from "../model/own-state.ts";
 
 const FACTS_SHOWN = 12;
 const SAVED = "Shared memory saved. Every agent picks it up on its next turn.";
+
+/** What a line of each kind may look like. */
+const EXAMPLES: Record<keyof MemoryUpdates, string> = {
+  rules: "Ask before you change the database.",
+  conventions: "Dates in files are written as 2026-10-08.",
+  traps: "The tests fail while the dev server runs.",
+  deadEnds: "Caching the whole table: it changes too often.",
+  goal: "People can pay by invoice.",
+};
 
 type List = Exclude<keyof MemoryUpdates, "goal">;
 
@@ -20,7 +30,11 @@ interface Box {
   collect(updates: MemoryUpdates, removed: MemoryUpdates): void;
   /** What was collected is stored now. Answers whether more was typed meanwhile. */
   saved(): boolean;
+  hasChanges(): boolean;
 }
+
+/** By project folder: what was typed and not saved when the dialog was closed. */
+const unsaved = ownState(() => ({ boxes: new Map<string, Map<string, Box[]>>() }));
 
 export async function openMemoryModal(): Promise<void> {
   const repoPath = activeSpace()?.path;
@@ -33,7 +47,8 @@ export async function openMemoryModal(): Promise<void> {
 function showDialog(repoPath: string, first: ProjectMemory): void {
   let memory = first;
   /** The boxes of each scope, so that a look at another one loses nothing that was typed. */
-  const boxes = new Map<string, Box[]>();
+  const boxes = unsaved.boxes.get(repoPath) ?? new Map<string, Box[]>();
+  unsaved.boxes.delete(repoPath);
   let isClosed = false;
   const scope = h("select", { id: "agentMemoryScope", class: "t-field", change: renderFields });
   const fields = h("div", { id: "agentMemoryFields" });
@@ -57,6 +72,10 @@ function showDialog(repoPath: string, first: ProjectMemory): void {
     ],
     onClose() {
       isClosed = true;
+      for (const [slug, held] of boxes) if (!held.some((box) => box.hasChanges())) boxes.delete(slug);
+      if (boxes.size === 0) return;
+      unsaved.boxes.set(repoPath, boxes);
+      flashNote("Not saved yet. What you typed is here when you open Shared memory again.");
     },
   });
   opened.scrim.id = "agentMemoryModal";
@@ -153,19 +172,22 @@ function goalBox(stored: string): Box {
       stored = sent;
       return area.value.trim() !== sent;
     },
+    hasChanges: () => area.value.trim() !== stored,
   };
 }
 
 function listBox(label: string, key: List, stored: string[]): Box {
   const area = textArea(key, stored.join("\n"));
+  const linesNow = () =>
+    area.value
+      .split("\n")
+      .map((line) => line.trim())
+      .filter(Boolean);
   let sent = { text: "", lines: stored };
   return {
     element: labelled(`${label} (one per line)`, area),
     collect(updates, removed) {
-      const lines = area.value
-        .split("\n")
-        .map((line) => line.trim())
-        .filter(Boolean);
+      const lines = linesNow();
       sent = { text: area.value, lines };
       updates[key] = lines;
       removed[key] = stored.filter((line) => !lines.includes(line));
@@ -174,11 +196,21 @@ function listBox(label: string, key: List, stored: string[]): Box {
       stored = sent.lines;
       return area.value !== sent.text;
     },
+    hasChanges: () => linesNow().join("\n") !== stored.join("\n"),
   };
 }
 
 function textArea(key: keyof MemoryUpdates, text: string): HTMLTextAreaElement {
-  return h("textarea", { class: "t-field agent-memory-field", "data-key": key, spellcheck: "false" }, text);
+  return h(
+    "textarea",
+    {
+      class: "t-field agent-memory-field",
+      "data-key": key,
+      placeholder: `For example: ${EXAMPLES[key]}`,
+      spellcheck: "false",
+    },
+    text,
+  );
 }
 
 function labelled(label: string, field: HTMLElement): HTMLElement {

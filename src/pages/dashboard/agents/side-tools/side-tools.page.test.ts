@@ -173,7 +173,10 @@ test("an empty chat offers the written chats of its place, and a chip is on only
   for (const id of "eb") await person.click(one(`[data-context-chat=${id}]`));
   await until(() => picked() === 2);
   assert.deepEqual([chips().length, bridge.chats.get("z")!.contextChatIds], [7, ["e", "b"]]);
-  assert.match(one(".agent-also-told").textContent, /goes on from Chat e and Chat b\. With your first message/);
+  assert.match(
+    one(".agent-also-told").textContent,
+    /goes on from Chat e and Chat b\. With your first message/,
+  );
   await look("picker");
 
   bridge.answer("chatSetContext", () => ({ ok: false }));
