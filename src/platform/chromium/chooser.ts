@@ -8,7 +8,7 @@ import {
   type Place,
   type ToDialog,
 } from "./dialog-messages.ts";
-import { isFolder, readFolder, stepsTo, typedPath } from "./folders.ts";
+import { completedPath, isFolder, readFolder, stepsTo, typedPath } from "./folders.ts";
 
 export interface ChooserParts {
   picture: Pick<DrawnChooser, "chooses" | "multiple">;
@@ -108,6 +108,10 @@ export function createChooser(parts: ChooserParts): (message: FromDialog) => Pro
         return guarded("open", go(resolve(folder, message.to)));
       case "type":
         return guarded("open", type(message.text));
+      case "complete": {
+        const { text } = message;
+        return post({ kind: "completed", from: text, text: await completedPath(text, folder, home) });
+      }
       case "create":
         return guarded("create", create(message.name));
       case "choose": {

@@ -62,6 +62,8 @@ export interface ShownFolder {
 export type ToDialog =
   | { kind: "folder"; folder: ShownFolder }
   | { kind: "problem"; text: string }
+  /** `from` is the text that was to be completed. */
+  | { kind: "completed"; from: string; text: string }
   /** A button's label or paths, to be given as the user would. */
   | { kind: "answer"; answer: string | string[] };
 
@@ -78,6 +80,8 @@ export type FromDialog =
   | { kind: "go"; to: string }
   /** A path as a user writes it. */
   | { kind: "type"; text: string }
+  /** The beginning of such a path. */
+  | { kind: "complete"; text: string }
   | { kind: "create"; name: string }
   /** Entries of the folder on view; none means the folder itself. */
   | { kind: "choose"; names: string[] }

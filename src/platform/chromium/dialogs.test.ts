@@ -289,6 +289,11 @@ test("a typed or pasted path leads there, and what can't be opened is said in pl
     await person.type(`${join(folder, path!)}\n`);
     await shows(problem!);
   }
+  // Tab completes what was typed, in place of leaving it.
+  await person.press("Control+a");
+  await person.type(join(folder, "lo"));
+  await person.press("Tab");
+  await shows(join(folder, "loop"));
   await person.press("Escape");
   await desktop.clipboard.writeText(`${join(folder, "there")}\n`);
   const paste = { type: "rawKeyDown", modifiers: 2, key: "v", commands: ["paste"] };

@@ -60,6 +60,22 @@ export function typedPath(text: string, folder: string, home: string): string {
   );
 }
 
+/** The typed path with as much more of the name as all entries that begin so have in common. */
+export async function completedPath(text: string, folder: string, home: string): Promise<string> {
+  if (text.trim() === "~") return "~/";
+  const begun = text.match(/[^/\\]*$/)![0];
+  const above = text.slice(0, text.length - begun.length);
+  const entries = await readFolder(above ? typedPath(above, folder, home) : folder).catch(() => []);
+  const beginsSo = (name: string) => name.toLowerCase().startsWith(begun.toLowerCase());
+  const fits = entries.filter(({ name }) => beginsSo(name) && (begun !== "" || !name.startsWith(".")));
+  const [first] = fits;
+  if (!first) return text;
+  if (fits.length === 1) return `${above}${first.name}${first.isFolder ? (above.at(-1) ?? "/") : ""}`;
+  let shared = first.name.length;
+  for (const { name } of fits) while (!name.startsWith(first.name.slice(0, shared))) shared--;
+  return shared > begun.length ? above + first.name.slice(0, shared) : text;
+}
+
 const disks = (os: Os): Place[] =>
   os === "win32"
     ? [..."CDEFGHIJKLMNOPQRSTUVWXYZ"].map((letter) => ({

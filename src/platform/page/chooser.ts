@@ -238,6 +238,8 @@ export function drawChooser(box: DrawnChooser, post: (message: FromDialog) => vo
       return null;
     }
     if (key === "Enter" && target === path) return choose;
+    if (key === "Tab" && !shiftKey && target === path)
+      return () => post({ kind: "complete", text: path.value });
     if (key === "Enter" && (target === name || target.role === "listbox")) {
       return () => !repeat && !accept.disabled && choose();
     }
@@ -266,6 +268,9 @@ export function drawChooser(box: DrawnChooser, post: (message: FromDialog) => vo
         element.ariaBusy = "false";
         path.readOnly = false;
         problem.textContent = message.text;
+        break;
+      case "completed":
+        if (path.value === message.from) path.value = message.text;
         break;
       case "answer":
         answer(message.answer);

@@ -22,7 +22,7 @@ import { bindComposerDrop } from "./drops.ts";
 
 /** The sources, by the letter of their key. */
 const SOURCES = {
-  u: { label: "File Explorer", icon: "paperclip", run: attachFile },
+  u: { label: "Files", icon: "paperclip", run: attachFile },
   p: {
     label: "Take a photo",
     icon: "image",
@@ -120,7 +120,7 @@ async function attachFrom(letter: Letter, pane = focusedPane()): Promise<void> {
 function openPlusMenu(pane: Pane, { detail }: MouseEvent): void {
   const anchor = pane.part("agentPlusBtn");
   const items = offeredLetters().map((letter) => ({
-    label: SOURCES[letter].label,
+    label: letter === "u" && window.zpDash.platform === "win32" ? "File Explorer" : SOURCES[letter].label,
     icon: SOURCES[letter].icon,
     kbd: here(`⇧⌘${letter.toUpperCase()}`),
     act: () => attachFrom(letter, pane),
