@@ -160,6 +160,8 @@ export const zpDash = bridgeObject("zpDash", ["dashboard"], {
     CloudAnswer<{ remainingToday: number | null; files: number; bytes: number; keptAt?: string }>
   >(),
 
+  /** Whether this copy can put a newer one in its place. */
+  canUpdate: request<[], boolean>(),
   checkUpdate: request<[], UpdateInfo>(),
   startUpdate: request<[], Answer<UpdateStart>>(),
   onUpdateAvailable: lasting(push<{ version: string; notes: string[] }>()),

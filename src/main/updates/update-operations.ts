@@ -35,6 +35,7 @@ export const noUpdates: Updater = {
 
 export function registerUpdateOperations(registry: PageRegistry, { version, updater }: UpdateParts): void {
   registry.handle(zpDash.members.getVersion, () => version);
+  registry.handle(zpDash.members.canUpdate, () => updater !== noUpdates);
   registry.handle(zpDash.members.checkUpdate, () => updater.check());
 
   registry.handle(zpDash.members.startUpdate, async () => {

@@ -26,6 +26,14 @@ test("a switch flips at once, and goes back with a word when the save fails", as
   assert.equal(document.getElementById("toast")?.textContent, `Couldn't save "Sounds". Try again.`);
 });
 
+test("a click on a row turns its switch, once", async () => {
+  const { element, button, saves } = open();
+  await person.click(element.querySelector<HTMLElement>(".settings-row-title")!);
+  assert.deepEqual([button.ariaChecked, saves.length], ["true", 1]);
+  await person.click(button);
+  assert.deepEqual([button.ariaChecked, saves.length], ["false", 2]);
+});
+
 test("after two quick clicks that both fail, the switch shows what is stored", async () => {
   const { button, saves } = open();
   await person.click(button);

@@ -51,7 +51,7 @@ export function groups(...all: Child[]): HTMLElement {
 export function row({ title, description = "", words, hidden }: RowText, ...controls: Child[]): HTMLElement {
   return h(
     "div",
-    { class: "t-set-row settings-row", "data-search": words, hidden },
+    { class: "t-set-row settings-row", "data-search": words, hidden, click: turnSwitch },
     h(
       "div",
       { class: "t-set-row__text" },
@@ -60,6 +60,15 @@ export function row({ title, description = "", words, hidden }: RowText, ...cont
     ),
     h("div", { class: "settings-controls" }, ...controls),
   );
+}
+
+/** A click anywhere on a row turns its switch, unless it selects the row's words or is meant for another control. */
+function turnSwitch({ currentTarget, target }: MouseEvent): void {
+  const controls = (currentTarget as HTMLElement).querySelector(".settings-controls")!;
+  const isForRow = !(target as Element).closest("a, button, input, select, textarea, summary");
+  const [button, ...others] = controls.querySelectorAll("button");
+  if (isForRow && others.length === 0 && button?.role === "switch" && getSelection()?.isCollapsed !== false)
+    button.click();
 }
 
 export function setDescription(row: HTMLElement, text: string): void {

@@ -12,6 +12,7 @@ const updateName = (version: string) => (version ? `Tamsel ${version}` : "The up
 
 export function showUpdateCue({ railFoot, showView }: Dashboard): void {
   const ring = ringElement();
+  let canUpdate = false;
   const status = h("span", { class: "update-status", role: "status" });
   const button = h("button", {
     type: "button",
@@ -31,6 +32,7 @@ export function showUpdateCue({ railFoot, showView }: Dashboard): void {
   function draw(): void {
     const { stage, part, waitsForWork } = update;
     const isBusy = isUpdating();
+    button.hidden = !canUpdate && !update.version;
     const label = labelOf();
     button.ariaLabel = label;
     button.dataset.tip = label;
@@ -47,6 +49,13 @@ export function showUpdateCue({ railFoot, showView }: Dashboard): void {
     if (stage !== "none") setText(status, label);
   }
 
+  window.zpDash.canUpdate().then(
+    (can) => {
+      canUpdate = can;
+      draw();
+    },
+    () => {},
+  );
   followUpdates();
   onUpdateChange(draw);
   draw();

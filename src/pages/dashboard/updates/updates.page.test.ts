@@ -10,7 +10,10 @@ import { showWhatsNew } from "./whats-new.ts";
 const OFFER = { version: "1.3.0", notes: [" Faster starts. ", "", "<b>Quieter</b> cards."] };
 
 async function open() {
-  showUpdateCue(await openDashboard({ platform: "darwin" }));
+  const dashboard = await openDashboard({ platform: "darwin" });
+  bridge.answer("canUpdate", () => true);
+  showUpdateCue(dashboard);
+  await until(() => !cue().hidden);
 }
 
 const cue = () => one(".update-cue");
