@@ -52,11 +52,12 @@ export function createRoutes({
   const resets = new Map<string, SentCode>();
   let wrongPasswords: number[] = [];
 
-  function issueCode(codes: Map<string, SentCode>, email: string, details: SentCode["details"] = {}): void {
+  function issueCode(codes: Map<string, SentCode>, email: string, details: SentCode["details"] = {}): string {
     const code = String(randomInt(1_000_000)).padStart(6, "0");
     const wrongAt = codes.get(email)?.wrongAt ?? [];
     codes.set(email, { code, expiresAt: clock.now() + CODE_LIFE_MS, tries: 0, wrongAt, details });
     sendCode(email, code);
+    return code;
   }
 
   function redeemCode(codes: Map<string, SentCode>, body: Fields, details?: SentCode["details"]): Reply {
@@ -89,8 +90,9 @@ export function createRoutes({
       if (!/^\S+@\S+$/.test(email)) return refuse(400, "Enter a valid email.");
       if (password.length < 8) return SHORT_PASSWORD;
       if (accounts.has(email)) return refuse(409, "Email already registered");
-      issueCode(signUps, email, { name: textOf(body.name), password });
-      return ok({ pending: true });
+      // Without mail the code proves nothing about the address, so the app may show it. That of a new password is only
+      // printed: it opens an account that somebody has closed with one.
+      return ok({ pending: true, code: issueCode(signUps, email, { name: textOf(body.name), password }) });
     },
     "POST /auth/verify": (body) => redeemCode(signUps, body),
     "POST /auth/login"(body) {

@@ -16,7 +16,7 @@ const knowsItsEngine = ({ computer }: OpenApp) =>
 
 test("a newcomer chooses dictation in set-up, finds what was said, and teaches it a word", async (t) => {
   const open = await openApp(t, { signedIn: false, dictation: true });
-  const { backend, cloud, home } = open.computer;
+  const { backend, home } = open.computer;
   // The next window has heard of it for sure.
   await knowsItsEngine(open);
   open.app.mainWindow.window()!.close();
@@ -25,8 +25,8 @@ test("a newcomer chooses dictation in set-up, finds what was said, and teaches i
   const newcomer = await visit(await open.pane("onboarding"));
   await newcomer.sees("#authName:focus");
   await newcomer.fill("Grace Hopper", "grace@example.com", "a bug in relay 70");
-  await newcomer.reads(".auth-view", "Your code is in the terminal");
-  await newcomer.fill(cloud.lastCode("grace@example.com")!);
+  await newcomer.reads(".auth-view", "your code is filled in");
+  await newcomer.enter();
   await passSetup(open);
   await newcomer.sees("#dictationTitle:focus");
   await newcomer.use("[aria-label='Set up dictation']");

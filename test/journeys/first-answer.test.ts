@@ -6,7 +6,7 @@ import { AT_REST, CONVERSATION, openChatId, savedRows, visit, WORKING_LINE } fro
 
 test("a newcomer goes from the first start to a streamed answer with the keyboard alone", async (t) => {
   const open = await openApp(t, { signedIn: false });
-  const { stage, cloud, home } = open.computer;
+  const { stage, home } = open.computer;
   stage.play({
     claude: { turns: [[{ say: "Hello, Grace." }, { until: "seen" }, { say: "What shall we build?" }]] },
   });
@@ -14,8 +14,8 @@ test("a newcomer goes from the first start to a streamed answer with the keyboar
   const signUp = await visit(await open.pane("onboarding"));
   await signUp.sees("#authName:focus");
   await signUp.fill("Grace Hopper", "grace@example.com", "a bug in relay 70");
-  await signUp.reads(".auth-view", "Your code is in the terminal");
-  await signUp.fill(cloud.lastCode("grace@example.com")!);
+  await signUp.reads(".auth-view", "your code is filled in");
+  await signUp.enter();
   await signUp.reads("#setupLede", "Your agents are ready.");
   await signUp.sees("#setupContinue:focus");
   await signUp.enter();

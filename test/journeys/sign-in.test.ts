@@ -40,8 +40,8 @@ test("a newcomer makes an account and stands before the agents, tomorrow too, on
   const { computer } = open;
   const newcomer = await atSignIn(open, "#authName");
   await newcomer.fill(GRACE.name, GRACE.email, GRACE.password);
-  await newcomer.reads(".auth-view", "Your code is in the terminal");
-  await newcomer.fill(computer.cloud.lastCode(GRACE.email)!);
+  await newcomer.reads(".auth-view", "your code is filled in");
+  await newcomer.enter();
   await passSetup(open);
 
   await (await atDashboard(open, GRACE.email)).sees("#agentComposerInput:focus");
@@ -76,8 +76,8 @@ test("a newcomer whose session ends during set-up signs in again, and is there",
   const open = await openApp(t, { signedIn: false });
   const newcomer = await atSignIn(open, "#authName");
   await newcomer.fill(GRACE.name, GRACE.email, GRACE.password);
-  await newcomer.reads(".auth-view", "Your code is in the terminal");
-  await newcomer.fill(open.computer.cloud.lastCode(GRACE.email)!);
+  await newcomer.reads(".auth-view", "your code is filled in");
+  await newcomer.enter();
   await newcomer.sees("#setupContinue");
   open.app.cloud.auth.signOut();
   await passSetup(open);

@@ -16,7 +16,7 @@ type SignedIn = Answer<{ user: AccountUser | null }>;
 export const zp = bridgeObject("zp", ["onboarding"], {
   dictationSupported: given<boolean>(),
   dictationAssetsInstalled: given<boolean>(),
-  /** The cloud service runs on this computer: it sends no mail, and prints its codes in the terminal. */
+  /** The cloud service runs on this computer: it sends no mail. */
   cloudIsLocal: given<boolean>(),
 
   permStatus: request<[], PermissionStatus>(),
@@ -60,12 +60,15 @@ export const zp = bridgeObject("zp", ["onboarding"], {
   onAgentInstallState: push<InstallState>(),
   openUrl: request<[url: string], Done>(),
 
-  /** Nobody is signed in by this: a code goes to the address, which `verifyEmail` takes. */
+  /**
+   * Nobody is signed in by this: a code goes to the address, which `verifyEmail` takes. The service on this computer
+   * sends none, and its code comes with the answer.
+   */
   signupEmail: packed((email: string, password: string, name: string) => ({
     email,
     password,
     name,
-  })).answers<Answer<{ pending: true }>>(),
+  })).answers<Answer<{ pending: true; code: string }>>(),
   verifyEmail: packed((email: string, code: string) => ({ email, code })).answers<SignedIn>(),
   loginEmail: packed((email: string, password: string) => ({ email, password })).answers<SignedIn>(),
   forgotPassword: packed((email: string) => ({ email })).answers<Done>(),

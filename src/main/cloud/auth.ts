@@ -1,6 +1,6 @@
 /** Signing up, in and out. A failure is thrown, and its message is a sentence for the user. */
 import type { AccountUser } from "../../common/contract/records/app.ts";
-import type { Fields } from "../../common/rules/loose-json.ts";
+import { type Fields, textOf } from "../../common/rules/loose-json.ts";
 import { UNREACHABLE } from "./auth-requests.ts";
 import { collectGoogleTokens, type GoogleParts } from "./google-sign-in.ts";
 import type { SessionKeeper } from "./session.ts";
@@ -9,8 +9,11 @@ type SignedIn = Promise<AccountUser | null>;
 
 export interface Auth
   extends Pick<SessionKeeper, "getValidSession" | "refreshSession" | "isAuthenticated" | "currentUser"> {
-  /** Only sends a code. The account exists once `verifyEmail` has taken it. */
-  signupEmail(email: string, password: string, name: string): Promise<void>;
+  /**
+   * Only sends a code. The account exists once `verifyEmail` has taken it. A service that can't send one answers with it;
+   * otherwise it is empty.
+   */
+  signupEmail(email: string, password: string, name: string): Promise<string>;
   verifyEmail(email: string, code: string): SignedIn;
   loginEmail(email: string, password: string): SignedIn;
   /** Succeeds whether or not such an account exists. */
@@ -55,8 +58,9 @@ export function createAuth(parts: GoogleParts & { session: SessionKeeper }): Aut
     currentUser: session.currentUser,
 
     async signupEmail(email, password, name) {
-      const { pending } = await apiPost("/auth/signup", { email, password, name });
+      const { pending, code } = await apiPost("/auth/signup", { email, password, name });
       if (!pending) throw new Error(UNREACHABLE);
+      return textOf(code);
     },
     verifyEmail: (email, code) => signIn(() => apiPost("/auth/verify", { email, code })),
     loginEmail: (email, password) => signIn(() => apiPost("/auth/login", { email, password })),

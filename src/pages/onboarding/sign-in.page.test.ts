@@ -1,6 +1,6 @@
 import "./onboarding.css";
 import { assertAccessible } from "../../../test/pages/accessibility.ts";
-import { assert, person, test, until } from "../../../test/pages/harness.ts";
+import { assert, person, picture, test, until } from "../../../test/pages/harness.ts";
 import { one } from "../design/page.fixture.ts";
 import { startOnboarding } from "./onboarding.ts";
 import { checkCode, checkEmail, prettyAuthError, prettyResetError } from "./sign-in-checks.ts";
@@ -17,6 +17,7 @@ async function open(answers: Answers = {}): Promise<unknown[][]> {
     isOnboarded: true,
     isUpdateMode: false,
     enterDashboard: { enteredDashboard: true },
+    signupEmail: { ok: true, pending: true, code: "" },
     ...answers,
   };
   const member = (_: object, name: keyof Answers) => {
@@ -147,6 +148,24 @@ test("a code can be sent again and pasted with its whole line, and Back keeps wh
     [...document.querySelectorAll("input")].map(({ value }) => value),
     [" Sam ", "s@x.y", "12345678"],
   );
+});
+
+test("an account of this computer needs no mail: its code is filled in, and Enter goes on", async () => {
+  const calls = await open({
+    cloudIsLocal: true,
+    isOnboarded: false,
+    signupEmail: { ok: true, pending: true, code: "012345" },
+  });
+  await submit("Sam", "s@x.y", "12345678");
+  await titled("Verify your email");
+  assert.equal(one<HTMLInputElement>("#verifyCode").value, "012345");
+  await picture("local-code");
+  one<HTMLInputElement>("#verifyCode").value = "lost";
+  await press("Resend code");
+  await says("A new code is filled in.");
+  await person.press("Enter");
+  await until(() => calls.length > 2);
+  assert.deepEqual(calls[2], ["verifyEmail", "s@x.y", "012345"]);
 });
 
 test("a forgotten password is replaced in two steps, and leads in", async () => {

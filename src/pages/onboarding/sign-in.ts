@@ -105,7 +105,7 @@ export function createSignInScreen({ proceedAfterSignIn }: { proceedAfterSignIn(
     };
     const answer = await zp.signupEmail(typed.email, typed.password, typed.name);
     if (!answer.ok) return prettyAuthError(answer.error);
-    openVerifyView(typed, { panel, proceedAfterSignIn, back: () => setAuthMode("signup") });
+    openVerifyView(typed, answer.code, { panel, proceedAfterSignIn, back: () => setAuthMode("signup") });
     return "";
   }
 

@@ -32,9 +32,9 @@ export function registerSignInOperations(registry: PageRegistry, parts: SignInPa
 
   registry.handle(zp.members.signupEmail, (_, sent) =>
     answer(sent, async ({ email, password, name }) => {
-      await auth.signupEmail(email, password, name);
+      const code = await auth.signupEmail(email, password, name);
       parts.analytics.track("signup_code_sent", { method: "email" });
-      return { pending: true as const };
+      return { pending: true as const, code };
     }),
   );
 
