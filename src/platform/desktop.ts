@@ -415,8 +415,8 @@ export interface Power {
   on(event: PowerEvent, listener: () => void): () => void;
   /** Keeps the display on and the computer from sleeping, as far as the system allows, until the answer is called. */
   keepAwake(): () => void;
-  /** Null on mains power, and where nothing is known. */
-  batteryPercent(): Promise<number | null>;
+  /** Null on mains power, and undefined when the system doesn't say. */
+  batteryPercent(): Promise<number | null | undefined>;
 }
 
 export interface Sound {

@@ -14,7 +14,7 @@ const F5 = "\x1b[15~";
 
 type State = "asks" | "ready" | "Connecting" | "Recording" | "Transcribing";
 
-export function showAgyScreen({ dictations = [] }: AgentScript): void {
+export function showAgyScreen({ dictations = [], connectsEarly }: AgentScript): void {
   const trusted = join(homedir(), ".agy-stand-in-trusts");
   let state: State = existsSync(trusted) ? "ready" : "asks";
   let input = "";
@@ -35,18 +35,23 @@ export function showAgyScreen({ dictations = [] }: AgentScript): void {
     process.stdout.write(`\x1b[2J\x1b[H${rows.join("\r\n")}`);
   }
 
+  function connectMicrophone(): Socket {
+    const [host, port] = (process.env.ANTIGRAVITY_MIC ?? "").split(":");
+    return connect({ host, port: Number(port) })
+      .on("data", hear)
+      .on("error", () => {});
+  }
+
   function record(): void {
     state = "Connecting";
     [samples, crossings] = [0, 0];
     words = (dictations.find((_, number) => claim(`dictation-${number}`)) ?? "").split(" ");
-    const [host, port] = (process.env.ANTIGRAVITY_MIC ?? "").split(":");
-    const socket = connect({ host, port: Number(port) });
-    microphone = socket;
-    socket.on("connect", () => {
+    const begin = () => {
       state = "Recording";
       draw();
-    });
-    socket.on("data", hear).on("error", () => {});
+    };
+    if (microphone) begin();
+    else microphone = connectMicrophone().on("connect", begin);
   }
 
   function hear(block: Buffer): void {
@@ -69,6 +74,7 @@ export function showAgyScreen({ dictations = [] }: AgentScript): void {
   }
 
   function hangUp(): void {
+    if (connectsEarly) return;
     microphone?.destroy();
     microphone = null;
   }
@@ -105,6 +111,7 @@ export function showAgyScreen({ dictations = [] }: AgentScript): void {
     }
     draw();
   });
+  if (connectsEarly) microphone = connectMicrophone();
   draw();
 }
 

@@ -25,6 +25,8 @@ export interface AgentScript {
   refuseModelSwitch?: boolean;
   /** agy only: what each dictation says, in order. Without sound there are no words. */
   dictations?: string[];
+  /** agy only: it fetches the microphone's sound from its start on, and not with each dictation. */
+  connectsEarly?: boolean;
   /** It has no login, and says so when it is asked and at every message. */
   signedOut?: boolean;
   /** Its report on the allowances, in its own words. */

@@ -39,8 +39,7 @@ export function createBatteryWarning(
     if (page) pages.pushTo(page, zpCriticalBattery.members.onState, { percentage });
   }
 
-  /** Null on mains power. */
-  async function read(): Promise<number | null> {
+  async function read(): ReturnType<typeof power.batteryPercent> {
     const simulated = desktop.app.isPackaged ? "" : env.TAMSEL_SIMULATE_BATTERY_PERCENT;
     return simulated && /^\d{1,3}$/.test(simulated) ? Number(simulated) : power.batteryPercent();
   }
@@ -50,6 +49,7 @@ export function createBatteryWarning(
     isReading = true;
     try {
       const now = await read();
+      if (now === undefined) return;
       if (now === null || now >= LOW_PERCENT) clear();
       else if (warns) await warn(now);
     } catch (error) {
@@ -78,7 +78,7 @@ export function createBatteryWarning(
       const { workArea } = screen.primary();
       const x = Math.round(workArea.x + (workArea.width - width) / 2);
       popup.show({ x, y: workArea.y + 2, width, height });
-    }
+    } else dismissedAt = now; // Nobody can dismiss a notification, so each charge is told once.
     if (notifications.isSupported()) {
       const body = `${now}% battery remaining. Plug in now.`;
       notifications.show({ title: "Tamsel", body }, () => {});

@@ -25,7 +25,7 @@ export async function openDictation(
   const world = {
     displays: [displayAt(1, 0), displayAt(2, 1000)],
     chosen: true,
-    battery: null as number | null,
+    battery: null as number | null | undefined,
     hasWindow: false,
     status: "starting" as "starting" | "ready",
     answers: {} as Record<string, BackendResult | Promise<BackendResult>>,

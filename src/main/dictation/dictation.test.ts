@@ -115,7 +115,7 @@ test("the battery's card comes back only when the battery has fallen further, an
   const card = windows["critical-battery"]!;
   world.battery = 5;
   await becomeReady();
-  const after = async (ms: number, percent: number | null) => {
+  const after = async (ms: number, percent: number | null | undefined) => {
     world.battery = percent;
     await clock.turn(ms);
     return card.isShown;
@@ -125,6 +125,7 @@ test("the battery's card comes back only when the battery has fallen further, an
   assert.equal(did.at(-1), "4% battery remaining. Plug in now.");
   await calls("critical-battery").request("zpCriticalBattery.dismiss");
   assert.deepEqual([card.isShown, await after(60_000, 4), await after(30_000, 3)], [false, false, true]);
+  assert.equal(await after(30_000, undefined), true, "a reading that fails changes nothing");
   assert.equal(await after(3000, null), false);
   assert.equal(await after(30_000, 4), true);
 });

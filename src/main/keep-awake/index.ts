@@ -34,7 +34,7 @@ export function createKeepAwake({
     const percent = isWanted() ? await desktop.power.batteryPercent() : null;
     // Asked again, because the last agent may have ended during the reading.
     const wanted = isWanted();
-    if (wanted && (percent === null || percent > MIN_BATTERY_PERCENT)) release ??= desktop.power.keepAwake();
+    if (wanted && (percent ?? 100) > MIN_BATTERY_PERCENT) release ??= desktop.power.keepAwake();
     else {
       release?.();
       release = null;

@@ -42,8 +42,11 @@ export function blockSleep(os: Os, env: NodeJS.ProcessEnv, failed: (why: string)
 
 const BATTERY_TOOL_MS = 2000;
 
-/** Null on mains power, and where nothing is known. */
-export async function batteryPercent(os: Os, supplies = "/sys/class/power_supply"): Promise<number | null> {
+/** Null on mains power, and undefined when the system doesn't say. */
+export async function batteryPercent(
+  os: Os,
+  supplies = "/sys/class/power_supply",
+): Promise<number | null | undefined> {
   try {
     if (os === "linux") return await readSupplies(supplies);
     if (os === "win32") return null;
@@ -52,16 +55,17 @@ export async function batteryPercent(os: Os, supplies = "/sys/class/power_supply
     });
     return percentInPmset(stdout);
   } catch {
-    return null;
+    return undefined;
   }
 }
 
-export function percentInPmset(report: string): number | null {
-  const percent = /'Battery Power'.*?(\d+)%/s.exec(report)?.[1];
-  return percent ? Number(percent) : null;
+export function percentInPmset(report: string): number | null | undefined {
+  if (!report.includes("'Battery Power'")) return report.includes("'AC Power'") ? null : undefined;
+  const percent = /(\d+)%/.exec(report)?.[1];
+  return percent ? Number(percent) : undefined;
 }
 
-async function readSupplies(folder: string): Promise<number | null> {
+async function readSupplies(folder: string): Promise<number | null | undefined> {
   const read = async (supply: string) => {
     const fact = (name: string) =>
       readFile(join(folder, supply, name), "utf8").then(
@@ -72,11 +76,12 @@ async function readSupplies(folder: string): Promise<number | null> {
       ["type", "scope", "status", "capacity"].map(fact),
     );
     // A mouse's battery is listed too.
-    return type === "Battery" && scope !== "Device" && capacity
-      ? [{ status, percent: Number(capacity) }]
-      : [];
+    return type === "Battery" && scope !== "Device" ? [{ status, capacity }] : [];
   };
   const batteries = (await Promise.all((await readdir(folder)).map(read))).flat();
-  if (!batteries.some(({ status }) => status === "Discharging")) return null;
-  return Math.max(...batteries.map(({ percent }) => percent));
+  // For a moment a battery may refuse to be read.
+  const readable = batteries.filter(({ status, capacity }) => status && capacity);
+  if (readable.length === 0 && batteries.length > 0) return undefined;
+  if (!readable.some(({ status }) => status === "Discharging")) return null;
+  return Math.max(...readable.map(({ capacity }) => Number(capacity)));
 }

@@ -37,6 +37,8 @@ test("a charge is told only while the computer runs on its own battery", async (
   assert.equal(await batteryPercent("linux", folder), null);
   supply("BAT0", { status: "Discharging" });
   assert.equal(await batteryPercent("linux", folder), 9);
+  supply("BAT0", { capacity: "" });
+  assert.equal(await batteryPercent("linux", folder), undefined);
 
   const report = (source: string) =>
     `Now drawing from '${source} Power'\n -InternalBattery-0 (id=42)\t8%; 0:20 remaining`;

@@ -68,6 +68,15 @@ test("agy hears the app's sound, and its words are read off the screen and never
   assert.deepEqual(heard(), ["heard 0.5 s at 440 Hz", "heard 0.2 s at 800 Hz"]);
 });
 
+test("an agy that fetches the microphone as it starts is heard all the same", async (t) => {
+  const { speech, heard } = await openSpeech(t, { dictations: ["hello"], connectsEarly: true });
+  await speech.open();
+  await speech.start();
+  speech.append(tone(200));
+  assert.equal(await speech.finish(), "hello");
+  assert.deepEqual(heard(), ["heard 0.2 s at 440 Hz"]);
+});
+
 test("a cancel while agy turns its microphone on never meets the next dictation", async (t) => {
   const { speech, heard } = await openSpeech(t, { dictations: ["dropped", "kept"] });
   await speech.open();

@@ -67,6 +67,9 @@ export function createAgySpeech(options: AgySpeechOptions): AgySpeech {
   let agy: PseudoTerminal | null = null;
   let sound: SoundListener | null = null;
 
+  /** agy may connect before the app knows its process. */
+  const launched = Promise.withResolvers<PseudoTerminal>();
+
   let lastStep: Promise<unknown> = Promise.resolve();
 
   const type = (keys: string) => agy?.write(keys);
@@ -141,8 +144,7 @@ export function createAgySpeech(options: AgySpeechOptions): AgySpeech {
       display = new xterm.Terminal({ ...SIZE, scrollback: 0, allowProposedApi: true });
       display.onData(type);
       sound = await openSoundListener({
-        isExpected: () => isActive,
-        isAgy: async (socket) => agy !== null && isFromProcess(socket, agy.pid, { env }),
+        isAgy: async (socket) => isFromProcess(socket, (await launched.promise).pid, { env }),
         onConnected() {
           flush();
           screenChanged.emit();
@@ -158,6 +160,7 @@ export function createAgySpeech(options: AgySpeechOptions): AgySpeech {
         },
         { ...SIZE, clock, onData: (text) => display?.write(text, readScreen) },
       );
+      launched.resolve(agy);
       agy.exited.then(() => fail("agy stopped. Check its installation and sign-in."));
       await waitFor(() => isIdle(screen), "agy is not ready. Open agy and check your sign-in.");
       type(KEYS.escape);

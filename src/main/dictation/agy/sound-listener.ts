@@ -1,13 +1,11 @@
 /**
- * Where agy fetches the microphone's sound: a port on this computer, which any program could connect to. So a
- * connection counts only while a dictation waits for it, and only when it is agy's.
+ * Where agy fetches the microphone's sound: a port on this computer, which any program could connect to. So only agy's
+ * connection counts, whenever it comes. It carries nothing until a dictation runs.
  */
 import { once } from "node:events";
 import { type AddressInfo, createServer, type Socket } from "node:net";
 
 export interface SoundListenerParts {
-  /** Whether a dictation runs. */
-  isExpected(): boolean;
   isAgy(socket: Socket): Promise<boolean>;
   onConnected(): void;
   onBroken(): void;
@@ -38,7 +36,7 @@ export async function openSoundListener(parts: SoundListenerParts): Promise<Soun
     socket.on("error", () => agy === socket && parts.onBroken());
     // What agy may say is read and dropped, so that its end of the connection is noticed.
     socket.resume();
-    const mayStay = () => parts.isExpected() && !agy && !socket.destroyed;
+    const mayStay = () => !agy && !socket.destroyed;
     if (!mayStay() || !(await parts.isAgy(socket).catch(() => false)) || !mayStay()) {
       socket.destroy();
       return;
