@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
 import { mkdirSync } from "node:fs";
 import { join, relative } from "node:path";
 import { type TestContext, test } from "node:test";
@@ -8,6 +9,7 @@ import { scratchFolder } from "../../../test/folders.ts";
 import { until } from "../../../test/until.ts";
 import type { AgentCli, Skill } from "../../common/contract/records/clis.ts";
 import { writeWhole } from "../base/whole-file.ts";
+import { createTools } from "../tools/index.ts";
 import { agentsFor, CODEX, given, untilStopped } from "../turns/agents.fixture.ts";
 import { createCatalog } from "./catalog.ts";
 import { createSkills } from "./index.ts";
@@ -164,6 +166,19 @@ test("tamsel-skills lists, searches and shows", (t) => {
     assert.equal(printed.ok, ok, line);
     assert.match(printed.text, text);
   }
+});
+
+test("tamsel-skills finds the user's skills from a login that has moved the agent's home", async (t) => {
+  const app = agentsFor(t);
+  Object.assign(app.host.desktop, { app: { resourcesPath: app.folder, execPath: process.execPath } });
+  write(app.host.home, { ".codex/skills/lint/SKILL.md": skill("Lints.") });
+  const { command } = createSkills(app.host, app.rooms);
+  app.turns.setParticipants([createTools(app.host, { commands: [command] }).participant]);
+  await app.zp.chatSend({ ...(await app.newChat()), text: "Hi" });
+  const env = { ...process.env, ...app.engine.last.options.env, HOME: join(app.folder, "login") };
+  const script = join(import.meta.dirname, "tamsel-skills-cli.tool.ts");
+  const printed = execFileSync(process.execPath, [script, "list"], { env, cwd: app.repoPath });
+  assert.match(String(printed), /^lint \(Codex\): Lints\./);
 });
 
 test("a thread hears each menu line once, and a named skill reaches it by a turn of its own", async (t) => {

@@ -1,5 +1,5 @@
-import { homedir } from "node:os";
 import { dirname } from "node:path";
+import { userHome } from "../base/tool-scripts.ts";
 import { gitRootOf } from "./instruction-files.ts";
 import { buildCatalog } from "./merge.ts";
 import { findSkills } from "./skill-folders.ts";
@@ -7,7 +7,9 @@ import { runSkillsCommand } from "./skills-command.ts";
 
 function readCatalog() {
   const repoPath = process.env.TAMSEL_MEMORY_REPO || gitRootOf(process.cwd()) || process.cwd();
-  return buildCatalog(findSkills({ home: homedir(), repoPath, resourcesPath: dirname(import.meta.dirname) }));
+  return buildCatalog(
+    findSkills({ home: userHome(), repoPath, resourcesPath: dirname(import.meta.dirname) }),
+  );
 }
 
 try {

@@ -52,6 +52,8 @@ export function createTools(host: Host, { commands }: { commands: readonly Agent
         PATH: place.folder,
         // By this a CLI that would lose the PATH knows to keep it.
         TAMSEL_COMMANDS_DIR: place.folder,
+        // Some CLIs know an added login only by a home of its own.
+        TAMSEL_HOME: host.home,
         ...(command.socket && socketVariables(command.socket, address)),
         ...command.variables?.({ address, chat, wrapper }),
       };

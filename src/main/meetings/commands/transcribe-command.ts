@@ -2,13 +2,13 @@
 import { spawnSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { existsSync, statSync } from "node:fs";
-import { homedir } from "node:os";
 import { dirname, isAbsolute, join, resolve } from "node:path";
 import { errorCode, fileType, sizeBucket } from "../../../common/rules/analytics/values.ts";
 import { numberOf } from "../../../common/rules/loose-json.ts";
 import { oneLine } from "../../../common/rules/one-line.ts";
 import type { Environment } from "../../base/system.ts";
 import { countFromTool } from "../../base/tool-analytics.ts";
+import { userHome } from "../../base/tool-scripts.ts";
 import { type Arguments, limitOf, type Printed, printed, Refusal, readArguments } from "./arguments.ts";
 import { beginningWith, readDatabase } from "./read-database.ts";
 
@@ -194,7 +194,7 @@ function databaseFile(env: Environment): string {
   if (named) return named;
   if (env.ZP_DB_PATH) return inFolder(dirname(env.ZP_DB_PATH));
   const candidates = DATA_FOLDERS.map((name) =>
-    inFolder(join(homedir(), "Library", "Application Support", name)),
+    inFolder(join(userHome(env), "Library", "Application Support", name)),
   );
   return candidates.find((file) => existsSync(file)) ?? candidates[0]!;
 }
