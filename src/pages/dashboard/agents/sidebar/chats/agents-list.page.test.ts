@@ -83,6 +83,21 @@ test("the three views, reached by the keys of their tabs", async () => {
   assert.equal(document.activeElement, find('#agentListTab-all[aria-selected="true"]'));
 });
 
+test("two projects of one folder show its chats twice, and leave no rows behind", async () => {
+  const { chats } = scene();
+  await openAgentsView({ projects: [project("shop"), project("linked", { path: "/work/shop" })], chats });
+  await person.click(find("#agentListTab-all"));
+  const shown = lines();
+  assert.equal(shown.filter((line) => line === "Cart").length, 2);
+  for (let drawings = 0; drawings < 3; drawings++) {
+    redraw.lists();
+    redraw.now();
+  }
+  assert.deepEqual(lines(), shown);
+  await person.click(find("#agentListTab-active"));
+  assert.deepEqual(lines(), []);
+});
+
 test("Active lists the turn begun last first, and a chat with only a job last", async () => {
   await openAgentsView(scene());
   await person.click(find("#agentListTab-active"));

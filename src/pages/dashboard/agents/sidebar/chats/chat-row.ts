@@ -23,6 +23,7 @@ import { changeNumbers, paintChangeNumbers } from "../list/change-numbers.ts";
 import { setName } from "../list/fit-names.ts";
 import { type Line, part } from "../list/lines.ts";
 import { labelButton, rowButton } from "../list/row-button.ts";
+import { clickRow } from "../list/row-clicks.ts";
 
 type ChatLook = ReturnType<typeof lookOf>;
 
@@ -42,7 +43,8 @@ export function chatLine(chat: ChatRow, options: RowOptions): Line<ChatLook> {
   const { marksOpenChat = true } = options;
   const isSelected = marksOpenChat && chat.id === state.activeChatId;
   return {
-    key: chat.id,
+    // A folder that is reached through a link can be two projects, which list the same chats.
+    key: `${chat.spaceId} ${chat.id}`,
     isSelected,
     look: () => lookOf(chat, options, isSelected),
     make: () => makeRow(chat.id),
@@ -96,7 +98,7 @@ function makeRow(id: string): HTMLElement {
       "data-row": true,
       "data-chat-id": id,
       draggable: "true",
-      click: () => setActiveChat(id),
+      click: (event: MouseEvent) => clickRow(event, () => setActiveChat(id)),
       dragstart: (event: DragEvent) => beginChatDrag(event, id),
     },
     agentIconElement(null, { id }),

@@ -18,6 +18,7 @@ import { setName } from "../list/fit-names.ts";
 import { startFold } from "../list/folds.ts";
 import { type Line, part } from "../list/lines.ts";
 import { labelButton, rowButton } from "../list/row-button.ts";
+import { clickRow } from "../list/row-clicks.ts";
 import { startAgentIn } from "../new-agent.ts";
 import { folderDiffOf } from "./folder-diffs.ts";
 import { foldProject, moving } from "./project-state.ts";
@@ -118,7 +119,7 @@ function makeProject(spaceId: string): HTMLElement {
       draggable: "true",
       "data-row": true,
       "data-space-id": spaceId,
-      click: ({ detail }: MouseEvent) => (detail === 2 ? rename() : pressProject(spaceId)),
+      click: (event: MouseEvent) => clickRow(event, () => pressProject(spaceId), rename),
     },
     spaceTile(),
     h("span", { class: "agent-nav-name agent-space-name" }),
@@ -157,8 +158,7 @@ function makeWorktree(spaceId: string, { id, isWorktree }: WorktreeRow): HTMLEle
       "data-row": true,
       "data-space-id": spaceId,
       "data-worktree-id": id,
-      click: ({ detail }: MouseEvent) =>
-        detail === 2 ? rename() : pressRow(spaceId, id, button.ariaExpanded),
+      click: (event: MouseEvent) => clickRow(event, () => pressRow(spaceId, id, button.ariaExpanded), rename),
     },
     h(
       "span",

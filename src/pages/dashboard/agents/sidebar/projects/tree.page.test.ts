@@ -48,6 +48,24 @@ test("a place shows its first five chats and the open one, and a pinned chat sta
   assert.equal((await restingLines()).slice(7).join(), ["e,f,g,orphan,# Show less", ...rest].join());
 });
 
+test("a double click renames the project that was clicked, though the list moved in between", async () => {
+  const blog = project("blog", { workspaces: [row("api")] });
+  const chats = ["a", "b", "c", "d", "e", "f"].map((name, age) => chat(name, age, { messages: [closing()] }));
+  await openAgentsView({ projects: [project("shop"), blog], chats, open: "f", switches: TREE });
+  foldProject("space-blog", true);
+  await restingLines();
+  const place = projectButton("space-blog").getBoundingClientRect();
+  const at = { clientX: place.x + 40, clientY: place.y + 8, bubbles: true };
+  // As the browser does it: each click goes to what lies under the pointer by then.
+  for (const detail of [1, 2]) {
+    document
+      .elementFromPoint(at.clientX, at.clientY)!
+      .dispatchEvent(new MouseEvent("click", { ...at, detail }));
+    await restingLines();
+  }
+  assert.equal(find<HTMLInputElement>("#agentSpacesList input").value, "blog");
+});
+
 test("a project whose disk is away says so, and its chats come back with the disk", async () => {
   await openAgentsView({ projects: [shop()], chats: [chat("routes", 1)], switches: TREE });
   state.chats = [];
