@@ -330,13 +330,13 @@ test("each reader gets its own transcript", (t) => {
   const thinking: MessageDraft = { role: "assistant", kind: "thinking", text: "Hmm" };
   const work = [thinking, said("Looking."), tool("Read", "a.ts"), tool("Read"), tool("Edit", "a.ts")];
   const chat = project(t)
-    .chatOf([user("Go"), ...work, said(choices), user("Yes")], { agentName: "Ada" })
+    .chatOf([user("Go"), ...work, said(choices), user("Yes"), spent("meta")], { agentName: "Ada" })
     .read();
   const picks = "Pick:\n1. Yes (recommended)\n2. No: later";
 
   assert.equal(
     exportChat(chat),
-    `# Go\n\nAgent: Ada\nStarted: 2026-01-05T09:00:00.000Z\nTurns: 0  Tokens in 0, out 0\n\n## You\n\nGo\n\n## Ada\n\nLooking.\n\n- [tool] Read: a.ts\n\n- [tool] Read:\n\n- [tool] Edit: a.ts\n\n## Ada\n\n${picks}\n\n## You\n\nYes\n`,
+    `# Go\n\nAgent: Ada\nStarted: 2026-01-05T09:00:00.000Z\nTurns: 1  Tokens in 100, out 20\n\n## You\n\nGo\n\n## Ada\n\nLooking.\n\n- [tool] Read: a.ts\n\n- [tool] Read:\n\n- [tool] Edit: a.ts\n\n## Ada\n\n${picks}\n\n## You\n\nYes\n`,
   );
   assert.equal(
     briefChat(chat),

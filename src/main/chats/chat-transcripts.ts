@@ -52,7 +52,7 @@ export function handoverTranscript(
 export function exportChat(
   chat: ChatRecord,
   /** How the user's messages are told. */
-  wordsOf: (message: ChatMessage) => string = ({ text }) => text,
+  wordsOf: (message: ChatMessage) => string = wordsOrFiles,
 ): string {
   const { title, agentName, totals } = chat;
   const head = [
@@ -64,9 +64,14 @@ export function exportChat(
     if (message.kind === "thinking") return [];
     if (message.kind === "tool") return toolLine(message, message.text).trimEnd();
     const words = message.role === "user" ? wordsOf(message) : message.text;
-    return [heading(chat, message), rewriteChoices(words)];
+    return words.trim() ? [heading(chat, message), rewriteChoices(words)] : [];
   });
   return `${[`# ${title}`, head.join("\n"), ...blocks].join("\n\n")}\n`;
+}
+
+function wordsOrFiles(message: ChatMessage): string {
+  const files = (message.role === "user" && message.attachments) || [];
+  return message.text.trim() ? message.text : files.map(({ name }) => `[Attached file: ${name}]`).join("\n");
 }
 
 /** The chat in brief: of each turn the request, how many tools it took, and the last answer. */

@@ -36,6 +36,7 @@ export function chatMenu(
       { label: chat.pinned ? "Unpin" : "Pin", act: () => togglePin(chat) },
       moveMenuItem(chat),
       { label: "Copy chat", act: () => copyWholeChat(chat.id) },
+      { label: "Copy summary", act: () => copyWholeChat(chat.id, { mode: "summary" }) },
       ...(canClose ? closeItems(chat) : []),
       "-",
       { label: "Delete chat", danger: true, act: () => deleteChat(chat) },

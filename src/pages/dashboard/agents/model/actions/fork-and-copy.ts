@@ -71,12 +71,16 @@ export async function setContextChats(chatId: string, contextChatIds: string[]):
 }
 
 /** Returns whether it is on the clipboard. The user is told either way. */
-export async function copyWholeChat(chatId: string): Promise<boolean> {
+export async function copyWholeChat(
+  chatId: string,
+  { mode = "full" }: { mode?: "full" | "summary" } = {},
+): Promise<boolean> {
   const address = addressOf(chatId);
   if (!address) return false;
-  const answer = await answerOf(window.zpAgent.chatExport({ ...address, mode: "full" }));
+  if (mode === "summary") flashNote("Writing the summary.");
+  const answer = await answerOf(window.zpAgent.chatExport({ ...address, mode }));
   const isCopied = answer.ok && (await copyText(answer.text));
-  if (isCopied) flashNote("Chat copied.");
+  if (isCopied) flashNote(mode === "summary" ? "Summary copied." : "Chat copied.");
   else if (answer.ok) flashNote("Could not copy. Try again.", "error");
   else flashNote(answer.error || "Could not read that chat.", "error");
   return isCopied;
