@@ -69,7 +69,7 @@ export function openVerifyView(
     h(
       "p",
       { class: "auth-foot auth-foot--apart" },
-      h("span", {}, "Didn't get it? ", resendLink),
+      h("span", {}, known ? "Too late? " : "Didn't get it? ", resendLink),
       link("Back", back),
     ),
   );

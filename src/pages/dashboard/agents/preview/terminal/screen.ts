@@ -21,10 +21,10 @@ const SETTINGS: ITerminalOptions = {
   macOptionIsMeta: true,
   rightClickSelectsWord: true,
   scrollback: 10_000,
-  // Green on black in every theme of the app. Coloured output keeps its own colours.
+  // Green on black in every theme of the app. Plain text is a quiet green, or an added line would look like all others.
   theme: {
     background: "#000000",
-    foreground: "#71e949",
+    foreground: "#8fb582",
     cursor: "#8bff5c",
     cursorAccent: "#000000",
     selectionBackground: "#2f5f22",
