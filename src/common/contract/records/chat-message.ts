@@ -262,8 +262,8 @@ export interface ApprovalCard {
   cwd?: string;
   /** `text` is a ready diff. */
   diffs?: { path: string; old?: string; new?: string; text?: string }[];
-  /** Changes that a yes allows too, and that `diffs` has no room for. */
-  moreDiffs?: number;
+  /** It is too long to be shown whole, so nobody can say yes to it. */
+  isCut?: true;
   /** The agent can take an approval for this chat, and what that means with it. */
   canSession: boolean;
   sessionHint?: string;

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { levelObjection, levelsFor, nameOf, normalizeLevel, sanitizeRow } from "./agent-approvals.ts";
-import { card, moreDiffsText, questionsFit } from "./approval-card.ts";
+import { card, questionsFit } from "./approval-card.ts";
 
 test("an agent that can't keep to a level objects to it", () => {
   const cases: [string, unknown, string, boolean][] = [
@@ -24,18 +24,31 @@ test("the menu says why a level can't be had", () => {
   assert.deepEqual([disabled("other")[0], nameOf("other")], ["Not available for this agent", "The agent"]);
 });
 
-test("a card keeps to its limits, and says how many changes it leaves out", () => {
-  assert.equal(card({ detail: "x".repeat(4000) }).detail.length, 4000);
-  assert.equal(card({ detail: "x".repeat(4001) }).detail, `${"x".repeat(4000)}\n...`);
+test("a card that waits holds all that a yes would run, and the chat keeps the beginning", () => {
   assert.equal(card({ kind: "delete", tool: "rm" }).title, "Use rm");
+  const command = `echo ${"x".repeat(100_000)}; rm -rf ~`;
+  const diffs = Array.from({ length: 11 }, (_, index) => ({ path: `${index}`, new: command }));
+  const asked = sanitizeRow({ kind: "edit", detail: command, diffs, state: "waiting" })!;
+  assert.deepEqual([asked.detail, asked.diffs, asked.isCut], [command, diffs, undefined]);
+  const kept = sanitizeRow({ ...asked, state: "allow" })!;
+  assert.deepEqual([kept.detail, kept.diffs?.length], [`${command.slice(0, 4000)}\n...`, 8]);
 
-  const many = card({ kind: "edit", diffs: Array(11).fill({ path: "a", old: "", other: 1 }) });
-  assert.deepEqual(
-    [many.title, many.diffs?.length, many.diffs?.[0]],
-    ["Edit files", 8, { path: "a", old: "" }],
-  );
-  assert.equal(moreDiffsText(sanitizeRow(many)!), "3 more changes not shown");
-  assert.equal(moreDiffsText(card({ diffs: [{}] })), "");
+  const endless = sanitizeRow({ detail: "x".repeat(3_000_000) })!;
+  assert.deepEqual([endless.isCut, sanitizeRow(endless)], [true, endless]);
+});
+
+test("of a file that is given whole, a card shows what changes", () => {
+  const lines = Array.from({ length: 3000 }, (_, index) => `line ${index}`);
+  const old = lines.join("\n");
+  const cases = [
+    [old.replace("line 7\n", "one\ntwo\n"), "line 7", "one\ntwo"],
+    [`${old}\nmore`, "", "more"],
+    [old.replace("line 7\n", ""), "line 7", ""],
+  ] as const;
+  for (const [fresh, gone, come] of cases)
+    assert.deepEqual(card({ diffs: [{ path: "a", old, new: fresh }] }).diffs, [
+      { path: "a", old: gone, new: come },
+    ]);
 });
 
 const questions = (count: number, options = 1, id = "q") =>

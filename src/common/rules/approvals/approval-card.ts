@@ -1,6 +1,6 @@
-/** The one shape that every CLI's request to act is shown and saved in. Its limits bound what a request adds to a chat. */
+/** The one shape that every CLI's request to act is shown and saved in. */
 import type { ApprovalCard, ApprovalRow } from "../../contract/records/chat-message.ts";
-import { type Fields, fieldsOf, isFields, listOf, numberOf, textOf } from "../loose-json.ts";
+import { type Fields, fieldsOf, isFields, jsonOf, listOf, textOf } from "../loose-json.ts";
 
 /** The user gives the first three. `cancel` is the engine's answer to a request that Stop found open. */
 export type Decision = "allow" | "session" | "deny" | "cancel";
@@ -8,11 +8,14 @@ export type Decision = "allow" | "session" | "deny" | "cancel";
 /** What an adapter gathered from a request, unchecked. `tool` only serves the title. */
 export type CardFields = { readonly [Field in keyof ApprovalCard | "tool"]?: unknown };
 
-const DETAIL_MAX = 4000;
 const NOTE_MAX = 600;
-const PATH_MAX = 1000;
-const DIFF_MAX = 12_000;
-const DIFFS_MAX = 8;
+/** While a request waits, the user sees all that a yes would run. One that is longer than this can only be denied. */
+const WHOLE_MAX = 2_000_000;
+const WHOLE = { detail: Infinity, path: Infinity, diff: Infinity, diffs: Infinity };
+/** What the chat keeps of it after that. */
+const KEPT = { detail: 4000, path: 1000, diff: 12_000, diffs: 8 };
+/** Some CLIs give the whole file before and after a change. */
+const LONG_DIFF = 12_000;
 const QUESTIONS_MAX = 12;
 const OPTIONS_MAX = 30;
 const ID_MAX = 200;
@@ -29,22 +32,23 @@ const KINDS = ["command", "create", "edit", "fetch", "search"] as const;
 const OUTCOMES = ["allow", "session", "deny", "cancel", "stopped", "ended"] as const;
 
 /** Texts are cut here, and half a secret is no longer recognised: mask a request before it becomes a card. */
-export function card(fields: CardFields): ApprovalCard {
+export function card(fields: CardFields, { isAnswered = false } = {}): ApprovalCard {
   const kind = KINDS.find((known) => known === fields.kind) ?? "other";
-  const given = listOf(fields.diffs);
-  const diffs = given.slice(0, DIFFS_MAX).map((diff) => diffOf(fieldsOf(diff)));
-  const moreDiffs = given.length - diffs.length + Math.max(0, Math.trunc(numberOf(fields.moreDiffs)));
+  const given = listOf(fields.diffs).map((diff) => changeIn(fieldsOf(diff)));
+  const isCut = fields.isCut === true || jsonOf([fields.detail, fields.cwd, given]).length > WHOLE_MAX;
+  const most = isAnswered || isCut ? KEPT : WHOLE;
+  const diffs = given.slice(0, most.diffs).map((diff) => diffOf(diff, most));
   const note = clip(fields.note, NOTE_MAX);
-  const cwd = clip(fields.cwd, PATH_MAX);
+  const cwd = clip(fields.cwd, most.path);
   const sessionHint = textOf(fields.sessionHint);
   return {
     kind,
     title: textOf(fields.title) || titleFor(kind, { tool: textOf(fields.tool), many: diffs.length > 1 }),
-    detail: clip(fields.detail, DETAIL_MAX),
+    detail: clip(fields.detail, most.detail),
     ...(note && { note }),
     ...(cwd && { cwd }),
     ...(diffs.length > 0 && { diffs }),
-    ...(moreDiffs > 0 && { moreDiffs }),
+    ...(isCut && { isCut }),
     canSession: Boolean(fields.canSession),
     ...(sessionHint && { sessionHint }),
     denyEnds: Boolean(fields.denyEnds),
@@ -56,19 +60,15 @@ export function card(fields: CardFields): ApprovalCard {
 export function sanitizeRow(value: unknown): ApprovalRow | null {
   if (!isFields(value)) return null;
   const reason = clip(value.reason, NOTE_MAX);
+  const state = OUTCOMES.find((known) => known === value.state) ?? "waiting";
   return {
-    ...card(value),
+    ...card(value, { isAnswered: state !== "waiting" }),
     ...cursorFields(value),
     requestId: textOf(value.requestId).slice(0, ID_MAX),
     cli: textOf(value.cli).slice(0, 20),
-    state: OUTCOMES.find((known) => known === value.state) ?? "waiting",
+    state,
     ...(reason && { reason }),
   };
-}
-
-/** The line under the changes that a card shows; empty when it shows them all. */
-export function moreDiffsText({ moreDiffs }: ApprovalCard): string {
-  return moreDiffs ? `${moreDiffs} more ${moreDiffs === 1 ? "change" : "changes"} not shown` : "";
 }
 
 /** Whether a row keeps these questions whole. Ones that it would cut can't be answered, and must be refused openly. */
@@ -87,11 +87,25 @@ function titleFor(kind: ApprovalCard["kind"], { tool, many }: { tool: string; ma
   return kind === "edit" && many ? "Edit files" : TITLES[kind];
 }
 
-function diffOf(given: Fields): NonNullable<ApprovalCard["diffs"]>[number] {
+/** Of a long text, only the lines between the ones that stay at its beginning and its end. */
+function changeIn(given: Fields): Fields {
+  const [old, fresh] = [textOf(given.old), textOf(given.new)];
+  if (!old || !fresh || old.length + fresh.length <= LONG_DIFF) return given;
+  const [before, after] = [old.split("\n"), fresh.split("\n")];
+  let start = 0;
+  while (start < before.length && start < after.length && before[start] === after[start]) start++;
+  let end = 0;
+  const shorter = Math.min(before.length, after.length) - start;
+  while (end < shorter && before.at(-1 - end) === after.at(-1 - end)) end++;
+  const changed = (lines: string[]) => lines.slice(start, lines.length - end).join("\n");
+  return { ...given, old: changed(before), new: changed(after) };
+}
+
+function diffOf(given: Fields, most: typeof WHOLE): NonNullable<ApprovalCard["diffs"]>[number] {
   const parts = ["old", "new", "text"]
     .filter((part) => given[part] !== undefined && given[part] !== null)
-    .map((part) => [part, clip(given[part], DIFF_MAX)]);
-  return { path: clip(given.path, PATH_MAX), ...Object.fromEntries(parts) };
+    .map((part) => [part, clip(given[part], most.diff)]);
+  return { path: clip(given.path, most.path), ...Object.fromEntries(parts) };
 }
 
 function cursorFields(row: Fields): Partial<ApprovalRow> {

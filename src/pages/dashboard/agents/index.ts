@@ -20,5 +20,6 @@ export { state } from "./model/state.ts";
 export { texts } from "./model/stored-values.ts";
 export { tamselAgentsHome } from "./shell/home-hook.ts";
 export { checkbox } from "./sidebar/sheets/sheet-parts.ts";
+export { allowOnceRead } from "./turns/approval/approval-answer.ts";
 export { approvalDetail } from "./turns/approval/approval-detail.ts";
 export { KeptRows, placeRows } from "./turns/kept-rows.ts";

@@ -4,7 +4,7 @@ import { h } from "../../../design/elements.ts";
 import { type IconName, iconElement } from "../../../design/icons.ts";
 import { copyDictation } from "../../../shared/clipboard.ts";
 import { showToast } from "../../../shared/toast.ts";
-import { approvalDetail } from "../../agents/index.ts";
+import { allowOnceRead, approvalDetail } from "../../agents/index.ts";
 import type { AskHome, AskTurn, Thread } from "./threads.ts";
 
 export interface TurnParts {
@@ -58,19 +58,24 @@ function approvalCard(request: ApprovalRow, { answerApproval, openInAgents }: Tu
     if (!(await answerApproval(request, decision)))
       showToast("Tamsel could not send your answer. Try again.", "error");
   }
-  return h(
+  const card = h(
     "div",
     { class: "t-card meeting-ask-approval" },
     h("b", {}, request.title || "Approve an action"),
     ...approvalDetail(request),
+  );
+  const allow = request.isCut ? null : button("Allow", "t-btn--primary", () => answer("allow"));
+  card.append(
     h(
       "div",
       {},
-      button("Allow", "t-btn--primary", () => answer("allow")),
+      allow,
       button("Deny", "", () => answer("deny")),
       button("See it in Agents", "t-btn--plain", openInAgents),
+      allow && allowOnceRead(card, request, [allow]),
     ),
   );
+  return card;
 }
 
 function workingDots(): HTMLElement {

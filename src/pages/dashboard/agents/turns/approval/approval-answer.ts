@@ -2,6 +2,7 @@
 
 import type { ApprovalRow, ChatMessage } from "../../../../../common/contract/records/chat-message.ts";
 import type { ApprovalAnswer } from "../../../../../common/contract/turns.ts";
+import { readFirst } from "../../../../shared/read-first.ts";
 import { flashNote } from "../../model/notes.ts";
 import { ownState } from "../../model/own-state.ts";
 import { redraw } from "../../model/redraw.ts";
@@ -21,7 +22,19 @@ export interface ApprovalDraft {
 const approvals = ownState(() => ({
   /** What the user has begun to answer, by the id of the request. */
   drafts: new Map<string, ApprovalDraft>(),
+  /** The requests that the user has seen to their end. */
+  read: new Set<string>(),
 }));
+
+/** Returns a button that reads on, or nothing for a request that is shown at once. */
+export function allowOnceRead(
+  card: HTMLElement,
+  { requestId }: ApprovalRow,
+  allowing: readonly HTMLButtonElement[],
+): HTMLButtonElement | null {
+  const text = card.querySelector("pre");
+  return text && readFirst(text, allowing, { read: approvals.read, key: requestId });
+}
 
 /** Only of the turn that runs now: a row that a crashed turn left waiting can't be answered any more. */
 export function waitingApprovals(chat: { id: string; messages: ChatMessage[] } | null): ApprovalRow[] {

@@ -4,7 +4,7 @@ import type { ApprovalRow } from "../../../../../common/contract/records/chat-me
 import type { ApprovalAnswer } from "../../../../../common/contract/turns.ts";
 import { nameOf } from "../../../../../common/rules/approvals/agent-approvals.ts";
 import { h } from "../../../../design/elements.ts";
-import { approvalDraft } from "./approval-answer.ts";
+import { allowOnceRead, approvalDraft } from "./approval-answer.ts";
 
 export type SendAnswer = (decision: ApprovalAnswer["decision"], message?: string) => unknown;
 
@@ -12,7 +12,7 @@ const SESSION_HINT = "Do not ask again for this kind of action until this chat e
 
 export function appendDecision(card: HTMLElement, request: ApprovalRow, send: SendAnswer): void {
   const draft = approvalDraft(request);
-  const { row, deny } = buttonsRow(request, send, () => switchTo("reason"));
+  const { row, deny } = buttonsRow(card, request, send, () => switchTo("reason"));
   const { form, field } = reasonForm(request, send, () => switchTo("buttons"));
   card.append(row, form);
   showEither();
@@ -42,20 +42,30 @@ export function cardButton(label: string, act: () => unknown, look = "", tip?: s
   return h("button", { type: "button", class: `t-btn t-btn--sm ${look}`, "data-tip": tip, click }, label);
 }
 
-function buttonsRow(request: ApprovalRow, send: SendAnswer, askWhy: () => void) {
-  const { canSession, sessionHint, denyEnds } = request;
+function buttonsRow(card: HTMLElement, request: ApprovalRow, send: SendAnswer, askWhy: () => void) {
+  const { canSession, sessionHint, denyEnds, isCut } = request;
   const name = nameOf(request.cli);
   const allowLabel = request.cursorRequest === "plan" ? "Approve plan" : "Allow";
   const denyHint = denyEnds
     ? `${name} ends its turn when you deny. Your reason goes in your next message.`
     : "Tell the agent no. You can add why.";
   const deny = cardButton(denyLabel(request), askWhy, "agent-approval-deny", denyHint);
+  const allowing = isCut
+    ? []
+    : [
+        cardButton(allowLabel, () => send("allow"), "t-btn--primary", "Allow this once"),
+        ...(canSession
+          ? [cardButton("Allow for this chat", () => send("session"), "", sessionHint || SESSION_HINT)]
+          : []),
+      ];
   const row = h(
     "div",
     { class: "agent-approval-buttons", "aria-busy": String(approvalDraft(request).sending) },
-    cardButton(allowLabel, () => send("allow"), "t-btn--primary", "Allow this once"),
-    canSession && cardButton("Allow for this chat", () => send("session"), "", sessionHint || SESSION_HINT),
+    ...allowing,
     deny,
+    allowing.length > 0 && allowOnceRead(card, request, allowing),
+    isCut &&
+      h("span", { class: "agent-approval-aside" }, "Too long to be shown whole, so it can't be allowed"),
     denyEnds && h("span", { class: "agent-approval-aside" }, `${name} stops its turn if you deny`),
   );
   return { row, deny };

@@ -1,7 +1,7 @@
 /** What exactly an agent asks to do. */
 import type { ApprovalRow } from "../../../../../common/contract/records/chat-message.ts";
-import { moreDiffsText } from "../../../../../common/rules/approvals/approval-card.ts";
 import { h } from "../../../../design/elements.ts";
+import { foldEmptyLines } from "../../../../shared/read-first.ts";
 import { lightenText } from "../heavy-text.ts";
 
 type Diff = NonNullable<ApprovalRow["diffs"]>[number];
@@ -14,13 +14,11 @@ const DIRECTION_MARK = /[\u202a-\u202e\u2066-\u2069]/g;
 export function approvalDetail(request: ApprovalRow): HTMLElement[] {
   const { kind, note, detail, diffs = [], cwd } = request;
   const showsDiffs = (kind === "create" || kind === "edit") && diffs.length > 0;
-  const more = moreDiffsText(request);
   return [
     note && h("p", { class: "agent-approval-note" }, note),
     ...(showsDiffs
       ? [detail && h("p", { class: "agent-approval-path" }, asItRuns(detail)), approvalDiff(diffs)]
-      : [detail && codeBox(h("pre", {}, asItRuns(detail)))]),
-    more && h("p", { class: "agent-approval-aside" }, more),
+      : [detail && codeBox(h("pre", {}, ...linesOf(detail)))]),
     cwd && h("p", { class: "agent-approval-aside" }, `In ${asItRuns(cwd)}`),
   ].filter((part) => part instanceof HTMLElement);
 }
@@ -31,11 +29,21 @@ export function approvalSubject({ detail }: ApprovalRow): string {
   return line.length > SUBJECT_MAX ? `${line.slice(0, SUBJECT_MAX - 3)}...` : line;
 }
 
+function linesOf(text: string): (string | HTMLElement)[] {
+  return foldEmptyLines(text.split("\n")).flatMap((line, index) => [
+    index > 0 ? "\n" : "",
+    typeof line === "string" ? asItRuns(line) : line,
+  ]);
+}
+
 function approvalDiff(diffs: Diff[]): HTMLElement {
   const pre = h("pre");
   for (const diff of diffs) {
     if (diffs.length > 1 && diff.path) pre.append(diffRow(diff.path, "is-file"));
-    pre.append(...diffLines(diff).map((line) => diffRow(line, changeOf(line))));
+    for (const line of foldEmptyLines(diffLines(diff), { isDiff: true }))
+      pre.append(
+        typeof line === "string" ? diffRow(line, changeOf(line)) : h("span", { class: "t-ln" }, line),
+      );
   }
   return codeBox(pre);
 }

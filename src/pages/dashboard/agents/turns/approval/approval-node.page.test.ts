@@ -120,12 +120,54 @@ test("a card shows all that is asked, in the order it would run", async () => {
     { path: "a.ts", old: "one\ntwo", new: "" },
     { path: "b.ts", text: " same\n+<b>new</b>" },
   ];
-  const { turn } = await asked({ kind: "edit", detail: "2 files", diffs, moreDiffs: 3 });
+  const { turn } = await asked({ kind: "edit", detail: "2 files", diffs });
   assert.deepEqual(texts(".t-ln"), ["a.ts", "- one", "- two", "+ ", "b.ts", " same", "+<b>new</b>"]);
   assert.deepEqual(texts(".is-added"), ["+ ", "+<b>new</b>"]);
-  assert.deepEqual(texts(".agent-approval-aside"), ["3 more changes not shown"]);
 
   turn.save(approval({ detail: "echo \u202e~ fr- mr" }));
   await atRest();
   assert.equal(texts("pre").at(-1), "echo \\u202e~ fr- mr");
+});
+
+test("Allow comes once the end of the request was in view, and empty lines don't push it away", async () => {
+  const hidden = `npm test${"\n \u200b".repeat(60)}\nrm -rf ~`;
+  const { chatId, turn } = await asked({ detail: hidden });
+  const text = () => all(".agent-approval pre").at(-1)!;
+  await until(() => button("Allow").matches(":enabled"));
+  assert.equal(text().textContent, "npm test\n60 empty lines\nrm -rf ~");
+
+  const long = Array.from({ length: 60 }, (_, index) => `echo ${index}`).join("\n");
+  const requests: Partial<ApprovalRow>[] = [
+    { detail: long },
+    { kind: "create", diffs: [{ path: "a", new: long }] },
+  ];
+  for (const request of requests) {
+    turn.save(approval(request));
+    await atRest();
+    const buttons = () => [...text().closest(".agent-approval")!.querySelectorAll("button")];
+    const enabled = () =>
+      buttons().flatMap((one) => (one.disabled || !one.checkVisibility() ? [] : one.textContent));
+    await frame();
+    assert.deepEqual(enabled(), ["Deny", "Read on"]);
+    const further = buttons().find(({ textContent }) => textContent === "Read on")!;
+    for (let presses = 0; further.checkVisibility() && presses < 20; presses++) {
+      further.click();
+      await frame();
+      await frame();
+    }
+    assert.match(text().textContent, /echo 59$/);
+    assert.deepEqual(enabled(), ["Allow", "Allow for this chat", "Deny"]);
+    redraw.chat(chatId);
+    redraw.now();
+    assert.deepEqual(enabled(), ["Allow", "Allow for this chat", "Deny"], "after it is drawn anew");
+  }
+
+  turn.save(approval({ isCut: true }));
+  await atRest();
+  assert.deepEqual(
+    [...all(".agent-approval").at(-1)!.querySelectorAll("button")]
+      .filter((one) => one.checkVisibility())
+      .map((one) => one.textContent),
+    ["Deny"],
+  );
 });

@@ -85,9 +85,12 @@ export function goToOpenCard(pane: Pane): boolean {
   const card = pane.part("agentChatMessages").querySelector(".agent-approval:enabled");
   const controls = card?.querySelectorAll<HTMLElement>(".agent-approval-buttons *, .t-choice") ?? [];
   const first = [...controls].find(
-    (control) => control.matches("button, input") && control.checkVisibility(),
+    (control) => control.matches("button:enabled, input") && control.checkVisibility(),
   );
-  first?.focus();
+  const further = [...controls].find(
+    (control) => control.matches(".is-read-on") && control.checkVisibility(),
+  );
+  (further ?? first)?.focus();
   return first !== undefined;
 }
 

@@ -1,0 +1,74 @@
+/** What somebody says yes to has been in their sight to its end, and nothing pushes that end away. */
+import "./read-first.css";
+import { h } from "../design/elements.ts";
+
+const MOST_EMPTY_LINES = 3;
+/** Nothing of it can be seen, whatever signs it holds. */
+const UNSEEN = /^[\s\p{Cf}\u115f\u1160\u2800\u3164\uffa0]*$/u;
+/** A scrolled box may round its last line a little out of view. */
+const MARGIN = "4px";
+
+/** Many empty lines together become one that counts them. */
+export function foldEmptyLines(lines: readonly string[], { isDiff = false } = {}): (string | HTMLElement)[] {
+  const isEmpty = (line: string) => UNSEEN.test(isDiff ? line.replace(/^[-+]/, "") : line);
+  const folded: (string | HTMLElement)[] = [];
+  for (let start = 0; start < lines.length; ) {
+    let end = start;
+    while (end < lines.length && isEmpty(lines[end]!)) end++;
+    const count = end - start;
+    if (count > MOST_EMPTY_LINES) folded.push(h("i", { class: "is-folded" }, `${count} empty lines`));
+    else folded.push(...lines.slice(start, end));
+    if (end < lines.length) folded.push(lines[end]!);
+    start = end + 1;
+  }
+  return folded;
+}
+
+/**
+ * Holds the buttons back until the end of the text has been in view. `read` remembers that by the text's key, for when
+ * it is drawn anew. Returns a button for the way there.
+ */
+export function readFirst(
+  text: HTMLElement,
+  buttons: readonly HTMLButtonElement[],
+  { read, key }: { read: Set<string>; key: string },
+): HTMLButtonElement {
+  const end = h("span", { class: "t-text-end" });
+  const further = h(
+    "button",
+    {
+      type: "button",
+      class: "t-btn t-btn--sm t-btn--plain is-read-on",
+      "data-tip": "You can say yes once you have seen the end",
+      click() {
+        text.scrollBy({ top: text.clientHeight * 0.9 });
+        if (text.scrollTop + text.clientHeight >= text.scrollHeight - 1)
+          end.scrollIntoView({ block: "nearest" });
+      },
+    },
+    "Read on",
+  );
+  show();
+  if (read.has(key)) return further;
+
+  text.append(end);
+  const observer = new IntersectionObserver(
+    (entries) => {
+      if (!entries.some(({ isIntersecting }) => isIntersecting)) return;
+      observer.disconnect();
+      read.add(key);
+      if (document.activeElement === further) text.focus();
+      show();
+    },
+    { scrollMargin: MARGIN },
+  );
+  observer.observe(end);
+  return further;
+
+  function show(): void {
+    const isRead = read.has(key);
+    for (const button of buttons) button.disabled = !isRead;
+    further.hidden = isRead;
+    text.tabIndex = 0;
+  }
+}
