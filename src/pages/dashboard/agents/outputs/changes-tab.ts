@@ -14,7 +14,7 @@ import { previewColumn } from "../model/preview/column.ts";
 import { emptyState } from "../model/preview/controls.ts";
 import { changeNote, countsNode } from "../turns/changes/file-marks.ts";
 import { iconButton, onPress, setLabel } from "../turns/icon-button.ts";
-import { openFolderChanges } from "./folder-changes.ts";
+import { folderChanges, openFolderChanges } from "./folder-changes.ts";
 import { ALL, ShownChanges } from "./shown-changes.ts";
 
 const TAB_ID = "turn-changes";
@@ -79,6 +79,9 @@ export function createChangesTab() {
     },
     follow: (chatId: string) => (isOpen && chatId !== shown?.address.chatId ? show(chatId) : undefined),
     refresh: (chatId: string) => (isOpen && chatId === shown?.address.chatId ? show(chatId) : undefined),
+    /** A turn that edited nothing may still have changed files. */
+    turnEnded: (chatId: string) =>
+      isOpen && chatId === shown?.address.chatId && shown.turns.length === 0 ? show(chatId) : undefined,
   };
 
   async function show(chatId: string, metaId = "", path = ""): Promise<void> {
@@ -100,10 +103,19 @@ export function createChangesTab() {
     const newest = chat.turns[0]?.metaId;
     if (!newest) {
       chat.selected = "";
-      const text = "When an agent changes files in this chat, each turn’s changes show here.";
-      draw(emptyState(iconElement("diff", 28), "No changes yet", text));
+      const list = await uncommitted();
+      if (chat === shown) draw(list);
     } else if (chat.isListed(metaId)) await select(chat, metaId, { byUser: metaId !== newest, path });
     else await select(chat, chat.next());
+  }
+
+  /** Which turn a command changed a file in, nobody knows. So a chat that edited none lists what its folder shows. */
+  async function uncommitted(): Promise<Node> {
+    const cwd = workFolder()?.cwd;
+    const list = cwd ? await folderChanges(cwd) : "";
+    if (typeof list !== "string" && list.querySelector(".agent-changes-files")) return list;
+    const text = "When an agent changes files in this chat, each turn’s changes show here.";
+    return emptyState(iconElement("diff", 28), "No changes yet", text);
   }
 
   async function select(chat: ShownChanges, id: string, { byUser = false, path = "" } = {}): Promise<void> {
@@ -132,12 +144,16 @@ export function createChangesTab() {
   }
 
   function draw(...content: Node[]): void {
+    body.replaceChildren(...content);
     const turns = shown?.shownTurns() ?? [];
     const sum = (field: "count" | "added" | "removed") =>
       turns.reduce((total, turn) => total + turn[field], 0);
+    const isFolder = body.querySelector(".agent-folder-changes") !== null;
     const one = turns[0]
       ? `Turn ${turns[0].number}${turns[0] === shown?.turns[0] ? " (latest)" : ""}`
-      : "No changes";
+      : isFolder
+        ? "Not committed yet"
+        : "No changes";
     picker.replaceChildren(shown?.selected === ALL ? "All turns" : one, iconElement("chevron-updown", 12));
     picker.disabled = !shown?.turns.length;
     summary.replaceChildren();
@@ -146,7 +162,6 @@ export function createChangesTab() {
         `${countLabel(sum("count"), "file")} `,
         countsNode({ added: sum("added"), removed: sum("removed") }),
       );
-    body.replaceChildren(...content);
     markFoldAll();
   }
 

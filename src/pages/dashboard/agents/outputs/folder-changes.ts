@@ -1,4 +1,4 @@
-/** A tab that lists what is new or changed in a folder since its last commit, whoever changed it. */
+/** What is new or changed in a folder since its last commit, whoever changed it, and by whatever means. */
 import { h } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { answerOf } from "../../../shared/main-answers.ts";
@@ -8,8 +8,22 @@ import { inChunks } from "../turns/changes/code-lines.ts";
 import { badgeNode, changeNote, pathNode } from "../turns/changes/file-marks.ts";
 
 export async function openFolderChanges(cwd: string): Promise<void> {
+  const node = await folderChanges(cwd);
+  if (typeof node === "string") return flashNote(node, "error");
+  const column = await previewColumn();
+  column.openCustom({
+    id: `outputs:${cwd}`,
+    label: "Changes",
+    title: cwd,
+    icon: "folder",
+    render: () => node,
+  });
+}
+
+/** A text says why the folder can't be read. */
+export async function folderChanges(cwd: string): Promise<HTMLElement | string> {
   const summary = await answerOf(window.zpAgent.fileSummary({ cwd }));
-  if (!summary.ok) return flashNote(summary.error || "Could not read that folder.", "error");
+  if (!summary.ok) return summary.error || "Could not read that folder.";
   const column = await previewColumn();
   const rows = inChunks(summary.files, ({ status, path, fullPath }) =>
     h(
@@ -20,7 +34,7 @@ export async function openFolderChanges(cwd: string): Promise<void> {
       iconElement("chevron-right", 12),
     ),
   );
-  const node = h(
+  return h(
     "div",
     { class: "agent-folder-changes" },
     h(
@@ -33,11 +47,4 @@ export async function openFolderChanges(cwd: string): Promise<void> {
       ? h("div", { class: "agent-changes-files" }, ...rows)
       : changeNote("No added or updated files in this folder."),
   );
-  column.openCustom({
-    id: `outputs:${cwd}`,
-    label: "Changes",
-    title: cwd,
-    icon: "folder",
-    render: () => node,
-  });
 }

@@ -287,6 +287,21 @@ test("a saved answer is renamed, saved as a file and removed from its menu, and 
   await picture("artifacts-chart");
 });
 
+test("a chat whose agent changed files by commands lists what its folder shows, and follows its turns", async () => {
+  await openChangedShop([]);
+  const files: { status: "added" | "modified"; path: string; fullPath: string }[] = [];
+  const counts = { addedCount: 0, modifiedCount: 0, deletedCount: 0 };
+  bridge.answer("fileSummary", () => ({ ok: true, title: `${files.length} changed`, files, ...counts }));
+  await click("Changed files");
+  await until(() => texts(".agent-diff-list .t-empty__title")[0] === "No changes yet");
+  files.push({ status: "modified", path: "src/cart.ts", fullPath: `${SHOP.path}/src/cart.ts` });
+  bridge.begin("shop").end("I ran the formatter.");
+  await until(() => texts(".agent-folder-changes button").join() === "editsrc/cart.ts");
+  assert.equal(picked(), "Not committed yet");
+  await picture("changes-by-commands");
+  await assertAccessible("the view");
+});
+
 test("a folder with thousands of changed files lists them at once, and builds only the rows that are looked at", async () => {
   await openShop();
   const files = Array.from({ length: 5000 }, (_, at) => ({

@@ -27,6 +27,7 @@ export const changesTab: ViewPart = {
     "message-update"({ chatId, message }) {
       if (message.kind === "meta" && message.changes) void tabs.changes?.refresh(chatId);
     },
+    "turn-end": ({ chatId }) => void tabs.changes?.turnEnded(chatId),
   },
   follows: ["lists"],
   draw() {

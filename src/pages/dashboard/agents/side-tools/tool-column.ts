@@ -40,6 +40,12 @@ const CHAT_TOOLS: Tool[] = [
     run: (chatId) => announce({ kind: "artifacts-asked", chatId, highlightId: "" }),
   },
   {
+    id: "agentChangesBtn",
+    icon: "diff",
+    label: "Changed files",
+    run: (chatId) => announce({ kind: "changes-asked", chatId, metaId: "", path: "" }),
+  },
+  {
     id: "agentPropsBtn",
     icon: "info",
     label: "Properties",
