@@ -26,7 +26,7 @@ export const outputOperations = {
     [payload: ChatAddress],
     Answer<{ items: ArtifactItem[]; complete: boolean; cwd: string }>
   >(),
-  /** A data URL, or "" when there is no picture. */
+  /** The address of a picture of the file, as large as it may be, or "" when there is none. */
   artifactThumbnail: request<[payload: { path: string }], string>(),
   artifactsFolder: request<[payload: { path: string }], Answer<{ folder: ArtifactFolder }>>(),
 };

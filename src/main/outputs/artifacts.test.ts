@@ -125,7 +125,7 @@ test("a folder shows its folders first and then every file, but no links and not
     ["z: Folder", "a.ts: TS", "b.png: PNG", "Makefile: File"],
   );
   const pictures = await Promise.all(items.map((item) => zp.artifactThumbnail(item)));
-  assert.deepEqual(pictures, ["", "", "data:image/png;base64,eA==", ""]);
+  assert.deepEqual(pictures, ["", "", `files:${join(path, "b.png")}`, ""]);
   assert.deepEqual(await zp.artifactsFolder({ path: join(path, "none") }), {
     ok: false,
     error: "That folder is gone.",

@@ -18,8 +18,9 @@ export function outputsFor(t: TestContext, { timesOut = false } = {}) {
     return () => {};
   };
   const clock = { ...host.clock, now: () => began, after };
+  const files = { ...host.desktop.files, allow: (path: string) => `files:${path}` };
   const outputs = createOutputs(
-    { ...host, clock, home: opened.folder },
+    { ...host, clock, home: opened.folder, desktop: { ...host.desktop, files } },
     { ...rooms, terminals: { folderOf: () => "" } },
   );
   turns.setParticipants([...Object.values(turns.participants), outputs.participant]);

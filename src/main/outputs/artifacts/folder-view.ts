@@ -1,17 +1,20 @@
 /** A folder that is opened inside Artifacts, and the pictures of the grid. */
 import { createHash } from "node:crypto";
-import { lstat, readdir, readFile, stat } from "node:fs/promises";
+import { lstat, readdir, stat } from "node:fs/promises";
 import { basename, isAbsolute, join, normalize } from "node:path";
 import { pathToFileURL } from "node:url";
 import type { Answer } from "../../../common/contract/answers.ts";
 import type { ArtifactFolder } from "../../../common/contract/records/outputs.ts";
-import { extension, imageType, kindForPath } from "../../../common/rules/preview/file-kinds.ts";
+import { extension, kindForPath } from "../../../common/rules/preview/file-kinds.ts";
 import type { Host } from "../../base/host.ts";
 import { codeOf } from "../../base/whole-file.ts";
 import { homePath } from "../changes/repositories.ts";
 import { kindOf } from "./kinds.ts";
 
-const MAX_THUMBNAIL_BYTES = 2 * 1024 * 1024;
+/** The page reads the whole file. */
+const MAX_PICTURE_BYTES = 32 * 1024 * 1024;
+
+type ThumbnailParts = Pick<Host, "env" | "home" | "desktop">;
 
 /** Unlike the collection it shows every file, code included. */
 export async function listFolder(given: string, home: string): Promise<Answer<{ folder: ArtifactFolder }>> {
@@ -30,8 +33,11 @@ export async function listFolder(given: string, home: string): Promise<Answer<{ 
   }
 }
 
-/** The picture that the desktop's file manager has made of the file, or a small picture itself. Empty for none. */
-export async function thumbnail(path: string, { env, home }: Pick<Host, "env" | "home">): Promise<string> {
+/**
+ * The address of the picture that the desktop's file manager has made of the file, or of a picture itself; empty for none.
+ * The page makes it small, since only a browser can read every kind.
+ */
+export async function thumbnail(path: string, { env, home, desktop }: ThumbnailParts): Promise<string> {
   const facts = isAbsolute(path) ? await stat(path).catch(() => null) : null;
   if (!facts?.isFile()) return "";
   const name = `${createHash("md5").update(pathToFileURL(path).href).digest("hex")}.png`;
@@ -40,9 +46,8 @@ export async function thumbnail(path: string, { env, home }: Pick<Host, "env" | 
   );
   for (const picture of [...made, ...(kindForPath(path) === "image" ? [path] : [])]) {
     const found = await stat(picture).catch(() => null);
-    if (!found || found.mtimeMs < facts.mtimeMs || found.size > MAX_THUMBNAIL_BYTES) continue;
-    const data = await readFile(picture, "base64").catch(() => "");
-    if (data) return `data:${imageType(picture)};base64,${data}`;
+    const isUsable = found && found.mtimeMs >= facts.mtimeMs && found.size <= MAX_PICTURE_BYTES;
+    if (isUsable) return desktop.files.allow(picture);
   }
   return "";
 }

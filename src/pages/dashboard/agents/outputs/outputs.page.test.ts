@@ -1,9 +1,10 @@
 import { assertAccessible } from "../../../../../test/pages/accessibility.ts";
 import { closing, tool } from "../../../../../test/pages/agents/records.ts";
 import { bridge, setTheme, toastText } from "../../../../../test/pages/agents/view.ts";
-import { assert, person, picture, test, until } from "../../../../../test/pages/harness.ts";
+import { assert, frame, person, picture, test, until } from "../../../../../test/pages/harness.ts";
 import type { ArtifactItem } from "../../../../common/contract/records/outputs.ts";
 import { fromCodexChanges } from "../../../../common/rules/chats/agent-edit-diff.ts";
+import { h } from "../../../design/elements.ts";
 import { switches } from "../../../shared/switches.ts";
 import { openInSplit } from "../model/chats/split.ts";
 import { redraw } from "../model/redraw.ts";
@@ -161,6 +162,47 @@ test("Artifacts marks what is new, opens an answer in a tab and a folder in plac
   assert.equal(strip(), "Artifacts [Prices]");
   await click("Show in chat");
   await until(() => find(".agent-turn").getAnimations().length > 0);
+});
+
+test("the pictures of a grid are small, and made one after the other for the cards in sight", async () => {
+  const photo = h("canvas", { width: 1600, height: 500 }).toDataURL();
+  const items = Array.from(
+    { length: 90 },
+    (_, number): ArtifactItem => ({
+      id: `file:${number}`,
+      kind: "file",
+      group: "images",
+      icon: "image",
+      name: `${number}.png`,
+      type: "PNG",
+      at: 1,
+      path: `/${number}.png`,
+      where: "",
+      size: 9,
+      userId: "",
+    }),
+  );
+  let atOnce = 0;
+  let most = 0;
+  await openChangedShop([[turnFile("a.ts")]]);
+  bridge.answer("chatArtifacts", () => ({ ok: true, items, complete: true, cwd: SHOP.path }));
+  bridge.answer("artifactThumbnail", async ({ path }) => {
+    most = Math.max(most, ++atOnce);
+    await frame();
+    atOnce--;
+    return path === "/0.png" ? "data:image/png,broken" : photo;
+  });
+  await person.click(find("#agentArtifactsBtn"));
+  await until(() => texts(".agent-artifact").length === 90);
+  await click("Grid");
+  const pictures = () => [...document.querySelectorAll<HTMLImageElement>(".agent-artifact-tile > img")];
+  await until(() => pictures()[0]?.naturalWidth);
+  const [{ naturalWidth, naturalHeight }] = pictures() as [HTMLImageElement];
+  assert.deepEqual([naturalWidth, naturalHeight], [320, 100]);
+  find(".agent-artifact:last-child").scrollIntoView();
+  await until(() => find(".agent-artifact:last-child img"));
+  assert.ok(pictures().length < 80, `${pictures().length} pictures`);
+  assert.equal(most, 1);
 });
 
 test("a chat beside the focused one shows that it has made something new", async () => {

@@ -8,18 +8,17 @@ import { addressOf } from "../../model/chats/listed-chats.ts";
 import { previewColumn } from "../../model/preview/column.ts";
 import { openInTab } from "./actions.ts";
 import { type Actions, type ArtifactsView, bodyOf, headOf } from "./drawing.ts";
-import { recordArtifactContents, versionOf } from "./seen.ts";
+import { recordArtifactContents } from "./seen.ts";
+import { createSmallPictures } from "./small-pictures.ts";
 
 const TAB_ID = "artifacts";
 const LAYOUT_KEY = "tamsel-artifacts-layout";
-const MAX_THUMBNAILS = 128;
 
 export function createArtifacts() {
   /** Undefined while the tab is closed. */
   let view: ArtifactsView | undefined;
   /** The newest request for each chat. Only its answer counts. */
   const newestRequest = new Map<string, unknown>();
-  const thumbnails = new Map<string, Promise<string>>();
 
   const layout = segmented(h("div", { class: "t-seg--sm", "aria-label": "Artifacts view" }), {
     options: [
@@ -49,14 +48,7 @@ export function createArtifacts() {
       draw();
     },
     retry: () => (view!.folder ? openFolder(view!.folder) : show(view!.chatId)),
-    thumbnail(item) {
-      const key = item.path + versionOf(item);
-      const picture =
-        thumbnails.get(key) ?? window.zpAgent.artifactThumbnail({ path: item.path }).catch(() => "");
-      if (thumbnails.set(key, picture).size > MAX_THUMBNAILS)
-        thumbnails.delete(thumbnails.keys().next().value!);
-      return picture;
-    },
+    pictureFor: createSmallPictures(),
   };
 
   const checkUnseen = (chatId: string) => (view?.chatId === chatId ? show(chatId) : request(chatId));

@@ -9,6 +9,8 @@ import { here } from "../../../../shared/platform-words.ts";
 import { emptyState, revealFile, textButton } from "../../model/preview/controls.ts";
 import { iconButton, onPress } from "../../turns/icon-button.ts";
 import { ago, artifactContent, ICONS, type Item, isInChat, openArtifactMenu, showInChat } from "./actions.ts";
+import { versionOf } from "./seen.ts";
+import type { createSmallPictures } from "./small-pictures.ts";
 
 export interface Listing<Entry> {
   status: "loading" | "ready" | "error";
@@ -30,7 +32,7 @@ export interface Actions {
   back(): void;
   /** Reads the open folder again, or else the list. */
   retry(): unknown;
-  thumbnail(item: Item & { path: string }): Promise<string>;
+  readonly pictureFor: ReturnType<typeof createSmallPictures>;
 }
 
 /** What stands in the head, left and right of the layout switch. */
@@ -140,7 +142,7 @@ function rowOf(
   return row;
 }
 
-function tileOf(item: Item, chatId: string, isGrid: boolean, { thumbnail }: Actions): HTMLElement {
+function tileOf(item: Item, chatId: string, isGrid: boolean, { pictureFor }: Actions): HTMLElement {
   const tile = h(
     "div",
     { class: "agent-artifact-tile", inert: true },
@@ -150,10 +152,13 @@ function tileOf(item: Item, chatId: string, isGrid: boolean, { thumbnail }: Acti
   if (isGrid && isInChat(item)) tile.replaceChildren(artifactContent(chatId, item));
   else if (isGrid && item.kind === "file") {
     tile.classList.add("is-waiting");
-    void thumbnail(item).then((src) => {
-      tile.classList.remove("is-waiting");
-      const picture: HTMLElement | "" =
-        src && h("img", { src, alt: "", load: () => tile.replaceChildren(picture) });
+    pictureFor(tile, {
+      key: item.path + versionOf(item),
+      find: () => window.zpAgent.artifactThumbnail({ path: item.path }),
+      show(src) {
+        tile.classList.remove("is-waiting");
+        if (src) tile.replaceChildren(h("img", { src, alt: "" }));
+      },
     });
   }
   return tile;
