@@ -69,7 +69,7 @@ test("the pointer holds a card, which then lives what it had left, and at least 
   }
 });
 
-test("one window waits for the next card, nothing runs meanwhile, and it is deaf to its page", async (t) => {
+test("the window of a closed card serves the next one, nothing runs meanwhile, and it is deaf to its page", async (t) => {
   const { show, clock, windows, say, events } = await openCards(t);
   let clicks = 0;
   const staying = await show("stays", { lifeMs: 0, onClick: () => clicks++ });
@@ -83,7 +83,7 @@ test("one window waits for the next card, nothing runs meanwhile, and it is deaf
   await show("b");
   assert.deepEqual(
     windows.map(({ life }) => life),
-    ["released", "released", "shown"],
+    ["released", "shown"],
   );
 });
 

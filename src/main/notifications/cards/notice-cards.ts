@@ -41,7 +41,7 @@ export interface AgentNotice {
 export interface NoticeCards {
   /** Where no panel can be shown, a system notification takes the card's place. It is never pressed or closed. */
   show(options: NoticeOptions): AgentNotice;
-  /** Makes a window ahead, which takes a second or more, so that the next card comes at once. */
+  /** Makes a window ahead, which takes a second or more, so that the first card comes at once. */
   prepare(): void;
   closeAll(): void;
   registerOperations(registry: PageRegistry): void;
@@ -65,7 +65,7 @@ export function createNoticeCards(host: CardHost): NoticeCards {
   const { members } = zpAgentNotice;
   /** Those that have a window, the newest first. */
   let cards: Card[] = [];
-  /** A page costs some 40 MB, so only one waits. */
+  /** A page costs some 40 MB, so only one waits, and none is made while a card is using it. */
   let spare: SmallWindow | null = null;
   let reducedMotion = false;
 
@@ -139,11 +139,7 @@ export function createNoticeCards(host: CardHost): NoticeCards {
     cards = [card, ...cards.filter((other) => other !== card)];
     for (const oldest of placedOn(display).slice(MAX_VISIBLE)) close(oldest, "replaced");
     relayout(display, card);
-    stage.motion.glide({ shift: 0, opacity: 1 }, SLIDE_IN_MS, () => {
-      startLife(card);
-      // Not sooner, or the new page's load would make the slide stutter.
-      prepare();
-    });
+    stage.motion.glide({ shift: 0, opacity: 1 }, SLIDE_IN_MS, () => startLife(card));
     window.show();
     log(`[agent-notice] shown display=${display.id}`);
     card.options.onShow?.();
