@@ -64,6 +64,13 @@ export function activeStamp(db: Database): string {
   return String(stamp.get()?.stamp);
 }
 
+/** Changes whenever a lesson that a search may find is added, or has another text. */
+export function searchableStamp(db: Database): string {
+  const stamp = db.prepare(`SELECT count(*) || ' ' || max(updated_at) AS stamp FROM entries
+    WHERE status IN ('active', 'needs_check', 'legacy')`);
+  return String(stamp.get()?.stamp);
+}
+
 function decoded(row: Record<string, unknown>): object {
   const files = row.files === "[]" ? [] : uniqueList(parseJson(String(row.files)));
   return Object.assign(row, { files, pinned: Boolean(row.pinned) });

@@ -15,6 +15,7 @@ import {
   insertRow,
   lessonsDb,
   type Source,
+  searchableStamp,
   selectActive,
   selectEntries,
   setRowStatus,
@@ -157,17 +158,27 @@ export interface Passage {
   text: string;
 }
 
-/** The lessons without a vector of their present text, those that are sent soonest first. */
+/** The lessons that were last found to have all their vectors, by memory folder and model. */
+const lastComplete = new Map<string, string>();
+
+/**
+ * The lessons without a vector of their present text, those that are sent soonest first. It is asked after each turn, and
+ * reads them only when one has changed since none was missing.
+ */
 export function missingVectors(place: MemoryPlace, model: string, limit: number): Promise<Passage[]> {
   return lessonsDb.read(place, [], (db) => {
+    const key = JSON.stringify([place.folder, model]);
+    const stamp = searchableStamp(db);
+    if (lastComplete.get(key) === stamp) return [];
     const rows = db.prepare("SELECT entry_id, text_hash FROM vectors WHERE model = ?").all(model);
     const hashes = new Map(rows.map((row) => [row.entry_id, row.text_hash]));
     const searchable = `status IN ('active', 'needs_check', 'legacy')
       ORDER BY status = 'active' DESC, status = 'needs_check' DESC, updated_at DESC`;
-    return selectEntries(db, searchable)
+    const missing = selectEntries(db, searchable)
       .map((entry) => ({ id: entry.id, text: embeddingText(entry) }))
-      .filter(({ id, text }) => hashes.get(id) !== textHash(text))
-      .slice(0, limit);
+      .filter(({ id, text }) => hashes.get(id) !== textHash(text));
+    if (missing.length === 0) lastComplete.set(key, stamp);
+    return missing.slice(0, limit);
   });
 }
 

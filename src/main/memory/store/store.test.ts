@@ -17,8 +17,11 @@ import {
   counts,
   getEntry,
   listEntries,
+  missingVectors,
   pinEntry,
+  recordUse,
   setStatus,
+  setVectors,
 } from "./lessons.ts";
 import { getBranchMemory } from "./notes.ts";
 import { memoryOf } from "./place.ts";
@@ -161,6 +164,37 @@ test("upkeep doubts lessons whose files are gone, and archives old ones and thos
     ids.map((id) => all.find((entry) => entry.id === id)?.status),
     cases.map(({ status }) => status),
   );
+});
+
+test("a doubted lesson is archived after 30 days, unless it was pinned, confirmed or found useful", async (t) => {
+  const place = await memoryOf(scratchFolder(t));
+  const doubted = async (name: string) => {
+    const id = await storeLesson(place.repoPath, `${name}lesson`, { files: [`${name}.ts`] }, DAY);
+    await setStatus(place, id, "needs_check", "", 10 * DAY);
+    return id;
+  };
+  const forgotten = await doubted("forgotten");
+  await pinEntry(place, await doubted("pinned"), true);
+  await recordUse(place, [await doubted("used")], 30 * DAY);
+  await upkeep(place, [], 40 * DAY);
+  assert.deepEqual(await counts(place), { needs_check: 3 });
+  await upkeep(place, [], 41 * DAY);
+  assert.deepEqual(await counts(place), { needs_check: 2, archived: 1 });
+  assert.equal((await getEntry(place, forgotten))?.status, "archived");
+});
+
+test("a lesson lacks a vector until its present text has one", async (t) => {
+  const place = await memoryOf(scratchFolder(t));
+  const missing = async () => (await missingVectors(place, "model", 9)).map(({ id }) => id);
+  const first = await storeLesson(place.repoPath, "the first lesson", {}, DAY);
+  const [passage] = await missingVectors(place, "model", 9);
+  await setVectors(place, "model", [{ ...passage!, vector: new Float32Array(1) }]);
+  assert.deepEqual(await missing(), []);
+  const second = await storeLesson(place.repoPath, "another one", {}, DAY);
+  assert.deepEqual(await missing(), [second]);
+  await setVectors(place, "model", [{ id: second, text: "as it was", vector: new Float32Array(1) }]);
+  assert.deepEqual(await missing(), [second]);
+  assert.equal(passage!.id, first);
 });
 
 test("a task is continued only by its own chat, and is found by the stems of its words", async (t) => {

@@ -1,4 +1,7 @@
-/** Keeps the lessons in force few and true: those about vanished files are doubted, and unused ones are archived. */
+/**
+ * Keeps the lessons in force few and true: those about vanished files are doubted, and unused ones are archived. So are
+ * those that nobody has confirmed since they were doubted.
+ */
 import { existsSync } from "node:fs";
 import { isAbsolute, join, relative } from "node:path";
 import { isInside, realFolder } from "../../projects/index.ts";
@@ -16,12 +19,17 @@ export async function upkeep(place: MemoryPlace, worktrees: string[], now: numbe
   const isGone = (file: string) => !/[*?]/.test(file) && !fileExists(file, roots);
 
   return lessonsDb.change(place, undefined, (db) => {
+    const isOld = (...needed: number[]) => now - Math.max(...needed) > AGE_OUT_MS;
+    for (const entry of selectEntries(db, "status = 'needs_check'"))
+      if (mayGo(entry) && isOld(lastNeeded(entry), entry.updatedAt))
+        setRowStatus(db, entry.id, "archived", "doubted for 30 days", now);
+
     const staying: MemoryEntry[] = [];
     for (const entry of selectEntries(db, "status = 'active' ORDER BY rowid DESC")) {
       const { id, files, createdAt } = entry;
       if (files.length > 0 && files.every(isGone))
         setRowStatus(db, id, "needs_check", `files no longer exist: ${files.join(", ")}`, now);
-      else if (mayGo(entry) && now - Math.max(lastNeeded(entry), createdAt) > AGE_OUT_MS)
+      else if (mayGo(entry) && isOld(lastNeeded(entry), createdAt))
         setRowStatus(db, id, "archived", "not used or confirmed in 30 days", now);
       else staying.push(entry);
     }
