@@ -2,13 +2,13 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
-import { build } from "esbuild";
 import { systemClock, within } from "../../src/main/base/clock.ts";
 import { newChat } from "../../src/main/chats/chat-record.ts";
 import { chatPath, chatsDir } from "../../src/main/chats/disk/chat-paths.ts";
 import { OPUS } from "../../src/main/turns/agents.fixture.ts";
 import { spent } from "../../src/main/usage/usage.fixture.ts";
 import { withComputer } from "../app.ts";
+import { bundleWitness } from "./bundle-witness.ts";
 import { type Figure, ms, percentile } from "./figures.ts";
 import type { HomeTimes } from "./home-witness.ts";
 
@@ -21,9 +21,7 @@ export function measure(): Promise<Figure[]> {
   return withComputer(async (computer) => {
     const paths = Array.from({ length: PROJECTS }, (_, number) => writeProject(computer.home, number));
     const counted = (PROJECTS * CHATS_EACH).toLocaleString("en-US");
-    const witness = join(computer.home, "witness.mjs");
-    const entryPoints = [join(import.meta.dirname, "home-witness.ts")];
-    await build({ entryPoints, outfile: witness, bundle: true, platform: "node", format: "esm" });
+    const witness = await bundleWitness(computer, "home-witness");
     const app = computer.spawn({ HOME_BENCH: JSON.stringify({ paths, counted }) }, witness);
     const said = /^measured (.*)/m.exec(await within(systemClock, PATIENCE_MS, text(app.stdout!), ""));
     if (!said) throw new Error(`Home never showed its figures:\n${computer.log()}`);

@@ -2,14 +2,14 @@
 import { cpSync, symlinkSync, writeFileSync } from "node:fs";
 import { join, relative } from "node:path";
 import { text } from "node:stream/consumers";
-import { build } from "esbuild";
 import { BUILD } from "../../scripts/build.ts";
 import { systemClock, within } from "../../src/main/base/clock.ts";
 import { type Computer, withComputer } from "../app.ts";
 import { display, openBareWindow } from "./bare-window.ts";
+import { bundleWitness } from "./bundle-witness.ts";
+import type { Moments } from "./click-agents.ts";
 import { type Figure, ms, percentile } from "./figures.ts";
 import { leaveAChat } from "./leave-a-chat.ts";
-import type { Moments } from "./start-witness.ts";
 
 const ROUNDS = 9;
 /** Against an empty page in the dashboard's place, and against a bare browser window. */
@@ -23,7 +23,7 @@ const now = () => performance.timeOrigin + performance.now();
 export function measure(): Promise<Figure[]> {
   return withComputer(async (computer) => {
     await leaveAChat(computer);
-    const witness = await bundleWitness(computer);
+    const witness = await bundleWitness(computer, "start-witness");
     const emptyApp = copyWithEmptyPage(computer);
     const rounds: Round[] = [];
     for (let round = 0; round <= ROUNDS; round++) {
@@ -72,13 +72,6 @@ function copyWithEmptyPage({ home }: Computer): string {
     '<!doctype html><nav class="rail"><button data-view="agents">Agents</button></nav>',
   );
   return join(folder, "main.js");
-}
-
-/** Bundled, since Node is slow to read its first TypeScript. */
-async function bundleWitness(computer: Computer): Promise<string> {
-  const outfile = join(computer.home, "witness.mjs");
-  await build({ entryPoints: [join(import.meta.dirname, "start-witness.ts")], outfile });
-  return outfile;
 }
 
 /** From before there is a process. */
