@@ -88,6 +88,7 @@ export function newChat(request: NewChatRequest, now: number): ChatRecord {
 const LATER_FIELDS = {
   scheduleId: "",
   threadLogin: "",
+  threadAside: "",
   notes: "",
   notesAt: 0,
   savedAnswers: [],

@@ -1,6 +1,7 @@
 /**
  * A thread is a CLI's own record of a conversation, and lies in the folder of one login. Another model of that CLI
- * can go on with it; another CLI or login can't. So the thread is parked, and taken up again on the way back.
+ * can go on with it; another CLI or login can't. So the thread is parked, and taken up again on the way back. The same
+ * is done for a turn with other rights than the work that still runs in the thread's process: it goes on beside that.
  */
 import { isDeepStrictEqual } from "node:util";
 import type {
@@ -27,7 +28,32 @@ export function createThreads(files: ChatFiles, loginFor: ChatStoreOptions["logi
   }
 
   function currentKey(chat: ChatRecord): string {
-    return threadKey(chat.coderChoiceId, threadLoginOf(chat));
+    return threadKey(chat.coderChoiceId, threadLoginOf(chat), chat.threadAside);
+  }
+
+  /** The thread that helpers and commands report to, also while the chat goes on beside it. */
+  function firstSession(chat: ChatRecord): string {
+    return chat.threadAside
+      ? (chat.threads[threadKey(chat.coderChoiceId, threadLoginOf(chat))] ?? "")
+      : chat.sessionId;
+  }
+
+  function onThread(chat: ChatRecord, key: string): Partial<ChatRecord> {
+    const sessionId = chat.threads[key] ?? "";
+    return {
+      threads: chat.sessionId ? { ...chat.threads, [currentKey(chat)]: chat.sessionId } : chat.threads,
+      sessionId,
+      contextTokens: 0,
+      contextWindowMeasured: false,
+      handoverPending: !sessionId && chat.messages.length > 0,
+    };
+  }
+
+  function setAside(address: ChatAddress, threadAside: string): ChatRecord | null {
+    const chat = files.readChat(address);
+    if (!chat || (chat.threadAside ?? "") === threadAside) return chat;
+    const key = threadKey(chat.coderChoiceId, threadLoginOf(chat), threadAside);
+    return files.updateChat(address, { ...onThread(chat, key), threadAside });
   }
 
   /** What these settings change about a chat, its thread included. Saves nothing. */
@@ -36,18 +62,8 @@ export function createThreads(files: ChatFiles, loginFor: ChatStoreOptions["logi
     // The login that really runs: for a chat that is pinned to none, the active one may have changed since.
     const threadLogin = loginFor(settings.coderChoiceId, settings.accountId);
     const key = threadKey(settings.coderChoiceId, threadLogin);
-    if (key === currentKey(chat)) return { ...settings, threadLogin };
-
-    const sessionId = chat.threads[key] ?? "";
-    return {
-      ...settings,
-      threadLogin,
-      threads: chat.sessionId ? { ...chat.threads, [currentKey(chat)]: chat.sessionId } : chat.threads,
-      sessionId,
-      contextTokens: 0,
-      contextWindowMeasured: false,
-      handoverPending: !sessionId && chat.messages.length > 0,
-    };
+    if (key === threadKey(chat.coderChoiceId, threadLoginOf(chat))) return { ...settings, threadLogin };
+    return { ...settings, threadLogin, ...onThread(chat, key), ...(chat.threadAside && { threadAside: "" }) };
   }
 
   function setModels(address: ChatAddress, settings?: Partial<ComposerSettings>): ChatRecord | null {
@@ -100,6 +116,8 @@ export function createThreads(files: ChatFiles, loginFor: ChatStoreOptions["logi
   return {
     threadLoginOf,
     currentKey,
+    firstSession,
+    setAside,
     modelUpdates,
     setModels,
     setSession,

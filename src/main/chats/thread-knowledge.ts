@@ -13,8 +13,8 @@ import { fieldsOf, listOf, textOf } from "../../common/rules/loose-json.ts";
 
 const NOTHING: ThreadKnowledge = { sessionId: "", heardThrough: "", told: {} };
 
-export function threadKey(choiceId: string, loginId: string): string {
-  return `${cliOf(choiceId)}|${loginId}`;
+export function threadKey(choiceId: string, loginId: string, aside = ""): string {
+  return [cliOf(choiceId), loginId, ...(aside ? [aside] : [])].join("|");
 }
 
 /** Of the thread that the chat is on, whose key this is. A thread that is yet to begin knows nothing. */

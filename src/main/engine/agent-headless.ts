@@ -130,7 +130,7 @@ export class HeadlessAgent extends EventEmitter<{ event: [AgentEvent] }> {
     }
     await untilStopped(turn, this.#services.shell.warmLoginPath());
     if (turn.stopped) return stoppedBeforeStart(turn);
-    if (kept && !turn.adopt && !kept.runner.setsAccess) {
+    if (kept && !turn.adopt) {
       await awaitAccess(turn, kept, () => this.#newTurn(setup, { adopt: true }));
       if (turn.stopped) return stoppedBeforeStart(turn);
     }

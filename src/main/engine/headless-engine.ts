@@ -13,9 +13,9 @@ import type { EngineServices, EngineShell } from "./engine-services.ts";
 import { createMusePlanUsages } from "./muse/muse-plan-usage.ts";
 import { CliProcess } from "./processes/cli-process.ts";
 import { ExitingProcesses } from "./processes/exiting-processes.ts";
-import { KeptProcessPool, type MemoryPressure } from "./processes/kept-process-pool.ts";
+import { KeptProcessPool, type MemoryPressure, type Owner } from "./processes/kept-process-pool.ts";
 import { CliHelp } from "./setup/cli-help.ts";
-import type { Catalog } from "./setup/turn-argv.ts";
+import { accessKey, type Catalog } from "./setup/turn-argv.ts";
 import { createUserStops } from "./stopping/agent-user-stops.ts";
 
 export interface HeadlessEngineOptions {
@@ -108,6 +108,11 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
     /** Whether the chat's process has begun a turn by itself, which a `send` with `adopt` would run. */
     hasAdoptable(cli: AgentCli, sessionId: string, chatId: string): boolean {
       return pools[cli]?.hasAdoptable({ sessionId, chatId }) ?? false;
+    },
+
+    /** Whether work in the background holds the chat's process, with other rights than a turn with these options has. */
+    isHeldOtherwise(cli: AgentCli, owner: Owner, turn: AgentOptions): boolean {
+      return pools[cli]?.isHeldOtherwise(accessKey(turn), owner) ?? false;
     },
 
     /** Ends that process, when the chat won't run its turn. */

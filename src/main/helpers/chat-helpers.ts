@@ -228,7 +228,7 @@ export class ChatHelpers {
     const chat = chats.readChat(this.address);
     if (!watch || !chat || turns.isAnswering(this.address.chatId)) return;
     const { reports } = watch.table;
-    const thread = chat.sessionId;
+    const thread = chats.firstSession(chat);
     // After a change of login or agent, the old thread's agent talks to nobody.
     reports.takeOver(thread);
     const isLeft = watch.sessionId !== "" && watch.sessionId !== thread;

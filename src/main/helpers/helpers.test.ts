@@ -376,5 +376,11 @@ test("a note goes to the helper through its main agent, and only the tool's good
     const dismiss = () => app.zp.helperAction({ ...address, id, action: "dismiss" });
     if (status === "uncertain") await until(async () => (await dismiss()).ok);
   }
+  app.engine.heldOtherwise.add(address.chatId);
+  given(await app.zp.helperSend({ ...address, id: "note-apart", text: "Also Asia" }));
+  await until(async () => {
+    await clock.turn(1000);
+    return (await statusOf("note-apart")) === "failed";
+  });
   assert.deepEqual(rowsOf(onDisk(address)).filter((row) => row.startsWith("user: Message")).length, 3);
 });

@@ -79,8 +79,11 @@ export function createHelpers(host: Host, needs: HelpersNeeds): Helpers {
   const participant: TurnParticipant = {
     name: "helpers",
     begin: (turn) => helpersOf(turn.address).begin(turn),
-    launch: ({ address, settings }) => ({
-      options: { agentWatch: helpersOf(address).watchFor(cliOf(settings.choiceId)) },
+    launch: ({ address, chat, settings }) => ({
+      // Beside its thread a chat has a process of its own, and the watch stays with the work.
+      options: {
+        agentWatch: chat.threadAside ? undefined : helpersOf(address).watchFor(cliOf(settings.choiceId)),
+      },
     }),
     workOf: (chatId) => (helpers.get(chatId)?.areOut ? "helpers" : undefined),
     processesOf(address) {

@@ -112,6 +112,10 @@ export class ScriptedEngine implements ChatEngine {
   hasAdoptable = (_cli: string, _sessionId: string, chatId: string) => this.adoptable.has(chatId);
   dropAdoptable = (_cli: string, _sessionId: string, chatId: string) => void this.adoptable.delete(chatId);
 
+  /** The chats whose process works on in the background, with other rights than the next turn has. */
+  readonly heldOtherwise = new Set<string>();
+  isHeldOtherwise: ChatEngine["isHeldOtherwise"] = (_cli, { chatId }) => this.heldOtherwise.has(chatId);
+
   stopSessions(ids: readonly string[]): number {
     this.released.push(...ids);
     return 0;
@@ -262,6 +266,7 @@ function playedBy(played: ScriptedEngine, real: Engine): Engine {
     stopSessions: (ids) => played.stopSessions(ids),
     hasAdoptable: played.hasAdoptable,
     dropAdoptable: played.dropAdoptable,
+    isHeldOtherwise: played.isHeldOtherwise,
   };
 }
 

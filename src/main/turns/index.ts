@@ -22,6 +22,7 @@ import type { Engine } from "../engine/index.ts";
 import type { Projects } from "../projects/index.ts";
 import type { ChatEngine } from "./launch/chat-agent.ts";
 import { chatFolder, claudeContextPlace } from "./launch/run-env.ts";
+import { chatTurnSettings, threadAsideFor } from "./launch/turn-settings.ts";
 import { createUsedProjects } from "./launch/used-projects.ts";
 import type { ChatWork, TurnParticipant } from "./participant.ts";
 import { Participants } from "./participant-runner.ts";
@@ -72,6 +73,8 @@ export interface Turns extends Domain {
   /** Does what the Stop button does. */
   stop(address: ChatAddress): Promise<Stopped>;
   isAnswering(chatId: string): boolean;
+  /** The chat's next turn may do other things than its helpers, and so can't reach them. */
+  isApartFromHelpers(chat: ChatRecord): boolean;
   /** Masks the chat's secrets in lines of a file, where one of several lines may show only in part. */
   lineMasker(address: ChatAddress): (text: string) => string;
   /** A turn runs, or work after one, or a job, a review or a background agent. */
@@ -171,6 +174,7 @@ export function createTurns(host: Host, { clis, chats, engine, projects }: Turns
       return (text) => String(mask(text));
     },
     isAnswering: (chatId) => runtimes.isAnswering(chatId),
+    isApartFromHelpers: (chat) => threadAsideFor(services, chat, chatTurnSettings(services, chat)) !== "",
     isWorking: (chatId) => isWorking(services, chatId),
     isClosed: (chatId) => runtimes.isClosed(chatId),
     workOf: (chatId) => participants.call("workOf", chatId),

@@ -51,6 +51,23 @@ test("three agents that answer in turn have each read every message once, and ev
   ]);
 });
 
+test("a turn with other rights than the work in the background runs in a thread of its own, until that has ended", async (t) => {
+  const { engine, zp, newChat } = agentsFor(t);
+  const chat = await newChat();
+  const say = async (text: string, mode: string) => {
+    await zp.chatSend({ ...chat, text, settings: { mode } });
+    return engine.last.options.sessionId;
+  };
+  await say("Start the server", "build");
+  engine.heldOtherwise.add(chat.chatId);
+  const asked = [await say("What next?", "planner"), await say("And then?", "planner")];
+  engine.heldOtherwise.clear();
+  const back = await say("Do it", "build");
+  assert.deepEqual([...asked, back], ["", "thread-2", "thread-1"]);
+  assert.match(engine.last.prompt, /What next\?.*And then\?.*Do it$/s);
+  assert.doesNotMatch(engine.last.prompt, /Start the server/);
+});
+
 test("a thread that an older copy of the app has begun hears only what it missed", async (t) => {
   const { engine, zp, newChat, chats } = agentsFor(t);
   const chat = await newChat();

@@ -25,6 +25,8 @@ import {
   chosenIn,
   objectionToLevel,
   switchModels,
+  switchThread,
+  threadAsideFor,
   turnModel,
   withMessageLevel,
 } from "./launch/turn-settings.ts";
@@ -95,10 +97,9 @@ function objectionTo(services: TurnServices, request: ChatSendRequest, chat: Cha
   const { repoPath } = addressOf(request);
   if (repoPath && !isFolder(repoPath)) return PROJECT_GONE;
   if (!chat) return CHAT_GONE.error;
-  const { coderChoiceId, sessionId, id } = chat;
-  const cli = cliOf(coderChoiceId);
-  if (request.adopt && !(cli && services.engine.hasAdoptable(cli, sessionId, id)))
-    return "There is no background agent report to show.";
+  const cli = cliOf(chat.coderChoiceId);
+  const hasReport = cli && services.engine.hasAdoptable(cli, services.chats.firstSession(chat), chat.id);
+  if (request.adopt && !hasReport) return "There is no background agent report to show.";
   return services.runtimes.isQuitting ? "Tamsel is quitting." : whyFolderIsUnusable(services, repoPath, chat);
 }
 
@@ -122,8 +123,11 @@ function beginTurn(
   const address = addressOf(request);
   const saved = switchModels(services, address, chosenIn(services, request.settings), trigger);
   if (!saved) throw new Error(CHAT_GONE.error);
-  const chat = withMessageLevel(saved, request.settings);
-  const settings = chatTurnSettings(services, chat);
+  const asked = withMessageLevel(saved, request.settings);
+  const settings = chatTurnSettings(services, asked);
+  // A turn that the CLI began by itself is that of the work.
+  const aside = request.adopt ? "" : threadAsideFor(services, asked, settings);
+  const chat = switchThread(services, address, asked, aside);
   const cli = cliOf(settings.choiceId);
   const login = profiles.get(cli, settings.loginId);
   const turn: OwnTurn = {

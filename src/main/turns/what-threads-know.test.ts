@@ -185,6 +185,12 @@ const JOURNEYS: Record<string, (pc: Pc) => Promise<unknown>> = {
       agent.tell({ kind: "text", text: "Not logged in · Please run /login" });
       return { ok: false, error: "Code 1" };
     }),
+  async "an answer beside work with other rights"(pc) {
+    await pc.say("Start the server");
+    pc.app().engine.heldOtherwise.add(pc.address.chatId);
+    await pc.ask();
+    pc.app().engine.heldOtherwise.clear();
+  },
   async "a background report"(pc) {
     await pc.ask();
     pc.app().engine.adoptable.add(pc.address.chatId);

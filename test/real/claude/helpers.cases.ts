@@ -3,6 +3,7 @@ import assert from "node:assert/strict";
 import { given } from "../../../src/main/turns/agents.fixture.ts";
 import { until } from "../../until.ts";
 import type { RealCase } from "../computer.ts";
+import { conversationOf } from "../model-server.ts";
 
 const WAITS = "touch begun; until [ -e go ]; do sleep 0.1; done; echo built";
 
@@ -27,27 +28,43 @@ export const CASES: Record<string, RealCase> = {
     assert.equal(pc.rows().filter((row) => row.startsWith("user: ")).length, 2);
   },
 
-  async "a Planner message waits for a subagent that may write, shows its report, and can't write itself"(
-    open,
-  ) {
+  async "a Planner message is answered beside what may still write, and can't write itself"(open) {
     const pc = await open({
       script: {
-        Delegate: [[{ helper: "Count the files", background: true }], [{ say: "It is under way." }]],
+        Delegate: [
+          [{ helper: "Count the files", background: true }],
+          [{ tool: "Bash", input: { command: "touch serving; sleep 600", run_in_background: true } }],
+          [{ say: "It is under way." }],
+        ],
         "Count the files": [[{ run: "until [ -e go ]; do sleep 0.1; done" }], [{ say: "There are three." }]],
         "There are three.": [[{ say: "The helper found three." }]],
         "Plan it": [[{ write: "written.txt", content: "x" }], [{ say: "Planned." }]],
+        "Build it": [[{ run: "touch built" }], [{ say: "Built." }]],
       },
     });
     given(await pc.send("Delegate"));
-    const turn = pc.send("Plan it", { mode: "planner" });
-    await until(() => pc.app().events.some((event) => event.kind === "note"));
-    assert.equal(pc.model.received("Plan it").length, 0);
+    const { sessionId } = pc.saved();
+    given(await pc.send("Plan it", { mode: "planner" }));
+    assert.match(conversationOf(pc.model.received("Plan it")[0]), /It is under way/);
+    assert.equal(pc.file("written.txt"), null);
+
     pc.write("go", "");
-    given(await turn);
+    await until(() => pc.rows().includes("text: The helper found three."));
+    await until(() => !pc.app().turns.isAnswering(pc.chat.chatId));
+    given(await pc.send("Build it", { mode: "build" }));
+    assert.equal(pc.saved().sessionId, sessionId);
+    assert.match(conversationOf(pc.model.received("Build it")[0]), /Planned\./);
+    assert.deepEqual(
+      pc
+        .helpers()
+        .list()
+        .filter(({ running }) => running)
+        .map(({ shell }) => shell),
+      [true],
+    );
     assert.deepEqual(
       pc.rows().filter((row) => row.startsWith("text")),
-      ["text: It is under way.", "text: The helper found three.", "text: Planned."],
+      ["text: It is under way.", "text: Planned.", "text: The helper found three.", "text: Built."],
     );
-    assert.equal(pc.file("written.txt"), null);
   },
 };

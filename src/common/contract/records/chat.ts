@@ -88,10 +88,12 @@ export interface ChatRecord extends ChatFacts {
 
   /** The CLI's own thread the chat is on; empty before the first answer. */
   sessionId: string;
-  /** Every thread the chat has had, by the CLI, "|" and the login. */
+  /** Every thread the chat has had, by the CLI, "|" and the login, and "|" and its `threadAside` where it has that. */
   threads: Record<string, string>;
   /** The login that thread lies in. It matters when the chat is pinned to none and the active one changes. */
   threadLogin?: string;
+  /** What may be done on that thread, while work with other rights holds the login's first one. Empty for the first. */
+  threadAside?: string;
   /** What each thread knows, by the same key. */
   knowledge?: Record<string, ThreadKnowledge>;
   /** The last running total each thread reported, by thread id. */

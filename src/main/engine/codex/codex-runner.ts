@@ -13,7 +13,6 @@ export const CODEX_KEPT: KeptRunner = {
   oneShotSwitch: "TAMSEL_CODEX_EXEC",
   startsTurn: ({ method }) => method === "turn/started",
   adopts: false,
-  setsAccess: true,
 
   async run(turn, pool, runOneShot) {
     if (needsOneShot(turn.setup)) {

@@ -1,6 +1,7 @@
 /**
  * Background agents hold a chat's process, and with it what that may do. A message that may do less must not run there,
- * and one that may do more would be turned away, so both wait.
+ * and one that may do more would be turned away. A chat gives such a message another thread, but a process may begin a
+ * turn of its own after that was decided, and then the message waits for it.
  */
 import { sleep } from "../../base/clock.ts";
 import { HELD_ACCESS_NOTE } from "../engine-constants.ts";

@@ -14,8 +14,6 @@ export interface KeptRunner extends PoolRules {
   oneShotSwitch?: string;
   /** Also a turn whose process is not to be kept goes this way: the CLI has no one-shot run, or a slow one. */
   runsEveryTurn?: boolean;
-  /** Every turn names what it may do, so it can run on a process that was started for another access. */
-  setsAccess?: true;
   run(turn: Turn, pool: KeptProcessPool, runOneShot: RunOneShot): Promise<TurnResult>;
   /** Starts the chat's process while the user still types. It begins no turn. */
   startAhead?(setup: TurnSetup, pool: KeptProcessPool, owner: Owner): StartAhead;

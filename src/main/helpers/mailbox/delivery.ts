@@ -24,7 +24,7 @@ export function createDelivery({ chats, turns, store, receipts, helpersOf }: Del
     const { repoPath, chatId, cli } = note;
     const chat = chats.readChat({ repoPath, chatId });
     if (!chat) return fail("The parent chat no longer exists.");
-    const isOtherSession = note.parentSession !== "" && note.parentSession !== chat.sessionId;
+    const isOtherSession = note.parentSession !== "" && note.parentSession !== chats.firstSession(chat);
     if (isOtherSession || note.accountId !== (chat.accountId ?? ""))
       return fail("The parent conversation or login changed. This message was not sent.");
     const helpers = helpersOf(chatId);
@@ -36,6 +36,8 @@ export function createDelivery({ chats, turns, store, receipts, helpersOf }: Del
       return { status: "waiting", error: "Waiting for the main agent to finish its turn." };
     if (cliOf(chat.coderChoiceId) !== cli)
       return fail("The parent chat changed agent. Switch it back before retrying.");
+    if (turns.isApartFromHelpers(chat))
+      return fail("The parent chat has other permissions now. Switch it back before retrying.");
     return undefined;
   }
 

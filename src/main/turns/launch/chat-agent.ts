@@ -8,7 +8,8 @@ export interface ChatAgent
   on(name: "event", listener: (event: AgentEvent) => void): unknown;
 }
 
-export interface ChatEngine extends Pick<Engine, "stopSessions" | "hasAdoptable" | "dropAdoptable"> {
+export interface ChatEngine
+  extends Pick<Engine, "stopSessions" | "hasAdoptable" | "dropAdoptable" | "isHeldOtherwise"> {
   createAgent(options: AgentOptions): ChatAgent & Pick<HeadlessAgent, "prewarm">;
 }
 

@@ -9,7 +9,7 @@ import { NOTE_PASS } from "../running/cheap-pass.ts";
 import type { TurnServices } from "../turn-services.ts";
 import { whyFolderIsUnusable } from "./run-env.ts";
 import { chatTurnLaunch } from "./turn-agent.ts";
-import { chatTurnSettings, objectionToLevel, withMessageSettings } from "./turn-settings.ts";
+import { chatTurnSettings, objectionToLevel, threadAsideFor, withMessageSettings } from "./turn-settings.ts";
 
 /** A process costs hundreds of megabytes: clearing the box and typing again must not start a second one. */
 const PREWARM_EVERY_MS = 60_000;
@@ -40,6 +40,7 @@ export function prewarmChat(
 
   const settings = chatTurnSettings(services, chat);
   if (objectionToLevel(settings)) return skip("level");
+  if (threadAsideFor(services, chat, settings) !== (chat.threadAside ?? "")) return skip("thread-change");
   if (!services.usedProjects.covers(repoPath, { readOnly: isReadOnly(settings.mode) }))
     return skip("unused-project");
   const launch = JSON.stringify([settings, chat.sessionId]);

@@ -89,6 +89,38 @@ export function switchModels(
   return chat;
 }
 
+/**
+ * Work in the background keeps the rights that it was started with, and whoever shares its process can send it to work.
+ * So a turn with other rights gets a thread and a process of its own beside it, and the chat comes back when it can.
+ */
+export function threadAsideFor(
+  { chats, engine }: TurnServices,
+  chat: ChatRecord,
+  { mode, full, approval }: TurnSettings,
+): string {
+  const cli = cliOf(chat.coderChoiceId);
+  const owner = { sessionId: chats.firstSession(chat), chatId: chat.id };
+  const access = { mode, fullPermissions: full, approval };
+  if (!cli || !engine.isHeldOtherwise(cli, owner, access)) return "";
+  if (isReadOnly(mode)) return "planner";
+  return full || approval !== "full" ? approval : "limited";
+}
+
+/** The chat on the thread for a turn with these settings. */
+export function switchThread(
+  services: TurnServices,
+  address: ChatAddress,
+  chat: ChatRecord,
+  aside: string,
+): ChatRecord {
+  const { chats, engine } = services;
+  const cli = cliOf(chat.coderChoiceId);
+  const moved = chats.setAside(address, aside);
+  if (!moved || !cli || chats.currentKey(moved) === chats.currentKey(chat)) return chat;
+  engine.stopSessions([chat.sessionId, address.chatId], { cli, keepHeld: true });
+  return { ...moved, approvalLevel: chat.approvalLevel };
+}
+
 function countChanges(
   { track }: Analytics,
   before: ChatRecord,
