@@ -24,6 +24,10 @@ export const defaultPath = (): string => state.spaces.find(isDefault)?.path || k
 export const otherProjects = () =>
   state.spaces.filter((space) => !isDefault(space) && space.path && space.path !== defaultPath());
 
+/** Of the project that the Agents view has open. */
+export const openProjectPath = (): string =>
+  state.spaces.find(({ id }) => id === state.activeSpaceId)?.path ?? "";
+
 export function projectName(repoPath: string): string {
   if (repoPath === defaultPath()) return "Default";
   return state.spaces.find(({ path }) => path === repoPath)?.name || folderName(repoPath);

@@ -5,6 +5,7 @@ import { state } from "../agents/model/state.ts";
 import { GMAIL, NOTES, scriptConnectors } from "../connectors/connectors.fixture.ts";
 import { bridge, control, seen, texts } from "../settings/settings.fixture.ts";
 import { HOUR, openScheduler, run, schedule } from "./schedules.fixture.ts";
+import { STARTERS } from "./starters.ts";
 
 const headings = () => texts(".scheduler-section h2");
 const names = () => texts(".scheduler-name");
@@ -39,6 +40,7 @@ const EVERYTHING = () => [
 
 test("an empty Scheduler offers to begin, and a starter fills the sheet in", async () => {
   const { frame } = await openScheduler([]);
+  state.activeSpaceId = "s";
   await assertAccessible("the empty Scheduler");
   await picture("scheduler-empty");
   assert.equal(seen("#schedulerNew").length, 0);
@@ -48,8 +50,28 @@ test("an empty Scheduler offers to begin, and a starter fills the sheet in", asy
     seen(".t-dialog textarea").map((field) => (field as HTMLTextAreaElement).value)[0],
     "Write my standup from this week's commits.",
   );
+  for (const name of ["Project: Shop", "Day: Friday"]) assert.ok(control(name));
+  assert.equal(control("Weekly").ariaChecked, "true");
+  await picture("scheduler-standup");
+  await person.press("Escape");
+  await until(() => seen(".t-dialog").length === 0);
+
+  await person.click(control("Run tests tonight"));
+  await until(() => seen(".t-dialog").length > 0);
+  assert.equal(control("Once").ariaChecked, "true");
+  assert.match(texts(".schedule-next")[0]!, /^Next run: to/);
   await person.press("Escape");
   await frame.showView("agents");
+});
+
+test("tonight is ten o'clock, and soon when that is over", () => {
+  for (const [now, then] of [
+    ["15:00", "22:00"],
+    ["21:30", "22:30"],
+  ]) {
+    const tonight = STARTERS[0]!.when(new Date(`2026-10-07T${now}`).getTime());
+    assert.equal(tonight.frequency === "once" && tonight.at, new Date(`2026-10-07T${then}`).getTime());
+  }
 });
 
 test("what needs the user comes first, and each row has its own way on", async () => {

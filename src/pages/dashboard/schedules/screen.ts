@@ -22,20 +22,11 @@ import {
   scheduler,
 } from "./schedules.ts";
 import { openScheduleSheet } from "./sheet.ts";
+import { STARTERS } from "./starters.ts";
 import { isFinished } from "./words.ts";
 
 /** Keeps words such as "Today" and "In 5 min" true. */
 const TICK_MS = 60_000;
-
-const STARTERS = [
-  ["tests", "Run tests tonight", "Run the full test suite and tell me what failed and why."],
-  ["standup", "Friday standup", "Write my standup from this week's commits."],
-  [
-    "logs",
-    "Morning log check",
-    "Check the prod logs from the last 24 hours and tell me about any new errors.",
-  ],
-] as const;
 
 export const createScreen: CreateScreen = (place, dashboard) => {
   let isShown = false;
@@ -96,7 +87,11 @@ export const createScreen: CreateScreen = (place, dashboard) => {
   async function carryOut(action: Action, control: HTMLElement, event: MouseEvent): Promise<void> {
     const { schedule: id = "", run: runId = "", prompt } = control.dataset;
     if (action === "retry") return refreshSchedules();
-    if (action === "new") return openScheduleSheet(undefined, prompt);
+    if (action === "new")
+      return openScheduleSheet(
+        undefined,
+        STARTERS.find((starter) => starter.prompt === prompt),
+      );
     if (action === "back") return show("");
     const schedule = scheduleOf(id);
     if (!schedule) return;
@@ -205,7 +200,7 @@ function emptyView(): HTMLElement {
     h(
       "div",
       { class: "scheduler-starters" },
-      ...STARTERS.map(([name, label, prompt]) =>
+      ...STARTERS.map(({ name, label, prompt }) =>
         actionButton("new", label, { prompt, analyticsId: `scheduler_starter_${name}` }),
       ),
     ),

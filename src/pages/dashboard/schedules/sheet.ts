@@ -7,15 +7,25 @@ import { h, setText } from "../../design/elements.ts";
 import type { MenuAction, MenuItem } from "../../design/menu.ts";
 import { here } from "../../shared/platform-words.ts";
 import { currentApprovalLevel, loadModelCatalog, runnableChoices, usualCoderId } from "../agents/index.ts";
-import { defaultPath, findDefaultPath, modelLabel, otherProjects, projectName, tildePath } from "./names.ts";
+import {
+  defaultPath,
+  findDefaultPath,
+  modelLabel,
+  openProjectPath,
+  otherProjects,
+  projectName,
+  tildePath,
+} from "./names.ts";
 import { callScheduler, scheduler, tellSchedulesChanged } from "./schedules.ts";
 import { createAppFields } from "./sheet-apps.ts";
 import { field, popup } from "./sheet-parts.ts";
 import { createWhenFields } from "./sheet-when.ts";
+import type { Starter } from "./starters.ts";
 
-export async function openScheduleSheet(edited?: Schedule, prompt = ""): Promise<void> {
+/** A starter brings its instruction, its time and the project that is open. */
+export async function openScheduleSheet(edited?: Schedule, starter?: Starter): Promise<void> {
   await findDefaultPath();
-  const form = createForm(edited, prompt);
+  const form = createForm(edited, starter);
   const cancelId = "scheduler_sheet_cancel";
   dialog.open({
     kind: "sheet",
@@ -37,8 +47,8 @@ export async function openScheduleSheet(edited?: Schedule, prompt = ""): Promise
   });
 }
 
-function createForm(edited: Schedule | undefined, prompt: string) {
-  let repoPath = edited?.repoPath ?? "";
+function createForm(edited?: Schedule, starter?: Starter) {
+  let repoPath = edited?.repoPath ?? (starter ? openProjectPath() : "");
   let choiceId = edited?.template.coderChoiceId || usualCoderId();
   let saveButton: HTMLButtonElement | undefined;
   let closeSheet = () => {};
@@ -49,13 +59,13 @@ function createForm(edited: Schedule | undefined, prompt: string) {
     maxlength: 8000,
     placeholder: "For example: check the prod logs for new errors and tell me what changed.",
   });
-  task.value = edited?.prompt ?? prompt;
+  task.value = edited?.prompt ?? starter?.prompt ?? "";
   const name = h("input", { class: "t-field", maxlength: 80, placeholder: "Made from what the agent does" });
   name.value = edited?.name ?? "";
   const project = popup("Project", "scheduler_project_menu", projectItems);
   const projectHint = h("p", { class: "schedule-hint" });
   const model = popup("Agent", "scheduler_model_menu", modelItems);
-  const when = createWhenFields(edited?.when, refresh);
+  const when = createWhenFields(edited?.when ?? starter?.when(Date.now()), refresh);
   const apps = createAppFields(edited?.connectorConnectionIds, () => closeSheet());
   const isChat = edited !== undefined && edited.target !== "new-chat";
 
