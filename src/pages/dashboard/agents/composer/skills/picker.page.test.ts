@@ -28,7 +28,7 @@ async function open(): Promise<void> {
 test("a slash offers another agent's skill, and Return picks it without sending", async () => {
   await open();
   await person.type("so /");
-  await becomes(rows, ["/build", "/planner", "/model", "/models", "/review"]);
+  await becomes(rows, ["/build", "/planner", "/model", "/review"]);
   await assertAccessible("the list of skills");
   for (const key of ["ArrowUp", "Enter"]) await person.press(key);
   assert.deepEqual([box().value, rows(), sent()], ["so /review ", [], []]);

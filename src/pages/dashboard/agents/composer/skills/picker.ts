@@ -153,7 +153,7 @@ export class SkillPicker {
     const taste = { recent: recentNames(), cli: this.#cli() };
     const skills = this.#skills();
     const ranking = rank(
-      [...activeCommands(), ...skills.filter((skill) => usableBy(skill, taste.cli))],
+      [...offeredCommands(query), ...skills.filter((skill) => usableBy(skill, taste.cli))],
       query,
       taste,
     );
@@ -246,6 +246,11 @@ export class SkillPicker {
 
 function activeCommands(): Row[] {
   return COMMANDS.filter(({ group }) => group !== "Modes" || switches.agentModePicker);
+}
+
+/** One command has two spellings. The second is offered to those who have typed it. */
+function offeredCommands(query: string): Row[] {
+  return activeCommands().filter(({ name }) => name !== "models" || query.toLowerCase() === name);
 }
 
 function recentNames(): string[] {
