@@ -122,7 +122,11 @@ export function createFileList(parts: FileListParts): FileList {
       { id: `row-${index}`, className: "row", role: "option" },
       icon(entry.isFolder ? "folder" : "file"),
       h("span", { className: "name", textContent: entry.name }),
-      h("span", { className: "changed", textContent: entry.changed ? dates.format(entry.changed) : "" }),
+      h("span", {
+        className: "changed",
+        dir: "auto",
+        textContent: entry.changed ? dates.format(entry.changed) : "",
+      }),
       h("span", { className: "size", textContent: entry.isFolder ? "" : sizeText(entry.size) }),
     );
     row.ariaSetSize = String(rows.length);

@@ -92,7 +92,7 @@ class PageBuilder {
         return h(
           "div",
           { class: "agent-md-table", tabindex: 0, role: "group", "aria-label": "Table" },
-          h("table", { class: "t-table" }, this.contentOf(written)),
+          h("table", { class: "t-table", dir: "auto" }, this.contentOf(written)),
         );
       case "blockquote":
         return quoteOrAlert(this.#element(written));
@@ -106,6 +106,7 @@ class PageBuilder {
   #element(written: HTMLElement): HTMLElement {
     const tag = RENAMED[written.localName] ?? written.localName;
     const element = h(KEPT.has(tag) ? (tag as "div") : "span", {}, this.contentOf(written));
+    if (/^(?:ul|ol|blockquote)$/.test(tag)) element.dir = "auto";
     const align = written.style.textAlign || written.getAttribute("align") || "";
     if (/^(?:center|right)$/.test(align)) element.dataset.align = align;
     for (const name of ["start", "colspan", "rowspan", "open"]) {

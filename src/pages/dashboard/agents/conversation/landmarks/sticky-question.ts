@@ -20,7 +20,7 @@ export class StickyQuestion {
   readonly #view: PaneView;
   readonly #stage: HTMLElement;
   readonly #rows: HTMLCollectionOf<Element>;
-  readonly #label = h("span");
+  readonly #label = h("span", { dir: "auto" });
   readonly #pill = h(
     "button",
     { type: "button", class: "agent-sticky-q-pill" },

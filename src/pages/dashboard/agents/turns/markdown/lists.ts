@@ -32,7 +32,7 @@ export function readList(lines: string[], start: number, drawNested: DrawNested)
   }
 
   const number = LIST_MARK.exec(first)?.[1];
-  const node = number ? numberedList(Number(number)) : h("ul");
+  const node = number ? numberedList(Number(number)) : h("ul", { dir: "auto" });
   for (const item of items) node.append(itemNode(item, drawNested));
   return { node, end: at };
 }
@@ -41,9 +41,9 @@ const markOf = (line: string) => LIST_MARK.exec(line)?.[0].trim().at(-1);
 
 /** Steps with text or code between them are lists of one item each, so each counts on from the number written. */
 function numberedList(start: number): HTMLElement {
-  const node = h("ol", { start: start !== 1 && start });
-  // Room for the number, which stands to the left of the words.
-  if (start > 9) node.style.paddingLeft = `${String(start).length + 2}ch`;
+  const node = h("ol", { dir: "auto", start: start !== 1 && start });
+  // Room for the number, which stands before the words.
+  if (start > 9) node.style.paddingInlineStart = `${String(start).length + 2}ch`;
   return node;
 }
 

@@ -25,7 +25,7 @@ export function readQuote(lines: string[], at: number, drawNested: DrawNested): 
   const body = lines.slice(at, end).map((line) => line.replace(QUOTE_MARK, ""));
   const [first = "", ...rest] = body.slice(endOfRun(body, 0, isBlank));
   const [alert, text] = readMarker(first);
-  if (!alert) return { node: h("blockquote", {}, drawNested(body)), end };
+  if (!alert) return { node: h("blockquote", { dir: "auto" }, drawNested(body)), end };
   return { node: alertNode(alert, drawNested([text, ...rest])), end };
 }
 

@@ -14,6 +14,8 @@ import { isFence, isHeadingLine, isQuote } from "./line-kinds.ts";
 
 /** Short rows are filled up, so a wide header over many of them would turn a few kilobytes into millions of cells. */
 const MOST_CELLS_PER_WRITTEN = 4;
+/** "12 cm" stays in one line, however narrow the pane. */
+const MOST_SHORT_CHARS = 12;
 
 export function readTable(lines: string[], at: number): Block {
   const end = endOfRun(lines, at + 2, isRow);
@@ -42,7 +44,10 @@ export function tableNode(table: PipeTable): HTMLElement {
     return h(
       "tr",
       { "data-plain": cells.map(plainCell).join("\t") },
-      ...cells.map((cell, column) => h(tag, { "data-align": aligns[column] || null }, inlineMarkdown(cell))),
+      ...cells.map((cell, column) => {
+        const isShort = cell.length <= MOST_SHORT_CHARS && "is-short";
+        return h(tag, { class: isShort, "data-align": aligns[column] || null }, inlineMarkdown(cell));
+      }),
     );
   };
   return h(
@@ -50,7 +55,7 @@ export function tableNode(table: PipeTable): HTMLElement {
     { class: "agent-md-table", tabindex: 0, role: "group", "aria-label": "Table" },
     h(
       "table",
-      { class: "t-table" },
+      { class: "t-table", dir: "auto" },
       h("thead", {}, rowNode("th", table.header)),
       h("tbody", {}, ...table.rows.map((row) => rowNode("td", row))),
     ),

@@ -1,0 +1,48 @@
+import "../../../dashboard.css";
+import { assert, person, picture, test } from "../../../../../../test/pages/harness.ts";
+import { h } from "../../../../design/elements.ts";
+import { renderMarkdown } from "./blocks.ts";
+import "./markdown.css";
+
+Object.assign(window, { zpAgent: { resolvePath: async () => ({ ok: false }) } });
+
+function draw(text: string, width = 480): HTMLElement {
+  const answer = h("div", { class: "agent-msg-text" }, renderMarkdown(text, "/w"));
+  answer.style.width = `${width}px`;
+  document.body.style.display = "block";
+  document.body.replaceChildren(answer);
+  return answer;
+}
+
+/** How far an element's words lie from the left and the right edge of the answer. */
+function edges(answer: HTMLElement, selector: string): { left: number; right: number } {
+  const range = new Range();
+  range.selectNodeContents(answer.querySelector(selector)!);
+  const [words, all] = [range.getBoundingClientRect(), answer.getBoundingClientRect()];
+  return { left: words.left - all.left, right: all.right - words.right };
+}
+
+test("lists, quotes and tables of an Arabic answer run from the right, and English ones from the left", async () => {
+  const blocks = (words: string) =>
+    `1. ${words}\n\n- ${words}\n\n> ${words}\n\n|${words}|x|\n|-|-|\n|${words}|npm test!|`;
+  for (const [words, near, far] of [
+    ["افتح الملف", "right", "left"],
+    ["Open it", "left", "right"],
+  ] as const) {
+    const answer = draw(blocks(words));
+    await picture(`direction-${near}`);
+    for (const selector of ["ol > li", "ul > li", "blockquote > p", "th:first-child", "td:first-child"]) {
+      const room = edges(answer, selector);
+      assert.ok(room[near] < 50 && room[far] > 100, `${selector}: ${JSON.stringify(room)}`);
+    }
+  }
+});
+
+test("a figure and its unit stay in one line of a narrow table", async () => {
+  await person.resize(800, 600);
+  const long = "a sentence with many words ".repeat(4);
+  const answer = draw(`|Height|What it means|Why|\n|:-|-|-|\n|12 cm|${long}|${long}|`, 300);
+  const range = new Range();
+  range.selectNodeContents(answer.querySelector("td")!);
+  assert.equal(range.getClientRects().length, 1);
+});
