@@ -1,5 +1,6 @@
 /** Chats lie in their project's folder, so they can come with a cloned repository, written by anybody. */
 import assert from "node:assert/strict";
+import { randomUUID } from "node:crypto";
 import { mkdirSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { test } from "node:test";
@@ -7,6 +8,7 @@ import { until } from "../../../test/until.ts";
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import { writePlainData } from "../../common/rules/plain-data.ts";
 import { TEMPORARY_ENDING } from "../chats/disk/chat-file-write.ts";
+import { journalOf } from "../chats/disk/chat-journal.ts";
 import { chatPath, chatsDir, indexPath } from "../chats/disk/chat-paths.ts";
 import { agentsFor, given, OPUS, onDisk, openAgents, rowsOf, untilStopped } from "./agents.fixture.ts";
 
@@ -146,11 +148,23 @@ test("no link among the chats is read or written through", NEEDS_LINKS, async (t
   writeFileSync(victim, '{"id":"linked"}');
   symlinkSync(victim, chatPath({ ...chat, chatId: "linked" }));
   symlinkSync(victim, `${chatPath(chat)}.${process.pid}${TEMPORARY_ENDING}`);
+  // As in a long chat, whose file and journal begin alike.
+  const heading = JSON.stringify({ journal: randomUUID() });
+  const theirs = `${heading}\n[{"fields":{"title":"Theirs"}}]`;
+  const second = join(app.folder, "second.txt");
+  writeFileSync(second, theirs);
+  writeFileSync(chatPath(chat), JSON.stringify({ ...JSON.parse(heading), ...onDisk(chat) }));
+  symlinkSync(second, journalOf(chatPath(chat)));
 
+  assert.notEqual((await app.list())[0]?.title, "Theirs");
   assert.equal((await app.list()).length, 1);
   given(await app.zp.chatSend({ ...chat, text: "Go" }));
 
-  assert.deepEqual([readFileSync(victim, "utf8"), rowsOf(onDisk(chat))[0]], ['{"id":"linked"}', "user: Go"]);
+  assert.deepEqual(
+    [victim, second].map((file) => readFileSync(file, "utf8")),
+    ['{"id":"linked"}', theirs],
+  );
+  assert.equal(rowsOf(onDisk(chat))[0], "user: Go");
 });
 
 test("a chat folder that is a link holds no chats and takes none", NEEDS_LINKS, async (t) => {

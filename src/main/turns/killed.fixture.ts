@@ -6,7 +6,7 @@ import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import { type Clock, systemClock } from "../base/clock.ts";
 import { openAgents } from "./agents.fixture.ts";
 
-const HASTE = 200;
+const HASTE = 500;
 const CHATS_AT_ONCE = 3;
 
 const [folder = "", seed = "0"] = process.argv.slice(2);
@@ -58,7 +58,9 @@ async function talk(known: ChatAddress | undefined): Promise<never> {
   const chat = known && random.below(4) > 0 ? known : await app.newChat();
   if (chat !== known) promise(chat.chatId, []);
   for (;;) {
-    const { ok, error } = await app.zp.chatSend({ ...chat, text: "Go on" });
+    // What follows in such a chat is written beside it.
+    const text = random.below(4) ? "Go on" : "Go on. ".repeat(20_000);
+    const { ok, error } = await app.zp.chatSend({ ...chat, text });
     if (!ok) throw new Error(error);
   }
 }

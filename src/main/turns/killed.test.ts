@@ -6,7 +6,7 @@
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { readdirSync, readFileSync } from "node:fs";
+import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { test } from "node:test";
@@ -17,7 +17,9 @@ import { PATIENCE_MS } from "../../../test/patience.ts";
 import { seededRandom } from "../../../test/random.ts";
 import type { ChatIndexRow, ChatRecord } from "../../common/contract/records/chat.ts";
 import { openStore } from "../chats/chats.fixture.ts";
+import { readStored } from "../chats/disk/chat-file-write.ts";
 import { summarise } from "../chats/disk/chat-index-row.ts";
+import { JOURNAL_ENDING } from "../chats/disk/chat-journal.ts";
 import { chatsDir } from "../chats/disk/chat-paths.ts";
 
 const PROJECTS = 6;
@@ -39,7 +41,7 @@ test("killed at any moment, the app loses nothing it promised", async (t) => {
     format: "esm",
   });
 
-  const totals = { promised: 0, indexBehind: 0 };
+  const totals = { promised: 0, indexBehind: 0, journals: 0 };
   async function killAgainAndAgain(project: number): Promise<void> {
     const folder = join(scratch, String(project));
     const random = seededRandom(project);
@@ -47,16 +49,21 @@ test("killed at any moment, the app loses nothing it promised", async (t) => {
     for (let kill = 0; kill < KILLS_EACH; kill++) {
       const words = [join(scratch, "main.mjs"), folder, String(random.below(1e9))];
       promised.push(...(await promisesUntilKilled(words, random.below(LONGEST_LIFE_MS))));
-      if ((await checkAfterRestart(join(folder, "project"), promised)).indexWasBehind) totals.indexBehind++;
+      const found = await checkAfterRestart(join(folder, "project"), promised);
+      if (found.indexWasBehind) totals.indexBehind++;
+      if (found.hasJournal) totals.journals++;
     }
     totals.promised += promised.flatMap(([, ...messageIds]) => messageIds).length;
   }
   await Promise.all(Array.from({ length: PROJECTS }, (_, project) => killAgainAndAgain(project)));
 
   t.diagnostic(
-    `${PROJECTS * KILLS_EACH} kills, ${totals.promised} messages promised, index behind ${totals.indexBehind} times`,
+    `${PROJECTS * KILLS_EACH} kills, ${totals.promised} messages promised, index behind ${totals.indexBehind} times, rows beside a long chat ${totals.journals} times`,
   );
-  assert.ok(totals.promised > 0 && totals.indexBehind > 0, "the kills must fall where they can do harm");
+  assert.ok(
+    Object.values(totals).every((total) => total > 0),
+    "the kills must fall where they can do harm",
+  );
 });
 
 /** Each promise is a chat's id and those of some of its messages. */
@@ -83,9 +90,9 @@ async function promisesUntilKilled(words: string[], lifeMs: number): Promise<str
 
 async function checkAfterRestart(repoPath: string, promised: string[][]) {
   const folder = chatsDir(repoPath);
-  const parsed = (name: string) => JSON.parse(readFileSync(join(folder, name), "utf8"));
+  const stored = (name: string) => readStored(join(folder, name)).stored;
   const names = readdirSync(folder).filter((name) => name.endsWith(".json"));
-  const chats: ChatRecord[] = names.filter((name) => name !== "index.json").map(parsed);
+  const chats = names.filter((name) => name !== "index.json").map(stored) as ChatRecord[];
 
   const saved = new Set(chats.flatMap(({ id, messages }) => [id, ...messages.map((message) => message.id)]));
   assert.deepEqual(
@@ -98,7 +105,11 @@ async function checkAfterRestart(repoPath: string, promised: string[][]) {
   const expected = factsOf(chats.map(summarise));
   assert.deepEqual(factsOf(await restarted.listChats(repoPath)), expected);
   assert.deepEqual(restarted.reports, []);
-  return { indexWasBehind: JSON.stringify(factsOf(parsed("index.json").chats)) !== JSON.stringify(expected) };
+  const index = stored("index.json") as { chats: ChatIndexRow[] };
+  return {
+    indexWasBehind: JSON.stringify(factsOf(index.chats)) !== JSON.stringify(expected),
+    hasJournal: readdirSync(folder).some((name) => name.endsWith(JOURNAL_ENDING)),
+  };
 }
 
 /** Without the context figures, which reach a row only with its chat's next message. */

@@ -20,7 +20,7 @@ import { createUsageProjects } from "./usage-projects.ts";
 export { SessionMonitor } from "./live/session-monitor.ts";
 
 export interface UsageNeeds {
-  chats: Pick<Chats, "onChatEvent">;
+  chats: Pick<Chats, "onChatEvent" | "foldChats">;
   clis: Pick<Clis, "logins" | "shell">;
   engine: Pick<Engine, "museUsageOf" | "ownership">;
 }
@@ -77,6 +77,7 @@ export function createUsage(host: Host, { chats, clis, engine }: UsageNeeds): Us
   async function usageSummary(payload: unknown) {
     const { repoPaths, login } = fieldsOf(payload);
     try {
+      await chats.foldChats();
       const summary = await summaries.summariseUsage(repoPaths, loginFilter(login));
       const signedIn = summary.agents
         .flatMap((cli) => logins.list(cli))

@@ -9,12 +9,21 @@ import { basename, dirname } from "node:path";
 import type { ChatRecord } from "../../../common/contract/records/chat.ts";
 import type { CancelTimer, Clock } from "../../base/clock.ts";
 import type { ChatMutation } from "./agent-chat-mutation.ts";
-import { FILE_CHANGED, readStored, stampOf } from "./chat-file-write.ts";
+import {
+  FILE_CHANGED,
+  isFolded,
+  readStored,
+  readStoredChat,
+  type StoredFile,
+  stampOf,
+} from "./chat-file-write.ts";
 import { INDEX_FILE } from "./chat-paths.ts";
 import { type ChatWriter, WRITER_DIED } from "./chat-writer.ts";
 
 const CHAT_HOLD_MS = 2000;
 const INDEX_HOLD_MS = 10_000;
+/** How long a long chat's changes may lie beside its file, where only this version of the app looks. */
+const FOLD_HOLD_MS = 30_000;
 /** Of chats. An index is small, and a window asks for those of all projects again and again, so it stays. */
 const MAX_CACHED = 24;
 /** The wait before a failed save is tried again doubles from the first of these up to the second. */
@@ -68,6 +77,8 @@ interface Entry {
   changes: ChatMutation[] | null;
   waiting?: Save;
   writing?: Save;
+  /** When what lies beside the file is due to be put into it. */
+  foldAt?: number;
   /** The last save failed, so the disk lacks changes that only `value` still has. */
   retry?: { at: number; waitMs: number };
 }
@@ -82,7 +93,8 @@ export class ChatPersistence {
   /** The least recently used first. */
   readonly #entries = new Map<string, Entry>();
   readonly #kept = new Set<string>();
-  #writing = false;
+  /** The writes under way. */
+  #round: Promise<void> | undefined;
   #cancelWake: CancelTimer | undefined;
   #cancelRetries: CancelTimer | undefined;
 
@@ -93,7 +105,7 @@ export class ChatPersistence {
   /** A file's latest value. */
   read<Value extends object>(file: string, kind: FileKind<Value>): Value | null {
     this.#catchUp(file);
-    const entry = this.#entries.get(file) ?? load(file, kind);
+    const entry = this.#entries.get(file) ?? this.#hold(file, kind, readStored(file));
     if (!entry) return null;
     this.#entries.delete(file);
     this.#entries.set(file, entry);
@@ -101,9 +113,12 @@ export class ChatPersistence {
     return entry.value as Value | null;
   }
 
-  /** Whether it is in memory. */
-  has(file: string): boolean {
-    return this.#entries.has(file);
+  /** Brings a chat into memory, as `read` does, but lets others go on while a long one is parsed. */
+  async load(file: string, kind: FileKind<ChatRecord>): Promise<void> {
+    this.#catchUp(file);
+    if (this.#entries.has(file)) return;
+    const found = await readStoredChat(file);
+    if (!this.#entries.has(file)) this.#hold(file, kind, found);
   }
 
   /** `next` is what the mutation makes of the value that was just read. Only the mutation goes to the writer. */
@@ -140,10 +155,28 @@ export class ChatPersistence {
     return failures.length > 0 ? this.#hurry(failures.map(({ file }) => file)) : [];
   }
 
+  /** Puts all that lies beside the files into them, for whoever reads them without the app. */
+  async fold(): Promise<void> {
+    const isAsked = () => [...this.#entries.values()].some(({ foldAt }) => foldAt === 0);
+    for (const entry of this.#entries.values()) if (entry.foldAt) entry.foldAt = 0;
+    this.#pump();
+    while (this.#round && isAsked()) await this.#round;
+  }
+
   /** Gives up what a file still has to save. */
   drop(file: string): void {
     this.#entries.get(file)?.waiting?.done.resolve(null);
     this.#entries.delete(file);
+  }
+
+  #hold(file: string, kind: FileKind<object>, { stamp, stored }: StoredFile): Entry | undefined {
+    const value = kind.revive(stored);
+    if (!value) return undefined;
+    const entry: Entry = { kind, value, base: value, stamp, changes: [] };
+    this.#noteStamp(entry, stamp);
+    this.#entries.set(file, entry);
+    if (entry.foldAt) queueMicrotask(() => this.#pump());
+    return entry;
   }
 
   /** Another copy of the app may share the project, and an agent may clean it out or have git set it back. */
@@ -196,7 +229,7 @@ export class ChatPersistence {
   }
 
   #pump(): void {
-    if (this.#writing) return;
+    if (this.#round) return;
     this.#cancelWake?.();
     const { clock } = this.#options;
     const now = clock.now();
@@ -204,9 +237,12 @@ export class ChatPersistence {
       entry.waiting ? [{ file, entry, save: entry.waiting }] : [],
     );
     const due = waiting.filter(({ save }) => save.dueAt <= now);
-    if (due.length === 0) {
-      const soonest = Math.min(...waiting.map(({ save }) => save.dueAt));
-      if (waiting.length > 0) this.#cancelWake = clock.after(soonest - now, () => this.#pump());
+    const besides = [...this.#entries].filter(([, { foldAt }]) => foldAt !== undefined);
+    const folding = besides.filter(([, { foldAt }]) => foldAt! <= now);
+    if (due.length + folding.length === 0) {
+      const times = [...waiting.map(({ save }) => save.dueAt), ...besides.map(([, { foldAt }]) => foldAt!)];
+      const soonest = Math.min(...times);
+      if (times.length > 0) this.#cancelWake = clock.after(soonest - now, () => this.#pump());
       return;
     }
 
@@ -218,10 +254,13 @@ export class ChatPersistence {
       ({ file, save }) => !isIndex(file) && (save.dueAt <= now || folders.has(dirname(file))),
     );
 
-    this.#writing = true;
     const writes = [...chats, ...indexes].map(({ file, entry, save }) => this.#save(file, entry, save));
-    void Promise.all(writes).then(() => {
-      this.#writing = false;
+    // Whoever waits for a save needn't wait for these.
+    const folds = folding
+      .filter(([, entry]) => !entry.writing)
+      .map(([file, entry]) => this.#fold(file, entry));
+    this.#round = Promise.all([...writes, ...folds]).then(() => {
+      this.#round = undefined;
       this.#trim();
       this.#pump();
     });
@@ -252,8 +291,27 @@ export class ChatPersistence {
       entry.changes = null;
       return result;
     }
-    Object.assign(entry, { base: value, stamp: result.stamp, isDamaged: false });
+    Object.assign(entry, { base: value, isDamaged: false });
+    this.#noteStamp(entry, result.stamp);
     return null;
+  }
+
+  /** It changes nothing that is promised, so nobody hears of a failure. */
+  async #fold(file: string, entry: Entry): Promise<void> {
+    const { clock, writer } = this.#options;
+    entry.writing = newSave(0);
+    const result = await writer({ file, baseStamp: entry.stamp, changes: [], folds: true });
+    entry.foldAt = undefined;
+    if ("stamp" in result) this.#noteStamp(entry, result.stamp);
+    // What somebody else has written is read before it is next needed.
+    else if (result.code !== FILE_CHANGED) entry.foldAt = clock.now() + FOLD_HOLD_MS;
+    entry.writing.done.resolve(null);
+    entry.writing = undefined;
+  }
+
+  #noteStamp(entry: Entry, stamp: string): void {
+    entry.stamp = stamp;
+    entry.foldAt = isFolded(stamp) ? undefined : (entry.foldAt ?? this.#options.clock.now() + FOLD_HOLD_MS);
   }
 
   #noteFailure(entry: Entry, failure: SaveFailure): void {
@@ -283,17 +341,11 @@ export class ChatPersistence {
     let surplus = chats.length - MAX_CACHED;
     for (const [file, entry] of chats) {
       if (surplus <= 0) return;
-      if (isUnsaved(entry) || this.#kept.has(file)) continue;
+      if (isUnsaved(entry) || entry.foldAt !== undefined || this.#kept.has(file)) continue;
       this.#entries.delete(file);
       surplus--;
     }
   }
-}
-
-function load(file: string, kind: FileKind<object>): Entry | undefined {
-  const { stamp, stored } = readStored(file);
-  const value = kind.revive(stored);
-  return value ? { kind, value, base: value, stamp, changes: [] } : undefined;
 }
 
 function newSave(dueAt: number): Save {

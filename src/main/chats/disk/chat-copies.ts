@@ -6,6 +6,7 @@
 import { createHash } from "node:crypto";
 import { existsSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { basename, join, resolve } from "node:path";
+import { journalOf } from "./chat-journal.ts";
 import { INDEX_FILE } from "./chat-paths.ts";
 import { PROJECT_FILE } from "./copy-file.ts";
 
@@ -30,7 +31,8 @@ export function createChatCopies(top: string) {
     forgetFormerPlaces(repoPath: string, names: readonly string[]): void {
       for (const folder of namesIn(top).map((name) => join(top, name))) {
         if (folder === folderOf(repoPath) || existsSync(projectNamedIn(folder))) continue;
-        for (const name of names) rmSync(join(folder, name), { force: true });
+        for (const name of names)
+          for (const path of [name, journalOf(name)]) rmSync(join(folder, path), { force: true });
         if (namesIn(folder).every((name) => name === PROJECT_FILE))
           rmSync(folder, { recursive: true, force: true });
       }

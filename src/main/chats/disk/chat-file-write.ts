@@ -1,16 +1,40 @@
 /** One reading and one save of one file, with blocking calls. A save happens whole or not at all. */
 
-import { lstatSync, mkdirSync, readFileSync, renameSync, rmSync, type Stats, writeFileSync } from "node:fs";
+import {
+  lstatSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  type Stats,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
+import { readFile } from "node:fs/promises";
 import { dirname } from "node:path";
-import { withinDepth } from "../../../common/rules/loose-json.ts";
+import type { ChatRecord } from "../../../common/contract/records/chat.ts";
+import { isFields, withinDepth } from "../../../common/rules/loose-json.ts";
 import { hideStateFolder } from "../../base/hide-folder.ts";
 import { isLink } from "../../base/links.ts";
 import { messageOf } from "../../base/page-registry.ts";
-import { codeOf, readJsonFile, setAside } from "../../base/whole-file.ts";
+import { codeOf, setAside } from "../../base/whole-file.ts";
 import { applyChatMutation, type ChatMutation } from "./agent-chat-mutation.ts";
-import { keepCopy, renewCopy } from "./copy-file.ts";
+import {
+  appendToJournal,
+  dropJournal,
+  flushFolder,
+  journalOf,
+  markedText,
+  readJournal,
+  withJournal,
+} from "./chat-journal.ts";
+import { keepAlike, keepCopy, renewCopy } from "./copy-file.ts";
+import { parseLongChat } from "./long-chat.ts";
 
 export const TEMPORARY_ENDING = ".chat-write.tmp";
+
+/** Stands in a stamp between that of the file and that of its journal. */
+const BESIDE = "+";
 
 /** The code of a save into a chat folder that is reached through a link. */
 export const LINKED_FOLDER = "ELINKED";
@@ -26,7 +50,8 @@ export type ChatWriteRequest = { file: string; baseStamp: string; copy?: string 
       /** The file could not be read, so it is kept under another name. */
       setsAside?: boolean;
     }
-  | { changes: ChatMutation[] }
+  /** A long chat gets them beside its file, but for one that `folds`: then all that lies there is put into it. */
+  | { changes: ChatMutation[]; folds?: boolean }
   /** The file stays as it is, and its copy is made alike. */
   | { renewsCopy: true }
 );
@@ -39,35 +64,68 @@ export function writeChatFile(request: ChatWriteRequest): ChatWriteResult {
   try {
     if ("renewsCopy" in request) {
       if (copy) renewCopy(file, copy, projectOf(file));
+      if (copy) keepAlike(journalOf(file), journalOf(copy), projectOf(file));
       return { file, stamp: "" };
     }
     if ("data" in request && !request.data) {
       // First, or a kill between the two would leave a copy of what the user has deleted.
-      if (copy) rmSync(copy, { force: true });
-      rmSync(file, { force: true });
+      for (const path of copy ? [copy, file] : [file]) {
+        dropJournal(path);
+        rmSync(path, { force: true });
+      }
       return { file, stamp: "" };
     }
     assertUnchanged(request);
+    if ("changes" in request && !request.folds && appendToJournal(file, request.changes)) {
+      if (copy) keepAlike(journalOf(file), journalOf(copy), projectOf(file));
+      return { file, stamp: stampBeside(request) };
+    }
     const value = "data" in request ? request.data : changed(file, request.changes);
-    return { file, stamp: replace(request, JSON.stringify(value)) };
+    return { file, stamp: replace(request, markedText(value!)) };
   } catch (error) {
     return { file, error: messageOf(error), code: codeOf(error) };
   }
 }
 
-/** `stored` is undefined for a file that is missing or holds no JSON. */
-export function readStored(file: string): { stamp: string; stored?: unknown } {
+export interface StoredFile {
+  stamp: string;
+  /** Undefined for a file that is missing or holds no JSON. */
+  stored?: unknown;
+}
+
+export function readStored(file: string): StoredFile {
   // The stamp is taken before the read, so a change during the read is noticed at the next check.
   const stamp = stampOf(file);
   if (!stamp || isLinked(dirname(file))) return { stamp: "" };
-  const found = readJsonFile(file);
-  return found.state === "read" ? { stamp, stored: withinDepth(found.value) } : { stamp };
+  try {
+    const journal = readJournal(file);
+    return { stamp, stored: withJournal(withinDepth(JSON.parse(readFileSync(file, "utf8"))), journal) };
+  } catch {
+    return { stamp };
+  }
 }
 
-/** Differs whenever somebody has written the file. Empty when there is none, or a link in its place. */
+/** The same for a chat, which may be long: others go on meanwhile. */
+export async function readStoredChat(file: string): Promise<StoredFile> {
+  const stamp = stampOf(file);
+  if (!stamp || isLinked(dirname(file))) return { stamp: "" };
+  try {
+    const journal = readJournal(file);
+    return { stamp, stored: withJournal(await parseLongChat(await readFile(file)), journal) };
+  } catch {
+    return { stamp };
+  }
+}
+
+/** Differs whenever somebody has written the chat. Empty when there is no file, or a link in its place. */
 export function stampOf(file: string): string {
-  const facts = factsOf(file);
-  return facts?.isFile() ? `${facts.ino}:${facts.size}:${facts.mtimeMs}` : "";
+  const own = ownStamp(file);
+  return own && [own, ownStamp(journalOf(file))].filter(Boolean).join(BESIDE);
+}
+
+/** Whether a part of the chat with this stamp lies beside its file. */
+export function isFolded(stamp: string): boolean {
+  return !stamp.includes(BESIDE);
 }
 
 /** A repository can hold links, which would have the app read, overwrite and delete files wherever they lead. */
@@ -80,6 +138,11 @@ export function projectOf(file: string): string {
   return dirname(dirname(dirname(file)));
 }
 
+function ownStamp(path: string): string {
+  const facts = factsOf(path);
+  return facts?.isFile() ? `${facts.ino}:${facts.size}:${facts.mtimeMs}` : "";
+}
+
 function factsOf(path: string): Stats | undefined {
   try {
     return lstatSync(path, { throwIfNoEntry: false });
@@ -89,13 +152,25 @@ function factsOf(path: string): Stats | undefined {
 }
 
 function assertUnchanged({ file, baseStamp }: ChatWriteRequest): void {
-  if (stampOf(file) === baseStamp) return;
+  if (stampOf(file) !== baseStamp) throw changedOutside();
+}
+
+/** Git or an editor takes no lock, and may have replaced the file during the flush: then the journal is no one's. */
+function stampBeside({ file, baseStamp }: ChatWriteRequest): string {
+  const stamp = stampOf(file);
+  if (stamp.split(BESIDE)[0] !== baseStamp.split(BESIDE)[0]) throw changedOutside();
+  return stamp;
+}
+
+function changedOutside(): Error {
   const error = new Error("Chat changed outside the app before its update could be saved");
-  throw Object.assign(error, { code: FILE_CHANGED });
+  return Object.assign(error, { code: FILE_CHANGED });
 }
 
 function changed(file: string, changes: ChatMutation[]): object {
-  return changes.reduce(applyChatMutation, withinDepth(JSON.parse(readFileSync(file, "utf8"))));
+  const { stored } = readStored(file);
+  if (!isFields(stored)) throw new Error("The chat's file can't be read");
+  return changes.reduce(applyChatMutation, stored as unknown as ChatRecord);
 }
 
 /** Returns the new file's stamp. */
@@ -112,12 +187,18 @@ function replace(request: ChatWriteRequest, text: string): string {
     rmSync(temporary, { force: true });
     // Flushed, or a power cut just after the rename could leave an empty file in the place of a whole chat.
     writeFileSync(temporary, text, { flag: "wx", mode: 0o600, flush: true });
-    const stamp = stampOf(temporary);
+    const beside = factsOf(journalOf(file));
+    // Nothing was said since, and an index that was written after it still holds.
+    if (beside && "folds" in request && request.folds) utimesSync(temporary, beside.atime, beside.mtime);
+    const stamp = ownStamp(temporary);
     // The stamp is checked again: git or an editor takes no lock, and may have written during the flush.
     assertUnchanged(request);
     if ("data" in request && request.setsAside && factsOf(file)?.size) setAside(file);
     if (request.copy) keepCopy(temporary, request.copy, projectOf(file));
     renameSync(temporary, file);
+    // A power cut must not keep the next step without this one.
+    if (beside) flushFolder(file);
+    for (const path of request.copy ? [request.copy, file] : [file]) dropJournal(path);
     return stamp;
   } catch (error) {
     rmSync(temporary, { force: true });

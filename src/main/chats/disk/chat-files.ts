@@ -5,7 +5,6 @@
 import { existsSync, rm } from "node:fs";
 import { rename } from "node:fs/promises";
 import { basename, dirname, resolve } from "node:path";
-import { setImmediate } from "node:timers/promises";
 import type { ChatAddress, ChatIndexRow, ChatRecord } from "../../../common/contract/records/chat.ts";
 import type { ChatMessage } from "../../../common/contract/records/chat-message.ts";
 import { withinDepth } from "../../../common/rules/loose-json.ts";
@@ -63,7 +62,6 @@ export function createChatFiles(options: ChatStoreOptions) {
   const index = createChatIndex({ queue, clock, onRebuilt: options.onIndexRebuilt });
   /** The chats that this copy has locked, by file. Each resolves when its lock is free. */
   const locks = new Map<string, Promise<void>>();
-  let lastLoad = Promise.resolve();
 
   function createChat(repoPath: string, request: NewChatRequest): ChatRecord {
     if (!existsSync(chatsDir(repoPath))) options.onFirstChat(repoPath);
@@ -87,12 +85,9 @@ export function createChatFiles(options: ChatStoreOptions) {
     return chat?.id === address.chatId ? chat : null;
   }
 
-  /** For a chat that may not be in memory. A long one takes milliseconds to parse, so several go one at a time. */
+  /** For a chat that may not be in memory, and may be long. */
   async function loadChat(address: ChatAddress): Promise<ChatRecord | null> {
-    if (!queue.has(chatPath(address))) {
-      lastLoad = lastLoad.then(() => setImmediate());
-      await lastLoad;
-    }
+    if (address.repoPath && !isIndexName(address)) await queue.load(chatPath(address), CHAT_FILE);
     return readChat(address);
   }
 
@@ -273,6 +268,7 @@ export function createChatFiles(options: ChatStoreOptions) {
       for (const failure of failures) if (!lost.includes(failure)) queue.drop(failure.file);
       if (lost[0]) return lost[0];
     }
+    await queue.fold();
     return null;
   }
 
@@ -306,6 +302,8 @@ export function createChatFiles(options: ChatStoreOptions) {
     flushProject,
     dropProject,
     flushWrites,
+    /** Before anybody reads the chats' files by themselves: what a long chat said last may lie beside its own. */
+    foldChats: () => queue.fold(),
     lostChats: lost.find,
     bringBack,
     /** The user has deleted the whole project. */

@@ -5,7 +5,6 @@
 
 import { readdirSync, rm, statSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
-import { setImmediate } from "node:timers/promises";
 import { isDeepStrictEqual } from "node:util";
 import type { ChatIndexRow, ChatRecord } from "../../../common/contract/records/chat.ts";
 import { fieldsOf, recordsOf } from "../../../common/rules/loose-json.ts";
@@ -15,6 +14,7 @@ import { newChat, withDefaults, worktreeFields } from "../chat-record.ts";
 import type { ChatPersistence, FileKind, Versions } from "./agent-chat-persistence.ts";
 import { isLinked, TEMPORARY_ENDING } from "./chat-file-write.ts";
 import { summarise } from "./chat-index-row.ts";
+import { JOURNAL_ENDING, journalOf } from "./chat-journal.ts";
 import { CHAT_FILE } from "./chat-merge.ts";
 import { chatFileName, INDEX_FILE, indexPath } from "./chat-paths.ts";
 
@@ -25,8 +25,8 @@ interface Index {
   chats: ChatIndexRow[];
 }
 
-/** Yields to the event loop after each chat that it had to open. */
-type Reading = Generator<void, ChatIndexRow[]>;
+/** Yields the file of each chat that it is about to open. Others may go on before it is asked to. */
+type Reading = Generator<string, ChatIndexRow[]>;
 
 export interface ChatIndexOptions {
   queue: ChatPersistence;
@@ -43,13 +43,18 @@ export function createChatIndex({ queue, clock, onRebuilt }: ChatIndexOptions) {
 
   /** The readings under way, by project. Whoever needs the rows goes on with the one that another has begun. */
   const readings = new Map<string, Reading>();
+  /** What such a reading waits for, by project. */
+  const loads = new Map<string, Promise<void>>();
 
   /** Newest first. Without its index a large project takes a second to read, and turns are streaming meanwhile. */
   async function list(repoPath: string): Promise<ChatIndexRow[]> {
     for (;;) {
+      while (loads.has(repoPath)) await loads.get(repoPath);
       const rows = readFurther(repoPath);
-      if (rows) return rows;
-      await setImmediate();
+      if (typeof rows !== "string") return rows;
+      const load = queue.load(rows, CHAT_FILE);
+      loads.set(repoPath, load);
+      await load.finally(() => loads.delete(repoPath));
     }
   }
 
@@ -57,16 +62,17 @@ export function createChatIndex({ queue, clock, onRebuilt }: ChatIndexOptions) {
   function rowsOf(repoPath: string): ChatIndexRow[] {
     for (;;) {
       const rows = readFurther(repoPath);
-      if (rows) return rows;
+      if (typeof rows !== "string") return rows;
     }
   }
 
-  function readFurther(repoPath: string): ChatIndexRow[] | undefined {
+  /** The rows, or the file of the chat that is read next. */
+  function readFurther(repoPath: string): ChatIndexRow[] | string {
     const reading = readings.get(repoPath) ?? read(repoPath);
     readings.delete(repoPath);
     const step = reading.next();
-    if (step.done) return step.value;
-    readings.set(repoPath, reading);
+    if (!step.done) readings.set(repoPath, reading);
+    return step.value;
   }
 
   function* read(repoPath: string): Reading {
@@ -106,12 +112,12 @@ export function createChatIndex({ queue, clock, onRebuilt }: ChatIndexOptions) {
 
   /** Opens only the chats that the index lacks, or that were written after it. */
   function* matchedWithFiles(folder: string, listed: ChatIndexRow[], indexWrittenAt: number) {
-    const names = namesIn(folder);
+    const names = new Set(namesIn(folder));
     sweep(folder, names);
     const unsaved = new Set(queue.unsaved().filter((file) => dirname(file) === folder));
     const rows = new Map(listed.map((row) => [join(folder, chatFileName(row.id)), row]));
     const files = new Set([
-      ...names.filter((name) => name.endsWith(".json")).map((name) => join(folder, name)),
+      ...[...names].filter((name) => name.endsWith(".json")).map((name) => join(folder, name)),
       ...rows.keys(),
       ...unsaved,
     ]);
@@ -120,11 +126,12 @@ export function createChatIndex({ queue, clock, onRebuilt }: ChatIndexOptions) {
     let outdated = false;
     for (const file of files) {
       const writtenAt = modifiedAt(file);
-      if (rows.has(file) && !unsaved.has(file) && writtenAt > 0 && writtenAt < indexWrittenAt) continue;
+      const isListed = rows.has(file) && writtenAt > 0 && writtenAt < indexWrittenAt;
+      if (isListed && !unsaved.has(file) && !names.has(basename(journalOf(file)))) continue;
+      yield file;
       const row = rowFrom(file);
       if (row) rows.set(file, row);
       if (row || rows.delete(file)) outdated = true;
-      yield;
     }
     return { rows: [...rows.values()], outdated };
   }
@@ -146,8 +153,11 @@ export function createChatIndex({ queue, clock, onRebuilt }: ChatIndexOptions) {
     return chat && basename(file) === chatFileName(chat.id) ? summarise(chat) : null;
   }
 
-  function sweep(folder: string, names: string[]): void {
-    for (const name of names.filter((name) => name.endsWith(TEMPORARY_ENDING))) {
+  function sweep(folder: string, names: Set<string>): void {
+    // An older version deletes a chat without what lies beside it.
+    const isLeft = (name: string) =>
+      name.endsWith(JOURNAL_ENDING) && !names.has(name.slice(0, -JOURNAL_ENDING.length));
+    for (const name of [...names].filter((name) => name.endsWith(TEMPORARY_ENDING) || isLeft(name))) {
       const file = join(folder, name);
       if (clock.now() - modifiedAt(file) > ABANDONED_AFTER_MS) rm(file, () => {});
     }

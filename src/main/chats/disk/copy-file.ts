@@ -41,10 +41,21 @@ export function keepCopy(file: string, copy: string, repoPath: string): void {
 
 /** For a chat that was written by an older version, by another copy of the app, or just before a crash. */
 export function renewCopy(file: string, copy: string, repoPath: string): void {
-  const [own, second] = [file, copy].map((path) => lstatSync(path, { throwIfNoEntry: false }));
-  if (!own?.isFile()) return;
-  const isSame = second && own.ino === second.ino && own.dev === second.dev;
-  if (isSame || (second && own.size === second.size && own.mtimeMs <= second.mtimeMs)) return;
   // What somebody has damaged must not take the place of the last good one.
-  if (!second || readJsonFile(file).state === "read") keepCopy(file, copy, repoPath);
+  if (!isAlike(file, copy) && (!existsSync(copy) || readJsonFile(file).state === "read"))
+    keepCopy(file, copy, repoPath);
+}
+
+/** For a file that grows where it is: its second name grows with it, and a real copy is made again. */
+export function keepAlike(file: string, copy: string, repoPath: string): void {
+  if (!isAlike(file, copy)) keepCopy(file, copy, repoPath);
+}
+
+/** Also when there is nothing to copy. */
+function isAlike(file: string, copy: string): boolean {
+  const [own, second] = [file, copy].map((path) => lstatSync(path, { throwIfNoEntry: false }));
+  if (!own?.isFile()) return true;
+  if (!second) return false;
+  const isSame = own.ino === second.ino && own.dev === second.dev;
+  return isSame || (own.size === second.size && own.mtimeMs <= second.mtimeMs);
 }

@@ -15,7 +15,7 @@ import { scratchFolder } from "../../../../test/folders.ts";
 import { git, repository } from "../../../../test/git.ts";
 import { UNTITLED } from "../../../common/rules/chats/agent-chat-name.ts";
 import { agentsFor, given, type OpenAgents, openAgents, rowsOf } from "../../turns/agents.fixture.ts";
-import { keepCopy, renewCopy } from "./copy-file.ts";
+import { keepAlike, keepCopy, renewCopy } from "./copy-file.ts";
 
 async function withChats(t: TestContext, ...words: string[]) {
   const app = agentsFor(t);
@@ -38,6 +38,9 @@ test("chats that an agent cleaned away come back with all their words, and say s
   const empty = await app.newChat();
   given(await app.zp.chatRename({ ...app.made[1]!, agentName: UNTITLED }));
   await app.chats.saveAll();
+  // The answer to this one, and the next exchange, lie beside the chat's file.
+  for (const text of ["Long ago. ".repeat(20_000), "And now?"])
+    given(await app.zp.chatSend({ ...app.made[0]!, text }));
   const before = await Promise.all(app.made.map(async (chat) => rowsOf(await app.open(chat))));
   assert.deepEqual(await lostIn(app), []);
 
@@ -67,10 +70,11 @@ test("what the user has deleted is in no copy, and never comes back", async (t) 
   const app = await withChats(t, "Kept", "Chat with a password", "Vanished, then forgotten");
   const [kept, deleted, forgotten] = app.made;
   const copies = () =>
-    globSync(join(app.folder, "data", "chat-copies", "*", "*.json")).map((file) =>
+    globSync(join(app.folder, "data", "chat-copies", "*", "*.json*")).map((file) =>
       readFileSync(file, "utf8"),
     );
-  given(await app.zp.chatSend({ ...kept!, text: "My key is hunter2" }));
+  for (const text of ["Long ago. ".repeat(20_000), "My key is hunter2"])
+    given(await app.zp.chatSend({ ...kept!, text }));
   const { messages } = await app.open(kept!);
   const { id } = messages.find(({ text }) => text.includes("hunter2"))!;
   assert.ok(copies().some((text) => text.includes("hunter2")));
@@ -122,6 +126,9 @@ test("a copy costs no room on the same disk, and is a real one on another", (t) 
     writeFileSync(file, '"first"');
     keepCopy(file, copy, folder);
     assert.equal(statSync(file).ino === statSync(copy).ino, place === folder);
+    writeFileSync(file, " and grown", { flag: "a" });
+    keepAlike(file, copy, folder);
+    assert.equal(readFileSync(copy, "utf8"), '"first" and grown');
 
     rmSync(file);
     writeFileSync(file, '"one later"');

@@ -46,7 +46,7 @@ export function briefing(services: TurnServices): TurnParticipant {
   return {
     name: "briefing",
     begin: (turn) => ({
-      brief: async () => pickedChats(services, turn) + (await conversation(services, turn)),
+      brief: async () => (await pickedChats(services, turn)) + (await conversation(services, turn)),
       told: () => turn.chat.contextChatIds,
     }),
   };
@@ -73,15 +73,19 @@ export function takesOver({ sessionId, messages }: ChatRecord): boolean {
 }
 
 /** The earlier chats that the user picked. The chat's head says that its agent knows them, so every thread does. */
-function pickedChats({ chats }: TurnServices, { address: { repoPath }, chat, knows }: Turn): string {
-  const briefs = chat.contextChatIds.flatMap((chatId) => {
-    const earlier = knows.told.briefing?.includes(chatId) ? null : chats.readChat({ repoPath, chatId });
-    if (!earlier?.messages.length) return [];
+async function pickedChats({ chats }: TurnServices, turn: Turn): Promise<string> {
+  const { address, chat, knows } = turn;
+  const briefs: string[] = [];
+  for (const chatId of chat.contextChatIds) {
+    const picked = { repoPath: address.repoPath, chatId };
+    const earlier = knows.told.briefing?.includes(chatId) ? null : await chats.loadChat(picked);
+    if (!earlier?.messages.length) continue;
     // The chat's first thread gets them whole. Those after it must not begin half full.
     const brief = chat.messages.length > 0 ? withoutMiddle(briefChat(earlier)) : briefChat(earlier);
-    return `${brief}\n\nFull chat with every step: ${chatPath({ repoPath, chatId })}`;
-  });
+    briefs.push(`${brief}\n\nFull chat with every step: ${chatPath(picked)}`);
+  }
   if (briefs.length === 0) return "";
+  await chats.foldChats();
   const opening =
     "Here are earlier sessions in this project, for context. They already happened;\ndo not redo the work in them.";
   return `${opening}\n\n${briefs.join("\n\n---\n\n")}\n\n${NOW}`;

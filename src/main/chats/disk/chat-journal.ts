@@ -1,0 +1,141 @@
+/**
+ * A long chat's changes are written to a journal beside its file, so that a row costs what the row weighs. They are put
+ * into the file when the chat has rested, and until then a reader needs both.
+ *
+ * The file begins with a mark, which every whole write changes, and the journal begins with the same one. A journal
+ * with another mark is what a crash left behind, and counts for nothing. Older versions of the app know no journal, but
+ * keep the mark: what they write to the file and what lies beside it both count.
+ */
+import { randomUUID } from "node:crypto";
+import {
+  closeSync,
+  constants,
+  fstatSync,
+  fsyncSync,
+  ftruncateSync,
+  openSync,
+  readFileSync,
+  readSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
+import { dirname } from "node:path";
+import { isFields, listOf, parseJson, withinDepth } from "../../../common/rules/loose-json.ts";
+import { isLink } from "../../base/links.ts";
+import { codeOf } from "../../base/whole-file.ts";
+import { applyChatMutation, type ChatMutation } from "./agent-chat-mutation.ts";
+
+export const JOURNAL_ENDING = ".journal";
+
+/** Shorter chats are written whole: that costs no more than a journal would. */
+const LONG_CHAT_CHARS = 128 * 1024;
+
+const MARK = /^\{"journal":"[\w-]{36}"/;
+const MARK_BYTES = 49;
+
+export function journalOf(file: string): string {
+  return file + JOURNAL_ENDING;
+}
+
+/** The text of a chat or an index as it is written whole. */
+export function markedText(value: object): string {
+  const text = JSON.stringify(value);
+  if (text.length < LONG_CHAT_CHARS || !("messages" in value)) return text;
+  return `{"journal":"${randomUUID()}",${text.slice(1)}`;
+}
+
+/** Waits for the disk. False when the chat has to be written whole instead. */
+export function appendToJournal(file: string, changes: ChatMutation[]): boolean {
+  const mark = startOf(file);
+  const journal = journalOf(file);
+  if (!MARK.test(mark) || !changes.every(canStandBeside) || isLink(journal)) return false;
+  const found = startOf(journal);
+  if (found && found !== mark) return false;
+  const heading = found ? "" : `${mark}}`;
+  // The line's end comes first, so that what a kill has cut short spoils no later line.
+  append(journal, `${heading}\n${JSON.stringify(changes)}`);
+  return true;
+}
+
+/** To be read before the file: whatever is put into the file meanwhile is then in the one or in the other. */
+export function readJournal(file: string): string {
+  const journal = journalOf(file);
+  try {
+    return isLink(journal) ? "" : readFileSync(journal, "utf8");
+  } catch (error) {
+    if (codeOf(error) === "ENOENT") return "";
+    throw error;
+  }
+}
+
+/** The chat as it is with its journal. Like the file itself, that may have come with a cloned repository. */
+export function withJournal(stored: unknown, journal: string): unknown {
+  if (!isFields(stored) || !("journal" in stored)) return stored;
+  const { journal: mark, ...chat } = stored;
+  const [heading, ...lines] = journal.split("\n");
+  if (heading !== JSON.stringify({ journal: mark })) return chat;
+  return lines.flatMap((line) => listOf(withinDepth(parseJson(line)))).reduce(changedBy, chat);
+}
+
+export function dropJournal(file: string): void {
+  rmSync(journalOf(file), { force: true });
+}
+
+/** Makes certain of the names in a folder. Not every system can. */
+export function flushFolder(file: string): void {
+  try {
+    const folder = openSync(dirname(file), "r");
+    try {
+      fsyncSync(folder);
+    } finally {
+      closeSync(folder);
+    }
+  } catch {}
+}
+
+/** JSON can't say that a field has gone, and messages that were taken out must not stay in the file. */
+function canStandBeside({ fields = {}, message }: ChatMutation): boolean {
+  return !("messages" in fields) && !Object.values({ ...fields, ...message?.fields }).includes(undefined);
+}
+
+/** An older version may have taken out the message that a change is for. */
+function changedBy(chat: unknown, change: unknown): unknown {
+  try {
+    return applyChatMutation(chat as Parameters<typeof applyChatMutation>[0], change as ChatMutation);
+  } catch {
+    return chat;
+  }
+}
+
+function append(journal: string, text: string): void {
+  const { O_APPEND, O_CREAT, O_WRONLY, O_NOFOLLOW = 0 } = constants;
+  const target = openSync(journal, O_APPEND | O_CREAT | O_WRONLY | O_NOFOLLOW, 0o600);
+  const { size } = fstatSync(target);
+  try {
+    writeFileSync(target, text);
+    fsyncSync(target);
+  } catch (error) {
+    // Whoever asked for it is told that nothing was saved.
+    ftruncateSync(target, size);
+    throw error;
+  } finally {
+    closeSync(target);
+  }
+}
+
+/** As much as a mark needs. Empty when there is no such file. */
+function startOf(file: string): string {
+  let source: number;
+  try {
+    source = openSync(file, "r");
+  } catch (error) {
+    if (codeOf(error) === "ENOENT") return "";
+    throw error;
+  }
+  try {
+    const start = Buffer.alloc(MARK_BYTES);
+    return start.toString("utf8", 0, readSync(source, start));
+  } finally {
+    closeSync(source);
+  }
+}
