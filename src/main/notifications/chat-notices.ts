@@ -2,7 +2,7 @@
 import { basename } from "node:path";
 import type { AgentNudge } from "../../common/contract/records/backend.ts";
 import type { ChatAddress, ChatRecord } from "../../common/contract/records/chat.ts";
-import { isUntitled } from "../../common/rules/chats/agent-chat-name.ts";
+import { isUntitled, NEW_CHAT, shownName } from "../../common/rules/chats/agent-chat-name.ts";
 import { chatTurnNudge, needsUser, sanitizeAgentTaskPreview } from "../../common/rules/chats/answer-lines.ts";
 import { CLI_FACTS, cliOf } from "../../common/rules/clis/agent-clis.ts";
 import type { Host } from "../base/host.ts";
@@ -95,13 +95,13 @@ export function createChatNotices(
   };
 }
 
-/** The chat's own name, or its CLI's while it has none that is fit to show. */
-export function agentNameForChat({
-  agentName,
-  coderChoiceId,
-}: Pick<ChatRecord, "agentName" | "coderChoiceId">): string {
-  const name = agentName?.trim() ?? "";
-  if (name && !isUntitled(name) && !/^\/|\/var\/folders\//.test(name)) return name;
+/** The chat's name as the lists show it, or its CLI's while it has none that is fit to show. */
+export function agentNameForChat(
+  chat: Pick<ChatRecord, "agentName" | "coderChoiceId"> & { title?: string },
+): string {
+  const { coderChoiceId } = chat;
+  const name = shownName(chat);
+  if (name !== NEW_CHAT && !isUntitled(name) && !/^\/|\/var\/folders\//.test(name)) return name;
   const cli = cliOf(coderChoiceId);
   if (cli) return CLI_FACTS[cli].label.replace(/ Code$/, "");
   return coderChoiceId.split(":")[0]!.replace(/^./, (first) => first.toUpperCase()) || "Agent";

@@ -11,7 +11,7 @@ import type {
 } from "../../common/contract/records/backend.ts";
 import type { NotificationList } from "../../common/contract/records/outputs.ts";
 import { createScreen } from "../../platform/chromium/computer.ts";
-import type { AppWindow, Display, Page, SystemNotification } from "../../platform/desktop.ts";
+import type { AppWindow, Display, Page, Rect, SystemNotification } from "../../platform/desktop.ts";
 import { Signal } from "../../platform/signal.ts";
 import { createNudgeAwareRequest } from "../backend/nudge-requests.ts";
 import { type HostChanges, hostIn } from "../base/host.fixture.ts";
@@ -84,13 +84,19 @@ export async function openNotifications(
     return { status: 200, data: world.switches };
   }
 
+  let mainWindow: AppWindow | null = null;
+  const moveWindow = (bounds: Rect | null) => {
+    const window = { isVisible: () => true, isMinimized: () => false, getBounds: () => bounds };
+    mainWindow = bounds && (window as unknown as AppWindow);
+  };
+
   const host = hostIn(folder, {
     os: "linux",
     clock,
     log: (line) => void lines.push(line),
     smallWindow,
     mainWindow: {
-      window: () => null,
+      window: () => mainWindow,
       dashboard: () => null,
       openDashboard: async (view) => did.push(`open ${view}`) > 0,
     },
@@ -143,6 +149,7 @@ export async function openNotifications(
     clock,
     world,
     windows,
+    moveWindow,
     systemNotifications,
     did,
     lines,

@@ -135,12 +135,13 @@ test("a changed microphone level is told only on request, with a way back", asyn
 });
 
 test("a chat without a name that is fit to show goes by its CLI", () => {
-  for (const [agentName, coderChoiceId, name] of [
+  for (const [agentName, coderChoiceId, name, title = ""] of [
     [" Crash on save ", "claude:opus", "Crash on save"],
+    ["Untitled", "claude:opus", "cart lose items", "Why does the cart lose items?"],
     [" UNTITLED ", "claude:opus", "Claude"],
     ["a/var/folders/b", "opencode:x", "OpenCode"],
     ["", "foo:bar", "Foo"],
     ["", "", "Agent"],
   ] as const)
-    assert.equal(agentNameForChat({ agentName, coderChoiceId }), name);
+    assert.equal(agentNameForChat({ agentName, coderChoiceId, title }), name);
 });

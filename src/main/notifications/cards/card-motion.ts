@@ -10,12 +10,20 @@ const NOTICE_MARGIN_RIGHT = 4;
 const NOTICE_MARGIN_TOP = 2;
 const NOTICE_MARGIN_BOTTOM = 8;
 const FRAME_MS = 16;
+/** What the app's window has at its top, with a title bar of the window manager's. */
+const WINDOW_BARS = 124;
+/** What a chat has at its right edge. */
+const CHAT_TOOLS = 52;
 
 /** A card slides behind its own window's right edge, because another display may begin there. */
 export const OUT_OF_SIGHT = NOTICE_WIDTH - 1;
 
-/** Slot 0 is the newest card's. On Windows the top right corner holds every window's close button. */
-export function slotBounds(os: Os, { workArea }: Display, index: number): Rect {
+/**
+ * Slot 0 is the newest card's. On Windows the top right corner holds every window's close button. On Linux the cards
+ * make room there too, for the app's own window: its buttons, the bell, the tabs and the tools of the chat.
+ */
+export function slotBounds(os: Os, display: Display, index: number, appWindow?: Rect): Rect {
+  const workArea = os === "linux" && appWindow ? besideBars(display.workArea, appWindow) : display.workArea;
   const step = index * (NOTICE_HEIGHT + NOTICE_GAP);
   const y =
     os === "win32"
@@ -23,6 +31,23 @@ export function slotBounds(os: Os, { workArea }: Display, index: number): Rect {
       : workArea.y + NOTICE_MARGIN_TOP + step;
   const x = workArea.x + workArea.width - NOTICE_WIDTH - NOTICE_MARGIN_RIGHT;
   return { x: Math.round(x), y: Math.round(y), width: NOTICE_WIDTH, height: NOTICE_HEIGHT };
+}
+
+function besideBars(workArea: Rect, { x, y, width }: Rect): Rect {
+  const right = workArea.x + workArea.width;
+  const isUnderCards =
+    x < right &&
+    x + width > right - NOTICE_WIDTH - NOTICE_MARGIN_RIGHT &&
+    y < workArea.y + NOTICE_MARGIN_TOP + NOTICE_HEIGHT &&
+    y + WINDOW_BARS > workArea.y;
+  if (!isUnderCards) return workArea;
+  const taken = y + WINDOW_BARS - workArea.y;
+  return {
+    x: workArea.x,
+    y: workArea.y + taken,
+    width: Math.min(workArea.width, x + width - CHAT_TOOLS - workArea.x),
+    height: workArea.height - taken,
+  };
 }
 
 interface Pose extends PanelTransition {

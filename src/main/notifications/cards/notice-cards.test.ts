@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
-import type { Os } from "../../../platform/desktop.ts";
+import type { Os, Rect } from "../../../platform/desktop.ts";
 import { openNotifications, RIGHT_DISPLAY } from "../notifications.fixture.ts";
 import type { NoticeOptions } from "./notice-cards.ts";
 
@@ -41,6 +41,23 @@ test("each display stacks four cards, the newest in the corner, and closes the g
   await clock.turn(500);
   assert.deepEqual(places(), ["b 624,206", "c 624,104", "e 624,2", "other 1624,2"]);
   assert.deepEqual(events, ["a replaced", "d dismissed"]);
+});
+
+test("cards leave the bars and the tools of the app's own window free", async (t) => {
+  const { show, places, clock, moveWindow } = await openCards(t);
+  const at = async (bounds: Rect | null) => {
+    moveWindow(bounds);
+    const card = await show("a");
+    await clock.turn(500);
+    const [place] = places();
+    card.close();
+    await clock.turn(500);
+    return place;
+  };
+  assert.equal(await at({ x: 0, y: 0, width: 1000, height: 800 }), "a 572,126");
+  assert.equal(await at({ x: 0, y: 300, width: 1000, height: 500 }), "a 624,2", "its bars are elsewhere");
+  assert.equal(await at({ x: 0, y: 0, width: 600, height: 800 }), "a 624,2", "beside the window");
+  assert.equal(await at(null), "a 624,2");
 });
 
 test("on Windows cards stack up from the taskbar", async (t) => {

@@ -58,7 +58,10 @@ interface Card {
   stage?: { window: SmallWindow; display: Display; motion?: Motion };
 }
 
-type CardHost = Pick<Host, "os" | "clock" | "log" | "desktop" | "pages" | "smallWindow" | "errors">;
+type CardHost = Pick<
+  Host,
+  "os" | "clock" | "log" | "desktop" | "pages" | "smallWindow" | "errors" | "mainWindow"
+>;
 
 export function createNoticeCards(host: CardHost): NoticeCards {
   const { os, clock, log, desktop, pages } = host;
@@ -71,6 +74,12 @@ export function createNoticeCards(host: CardHost): NoticeCards {
 
   const placedOn = ({ id }: Display) => cards.filter(({ stage }) => stage?.motion && stage.display.id === id);
   const cardOf = (page: Page) => cards.find(({ stage }) => stage?.window.current()?.page === page);
+
+  function slotOn(display: Display, index: number): Rect {
+    const window = host.mainWindow.window();
+    const bounds = window?.isVisible() && !window.isMinimized() ? window.getBounds() : undefined;
+    return slotBounds(os, display, index, bounds);
+  }
 
   function newWindow(): SmallWindow {
     return host.smallWindow("agent-notice", ({ page }) =>
@@ -127,7 +136,7 @@ export function createNoticeCards(host: CardHost): NoticeCards {
     if (stage.motion) return;
 
     const { window, display } = stage;
-    const slot = slotBounds(os, display, 0);
+    const slot = slotOn(display, 0);
     stage.motion = createMotion(
       clock,
       { y: slot.y, shift: reducedMotion ? 0 : OUT_OF_SIGHT, opacity: 0 },
@@ -148,7 +157,7 @@ export function createNoticeCards(host: CardHost): NoticeCards {
   function relayout(display: Display, newcomer?: Card): void {
     placedOn(display).forEach((card, index) => {
       if (card === newcomer) return;
-      const { y } = slotBounds(os, display, index);
+      const { y } = slotOn(display, index);
       if (reducedMotion) card.stage!.motion!.jump({ y });
       else card.stage!.motion!.glide({ y }, SLIDE_OUT_MS);
     });
