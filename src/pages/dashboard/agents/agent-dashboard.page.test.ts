@@ -1,7 +1,8 @@
-import { chatRecord, exchange, project } from "../../../../test/pages/agents/records.ts";
+import { chatRecord, exchange, listed, project } from "../../../../test/pages/agents/records.ts";
 import { bridge, openAgentsView } from "../../../../test/pages/agents/view.ts";
 import { assert, frame, person, test, until } from "../../../../test/pages/harness.ts";
 import { earlyWordsField, focusEarlyWords } from "./early-words.ts";
+import { findChat } from "./model/chats/listed-chats.ts";
 import { AGENTS_MODE, element } from "./model/frame.ts";
 import { branches } from "./model/projects/folder-branch.ts";
 import { redraw } from "./model/redraw.ts";
@@ -37,6 +38,29 @@ test("the lists and the chat don't wait for the models", async () => {
   release();
   await opening;
   assert.equal(bridge.calls("chatOpen").length, 1, "the chat is read once");
+});
+
+test("the open project and its last chat don't wait for the lists of the others", async () => {
+  const other = project("blog");
+  const elsewhere = { ...chatRecord({ agentName: "Drafts" }), repoPath: other.path };
+  const late = Promise.withResolvers<void>();
+  const opening = openAgentsView({
+    projects: [...projects, other],
+    chats: [chat, elsewhere],
+    prepare() {
+      bridge.answer("chatList", async ({ repoPath }) => {
+        if (repoPath === other.path) await late.promise;
+        const chats = [...bridge.chats.values()].filter((one) => one.repoPath === repoPath);
+        return { ok: true, chats: chats.map((one) => listed(one)) };
+      });
+    },
+  });
+  await until(() => element("agentChatMessages")?.textContent.includes("Fixed."));
+  assert.match(element("agentNavList")!.textContent, /Checkout/);
+  assert.equal(findChat(elsewhere.id), null);
+  late.resolve();
+  await opening;
+  assert.ok(findChat(elsewhere.id));
 });
 
 test("owed jobs are looked for once the chats are there", async () => {

@@ -4,7 +4,7 @@ import { afterStart } from "../../shared/after-start.ts";
 import { onSwitchChange } from "../../shared/switches.ts";
 import { takeEarlyWords } from "./early-words.ts";
 import { loadProjects, settleWorkspace } from "./model/actions/projects-start.ts";
-import { readFailedListsAgain, refreshChats } from "./model/chats/chat-list-loading.ts";
+import { loadChats, readFailedListsAgain } from "./model/chats/chat-list-loading.ts";
 import { editDraft } from "./model/chats/draft-edits.ts";
 import { focusComposer, keyboardIsElsewhere } from "./model/chats/message-box.ts";
 import { buildPanesWith, restorePanes } from "./model/chats/split.ts";
@@ -57,7 +57,7 @@ async function fill(): Promise<void> {
   const models = viewIsShown() ? loadModels() : afterStart().then(loadModels);
   await settleWorkspace();
   // This also comes back to the last chat, and has it read.
-  await refreshChats();
+  await loadChats();
   adoptRunningTurns();
   await restorePanes();
   redraw.all();

@@ -4,7 +4,11 @@ import { h } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { switches } from "../../../shared/switches.ts";
 import { workingAgentsShown } from "../model/chats/chat-activity.ts";
-import { readFailedListsAgain, viewHasStarted } from "../model/chats/chat-list-loading.ts";
+import {
+  openProjectIsListed,
+  readFailedListsAgain,
+  viewHasStarted,
+} from "../model/chats/chat-list-loading.ts";
 import { element, viewIsShown } from "../model/frame.ts";
 import { redraw } from "../model/redraw.ts";
 import { state } from "../model/state.ts";
@@ -140,7 +144,7 @@ function renderSidebar(): void {
   followTreeSwitch();
   workspace().classList.toggle("chats-in-projects", treeMode());
   if (viewHasStarted() || state.spaces.length > 0) renderSpaces();
-  if (viewHasStarted() && !treeMode()) renderSessions();
+  if (openProjectIsListed() && !treeMode()) renderSessions();
   renderAgentsBar();
 }
 

@@ -9,18 +9,35 @@ import { loadChat } from "./chat-loading.ts";
 import { chatsForSpace, findChat, spaceOfChat } from "./listed-chats.ts";
 import { loaded } from "./loaded-chats.ts";
 import { pruneSplitPanes } from "./pane-focus.ts";
-import { setActiveChatId } from "./selection.ts";
+import { activeSpace, setActiveChatId } from "./selection.ts";
 import { chatToResume } from "./tab-memory.ts";
 import { endWelcomeForExistingChats } from "./welcome-state.ts";
 
 export const chatLists = ownState(() => ({
   /** Projects whose chats could not be read the last time. Their earlier rows stay listed. */
   errors: [] as ProjectSpace[],
+  /** All of them have been read once. */
   hasRead: false,
   readsBegun: 0,
   /** For each project, the number of the read that its list now comes from. */
   readTaken: new Map<string, number>(),
+  /** The reading of the chat that a list came back to. */
+  resumed: undefined as Promise<void> | undefined,
 }));
+
+/**
+ * For the start. The open project and its last chat come first: after a year of chats, the lists of all projects take a
+ * while, and everything else that is asked of the main process waits behind them.
+ */
+export async function loadChats(): Promise<void> {
+  const open = activeSpace();
+  if (open) {
+    await readLists([open]);
+    await chatLists.resumed;
+  }
+  await readLists(state.spaces.filter(({ id }) => !chatLists.readTaken.has(id)));
+  chatLists.hasRead = true;
+}
 
 /** Reads the chat lists of all projects at once. */
 export async function refreshChats(): Promise<void> {
@@ -44,7 +61,7 @@ async function readLists(spaces: ProjectSpace[]): Promise<void> {
   const lists = new Map(answers.filter(([id]) => number > (chatLists.readTaken.get(id) ?? 0)));
   if (answers.length > 0 && lists.size === 0) return;
   for (const id of lists.keys()) chatLists.readTaken.set(id, number);
-  chatLists.hasRead = true;
+  chatLists.hasRead ||= state.spaces.every(({ id }) => chatLists.readTaken.has(id));
 
   chatLists.errors = state.spaces.filter((space) =>
     lists.has(space.id) ? lists.get(space.id) === null : chatLists.errors.some(({ id }) => id === space.id),
@@ -81,6 +98,11 @@ export function viewHasStarted(): boolean {
   return chatLists.hasRead || state.startFailure !== "";
 }
 
+/** The open project's chats can be listed before those of the others. */
+export function openProjectIsListed(): boolean {
+  return viewHasStarted() || chatLists.readTaken.has(state.activeSpaceId ?? "");
+}
+
 async function readList(repoPath: string): Promise<ListedChat[] | null> {
   const answer = await window.zpAgent.chatList({ repoPath }).catch(() => null);
   return answer?.ok ? answer.chats : null;
@@ -109,5 +131,5 @@ function replaceLostChat(): void {
   if (chatId === state.activeChatId) return;
   setActiveChatId(chatId);
   redraw.all();
-  if (chatId && !loaded.chatById.has(chatId)) void loadChat(chatId);
+  if (chatId && !loaded.chatById.has(chatId)) chatLists.resumed = loadChat(chatId);
 }

@@ -61,7 +61,7 @@ export async function restorePanes(): Promise<void> {
   const wanted = [...new Set(texts(stored.chatIds))]
     .filter((chatId) => findChat(chatId) && !tabMemory.closedChatIds.has(chatId))
     .slice(0, SPLIT_MAX);
-  await Promise.all(wanted.map((chatId) => loadChat(chatId)));
+  await Promise.all(wanted.map((chatId) => loaded.chatById.has(chatId) || loadChat(chatId)));
   const [first, ...others] = wanted.filter((chatId) => loaded.chatById.has(chatId));
   if (others.length + 1 < wanted.length) flashNote(UNREADABLE, "error");
   split.isRestored = true;
