@@ -145,7 +145,7 @@ export function listenTo(agent: HeadlessAgent) {
   return { events, all, errors: () => all("error").map(({ message }) => message) };
 }
 
-/** Lets a turn go while only agents are left, and is busy while Claude lists any. */
+/** Lets a turn go while only agents and commands are left, and is busy while Claude lists any. */
 export function simpleWatch(): AgentWatch & { releases: number; wanted: number } {
   let listed = false;
   return {
@@ -167,7 +167,7 @@ export function simpleWatch(): AgentWatch & { releases: number; wanted: number }
     },
     releasable: (tasks, pending) =>
       tasks.length > 0 &&
-      tasks.every((task) => task.task_type === "local_agent") &&
+      tasks.every((task) => task.task_type !== "monitor") &&
       pending.every((id) => tasks.some((task) => task.task_id === id)),
   };
 }

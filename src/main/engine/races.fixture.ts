@@ -48,6 +48,7 @@ const CLAUDE: Player = {
     "odd result": (_, random) =>
       random.pick([says.report(), says.result({ num_turns: 0 }), says.result({ is_error: true })]),
     background: (_, random) => random.pick([says.listed(["t"]), says.listed([]), says.started("t")]),
+    "background command": () => says.listed(["t"], "local_bash"),
     "task ends": (_, random) => says.ended("t", random.pick(["completed", "stopped"])),
     echo: (cli) => says.echo(cli.heard.findLast((record) => record.uuid)),
     "answer the app"(cli, random) {

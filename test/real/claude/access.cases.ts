@@ -114,6 +114,46 @@ export const CASES: Record<string, RealCase> = {
     assert.equal(pc.file("made"), "");
   },
 
+  async "under ask a card holds all of a long command"(open) {
+    const long = (name: string) => `: ${"x".repeat(6000)}${"\n".repeat(60)}touch ${name}`;
+    const pc = await open({
+      chat: { approvalLevel: "ask" },
+      script: { Go: [[{ run: long("denied") }], [{ run: long("allowed") }], [{ say: "Done." }]] },
+    });
+    const turn = pc.send("Go");
+    assert.equal((await pc.decide("deny")).detail, long("denied"));
+    assert.equal((await pc.decide("allow")).detail, long("allowed"));
+    given(await turn);
+    assert.deepEqual(["denied", "allowed"].map(pc.file), [null, ""]);
+  },
+
+  async "under ask an agent in the background still gets its answers when the main one has said its last word"(
+    open,
+  ) {
+    const pc = await open({
+      chat: { approvalLevel: "ask" },
+      script: {
+        Delegate: [[{ helper: "Touch them", background: true }], [{ say: "It is under way." }]],
+        "Touch them": [
+          [{ run: "touch one" }],
+          [{ run: "touch two" }],
+          [{ run: "touch three" }],
+          [{ say: "Touched." }],
+        ],
+        "task-notification": [[{ say: "They are touched." }]],
+      },
+    });
+    const turn = pc.send("Delegate");
+    await until(() => pc.rows().includes("text: It is under way."));
+    await pc.decide("allow");
+    await until(() => pc.file("one") !== null);
+    await pc.decide("deny");
+    await pc.decide("allow");
+    given(await turn);
+    assert.deepEqual(["one", "two", "three"].map(pc.file), ["", null, ""]);
+    await until(() => pc.rows().includes("text: They are touched."));
+  },
+
   async "under ask the model has no tool for questions, and asks in words"(open) {
     const pc = await open({
       chat: { approvalLevel: "ask" },

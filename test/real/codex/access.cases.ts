@@ -164,6 +164,47 @@ export const CASES: Record<string, RealCase> = {
     assert.equal(pc.file("ran"), null);
   },
 
+  async "at Ask a card holds all of a long command"(open) {
+    const long = (name: string) => `: ${"x".repeat(6000)}${"\n".repeat(60)}touch ${name}`;
+    const pc = await open({
+      chat: ASK,
+      script: {
+        Go: [[outsideSandbox(long("denied"))], [outsideSandbox(long("allowed"))], [{ say: "Done." }]],
+      },
+    });
+    const turn = pc.send("Go");
+    for (const [name, decision] of [
+      ["denied", "deny"],
+      ["allowed", "allow"],
+    ] as const)
+      assert.match((await pc.decide(decision)).detail, new RegExp(`x{6000}\n{60}touch ${name}`));
+    given(await turn);
+    assert.deepEqual(["denied", "allowed"].map(pc.file), [null, ""]);
+  },
+
+  async "at Ask a subagent still gets its answers when the main agent has said its last word"(open) {
+    const pc = await open({
+      chat: ASK,
+      script: {
+        Delegate: [[{ helper: "Touch them" }], [{ say: "It is under way." }]],
+        "Touch them": [
+          [{ run: "until [ -e go ]; do sleep 0.1; done" }],
+          ...["one", "two", "three"].map((name) => [outsideSandbox(`touch ${name}`)]),
+          [{ say: "Touched." }],
+        ],
+      },
+    });
+    const turn = pc.send("Delegate");
+    await until(() => pc.rows().includes("text: It is under way."));
+    pc.write("go", "");
+    await pc.decide("allow");
+    await until(() => pc.file("one") !== null);
+    await pc.decide("deny");
+    await pc.decide("allow");
+    given(await turn);
+    assert.deepEqual(["one", "two", "three"].map(pc.file), ["", null, ""]);
+  },
+
   async "at Ask a tool of the user's MCP server gets a card"(open) {
     const pc = await open({
       chat: ASK,

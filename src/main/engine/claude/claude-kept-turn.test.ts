@@ -157,11 +157,11 @@ test("neither an empty result nor a report of earlier work stands in for the ans
   }
 });
 
-async function releasedTurn(options = CHAT) {
+async function releasedTurn(options = CHAT, task_type = "local_agent") {
   const world = puppetEngine();
   const agentWatch = simpleWatch();
   const turn = await world.begin({ ...options, agentWatch });
-  turn.cli.print(says.init, says.started("a"), says.listed(["a"]), says.asks("open"), says.result());
+  turn.cli.print(says.init, says.started("a", { task_type }), says.listed(["a"], task_type), says.result());
   // At once: what the agent does next may stand in the same piece of output.
   assert.equal(agentWatch.releases, 1);
   assert.partialDeepStrictEqual(await turn.outcome(), { outcome: "answered", agentsLeft: true });
@@ -169,7 +169,7 @@ async function releasedTurn(options = CHAT) {
 }
 
 test("with a watch the turn ends while its agents work, and their report is a turn that sends nothing", async () => {
-  const { begin, engine, cli, agentWatch, later } = await releasedTurn(ASKING);
+  const { begin, engine, cli, agentWatch, later } = await releasedTurn(ASKING, "local_bash");
   assert.equal((await (await begin(later, "", { adopt: true })).sent).outcome, "nothing");
 
   cli.print(says.listed([]), says.ended("a"), says.init, says.text("Found it"), says.asks("in the report"));
@@ -184,16 +184,22 @@ test("with a watch the turn ends while its agents work, and their report is a tu
 });
 
 test("a request that nobody can answer any more is refused with a reason", async () => {
-  const { cli, all } = await releasedTurn(ASKING);
-  assert.equal(all("approval-closed")[0]?.outcome, "ended");
+  const { cli } = await releasedTurn(ASKING, "local_bash");
   cli.print(says.asks("while parked"));
-  const replies = cli.heard.slice(1).map(({ response }) => fieldsOf(response));
-  assert.deepEqual(
-    replies.map(({ request_id }) => request_id),
-    ["open", "while parked"],
-  );
-  for (const { response } of replies)
-    assert.match(JSON.stringify(response), /"deny".*cannot ask the user now/);
+  assert.match(JSON.stringify(cli.heard.at(-1)), /"deny".*cannot ask the user now.*"while parked"/);
+});
+
+test("where the user is asked, a turn lasts as long as an agent in the background may ask", async () => {
+  const { agent, all, cli, outcome } = await puppetEngine().begin({ ...ASKING, agentWatch: simpleWatch() });
+  cli.print(says.init, says.started("a"), says.listed(["a"]), says.asks("open"), says.result());
+  for (const request of ["open", "later"]) {
+    assert.equal(await outcome(), undefined);
+    agent.answerApproval(all("approval").at(-1)!.approval.requestId, "allow");
+    assert.equal(lastReply(cli).behavior, "allow", request);
+    if (request === "open") cli.print(says.asks("later"));
+  }
+  cli.print(says.listed([]), says.ended("a"), says.init, says.text("Found it"), says.report());
+  assert.equal((await outcome())?.ok, true);
 });
 
 test("a process with agents at work takes a message under its old settings, and says so", async () => {
@@ -208,7 +214,7 @@ test("a message with another access waits for the agents, shows their report, an
   const { all, events, outcome } = await begin({ ...later, mode: "planner" }, "Plan it");
   assert.match(all("note")[0]?.text ?? "", /with other permissions/);
   await clock.turn(3_600_000);
-  assert.deepEqual([puppets.length, cli.heard.length], [1, 2]);
+  assert.deepEqual([puppets.length, cli.heard.length], [1, 1]);
 
   cli.print(says.listed([]), says.ended("a"), says.init, says.text("Found it"));
   await clock.turn(500);

@@ -207,7 +207,14 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
 
   get #releasable(): boolean {
     const watch = this.turn.setup.settings.agentWatch;
-    return !this.#joins.any && Boolean(watch?.releasable(this.#background, [...this.#work.pendingTasks]));
+    if (this.#joins.any || this.#mayBeAsked) return false;
+    return Boolean(watch?.releasable(this.#background, [...this.#work.pendingTasks]));
+  }
+
+  /** A card needs a turn that shows it, and an agent in the background may ask at any time. A command there never does. */
+  get #mayBeAsked(): boolean {
+    if (!this.turn.setup.settings.approval) return false;
+    return this.#asks.any || this.#background.some(({ task_type }) => task_type !== "local_bash");
   }
 
   #afterQuiet(act: () => void): void {

@@ -16,6 +16,8 @@ export class CodexServer extends KeptProcess {
   threadUsage?: Required<TokenUsage>;
   /** Another thread has worked in it. Neither an interrupt nor a cleaning of this one reaches what that runs. */
   hadHelpers = false;
+  /** The other threads in which a turn runs. */
+  readonly helpersAtWork = new Set<string>();
 
   /** Without a `sessionId` it opens a new thread. */
   async open({ services, settings, choice }: TurnSetup): Promise<boolean> {
@@ -51,12 +53,16 @@ export class CodexServer extends KeptProcess {
 
   /** Both come also while no turn holds the process: a resumed thread tells its total at once, and helpers run on. */
   override deliver(record: Fields): void {
-    super.deliver(record);
     const { method } = record;
     const { threadId, tokenUsage } = fieldsOf(record.params);
     const { total } = fieldsOf(tokenUsage);
-    if (threadId !== this.sessionId) this.hadHelpers ||= method === "turn/started";
-    else if (method === TOKEN_USAGE && total) this.threadUsage = codexTokens(total);
+    const isOwn = threadId === this.sessionId;
+    if (!isOwn && method === "turn/started") {
+      this.hadHelpers = true;
+      this.helpersAtWork.add(textOf(threadId));
+    } else if (method === "turn/completed") this.helpersAtWork.delete(textOf(threadId));
+    super.deliver(record);
+    if (isOwn && method === TOKEN_USAGE && total) this.threadUsage = codexTokens(total);
   }
 }
 

@@ -262,3 +262,28 @@ test("a card shows the change that was announced, masked, and a question that no
     ],
   );
 });
+
+test("where the user is asked, the turn lasts until its subagents can't ask any more, or Stop ends them", async () => {
+  const helper = (method: string) => ({
+    method,
+    params: { threadId: "helper", turn: { status: "completed" } },
+  });
+  for (const [options, isHeld] of [
+    [ASK, true],
+    [{}, false],
+  ] as const) {
+    const { cli, outcome } = await codexEngine().running(options);
+    cli.print(helper("turn/started"), codex.completed());
+    assert.equal((await outcome()) === undefined, isHeld);
+    cli.print(helper("turn/completed"));
+    assert.deepEqual([(await outcome())?.ok, cli.signals], [true, []]);
+  }
+
+  const { agent, cli, sent } = await codexEngine().running(ASK);
+  cli.print(helper("turn/started"), codex.completed());
+  assert.deepEqual(await agent.join({ id: "j", text: "Also" }), { ok: false, reason: "no-turn" });
+  agent.stop();
+  assert.deepEqual(cli.signals, ["SIGTERM"]);
+  cli.close(null);
+  assert.equal((await sent).outcome, "stopped");
+});

@@ -28,6 +28,8 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
   /** Codex names the turn in its answer, but takes no interrupt before it has said that the turn began. */
   #running = false;
   #completed = false;
+  /** Ends the turn, once it is completed. */
+  #end?: () => void;
   #lastError: Fields = {};
 
   constructor(turn: Turn, server: CodexServer, pool: KeptProcessPool, runOneShot: RunOneShot) {
@@ -55,14 +57,16 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
 
   protected terminate(): void {
     const kill = () => this.entry.process.kill();
-    if (this.#sent) this.after(INTERRUPT_GRACE_MS, kill);
+    // Only its helpers are left, which an interrupt of this thread would not reach.
+    if (this.#completed) kill();
+    else if (this.#sent) this.after(INTERRUPT_GRACE_MS, kill);
     else kill();
     if (this.#running) void this.#interrupt();
   }
 
   /** Codex accepts a message at once, but puts it into the thread only after its present step. */
   async join({ id, text }: JoinRequest): Promise<JoinAnswer> {
-    if (this.interrupted) return { ok: false, reason: "no-turn" };
+    if (this.interrupted || this.#completed) return { ok: false, reason: "no-turn" };
     this.#joins.add(id);
     const input = [{ type: "text", text }];
     const steer = { expectedTurnId: this.#turnId, input, clientUserMessageId: id };
@@ -103,6 +107,7 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
     if (method === "serverRequest/resolved") this.#asks.withdraw(params.requestId);
     if (method === "item/started" && item.type === "fileChange") this.#changes.set(item.id, item.changes);
     this.turn.guard.observe(record);
+    if (method === "turn/completed") this.#endOnceUnasked();
 
     const turnId = textOf(params.turnId ?? fieldsOf(params.turn).id);
     if (!this.#sent || this.#completed || (params.threadId ?? this.entry.sessionId) !== this.entry.sessionId)
@@ -169,12 +174,21 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
     // Codex might still read such a message in its next turn, when the chat has sent it again.
     const keep = this.#joins.size === 0;
     const interrupted = interruptedEnding(this.turn, this.limit.struck);
-    if (!interrupted) return this.finish(this.#ending(status, error), { keep });
+    if (!interrupted) {
+      this.#end = () => this.finish(this.#ending(status, error), { keep });
+      return this.#endOnceUnasked();
+    }
     // An interrupt leaves the turn's commands running. The end of the process ends them too.
     const mayKeep = keep && !this.#server.hadHelpers;
     const cleaned = mayKeep && (await this.#request("thread/backgroundTerminals/clean")).ok;
     if (cleaned) this.finish(interrupted, { keep });
     else this.entry.process.kill();
+  }
+
+  /** Helpers that still work may ask, and only a turn can show their cards. */
+  #endOnceUnasked(): void {
+    const mayBeAsked = accessOf(this.turn.setup.settings).asking === "ask";
+    if (!(mayBeAsked && this.#server.helpersAtWork.size > 0)) this.#end?.();
   }
 
   #ending(status: unknown, error: unknown): Ending {

@@ -19,6 +19,10 @@ export class TurnAsks {
     this.#turn = turn;
   }
 
+  get any(): boolean {
+    return this.#open.size > 0;
+  }
+
   has(id: unknown): boolean {
     return this.#open.has(id);
   }
