@@ -53,10 +53,11 @@ export function createMemory(host: Host, needs: MemoryNeeds): Memory {
     name: "memory",
     async launch({ address: { repoPath }, chat, settings }) {
       // Planner changes no file, and Claude then takes none of the folder's settings.
-      if (cliOf(settings.choiceId) !== "claude" || isReadOnly(settings.mode)) return undefined;
-      const folder = projects.folders.has(repoPath, chat.cwd) ? chat.cwd : repoPath;
-      await (await service()).installHook(folder).catch(logFailure);
-      return undefined;
+      if (cliOf(settings.choiceId) === "claude" && !isReadOnly(settings.mode)) {
+        const folder = projects.folders.has(repoPath, chat.cwd) ? chat.cwd : repoPath;
+        await (await service()).installHook(folder).catch(logFailure);
+      }
+      return { stateFolders: ["memory"] };
     },
     begin(turn) {
       const { address, chat } = turn;

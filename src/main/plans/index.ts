@@ -23,6 +23,7 @@ export function createPlans({ chats }: { chats: Chats }): Plans {
     },
     participant: {
       name: "plans",
+      launch: () => ({ stateFolders: ["plans"] }),
       begin: (turn) => planTurn(turn, chatPlanFile(turn.address), chats),
       chatCut(address, { chat }) {
         const file = chatPlanFile(address);

@@ -134,6 +134,8 @@ interface LaunchAdditions {
   /** Values that are masked like the chat's own secrets. */
   secrets?: string[];
   extraDirs?: string[];
+  /** Folders in the project's state folder that an agent's command writes to. A sandbox lets it, also from a worktree. */
+  stateFolders?: string[];
   options?: Pick<AgentOptions, "agentWatch" | "deferIncomplete">;
 }
 

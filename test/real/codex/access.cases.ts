@@ -1,8 +1,13 @@
 /** What the real Codex may and may not do at each level, judged by the disk. */
 import assert from "node:assert/strict";
-import { existsSync } from "node:fs";
+import { existsSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import { given } from "../../../src/main/turns/agents.fixture.ts";
+import { jobsBeside } from "../../../src/main/jobs/jobs.fixture.ts";
+import { addMemory } from "../../../src/main/memory/memory.fixture.ts";
+import { listEntries } from "../../../src/main/memory/store/lessons.ts";
+import { memoryOf } from "../../../src/main/memory/store/place.ts";
+import { given, onDisk } from "../../../src/main/turns/agents.fixture.ts";
+import { repository } from "../../git.ts";
 import { until } from "../../until.ts";
 import type { RealCase } from "../computer.ts";
 import { conversationOf, NAMING, type Part } from "../model-server.ts";
@@ -114,6 +119,31 @@ export const CASES: Record<string, RealCase> = {
     assert.deepEqual([ran, written].map(existsSync), [false, false]);
     const refused = pc.saved().messages.flatMap((row) => (row.kind === "tool" ? Boolean(row.refused) : []));
     assert.deepEqual(refused.slice(-3), [false, true, true]);
+  },
+
+  async "at Ask it keeps its plan and its memory in a worktree too, without a card"(open, t) {
+    const pc = await open({
+      script: {
+        "Plan it": [[{ run: "tamsel-plan set 'Read it' 'Write it' 'Test it'" }], [{ say: "Planned." }]],
+        "Note it": [
+          [{ run: "tamsel-memory decision 'Ship on Fridays' --proof 'The user said so'" }],
+          [{ say: "Noted." }],
+        ],
+      },
+    });
+    // The sandbox leaves /tmp open, where the other projects of these cases lie.
+    const repoPath = repository(`/var/tmp/tamsel-${process.pid}-${Date.now()}`);
+    t.after(() => rmSync(repoPath, { recursive: true }));
+    const app = pc.app();
+    const { path: cwd } = given(await app.zp.createProjectWorktree({ repoPath, name: "fix" }));
+    const chat = await app.newChat({ repoPath, coderChoiceId: "codex:gpt-5.5", cwd });
+    jobsBeside(app);
+    given(await app.zp.chatSend({ ...chat, text: "Plan it", settings: ASK }));
+    assert.ok(onDisk(chat).messages.some(({ kind }) => kind === "plan"));
+    addMemory(app);
+    given(await app.zp.chatSend({ ...chat, text: "Note it", settings: ASK }));
+    const noted = await listEntries(await memoryOf(repoPath), ["active"], 1);
+    assert.equal(noted[0]?.text, "Ship on Fridays", conversationOf(pc.model.received("Note it").at(-1)));
   },
 
   async "the Planner reads the project's instructions, and starts no server that came with it"(open) {

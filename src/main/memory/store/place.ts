@@ -1,4 +1,4 @@
-import { existsSync } from "node:fs";
+import { existsSync, readdirSync, statSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { isFolder, isTracked, PROJECT_GONE, unlinkedPath, unlinkedProjectDir } from "../../projects/index.ts";
 
@@ -15,10 +15,16 @@ export interface MemoryPlace {
 export async function memoryOf(repoPath: string): Promise<MemoryPlace> {
   if (!isFolder(repoPath)) throw new Error(PROJECT_GONE);
   const folder = unlinkedProjectDir(repoPath, "memory");
-  const isSubmodule = [folder, dirname(folder)].some((path) => existsSync(join(path, ".git")));
+  const isSubmodule = [folder, dirname(folder)].some((path) => isRepository(join(path, ".git")));
   if (isSubmodule || (existsSync(folder) && (await isTracked(folder))))
     throw new Error(`Git tracks ${folder}, so it may have come with a clone, and Tamsel does not use it.`);
   return { repoPath, folder };
+}
+
+/** An empty folder is none: Codex's sandbox puts one into every folder that it opens, so that no agent makes it one. */
+function isRepository(marker: string): boolean {
+  const found = statSync(marker, { throwIfNoEntry: false });
+  return found?.isDirectory() ? readdirSync(marker).length > 0 : found !== undefined;
 }
 
 /** Throws when the way to it leads through a link. */

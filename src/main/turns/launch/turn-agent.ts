@@ -1,7 +1,9 @@
+import { mkdirSync } from "node:fs";
 import { isDeepStrictEqual } from "node:util";
-import { modePaths } from "../../clis/modes/index.ts";
+import { isReadOnly, modePaths } from "../../clis/modes/index.ts";
 import { chatScopes } from "../../clis/variables/index.ts";
 import { type AgentOptions, CLAUDE_CHAT_ENV } from "../../engine/index.ts";
+import { isInside, unlinkedProjectDir } from "../../projects/index.ts";
 import { modeTold } from "../heard.ts";
 import type { Launch } from "../participant.ts";
 import { chatSecrets, toolCallMasker } from "../turn-masking.ts";
@@ -32,6 +34,8 @@ export async function chatTurnLaunch(
     ...additions.flatMap(({ secrets = [] }) => secrets),
   ];
   const ownDirs = chat.extraDirs.filter((folder) => folders.has(repoPath, folder));
+  const cwd = chatFolder(services, repoPath, chat);
+  const stateFolders = additions.flatMap(({ stateFolders = [] }) => stateFolders);
   const options: AgentOptions = {
     ...Object.assign({}, ...additions.map(({ options }) => options)),
     choiceId,
@@ -44,8 +48,14 @@ export async function chatTurnLaunch(
     fullPermissions: full,
     approval: approval === "full" ? "" : approval,
     maskSecrets: toolCallMasker(secrets),
-    cwd: chatFolder(services, repoPath, chat),
-    extraDirs: [...new Set([...ownDirs, ...additions.flatMap(({ extraDirs = [] }) => extraDirs)])],
+    cwd,
+    extraDirs: [
+      ...new Set([
+        ...ownDirs,
+        ...additions.flatMap(({ extraDirs = [] }) => extraDirs),
+        ...outOfReach(launch, cwd, stateFolders),
+      ]),
+    ],
     env: {
       ...chatRunEnv(services, repoPath, chat, variables.resolve(scopes)),
       ...Object.assign({}, ...additions.map(({ env }) => env)),
@@ -64,4 +74,20 @@ export async function chatTurnLaunch(
   if (masked.length > 0)
     options.env = { ...options.env, TAMSEL_MASKED_VARIABLES: masked.map(([name]) => name).join(",") };
   return { options, secrets };
+}
+
+/** What a sandbox would keep from the app's commands: it opens only the agent's own folder, and those that are named. */
+function outOfReach({ address, settings }: Launch, cwd: string, names: string[]): string[] {
+  if (settings.full || isReadOnly(settings.mode)) return [];
+  return names.flatMap((name) => {
+    try {
+      const folder = unlinkedProjectDir(address.repoPath, name);
+      if (isInside(folder, cwd)) return [];
+      mkdirSync(folder, { recursive: true });
+      return folder;
+    } catch {
+      // The command says what is wrong with it.
+      return [];
+    }
+  });
 }
