@@ -32,6 +32,11 @@ export interface WebView {
    */
   load(url: string, begun?: () => void): Promise<string>;
   reload(): void;
+  /**
+   * Loads a page of this computer again if the files that it was made from have changed. One that its server keeps up to
+   * date stays, and so does one that somebody has begun to fill in.
+   */
+  followFiles(): Promise<void>;
   go(step: -1 | 1): void;
   stop(): void;
   close(): void;

@@ -21,6 +21,7 @@ export function start(post: (message: FromFrame) => void): FrameScript {
   let picking: HTMLSelectElement | HTMLInputElement | null = null;
   let hiddenCaret: Animation | undefined;
   let selectionChanged = false;
+  const edited = new Set<Element>();
   let told = 0;
 
   /** A page that changes its title or its focus in a loop must not keep the app's window busy. */
@@ -55,6 +56,8 @@ export function start(post: (message: FromFrame) => void): FrameScript {
   on("auxclick", (event) => event.button === 1 && openInTab(event));
   on("focusin", (_, target) => reportCaret(target));
   on("compositionstart", (_, target) => reportCaret(target));
+
+  on("input", (_, target) => noteEdit(target));
 
   on("contextmenu", (event, target) => {
     afterPage(event, () => {
@@ -106,6 +109,11 @@ export function start(post: (message: FromFrame) => void): FrameScript {
     tell({ kind: "picker", picker: { kind: "field", rect: rectOf(field), type, value, min, max, step } });
   }
 
+  function noteEdit(target: Element): void {
+    if (edited.size === 0) tell({ kind: "edited" });
+    edited.add(target);
+  }
+
   function reportCaret(target: Element): void {
     const selection = getSelection();
     const caret = selection?.rangeCount ? selection.getRangeAt(0).getClientRects()[0] : undefined;
@@ -136,6 +144,7 @@ export function start(post: (message: FromFrame) => void): FrameScript {
       if (read(picking) === value) return;
       if (picking instanceof HTMLSelectElement) picking.selectedIndex = Number(value);
       else picking.value = value;
+      noteEdit(picking);
       picking.dispatchEvent(new Event("input", { bubbles: true, composed: true }));
       picking.dispatchEvent(new Event("change", { bubbles: true }));
     },
@@ -151,6 +160,9 @@ export function start(post: (message: FromFrame) => void): FrameScript {
       const holders = [document.activeElement, getSelection()?.anchorNode?.parentElement];
       return isNew && !holders.some((holder) => holder?.matches(":read-write")) ? selectedText() : "";
     },
+    // A field that is empty again has nothing to lose, as when the page has sent what it held.
+    hasEdits: () =>
+      [...edited].some((field) => field.isConnected && ("value" in field ? field.value : field.textContent)),
     leaveFullScreen: () => void document.exitFullscreen().catch(() => {}),
   };
 }

@@ -7,7 +7,10 @@ export type NativeTab = {
 } & ({ kind: "browser"; url?: string; partition?: string } | { kind: "pdf"; path: string });
 
 export type PageCommand =
-  { action: "back" | "forward" | "reload" | "stop" } | { action: "navigate"; url: string };
+  | { action: "back" | "forward" | "reload" | "stop" }
+  /** Its files may have changed. */
+  | { action: "follow-files" }
+  | { action: "navigate"; url: string };
 
 /** What changed about a native page. A page that died brings little more than `error`. */
 export interface NativePageState {

@@ -177,6 +177,7 @@ export function createTabs(host: Host, views: WebViews, { themeArguments, follow
     else if (asked.action === "navigate" && tab.kind === "browser") {
       const checked = checkAgentBrowserTarget(asked.url);
       if (!checked.ok) return checked;
+    else if (asked.action === "follow-files") void view.followFiles();
       void load(tab, checked.url);
     } else return { ok: false, error: "Unknown preview action." };
     return { ok: true };

@@ -16,6 +16,8 @@ export type FrameNews =
   /** The user wants this link in a new tab. */
   | { kind: "link"; url: string }
   | { kind: "selected" }
+  /** For the first time in this document. */
+  | { kind: "edited" }
   | { kind: "title" };
 
 /** `pointer` is where an inner frame last saw the pointer, from which the host tells where that frame lies. */
@@ -27,4 +29,6 @@ export interface FrameScript {
   showCaret(on: boolean): void;
   takeSelection(): string;
   leaveFullScreen(): void;
+  /** Whether anything that was filled in is still there. */
+  hasEdits(): boolean;
 }

@@ -52,6 +52,10 @@ export class ChromiumWebView implements WebView {
     });
   }
 
+  async followFiles(): Promise<void> {
+    await this.#page?.followFiles();
+  }
+
   go(step: -1 | 1): void {
     this.#command((page) => {
       if (page?.navigation.state.url) page.navigation.go(step);

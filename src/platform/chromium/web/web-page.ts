@@ -16,6 +16,7 @@ import { type Frame, type Frames, followFrames } from "./frames.ts";
 import { createPageInput, type PageInput } from "./input.ts";
 import type { FromFrame } from "./messages.ts";
 import { followNavigation, type Navigation } from "./navigation.ts";
+import { followPageFiles, type PageFiles } from "./page-files.ts";
 import { createScreencast, type Screencast } from "./screencast.ts";
 import type { StoreBrowser, Target } from "./store-browser.ts";
 
@@ -48,6 +49,8 @@ const GESTURE_MS = 5000;
 /** A new window and the word of its opener come by different roads, at most this far apart. */
 const OPENER_MS = 1000;
 const HANG_MS = 2000;
+/** An agent's steps may follow one another quickly, and each look asks the page's server for its files. */
+const LOOK_MS = 300;
 const ORIGIN: Point = { x: 0, y: 0 };
 
 export class WebPage {
@@ -57,6 +60,7 @@ export class WebPage {
 
   readonly #parts: PageParts;
   readonly #frames: Frames;
+  readonly #files: PageFiles;
   readonly #screencast: Screencast;
   readonly #input: PageInput;
   #viewer: Viewer | null = null;
@@ -78,6 +82,10 @@ export class WebPage {
   #picking: Frame | null = null;
   #selecting: Frame | null = null;
   #fullScreen: Frame | null = null;
+  /** The frames in which somebody has filled something in. */
+  readonly #edited = new Set<Frame>();
+  #lastLook = Promise.resolve();
+  #nextLook: Promise<void> | null = null;
 
   constructor(parts: PageParts) {
     const { host, browser, target, owner } = parts;
@@ -86,6 +94,7 @@ export class WebPage {
     this.#size = parts.size ?? FIRST_SIZE;
     this.#screencast = createScreencast(session, browser.density >= 2);
     this.#input = createPageInput(session, host.os);
+    this.#files = followPageFiles(target);
     this.navigation = followNavigation(target, owner, host.proxy);
     this.#frames = followFrames(session, {
       tools: browser.tools,
@@ -100,6 +109,7 @@ export class WebPage {
     this.ready = Promise.all([
       this.navigation.ready,
       this.#frames.ready,
+      this.#files.ready,
       session.send("Emulation.setUserAgentOverride", { userAgent: browser.userAgent }),
       this.#layOut(),
       session.send("Runtime.runIfWaitingForDebugger"),
@@ -146,6 +156,17 @@ export class WebPage {
     const asked = this.#parts.target.session.send("Runtime.evaluate", { expression: "0" });
     const late = sleep(HANG_MS, false, { ref: false });
     return Promise.race([Promise.allSettled([asked]).then(() => true), late]);
+  }
+
+  /** Those who ask during a look are answered by one more after it. */
+  followFiles(): Promise<void> {
+    this.#nextLook ??= this.#lastLook.then(async () => {
+      await sleep(LOOK_MS, undefined, { ref: false });
+      this.#nextLook = null;
+      if ((await this.#files.haveChanged()) && !(await this.#hasEdits())) this.navigation.reload();
+    });
+    this.#lastLook = this.#nextLook;
+    return this.#nextLook;
   }
 
   async openDevTools(): Promise<WebViewDevTools> {
@@ -294,10 +315,24 @@ export class WebPage {
       case "selected":
         this.#selecting = frame;
         break;
+      case "edited":
+        this.#edited.add(frame);
+        break;
       case "title":
         void this.navigation.refresh();
         break;
     }
+  }
+
+  async #hasEdits(): Promise<boolean> {
+    const asked = [...this.#edited].map(async (frame) => {
+      try {
+        return await frame("hasEdits");
+      } catch {
+        return !this.#edited.delete(frame);
+      }
+    });
+    return (await Promise.all(asked)).includes(true);
   }
 
   /** A request that the browser refused, for want of a click, brings no window and grows stale. */

@@ -75,6 +75,16 @@ before(async () => {
       <a class="row" href="/once" target="_blank">tab</a><a class="row" href="/plain">plain</a>
       <script>onmessage = ({ data }) => say(data)</script>`,
     "/sign-in": `<script>opener.postMessage("signed in", "*"); close()</script>`,
+    "/made": (response, { url }) =>
+      response.setHeader("content-type", "text/html").end(`<link rel="stylesheet" href="/style.css">
+        <input oninput="fetch('/said?' + this.value)"><h1>Tides</h1>
+        <i>${performance.now()}</i>
+        <p style="height: 3000px"></p>
+        <script>fetch("/said?made"); if (${url?.includes("pushed")}) new EventSource("/changes")</script>`),
+    "/style.css": (response) =>
+      response.setHeader("content-type", "text/css").end(readFileSync(join(folder, "style.css"))),
+    "/changes": (response) =>
+      response.setHeader("content-type", "text/event-stream").write("data: hello\n\n"),
     "/login": (response) => response.setHeader("set-cookie", ["visit=1", "user=ada; Max-Age=9999"]).end("in"),
     "/who": (response, { headers }) =>
       response.setHeader("content-type", "text/html").end(`<title>[${headers.cookie ?? ""}]</title>`),
@@ -380,6 +390,48 @@ test("a page that hangs or crashes costs only itself, and a reload brings it bac
   await until(() => hanging.events.includes("gone crashed"));
   assert.deepEqual(other.events, []);
   await reload();
+});
+
+test("a page follows the files that it was made from, unless it is kept up to date or somebody fills it in", async () => {
+  const style = join(folder, "style.css");
+  const size = (px: number) => writeFileSync(style, `h1 { font-size: ${px}px }`);
+  const sizeIn = async (view: WebView) => {
+    const tools = await view.openDevTools();
+    const expression = "getComputedStyle(document.querySelector('h1')).fontSize + ' at ' + scrollY";
+    const { result } = (await tools.send("Runtime.evaluate", { expression })) as {
+      result: { value: string };
+    };
+    tools.close();
+    return result.value;
+  };
+  const page = join(folder, "page.html");
+  writeFileSync(page, '<link rel="stylesheet" href="style.css"><h1>Tides</h1>');
+  size(10);
+  const [served, onDisk, pushed, filledIn] = [
+    await visit("/made"),
+    await visit(String(pathToFileURL(page))),
+    await visit("/made?pushed"),
+    await visit("/made"),
+  ];
+  const all = [served, onDisk, pushed, filledIn];
+  served.view.input({ type: "wheel", ...row(0), deltaX: 0, deltaY: 700, ...NO_KEYS });
+  await until(async () => (await sizeIn(served.view)) === "10px at 700");
+  filledIn.click({ x: 20, y: 20 });
+  filledIn.view.input({ type: "insert", text: "Ada" });
+  await hears("Ada");
+
+  site.said.length = 0;
+  await Promise.all(all.map(({ view }) => view.followFiles()));
+
+  size(20);
+  await Promise.all(all.map(({ view }) => view.followFiles()));
+  await until(async () => /^20px at 7/.test(await sizeIn(served.view)), "the page that was scrolled");
+  await until(async () => (await sizeIn(onDisk.view)) === "20px at 0", "the page on disk");
+  assert.deepEqual(site.said, ["made"], "none is loaded again only for the time that stands in it");
+  assert.deepEqual(await Promise.all([pushed, filledIn].map(({ view }) => sizeIn(view))), [
+    "10px at 0",
+    "10px at 0",
+  ]);
 });
 
 test("a page that nobody watches is hidden, unless a tool works on it", async () => {

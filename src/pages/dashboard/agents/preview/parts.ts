@@ -61,7 +61,7 @@ export function previewParts(kinds: Record<string, TabKindRow>): ViewPart[] {
 }
 
 function followFiles(): void {
-  if (column.open.preview) previewHalf.ifUsed((code) => code.followFiles());
+  previewHalf.ifUsed((code) => code.followFiles());
 }
 
 function followPlace(): void {

@@ -8,7 +8,7 @@ import { column, isWanted } from "../column-state.ts";
 import { forgetChats, onAgentState, onAgentTab, onOpenPath, onOpenUrl } from "./agent-tabs.ts";
 import { closeTab, reopenClosedTab } from "./closing.ts";
 import { bringBackEdits, openPath } from "./file-tabs.ts";
-import { loadKind } from "./kinds.ts";
+import { kindOf, loadKind } from "./kinds.ts";
 import { createPanel } from "./panel.ts";
 import {
   activeTab,
@@ -71,10 +71,13 @@ export async function startPreview() {
       followFolder(moved);
       followLocalPages(moved);
     },
-    /** Each tab looks at its file again when it is next shown. */
+    /** Each tab looks at its file again when it is next shown. The page of one in its own window is on screen now. */
     followFiles() {
-      for (const tab of allTabs()) tab.mayBeOld = true;
-      redrawPreview();
+      for (const tab of allTabs()) {
+        tab.mayBeOld = true;
+        if (tab.detached) kindOf(tab)?.refresh?.(tab);
+      }
+      if (column.open.preview) redrawPreview();
     },
     followPlace() {
       const before = placeKey();

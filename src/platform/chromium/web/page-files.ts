@@ -1,0 +1,120 @@
+/**
+ * Knows the files that a page of this computer was made from, so that it can follow them. A server with hot reload keeps
+ * a connection to its page and tells it of changes by itself.
+ */
+import { isUtf8 } from "node:buffer";
+import { readFile } from "node:fs/promises";
+import type { Session } from "../devtools.ts";
+import type { Target } from "./store-browser.ts";
+
+interface Loaded {
+  url: string;
+  request: string;
+  isPage: boolean;
+}
+
+interface Content {
+  text: string;
+  /** The text is base 64. */
+  isBytes: boolean;
+}
+
+const PARTS = /^(?:Document|Stylesheet|Script|Image)$/;
+/** More than that is no page without a build. */
+const MOST_FILES = 100;
+/** What the browser keeps of them while the page is open. */
+const KEPT = { maxTotalBufferSize: 30_000_000, maxResourceBufferSize: 10_000_000 };
+
+export type PageFiles = ReturnType<typeof followPageFiles>;
+
+export function followPageFiles({ id, session }: Target) {
+  let loaded: Loaded[] = [];
+  const connections = new Set<string>();
+  let isFormsAnswer = false;
+
+  session.on("Fetch.requestPaused", ({ frameId, request }) => {
+    if (frameId === id) isFormsAnswer = request.method !== "GET";
+  });
+  session.on("Network.responseReceived", ({ requestId, frameId, type, response }) => {
+    const isPage = type === "Document" && frameId === id;
+    if (isPage) forget();
+    if (type === "EventSource") connections.add(requestId);
+    else if (PARTS.test(type) && isOnThisComputer(response.url))
+      loaded.push({ url: response.url, request: requestId, isPage });
+  });
+  session.on("Network.webSocketCreated", ({ requestId }) => connections.add(requestId));
+  for (const end of ["webSocketClosed", "loadingFinished", "loadingFailed"])
+    session.on(`Network.${end}`, ({ requestId }) => connections.delete(requestId));
+
+  function forget(): void {
+    loaded = [];
+    connections.clear();
+  }
+
+  async function hasChanged({ url, request, isPage }: Loaded): Promise<boolean> {
+    const [old, fresh] = await Promise.all([bodyOf(session, request), readAgain(session, id, url)]);
+    // Text of another encoding comes as bytes from one side only.
+    if (!old || !fresh || old.isBytes !== fresh.isBytes || old.text === fresh.text) return false;
+    return !isPage || differ(old.text, fresh.text, (await readAgain(session, id, url))?.text);
+  }
+
+  return {
+    /** It must come before the page's first address: the browser keeps no files of a request that has begun. */
+    ready: session.send("Network.enable", KEPT),
+    /** False too when that can't be told. */
+    async haveChanged(): Promise<boolean> {
+      if (isFormsAnswer || connections.size > 0 || loaded.length > MOST_FILES) return false;
+      return (await Promise.all(loaded.map(hasChanged))).includes(true);
+    },
+  };
+}
+
+/** A server may write a time or a token into each copy of a page. Lines that differ in two new copies say nothing. */
+export function differ(old: string, fresh: string, again = ""): boolean {
+  const [before, now, next] = [old.split("\n"), fresh.split("\n"), again.split("\n")];
+  if (now.length !== next.length) return false;
+  return before.length !== now.length || now.some((line, at) => line === next[at] && line !== before[at]);
+}
+
+function isOnThisComputer(address: string): boolean {
+  const url = URL.parse(address);
+  if (url?.protocol === "file:") return true;
+  return (
+    /^https?:$/.test(url?.protocol ?? "") && /^(?:(?:.+\.)?localhost|127\..+|\[::1\])$/.test(url!.hostname)
+  );
+}
+
+async function bodyOf(session: Session, requestId: string): Promise<Content | null> {
+  const answer = await session.send("Network.getResponseBody", { requestId }).catch(() => null);
+  return answer?.body ? contentOf(answer.body, answer.base64Encoded) : null;
+}
+
+/** Through the browser, which has the page's cookies. */
+async function readAgain(session: Session, frameId: string, url: string): Promise<Content | null> {
+  try {
+    if (url.startsWith("file:")) {
+      const file = await readFile(new URL(url));
+      return isUtf8(file) ? contentOf(file.toString(), false) : contentOf(file.toString("base64"), true);
+    }
+    const options = { disableCache: true, includeCredentials: true };
+    const { resource } = await session.send("Network.loadNetworkResource", { frameId, url, options });
+    if (!resource.success || resource.httpStatusCode >= 400) return null;
+    const handle = resource.stream;
+    const pieces: Buffer[] = [];
+    let isText = true;
+    for (let isWhole = false; !isWhole; ) {
+      const { data, base64Encoded, eof } = await session.send("IO.read", { handle });
+      pieces.push(Buffer.from(data, base64Encoded ? "base64" : "utf8"));
+      isText &&= !base64Encoded;
+      isWhole = eof;
+    }
+    session.send("IO.close", { handle }).catch(() => {});
+    return contentOf(Buffer.concat(pieces).toString(isText ? "utf8" : "base64"), !isText);
+  } catch {
+    return null;
+  }
+}
+
+function contentOf(text: string, isBytes: boolean): Content {
+  return { text: text.replace(/^\uFEFF/, ""), isBytes };
+}
