@@ -50,7 +50,8 @@ export const previewOperations = {
   previewAttach: byId.answers<Answer>(),
   previewWindowFocus: byId.answers<{ ok: boolean }>(),
   onPreviewWindow: push<TabWindowChange>(),
-  onPreviewCloseKey: push<{ id: string }>(),
+  /** `isCleared` when only the page is gone, with the project whose cookies it had. */
+  onPreviewCloseKey: push<{ id: string; isCleared?: boolean }>(),
   onPreviewReopenKey: push<{ id: string }>(),
   /** Files, a screenshot or a photo. */
   onPreviewCaptureKey: push<{ key: "u" | "s" | "p" }>(),

@@ -14,13 +14,21 @@ export interface ClosingTab<Editor> {
 }
 
 export type ClosedTabRecord<Editor = unknown> =
-  | { type: "file"; path: string; label: string; status: string; preferDiff: boolean; editor: Editor | null }
+  | {
+      type: "file";
+      path: string;
+      label: string;
+      status: string;
+      preferDiff: boolean;
+      view: string;
+      editor: Editor | null;
+    }
   | { type: "browser"; url: string };
 
 /** Null for a tab that can't come back: an empty one, or one that shows live data. */
 function closedTabRecord<Editor>(tab: ClosingTab<Editor>): ClosedTabRecord<Editor> | null {
-  const { path, url, label = "", status = "", editor = null } = tab;
-  if (path) return { type: "file", path, label, status, preferDiff: tab.view === "diff", editor };
+  const { path, url, label = "", status = "", view = "", editor = null } = tab;
+  if (path) return { type: "file", path, label, status, preferDiff: view === "diff", view, editor };
   return tab.type === "browser" && url ? { type: "browser", url } : null;
 }
 

@@ -33,6 +33,7 @@ import {
   isPreviewPartition,
   LEGACY_PARTITION,
   type Place,
+  partitionFor,
 } from "../../../common/rules/projects/agent-place.ts";
 import type { Page } from "../../../platform/desktop.ts";
 import type { WebView, WebViewOwner, WebViews } from "../../../platform/web-view.ts";
@@ -77,6 +78,8 @@ export function createTabs(host: Host, views: WebViews, { themeArguments, follow
   const windows = createTabWindows(host, themeArguments);
   const copyOnSelect = createCopyOnSelect(host);
   const followed = new WeakSet<Page>();
+  /** The stores of projects that are being deleted. */
+  const clearing = new Set<string>();
   const agentTabs = createAgentTabs(host, tabs, { load, destroy, report });
 
   const find = (id: unknown) => tabs.get(tabId(id));
@@ -174,10 +177,10 @@ export function createTabs(host: Host, views: WebViews, { themeArguments, follow
     const { view } = tab;
     if (asked.action === "back" || asked.action === "forward") view.go(asked.action === "back" ? -1 : 1);
     else if (asked.action === "reload" || asked.action === "stop") view[asked.action]();
+    else if (asked.action === "follow-files") void view.followFiles();
     else if (asked.action === "navigate" && tab.kind === "browser") {
       const checked = checkAgentBrowserTarget(asked.url);
       if (!checked.ok) return checked;
-    else if (asked.action === "follow-files") void view.followFiles();
       void load(tab, checked.url);
     } else return { ok: false, error: "Unknown preview action." };
     return { ok: true };
@@ -222,9 +225,9 @@ export function createTabs(host: Host, views: WebViews, { themeArguments, follow
       loadFailed: (code) => fail(tab(), loadFailure(code, navigationState(tab()).url ?? "")),
       gone: (reason) => fail(tab(), `The preview process stopped (${reason}).`),
       closed() {
-        const { id, opener } = tab();
+        const { id, opener, partition } = tab();
         destroy(tab());
-        if (!opener) pages.push(panel.onPreviewCloseKey, { id });
+        if (!opener) pages.push(panel.onPreviewCloseKey, { id, isCleared: clearing.has(partition) });
       },
       downloadRefused() {
         const { id, window } = tab();
@@ -339,7 +342,11 @@ export function createTabs(host: Host, views: WebViews, { themeArguments, follow
     /** The dashboard has loaded, and can show the tabs that agents have opened meanwhile. */
     showAgentTabs: agentTabs.join,
     agentControl: (id: unknown, action: unknown) => agentControl(find(id), action),
-    forgetStores: stores.forget,
+    async forgetStores(projectIds: string[]): Promise<void> {
+      for (const id of projectIds) clearing.add(partitionFor(id));
+      await stores.forget(projectIds);
+      clearing.clear();
+    },
 
     webTab(id: string): WebView | null {
       const tab = find(id);

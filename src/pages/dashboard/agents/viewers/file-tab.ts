@@ -48,7 +48,7 @@ export class OpenFile {
   }
 
   /** A file that is as it was stays as it is drawn. False when it can't be shown. */
-  async read({ preferDiff, line = 0 }: OpenSettings = {}): Promise<boolean> {
+  async read({ preferDiff, line = 0, view: asked }: OpenSettings = {}): Promise<boolean> {
     const reading = answerOf(window.zpAgent.previewReadFile({ path: this.tab.path! }));
     this.#reading = reading;
     const answer = await reading;
@@ -64,8 +64,9 @@ export class OpenFile {
     }
     const isSame = this.#drawn.body instanceof Node && versionOf(this.file) === versionOf(answer);
     const views = Object.keys(this.#viewer.views?.(answer) ?? {});
-    const wantsDiff = answer.diff !== "" && (preferDiff || answer.missing || this.view === "diff");
-    const kept = this.view === "diff" ? "" : this.view;
+    const before = asked || this.view;
+    const wantsDiff = answer.diff !== "" && (preferDiff || answer.missing || before === "diff");
+    const kept = before !== "diff" && views.includes(before) ? before : "";
     const view = wantsDiff ? "diff" : kept || views.find((name) => name !== "diff") || "";
     if (isSame && view === this.view && !line) return true;
     Object.assign(this, { file: answer, line });
@@ -133,6 +134,7 @@ export class OpenFile {
   /** The switch stays in its place, so that it keeps the focus. */
   #draw(view: string): void {
     this.view = view;
+    this.tab.view = view;
     const drawn = this.#viewer.draw(this);
     const holder = this.#switch?.parentElement ?? h("div", { class: "agent-viewer-tools" }, this.#switch);
     while (holder.lastChild && holder.lastChild !== this.#switch) holder.lastChild.remove();

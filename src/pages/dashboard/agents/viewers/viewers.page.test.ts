@@ -391,3 +391,14 @@ test("the line of a pointer to a Markdown file is found in its source, once", as
   await click("Source");
   assert.equal(find(".agent-line.is-target"), null);
 });
+
+test("a closed file comes back in the view in which it was shown", async () => {
+  await openShop();
+  await openFile("notes.md", { content: "Notes" });
+  await openFile("plan.md", { content: "Step" });
+  await click("Source");
+  await press("Control+W");
+  assert.equal(strip(), "[notes.md]");
+  await press("Control+Shift+T");
+  await until(() => find(".agent-line")?.textContent === "1Step");
+});

@@ -29,6 +29,8 @@ export interface PreviewTab {
   /** Its opener's word for the file's change, such as "added" or "deleted". */
   status?: string;
   missing?: boolean;
+  /** Which of its file's views is shown. */
+  view?: string;
   editor?: TabEditor | null;
   /** The PDF that was made of its file, and is shown in its place. */
   pdfPath?: string;
@@ -68,6 +70,8 @@ export interface OpenSettings {
   status?: string;
   line?: number;
   preferDiff?: boolean;
+  /** One of the file's views, if it has it. */
+  view?: string;
   editor?: TabEditor | null;
   /** An edit of the file that an earlier page left behind, to go on with. */
   unsaved?: UnsavedEdit;

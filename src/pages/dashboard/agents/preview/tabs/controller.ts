@@ -31,6 +31,7 @@ import {
   onNativeState,
   onTabWindow,
   openUrl,
+  outliveProject,
   reloadTab,
 } from "./web-tabs.ts";
 
@@ -40,7 +41,7 @@ export async function startPreview() {
   const { zpAgent } = window;
   const panel = createPanel();
 
-  zpAgent.onPreviewCloseKey(({ id }) => closeTab(id));
+  zpAgent.onPreviewCloseKey(({ id, isCleared }) => (isCleared && outliveProject(id)) || closeTab(id));
   zpAgent.onPreviewReopenKey(reopenClosedTab);
   zpAgent.onPreviewCopied(({ id }) => isShowing(id) && flashNote("Copied"));
   zpAgent.onPreviewNotice(({ id, text }) => isShowing(id) && flashNote(text, "error"));

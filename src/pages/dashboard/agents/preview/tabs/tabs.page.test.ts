@@ -149,6 +149,12 @@ test("each place has its own tabs and cookies; a pinned tab travels with those i
   announce({ kind: "places-deleted", holds: (key) => key === SHOP.id });
   await settled();
   assert.deepEqual(closedPages(), [a]);
+
+  // The page went with its project's cookies, and the tab that was pinned did not.
+  await push("onPreviewCloseKey", { id: b, isCleared: true });
+  await click("b");
+  assert.deepEqual([strip(), lastShown().id], ["[b] c d.test", b]);
+  assert.ok(lastShown().partition !== shopCookies);
 });
 
 test("what an unseen page or chat opens waits in its own place, behind a dot", async () => {

@@ -8,6 +8,7 @@ import type {
 } from "../../../../../common/contract/records/preview.ts";
 import { movedAddress, normalizeBrowserAddress } from "../../../../../common/rules/preview/address.ts";
 import { baseName } from "../../../../../common/rules/preview/file-kinds.ts";
+import { LEGACY_PARTITION } from "../../../../../common/rules/projects/agent-place.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
 import { flashNote } from "../../model/notes.ts";
 import { redrawPreview } from "../../model/preview/column.ts";
@@ -67,6 +68,15 @@ export function followLocalPages(moved: (path: string) => string): void {
 export function reloadTab(tab: PreviewTab): void {
   Object.assign(tab, { error: "", retry: true, loading: true });
   redrawPreview();
+}
+
+/** A pinned page loads anew, with the cookies of tabs in no project. False for any other tab. */
+export function outliveProject(id: string): boolean {
+  const tab = findTab(id)?.tab;
+  if (!tab?.pinned) return false;
+  Object.assign(tab, { partition: LEGACY_PARTITION, detached: false });
+  reloadTab(tab);
+  return true;
 }
 
 export function commandPage({ id }: PreviewTab, command: PageCommand): void {
