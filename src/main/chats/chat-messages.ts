@@ -129,12 +129,13 @@ export function createMessageLog(files: ChatFiles, clock: Clock) {
   ): Cut | null {
     const dropped = chat.messages.slice(from, from + count);
     const messages = chat.messages.toSpliced(from, count);
-    const shortened = files.updateChat(address, {
+    const fields = {
       ...further,
       ...(!messages.some(isUsers) && unnamed(chat, dropped)),
-      messages,
       totals: counted(chat.totals, dropped, -1),
-    });
+      updatedAt: clock.now(),
+    };
+    const shortened = files.changeChat(address, { fields, cut: { from, count } });
     return shortened && { chat: shortened, from, dropped };
   }
 

@@ -35,6 +35,8 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
   const listOwnChats = createOwnChatList(chats, clock.now);
   const quietly = (payload: ChatAddress, updates: Partial<ChatRecord>) =>
     chats.updateChat(addressOf(payload), updates, { quiet: true });
+  /** A list changes chats that nobody has opened. */
+  const loaded = (payload: ChatAddress) => chats.loadChat(addressOf(payload));
 
   registry.handle(members.chatList, (_, payload) => listChats(addressOf(payload).repoPath).catch(refusalOf));
   registry.handle(members.chatOpen, (_, payload) => openChat(payload).catch(refusalOf));
@@ -54,38 +56,42 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
     return { ok: true, chat };
   });
 
-  registry.handle(members.chatRename, (_, payload) => {
+  registry.handle(members.chatRename, async (_, payload) => {
     const agentName = textOf(payload.agentName).trim().slice(0, MAX_NAME_CHARS);
     if (!agentName) return { ok: false, error: "Give the agent a name." };
+    await loaded(payload);
     return changedRow(chats.updateChat(addressOf(payload), { agentName }));
   });
 
-  registry.handle(members.chatBookmark, (_, payload) =>
-    changedRow(quietly(payload, { bookmarked: Boolean(payload.bookmarked) })),
-  );
-  registry.handle(members.chatPin, (_, payload) =>
-    changedRow(quietly(payload, { pinned: Boolean(payload.pinned) })),
-  );
+  registry.handle(members.chatBookmark, async (_, payload) => {
+    await loaded(payload);
+    return changedRow(quietly(payload, { bookmarked: Boolean(payload.bookmarked) }));
+  });
+  registry.handle(members.chatPin, async (_, payload) => {
+    await loaded(payload);
+    return changedRow(quietly(payload, { pinned: Boolean(payload.pinned) }));
+  });
 
-  registry.handle(members.chatMarkRead, (_, payload) => {
-    const chat = chats.readChat(addressOf(payload));
+  registry.handle(members.chatMarkRead, async (_, payload) => {
+    const chat = await loaded(payload);
     const readAt = numberOf(payload.at) || clock.now();
     // A second window or a late call must never make a chat unread again.
     return changedRow(readAt > numberOf(chat?.readAt) ? quietly(payload, { readAt }) : chat);
   });
 
-  registry.handle(members.chatSetContext, (_, payload) => {
+  registry.handle(members.chatSetContext, async (_, payload) => {
     const contextChatIds = listOf(payload.contextChatIds).map(textOf).filter(Boolean);
+    await loaded(payload);
     return { ok: chats.updateChat(addressOf(payload), { contextChatIds }) !== null };
   });
 
-  registry.handle(members.chatNotes, (_, payload) => {
-    const chat = chats.readChat(addressOf(payload));
+  registry.handle(members.chatNotes, async (_, payload) => {
+    const chat = await loaded(payload);
     return chat ? { ok: true, notes: chat.notes ?? "", max: AGENT_MAX_CHARS } : CHAT_GONE;
   });
 
   registry.handle(members.chatSetNotes, async (_, payload) => {
-    const chat = chats.readChat(addressOf(payload));
+    const chat = await loaded(payload);
     if (!chat) return { ok: false, error: "That chat is gone, so the notes were not saved." };
     const notes = cleanNotes(textOf(payload.notes));
     if (notes !== (chat.notes ?? "")) quietly(payload, { notes, notesAt: clock.now() });
@@ -96,7 +102,7 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
   });
 
   registry.handle(members.chatSavedAnswer, async (_, payload) => {
-    const chat = chats.readChat(addressOf(payload));
+    const chat = await loaded(payload);
     if (!chat) return CHAT_GONE;
     const before = chat.savedAnswers ?? [];
     const answer = nextSavedAnswers(before, payload, clock.now());
@@ -109,7 +115,7 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
   });
 
   registry.handle(members.chatProperties, async (_, payload) => {
-    const chat = await chats.loadChat(addressOf(payload));
+    const chat = await loaded(payload);
     return chat ? { ok: true, properties: chatProperties(chat) } : CHAT_GONE;
   });
 

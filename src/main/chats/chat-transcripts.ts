@@ -31,21 +31,32 @@ export function handoverTranscript(
   wordsOf: (message: ChatMessage, maxChars: number) => string = wordsWithPaths,
 ): { text: string; complete: boolean } {
   const told = handedOver(spoken(chat));
-  const rows = told.map((message) => {
+  function tell(message: ChatMessage): string {
     const isUsers = message.role === "user";
     const body = (isUsers ? wordsOf : clippedText)(message, MAX_HANDOVER_MESSAGE_CHARS);
     return message.kind === "tool" ? toolLine(message, body) : `${heading(chat, message)}\n\n${body}`;
-  });
-  const whole = rows.join("\n\n");
-  if (whole.length <= maxChars) return { text: whole, complete: true };
+  }
 
-  const request = told.findIndex(({ role }) => role === "user");
-  const first = Math.max(0, request);
-  const head = `${rows[first]}\n\n${GAP}\n\n`;
-  let room = maxChars - head.length;
-  let start = rows.length;
-  while (start - 1 > first && rows[start - 1]!.length + 2 <= room) room -= rows[--start]!.length + 2;
-  return { text: (head + rows.slice(start).join("\n\n")).trim(), complete: false };
+  /** The newest that fit, which are few of a long chat's. */
+  function latest(from: number, maxChars: number): string[] {
+    const rows: string[] = [];
+    for (let [at, room] = [told.length - 1, maxChars]; at >= from; at--) {
+      const row = tell(told[at]!);
+      room -= row.length + 2;
+      if (room < 0) break;
+      rows.unshift(row);
+    }
+    return rows;
+  }
+
+  const all = latest(0, maxChars + 2);
+  if (all.length === told.length) return { text: all.join("\n\n"), complete: true };
+  const first = Math.max(
+    0,
+    told.findIndex(({ role }) => role === "user"),
+  );
+  const head = `${tell(told[first]!)}\n\n${GAP}\n\n`;
+  return { text: (head + latest(first + 1, maxChars - head.length).join("\n\n")).trim(), complete: false };
 }
 
 /** Everything but the thinking. */

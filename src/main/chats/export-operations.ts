@@ -20,9 +20,9 @@ export interface ExportParts {
 }
 
 export function registerExportOperations(registry: PageRegistry, parts: ExportParts): void {
-  registry.handle(zpAgent.members.chatExport, (_, payload) => {
+  registry.handle(zpAgent.members.chatExport, async (_, payload) => {
     const address = addressOf(payload);
-    const chat = parts.chats.readChat(address);
+    const chat = await parts.chats.loadChat(address);
     if (!chat) return CHAT_GONE;
     return payload.mode === "summary" ? parts.summaryOf(address, chat) : { ok: true, text: exportChat(chat) };
   });

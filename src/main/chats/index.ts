@@ -125,7 +125,7 @@ export function createChats(host: Host, needs: ChatsNeeds): Chats {
         models,
         activityOf,
       });
-      registerTroubleOperations(registry, host, store);
+      registerTroubleOperations(registry, host, { ...store, sendChatEvent });
       registerExportOperations(registry, {
         chats: store,
         home,

@@ -12,6 +12,7 @@ import { isTracked } from "../projects/index.ts";
 import type { ChatStore } from "./agent-chats.ts";
 import { savedMessage } from "./chat-message-fields.ts";
 import { chatsDir } from "./disk/chat-paths.ts";
+import type { Chats } from "./index.ts";
 
 const BROUGHT_BACK =
   "This chat's file was deleted outside Tamsel. You had it brought back from Tamsel's own copy.";
@@ -19,7 +20,7 @@ const BROUGHT_BACK =
 export function registerTroubleOperations(
   registry: PageRegistry,
   { dataDir, clock, errors }: Pick<Host, "dataDir" | "clock" | "errors">,
-  chats: Pick<ChatStore, "lostChats" | "bringBack">,
+  chats: Pick<ChatStore, "lostChats" | "bringBack"> & Pick<Chats, "sendChatEvent">,
 ): void {
   const { members } = zpAgent;
   const toldFile = openStoreFile({
@@ -45,9 +46,14 @@ export function registerTroubleOperations(
   registry.handle(members.bringChatsBack, async (_, payload) => {
     const note = savedMessage({ role: "assistant", kind: "note", text: BROUGHT_BACK }, clock.now());
     const chatIds = listOf(payload.chatIds).map(textOf);
-    return chats
-      .bringBack(textOf(payload.repoPath), chatIds, note)
-      .then((count) => ({ ok: true, chats: count }), refusalOf);
+    try {
+      const broughtBack = await chats.bringBack(textOf(payload.repoPath), chatIds, note);
+      // The window may have held on to some of them.
+      for (const chatId of broughtBack) chats.sendChatEvent(chatId, { kind: "message", message: note });
+      return { ok: true, chats: broughtBack.length };
+    } catch (error) {
+      return refusalOf(error);
+    }
   });
 
   registry.handle(members.chatsInGitSeen, (_, payload) => {

@@ -1,6 +1,8 @@
 import assert from "node:assert/strict";
 import {
   appendFileSync,
+  existsSync,
+  globSync,
   readdirSync,
   readFileSync,
   renameSync,
@@ -320,6 +322,27 @@ test("after its project was moved, a turn's files are found at their new place",
   assert.equal(turn!.files[0]!.full, join(moved.repoPath, "a.txt"));
   const lines = await zp.turnChangesLines({ ...moved, metaId: turn!.metaId, path: "a.txt", from: 2, to: 2 });
   assert.deepEqual(lines, { ok: true, from: 2, lines: ["two"] });
+});
+
+test("a chat that was cleaned away comes back with what its turns changed", async (t) => {
+  const { repoPath, folder, newChat, send, changesOf, chats, zp } = outputsFor(t);
+  repository(repoPath);
+  const address = await newChat();
+  await send(address, (agent) => {
+    put(repoPath, { "a.txt": "one\n" });
+    reportEdit(agent, "a.txt");
+  });
+  const before = await changesOf(address);
+  await chats.saveAll();
+
+  rmSync(join(repoPath, ".tamsel"), { recursive: true });
+  given(await zp.bringChatsBack({ repoPath, chatIds: [address.chatId] }));
+  assert.deepEqual([before.length, await changesOf(address)], [1, before]);
+
+  given(await zp.chatDelete(address));
+  await chats.saveAll();
+  const copies = globSync(join(folder, "data", "chat-copies", "*", "*.changes"));
+  assert.deepEqual([existsSync(changesDir(address)), copies], [false, []]);
 });
 
 test("a summary from an older release shows only the files that its answer wrote", async (t) => {

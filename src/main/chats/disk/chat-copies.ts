@@ -8,7 +8,7 @@ import { existsSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { basename, join, resolve } from "node:path";
 import { journalOf } from "./chat-journal.ts";
 import { INDEX_FILE } from "./chat-paths.ts";
-import { PROJECT_FILE } from "./copy-file.ts";
+import { changesBeside, PROJECT_FILE } from "./copy-file.ts";
 
 export type ChatCopies = ReturnType<typeof createChatCopies>;
 
@@ -32,7 +32,8 @@ export function createChatCopies(top: string) {
       for (const folder of namesIn(top).map((name) => join(top, name))) {
         if (folder === folderOf(repoPath) || existsSync(projectNamedIn(folder))) continue;
         for (const name of names)
-          for (const path of [name, journalOf(name)]) rmSync(join(folder, path), { force: true });
+          for (const path of [name, journalOf(name), changesBeside(name)])
+            rmSync(join(folder, path), { recursive: true, force: true });
         if (namesIn(folder).every((name) => name === PROJECT_FILE))
           rmSync(folder, { recursive: true, force: true });
       }

@@ -28,7 +28,7 @@ import {
   readJournal,
   withJournal,
 } from "./chat-journal.ts";
-import { keepAlike, keepCopy, renewCopy } from "./copy-file.ts";
+import { changesBeside, keepAlike, keepCopy, matchChanges, renewCopy } from "./copy-file.ts";
 import { parseLongChat } from "./long-chat.ts";
 
 export const TEMPORARY_ENDING = ".chat-write.tmp";
@@ -52,7 +52,7 @@ export type ChatWriteRequest = { file: string; baseStamp: string; copy?: string 
     }
   /** A long chat gets them beside its file, but for one that `folds`: then all that lies there is put into it. */
   | { changes: ChatMutation[]; folds?: boolean }
-  /** The file stays as it is, and its copy is made alike. */
+  /** The file stays as it is, and all that is kept of the chat elsewhere is made alike. */
   | { renewsCopy: true }
 );
 
@@ -63,8 +63,7 @@ export function writeChatFile(request: ChatWriteRequest): ChatWriteResult {
   if (isLinked(dirname(file))) return { file, error: "The chat folder is a link", code: LINKED_FOLDER };
   try {
     if ("renewsCopy" in request) {
-      if (copy) renewCopy(file, copy, projectOf(file));
-      if (copy) keepAlike(journalOf(file), journalOf(copy), projectOf(file));
+      if (copy) renewAll(file, copy);
       return { file, stamp: "" };
     }
     if ("data" in request && !request.data) {
@@ -72,6 +71,7 @@ export function writeChatFile(request: ChatWriteRequest): ChatWriteResult {
       for (const path of copy ? [copy, file] : [file]) {
         dropJournal(path);
         rmSync(path, { force: true });
+        rmSync(changesBeside(path), { recursive: true, force: true });
       }
       return { file, stamp: "" };
     }
@@ -85,6 +85,13 @@ export function writeChatFile(request: ChatWriteRequest): ChatWriteResult {
   } catch (error) {
     return { file, error: messageOf(error), code: codeOf(error) };
   }
+}
+
+function renewAll(file: string, copy: string): void {
+  const project = projectOf(file);
+  renewCopy(file, copy, project);
+  keepAlike(journalOf(file), journalOf(copy), project);
+  matchChanges(file, copy);
 }
 
 export interface StoredFile {

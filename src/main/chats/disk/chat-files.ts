@@ -2,7 +2,7 @@
  * Making, reading, changing, listing and deleting chats. No change yields, so none needs a lock within this process.
  * A record that is handed out is shared with the write queue: never edit one.
  */
-import { existsSync, rm } from "node:fs";
+import { existsSync } from "node:fs";
 import { rename } from "node:fs/promises";
 import { basename, dirname, resolve } from "node:path";
 import type { ChatAddress, ChatIndexRow, ChatRecord } from "../../../common/contract/records/chat.ts";
@@ -138,7 +138,6 @@ export function createChatFiles(options: ChatStoreOptions) {
     queue.write(chatPath(address), CHAT_FILE, null);
     access.forget(address);
     index.remove(repoPath, chatId);
-    rm(changesDir(address), { recursive: true, force: true }, () => {});
   }
 
   /** Puts another record, of another id, in the chat's place. A chat whose successor can't be written stays. */
@@ -205,8 +204,13 @@ export function createChatFiles(options: ChatStoreOptions) {
     });
   }
 
-  /** Answers how many have come back. `note` is added to each. */
-  async function bringBack(repoPath: string, chatIds: string[], note: ChatMessage): Promise<number> {
+  /** Makes the chat's second copy alike, with what its turns changed. */
+  async function renewCopy(address: ChatAddress): Promise<void> {
+    await writer({ file: chatPath(address), baseStamp: "", renewsCopy: true });
+  }
+
+  /** Answers which have come back. `note` is added to each. */
+  async function bringBack(repoPath: string, chatIds: string[], note: ChatMessage): Promise<string[]> {
     const chats = (await lost.find(repoPath)).filter(({ id }) => chatIds.includes(id));
     const outcomes = chats.map(async (chat) => {
       const address = { repoPath, chatId: chat.id };
@@ -214,11 +218,12 @@ export function createChatFiles(options: ChatStoreOptions) {
       index.put(repoPath, chat);
       const failure = await flushOrRefuse(address);
       if (failure) dropUnsaved(address);
+      else await renewCopy(address);
       return failure;
     });
     const failure = (await Promise.all(outcomes)).find((outcome) => outcome !== null);
     if (failure) throw new Error(whyNotSaved(failure));
-    return chats.length;
+    return chats.map(({ id }) => id);
   }
 
   /** Waits until the chat is on disk as it is now, and returns why when it can't be. */
@@ -304,6 +309,7 @@ export function createChatFiles(options: ChatStoreOptions) {
     flushWrites,
     /** Before anybody reads the chats' files by themselves: what a long chat said last may lie beside its own. */
     foldChats: () => queue.fold(),
+    renewCopy,
     lostChats: lost.find,
     bringBack,
     /** The user has deleted the whole project. */

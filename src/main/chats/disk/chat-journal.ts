@@ -94,8 +94,10 @@ export function flushFolder(file: string): void {
 }
 
 /** JSON can't say that a field has gone, and messages that were taken out must not stay in the file. */
-function canStandBeside({ fields = {}, message }: ChatMutation): boolean {
-  return !("messages" in fields) && !Object.values({ ...fields, ...message?.fields }).includes(undefined);
+function canStandBeside({ fields = {}, cut, message }: ChatMutation): boolean {
+  return (
+    !cut && !("messages" in fields) && !Object.values({ ...fields, ...message?.fields }).includes(undefined)
+  );
 }
 
 /** An older version may have taken out the message that a change is for. */

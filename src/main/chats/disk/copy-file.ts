@@ -6,11 +6,13 @@ import {
   linkSync,
   lstatSync,
   mkdirSync,
+  readdirSync,
   renameSync,
   rmSync,
   writeFileSync,
 } from "node:fs";
 import { dirname, join } from "node:path";
+import { isLink } from "../../base/links.ts";
 import { readJsonFile } from "../../base/whole-file.ts";
 
 /** Names the project of a folder of copies. No chat's file has a name without an ending. */
@@ -28,11 +30,7 @@ export function keepCopy(file: string, copy: string, repoPath: string): void {
       writeFileSync(join(dirname(copy), PROJECT_FILE), repoPath, { mode: 0o600 });
     }
     rmSync(temporary, { force: true });
-    try {
-      linkSync(file, temporary);
-    } catch {
-      copyFileSync(file, temporary, constants.COPYFILE_FICLONE);
-    }
+    linkOrCopy(file, temporary);
     renameSync(temporary, copy);
   } catch {
     for (const stale of [temporary, copy]) rmSync(stale, { force: true });
@@ -49,6 +47,46 @@ export function renewCopy(file: string, copy: string, repoPath: string): void {
 /** For a file that grows where it is: its second name grows with it, and a real copy is made again. */
 export function keepAlike(file: string, copy: string, repoPath: string): void {
   if (!isAlike(file, copy)) keepCopy(file, copy, repoPath);
+}
+
+/** The folder beside a chat's file with what each of its turns changed. */
+export function changesBeside(file: string): string {
+  return file.replace(/\.json$/, ".changes");
+}
+
+/** Gives each of two such folders what only the other has. A file there is written once and stays as it is. */
+export function matchChanges(file: string, copy: string): void {
+  const read = (folder: string): ChangesFolder => ({ folder, names: filesIn(folder) });
+  const [own, second] = [read(changesBeside(file)), read(changesBeside(copy))];
+  linkMissing(own, second);
+  linkMissing(second, own);
+}
+
+interface ChangesFolder {
+  folder: string;
+  names: string[];
+}
+
+function linkMissing(from: ChangesFolder, to: ChangesFolder): void {
+  const had = new Set(to.names);
+  const names = from.names.filter((name) => !had.has(name));
+  if (names.length > 0) mkdirSync(to.folder, { recursive: true, mode: 0o700 });
+  for (const name of names) linkOrCopy(join(from.folder, name), join(to.folder, name));
+}
+
+/** None when the folder is a link, which may have come with a clone. */
+function filesIn(folder: string): string[] {
+  if (isLink(folder) || !existsSync(folder)) return [];
+  const entries = readdirSync(folder, { withFileTypes: true });
+  return entries.filter((entry) => entry.isFile()).map(({ name }) => name);
+}
+
+function linkOrCopy(file: string, copy: string): void {
+  try {
+    linkSync(file, copy);
+  } catch {
+    copyFileSync(file, copy, constants.COPYFILE_FICLONE);
+  }
 }
 
 /** Also when there is nothing to copy. */

@@ -56,6 +56,9 @@ test("chats that an agent cleaned away come back with all their words, and say s
     await restarted.zp.bringChatsBack({ repoPath: app.repoPath, chatIds: [...ids, empty.chatId] }),
     { ok: true, chats: 2 },
   );
+  // A window that still shows them is told of the note.
+  const told = restarted.events.flatMap((event) => (event.kind === "message" ? event.chatId : []));
+  assert.deepEqual(told.sort(), ids.sort());
   const again = openAgents(app.folder);
   const after = await Promise.all(app.made.map(async (chat) => rowsOf(await again.open(chat))));
   assert.deepEqual(

@@ -91,6 +91,7 @@ export function createTurnChanges(needs: Needs) {
     const projectAt = placesOf(address.repoPath);
     writeWhole(recordFile(address, closingId), JSON.stringify({ ...found.record, projectAt }));
     turn.rows.patch(closingId, { changes: found.summary });
+    void chats.renewCopy(address);
   }
 
   function list(address: ChatAddress): Answer<{ turns: ChangedTurn[] }> {
