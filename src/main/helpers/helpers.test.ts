@@ -316,6 +316,37 @@ test("a helper of an earlier thread is reported by the agent of the present one"
   assert.deepEqual([engine.last.sendOptions.adopt ?? false, ended], [false, 1]);
 });
 
+test("when a process dies with more than twenty helpers, no row goes on working", async (t) => {
+  const app = agentsFor(t);
+  helpersBeside(app);
+  const chat = await app.newChat();
+  const process = { process: { usable: true }, pendingLines: [], sessionId: "thread-1" };
+  const entry = process as unknown as KeptProcess;
+  app.engine.next.push((agent) => {
+    agent.options.agentWatch?.attach(entry);
+    for (let at = 0; at < 25; at++) {
+      const [task_id, tool_use_id] = [`t${at}`, `call-${at}`];
+      const start = {
+        type: "system",
+        subtype: "task_started",
+        task_type: "local_agent",
+        description: "Scout",
+      };
+      entry.tap?.({ ...start, task_id, tool_use_id, is_backgrounded: true });
+      agent.tell(
+        { kind: "agent-start", agentId: tool_use_id, name: "Scout", askedTo: "" },
+        { kind: "agent-task", agentId: task_id, toolUseId: tool_use_id, name: "Scout", background: true },
+      );
+    }
+    entry.watch!.released();
+    return undefined;
+  });
+  given(await app.zp.chatSend({ ...chat, text: "Go" }));
+  entry.tap?.();
+  const rows = (await app.open(chat)).messages.filter((row) => row.kind === "agent");
+  assert.deepEqual([rows.length, rows.filter(({ done }) => !done).length], [25, 0]);
+});
+
 test("a result that its agent has heard within a turn is waited for only ten seconds more", async (t) => {
   const { app, clock, chat, print, scout } = await withPuppet(t);
   app.engine.next.push((agent) => {

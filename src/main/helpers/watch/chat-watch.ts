@@ -38,11 +38,11 @@ export class ChatWatch implements AgentWatch {
   readonly #leftBehind = new Map<KeptProcess, WatchedHelper[]>();
 
   constructor(cli: AgentCli, follow: Follow, parts: WatchParts) {
-    const { clock, userStops, onChange } = parts;
+    const { clock, userStops } = parts;
     this.cli = cli;
     this.table = new HelperTable(clock);
     this.#parts = parts;
-    this.#follower = follow({ table: this.table, clock, userStops, onChange });
+    this.#follower = follow({ table: this.table, clock, userStops, onChange: () => this.#changed() });
   }
 
   /** The session of the process that it follows; empty when there is none. */
@@ -154,6 +154,11 @@ export class ChatWatch implements AgentWatch {
     const state = () => `${this.table.revision} ${this.busy()}`;
     const before = state();
     work();
-    if (state() !== before) this.#parts.onChange();
+    if (state() !== before) this.#changed();
+  }
+
+  #changed(): void {
+    this.#parts.onChange();
+    this.table.trim();
   }
 }

@@ -103,7 +103,6 @@ export class HelperTable {
     const { name, kind, startedAt } = helper;
     const isNews = reporter !== "none" && !helper.foreground && !(kind === "shell" && status === "stopped");
     if (isNews) this.reports.add({ taskId, name, status, answer, kind, startedAt, reporter });
-    this.#trim();
   }
 
   /** Their process is gone. */
@@ -112,7 +111,6 @@ export class HelperTable {
       this.#changes++;
       Object.assign(helper, { status: "stopped", lost: true, endedAt: this.#clock.now() });
     }
-    this.#trim();
   }
 
   /** Takes ended ones off the list, all or those that are meant, and answers how many. */
@@ -122,7 +120,8 @@ export class HelperTable {
     return ended.length;
   }
 
-  #trim(): void {
+  /** Lets the oldest ended ones go. Their rows must have heard of their end by then. */
+  trim(): void {
     const ended = [...this.helpers.values()].filter(({ endedAt }) => endedAt > 0);
     const oldest = ended.sort((one, other) => other.endedAt - one.endedAt).slice(ENDED_KEPT);
     this.clearEnded((helper) => oldest.includes(helper));
