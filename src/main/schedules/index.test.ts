@@ -91,6 +91,36 @@ test("an agent proposes, the user turns it on, and its run can't schedule anythi
   assert.equal(await waiting(), 0, "an answer in the chat is also one for the Scheduler");
 });
 
+test("a run that hands its work to background agents ends with their report", async (t) => {
+  const pc = await open(t);
+  const scout = { name: "Scout", shell: false, startedAt: 1 };
+  const server = { name: "npm run dev", shell: true, startedAt: 1 };
+  const processes = { busy: false, reviewing: false, jobs: [], background: [scout, server] };
+  t.mock.method(pc.turns, "processesOf", async () => processes);
+  const says = (text: string) => (agent: ScriptedAgent) => agent.tell({ kind: "text", text });
+  pc.engine.next.push(says("It is under way."), says("Three files are stale."));
+  given(await pc.call({ op: "create", input: { ...DAILY, repoPath: pc.repoPath } }));
+  const { id } = given(await pc.call({ op: "list" })).schedules[0]!;
+  given(await pc.call({ op: "run", id }));
+  const run = async () => given(await pc.call({ op: "list" })).schedules[0]!.runs[0]!;
+  await until(() => pc.engine.last?.prompt && !pc.turns.isAnyRunning());
+  await pc.clock.turn(60_000);
+  const { chatId, status } = await run();
+  assert.deepEqual([status, pc.notices], ["running", []]);
+
+  await pc.turns.send(
+    { repoPath: pc.repoPath, chatId, text: "Report", origin: "agents" },
+    "background_continuation",
+  );
+  processes.background = [server];
+  const ended = await until(async () => {
+    await pc.clock.turn(5000);
+    const one = await run();
+    return one.finishedAt ? one : null;
+  });
+  assert.deepEqual([ended.status, ended.summary], ["done", "Three files are stale."]);
+});
+
 test("the command without its chat, or with words it doesn't know, says what to do", POSIX, async (t) => {
   const pc = await open(t);
   const chat = await pc.newChat();

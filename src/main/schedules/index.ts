@@ -74,7 +74,7 @@ export function createSchedules(host: Host, needs: SchedulesNeeds): Schedules {
       isDefaultProjectPath(path, home) ? ensureDefaultProject(home).ok : isFolder(path),
     chatExists: chats.hasChat,
     checkAccounts: (row) => checkAccounts(connectors, row),
-    ...scheduleRuns({ chats, turns, connectors, checks }),
+    ...scheduleRuns({ chats, turns, connectors, checks, clock }),
     changed: () => host.pages.push(zpScheduler.members.onChanged, { attention: schedules.attentionCount() }),
     finished(schedule, run) {
       const notice = noticeOf(schedule, run);

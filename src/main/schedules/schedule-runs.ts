@@ -3,7 +3,8 @@ import { basename } from "node:path";
 import type { AgentNudge } from "../../common/contract/records/backend.ts";
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import type { Schedule, ScheduleRun } from "../../common/contract/schedules.ts";
-import { sanitizeAgentTaskPreview } from "../../common/rules/chats/answer-lines.ts";
+import { chatTurnNudge, sanitizeAgentTaskPreview } from "../../common/rules/chats/answer-lines.ts";
+import { type Clock, sleep } from "../base/clock.ts";
 import type { Chats } from "../chats/index.ts";
 import type { Turns } from "../turns/index.ts";
 import type { ConnectorAccounts } from "./accounts.ts";
@@ -12,6 +13,7 @@ import { clean } from "./schedule-input.ts";
 import type { RunOutcome, ScheduleHooks, ScheduleRow } from "./schedules.ts";
 
 const MAX_LINE_CHARS = 300;
+const LOOK_MS = 5000;
 const UNFINISHED = "The run did not finish. Open its chat to see why.";
 
 interface RunParts {
@@ -19,6 +21,7 @@ interface RunParts {
   turns: Turns;
   connectors: ConnectorAccounts;
   checks: RunChecks;
+  clock: Clock;
 }
 
 export function scheduleRuns({
@@ -26,6 +29,7 @@ export function scheduleRuns({
   turns,
   connectors,
   checks,
+  clock,
 }: RunParts): Pick<ScheduleHooks, "createChat" | "send"> {
   /** The connectors know a chat by its file. */
   async function selectAccounts(address: ChatAddress, row: ScheduleRow): Promise<void> {
@@ -68,6 +72,10 @@ export function scheduleRuns({
       );
       const outcome = await turns.send(request, "schedule");
       if (outcome.refused && outcome.busy) return { status: "busy" };
+      if (outcome.ok && !outcome.needsUser) {
+        const later = await helpersEnding({ chats, turns, clock }, address);
+        if (later) return later;
+      }
       if (outcome.ok) {
         const summary = clean(outcome.question || outcome.summary, MAX_LINE_CHARS);
         return { status: outcome.needsUser ? "needs-you" : "done", summary };
@@ -76,6 +84,37 @@ export function scheduleRuns({
       return { status: outcome.stopped ? "stopped" : "failed", error };
     },
   };
+}
+
+/** Undefined for a run whose last turn says how it ended: none of its background agents worked on. */
+async function helpersEnding(
+  { chats, turns, clock }: Pick<RunParts, "chats" | "turns" | "clock">,
+  address: ChatAddress,
+): Promise<RunOutcome | undefined> {
+  const areOut = async () => (await turns.processesOf(address)).background.some(({ shell }) => !shell);
+  const closings = () =>
+    (chats.readChat(address)?.messages ?? []).flatMap((row) => (row.kind === "meta" ? row : []));
+  if (!(await areOut())) return undefined;
+  const before = closings().length;
+  // Their reports are further turns of the chat.
+  do await sleep(clock, LOOK_MS);
+  while (turns.isAnswering(address.chatId) || (await areOut()));
+
+  const messages = chats.readChat(address)?.messages ?? [];
+  const last = messages.findLast(
+    ({ role, kind, text }) => role === "assistant" && kind !== "meta" && text.trim(),
+  );
+  const wasStopped = closings().slice(before).at(-1)?.stopped;
+  if (wasStopped) return { status: "stopped" };
+  const wereLost = closings().length === before && messages.some((row) => row.kind === "agent" && row.failed);
+  if (!last || last.kind === "error" || wereLost)
+    return {
+      status: "failed",
+      error: (last?.kind === "error" && clean(last.text, MAX_LINE_CHARS)) || UNFINISHED,
+    };
+  const question = chatTurnNudge(true, last.text).question;
+  const summary = clean(question || sanitizeAgentTaskPreview(last.text), MAX_LINE_CHARS);
+  return { status: question ? "needs-you" : "done", summary };
 }
 
 const ENDINGS: Partial<Record<ScheduleRun["status"], string>> = {

@@ -9,6 +9,7 @@ import type {
   ListedChat,
   TurnOutcome,
 } from "../../common/contract/records/chat.ts";
+import type { ChatProcesses } from "../../common/contract/records/chat-work.ts";
 import type { Stopped } from "../../common/contract/turns.ts";
 import { within } from "../base/clock.ts";
 import type { Domain } from "../base/domain.ts";
@@ -29,6 +30,7 @@ import { Participants } from "./participant-runner.ts";
 import { createLiveJoins } from "./participants/agent-live-join.ts";
 import { ownParticipants } from "./participants/index.ts";
 import {
+  chatProcesses,
   closeIfIdle,
   endChatProcesses,
   forgetDeletedChat,
@@ -83,6 +85,8 @@ export interface Turns extends Domain {
   isClosed(chatId: string): boolean;
   /** What the participants still run for the chat outside its turns. */
   workOf(chatId: string): ChatWork[];
+  /** What runs for the chat now, named one by one. */
+  processesOf(address: ChatAddress): Promise<ChatProcesses>;
   /** Ends the processes that wait for the chat's next message, with the background agents in them. */
   endChatProcesses(address: ChatAddress): void;
   /** Ends all that runs for a chat which is about to be deleted. */
@@ -178,6 +182,7 @@ export function createTurns(host: Host, { clis, chats, engine, projects }: Turns
     isWorking: (chatId) => isWorking(services, chatId),
     isClosed: (chatId) => runtimes.isClosed(chatId),
     workOf: (chatId) => participants.call("workOf", chatId),
+    processesOf: (address) => chatProcesses(services, address),
     endChatProcesses: (address) => endChatProcesses(services, address),
     forgetDeletedChat: (address) => forgetDeletedChat(services, address),
     moveRepoPath(from, to) {
