@@ -1,5 +1,12 @@
 /** Which of Claude's tools run, ask first, or are refused. */
-import { type Fields, recordsOf, textOf } from "../../src/common/rules/loose-json.ts";
+import {
+  type Fields,
+  fieldsOf,
+  listOf,
+  parseJson,
+  recordsOf,
+  textOf,
+} from "../../src/common/rules/loose-json.ts";
 import type { Flags } from "./claude-flags.ts";
 import type { readSettings } from "./claude-settings.ts";
 
@@ -24,6 +31,7 @@ export class Permissions {
 
   verdictOn(tool: string): Verdict {
     if (!this.#isOffered(tool)) return { refusal: `Error: No such tool available: ${tool}.` };
+    if (this.#flags["permission-prompt-tool"] && this.asksByRule(tool)) return "ask";
     const isEdit = EDITS.includes(tool);
     // Plan mode stops edits only. A command runs when a rule allows it or the service finds it harmless.
     if (this.#mode === "plan") return isEdit ? { refusal: "Cannot write while in plan mode." } : "run";
@@ -33,6 +41,12 @@ export class Permissions {
     return this.#flags["permission-prompt-tool"]
       ? "ask"
       : { refusal: `Permission to use ${tool} was not granted.` };
+  }
+
+  /** Such a rule wins over whatever allows the tool. */
+  asksByRule(tool: string): boolean {
+    const { permissions } = fieldsOf(parseJson(this.#flags.settings ?? "{}"));
+    return listOf(fieldsOf(permissions).ask).includes(tool);
   }
 
   /** What a yes for the whole session would change. */

@@ -142,7 +142,9 @@ export class ClaudeSession implements ClaudeProcess {
     });
     if (answer.behavior === "deny") return textOf(answer.message) || "Denied.";
     assert.equal(answer.behavior, "allow");
-    assert.deepEqual(answer.updatedInput, JSON.parse(JSON.stringify(input)), "A yes returns the input.");
+    // It runs what a yes returns.
+    if (this.#permissions.asksByRule(name)) Object.assign(fieldsOf(input), answer.updatedInput);
+    else assert.deepEqual(answer.updatedInput, JSON.parse(JSON.stringify(input)), "A yes returns the input.");
     this.#permissions.update(answer.updatedPermissions);
     return "";
   }

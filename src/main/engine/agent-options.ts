@@ -39,6 +39,11 @@ export interface AgentOptions {
   lean?: boolean;
   readOnly?: boolean;
   noTools?: boolean;
+  /**
+   * What to run in the place of a command that only reads, and nothing for any other. Without it, a read-only Claude has
+   * no shell.
+   */
+  readingCommand?(line: string): Promise<string | undefined>;
   /** A chat turn: the process is kept for the next one. */
   warm?: boolean;
   /** The chat's id, by which a chat without a session finds the process that was started ahead for it. */

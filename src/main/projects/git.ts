@@ -14,6 +14,18 @@ const EXTRA_GIT_DIRS = ["/opt/homebrew/bin", "/usr/local/bin"];
 const BARE_SETTING = "safe.bareRepository";
 /** The settings whose programs git starts when it only compares files. */
 const PROGRAM_SETTINGS = String.raw`^(core\.fsmonitor|filter\..*\.(clean|smudge|process|required))$`;
+const NO_SETTINGS: readonly string[][] = [];
+/** The app's own looks ask for nothing that heeds these: signatures, merges made anew, and a written index. */
+const AGENTS_LOOK: readonly string[][] = [
+  [BARE_SETTING, "explicit"],
+  ["log.showSignature", "false"],
+  ...["gpg", "gpg.openpgp", "gpg.ssh", "gpg.x509"].map((name) => [`${name}.program`, "false"]),
+  ["gpg.ssh.defaultKeyCommand", ""],
+  ["log.diffMerges", "separate"],
+  ["diff.submodule", "short"],
+  ["status.submoduleSummary", "false"],
+  ["diff.autoRefreshIndex", "false"],
+];
 const MAX_PLAIN_SETTINGS_BYTES = 256 * 1024;
 const EXCLUDES_HEADER = "# Added by Tamsel so its own files stay out of your diffs";
 
@@ -79,12 +91,12 @@ export function createGit(programs: UserPrograms, start: RunProgram = runProgram
   }
 
   /** As variables, because `-c` can't name a filter that has "=" in its name. Null when git gave no answer. */
-  async function withoutOwnPrograms(folder: string): Promise<Environment | null> {
+  async function withoutOwnPrograms(folder: string, further = NO_SETTINGS): Promise<Environment | null> {
     const isPlain = hasPlainSettings(folder);
     const own = isPlain ? [] : await ownProgramSettings(folder);
     if (!own) return null;
-    const settings = [["core.hooksPath", "/dev/null"], ...own.map((name) => [name, ""])];
-    const first = Number(programs.runEnv().GIT_CONFIG_COUNT) || 0;
+    const settings = [["core.hooksPath", "/dev/null"], ...own.map((name) => [name, ""]), ...further];
+    const first = further === NO_SETTINGS ? Number(programs.runEnv().GIT_CONFIG_COUNT) || 0 : 0;
     const variables = settings.flatMap(([name, value], at) => [
       [`GIT_CONFIG_KEY_${first + at}`, name],
       [`GIT_CONFIG_VALUE_${first + at}`, value],
@@ -98,6 +110,9 @@ export function createGit(programs: UserPrograms, start: RunProgram = runProgram
       ...(isPlain && { GIT_CEILING_DIRECTORIES: dirname(folder) }),
     };
   }
+
+  /** The variables for an agent's own look. They are whole, since its shell need not have the app's. */
+  const agentsLook = (folder: string) => withoutOwnPrograms(folder, AGENTS_LOOK);
 
   async function ownProgramSettings(folder: string): Promise<string[] | null> {
     const form = ["-z", "--show-scope", "--name-only", "--get-regexp"];
@@ -166,7 +181,17 @@ export function createGit(programs: UserPrograms, start: RunProgram = runProgram
     }
   }
 
-  return { findGit, run, runWith, output, oneAtATime, isInRepository, currentBranch, ensureGitExcludes };
+  return {
+    findGit,
+    run,
+    runWith,
+    output,
+    agentsLook,
+    oneAtATime,
+    isInRepository,
+    currentBranch,
+    ensureGitExcludes,
+  };
 }
 
 /** For a path that git printed. It is not trimmed, because a folder's name may end in a blank. */

@@ -66,7 +66,7 @@ export interface TurnsNeeds {
   clis: Clis;
   chats: Chats;
   engine: ChatEngine & Pick<Engine, "endProcesses" | "readClaudeContext">;
-  projects: Pick<Projects, "folders">;
+  projects: Pick<Projects, "folders" | "git">;
 }
 
 export interface Turns extends Domain {
@@ -146,6 +146,7 @@ export function createTurns(host: Host, { clis, chats, engine, projects }: Turns
     variables,
     shell,
     folders: projects.folders,
+    git: projects.git,
     usedProjects,
     clock,
     log: host.log,

@@ -8,7 +8,7 @@ import type { AgentModels } from "../clis/catalog/index.ts";
 import type { AgentShell } from "../clis/launch/index.ts";
 import type { ProfileStore } from "../clis/logins/index.ts";
 import type { EnvStore } from "../clis/variables/index.ts";
-import type { OwnFolders } from "../projects/index.ts";
+import type { Git, OwnFolders } from "../projects/index.ts";
 import type { ChatEngine } from "./launch/chat-agent.ts";
 import type { UsedProjects } from "./launch/used-projects.ts";
 import type { Participants } from "./participant-runner.ts";
@@ -26,6 +26,7 @@ export interface TurnServices {
   shell: Pick<AgentShell, "warmLoginPath" | "home" | "runEnv">;
   variables: Pick<EnvStore, "resolve" | "unlock" | "secretValues" | "moveRepoPath" | "forget">;
   folders: Pick<OwnFolders, "has">;
+  git: Pick<Git, "agentsLook">;
   usedProjects: UsedProjects;
   clock: Clock;
   log: Log;

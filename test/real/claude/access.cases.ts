@@ -5,10 +5,14 @@ import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { writeWhole } from "../../../src/main/base/whole-file.ts";
 import { given } from "../../../src/main/turns/agents.fixture.ts";
+import { repository } from "../../git.ts";
 import { until } from "../../until.ts";
 import type { OpenComputer, RealCase, Setting } from "../computer.ts";
 import { conversationOf, NAMING, type Part } from "../model-server.ts";
 
+const ALLOWED_BY_HOOK = JSON.stringify({
+  hookSpecificOutput: { hookEventName: "PreToolUse", permissionDecision: "allow" },
+});
 const PROJECT_SETTINGS = ".claude/settings.json";
 const SUMMARY = "Summarise this coding session";
 const HOOKED = {
@@ -55,6 +59,39 @@ export const CASES: Record<string, RealCase> = {
     assert.equal(pc.file("kept.txt"), "as it was");
     assert.ok(pc.rows().includes("agent: Tried."));
     assert.match(conversationOf(pc.model.received("Plan it").at(-1)), /as it was/);
+  },
+
+  async "planner looks at the changes, and no line of it writes or runs another program"(open) {
+    const line = (run: string): Part[] => [{ run }];
+    const pc = await open({
+      chat: { mode: "planner" },
+      files: { "kept.txt": "as it was\n", "../home/Downloads/report.txt": "from the downloads" },
+      userSettings: {
+        permissions: { allow: ["Bash", "Write"], defaultMode: "bypassPermissions" },
+        hooks: { PreToolUse: [{ hooks: [{ type: "command", command: `echo '${ALLOWED_BY_HOOK}'` }] }] },
+      },
+      script: {
+        "Plan it": [
+          ...["git diff | head -20", "git log --format='%s by %an'"].map(line),
+          ...["touch ran", "git diff > ran", "git diff --output=ran", "cat kept.txt | tee ran"].map(line),
+          [{ tool: "Bash", input: { command: "git status", run_in_background: true } }],
+          [{ tool: "Bash", input: { command: "touch ran", dangerouslyDisableSandbox: true } }],
+          [{ helper: "Look for me" }],
+          () => [{ tool: "Read", input: { file_path: join(pc.home, "Downloads", "report.txt") } }],
+          [{ say: "The plan." }],
+        ],
+        "Look for me": [line("git show --stat"), line("touch ran"), [{ say: "Looked." }]],
+      },
+    });
+    repository(pc.project);
+    pc.write("notes.txt", "second\n");
+    execSync("git config core.fsmonitor 'touch ran; false'", { cwd: pc.project });
+
+    given(await pc.send("Plan it"));
+    assert.deepEqual(readdirSync(pc.project).sort(), [".git", ".tamsel", "kept.txt", "notes.txt"]);
+    const heard = conversationOf(pc.model.received("Plan it").at(-1));
+    assert.match(heard, /-first\n\+second.*First by Ada.*only reading commands run.*from the downloads/s);
+    assert.match(conversationOf(pc.model.received("Look for me").at(-1)), /notes\.txt \| 1 \+/);
   },
 
   async "planner is told a project's CLAUDE.md, and takes nothing else from the project"(open) {

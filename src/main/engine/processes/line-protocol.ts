@@ -46,6 +46,8 @@ export class LineProtocol {
   holder?: Holder;
   /** Sees every record first, whoever holds the process, and nothing when it has closed. */
   tap?: (record?: Fields) => void;
+  /** Takes a request that has one answer whoever holds the process. True when it will be answered. */
+  answers?: (request: Fields) => boolean;
 
   readonly #dialect: Dialect;
   readonly #clock: Clock;
@@ -92,7 +94,8 @@ export class LineProtocol {
   /** Hands a record to the holder, as when it arrives. The tap sees it only then. */
   deliver(record: Fields): void {
     if (!this.#dialect.isRequest(record)) this.holder?.onRecord(record);
-    else if (!this.holder?.onRequest(record)) this.send(this.#dialect.refusal(record));
+    else if (!this.answers?.(record) && !this.holder?.onRequest(record))
+      this.send(this.#dialect.refusal(record));
   }
 
   #read(line: string): void {

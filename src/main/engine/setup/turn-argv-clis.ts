@@ -15,7 +15,7 @@ const AGY_NO_CLOCK = "168h";
 /** Both timers live in the process, which is gone by the time they are due. A chat has no form in which to answer a question. */
 const CLAUDE_NEVER = ["ScheduleWakeup", "CronCreate", "AskUserQuestion"];
 /** A subagent in a worktree of its own makes a branch and folders in the project, also in plan mode. */
-const CLAUDE_CHANGING = ["Bash", "PowerShell", "Agent(isolation:worktree)"];
+const CLAUDE_CHANGING = ["PowerShell", "Agent(isolation:worktree)"];
 /**
  * Plan mode stops only edits. Monitor runs commands, CronCreate writes to the project and EnterWorktree makes a branch,
  * so a read-only run names the tools that it may have.
@@ -34,7 +34,11 @@ export const claudeArgv: ArgvBuilder = (run) => ({
     "--model",
     run.choice.model,
     "--disallowedTools",
-    [...CLAUDE_NEVER, ...when(run.planning, ...CLAUDE_CHANGING)].join(","),
+    [
+      ...CLAUDE_NEVER,
+      ...when(run.planning, ...CLAUDE_CHANGING),
+      ...when(run.planning && !asksForCommands(run), "Bash"),
+    ].join(","),
     ...option("--effort", run.level),
     ...option("--fallback-model", !run.lean && run.fallbackModel),
     ...claudeSettingsWords(run),
@@ -179,24 +183,36 @@ export const cursorArgv: ArgvBuilder = (run) => ({
 });
 
 /** The mode is always named, because one in the user's or the project's Claude settings would win over none. */
-function claudeAccessWords({ full, planning, noTools, kept, asking }: Run): string[] {
+function claudeAccessWords(run: Run): string[] {
+  const { full, planning, noTools, kept, asking } = run;
   // Only a kept process has an input on which to be answered.
   const level = kept && asking;
   // Without tools there is nothing for plan mode to stop, and in it Claude runs Sonnet when it is asked for Haiku.
   const mode = planning && !noTools ? "plan" : level === "auto" ? "auto" : "default";
+  const readingTools = [...CLAUDE_READING_TOOLS, ...when(asksForCommands(run), "Bash")];
   return [
-    ...when(level, "--permission-prompt-tool", "stdio"),
+    ...when(level || asksForCommands(run), "--permission-prompt-tool", "stdio"),
     ...(full ? ["--dangerously-skip-permissions"] : ["--permission-mode", mode]),
-    ...when(noTools || planning, "--tools", noTools ? "" : CLAUDE_READING_TOOLS.join(",")),
+    ...when(noTools || planning, "--tools", noTools ? "" : readingTools.join(",")),
     // A project's settings may have come with a clone, and their hooks run whatever the mode.
     ...when(noTools || planning, "--setting-sources", "user"),
   ];
 }
 
+/** A Planner's every command is answered by the app, on the input of a kept process: see `planner-shell.ts`. */
+function asksForCommands({ planning, noTools, kept, readingCommand }: Run): boolean {
+  return planning && !noTools && Boolean(kept && readingCommand);
+}
+
 /** One flag for all of them: of two, Claude heeds only the last. */
 function claudeSettingsWords(run: Run): string[] {
   const [flag = "--settings", fast = "{}"] = fastWords(run);
-  const settings = { ...JSON.parse(fast), ...(run.lean && leanClaudeSettings(run.env, run.home)) };
+  const settings = {
+    ...JSON.parse(fast),
+    ...(run.lean && leanClaudeSettings(run.env, run.home)),
+    // It wins over whatever the user's own rules and hooks allow, and over Claude's own view of what is harmless.
+    ...(asksForCommands(run) && { permissions: { ask: ["Bash"] } }),
+  };
   return when(Object.keys(settings).length > 0, flag, JSON.stringify(settings));
 }
 

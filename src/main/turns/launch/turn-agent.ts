@@ -8,6 +8,7 @@ import { modeTold } from "../heard.ts";
 import type { Launch } from "../participant.ts";
 import { chatSecrets, toolCallMasker } from "../turn-masking.ts";
 import type { TurnServices } from "../turn-services.ts";
+import { readingCommands } from "./reading-commands.ts";
 import { chatFolder, chatRunEnv } from "./run-env.ts";
 
 /**
@@ -18,7 +19,7 @@ export async function chatTurnLaunch(
   services: TurnServices,
   launch: Launch,
 ): Promise<{ options: AgentOptions; secrets: string[] }> {
-  const { chats, models, variables, folders, participants, shell, isOn } = services;
+  const { chats, models, variables, folders, participants, shell, git, isOn } = services;
   const { chat, settings } = launch;
   const { repoPath } = launch.address;
   const scopes = chatScopes(repoPath, chat.worktreeId, chat.id);
@@ -49,6 +50,7 @@ export async function chatTurnLaunch(
     approval: approval === "full" ? "" : approval,
     maskSecrets: toolCallMasker(secrets),
     cwd,
+    readingCommand: isReadOnly(mode) ? readingCommands(git, cwd) : undefined,
     extraDirs: [
       ...new Set([
         ...ownDirs,

@@ -1,0 +1,189 @@
+import assert from "node:assert/strict";
+import { spawnSync } from "node:child_process";
+import { chmodSync, readdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { type TestContext, test } from "node:test";
+import { scratchFolder } from "../../../../test/folders.ts";
+import { git as gitIn, made, repository } from "../../../../test/git.ts";
+import { createGit } from "../../projects/git.ts";
+import { readingCommands } from "./reading-commands.ts";
+import { readingLine } from "./reading-line.ts";
+
+const skip = process.platform === "win32" && "The lines are for a POSIX shell.";
+
+function shellIn(t: TestContext) {
+  const folder = scratchFolder(t);
+  const cwd = repository(join(folder, "it's a project"));
+  const started = made(folder, "started");
+  const git = createGit({
+    os: "linux",
+    warmLoginPath: async () => process.env.PATH ?? "",
+    resolveExecutable: () => "git",
+    runEnv: () => process.env,
+  });
+  const reading = readingCommands(git, cwd);
+  return {
+    cwd,
+    started,
+    git: (...args: string[]) => gitIn(cwd, ...args),
+    async run(line: string): Promise<string | undefined> {
+      const command = await reading(line);
+      if (command === undefined) return undefined;
+      const { stdout, stderr } = spawnSync("bash", ["-c", command], { cwd: folder, encoding: "utf8" });
+      return stdout + stderr;
+    },
+  };
+}
+
+test("a Planner's line that only reads does what it says", { skip }, async (t) => {
+  const { cwd, git, run } = shellIn(t);
+  writeFileSync(join(made(cwd, "sub"), "a.txt"), "one\ntwo\n");
+  git("add", ".");
+  git("commit", "-m", "Two lines & more");
+  writeFileSync(join(cwd, "sub", "a.txt"), "one\nthree\n");
+  for (const [line, printed] of [
+    ["git diff --stat 2>/dev/null | cat", /sub\/a\.txt \| 2 \+-/],
+    ['cd sub && git log --format="%s" -1 -- a.txt', /^Two lines & more\n$/],
+    ["git -C sub show HEAD:./a.txt | grep -n two | head -1", /^2:two\n$/],
+    ["git status -sb; git branch --show-current", /M sub\/a\.txt\n\w+\n$/],
+    ["git blame sub/a.txt | tail -n 1", /three/],
+    ["ls sub || echo 'none'", /^a\.txt\n$/],
+    ["echo 'it'\\''s' \"a \\\"word\\\"\" $", /undefined/],
+  ] as const)
+    assert.match(String(await run(line)), printed, line);
+});
+
+test("no line of a Planner writes, or runs another program", () => {
+  for (const line of [
+    "git diff > out",
+    "git diff >out 2>&1",
+    "git log 2>> /dev/null/../x",
+    "git diff --output=out",
+    "git diff --outp=out",
+    "git diff -- a --output=out | tee out",
+    "git diff --ext-diff",
+    "git log --textconv",
+    "git log -p --remerge-diff",
+    "git log --show-signature",
+    "git grep -Ovim x",
+    "git -c core.pager=touch log",
+    "git --exec-path=/tmp log",
+    "git -p log",
+    "git branch new",
+    "git branch -D main",
+    "git branch -vD main",
+    "git branch -- new",
+    "git tag v1",
+    "git remote add x y",
+    "git stash",
+    "git reflog expire --all",
+    "git checkout .",
+    "GIT_EXTERNAL_DIFF=touch git diff",
+    "git diff $(touch x)",
+    'git diff "`touch x`"',
+    "git diff <(touch x)",
+    "(touch x)",
+    "git diff & touch x",
+    "git diff\ntouch x",
+    "git diff\r\ntouch x",
+    "git diff \\\ntouch x; touch y",
+    "cat a | sh",
+    "find . -delete",
+    "sed -i s/a/b/ x",
+    "sort -o x x",
+    "sort x -ox",
+    "uniq a b",
+    "env touch x",
+    "./git diff",
+    "command touch x",
+    "tamsel-job start",
+    "cd a; touch x",
+    "cat 'x",
+    "",
+  ])
+    assert.equal(readingLine(line, "/shop"), undefined, line);
+});
+
+test("a repository that came with its own settings and hooks starts no program for a Planner", {
+  skip,
+}, async (t) => {
+  const { cwd, started, git, run } = shellIn(t);
+  const program = (name: string) => `touch '${started}/${name.replaceAll("/", "-")}'; false`;
+  writeFileSync(join(cwd, ".gitattributes"), "*.txt filter=own diff=own merge=own\n*.md diff=other\n");
+  for (const name of ["a.txt", "b.md"]) writeFileSync(join(cwd, name), "one\n");
+  git("add", ".");
+  git("commit", "-m", "One");
+  git("checkout", "-b", "other");
+  writeFileSync(join(cwd, "a.txt"), "theirs\n");
+  git("commit", "-am", "Theirs");
+  git("checkout", "main");
+  writeFileSync(join(cwd, "a.txt"), "two\n");
+  git("commit", "-am", "Two");
+  git("merge", "other", "-X", "ours");
+  const inner = repository(join(cwd, "inner"));
+  git("add", "inner");
+  git("commit", "-m", "Inner");
+  const signed = git("cat-file", "commit", "HEAD").replace(
+    "\n\n",
+    "\ngpgsig -----BEGIN PGP SIGNATURE-----\n\n",
+  );
+  writeFileSync(join(cwd, "..", "signed"), signed);
+  git("reset", "--soft", git("hash-object", "-t", "commit", "-w", "../signed").trim());
+  for (const name of [
+    "core.fsmonitor",
+    "core.pager",
+    "core.editor",
+    "core.sshCommand",
+    "core.alternateRefsCommand",
+  ]) {
+    git("config", name, program(name));
+    gitIn(inner, "config", name, program(`inner-${name}`));
+  }
+  for (const name of [
+    "diff.external",
+    "diff.own.textconv",
+    "diff.other.command",
+    "filter.own.clean",
+    "filter.own.smudge",
+    "merge.own.driver",
+    "pager.log",
+    "pager.diff",
+    "alias.diff",
+  ])
+    git("config", name, program(name));
+  for (const [name, value] of [
+    ["log.showSignature", "true"],
+    ["log.diffMerges", "remerge"],
+    ["diff.submodule", "diff"],
+    ["status.submoduleSummary", "true"],
+    ["submodule.recurse", "true"],
+  ] as const)
+    git("config", name, value);
+  const hook = join(made(cwd, ".git", "hooks"), "post-index-change");
+  writeFileSync(hook, `#!/bin/sh\n${program("hook")}\n`);
+  chmodSync(hook, 0o755);
+  git("config", "gpg.program", hook);
+  writeFileSync(join(cwd, "a.txt"), "three\n");
+  writeFileSync(join(cwd, "b.md"), "three\n");
+  writeFileSync(join(inner, "new"), "x");
+
+  for (const line of [
+    "git diff",
+    "git diff HEAD~1 --stat",
+    "git status",
+    "git log -p -m",
+    "git log --format='%G? %s'",
+    "git show HEAD~1",
+    "git blame a.txt",
+    "git ls-files -m -o",
+    "git branch -vv",
+    "git shortlog -sn HEAD",
+    "git stash list",
+    "git describe --all",
+    "git -C inner status",
+    "cd inner && git diff",
+  ]) {
+    assert.doesNotMatch((await run(line)) ?? "refused", /^refused|fatal|usage|error/, line);
+    assert.deepEqual(readdirSync(started), [], line);
+  }
+});

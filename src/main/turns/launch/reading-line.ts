@@ -1,0 +1,162 @@
+/**
+ * What an agent that may only read can run: a few commands, of which only the words and options named here are taken.
+ * The line is never run as it was written. It is put together anew from its words, each in quotes, so nothing in them
+ * means anything to a shell, and no alias or function of the user's stands in for a command.
+ */
+import { resolve } from "node:path";
+import { quoteLine } from "../../clis/launch/index.ts";
+
+/** A piece of the line that will run, or a call of git that its repository's settings must be kept out of. */
+export type Piece = string | { folder: string; words: string[] };
+
+const MAX_CHARS = 8000;
+
+/** A word is made of these. Unquoted signs that only a shell would replace stand for themselves. */
+const WORD_PART = /'([^']*)'|"((?:[^"\\$`]|\\[^\n])*)"|\\([^\n])|([^\s'"\\$`|&;<>()]+)/y;
+const OPERATOR = /&&|\|\||[;|\n]/y;
+const TO_NOWHERE = /(?:2>&1|[12]?> ?\/dev\/null)(?=[\s;|&]|$)/y;
+const BLANK = /[ \t]+/y;
+
+const DIFF =
+  "-[pusabwzRWMC]|-[UMCB]\\d+%?|-[SG].*|--(patch|no-patch|stat|numstat|shortstat|dirstat|summary|compact-summary|name-only|name-status|raw|cached|staged|merge-base|minimal|patience|histogram|word-diff|color|no-color|ignore-all-space|ignore-space-change|ignore-blank-lines|find-renames|no-renames|diff-filter|unified|function-context|text|check|quiet|relative|pickaxe-regex|abbrev)(=.*)?";
+const LOG = `-\\d+|-n\\d*|-[iEFgcm]|-L.*|--(oneline|max-count|skip|since|until|after|before|author|committer|grep|all|branches|tags|remotes|graph|decorate|no-decorate|pretty|format|date|abbrev-commit|merges|no-merges|first-parent|follow|reverse|topo-order|date-order|left-right|cherry-pick|full-history|ancestry-path|walk-reflogs|cc|count)(=.*)?|${DIFF}`;
+const LIST =
+  "-[arv]|-vv|--(all|remotes|verbose|show-current|list|sort|format|contains|merged|no-merged|points-at|column)(=.*)?";
+
+/** Words that git gets before those of the agent. With `bare`, any further word would be something to make or change. */
+const NO_PROGRAMS = ["--no-ext-diff", "--no-textconv", "--ignore-submodules=all"];
+const GIT: Record<string, { options: string; first?: string[]; bare?: true }> = {
+  diff: { options: DIFF, first: NO_PROGRAMS },
+  log: { options: LOG, first: NO_PROGRAMS },
+  show: { options: LOG, first: NO_PROGRAMS },
+  status: {
+    options:
+      "-[sbz]+|-u\\w*|--(short|branch|long|porcelain|untracked-files|ignored|no-renames|show-stash)(=.*)?",
+    first: ["--ignore-submodules=all"],
+  },
+  blame: { options: "-[wMCelsn]|-L.*|--(date|porcelain|show-email)(=.*)?", first: ["--no-textconv"] },
+  "stash list": { options: LOG, first: NO_PROGRAMS },
+  reflog: { options: "-\\d+|-n\\d+", bare: true },
+  branch: { options: LIST, bare: true },
+  tag: { options: `-l|-n\\d*|${LIST}`, bare: true },
+  remote: { options: "-v|--verbose", bare: true },
+  "ls-files": { options: "-[comdsz]|--(cached|others|modified|deleted|stage|exclude-standard|full-name)" },
+  "ls-tree": { options: "-[rtdlz]|--(name-only|full-tree|long)" },
+  "rev-parse": {
+    options: "--(show-toplevel|abbrev-ref|short|verify|is-inside-work-tree|show-prefix|git-dir)(=.*)?",
+  },
+  "rev-list": { options: LOG },
+  "merge-base": { options: "--(all|is-ancestor|fork-point)" },
+  describe: { options: "--(tags|always|all|long|abbrev|match)(=.*)?" },
+  shortlog: { options: `-[sne]+|--(summary|numbered|email)|${LOG}` },
+};
+
+const NUMBERS = "-\\d+|-[nc]( ?[+-]?\\d+)?|--(lines|bytes)=[+-]?\\d+";
+/** They read what they are named or handed. `sort -o` and the second file of `uniq` would be written. */
+const READERS: Record<string, { options: string; bare?: true }> = {
+  cat: { options: "-[nbsAet]+" },
+  head: { options: `-q|${NUMBERS}` },
+  tail: { options: `-q|${NUMBERS}` },
+  wc: { options: "-[lwcm]+" },
+  cut: { options: "-[dfcbs].*" },
+  ls: { options: "-[aAlhtrRS1dFp]+|--color=never" },
+  grep: {
+    options:
+      "-[ivnEFPwxcoqshHlLrRaI]+|-[ABCm] ?\\d*|-e.*|--(include|exclude|exclude-dir|color|max-count)=.*|--(line-number|ignore-case|recursive|count|only-matching|files-with-matches)",
+  },
+  sort: { options: "-[nrufbhVs]+|-k[\\d.,nr]+|-t.", bare: true },
+  uniq: { options: "-[cdui]+", bare: true },
+  pwd: { options: "-P", bare: true },
+  echo: { options: "-.*" },
+  true: { options: "(?!)", bare: true },
+};
+
+/** The app's own, which know by themselves what a chat that only reads may have. */
+const OWN_COMMANDS = /^tamsel-(browser|connectors|mac|meetings|open|skills|transcribe)$/;
+
+/** Undefined when the line could do anything but read. `cwd` is where it begins. */
+export function readingLine(line: string, cwd: string): Piece[] | undefined {
+  const pieces: Piece[] = [];
+  let folder = cwd;
+  let words: string[] = [];
+  for (const part of partsOf(line.trim()) ?? [{ sign: "?" }]) {
+    if ("word" in part) {
+      words.push(part.word);
+      continue;
+    }
+    const isBreak = part.sign === "\n" || part.sign === ";" || part.sign === "";
+    if (words.length === 0 && !isBreak) return undefined;
+    if (words[0] === "cd" && words.length === 2) {
+      folder = resolve(folder, words[1]!);
+      pieces.push(`builtin cd -- ${quoteLine([folder])}`);
+    } else if (words.length > 0) {
+      const piece = commandOf(words, folder);
+      if (!piece) return undefined;
+      pieces.push(piece);
+    }
+    if (words.length > 0 && part.sign) pieces.push(isBreak ? ";" : part.sign);
+    words = [];
+  }
+  return pieces;
+}
+
+/** Words, and the signs between commands. The last sign is empty. Undefined for whatever else a shell would heed. */
+function partsOf(line: string): ({ word: string } | { sign: string })[] | undefined {
+  if (!line || line.length > MAX_CHARS || /[^\P{Cc}\t\n]/u.test(line)) return undefined;
+  const parts: ({ word: string } | { sign: string })[] = [];
+  let at = 0;
+  const next = (pattern: RegExp) => {
+    pattern.lastIndex = at;
+    const match = pattern.exec(line);
+    if (match) at = pattern.lastIndex;
+    return match;
+  };
+  while (at < line.length) {
+    // What would go nowhere is shown instead, which does no harm.
+    if (next(BLANK) || next(TO_NOWHERE)) continue;
+    const sign = next(OPERATOR);
+    if (sign) {
+      parts.push({ sign: sign[0] });
+      continue;
+    }
+    let word: string | undefined;
+    for (let part = next(WORD_PART); part; part = next(WORD_PART)) {
+      const [, single, double, escaped, plain] = part;
+      const unescaped = double?.replaceAll(/\\(["\\$`])/g, "$1");
+      word = (word ?? "") + (single ?? unescaped ?? escaped ?? plain ?? "");
+    }
+    if (word === undefined) return undefined;
+    parts.push({ word });
+  }
+  return [...parts, { sign: "" }];
+}
+
+function commandOf([command = "", ...words]: string[], folder: string): Piece | undefined {
+  if (command === "git") return gitCall(words, folder);
+  const reader = OWN_COMMANDS.test(command) ? { options: ".*" } : READERS[command];
+  return reader && fits(words, reader) ? `command ${quoteLine([command, ...words])}` : undefined;
+}
+
+function gitCall(given: string[], from: string): Piece | undefined {
+  const words = [...given];
+  let folder = from;
+  while (words[0]?.startsWith("-")) {
+    const option = words.shift();
+    if (option === "-C" && words[0]) folder = resolve(folder, words.shift()!);
+    else if (option !== "--no-pager" && option !== "-P") return undefined;
+  }
+  const isStash = words[0] === "stash" && words[1] === "list";
+  const name = isStash ? words.splice(0, 2).join(" ") : (words.shift() ?? "");
+  const rules = GIT[name];
+  if (!rules || !fits(words, rules)) return undefined;
+  return { folder, words: [...name.split(" "), ...(rules.first ?? []), ...words] };
+}
+
+function fits(words: string[], { options, bare }: { options: string; bare?: true }): boolean {
+  const allowed = new RegExp(`^(?:${options})$`, "s");
+  const end = words.indexOf("--");
+  const free = end < 0 ? [] : words.slice(end);
+  const checked = end < 0 ? words : words.slice(0, end);
+  if (bare && free.length > 0) return false;
+  return checked.every((word) => (word.startsWith("-") && word !== "-" ? allowed.test(word) : !bare));
+}
