@@ -9,12 +9,15 @@ import {
   isLinkedRoot,
   jobFolder,
   listJobs,
+  listJobsBefore,
   listUnreportedJobs,
   markAll,
 } from "./records/job-folder.ts";
 import { registerBackground } from "./records/job-index.ts";
-import { isActive, type Job } from "./records/job-record.ts";
+import { isActive, isSpent, type Job } from "./records/job-record.ts";
 import { processSpace } from "./records/process-space.ts";
+
+const KEPT_MS = 30 * 24 * 60 * 60_000;
 
 export type ChatJobs = ReturnType<typeof chatJobs>;
 
@@ -62,6 +65,11 @@ export function chatJobs(
         for (const { key } of listJobs(root).filter((job) => !isActive(job)))
           rmSync(jobFolder(root, key), { recursive: true, force: true });
       return running.length === 0;
+    },
+    /** Their commands and logs have served. */
+    removeOld(now: number): void {
+      for (const job of listJobsBefore(root, now - KEPT_MS).filter(isOwn))
+        if (isSpent(job)) rmSync(jobFolder(root, job.key), { recursive: true, force: true });
     },
     addToIndex: ({ key }: Job) => registerBackground(indexDir, root, key),
     /** Leaves background tasks alone. Answers how many jobs were told to stop. */

@@ -96,8 +96,10 @@ export function createJobs(host: Host, needs: JobsNeeds): Jobs {
           await setImmediate();
           const address = { repoPath, chatId };
           if (!/^[\w-]+$/.test(chatId) || turns.isAnswering(chatId)) continue;
-          if (chats.hasChat(address)) watch.watch(address);
-          else if (chats.isDeleted(address)) jobsOf(address).removeEnded();
+          if (chats.hasChat(address)) {
+            jobsOf(address).removeOld(host.clock.now());
+            watch.watch(address);
+          } else if (chats.isDeleted(address)) jobsOf(address).removeEnded();
         }
       } catch (error) {
         host.errors.reportError("job-scan", error);

@@ -1,6 +1,15 @@
 /** Turns with scripted agents that start real jobs. */
 import assert from "node:assert/strict";
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { describe, type TestContext, test } from "node:test";
 import { scratchFolder } from "../../../test/folders.ts";
@@ -283,6 +292,27 @@ describe("jobs in a chat", { concurrency: 3, ...POSIX }, () => {
     await pc.app().zp.jobWatchScan({ repoPaths: [pc.chat.repoPath] });
     clearImmediate(next);
     assert.ok(others >= 20, `${others} others had their turn`);
+  });
+
+  test("the folder of an ended job goes after a month, but for one that is still owed", async (t) => {
+    const pc = await openChat(t);
+    const age = (key: string, days: number) => {
+      const then = Date.now() / 1000 - days * 24 * 3600;
+      utimesSync(join(pc.root, key), then, then);
+    };
+    const quick = (key: string) => ["start", "--key", key, "--command", "true", "--verify", "true"];
+    pc.plays(pc.says("Started.", quick("old"), quick("recent")), pc.says("Built."));
+    await pc.send();
+    await pc.atRest();
+    age("old", 31);
+    age("recent", 29);
+    await pc.restart(() => {
+      cpSync(join(pc.root, "recent"), join(pc.root, "owed"), { recursive: true });
+      for (const marker of ["seen", "reported"]) rmSync(join(pc.root, "owed", marker), { force: true });
+      age("owed", 31);
+    });
+    assert.deepEqual(readdirSync(pc.root).sort(), ["owed", "recent"]);
+    await pc.atRest();
   });
 
   test("a job that ends while the app is closed is reported exactly once", async (t) => {

@@ -42,6 +42,16 @@ export function listUnreportedJobs(root: string): Job[] {
   );
 }
 
+/** Those in whose folders nothing has happened since. Reads no record of the others. */
+export function listJobsBefore(root: string, time: number): Job[] {
+  const changedAt = (key: string) =>
+    fs.statSync(jobFolder(root, key), { throwIfNoEntry: false })?.mtimeMs ?? time;
+  return readJobs(
+    root,
+    jobKeysIn(root).filter((key) => changedAt(key) < time),
+  );
+}
+
 function readJobs(root: string, keys: string[]): Job[] {
   return keys
     .flatMap((key) => findJob(root, key) ?? [])

@@ -73,3 +73,6 @@ export function isOwed(job: Job): boolean {
 export function deadlineOf({ startedAt = 0, timeoutMs = 0, pausedMs = 0 }: Partial<JobRecord>): number {
   return startedAt + timeoutMs + pausedMs;
 }
+/** Nobody still has to hear of its end. */
+export const isSpent = (job: Job): boolean =>
+  !isActive(job) && Boolean(job.seen || job.reported || job.background);

@@ -7,7 +7,7 @@ import type { Environment } from "../../base/system.ts";
 import { codeOf } from "../../base/whole-file.ts";
 import { findJob, isLinkedRoot, jobFolder, listJobs, readJob, writeState } from "./job-folder.ts";
 import { registerBackground } from "./job-index.ts";
-import { isActive, isJobKey, JOB_TIMEOUT_MS, type Job, type JobRecord } from "./job-record.ts";
+import { isActive, isJobKey, isSpent, JOB_TIMEOUT_MS, type Job, type JobRecord } from "./job-record.ts";
 import { isApartFromApp } from "./process-space.ts";
 
 export const MAX_JOBS = 128;
@@ -128,7 +128,7 @@ function makeRoom(root: string): void {
   const jobs = listJobs(root);
   const surplus = jobs.length - MAX_JOBS + 1;
   if (surplus <= 0) return;
-  const spent = jobs.filter((job) => !isActive(job) && (job.seen || job.reported || job.background));
+  const spent = jobs.filter(isSpent);
   if (spent.length < surplus) throw new Error("This chat has reached its job record limit.");
   for (const { key } of spent.slice(0, surplus))
     rmSync(jobFolder(root, key), { recursive: true, force: true });
