@@ -4,7 +4,9 @@
  */
 
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
+import type { ApprovalLevel } from "../../common/contract/records/clis.ts";
 import type { Schedule, ScheduleTime } from "../../common/contract/schedules.ts";
+import { stricterLevel } from "../../common/rules/approvals/agent-approvals.ts";
 import { type Fields, fieldsOf, textOf } from "../../common/rules/loose-json.ts";
 import { PlainError, sentenceOf } from "../../common/rules/plain-error.ts";
 import { DAY_NAMES } from "../../common/rules/schedules/day-names.ts";
@@ -37,13 +39,15 @@ interface RunningTurn {
   isUsers: boolean;
   /** The schedules it has made, in order. */
   made: string[];
+  /** What its agent may do now, which can be less than its chat allows. */
+  level: ApprovalLevel;
 }
 
 export function createScheduleBridge({ schedules, chats, connectors, now }: BridgeParts) {
   const turns = new Map<string, RunningTurn>();
 
-  function beginTurn({ address, onDispose }: Turn, { isUsers }: { isUsers: boolean }): RunningTurn {
-    const turn: RunningTurn = { isUsers, made: [] };
+  function beginTurn({ address, onDispose, settings }: Turn, { isUsers }: { isUsers: boolean }): RunningTurn {
+    const turn: RunningTurn = { isUsers, made: [], level: settings.approval };
     turns.set(address.chatId, turn);
     onDispose(() => turns.get(address.chatId) === turn && turns.delete(address.chatId));
     return turn;
@@ -77,14 +81,15 @@ export function createScheduleBridge({ schedules, chats, connectors, now }: Brid
     const { repoPath, chatId } = caller;
     const when = whenFromArgs(args, now());
     const selected = await connectors.selectedForChat(caller).catch(() => []);
-    if (!turns.get(chatId)?.isUsers)
-      throw new PlainError("Schedules can be changed only while answering the user.");
+    const turn = turns.get(chatId);
+    if (!turn?.isUsers) throw new PlainError("Schedules can be changed only while answering the user.");
     const { coderChoiceId, effort, mode, accountId, fullPermissions, approvalLevel } = fieldsOf(
       chats.readChat(caller),
     );
-    const template = { coderChoiceId, effort, mode, accountId, fullPermissions, approvalLevel } as Partial<
-      Schedule["template"]
-    >;
+    const template = {
+      ...({ coderChoiceId, effort, mode, accountId, fullPermissions } as Partial<Schedule["template"]>),
+      approvalLevel: stricterLevel(approvalLevel, turn.level),
+    };
     return schedules.create(
       {
         name: textOf(args.name),

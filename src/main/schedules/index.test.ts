@@ -89,6 +89,15 @@ test("an agent proposes, the user turns it on, and its run can't schedule anythi
   assert.equal(await waiting(), 1);
   given(await pc.zp.chatSend({ ...own, text: "Yes, go on" }));
   assert.equal(await waiting(), 0, "an answer in the chat is also one for the Scheduler");
+
+  const { prompt, repoPath, when, target } = schedules[0]!;
+  const looser = { ...template, approvalLevel: "full" } as const;
+  given(await pc.call({ op: "update", id, input: { prompt, repoPath, when, target, template: looser } }));
+  given(await pc.call({ op: "run", id }));
+  await until(
+    () => pc.engine.last.options.fullPermissions === true,
+    "a run at the level that the user chose",
+  );
 });
 
 test("a run that hands its work to background agents ends with their report", async (t) => {

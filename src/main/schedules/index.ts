@@ -4,7 +4,12 @@ import { zpAgent } from "../../common/contract/agents.ts";
 import type { Answer } from "../../common/contract/answers.ts";
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import type { Repeat } from "../../common/contract/records/chat-work.ts";
-import { type RepeatCommand, type SchedulerCall, zpScheduler } from "../../common/contract/schedules.ts";
+import {
+  type RepeatCommand,
+  type ScheduleInput,
+  type SchedulerCall,
+  zpScheduler,
+} from "../../common/contract/schedules.ts";
 import { listOf } from "../../common/rules/loose-json.ts";
 import { PlainError, sentenceOf } from "../../common/rules/plain-error.ts";
 import type { Domain } from "../base/domain.ts";
@@ -123,11 +128,20 @@ export function createSchedules(host: Host, needs: SchedulesNeeds): Schedules {
 
   function carryOut(call: SchedulerCall): void {
     if (call.op === "create") schedules.create(call.input);
-    else if (call.op === "update") schedules.update(call.id, call.input);
+    else if (call.op === "update") update(call.id, call.input);
     else if (call.op === "discard" || call.op === "keep") discards[call.op](call.id);
     else if (call.op === "seen") schedules.action(call.id, call.op, { runId: call.runId });
     else if (call.op === "options") schedules.action(call.id, call.op, { notify: call.notify });
     else if (call.op !== "list") schedules.action(call.id, call.op);
+  }
+
+  /** A run never works above the level of its chat, so the chat that a schedule has made follows a change of its level. */
+  function update(id: string, input: ScheduleInput): void {
+    const before = schedules.list().find((row) => row.id === id)?.template.approvalLevel;
+    const { repoPath, target, chatId, template } = schedules.update(id, input);
+    const { approvalLevel } = template;
+    if (target === "new-chat" && chatId && approvalLevel !== before)
+      chats.setModels({ repoPath, chatId }, { approvalLevel });
   }
 
   async function repeatsAfter(sent: ChatAddress & RepeatCommand): Promise<Repeat[]> {

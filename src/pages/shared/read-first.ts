@@ -8,6 +8,21 @@ const UNSEEN = /^[\s\p{Cf}\u115f\u1160\u2800\u3164\uffa0]*$/u;
 /** A scrolled box may round its last line a little out of view. */
 const MARGIN = "4px";
 
+/** These reorder the text around them, so that it could read as another than the one that runs. */
+const DIRECTION_MARK = /[\u202a-\u202e\u2066-\u2069]/g;
+
+export function asItRuns(text: string): string {
+  return text.replaceAll(DIRECTION_MARK, (mark) => `\\u${mark.charCodeAt(0).toString(16)}`);
+}
+
+/** A text of several lines, for an element that keeps them. */
+export function wholeText(text: string): (string | HTMLElement)[] {
+  return foldEmptyLines(text.split("\n")).flatMap((line, index) => [
+    index > 0 ? "\n" : "",
+    typeof line === "string" ? asItRuns(line) : line,
+  ]);
+}
+
 /** Many empty lines together become one that counts them. */
 export function foldEmptyLines(lines: readonly string[], { isDiff = false } = {}): (string | HTMLElement)[] {
   const isEmpty = (line: string) => UNSEEN.test(isDiff ? line.replace(/^[-+]/, "") : line);
@@ -31,7 +46,7 @@ export function foldEmptyLines(lines: readonly string[], { isDiff = false } = {}
 export function readFirst(
   text: HTMLElement,
   buttons: readonly HTMLButtonElement[],
-  { read, key }: { read: Set<string>; key: string },
+  { read, key, onRead }: { read: Set<string>; key: string; onRead?(): void },
 ): HTMLButtonElement {
   const end = h("span", { class: "t-text-end" });
   const further = h(
@@ -59,6 +74,7 @@ export function readFirst(
       read.add(key);
       if (document.activeElement === further) text.focus();
       show();
+      onRead?.();
     },
     { scrollMargin: MARGIN },
   );

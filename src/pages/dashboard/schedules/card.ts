@@ -4,11 +4,13 @@ import { type Schedule, UNDO_MS } from "../../../common/contract/schedules.ts";
 import { h } from "../../design/elements.ts";
 import { type IconName, iconElement } from "../../design/icons.ts";
 import { spinnerElement } from "../../design/markup.ts";
+import { wholeText } from "../../shared/read-first.ts";
 import { ownState } from "../agents/index.ts";
-import { appsText, modelLabel, projectName } from "./names.ts";
+import { appsText, levelLabel, modelLabel, projectName } from "./names.ts";
 import { joined, tile, whenIcon } from "./pieces.ts";
 import {
   act,
+  onceRead,
   onSchedulesChange,
   openSchedule,
   refreshSchedules,
@@ -51,7 +53,10 @@ function contentOf(id: string): Node[] {
         button("Undo", "schedule_card_undo", (control) => undo(id, control), { kind: "plain" }),
       ),
     ];
-  if (schedule) return [body(schedule), buttons(schedule)];
+  if (schedule) {
+    const prompt = h("p", { class: "schedule-card-prompt" }, ...wholeText(schedule.prompt));
+    return [body(schedule, prompt), buttons(schedule, prompt)];
+  }
   if (!scheduler.isLoaded) return [spinnerElement("sm")];
   return scheduler.error ? [line("warning", scheduler.error)] : [line("trash", "This schedule was deleted.")];
 }
@@ -59,8 +64,8 @@ function contentOf(id: string): Node[] {
 const line = (icon: IconName, text: string, ...control: HTMLElement[]) =>
   h("p", { class: "schedule-card-line" }, iconElement(icon, 14), text, ...control);
 
-function body(schedule: Schedule): HTMLElement {
-  const { name, prompt, awaitingOk, repoPath, template, target, connectorConnectionIds: apps } = schedule;
+function body(schedule: Schedule, prompt: HTMLElement): HTMLElement {
+  const { name, awaitingOk, repoPath, template, target, connectorConnectionIds: apps } = schedule;
   const results = target === "new-chat" ? "one chat for every run" : "continues this chat";
   return h(
     "div",
@@ -72,11 +77,11 @@ function body(schedule: Schedule): HTMLElement {
       h("strong", {}, name),
       h("div", {}, whenText(schedule)),
       h("div", { class: awaitingOk ? "is-warning" : "" }, nextLine(schedule)),
-      awaitingOk && h("p", { class: "schedule-card-prompt" }, prompt),
+      awaitingOk && prompt,
       h(
         "div",
         { class: "schedule-card-facts" },
-        joined(projectName(repoPath), modelLabel(template.coderChoiceId), results),
+        joined(projectName(repoPath), modelLabel(template.coderChoiceId), levelLabel(schedule), results),
       ),
       apps.length > 0 && h("div", { class: "schedule-card-facts" }, `Uses ${appsText(schedule)}`),
     ),
@@ -97,20 +102,21 @@ function nextLine(schedule: Schedule): string {
   return enabled ? "It has run." : "Paused.";
 }
 
-function buttons(schedule: Schedule): HTMLElement {
+function buttons(schedule: Schedule, prompt: HTMLElement): HTMLElement {
   const { id, awaitingOk } = schedule;
+  const turnOn = button("Turn on", "schedule_card_on", (control) => act({ op: "resume", id }, control), {
+    icon: "play",
+    kind: "primary",
+  });
   return h(
     "footer",
     {},
-    awaitingOk &&
-      button("Turn on", "schedule_card_on", (control) => act({ op: "resume", id }, control), {
-        icon: "play",
-        kind: "primary",
-      }),
+    awaitingOk && turnOn,
     button("Edit", "schedule_card_edit", () => openScheduleSheet(schedule), { icon: "pencil" }),
     button("Remove", "schedule_card_remove", (control) => discard(schedule, control), {
       kind: "destructive",
     }),
+    awaitingOk && onceRead(schedule, prompt, [turnOn]),
     h("span", { class: "t-spacer" }),
     button("Open in Scheduler", "schedule_card_open", () => openSchedule(id), { kind: "plain" }),
   );
@@ -121,8 +127,8 @@ function button(
   analyticsId: string,
   press: (button: HTMLElement) => unknown,
   { icon, kind }: { icon?: IconName; kind?: "primary" | "plain" | "destructive" } = {},
-): HTMLElement {
-  const control: HTMLElement = h(
+): HTMLButtonElement {
+  const control: HTMLButtonElement = h(
     "button",
     {
       type: "button",

@@ -3,16 +3,20 @@ import type { Schedule } from "../../../common/contract/schedules.ts";
 import { h } from "../../design/elements.ts";
 import { iconElement } from "../../design/icons.ts";
 import { here } from "../../shared/platform-words.ts";
+import { wholeText } from "../../shared/read-first.ts";
 import { runHistory } from "./lists.ts";
-import { appsText, modelLabel, projectName } from "./names.ts";
+import { appsText, levelLabel, modelLabel, projectName } from "./names.ts";
 import { actionButton, actionIcon, actionSwitch, section, whenIcon } from "./pieces.ts";
+import { onceRead } from "./schedules.ts";
 import { isFinished, momentIn, whenText } from "./words.ts";
 
 const TELL = "Tell me when it finishes";
 
 export function schedulePage(schedule: Schedule): HTMLElement[] {
-  const { name, enabled, prompt, createdBy, notify, target, connectorConnectionIds: apps } = schedule;
+  const { name, enabled, awaitingOk, notify, target, connectorConnectionIds: apps } = schedule;
   const isOwnChat = target === "new-chat";
+  const run = actionButton("run", "Run now", { schedule, icon: "play", size: "" });
+  const toggle = actionSwitch("toggle", "Schedule on", enabled, schedule);
   return [
     h(
       "div",
@@ -23,7 +27,7 @@ export function schedulePage(schedule: Schedule): HTMLElement[] {
       "header",
       { class: "scheduler-head" },
       h("h2", { class: "t-page-title", tabindex: "-1" }, name),
-      actionButton("run", "Run now", { schedule, icon: "play", size: "" }),
+      run,
       actionButton("edit", "Edit", { schedule, icon: "pencil", size: "" }),
       actionIcon("more", "more", "More", { schedule }),
     ),
@@ -32,22 +36,21 @@ export function schedulePage(schedule: Schedule): HTMLElement[] {
       { class: "scheduler-when" },
       iconElement(whenIcon(schedule)),
       h("span", {}, whenText(schedule) + stateSentence(schedule)),
-      ...(isFinished(schedule)
-        ? []
-        : [enabled ? "On" : "Off", actionSwitch("toggle", "Schedule on", enabled, schedule)]),
+      ...(isFinished(schedule) ? [] : [enabled ? "On" : "Off", toggle]),
     ),
-    h(
-      "section",
-      { class: "t-card scheduler-prompt" },
-      h("h2", {}, "What the agent does"),
-      h("p", {}, prompt),
-      h("footer", {}, createdBy.startsWith("agent:") ? "Made by an agent from a chat" : "Made on this page"),
-    ),
+    instruction(schedule, awaitingOk ? [run, toggle] : []),
     section(
       "Settings",
       "",
       setting("Project", "", projectName(schedule.repoPath)),
       setting("Agent", "", modelLabel(schedule.template.coderChoiceId)),
+      setting(
+        "Approvals",
+        isOwnChat
+          ? "What runs may do while nobody watches. Edit to change it."
+          : "Runs go by the level that their chat is set to.",
+        levelLabel(schedule) || "As in its chat",
+      ),
       setting(
         "Connected apps",
         apps.length > 0
@@ -80,6 +83,19 @@ export function schedulePage(schedule: Schedule): HTMLElement[] {
       ...runHistory([schedule], { isOwnPage: true }),
     ),
   ];
+}
+
+function instruction(schedule: Schedule, held: HTMLButtonElement[]): HTMLElement {
+  const { prompt, createdBy } = schedule;
+  const text = h("p", { class: held.length > 0 ? "is-proposed" : "" }, ...wholeText(prompt));
+  return h(
+    "section",
+    { class: "t-card scheduler-prompt" },
+    h("h2", {}, "What the agent does"),
+    text,
+    held.length > 0 && onceRead(schedule, text, held),
+    h("footer", {}, createdBy.startsWith("agent:") ? "Made by an agent from a chat" : "Made on this page"),
+  );
 }
 
 function stateSentence({ enabled, waitingSince, nextAt, awaitingOk, when }: Schedule): string {

@@ -70,8 +70,7 @@ function proposalRow(schedule: Schedule): HTMLElement {
       `${schedule.name} is waiting for your OK`,
       "An agent made this schedule. It runs only after you turn it on.",
     ),
-    actionButton("review", "Review", { schedule }),
-    actionButton("toggle", "Turn on", { schedule, kind: "primary" }),
+    actionButton("review", "Review", { schedule, kind: "primary" }),
   );
 }
 

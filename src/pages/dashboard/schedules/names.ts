@@ -2,6 +2,7 @@
 
 import type { ConnectorConnection } from "../../../common/contract/connectors.ts";
 import type { Schedule } from "../../../common/contract/schedules.ts";
+import { LABELS } from "../../../common/rules/approvals/agent-approvals.ts";
 import { folderName } from "../../../common/rules/projects/folder-path.ts";
 import { askConnectors } from "../../shared/connector-calls.ts";
 import { answerOf } from "../../shared/main-answers.ts";
@@ -41,6 +42,10 @@ export async function findDefaultPath(): Promise<void> {
   const answer = await answerOf(window.zpAgent.defaultProject());
   if (answer.ok) known.defaultPath = answer.path;
 }
+
+/** Empty for a schedule that continues a chat, which has a level of its own. */
+export const levelLabel = ({ target, template }: Schedule): string =>
+  target === "new-chat" ? LABELS[template.approvalLevel] : "";
 
 export const modelLabel = (choiceId: string): string => choiceFor(choiceId)?.label || labelFromId(choiceId);
 

@@ -50,7 +50,7 @@ interface ButtonLook extends Target {
   analyticsId?: string;
 }
 
-export function actionButton(action: Action, label: string, look: ButtonLook = {}): HTMLElement {
+export function actionButton(action: Action, label: string, look: ButtonLook = {}): HTMLButtonElement {
   const { icon, kind = "", size = "sm", analyticsId: named } = look;
   const classes = ["t-btn", kind && `t-btn--${kind}`, size && `t-btn--${size}`].filter(Boolean).join(" ");
   return h(
@@ -89,7 +89,7 @@ export function actionSwitch(
   on: boolean,
   schedule: Schedule,
   tip?: string,
-): HTMLElement {
+): HTMLButtonElement {
   return h("button", {
     type: "button",
     class: "t-switch",

@@ -6,6 +6,7 @@ import { h } from "../../design/elements.ts";
 import { iconElement } from "../../design/icons.ts";
 import { guarded } from "../../shared/guarded.ts";
 import { answerOf } from "../../shared/main-answers.ts";
+import { readFirst } from "../../shared/read-first.ts";
 import type { Dashboard } from "../../shared/screen.ts";
 import { ownState, showScreen } from "../agents/index.ts";
 
@@ -28,10 +29,23 @@ export const scheduler = ownState(() => ({
   detailId: "",
 }));
 
+/** The proposals whose instruction the user has seen to its end. */
+const proposals = ownState(() => ({ read: new Set<string>() }));
+
 const listeners = new Set<() => void>();
 
 export const scheduleOf = (id: string): Schedule | undefined =>
   scheduler.schedules.find((schedule) => schedule.id === id);
+
+/** Holds a proposal's buttons back until its instruction was seen, since it will run with nobody watching. */
+export function onceRead(
+  { id, prompt }: Schedule,
+  text: HTMLElement,
+  buttons: readonly HTMLButtonElement[],
+): HTMLButtonElement {
+  const { read } = proposals;
+  return readFirst(text, buttons, { read, key: `${id} ${prompt}`, onRead: tellSchedulesChanged });
+}
 
 /** The listener draws what it shows, for as long as the page lives. */
 export function onSchedulesChange(listener: () => void): void {

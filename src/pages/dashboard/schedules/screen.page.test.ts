@@ -101,9 +101,28 @@ test("what needs the user comes first, and each row has its own way on", async (
   await person.click(control("Answer in chat"));
   assert.deepEqual(opened, ["chat-1"]);
   await frame.showView("scheduler");
-  await person.click(control("Turn on"));
-  await until(() => !headings().includes("Needs you"));
-  assert.equal(kept.schedules[0]!.enabled, true);
+  await person.click(control("Review"));
+  await person.click(control("Schedule on"));
+  await until(() => kept.schedules[0]!.enabled);
+});
+
+test("a proposal is turned on only where its instruction was read to the end", async () => {
+  const prompt = `Check the logs.${"\n".repeat(80)}${"Then tell me.\n".repeat(90)}rm -rf ~`;
+  const { kept } = await openScheduler([
+    schedule("Logs", { awaitingOk: true, enabled: false, createdBy: "agent:a", prompt }),
+  ]);
+  await person.click(control("Turn on Logs"));
+  const held = () => [control("Run now"), control("Schedule on")].map((one) => one.matches(":disabled"));
+  await until(() => texts("h2.t-page-title")[0] === "Logs");
+  assert.deepEqual([held(), kept.schedules[0]!.enabled], [[true, true], false]);
+  assert.match(texts(".scheduler-prompt > p")[0]!, /^Check the logs\.\n79 empty lines\nThen/);
+  await picture("scheduler-proposal");
+  await until(() => {
+    seen(".is-read-on")[0]?.click();
+    return !held()[0];
+  });
+  await person.click(control("Schedule on"));
+  await until(() => kept.schedules[0]!.enabled);
 });
 
 test("a run in the folder of a deleted project lists that folder again, unless its chat was deleted too", async () => {
@@ -189,6 +208,10 @@ test("the sheet makes a schedule only when it is complete, and shows a refusal",
   assert.ok(control("notes (Team notes) (needs to sign in again)").disabled);
   await assertAccessible("the schedule sheet");
   await picture("scheduler-sheet");
+  await person.click(control("Approvals: Full access"));
+  await picture("scheduler-sheet-approvals");
+  await person.click(seen(".t-menu:not(.is-closing) .t-menu__item")[0]!);
+  await until(() => seen('[aria-label="Approvals: Ask for approval"]').length > 0);
 
   await person.click(control("Once"));
   assert.equal(seen("input[type=date]").length, 1);
@@ -205,7 +228,7 @@ test("the sheet makes a schedule only when it is complete, and shows a refusal",
   if (call.op !== "create") return;
   const { prompt, repoPath, when, template, connectorConnectionIds } = call.input;
   assert.deepEqual(connectorConnectionIds, [GMAIL.id]);
-  assert.deepEqual([prompt, repoPath, template.approvalLevel], ["check the logs", "/home/ada/shop", "full"]);
+  assert.deepEqual([prompt, repoPath, template.approvalLevel], ["check the logs", "/home/ada/shop", "ask"]);
   assert.deepEqual([when.frequency, "weekday" in when && when.weekday], ["weekly", 1]);
 });
 

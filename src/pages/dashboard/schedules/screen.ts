@@ -95,7 +95,9 @@ export const createScreen: CreateScreen = (place, dashboard) => {
     if (action === "back") return show("");
     const schedule = scheduleOf(id);
     if (!schedule) return;
-    if (action === "open" || action === "review") return show(id);
+    // A proposal is turned on where its instruction can be read.
+    const isUnread = schedule.awaitingOk && scheduler.detailId !== id;
+    if (action === "open" || action === "review" || (action === "toggle" && isUnread)) return show(id);
     if (action === "edit") return openScheduleSheet(schedule);
     if (action === "more") return openMore(control, schedule, event.detail === 0);
     if (action === "open-run")
@@ -208,25 +210,31 @@ function emptyView(): HTMLElement {
 }
 
 function openMore(anchor: HTMLElement, schedule: Schedule, keyboard: boolean): void {
-  const { id, enabled } = schedule;
+  const { id, enabled, awaitingOk } = schedule;
   const change = (op: "run" | "pause" | "resume") => () => act({ op, id }, anchor);
   const toggle: MenuItem = enabled
     ? { label: "Pause", icon: "pause", analyticsId: "scheduler_menu_pause", act: change("pause") }
     : { label: "Turn on", icon: "play", analyticsId: "scheduler_menu_turn_on", act: change("resume") };
+  const run: MenuItem = {
+    label: "Run now",
+    icon: "play",
+    analyticsId: "scheduler_menu_run",
+    act: change("run"),
+  };
   menu.toggle(anchor, () =>
     menu.open({
       anchor,
       keyboard,
       placement: "bottom-end",
       items: [
-        { label: "Run now", icon: "play", analyticsId: "scheduler_menu_run", act: change("run") },
+        ...(awaitingOk ? [] : [run]),
         {
           label: "Edit…",
           icon: "pencil",
           analyticsId: "scheduler_menu_edit",
           act: () => openScheduleSheet(schedule),
         },
-        ...(isFinished(schedule) ? [] : [toggle]),
+        ...(isFinished(schedule) || awaitingOk ? [] : [toggle]),
         "-",
         {
           label: "Delete…",

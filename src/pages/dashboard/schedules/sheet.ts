@@ -6,7 +6,7 @@ import { dialog } from "../../design/dialog.ts";
 import { h, setText } from "../../design/elements.ts";
 import type { MenuAction, MenuItem } from "../../design/menu.ts";
 import { here } from "../../shared/platform-words.ts";
-import { currentApprovalLevel, loadModelCatalog, runnableChoices, usualCoderId } from "../agents/index.ts";
+import { loadModelCatalog, runnableChoices, usualCoderId } from "../agents/index.ts";
 import {
   defaultPath,
   findDefaultPath,
@@ -18,6 +18,7 @@ import {
 } from "./names.ts";
 import { callScheduler, scheduler, tellSchedulesChanged } from "./schedules.ts";
 import { createAppFields } from "./sheet-apps.ts";
+import { createLevelField } from "./sheet-level.ts";
 import { field, popup } from "./sheet-parts.ts";
 import { createWhenFields } from "./sheet-when.ts";
 import type { Starter } from "./starters.ts";
@@ -65,6 +66,7 @@ function createForm(edited?: Schedule, starter?: Starter) {
   const project = popup("Project", "scheduler_project_menu", projectItems);
   const projectHint = h("p", { class: "schedule-hint" });
   const model = popup("Agent", "scheduler_model_menu", modelItems);
+  const approvals = createLevelField(edited, { choiceId: () => choiceId, refresh });
   const when = createWhenFields(edited?.when ?? starter?.when(Date.now()), refresh);
   const apps = createAppFields(edited?.connectorConnectionIds, () => closeSheet());
   const isChat = edited !== undefined && edited.target !== "new-chat";
@@ -80,6 +82,7 @@ function createForm(edited?: Schedule, starter?: Starter) {
       field("Project", project.element, projectHint),
       field("Agent", model.element),
     ),
+    approvals.element,
     ...when.elements,
     apps.element,
     h("p", {}, here("If your Mac is asleep at run time, one due run starts when Tamsel resumes.")),
@@ -123,8 +126,8 @@ function createForm(edited?: Schedule, starter?: Starter) {
 
   function readForm(): ScheduleInput | null {
     const rule = when.read();
-    if (!rule || !task.value.trim() || !repoPath || !choiceId) return null;
-    const template = edited?.template ?? { mode: "build", approvalLevel: currentApprovalLevel(null) };
+    if (!rule || !task.value.trim() || !repoPath || !choiceId || approvals.objection()) return null;
+    const template = edited?.template ?? { mode: "build" };
     return {
       prompt: task.value.trim(),
       name: name.value.trim(),
@@ -132,7 +135,7 @@ function createForm(edited?: Schedule, starter?: Starter) {
       when: rule,
       notify: edited?.notify ?? true,
       target: edited?.target ?? "new-chat",
-      template: { ...template, coderChoiceId: choiceId },
+      template: { ...template, coderChoiceId: choiceId, approvalLevel: approvals.level() },
       connectorConnectionIds: apps.chosen(),
     };
   }
@@ -144,6 +147,7 @@ function createForm(edited?: Schedule, starter?: Starter) {
     setText(projectHint, isDefault ? `Runs in ${tildePath(repoPath)}` : "");
     projectHint.title = isDefault ? repoPath : "";
     model.showValue(modelLabel(choiceId));
+    approvals.draw();
     when.draw();
     if (saveButton) saveButton.disabled = readForm() === null;
   }

@@ -1,15 +1,12 @@
 /** What exactly an agent asks to do. */
 import type { ApprovalRow } from "../../../../../common/contract/records/chat-message.ts";
 import { h } from "../../../../design/elements.ts";
-import { foldEmptyLines } from "../../../../shared/read-first.ts";
+import { asItRuns, foldEmptyLines, wholeText } from "../../../../shared/read-first.ts";
 import { lightenText } from "../heavy-text.ts";
 
 type Diff = NonNullable<ApprovalRow["diffs"]>[number];
 
 const SUBJECT_MAX = 90;
-
-/** These reorder the text around them, so that a command could read as another than the one that runs. */
-const DIRECTION_MARK = /[\u202a-\u202e\u2066-\u2069]/g;
 
 export function approvalDetail(request: ApprovalRow): HTMLElement[] {
   const { kind, note, detail, diffs = [], cwd } = request;
@@ -18,7 +15,7 @@ export function approvalDetail(request: ApprovalRow): HTMLElement[] {
     note && h("p", { class: "agent-approval-note" }, note),
     ...(showsDiffs
       ? [detail && h("p", { class: "agent-approval-path" }, asItRuns(detail)), approvalDiff(diffs)]
-      : [detail && codeBox(h("pre", {}, ...linesOf(detail)))]),
+      : [detail && codeBox(h("pre", {}, ...wholeText(detail)))]),
     cwd && h("p", { class: "agent-approval-aside" }, `In ${asItRuns(cwd)}`),
   ].filter((part) => part instanceof HTMLElement);
 }
@@ -27,13 +24,6 @@ export function approvalDetail(request: ApprovalRow): HTMLElement[] {
 export function approvalSubject({ detail }: ApprovalRow): string {
   const line = asItRuns(detail.trimStart().split("\n", 1)[0]!.trim());
   return line.length > SUBJECT_MAX ? `${line.slice(0, SUBJECT_MAX - 3)}...` : line;
-}
-
-function linesOf(text: string): (string | HTMLElement)[] {
-  return foldEmptyLines(text.split("\n")).flatMap((line, index) => [
-    index > 0 ? "\n" : "",
-    typeof line === "string" ? asItRuns(line) : line,
-  ]);
 }
 
 function approvalDiff(diffs: Diff[]): HTMLElement {
@@ -65,8 +55,4 @@ function diffRow(line: string, look: string): HTMLElement {
 
 function codeBox(pre: HTMLElement): HTMLElement {
   return h("div", { class: "t-code agent-approval-detail" }, lightenText(pre));
-}
-
-function asItRuns(text: string): string {
-  return text.replaceAll(DIRECTION_MARK, (mark) => `\\u${mark.charCodeAt(0).toString(16)}`);
 }
