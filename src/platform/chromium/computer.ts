@@ -107,8 +107,8 @@ export interface ShellParts {
 /** `explorer` and `start` get the address as one argument of a program, never as a line for a shell. */
 export function createShell({ os, outside, records, run = runProgram }: ShellParts): Shell {
   const open = async (what: string, program: string, args: string[]) => {
-    records.opened.push(what);
     if (outside) await run(program, args);
+    else records.opened.push(what);
   };
   const opener = { darwin: "open", win32: "explorer.exe", linux: "xdg-open" }[os];
   return {

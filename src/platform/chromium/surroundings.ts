@@ -164,7 +164,7 @@ export function createSurroundings(
     notifications: {
       isSupported: () => true,
       show(notification, click) {
-        records.notifications.push({ ...notification, click });
+        if (!outside) records.notifications.push({ ...notification, click });
         notify(notification, click).catch(() => {});
       },
       settings: async () => records.notificationSettings,

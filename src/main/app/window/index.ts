@@ -55,7 +55,7 @@ export function createWindow(host: Host, { cloud, dictation, themeChanged }: Win
     isQuietLaunch: host.isQuietLaunch,
     bridgesFolder: join(desktop.app.resourcesPath, "bridges"),
     paneArguments: (name) =>
-      name === "dashboard" ? [modesArgument()] : onboardingArgs(host, { cloud, dictation }),
+      name === "dashboard" ? [modesArgument()] : onboardingArgs({ cloud, dictation }),
   });
   const router = createPaneRouter({
     mainWindow,

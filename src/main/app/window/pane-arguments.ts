@@ -1,18 +1,18 @@
-import type { Host } from "../../base/host.ts";
 import type { Cloud } from "../../cloud/index.ts";
 import type { Dictation } from "../../dictation/index.ts";
 
 /** Given at the pane's start, so that its first paint already offers only what this computer can do. */
-export function onboardingArgs(
-  { env, flags }: Host,
-  { cloud, dictation }: { cloud: Pick<Cloud, "config">; dictation: Pick<Dictation, "support"> },
-): string[] {
+export function onboardingArgs({
+  cloud,
+  dictation,
+}: {
+  cloud: Pick<Cloud, "config">;
+  dictation: Pick<Dictation, "support">;
+}): string[] {
   const support = dictation.support();
   return [
-    `--zp-returning-user=${flags.isOnboarded() ? 1 : 0}`,
     `--zp-dictation-supported=${support.supported ? 1 : 0}`,
     ...(support.supported && support.assetsInstalled ? ["--zp-dictation-assets=1"] : []),
     ...(cloud.config.isLocal ? ["--zp-local-cloud=1"] : []),
-    ...(env.ZP_ONBOARDING_REVIEW === "1" ? ["--zp-onboarding-review=1"] : []),
   ];
 }
