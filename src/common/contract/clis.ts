@@ -7,6 +7,7 @@ import type {
   EnvScope,
   EnvVariable,
   InstallState,
+  LoginStatus,
   ModelCatalog,
   ModelCheck,
   OutputMode,
@@ -20,6 +21,8 @@ export const cliOperations = {
   authStatus: packed((payload: { fresh?: boolean } = {}) => payload).answers<
     Answer<{ agents: AgentStatus[] }>
   >(),
+  /** For a login whose CLI was too slow for `authStatus`. */
+  loginStatus: request<[payload: LoginAddress], Answer<{ login: LoginStatus }>>(),
   installState: request<[], InstallState>(),
   install: request<[payload: { cli: AgentCli } | { clis: AgentCli[] }], Answer<InstallState>>(),
   /** Without a state when nothing was ever installed. */

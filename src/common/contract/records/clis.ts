@@ -27,6 +27,8 @@ export interface LoginStatus {
   account: string;
   /** Null when the CLI's answer gave no verdict, which is not the same as signed out. */
   loggedIn: boolean | null;
+  /** The CLI has not answered yet. `loginStatus` waits for it. */
+  isLate?: true;
   /** How it is signed in, in the CLI's words; may be empty. */
   method: string;
   active: boolean;

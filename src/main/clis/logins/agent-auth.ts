@@ -5,27 +5,52 @@
 
 import type { AgentProfile, AgentStatus, LoginStatus } from "../../../common/contract/records/clis.ts";
 import { AGENT_CLIS, type AgentCli, CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
+import { type Clock, within } from "../../base/clock.ts";
 import { runGuarded } from "../../base/orphan-guard.ts";
 import { type AgentShell, type Variables, verifyLauncher } from "../launch/index.ts";
 import type { ProfileStore } from "./agent-profiles.ts";
 import { credentialFiles } from "./credential-files.ts";
 import { SIGNED_OUT, type SignInState, STATUS_QUESTIONS, signedIn, UNDETERMINED } from "./status-answers.ts";
 
+/** From then on a CLI is asked beside the next one. */
+const PATIENCE_MS = 3000;
 const STATUS_LIMITS = { timeoutMs: 20_000, maxBytes: 1024 * 1024 };
 
-/** One process at a time: this runs while the app starts, beside whatever the user is waiting for. */
-export async function describeAll(shell: AgentShell, store: ProfileStore): Promise<AgentStatus[]> {
-  const agents: AgentStatus[] = [];
-  for (const cli of AGENT_CLIS) {
-    const { label } = CLI_FACTS[cli];
-    const { installed, path } = await locate(shell, cli);
-    const profiles: LoginStatus[] = [];
-    for (const profile of installed ? store.list(cli) : [])
-      profiles.push(await describe(shell, store, profile));
-    const note = installed ? "" : missingNote(label, shell.isStandIn(path));
-    agents.push({ id: cli, label, installed, path, canLogin: true, canLogout: true, profiles, note });
+export function createLoginChecks(shell: AgentShell, store: ProfileStore, clock: Clock) {
+  /** The newest question about each login. */
+  const asked = new Map<string, Promise<LoginStatus>>();
+  const keyOf = ({ cli, id }: Pick<AgentProfile, "cli" | "id">) => `${cli} ${id}`;
+
+  function ask(profile: AgentProfile): Promise<LoginStatus> {
+    const answer = describe(shell, store, profile);
+    asked.set(keyOf(profile), answer);
+    return answer;
   }
-  return agents;
+
+  /** One process at a time: this runs while the app starts, beside whatever the user is waiting for. */
+  async function describeAll({ mayBeLate = false } = {}): Promise<AgentStatus[]> {
+    const agents: AgentStatus[] = [];
+    for (const cli of AGENT_CLIS) {
+      const { label } = CLI_FACTS[cli];
+      const { installed, path } = await locate(shell, cli);
+      const profiles: LoginStatus[] = [];
+      for (const profile of installed ? store.list(cli) : []) {
+        // A CLI that hangs must not hold up the others.
+        const answer = ask(profile);
+        const status = await (mayBeLate ? within(clock, PATIENCE_MS, answer, null) : answer);
+        profiles.push(status ?? { ...statusOf(store, profile, UNDETERMINED), isLate: true });
+      }
+      const note = installed ? "" : missingNote(label, shell.isStandIn(path));
+      agents.push({ id: cli, label, installed, path, canLogin: true, canLogout: true, profiles, note });
+    }
+    return agents;
+  }
+
+  return {
+    describeAll,
+    /** Waits for a question that is out. */
+    describe: (profile: AgentProfile) => asked.get(keyOf(profile)) ?? ask(profile),
+  };
 }
 
 function missingNote(label: string, hasStandIn: boolean): string {
@@ -48,10 +73,17 @@ export async function locate(
 }
 
 async function describe(shell: AgentShell, store: ProfileStore, profile: AgentProfile): Promise<LoginStatus> {
-  const { cli, id, label, dir } = profile;
-  const { loggedIn, account, method } = await statusFor(shell, cli, store.envFor(cli, id));
+  const { cli, id } = profile;
+  const state = await statusFor(shell, cli, store.envFor(cli, id));
+  const { loggedIn, account } = state;
   if (account && account !== profile.account) store.setAccount(cli, id, account);
   if (loggedIn !== null) store.noteSignedIn(cli, id, loggedIn);
+  return statusOf(store, profile, state);
+}
+
+function statusOf(store: ProfileStore, profile: AgentProfile, state: SignInState): LoginStatus {
+  const { cli, id, label, dir } = profile;
+  const { loggedIn, account, method } = state;
   return {
     id,
     label,

@@ -67,6 +67,17 @@ test("each login is asked on its own, past the shell's banner, and its account i
   assert.equal(profiles.failover("claude", work.id).ok, false, "the other one is signed out");
 });
 
+test("a CLI that hangs holds up no other, and is told when it answers", async (t) => {
+  const { script, request, status } = setUp(t);
+  script(".local/bin/claude", `until [ -e "$HOME/go" ]; do sleep 0.1; done; echo '{"loggedIn":true}'`);
+  script(".local/bin/opencode", "echo 1 credentials");
+  const [late] = (await status("claude")).profiles;
+  assert.deepEqual([late?.loggedIn, late?.isLate], [null, true]);
+  const answer = request("zpAgent.loginStatus", { cli: "claude", profileId: late!.id });
+  script("go", "");
+  assert.partialDeepStrictEqual(await answer, { ok: true, login: { loggedIn: true } });
+});
+
 test("Muse and Kimi are never started for it: a key or a file tells", async (t) => {
   const { script, write, status, add } = setUp(t);
   for (const cli of ["muse", "kimi"]) script(`.local/bin/${cli}`, "exit 1");

@@ -5,7 +5,7 @@ import { zp } from "../../../common/contract/onboarding.ts";
 import type { ModelCheck } from "../../../common/contract/records/clis.ts";
 import { textOf } from "../../../common/rules/loose-json.ts";
 import type { PageRegistry } from "../../base/page-registry.ts";
-import { describeAll } from "./agent-auth.ts";
+import { createLoginChecks } from "./agent-auth.ts";
 import { LOGIN_GONE } from "./agent-profiles.ts";
 import type { SignIns, SignInsParts } from "./sign-ins.ts";
 
@@ -19,6 +19,7 @@ export interface LoginParts extends SignInsParts {
 /** Returns the function that ends the sign-in that runs. */
 export function registerLoginOperations(registry: PageRegistry, parts: LoginParts): () => Promise<void> {
   const { shell, profiles } = parts;
+  const checks = createLoginChecks(shell, profiles, parts.clock);
   const dashboard = zpAgent.members;
   const onboarding = zp.members;
   let loaded: Promise<SignIns> | undefined;
@@ -30,11 +31,16 @@ export function registerLoginOperations(registry: PageRegistry, parts: LoginPart
       const fresh = payload?.fresh === true;
       await shell.warmLoginPath({ fresh });
       if (fresh) parts.onRefresh();
-      const agents = await describeAll(shell, profiles);
+      const agents = await checks.describeAll({ mayBeLate: operation === dashboard.authStatus });
       const modelChecks = parts.modelChecks();
       return { ok: true, agents: agents.map((row) => (row.id === "claude" ? { ...row, modelChecks } : row)) };
     });
   }
+
+  registry.handle(dashboard.loginStatus, async (_, { cli, profileId }) => {
+    const profile = profiles.get(cli, profileId);
+    return profile ? { ok: true, login: await checks.describe(profile) } : LOGIN_GONE;
+  });
 
   const add = (_: unknown, { cli, label }: { cli: string; label?: string }) =>
     profiles.add(cli, { label: textOf(label) });

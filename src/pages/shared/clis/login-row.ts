@@ -97,6 +97,7 @@ function subtitleOf(login: LoginStatus, isExpired: boolean): string {
   const account = login.account === method ? "" : login.account;
   if (loggedIn === false) return "Not signed in";
   if (isExpired) return account ? `${account} · Sign-in expired` : "Sign-in expired";
+  if (login.isLate) return "Checking…";
   if (loggedIn === null) return "Signed in state unknown";
   return account || (method ? `Signed in with ${usesKey(login) ? "API key" : method}` : "Signed in");
 }

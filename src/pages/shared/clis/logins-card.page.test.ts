@@ -1,6 +1,11 @@
 import { assertAccessible } from "../../../../test/pages/accessibility.ts";
 import { assert, person, picture, test, until } from "../../../../test/pages/harness.ts";
-import type { AgentCli, AgentProfile, AgentStatus } from "../../../common/contract/records/clis.ts";
+import type {
+  AgentCli,
+  AgentProfile,
+  AgentStatus,
+  LoginStatus,
+} from "../../../common/contract/records/clis.ts";
 import { bridge, control, openSettings, seen, texts } from "../../dashboard/settings/settings.fixture.ts";
 import { one } from "../../design/page.fixture.ts";
 import { agentsWith, installState, login } from "./agent-setup.fixture.ts";
@@ -11,12 +16,14 @@ const TWO_AGENTS = {
   opencode: [login("Default", { loggedIn: false })],
 };
 let agents: AgentStatus[] = [];
+const slowAnswer = Promise.withResolvers<{ ok: true; login: LoginStatus }>();
 
 async function open(logins: Parameters<typeof agentsWith>[0] = TWO_AGENTS) {
   agents = agentsWith(logins);
   const frame = await openSettings("agents", {
     prepare() {
       bridge.answer("authStatus", () => ({ ok: true, agents }));
+      bridge.answer("loginStatus", () => slowAnswer.promise as never);
       bridge.answer("installState", () => installState());
       bridge.answer("profileAdd", ({ label }) => ({
         ok: true,
@@ -87,6 +94,13 @@ test("each login says how it stands and offers what fits, and a read that fails 
   await reads(".t-dialog", "Claude Code in Terminal is signed out too");
   await press("Sign out", ".t-dialog");
   await reads(".agent-login__sub", "Claude Code could not sign out. Try again.");
+});
+
+test("a login whose CLI is slow is filled in when it has answered", async () => {
+  await open({ claude: [login("Default"), login("Slow", { loggedIn: null, isLate: true, account: "" })] });
+  await reads("#agentLoginsList", "Checking…");
+  slowAnswer.resolve({ ok: true, login: login("Slow") });
+  await reads("#agentLoginsList", "ada@slow.example");
 });
 
 test("a name that is being typed outlasts a read, and Escape keeps the old one", async () => {

@@ -66,6 +66,8 @@ export const agentLogins: CreateCard = (dashboard) => {
       if (answer.ok) {
         agents = answer.agents;
         window.dispatchEvent(new CustomEvent("tamsel:agent-logins", { detail: { agents } }));
+        for (const { id, profiles } of agents)
+          for (const login of profiles) if (login.isLate) void awaitLogin(id, login);
       } else if (agents) note = "Could not check the agents again. This is the list from the last check.";
       else note = "Could not check which agents are signed in. Press Refresh to try again.";
       return draw();
@@ -74,6 +76,15 @@ export const agentLogins: CreateCard = (dashboard) => {
     note = "";
     draw();
     return own;
+  }
+
+  async function awaitLogin(cli: AgentCli, late: LoginStatus): Promise<void> {
+    const answer = await answerOf(zpAgent.loginStatus({ cli, profileId: late.id }));
+    const profiles = agents?.find(({ id }) => id === cli)?.profiles;
+    // A newer read has rows of its own.
+    if (!profiles?.includes(late)) return;
+    profiles[profiles.indexOf(late)] = answer.ok ? answer.login : { ...late, isLate: undefined };
+    draw();
   }
 
   function addAccount(event: MouseEvent): void {
@@ -96,7 +107,12 @@ export const agentLogins: CreateCard = (dashboard) => {
   async function installed(cli: AgentCli): Promise<void> {
     await read({ fresh: true });
     const logins = signInable().find(({ id }) => id === cli)?.profiles ?? [];
-    if (isShown && !dialog.isOpen() && logins[0] && !logins.some(({ loggedIn }) => loggedIn))
+    if (
+      isShown &&
+      !dialog.isOpen() &&
+      logins[0] &&
+      !logins.some(({ loggedIn, isLate }) => loggedIn || isLate)
+    )
       await signIn(cli, logins[0]);
   }
 
