@@ -31,6 +31,9 @@ export interface VoiceAgentParts {
 
 export type VoiceAgent = ReturnType<typeof createVoiceAgent>;
 
+const KEY_LOCKED =
+  "Your OpenAI key is kept in your computer's secret store, which is locked. Unlock it, then try again.";
+
 export function createVoiceAgent(host: Host, { settings, keys, available, openAiUrl }: VoiceAgentParts) {
   const { analytics, clock, dataDir, desktop, os } = host;
   const report = host.errors.reportError;
@@ -55,6 +58,15 @@ export function createVoiceAgent(host: Host, { settings, keys, available, openAi
     if (!available()) throw new PlainError(NOT_TURNED_ON);
   }
 
+  /** Empty when there is none. */
+  async function keyAtHand(): Promise<string> {
+    if (!keys.ending()) return "";
+    await host.secrets.unlock();
+    const key = keys.read();
+    if (!key && host.secrets.isLocked()) throw new PlainError(KEY_LOCKED);
+    return key;
+  }
+
   return {
     async setKey(key: unknown) {
       requireOn();
@@ -77,7 +89,7 @@ export function createVoiceAgent(host: Host, { settings, keys, available, openAi
         folder: dataDir,
         clock,
         openAi,
-        key: keys.read(),
+        key: await keyAtHand(),
         settings: settings.read(),
         allow: desktop.files.allow,
         spent: (spent) => spend({ model: SAMPLE_MODEL, usage: spent }),
@@ -89,7 +101,7 @@ export function createVoiceAgent(host: Host, { settings, keys, available, openAi
       const chosen = settings.read();
       const answer = await startCall(offer, {
         openAi,
-        key: keys.read(),
+        key: await keyAtHand(),
         settings: chosen,
         instructions: (voice) =>
           instructionsFor({ ...chosen, voice, at: clock.now(), os }) + memoryBlock(offer.memory, notes.read),
@@ -102,7 +114,7 @@ export function createVoiceAgent(host: Host, { settings, keys, available, openAi
       requireOn();
       return think(asked, {
         openAi,
-        key: keys.read(),
+        key: await keyAtHand(),
         spent: (spent) => sums.spent(spend({ model: THINK_MODEL, usage: spent }) ?? 0),
       });
     },

@@ -25,7 +25,7 @@ async function openVoice(t: TestContext, { isOn = true } = {}) {
   const clock = turnedClock();
   const events: [name: string, props: object][] = [];
   const { errors, reports } = collectedReports();
-  const world = { isOn };
+  const world = { isOn, isLocked: false };
   const host = hostIn(folder, {
     clock,
     errors,
@@ -35,7 +35,8 @@ async function openVoice(t: TestContext, { isOn = true } = {}) {
     secrets: {
       ...openSecrets,
       encrypt: (text) => Buffer.from(text).toString("hex"),
-      decrypt: (text) => Buffer.from(text, "hex").toString(),
+      isLocked: () => world.isLocked,
+      decrypt: (text) => (world.isLocked ? null : Buffer.from(text, "hex").toString()),
     },
     desktop: { files: { allow: (path) => `files:${path}` }, app: { resourcesPath: folder } },
   });
@@ -60,7 +61,7 @@ async function openVoice(t: TestContext, { isOn = true } = {}) {
 }
 
 test("the key stays in the main process, and on disk only as cipher text", async (t) => {
-  const { ask, file, openAi, events } = await openVoice(t);
+  const { ask, file, openAi, events, world } = await openVoice(t);
   assert.equal((await ask("setKey", { key: "sk-short" })).ok, false);
   assert.deepEqual(await ask("setKey", { key: ` ${KEY} ` }), { ok: true });
   const status = await ask("status");
@@ -75,6 +76,11 @@ test("the key stays in the main process, and on disk only as cipher text", async
     .map((name) => readFileSync(file(name), "utf8"));
   assert.ok(!JSON.stringify([status, refused, events, written]).includes(KEY));
   assert.equal(statSync(file("voice-agent-key.json")).mode & 0o777, 0o600);
+
+  world.isLocked = true;
+  const locked = await ask("startCall", OFFER);
+  assert.match(locked.error, /secret store, which is locked/);
+  assert.ok(!locked.needsKey, "the key is there");
 
   assert.deepEqual(await ask("clearKey"), { ok: true });
   assert.equal((await ask("status")).hasKey, false);

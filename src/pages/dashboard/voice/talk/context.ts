@@ -33,6 +33,9 @@ export interface SpokenLine {
   screenChatId: string;
 }
 
+/** By this name the service says that it had nothing to cancel. */
+export const CANCEL = "cancel-answer";
+
 export class TalkContext {
   readonly parts: TalkParts;
   phase: Phase = "off";
@@ -67,6 +70,10 @@ export class TalkContext {
     Object.assign(this.flags, { responding: true, onlySpeaks });
     this.send({ type: "response.create", ...(onlySpeaks && { response: { tool_choice: "none" } }) });
     this.redraw();
+  }
+
+  cancelAnswer(): void {
+    this.send({ type: "response.cancel", event_id: CANCEL });
   }
 
   /** The app's own word to the speech model, which asks for no answer. */

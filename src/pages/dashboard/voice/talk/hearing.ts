@@ -76,7 +76,7 @@ export function createHearing(talk: TalkContext, { radio, screen, switches, voic
     talk.cutOff();
     if (flags.answerLive) {
       flags.quietAfterCancel = true;
-      talk.send({ type: "response.cancel" });
+      talk.cancelAnswer();
     } else if (flags.responding) flags.hushNextAnswer = true;
     talk.log({ kind: "hush" });
     talk.redraw();
@@ -165,7 +165,7 @@ export function createHearing(talk: TalkContext, { radio, screen, switches, voic
     talk.cutOff();
     if (flags.answerLive) {
       flags.replyAfterCancel = true;
-      talk.send({ type: "response.cancel" });
+      talk.cancelAnswer();
     } else if (!flags.responding) talk.ask();
     // Otherwise an answer is still to come, and will know these words. One that can't act on them is followed by another.
     else if (flags.onlySpeaks) flags.replyAfterCancel = true;

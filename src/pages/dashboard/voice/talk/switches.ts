@@ -33,7 +33,7 @@ export function createSwitches(talk: TalkContext, screen: ScreenLine): Switches 
     flags.switchNote = note;
     talk.cutOff();
     if (flags.working) return;
-    if (flags.responding) talk.send({ type: "response.cancel" });
+    if (flags.responding) talk.cancelAnswer();
     else sayNote();
   }
 

@@ -199,6 +199,18 @@ test("an answer that the service refuses to make doesn't leave Wren deaf", async
   assert.equal(played.notes.at(-1), "The server had an error.", "a race is no news to the user");
 });
 
+test("words that come just as an answer ends are answered, though nothing was left to cancel", async () => {
+  const played = playTalk({ tools: toolsWith(hostWith()) });
+  await played.connect();
+  await played.hear("response.created");
+  await played.say("and the billing one");
+  await played.hear("response.done", { response: { output: [] } });
+  assert.equal(played.sent().at(-1), "response.create");
+  await played.hear("error", { error: { message: "No active response found", event_id: "cancel-answer" } });
+  played.talk.turnEnded({ chatId: "billing", ok: true });
+  assert.deepEqual(played.sent(), [], "the news waits for the answer");
+});
+
 test("hold on silences Wren, also when the answer is still to come", async () => {
   const { promise: ran, resolve: finishTool } = Promise.withResolvers<object>();
   const played = playTalk({

@@ -5,7 +5,7 @@ import { DEFAULT_NAME } from "../../../../common/rules/voice/voice-choices.ts";
 import { createAnnouncements } from "./announcements.ts";
 import { createAnswers } from "./answers.ts";
 import { createAppNotes } from "./app-notes.ts";
-import { TalkContext, type TalkParts } from "./context.ts";
+import { CANCEL, TalkContext, type TalkParts } from "./context.ts";
 import type { Microphone } from "./devices.ts";
 import { type Phase, quietFlags } from "./flags.ts";
 import { createHearing } from "./hearing.ts";
@@ -171,7 +171,7 @@ export function createTalk(parts: TalkParts) {
         if (flags.hushNextAnswer) {
           flags.hushNextAnswer = false;
           flags.quietAfterCancel = true;
-          talk.send({ type: "response.cancel" });
+          talk.cancelAnswer();
         }
         talk.redraw();
         break;
@@ -207,7 +207,9 @@ export function createTalk(parts: TalkParts) {
         announcements.drain();
         break;
       case "error":
-        refused(textOf(fieldsOf(event.error).message) || "OpenAI sent an error.");
+        // That answer had just ended, and another may be on its way.
+        if (fieldsOf(event.error).event_id !== CANCEL)
+          refused(textOf(fieldsOf(event.error).message) || "OpenAI sent an error.");
         break;
     }
     radio.maybeOver();
