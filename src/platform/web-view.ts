@@ -3,7 +3,7 @@
  * A web view is in no window: whoever watches it gets its picture, and sends back what the user does.
  */
 import type { Size } from "../common/contract/records/geometry.ts";
-import type { ViewInput, ViewOutput } from "../common/contract/records/web-view.ts";
+import type { ViewInput, ViewOutput, ZoomStep } from "../common/contract/records/web-view.ts";
 
 /** The way out of a company's network. */
 export interface WebProxy {
@@ -46,6 +46,8 @@ export interface WebView {
    * same at a new size; one that follows none is told the last picture, and a question that is still open.
    */
   watch(viewer: Viewer | null): void;
+  /** As a browser does. The page is laid out anew for it. */
+  zoom(step: ZoomStep): void;
   input(input: ViewInput): void;
   /** The selected text if it has changed since the last call and is in no text field; else empty. */
   takeSelection(): Promise<string>;
@@ -118,7 +120,7 @@ export interface WebViewDevTools {
   keepDrawing(on: boolean): void;
   /** Lays the page out at a size of its own, shrunk to fit the view; with null, at the view's size again. */
   layOut(layout: PageLayout | null): Promise<void>;
-  /** The size of the page in the view to that in its own pixels: 1 unless it is shrunk. */
+  /** The size of the page in the view to that in its own pixels: 1 unless it is shrunk or zoomed. */
   scale(): number;
   /** What the page shows, in its own pixels, as a JPEG in base 64. */
   capture(): Promise<string>;

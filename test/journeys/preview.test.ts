@@ -14,7 +14,8 @@ import { makeProject, newChat, visitAgents } from "./visitor.ts";
 const [RED, GREEN, BLUE] = ["100", "010", "001"];
 const TAB = "#agentPreviewTabs [role=tab]";
 
-const SHOP = `<title>Shop</title><body style="background: red; height: 3000px" onscroll="say('scrolled')">
+const SHOP = `<title>Shop</title><body style="background: red; height: 3000px" onscroll="say('scrolled')"
+  onresize="say('wide ' + innerWidth)">
   <p class="row">cart</p>
   <input class="row" oninput="say(this.value)">
   <select class="row" onchange="say(this.value)"><option>small<option>large</select>
@@ -66,6 +67,10 @@ test("a page in the column is used as in a browser, and moves to a window and ba
   await page.click(row(3));
   await answerDialog(desktop, "Choose what to upload", [upload]);
   await hears("photo.png");
+  const dropped = join(open.computer.home, "chart.png");
+  writeFileSync(dropped, "");
+  await visitor.dropFiles(await page.inWindow(row(3)), [dropped]);
+  await hears("chart.png");
 
   await page.click(row(6));
   await visitor.sees(".web-view__question [type=submit]:focus");
@@ -87,8 +92,14 @@ test("a page in the column is used as in a browser, and moves to a window and ba
   await webPageOf(own).shows(GREEN);
   await own.wheel({ x: 500, y: 500 }, { y: 200 });
   await hears("scrolled");
+  const width = () => Number(/\d+$/.exec(site.said.findLast((text) => text.startsWith("wide"))!)![0]);
+  const full = width();
+  await own.press("Control+=");
+  await until(() => width() === Math.ceil(full / 1.1), "the page to be zoomed");
   await own.press("Control+l");
   await own.sees("input:focus");
+  await own.press("Control+0");
+  await until(() => width() === full, "the page at its own size");
   await own.fill("mailto:ada");
   await own.reads(".note", "Enter a web address or a local HTML page.");
   await own.press("Escape");

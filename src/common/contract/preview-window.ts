@@ -1,5 +1,5 @@
 import type { Answer } from "./answers.ts";
-import { bridgeObject, notice, push, request, signal } from "./operations.ts";
+import { bridgeObject, given, notice, push, request, signal } from "./operations.ts";
 import type { Size } from "./records/geometry.ts";
 import type { AgentTabOwner, NativePageState, PageCommand } from "./records/preview.ts";
 import type { ViewInput, ViewOutput } from "./records/web-view.ts";
@@ -15,6 +15,8 @@ export const zpWebView = bridgeObject("zpWebView", ["dashboard", "preview-window
   watch: request<[shown: ({ id: string } & Size) | null], { zoom: number; pictures: string }>(),
   input: notice<[id: string, input: ViewInput]>(),
   onOutput: push<{ id: string; output: ViewOutput }>(),
+  /** Where a dropped file lies. */
+  filePath: given<(file: unknown) => string>(),
 });
 
 /** The page of a tab's own window, or of a sign-in window. No call names a tab: the window has only one. */

@@ -14,6 +14,7 @@ export const install: InstallBridge = (transport) => {
       exposeObjects(transport, {
         zpDash: { platform: transport.os, filePath },
         zpAgent: { ...modes, filePath },
+        zpWebView: { filePath },
       }),
     () => followTone(transport),
     () => followAppTheme(transport),

@@ -44,13 +44,14 @@ export function strokeHere(event: KeyboardEvent): Stroke {
 
 /**
  * In a terminal, Control with a letter is a key of the program that runs there. Where a web page or a file is shown, the
- * browsers' key for that reloads it.
+ * browsers' key for that reloads it, and a web page has a zoom of its own.
  */
 function isForElement(
   target: EventTarget | null,
   { key, control, meta, command, alt, shift }: Stroke,
 ): boolean {
   const isIn = (place: string) => target instanceof Element && target.closest(place) !== null;
+  if (command && !alt && /^[-+=0]$/.test(key) && isIn("[data-takes-zoom-keys]")) return true;
   if (shift) return false;
   if (control && !meta && /^[a-z]$/.test(key) && isIn("[data-takes-control-keys]")) return true;
   return command && !alt && key === "r" && isIn("[data-takes-reload-key]");

@@ -9,11 +9,15 @@ const PICKER_TYPES = /^(?:date|datetime-local|month|week|time|color)$/;
 /** Any other scheme would start a program on this computer. */
 const PAGE_SCHEMES = /^(?:https?|file|about|blob|data|chrome-extension):/;
 
+/** Less than a notch of a mouse's wheel. */
+const ZOOM_TURN = 40;
+
 const BURST_MS = 100;
 const MOST_IN_BURST = 20;
 /** The app's window draws a page's tooltips and lists, so their size must not be the page's to choose. */
 const LONGEST_TEXT = 1000;
 const MOST_OPTIONS = 1000;
+const MOST_SUGGESTIONS = 50;
 
 export function start(post: (message: FromFrame) => void): FrameScript {
   let pointer: FromFrame["pointer"] = null;
@@ -21,6 +25,8 @@ export function start(post: (message: FromFrame) => void): FrameScript {
   let picking: HTMLSelectElement | HTMLInputElement | null = null;
   let hiddenCaret: Animation | undefined;
   let selectionChanged = false;
+  let isSuggesting = false;
+  let turned = 0;
   const edited = new Set<Element>();
   let told = 0;
 
@@ -50,14 +56,24 @@ export function start(post: (message: FromFrame) => void): FrameScript {
     if (key === " " || key === "Enter" || key === "F4" || (altKey && /^Arrow(?:Up|Down)$/.test(key)))
       openList(event, target);
     setTimeout(reportPicker, 0, target);
+    if (key === "ArrowDown") suggest(target);
   });
-  on("click", (_, target) => setTimeout(reportPicker, 0, target));
+  on("click", (_, target) => {
+    setTimeout(reportPicker, 0, target);
+    suggest(target);
+  });
   on("click", (event) => (event.ctrlKey || event.metaKey || event.shiftKey) && openInTab(event));
   on("auxclick", (event) => event.button === 1 && openInTab(event));
   on("focusin", (_, target) => reportCaret(target));
   on("compositionstart", (_, target) => reportCaret(target));
 
-  on("input", (_, target) => noteEdit(target));
+  on("input", (_, target) => {
+    noteEdit(target);
+    suggest(target);
+  });
+  on("focusout", () => tellSuggestions(null, []));
+  // A map or a drawing zooms itself.
+  on("wheel", (event) => event.ctrlKey && afterPage(event, () => zoomBy(event.deltaY)));
 
   on("contextmenu", (event, target) => {
     afterPage(event, () => {
@@ -109,9 +125,40 @@ export function start(post: (message: FromFrame) => void): FrameScript {
     tell({ kind: "picker", picker: { kind: "field", rect: rectOf(field), type, value, min, max, step } });
   }
 
+  /** A pinch comes as many small turns of the wheel. */
+  function zoomBy(deltaY: number): void {
+    turned += deltaY;
+    if (Math.abs(turned) < ZOOM_TURN) return;
+    tell({ kind: "zoom", step: turned > 0 ? "out" : "in" });
+    turned = 0;
+  }
+
   function noteEdit(target: Element): void {
     if (edited.size === 0) tell({ kind: "edited" });
     edited.add(target);
+  }
+
+  /** All that hold what has been typed so far. */
+  function suggest(target: Element): void {
+    if (!(target instanceof HTMLInputElement) || !target.list || !target.matches(":read-write")) return;
+    const typed = target.value.toLowerCase();
+    const fitting = [...target.list.querySelectorAll("option")].filter(
+      ({ value, label, disabled }) =>
+        !disabled && value !== target.value && `${value}\n${label}`.toLowerCase().includes(typed),
+    );
+    picking = target;
+    tellSuggestions(target, fitting.slice(0, MOST_SUGGESTIONS));
+  }
+
+  function tellSuggestions(field: Element | null, options: HTMLOptionElement[]): void {
+    if (options.length === 0 && !isSuggesting) return;
+    isSuggesting = options.length > 0;
+    const suggestions = options.map(({ value, label }) => ({
+      value: value.slice(0, LONGEST_TEXT),
+      label: label.slice(0, LONGEST_TEXT),
+    }));
+    const rect = rectOf(field ?? document.body);
+    tell({ kind: "picker", picker: { kind: "suggestions", rect, suggestions } });
   }
 
   function reportCaret(target: Element): void {

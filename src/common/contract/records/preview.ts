@@ -1,3 +1,5 @@
+import type { ZoomStep } from "./web-view.ts";
+
 /** A tab whose page lives in the main process. Its id is unique across all places. */
 export type NativeTab = {
   id: string;
@@ -8,6 +10,7 @@ export type NativeTab = {
 
 export type PageCommand =
   | { action: "back" | "forward" | "reload" | "stop" }
+  | { action: "zoom"; step: ZoomStep }
   /** Its files may have changed. */
   | { action: "follow-files" }
   | { action: "navigate"; url: string };

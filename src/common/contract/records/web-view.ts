@@ -39,6 +39,8 @@ export interface Pasted {
   png: string;
 }
 
+export type ZoomStep = "in" | "out" | "reset";
+
 export type ViewCommand = "cut" | "copy" | "selectAll";
 
 export type ViewInput =
@@ -50,6 +52,8 @@ export type ViewInput =
   | { type: "insert"; text: string }
   | ({ type: "paste" } & Pasted)
   | { type: "command"; command: ViewCommand }
+  /** By their paths. */
+  | ({ type: "drop-files"; files: string[] } & Modifiers & Point)
   /** The answer to a picker: an option's index, or a field's value. */
   | { type: "pick"; value: string }
   | { type: "answer"; accept: boolean; text: string }
@@ -66,6 +70,8 @@ export interface ViewOption {
 
 export type ViewPicker = { rect: Rect } & (
   | { kind: "select"; options: ViewOption[] }
+  /** For a field that somebody types into. None closes the list. */
+  | { kind: "suggestions"; suggestions: { value: string; label: string }[] }
   /** A date, a time or a colour. */
   | { kind: "field"; type: string; value: string; min: string; max: string; step: string }
 );

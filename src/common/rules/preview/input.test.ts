@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import test from "node:test";
-import { captureKey, isAddressKey, isCloseTabKey, isReopenTabKey, type PreviewKey } from "./keys.ts";
+import { captureKey, isAddressKey, isCloseTabKey, isReopenTabKey, type PreviewKey, zoomKey } from "./keys.ts";
 import { copyableSelection, isEditableNode, isSelectionKey, isSelectionMouseUp } from "./selection.ts";
 
 function press(keys: string, type = "keydown"): PreviewKey {
@@ -27,6 +27,11 @@ test("the app takes its own keys from a page, and no neighbouring ones", () => {
     ["Cmd+Shift+P"],
   );
   assert.equal(isCloseTabKey(press("Ctrl+w", "keyup")), false);
+  const zooms = ["Ctrl+=", "Ctrl+Shift+=", "Cmd+-", "Ctrl+0", "Ctrl+Shift+0", "Ctrl+Alt+-", "="];
+  assert.deepEqual(
+    zooms.map((key) => zoomKey(press(key))),
+    ["in", "in", "out", "reset", null, null, null],
+  );
 });
 
 test("a selection ends with a drag, a double click or the release of a selecting key", () => {

@@ -1,4 +1,5 @@
 /** The keys that belong to the app although a previewed page has the keyboard. */
+import type { ZoomStep } from "../../contract/records/web-view.ts";
 import { type KeyEvent, strokeOf } from "../strokes.ts";
 
 /** A page's keyboard event, or one on its way to a web view. */
@@ -12,6 +13,12 @@ export const isAddressKey = (event: PreviewKey) => commandKey(event) === "l";
 
 export const isReloadKey = (event: PreviewKey) =>
   commandKey(event) === "r" || (event.type === "keydown" && event.key === "F5");
+
+export function zoomKey(event: PreviewKey): ZoomStep | null {
+  const key = commandKey(event);
+  if (/^(?:Shift\+)?[=+]$/.test(key)) return "in";
+  return key === "-" ? "out" : key === "0" ? "reset" : null;
+}
 
 /** Files, a screenshot or a photo; empty for any other key. */
 export function captureKey(event: PreviewKey, os: string): "u" | "s" | "p" | "" {

@@ -26,6 +26,7 @@ import {
   isCloseTabKey,
   isReloadKey,
   isReopenTabKey,
+  zoomKey,
 } from "../../../common/rules/preview/keys.ts";
 import { loadFailure } from "../../../common/rules/preview/load-failures.ts";
 import { screenPoint } from "../../../common/rules/preview/window-bounds.ts";
@@ -177,6 +178,7 @@ export function createTabs(host: Host, views: WebViews, { themeArguments, follow
     const { view } = tab;
     if (asked.action === "back" || asked.action === "forward") view.go(asked.action === "back" ? -1 : 1);
     else if (asked.action === "reload" || asked.action === "stop") view[asked.action]();
+    else if (asked.action === "zoom") view.zoom(asked.step);
     else if (asked.action === "follow-files") void view.followFiles();
     else if (asked.action === "navigate" && tab.kind === "browser") {
       const checked = checkAgentBrowserTarget(asked.url);
@@ -273,11 +275,14 @@ export function createTabs(host: Host, views: WebViews, { themeArguments, follow
   function takeKey(tab: Tab, key: ViewKey): boolean {
     const { id, window } = tab;
     const capture = captureKey(key, host.os);
+    const step = zoomKey(key);
     if (isCloseTabKey(key)) {
       if (window) window.window.close();
       else pages.push(panel.onPreviewCloseKey, { id });
     } else if (isReloadKey(key)) {
       if (!key.repeat) tab.view.reload();
+    } else if (step) {
+      tab.view.zoom(step);
     } else if (tab.opener) return false;
     else if (isReopenTabKey(key)) pages.push(panel.onPreviewReopenKey, { id });
     else if (capture) {

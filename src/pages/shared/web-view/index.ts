@@ -29,7 +29,12 @@ export function createWebView(): WebViewElement {
   const surface = h("div", { class: "web-view__surface" }, picture.canvas, keys);
   const fullScreenNote = h("p", { class: "web-view__note", role: "status" });
   const stage: Stage = {
-    element: h("div", { class: "web-view__stage", "data-takes-reload-key": true }, surface, fullScreenNote),
+    element: h(
+      "div",
+      { class: "web-view__stage", "data-takes-reload-key": true, "data-takes-zoom-keys": true },
+      surface,
+      fullScreenNote,
+    ),
     surface,
     keys,
     zoom: 1,
@@ -123,7 +128,7 @@ export function createWebView(): WebViewElement {
     }
   });
   forwardPointer(stage);
-  forwardKeyboard(stage);
+  forwardKeyboard(stage, popups.takesKey);
   keys.addEventListener("focus", reportFocus);
   keys.addEventListener("blur", reportFocus);
   bridge.onOutput(({ id, output }) => id === tab && watched !== "null" && receive(output));

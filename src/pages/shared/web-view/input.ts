@@ -31,6 +31,16 @@ export function forwardPointer(stage: Stage): void {
   surface.addEventListener("mousemove", (event) => send(mouse("mousemove", event)));
   surface.addEventListener("mouseleave", (event) => send({ ...mouse("mousemove", event), x: -1, y: -1 }));
   surface.addEventListener("contextmenu", take);
+  surface.addEventListener("dragover", (event) => {
+    if (!event.dataTransfer?.types.includes("Files")) return;
+    take(event);
+    event.dataTransfer.dropEffect = "copy";
+  });
+  surface.addEventListener("drop", (event) => {
+    take(event);
+    const files = [...(event.dataTransfer?.files ?? [])].map(window.zpWebView.filePath).filter(Boolean);
+    if (files.length > 0) send({ type: "drop-files", files, ...place(event) });
+  });
   surface.addEventListener(
     "wheel",
     (event) => {
@@ -42,13 +52,15 @@ export function forwardPointer(stage: Stage): void {
   );
 }
 
-export function forwardKeyboard({ keys, send }: Stage): void {
+/** `isTaken` names the keys that are for something that lies over the page. */
+export function forwardKeyboard({ keys, send }: Stage, isTaken: (event: KeyboardEvent) => boolean): void {
   const onKey = (event: KeyboardEvent) => {
     event.stopPropagation();
     const os = navigator.platform.startsWith("Mac") ? "darwin" : "";
     const stroke = strokeOf(event, os);
     if (stroke.isComposing || (event.type === "keydown" && isPaste(stroke))) return;
     event.preventDefault();
+    if (isTaken(event)) return;
     // Tab belongs to the page, so this is the way out for somebody without a mouse, as in a browser.
     if (event.key === "F6") return keys.blur();
     const { key, code, keyCode, location, repeat } = event;

@@ -11,6 +11,7 @@ import { writeClipboard } from "../../design/copy-button.ts";
 import { h } from "../../design/elements.ts";
 import { type MenuItem, type MenuOptions, menu } from "../../design/menu.ts";
 import type { Stage } from "./stage.ts";
+import { createSuggestions } from "./suggestions.ts";
 
 export function createPopups(stage: Stage) {
   const { keys, send } = stage;
@@ -26,12 +27,16 @@ export function createPopups(stage: Stage) {
   /** A page may not take the keyboard from elsewhere in the app, whenever it asks for a pop-up. */
   const hasKeyboard = () => stage.element.contains(document.activeElement);
 
-  function openMenu({ x, y }: Point, options: MenuOptions): void {
+  function inWindow({ x, y }: Point): Point {
     const { left, top } = stage.surface.getBoundingClientRect();
+    return { x: left + x / stage.zoom, y: top + y / stage.zoom };
+  }
+
+  function openMenu(at: Point, options: MenuOptions): void {
     menuIsOpen = true;
     menu.open({
       ...options,
-      point: { x: left + x / stage.zoom, y: top + y / stage.zoom },
+      point: inWindow(at),
       onClose() {
         menuIsOpen = false;
       },
@@ -63,6 +68,12 @@ export function createPopups(stage: Stage) {
     }
   }
 
+  const suggestions = createSuggestions((value) => send({ type: "pick", value }));
+
+  function suggest({ rect, suggestions: shown }: ViewPicker & { kind: "suggestions" }): void {
+    suggestions.show(shown, inWindow({ x: rect.x, y: rect.y + rect.height }));
+  }
+
   function closeQuestion(): void {
     const hadKeyboard = question?.contains(document.activeElement);
     question?.remove();
@@ -84,6 +95,7 @@ export function createPopups(stage: Stage) {
     showPicker(picker: ViewPicker): void {
       if (!hasKeyboard()) return;
       if (picker.kind === "field") openField(picker);
+      else if (picker.kind === "suggestions") suggest(picker);
       else openList(picker);
     },
 
@@ -103,8 +115,11 @@ export function createPopups(stage: Stage) {
       stage.surface.inert = true;
     },
 
+    takesKey: suggestions.takesKey,
+
     close(): void {
       if (menuIsOpen) menu.close(true);
+      suggestions.close();
       field?.remove();
       hint?.remove();
       closeQuestion();

@@ -98,6 +98,25 @@ test("a click reaches the page in its own pixels, whatever the app's zoom", asyn
   assert.ok(down && "x" in down && Math.abs(down.x - surface.offsetWidth) <= 2);
 });
 
+test("a list of suggestions leaves the keyboard to the page, but for the keys that choose from it", async () => {
+  await openWindow();
+  find(".web-view__keys").focus();
+  const suggestions = ["Lisbon", "London"].map((value) => ({ value, label: value }));
+  const rect = { x: 0, y: 0, width: 200, height: 40 };
+  output({ kind: "picker", picker: { kind: "suggestions", rect, suggestions } });
+  await picture("preview-window-suggestions");
+  await assertAccessible("a list of suggestions");
+  inputs.length = 0;
+  await person.type("l");
+  for (const key of ["ArrowDown", "ArrowDown", "Enter"]) await person.press(key);
+  const downs = inputs.flatMap((input) => (input.type === "keydown" ? input.key : []));
+  assert.deepEqual(
+    [downs, inputs.find(({ type }) => type === "pick")],
+    [["l"], { type: "pick", value: "London" }],
+  );
+  assert.equal(find(".web-view__list"), null);
+});
+
 test("a page's question takes the keyboard only from that page", async () => {
   await openWindow();
   const dialog = { type: "prompt", message: "Name?", defaultText: "Ada", url: "https://a.test/" } as const;

@@ -6,7 +6,7 @@ import type {
   PageCommand,
 } from "../../../common/contract/records/preview.ts";
 import { normalizeBrowserAddress } from "../../../common/rules/preview/address.ts";
-import { isAddressKey } from "../../../common/rules/preview/keys.ts";
+import { isAddressKey, zoomKey } from "../../../common/rules/preview/keys.ts";
 import { h, setText } from "../../design/elements.ts";
 import { type IconName, iconElement } from "../../design/icons.ts";
 import { createAgentStrip } from "../../shared/agent-strip.ts";
@@ -111,7 +111,13 @@ export async function startPreviewWindow(place: HTMLElement): Promise<void> {
   bridge.onAgent(drawOwner);
   bridge.onNotice(showNote);
   bridge.onFocusAddress(() => field.focus());
-  window.addEventListener("keydown", (event) => isAddressKey(event) && field.focus());
+  // In this window the keys zoom the page, also from the toolbar.
+  document.body.dataset.takesZoomKeys = "true";
+  window.addEventListener("keydown", (event) => {
+    const step = zoomKey(event);
+    if (isAddressKey(event)) field.focus();
+    else if (step) void command({ action: "zoom", step });
+  });
 
   const first = await bridge.hello();
   if (!first.ok) return;

@@ -1,5 +1,11 @@
 /** Turns what the user did in a viewer into the browser's own input. */
-import type { Modifiers, ViewKey, ViewMouse, ViewWheel } from "../../../common/contract/records/web-view.ts";
+import type {
+  Modifiers,
+  ViewInput,
+  ViewKey,
+  ViewMouse,
+  ViewWheel,
+} from "../../../common/contract/records/web-view.ts";
 import { strokeOf } from "../../../common/rules/strokes.ts";
 import type { Os } from "../../desktop.ts";
 import type { Parameters, Session } from "../devtools.ts";
@@ -112,6 +118,11 @@ export function createPageInput(session: Session, os: Os) {
         deltaY,
         modifiers: bitsOf(event),
       });
+    },
+    dropFiles({ files, x, y, ...held }: ViewInput & { type: "drop-files" }): void {
+      const drag = { x, y, modifiers: bitsOf(held), data: { items: [], files, dragOperationsMask: 1 } };
+      for (const type of ["dragEnter", "dragOver", "drop"])
+        send("Input.dispatchDragEvent", { type, ...drag });
     },
     compose: (text: string) =>
       send("Input.imeSetComposition", { text, selectionStart: text.length, selectionEnd: text.length }),

@@ -1,6 +1,6 @@
 /** What the host and its script in a page of another site say to each other. */
 import type { Point } from "../../../common/contract/records/geometry.ts";
-import type { ViewMenu, ViewPicker } from "../../../common/contract/records/web-view.ts";
+import type { ViewMenu, ViewPicker, ZoomStep } from "../../../common/contract/records/web-view.ts";
 
 /** The script's world, which the page's own scripts can't reach, and its way to the host there. */
 export const WORLD = "tamsel web view";
@@ -16,6 +16,7 @@ export type FrameNews =
   /** The user wants this link in a new tab. */
   | { kind: "link"; url: string }
   | { kind: "selected" }
+  | { kind: "zoom"; step: ZoomStep }
   /** For the first time in this document. */
   | { kind: "edited" }
   | { kind: "title" };

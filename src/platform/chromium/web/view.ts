@@ -1,9 +1,10 @@
 /** A web view outlives its page in the browser: one that has died or hangs is replaced at the next load. */
-import type { ViewInput } from "../../../common/contract/records/web-view.ts";
+import type { ViewInput, ZoomStep } from "../../../common/contract/records/web-view.ts";
 import type { Viewer, WebView, WebViewDevTools, WebViewOwner, WebViewState } from "../../web-view.ts";
 import { NOWHERE } from "./navigation.ts";
 import type { StoreBrowser, Target } from "./store-browser.ts";
 import { type PageHost, WebPage } from "./web-page.ts";
+import { zoomAfter } from "./zoom.ts";
 
 /** The store that a view belongs to. */
 export interface ViewHost extends PageHost {
@@ -19,6 +20,7 @@ export class ChromiumWebView implements WebView {
   #page: WebPage | null = null;
   #viewer: Viewer | null = null;
   #focus: ViewInput = { type: "focus", on: false };
+  #zoom = 1;
   /** Where a new page has to go. */
   #url = "";
   #lastCommand: Promise<unknown> = Promise.resolve();
@@ -70,6 +72,11 @@ export class ChromiumWebView implements WebView {
   watch(viewer: Viewer | null): void {
     this.#viewer = viewer;
     this.#page?.watch(viewer);
+  }
+
+  zoom(step: ZoomStep): void {
+    this.#zoom = zoomAfter(this.#zoom, step);
+    this.#page?.setZoom(this.#zoom);
   }
 
   input(input: ViewInput): void {
@@ -131,6 +138,7 @@ export class ChromiumWebView implements WebView {
           view.#adopt(browser, popup).catch(() => view.end());
           return view;
         }),
+      zoomed: (step) => this.zoom(step),
       lost: (how) => {
         if (this.#page !== page) return;
         if (how === "closed") this.end();
@@ -139,6 +147,7 @@ export class ChromiumWebView implements WebView {
     });
     this.#page = page;
     await page.ready;
+    page.setZoom(this.#zoom);
     page.watch(this.#viewer);
     page.input(this.#focus);
   }

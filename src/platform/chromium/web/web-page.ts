@@ -1,7 +1,7 @@
 /** One page of a store's browser, from its making to its end: its picture, its input and what it asks of the user. */
 import { setTimeout as sleep } from "node:timers/promises";
-import type { Point, Size } from "../../../common/contract/records/geometry.ts";
-import type { ViewDialog, ViewInput } from "../../../common/contract/records/web-view.ts";
+import type { Point, Rect, Size } from "../../../common/contract/records/geometry.ts";
+import type { ViewDialog, ViewInput, ZoomStep } from "../../../common/contract/records/web-view.ts";
 import type { Clipboard, Display, Look, Os } from "../../desktop.ts";
 import type {
   PageLayout,
@@ -38,6 +38,8 @@ export interface PageParts {
   /** That of its viewer, when it has one already. */
   size: Size | undefined;
   opened(request: WindowRequest, popup: Target): void;
+  /** By the wheel. */
+  zoomed(step: ZoomStep): void;
   lost(how: "closed" | "crashed" | "browser-ended"): void;
 }
 
@@ -65,6 +67,7 @@ export class WebPage {
   readonly #input: PageInput;
   #viewer: Viewer | null = null;
   #size: Size;
+  #zoom = 1;
   #isDrawing = true;
   /** The DevTools sessions that keep the page drawing. */
   readonly #drawingFor = new Set<string>();
@@ -133,6 +136,13 @@ export class WebPage {
     }
     this.#screencast.start((frame) => this.#viewer?.draw(frame));
     if (this.#dialog) viewer.receive({ kind: "dialog", dialog: this.#dialog });
+  }
+
+  setZoom(zoom: number): void {
+    if (zoom === this.#zoom) return;
+    this.#zoom = zoom;
+    this.#layOut().catch(() => {});
+    this.#screencast.resized();
   }
 
   input(input: ViewInput): void {
@@ -260,6 +270,9 @@ export class WebPage {
         return page.mouse(input);
       case "wheel":
         return page.wheel(input);
+      case "drop-files":
+        this.#pointer = input;
+        return page.dropFiles(input);
       case "compose":
         return page.compose(input.text);
       case "insert":
@@ -288,6 +301,11 @@ export class WebPage {
       x: to.x + (place.x - from.x) * scale,
       y: to.y + (place.y - from.y) * scale,
     });
+    const boxInPage = ({ width, height, ...corner }: Rect): Rect => ({
+      ...inPage(corner),
+      width: width * scale,
+      height: height * scale,
+    });
     const viewer = this.#viewer;
     switch (message.kind) {
       case "pointer":
@@ -304,7 +322,10 @@ export class WebPage {
       case "picker":
         this.#picking = frame;
         if (message.picker.kind === "field") this.#input.closePicker();
-        viewer?.receive({ kind: "picker", picker: { ...message.picker, rect: inPage(message.picker.rect) } });
+        viewer?.receive({
+          kind: "picker",
+          picker: { ...message.picker, rect: boxInPage(message.picker.rect) },
+        });
         break;
       case "full-screen":
         this.#setFullScreen(message.on ? frame : null);
@@ -314,6 +335,9 @@ export class WebPage {
         break;
       case "selected":
         this.#selecting = frame;
+        break;
+      case "zoom":
+        this.#parts.zoomed(message.step);
         break;
       case "edited":
         this.#edited.add(frame);
@@ -348,7 +372,7 @@ export class WebPage {
 
   /** Cut and never raised, or the page's far edge could end up outside the view. */
   #scale(): number {
-    if (!this.#layout) return 1;
+    if (!this.#layout) return this.#zoom;
     const { width, height } = this.#size;
     const share = Math.min(1, width / this.#layout.width, height / this.#layout.height);
     return Math.floor(share * 1000) / 1000;
@@ -371,8 +395,9 @@ export class WebPage {
     const { width: screenWidth, height: screenHeight } = host.displays()[0]!.bounds;
     const metrics = { ...this.#size, screenWidth, screenHeight, deviceScaleFactor: 0, mobile: false };
     const features = [{ name: "prefers-color-scheme", value: host.look().tone }];
-    const layout = this.#layout && {
-      ...this.#layout,
+    const asked = this.#layout ?? this.#zoomedLayout();
+    const layout = asked && {
+      ...asked,
       deviceScaleFactor: 0,
       scale: this.#scale(),
       // The picture keeps the size of the view.
@@ -383,6 +408,11 @@ export class WebPage {
       layout && target.session.send("Emulation.setDeviceMetricsOverride", layout),
       target.session.send("Emulation.setEmulatedMedia", { features }),
     ]);
+  }
+
+  #zoomedLayout(): PageLayout | null {
+    const [width, height] = [this.#size.width, this.#size.height].map((side) => Math.ceil(side / this.#zoom));
+    return this.#zoom === 1 ? null : { width: width!, height: height!, mobile: false };
   }
 
   /** A page in a minimised window is hidden: its animations stop and its timers slow down. */

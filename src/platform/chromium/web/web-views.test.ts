@@ -68,6 +68,12 @@ before(async () => {
       <p class="row" draggable="true" ondragstart="event.dataTransfer.setData('text', 'dragged')">drag</p>
       <p class="row" ondragover="event.preventDefault(); say('over')" ondrop="say(event.dataTransfer.getData('text'))">drop</p>
       <script>document.querySelector("iframe").src = location.origin.replace("localhost", "127.0.0.1") + "/select"</script>`,
+    "/suggests": `<input class="row" list="towns" onchange="say(this.value)">
+      <p class="row" ondragover="event.preventDefault()"
+        ondrop="event.preventDefault(); event.dataTransfer.files[0].text().then(say)">drop</p>
+      <datalist id="towns"><option>London<option>Lisbon<option disabled>Bern<option value="Oslo">Norway</datalist>`,
+    "/zoom": `${SELECT}<p class="row" onwheel="event.preventDefault(); say('its own')">
+      <script>onresize = () => say(innerWidth)</script>`,
     "/full": `<button class="row" onclick="document.body.requestFullscreen()">`,
     "/copy": `<p class="row">word</p><input class="row" oninput="say(this.value)">
       <button class="row" onclick="navigator.clipboard.writeText('by button')"></button>`,
@@ -288,6 +294,51 @@ test("what a browser draws outside the page goes to the viewer, and its answer c
   });
   mouse("mouseup", row(5));
   await hears("dragged");
+});
+
+test("what a page suggests is told as it is typed, and what is picked or dropped reaches the page", async () => {
+  const { view, click, next } = await visit("/suggests");
+  click(row(0));
+  const suggested = async () => {
+    const { picker } = await next("picker");
+    return picker.kind === "suggestions" && picker.suggestions.map(({ value }) => value);
+  };
+  assert.deepEqual(await suggested(), ["London", "Lisbon", "Oslo"]);
+  view.input({ type: "insert", text: "lo" });
+  assert.deepEqual(await suggested(), ["London", "Oslo"]);
+  view.input({ type: "pick", value: "Oslo" });
+  await hears("Oslo");
+
+  const file = join(folder, "dropped.txt");
+  writeFileSync(file, "dropped text");
+  view.input({ type: "drop-files", files: [file], ...row(1), ...NO_KEYS });
+  await hears("dropped text");
+});
+
+test("a page is zoomed by the wheel with Control, unless it zooms itself, and stays so on the next one", async () => {
+  const { view, click, mouse, next, takesInput, titled } = await visit("/zoom");
+  const turn = (at: Point) =>
+    view.input({ type: "wheel", ...at, deltaX: 0, deltaY: -120, ...NO_KEYS, ctrlKey: true });
+  turn({ x: 500, y: 300 });
+  await hears("546");
+  view.zoom("in");
+  view.zoom("in");
+  await hears("400");
+  // What is asked for and where it lies are told in the view's pixels.
+  click({ x: 30, y: 30 });
+  const { picker } = await next("picker");
+  assert.deepEqual(picker.rect, { x: 0, y: 0, width: 450, height: 60 });
+  view.input({ type: "pick", value: "0" });
+
+  turn({ x: 30, y: 90 });
+  await hears("its own");
+  assert.equal(site.said.at(-1), "its own");
+  view.load(site.url("/b"));
+  await titled("B");
+  await takesInput();
+  mouse("mousedown", { x: 400, y: 50 });
+  mouse("mouseup", { x: 400, y: 50 });
+  await titled("Renamed");
 });
 
 test("a page that fills the window is named, and leaves with Escape", async () => {
