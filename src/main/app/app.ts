@@ -4,6 +4,7 @@
  */
 
 import type { AppTheme } from "../../common/contract/records/app.ts";
+import { LAST_APPROVAL_KEY, normalizeLevel } from "../../common/rules/approvals/agent-approvals.ts";
 import { createAgentBrowser } from "../agent-browser/index.ts";
 import { createAnalytics } from "../analytics/index.ts";
 import { createAttachments } from "../attachments/index.ts";
@@ -208,7 +209,11 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     showAgentNudge: notifications.showAgentNudge,
     connectors,
   });
-  const remote = createRemote(host, { chats, cloud });
+  const remote = createRemote(host, {
+    chats,
+    cloud,
+    newChatLevel: () => normalizeLevel(pageStore.textOf(LAST_APPROVAL_KEY)),
+  });
   const agentBrowser = createAgentBrowser(host, { preview });
   const mac = createMac(host, {
     backend,

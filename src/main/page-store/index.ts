@@ -17,7 +17,12 @@ import { codeOf } from "../base/whole-file.ts";
 const STORE_FILE = "page-store.json";
 const RETRY_MS = 10_000;
 
-export function createPageStoreCopy({ dataDir, clock, desktop, errors }: Host): Domain {
+export interface PageStoreCopy extends Domain {
+  /** A kept key's text as the page last wrote it. */
+  textOf(name: string): string | null;
+}
+
+export function createPageStoreCopy({ dataDir, clock, desktop, errors }: Host): PageStoreCopy {
   let failure: unknown;
   let cancelRetries: CancelTimer | undefined;
   const file = openStoreFile({
@@ -51,6 +56,8 @@ export function createPageStoreCopy({ dataDir, clock, desktop, errors }: Host): 
   }
 
   return {
+    textOf: (name) => keys.get(name)?.text ?? null,
+
     operations(registry) {
       // A script and not a request: the page has it before its own first line runs, and waits for nothing.
       desktop.files.provideData("keptKeys", () => Object.fromEntries(keys));

@@ -97,7 +97,8 @@ test("only a paired browser on the server's own page gets in, and each command n
 });
 
 test("what a phone sends is held to the project's own chats, models and limits", async (t) => {
-  const { app, start, remote } = await openRemote(t);
+  const { app, facts, start, remote } = await openRemote(t);
+  facts.newChatLevel = "ask";
   const chat = await app.newChat();
   const rows = [
     { id: "w1", name: "fix-cart", path: `${app.repoPath}/.worktrees/cart`, branchSlug: "cart", repos: [] },
@@ -131,6 +132,10 @@ test("what a phone sends is held to the project's own chats, models and limits",
       { action: "create", settings: { coderChoiceId: "claude:other" } },
       "400 Choose an installed agent model.",
     ],
+    [
+      { action: "create", settings: { coderChoiceId: "agy:m" } },
+      `400 Agy can't work at "Ask for approval". Choose another agent, Planner or Full access.`,
+    ],
     [{ action: "settings", chatId, settings: { effort: "--yolo" } }, "400 Invalid effort."],
     [{ action: "settings", chatId, settings: { mode: "root" } }, "400 Invalid mode."],
     [{ action: "settings", chatId, settings: { effort: "low", cwd: "/", approvalLevel: "full" } }, "202"],
@@ -140,6 +145,7 @@ test("what a phone sends is held to the project's own chats, models and limits",
 
   const made = (await app.list()).find(({ id }) => id !== chatId)!;
   assert.deepEqual([made.cwd, made.worktreeId, made.agentName], [rows[0]!.path, "w1", "Remote agent"]);
+  assert.equal(made.approvalLevel, "ask", "the level that a new chat in the window would have");
   assert.equal((await app.open(chat)).effort, "low");
   const { json } = await call({ path: "/api/state?place=ws:w1", headers });
   assert.deepEqual(

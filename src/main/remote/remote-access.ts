@@ -6,6 +6,7 @@ import { hostname } from "node:os";
 import { join } from "node:path";
 import { WebSocket } from "ws";
 import { zpAgent } from "../../common/contract/agents.ts";
+import type { ApprovalLevel } from "../../common/contract/records/clis.ts";
 import type { PhoneModel } from "../../common/contract/records/remote.ts";
 import type { RemotePairing, RemoteStatus } from "../../common/contract/remote.ts";
 import { computerWord } from "../../common/rules/computer-word.ts";
@@ -43,6 +44,8 @@ export interface RemoteNeeds {
   chats: Pick<Chats, "onChatEvent">;
   cloud: Pick<Cloud, "auth" | "cloudFetch" | "config">;
   call: PageRegistry["callForPhone"];
+  /** The level of approval that a chat made in the window would have. */
+  newChatLevel(): ApprovalLevel;
   /** Opens the socket to the relay. */
   connect?: RemoteLinkParts["connect"];
 }
@@ -162,7 +165,7 @@ export class RemoteAccess {
 
   async #open(sharing: Sharing): Promise<void> {
     const { os, clock } = this.#host;
-    const { chats, call, cloud } = this.#needs;
+    const { chats, call, cloud, newChatLevel } = this.#needs;
     const ended = sharing.ended.signal;
     const models = await this.#models();
     if (ended.aborted) return;
@@ -170,7 +173,14 @@ export class RemoteAccess {
     const live = createLiveTexts();
     const shared = { live, clock, track: this.#track, computer: computerWord(os), ended, device: hostname() };
     const modes = menuModes().map(({ id, label }) => ({ id, label }));
-    const requests = createPhoneRequests({ ...shared, project: sharing.project, models, modes, call });
+    const requests = createPhoneRequests({
+      ...shared,
+      project: sharing.project,
+      models,
+      modes,
+      call,
+      newChatLevel,
+    });
     sharing.requests = requests;
     const stopHearing = chats.onChatEvent((event) => {
       if (live.publish(event)) sharing.relay?.chatHasNews(event.chatId);

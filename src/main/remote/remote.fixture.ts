@@ -3,6 +3,7 @@ import type { TestContext } from "node:test";
 import { BUILD } from "../../../scripts/build.ts";
 import { type Relay, type RelayPhone, startRelay } from "../../../stand-ins/relay/relay.ts";
 import { until } from "../../../test/until.ts";
+import type { ApprovalLevel } from "../../common/contract/records/clis.ts";
 import type { ProjectSpace } from "../../common/contract/records/project.ts";
 import type { RemotePairing, RemoteProject } from "../../common/contract/remote.ts";
 import { type Fields, textOf } from "../../common/rules/loose-json.ts";
@@ -21,7 +22,11 @@ const MODEL = { id: OPUS, label: "Opus", cli: "claude", model: "opus", available
 /** Without a relay, the project is shared with browsers of this computer. */
 export async function openRemote(t: TestContext, { relay, clock }: { relay?: Relay; clock?: Clock } = {}) {
   const app = agentsFor(t, { clock });
-  const facts = { features: { remoteAccess: true } as Fields, signedIn: true };
+  const facts = {
+    features: { remoteAccess: true } as Fields,
+    signedIn: true,
+    newChatLevel: "full" as ApprovalLevel,
+  };
   const host = {
     ...app.host,
     desktop: { app: { resourcesPath: BUILD } } as Desktop,
@@ -46,11 +51,20 @@ export async function openRemote(t: TestContext, { relay, clock }: { relay?: Rel
       operation.name === "zpAgent.listModels"
         ? Promise.resolve({
             ok: true,
-            choices: [{ ...MODEL, effortLevels: ["low", "high"], defaultEffort: "high" }],
+            choices: [MODEL, { ...MODEL, id: "agy:m", cli: "agy" }].map((model) => ({
+              ...model,
+              effortLevels: ["low", "high"],
+              defaultEffort: "high",
+            })),
           } as never)
         : app.registry.callForPhone(operation, ...sent),
   };
-  const remote = createRemote(host, { ...app.rooms, cloud, ...(relay && { connect: relay.connect }) });
+  const remote = createRemote(host, {
+    ...app.rooms,
+    cloud,
+    newChatLevel: () => facts.newChatLevel,
+    ...(relay && { connect: relay.connect }),
+  });
   remote.operations?.(registry);
   t.after(remote.stop);
 

@@ -3,6 +3,7 @@
  * page reads; at each load of the dashboard it is refilled from the copy, unless its own text is the newer one.
  */
 import type { KeptKeys } from "../../common/contract/records/page-store.ts";
+import { LAST_APPROVAL_KEY } from "../../common/rules/approvals/agent-approvals.ts";
 import { fieldsOf, numberOf, parseJson } from "../../common/rules/loose-json.ts";
 
 /**
@@ -19,7 +20,7 @@ const KEPT_KEYS = [
   "tamsel.workspace.defaultRemoved",
   "tamsel_wren_chats",
   "tamsel_wren_apps",
-  "tamsel.agent.lastApprovalLevel",
+  LAST_APPROVAL_KEY,
   "tamsel_agent_last_models",
   "tamsel_agent_model_prefs",
 ];

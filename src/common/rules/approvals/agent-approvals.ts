@@ -14,6 +14,9 @@ export const LABELS: Readonly<Record<ApprovalLevel, string>> = {
   full: "Full access",
 };
 
+/** The page store's key of the level that was chosen last, which new chats have. */
+export const LAST_APPROVAL_KEY = "tamsel.agent.lastApprovalLevel";
+
 const FULL_WHY = "Runs every action without asking";
 
 /** What each level below full access means with a CLI. One without words for a level can't offer it. */

@@ -5,6 +5,7 @@
 import { createHash } from "node:crypto";
 import { zpAgent } from "../../../common/contract/agents.ts";
 import type { ListedChat, OpenedChat } from "../../../common/contract/records/chat.ts";
+import type { ApprovalLevel } from "../../../common/contract/records/clis.ts";
 import type {
   PhoneChatRow,
   PhoneModel,
@@ -13,6 +14,8 @@ import type {
   PhoneSettings,
   PhoneState,
 } from "../../../common/contract/records/remote.ts";
+import { levelObjection } from "../../../common/rules/approvals/agent-approvals.ts";
+import { cliOf } from "../../../common/rules/clis/agent-clis.ts";
 import { isEffortLevel } from "../../../common/rules/clis/effort-levels.ts";
 import { type Fields, fieldsOf, isFields, jsonOf, textOf } from "../../../common/rules/loose-json.ts";
 import type { Analytics } from "../../base/analytics.ts";
@@ -43,6 +46,7 @@ export interface PhoneRequestParts {
   clock: Clock;
   track: Analytics["track"];
   call: PageRegistry["callForPhone"];
+  newChatLevel(): ApprovalLevel;
   /** Aborted when sharing ends: whatever still waits then answers nothing. */
   ended: AbortSignal;
 }
@@ -193,8 +197,12 @@ export function createPhoneRequests(parts: PhoneRequestParts) {
   function create(request: Fields): Admitted {
     const settings = validSettings(request.settings);
     if (!settings.coderChoiceId) throw new RemoteRefusal("Choose a model first.");
+    const approvalLevel = parts.newChatLevel();
+    const objection =
+      settings.mode !== "planner" && levelObjection(cliOf(settings.coderChoiceId), approvalLevel);
+    if (objection) throw new RemoteRefusal(objection);
     const place = currentPlace(placeIn(request));
-    const chat = { ...workPlace(project, place), agentName: "Remote agent", ...settings };
+    const chat = { ...workPlace(project, place), agentName: "Remote agent", ...settings, approvalLevel };
     return { operation: "create", run: () => call(members.chatCreate, chat) };
   }
 

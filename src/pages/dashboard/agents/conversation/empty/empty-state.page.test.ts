@@ -3,11 +3,11 @@ import { CATALOG } from "../../../../../../test/pages/agents/bridge.ts";
 import { chatRecord } from "../../../../../../test/pages/agents/records.ts";
 import { bridge, openAgentsView, paneView, setTheme } from "../../../../../../test/pages/agents/view.ts";
 import { assert, person, picture, test, until } from "../../../../../../test/pages/harness.ts";
+import { LAST_APPROVAL_KEY } from "../../../../../common/rules/approvals/agent-approvals.ts";
 import { chatLists } from "../../model/chats/chat-list-loading.ts";
 import { WELCOME_DONE_KEY } from "../../model/chats/welcome-state.ts";
 import { element } from "../../model/frame.ts";
 import { redraw } from "../../model/redraw.ts";
-import { LAST_APPROVAL_KEY } from "../../model/settings/composer-settings.ts";
 import { state } from "../../model/state.ts";
 import { exchanges, SHOP } from "../conversation.fixture.ts";
 

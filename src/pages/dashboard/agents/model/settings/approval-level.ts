@@ -2,7 +2,12 @@
 
 import type { ChatAddress } from "../../../../../common/contract/records/chat.ts";
 import type { ApprovalLevel } from "../../../../../common/contract/records/clis.ts";
-import { LABELS, levelObjection, nameOf } from "../../../../../common/rules/approvals/agent-approvals.ts";
+import {
+  LABELS,
+  LAST_APPROVAL_KEY,
+  levelObjection,
+  nameOf,
+} from "../../../../../common/rules/approvals/agent-approvals.ts";
 import { cliOf } from "../../../../../common/rules/clis/agent-clis.ts";
 import { writeStored } from "../../../../shared/page-store.ts";
 import { writeChatSettings } from "../chats/chat-settings.ts";
@@ -11,7 +16,7 @@ import { answerWithin } from "../late-answers.ts";
 import { flashNote } from "../notes.ts";
 import { redraw } from "../redraw.ts";
 import { isAnswering } from "../work/send-state.ts";
-import { currentApprovalLevel, LAST_APPROVAL_KEY, pickedModel } from "./composer-settings.ts";
+import { currentApprovalLevel, pickedModel } from "./composer-settings.ts";
 import { redrawLimitOffers } from "./logins.ts";
 import { currentMode } from "./output-mode.ts";
 

@@ -2,7 +2,7 @@
 
 import type { ComposerSettings } from "../../../../../common/contract/records/chat.ts";
 import type { ApprovalLevel, EffortLevel, ListedModel } from "../../../../../common/contract/records/clis.ts";
-import { normalizeLevel } from "../../../../../common/rules/approvals/agent-approvals.ts";
+import { LAST_APPROVAL_KEY, normalizeLevel } from "../../../../../common/rules/approvals/agent-approvals.ts";
 import { cliOf } from "../../../../../common/rules/clis/agent-clis.ts";
 import { isAutoId, middleLevel } from "../../../../../common/rules/clis/agent-model-prefs.ts";
 import { nearestEffort } from "../../../../../common/rules/clis/effort-levels.ts";
@@ -40,8 +40,6 @@ export const ROLE_FIELDS = {
     ultrafast: "reviewerUltrafast",
   },
 } as const;
-
-export const LAST_APPROVAL_KEY = "tamsel.agent.lastApprovalLevel";
 
 /** The level that was asked for, whether or not the agent offers it. */
 export function currentApprovalLevel(chat: ShownChat): ApprovalLevel {
