@@ -27,7 +27,7 @@ test("the app takes its own keys from a page, and no neighbouring ones", () => {
     ["Cmd+Shift+P"],
   );
   assert.equal(isCloseTabKey(press("Ctrl+w", "keyup")), false);
-  const zooms = ["Ctrl+=", "Ctrl+Shift+=", "Cmd+-", "Ctrl+0", "Ctrl+Shift+0", "Ctrl+Alt+-", "="];
+  const zooms = ["Ctrl+=", "Ctrl+Shift+=", "Cmd+-", "Ctrl+0", "Ctrl+Shift+)", "Ctrl+Alt+-", "="];
   assert.deepEqual(
     zooms.map((key) => zoomKey(press(key))),
     ["in", "in", "out", "reset", null, null, null],

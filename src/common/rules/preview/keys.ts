@@ -16,7 +16,7 @@ export const isReloadKey = (event: PreviewKey) =>
 
 export function zoomKey(event: PreviewKey): ZoomStep | null {
   const key = commandKey(event);
-  if (/^(?:Shift\+)?[=+]$/.test(key)) return "in";
+  if (/^[=+]$/.test(key)) return "in";
   return key === "-" ? "out" : key === "0" ? "reset" : null;
 }
 
