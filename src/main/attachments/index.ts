@@ -2,7 +2,7 @@
 import { existsSync } from "node:fs";
 import { stat, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { zpAgent } from "../../common/contract/agents.ts";
 import type { Answer, Cancelable } from "../../common/contract/answers.ts";
 import type { FileDialog } from "../../common/contract/attachments.ts";
@@ -15,6 +15,7 @@ import {
   PASTES_FOLDER,
 } from "../../common/rules/composer/attachment-kinds.ts";
 import { listOf, textOf } from "../../common/rules/loose-json.ts";
+import { holdsPath } from "../../common/rules/projects/folder-path.ts";
 import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
 import { type PageRegistry, refusalOf } from "../base/page-registry.ts";
@@ -148,12 +149,18 @@ export function createAttachments(
         kept.sent(chatId, attachments);
         return imagesFor(cli, attachments);
       },
-      launch({ chat, settings, text }) {
-        // A read-only Claude is refused every file outside its folders, also the user's own pasted words.
-        if (cliOf(settings.choiceId) !== "claude" || !isReadOnly(settings.mode)) return undefined;
-        const earlier = chat.messages.flatMap((row) => (row.role === "user" && row.attachments) || []);
-        const hasPastes = text.includes(pastes) || earlier.some(({ path }) => isSavedPaste(path));
-        return hasPastes && existsSync(pastes) ? { extraDirs: [pastes] } : undefined;
+      launch({ address, chat, settings, text }) {
+        // A read-only one is refused files outside its folders, also the user's own pasted words.
+        const cli = cliOf(settings.choiceId);
+        if (!isReadOnly(settings.mode) || (cli !== "claude" && cli !== "opencode")) return undefined;
+        const { messages = [] } = chats.readChat(address) ?? {};
+        const given = messages.flatMap((row) => (row.role === "user" && row.attachments) || []);
+        const hasPastes = text.includes(pastes) || given.some(({ path }) => isSavedPaste(path));
+        // Claude reads any file, but would also take a folder of the user's for one with instructions.
+        const folders =
+          cli === "opencode" ? given.map(({ path, plainPath }) => dirname(plainPath ?? path)) : [];
+        const further = folders.filter((folder) => !holdsPath(chat.cwd || address.repoPath, folder));
+        return { extraDirs: [...(hasPastes && existsSync(pastes) ? [pastes] : []), ...further] };
       },
     },
     quitSteps: { release: { screenshot: () => quitting.abort() } },

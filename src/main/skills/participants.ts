@@ -24,6 +24,20 @@ function skillsOnLogin(skills: Skill[], cli: AgentCli, login: Environment, home:
   });
 }
 
+/** A Planner of Claude is started without the project's own settings, and has none of the skills beside them. */
+function skillsInPlanner(skills: Skill[], cli: AgentCli, repoPath: string): Skill[] {
+  return skills.map((skill) =>
+    cli === "claude" && skill.paths.claude && holdsPath(repoPath, skill.paths.claude)
+      ? { ...skill, native: skill.native.filter((each) => each !== cli) }
+      : skill,
+  );
+}
+
+/** Those that are refused files outside their folders, and so have to be opened what a message points at. */
+function isConfined(cli: AgentCli | "", mode: string): cli is AgentCli {
+  return isReadOnly(mode) && (cli === "claude" || cli === "opencode");
+}
+
 export interface SkillsNeeds {
   chats: Chats;
   clis: Clis;
@@ -52,7 +66,7 @@ export function guides({ env, home }: Host, { clis, turns }: SkillsNeeds, catalo
           const login = clis.logins.envFor(cli, settings.loginId);
           const skills = skillsOnLogin(catalog.fromFolders(address.repoPath), cli, login, home);
           return (
-            block(MENU_HEADING, menuLines(skills, cli)) +
+            block(MENU_HEADING, menuLines(skills, cli, cli === "claude" || isConfined(cli, settings.mode))) +
             block(GUIDES_HEADING, guideLines({ cli, cwd, home, env: { ...env, ...login } }))
           );
         },
@@ -63,7 +77,7 @@ export function guides({ env, home }: Host, { clis, turns }: SkillsNeeds, catalo
 }
 
 /** Spells out the skills that a message names with a slash. */
-export function namedSkills({ home }: Host, { clis }: SkillsNeeds, catalog: Catalog): TurnParticipant {
+export function namedSkills({ home }: Host, { clis, turns }: SkillsNeeds, catalog: Catalog): TurnParticipant {
   // Most messages hold no such word, and need not have Claude asked for its list.
   const namedIn = (text: string, repoPath: string): Skill[] =>
     slashNames(text).length > 0 ? skillsInMessage(text, catalog.list(repoPath)) : [];
@@ -75,18 +89,21 @@ export function namedSkills({ home }: Host, { clis }: SkillsNeeds, catalog: Cata
         const named = cli ? namedIn(message.text, address.repoPath) : [];
         if (!cli || named.length === 0) return undefined;
         const login = clis.logins.envFor(cli, settings.loginId);
-        return skillInstructions(skillsOnLogin(named, cli, login, home), cli).text;
+        const seen = skillsOnLogin(named, cli, login, home);
+        const usable = isReadOnly(settings.mode) ? skillsInPlanner(seen, cli, address.repoPath) : seen;
+        return skillInstructions(usable, cli).text;
       },
     }),
-    launch({ address: { repoPath }, settings, text }) {
-      // A read-only Claude is refused every file outside its folders.
-      if (cliOf(settings.choiceId) !== "claude" || !isReadOnly(settings.mode)) return undefined;
-      const login = clis.logins.envFor("claude", settings.loginId);
-      const seen = (skills: Skill[]) => skillsOnLogin(skills, "claude", login, home);
-      const offered = menuFolders(seen(catalog.fromFolders(repoPath)), "claude");
-      const named = skillInstructions(seen(namedIn(text, repoPath)), "claude").dirs;
+    launch({ address: { repoPath }, chat, settings, text }) {
+      const cli = cliOf(settings.choiceId);
+      if (!isConfined(cli, settings.mode)) return undefined;
+      const login = clis.logins.envFor(cli, settings.loginId);
+      const seen = (skills: Skill[]) => skillsOnLogin(skills, cli, login, home);
+      const offered = menuFolders(seen(catalog.fromFolders(repoPath)), cli);
+      const named = skillInstructions(seen(namedIn(text, repoPath)), cli).dirs;
       // A further folder would cost the chat its kept process.
-      const further = named.filter((folder) => !offered.some((held) => holdsPath(held, folder)));
+      const open = [turns.folderOf(repoPath, chat), ...offered];
+      const further = named.filter((folder) => !open.some((held) => holdsPath(held, folder)));
       return { extraDirs: [...offered, ...further] };
     },
     refusesJoin: ({ repoPath }, { text }) => (namedIn(text, repoPath).length > 0 ? "skill" : undefined),

@@ -12,18 +12,23 @@ const MAX_NAMED = 5;
 
 const MENU_HOW =
   "• Skills of your other agents or of Tamsel, one line each. They are not in any skill list or tool of yours: when a task matches one, run tamsel-skills show <name> first and follow what it prints (paths inside are relative to the folder it gives). The user's words and your own instructions win over a skill.";
-/** Told only the command, Claude asks its own Skill tool and gives up; and its Planner may read files but not run it. */
-const MENU_HOW_CLAUDE =
-  "• Skills of your other agents or of Tamsel, one line each with its file. They are not in your Skill tool: when a task matches one, read its file with your Read tool first and follow it (paths inside are relative to its folder). The user's words and your own instructions win over a skill.";
+/** Told only the command, Claude asks its own Skill tool and gives up. And a Planner without a shell can't run it. */
+const MENU_HOW_BY_FILE =
+  "• Skills of your other agents or of Tamsel, one line each with its file. They are not in any skill tool of yours: when a task matches one, read its file with your Read tool first and follow it (paths inside are relative to its folder). The user's words and your own instructions win over a skill.";
 
-/** How to load a skill, then the skills. Descriptions give way before any skill does. */
-export function menuLines(catalog: readonly Skill[], cli: AgentCli): string[] {
+/**
+ * How to load a skill, then the skills. Descriptions give way before any skill does. With `byFile` each comes with its
+ * file, and otherwise with the command that prints it.
+ */
+export function menuLines(catalog: readonly Skill[], cli: AgentCli, byFile = cli === "claude"): string[] {
   const skills = menuSkills(catalog, cli);
   if (skills.length === 0) return [];
-  const attempts = [cli === "claude" ? 400 : 120, 90, 0].map((length) => skillLines(skills, cli, length));
+  const attempts = [cli === "claude" ? 400 : 120, 90, 0].map((length) =>
+    skillLines(skills, length, byFile && cli),
+  );
   const lines =
     attempts.find((each) => each.join("\n").length <= MENU_MAX_CHARS) ?? cutShort(attempts.at(-1)!);
-  return [cli === "claude" ? MENU_HOW_CLAUDE : MENU_HOW, ...lines];
+  return [byFile ? MENU_HOW_BY_FILE : MENU_HOW, ...lines];
 }
 
 /** The folders that hold the menu's files. A folder of skills counts once. */
@@ -65,16 +70,15 @@ function menuSkills(catalog: readonly Skill[], cli: AgentCli): Skill[] {
   });
 }
 
-function skillLines(skills: Skill[], cli: AgentCli, descriptionLength: number): string[] {
-  const pluginOf = ({ name }: Skill) =>
-    cli === "claude" ? "" : name.slice(0, Math.max(name.indexOf(":"), 0));
+function skillLines(skills: Skill[], descriptionLength: number, filesFor: AgentCli | false): string[] {
+  const pluginOf = ({ name }: Skill) => (filesFor ? "" : name.slice(0, Math.max(name.indexOf(":"), 0)));
   const plugins = Map.groupBy(skills, pluginOf);
   return skills.flatMap((skill) => {
     const plugin = pluginOf(skill);
     const group = plugins.get(plugin)!;
     if (plugin && group.length >= MENU_GROUP_MIN) return group[0] === skill ? groupLine(plugin, group) : [];
     const description = descriptionLength > 0 ? clipped(skill.description, descriptionLength) : "";
-    const file = cli === "claude" ? ` File: ${skillFile(skill, cli)}` : "";
+    const file = filesFor ? ` File: ${skillFile(skill, filesFor)}` : "";
     return `• Skill ${skill.name}${description && `: ${description}`}${file}`;
   });
 }

@@ -32,6 +32,28 @@ export const CASES: Record<string, RealCase> = {
     assert.match(conversationOf(second), /the quince log/);
   },
 
+  async "composer: the Planner is pointed at the file of a project's own skill, which Claude doesn't have there"(
+    open,
+  ) {
+    const file = ".claude/skills/mine/SKILL.md";
+    const pc = await open({
+      chat: { mode: "planner" },
+      files: { [file]: "---\ndescription: Mine.\n---\nthe quince skill\n" },
+      script: {
+        "/mine": [() => [{ tool: "Read", input: { file_path: join(pc.project, file) } }], [{ say: "Done." }]],
+      },
+    });
+    const { host, rooms, turns } = pc.app();
+    Object.assign(host.desktop, { app: { resourcesPath: pc.home } });
+    turns.setParticipants(Object.values(createSkills(host, rooms).participants));
+    given(await pc.send("/mine it"));
+    const heard = conversationOf(pc.model.received("/mine").at(-1));
+    assert.ok(heard.includes(`read ${join(pc.project, file)} now`));
+    assert.match(heard, /the quince skill/);
+    given(await pc.send("/mine again", { mode: "build" }));
+    assert.match(conversationOf(pc.model.received("/mine").at(-1)), /run it now with your Skill tool/);
+  },
+
   async "composer: Claude lists its own skills, and is pointed at one of Codex's"(open) {
     const pc = await open({ script: { "/lint it": [[{ say: "Linted." }]] } });
     const { host, rooms, turns, registry, zp } = pc.app();

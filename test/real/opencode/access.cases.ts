@@ -2,6 +2,8 @@
 import assert from "node:assert/strict";
 import { readdirSync } from "node:fs";
 import { join } from "node:path";
+import { createAttachments } from "../../../src/main/attachments/index.ts";
+import { createSkills } from "../../../src/main/skills/index.ts";
 import { given } from "../../../src/main/turns/agents.fixture.ts";
 import { until } from "../../until.ts";
 import type { OpenComputer, RealCase, RealComputer } from "../computer.ts";
@@ -121,6 +123,38 @@ export const CASES: Record<string, RealCase> = {
     given(await pc.send("Delegate"));
     assert.match(conversationOf(pc.model.received("Look around").at(-1)), /1: inside.*1: outside/s);
     assert.deepEqual([pc.file("helped"), pc.file(".env")], ["", "inside"]);
+  },
+
+  async "planner opens what the composer points it at: a file elsewhere, a long paste and another agent's skill"(
+    open,
+  ) {
+    const read = (filePath: string): Part[] => [{ tool: "read", input: { filePath } }];
+    const paths: string[] = [];
+    const pc = await open({
+      chat: { mode: "planner" },
+      files: {
+        "../home/Downloads/report.txt": "the quince report",
+        "../home/.codex/skills/lint/SKILL.md": "---\ndescription: Lints.\n---\nthe quince skill\n",
+      },
+      script: { "Mind the": [...[0, 1, 2].map((at) => () => read(paths[at]!)), [{ say: "Seen." }]] },
+    });
+    const { host, rooms, shell, turns, registry, zp } = pc.app();
+    Object.assign(host.desktop, { app: { resourcesPath: pc.home } });
+    const attachments = createAttachments(host, { ...rooms, shell });
+    const skills = createSkills(host, rooms);
+    attachments.operations?.(registry);
+    turns.setParticipants([attachments.participant, ...Object.values(skills.participants)]);
+    const paste = given(await zp.savePastedText("the quince log")).path;
+    const report = join(pc.home, "Downloads", "report.txt");
+    paths.push(report, paste, join(pc.home, ".codex", "skills", "lint", "SKILL.md"));
+
+    const attached = [report, paste].map((path) => ({ path, name: "x" }));
+    given(
+      await zp.chatSend({ ...pc.chat, text: `/lint Mind the ${report} ${paste}`, attachments: attached }),
+    );
+    const heard = conversationOf(pc.model.received("Mind the").at(-1));
+    assert.match(heard, /quince report.*quince log.*quince skill/s);
+    assert.ok(heard.includes(`Skill lint: Lints. File: ${paths[2]}`));
   },
 
   "planner changes nothing, right after a turn at full access": (open) => planAfterFullAccess(open, {}),
