@@ -8,7 +8,7 @@ test("a time is on the named zone's clock, or on this computer's wherever it has
     if (TZ === undefined) delete process.env.TZ;
     else process.env.TZ = TZ;
   });
-  const write = dateForm("en-GB", { day: "numeric", hour: "2-digit", minute: "2-digit" });
+  const write = dateForm({ day: "numeric", hour: "2-digit", minute: "2-digit" }, "en-GB");
   // Between them, Berlin's clocks go back.
   const times = ["2026-10-24T23:30Z", "2026-10-25T23:30Z"].map(Date.parse);
   for (const [zone, expected] of [

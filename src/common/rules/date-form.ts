@@ -1,10 +1,11 @@
 const MINUTE_MS = 60_000;
 
 /**
- * Writes times in one form, on the clock of the given zone or of this computer. Making a formatter takes a hundred times
- * as long as using it, and lists write hundreds of times at once, so one is kept for each zone.
+ * Writes times in one form, in the style of this computer unless a language is named, and on the clock of the given zone
+ * or of this computer. Making a formatter takes a hundred times as long as using it, and lists write hundreds of times at
+ * once, so one is kept for each zone.
  */
-export function dateForm(locale: string, form: Intl.DateTimeFormatOptions) {
+export function dateForm(form: Intl.DateTimeFormatOptions, locale?: string) {
   const writers = new Map<string | undefined, Intl.DateTimeFormat>();
   return (at: number, zone?: string): string => {
     const date = new Date(at);

@@ -12,7 +12,7 @@ export function relTime(timestamp: string, now = Date.now()): string {
   if (seconds < DAY_S) return `${Math.round(seconds / HOUR_S)}h ago`;
   if (seconds < 2 * DAY_S) return "yesterday";
   if (seconds < 7 * DAY_S) return `${Math.round(seconds / DAY_S)}d ago`;
-  return then.toLocaleDateString("en-US", { month: "short", day: "numeric" });
+  return then.toLocaleDateString(undefined, { month: "short", day: "numeric" });
 }
 
 /** 12345.6 is "12,346". By hand, since the browser's own way costs the first screen 20 ms to read its language data. */
@@ -29,7 +29,7 @@ export function countLabel(count: number, noun: string): string {
 /** A day of this computer's calendar, given as YYYY-MM-DD. What is no date is answered as it is. */
 export function fmtDay(date: string, form: Intl.DateTimeFormatOptions): string {
   const day = new Date(`${date}T12:00`);
-  return Number.isNaN(day.getTime()) ? date : day.toLocaleDateString("en-US", form);
+  return Number.isNaN(day.getTime()) ? date : day.toLocaleDateString(undefined, form);
 }
 
 /** "Mar 5, 02:30 PM", in the user's own order of these. */

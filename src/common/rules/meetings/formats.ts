@@ -1,4 +1,4 @@
-/** Times and lengths as the Meetings screen writes them: in American English, in this computer's time zone. */
+/** Times and lengths as the Meetings screen writes them: in the style and the time zone of this computer. */
 import type { MeetingRow } from "../../contract/records/meetings.ts";
 import { clockText } from "../clock-text.ts";
 import { dateForm } from "../date-form.ts";
@@ -7,10 +7,10 @@ import { numberOf } from "../loose-json.ts";
 const DAY_MS = 86_400_000;
 const MONTH_DAY = { month: "short", day: "numeric" } as const;
 const TIME = { hour: "numeric", minute: "2-digit" } as const;
-const clockTime = dateForm("en-US", TIME);
-const dateAndTime = dateForm("en-US", { ...MONTH_DAY, ...TIME });
-const dayThisYear = dateForm("en-US", { weekday: "short", ...MONTH_DAY });
-const dayOfAnyYear = dateForm("en-US", { year: "numeric", ...MONTH_DAY });
+const clockTime = dateForm(TIME);
+const dateAndTime = dateForm({ ...MONTH_DAY, ...TIME });
+const dayThisYear = dateForm({ weekday: "short", ...MONTH_DAY });
+const dayOfAnyYear = dateForm({ year: "numeric", ...MONTH_DAY });
 
 export type MeetingPhase = "recording" | "processing" | "ready";
 

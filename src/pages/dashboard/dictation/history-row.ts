@@ -146,5 +146,5 @@ function whenPasted({ release_to_paste_ms: ms }: HistoryEntry): string {
 function timeOf({ created_at = "" }: HistoryEntry): string {
   const time = new Date(created_at);
   if (Number.isNaN(time.getTime())) return "";
-  return time.toLocaleTimeString("en-US", { hour: "numeric", minute: "2-digit" }).toLowerCase();
+  return time.toLocaleTimeString(undefined, { hour: "numeric", minute: "2-digit" }).toLowerCase();
 }

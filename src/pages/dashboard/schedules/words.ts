@@ -9,12 +9,12 @@ const DAY_MS = 24 * 60 * MINUTE_MS;
 /** Between the parts of a line. */
 export const DOT = " · ";
 
-const clockTime = dateForm("en-US", { hour: "numeric", minute: "2-digit" });
+const clockTime = dateForm({ hour: "numeric", minute: "2-digit" });
 /** Alike for all times of a day, and for no others. */
-const dayKey = dateForm("en-CA", {});
-const weekdayOf = dateForm("en-GB", { weekday: "short" });
-const dayOfMonth = dateForm("en-GB", { day: "numeric" });
-const monthOf = dateForm("en-GB", { month: "short" });
+const dayKey = dateForm({}, "en-CA");
+const weekdayOf = dateForm({ weekday: "short" });
+const dayOfMonth = dateForm({ day: "numeric" });
+const monthOf = dateForm({ month: "short" });
 
 export const ownZone = (): string => Intl.DateTimeFormat().resolvedOptions().timeZone;
 
@@ -54,7 +54,7 @@ export const zoneNote = (zone: string): string => (zone && zone !== ownZone() ? 
 export function whenText({ when }: Pick<Schedule, "when">): string {
   const note = zoneNote(when.timezone);
   if (when.frequency === "once") return `Once, ${momentIn(when.at, when.timezone)}${note}`;
-  return `${dayRule(when)} at ${at12(when.time)}${note}`;
+  return `${dayRule(when)} at ${clockOf(when.time)}${note}`;
 }
 
 function dayRule({ frequency, weekday }: Exclude<ScheduleTime, { frequency: "once" }>): string {
@@ -62,11 +62,8 @@ function dayRule({ frequency, weekday }: Exclude<ScheduleTime, { frequency: "onc
   return frequency === "weekdays" ? "Weekdays" : "Every day";
 }
 
-/** "00:30" is "12:30 AM". */
-function at12(time: string): string {
-  const [hour = 0, minute = ""] = time.split(":").map((part, index) => (index ? part : Number(part)));
-  return `${((Number(hour) + 11) % 12) + 1}:${minute} ${Number(hour) < 12 ? "AM" : "PM"}`;
-}
+/** "00:30" is "12:30 AM", where that is how the computer writes it. */
+const clockOf = (time: string): string => clock(Date.parse(`2000-01-01T${time}Z`), "UTC");
 
 export function nextText({ enabled, nextAt, when }: Schedule): string {
   return enabled && nextAt ? `${dayWord(nextAt, when.timezone)} ${clock(nextAt, when.timezone)}` : "";

@@ -48,7 +48,9 @@ function ticketCard(ticket: SupportTicket): HTMLElement {
     : (STATUSES.get(statusOf(ticket)) ?? OPEN);
   const number = ticketId ? `#${ticketId}` : "";
   const time = new Date(createdAt);
-  const date = Number.isNaN(time.getTime()) ? "" : time.toLocaleDateString("en-US", { dateStyle: "medium" });
+  const date = Number.isNaN(time.getTime())
+    ? ""
+    : time.toLocaleDateString(undefined, { dateStyle: "medium" });
   const facts = [number, category, date].flatMap((fact) => (fact ? h("span", {}, fact) : []));
   return h(
     "article",

@@ -42,7 +42,7 @@ export function fmtResetAt(time: number, now = Date.now()): string {
   const date = new Date(time);
   if (!(date.getTime() > 0)) return "";
   const year = date.getFullYear() === new Date(now).getFullYear() ? undefined : "numeric";
-  const day = date.toLocaleDateString("en-US", { weekday: "short", month: "short", day: "numeric", year });
+  const day = date.toLocaleDateString(undefined, { weekday: "short", month: "short", day: "numeric", year });
   return `${day} at ${date.toTimeString().slice(0, 5)}`;
 }
 

@@ -56,5 +56,5 @@ export function dayLabel(at: number, now = Date.now()): string {
   if (day.toDateString() === today.toDateString()) return "Today";
   if (day.toDateString() === yesterday.toDateString()) return "Yesterday";
   const year = day.getFullYear() === today.getFullYear() ? undefined : "numeric";
-  return day.toLocaleDateString("en-GB", { day: "numeric", month: "short", year });
+  return day.toLocaleDateString(undefined, { day: "numeric", month: "short", year });
 }
