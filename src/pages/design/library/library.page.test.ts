@@ -80,6 +80,25 @@ test("text keeps 4.5:1 on the see-through fills too: badges, buttons, a menu's h
   assert.deepEqual(faint, []);
 });
 
+test("for eyes that need more contrast, quiet words have 7:1 and edges 3:1", () => {
+  const wishes = [...document.styleSheets]
+    .flatMap((sheet) => [...sheet.cssRules])
+    .filter((rule) => rule instanceof CSSMediaRule && rule.conditionText.includes("prefers-contrast"));
+  assert.ok(wishes.length > 0);
+  for (const { media } of wishes as CSSMediaRule[]) media.mediaText = "all";
+  const faint = THEMES.flatMap(({ id }) => {
+    dataset.agentTheme = id;
+    const least = { "--t-2": 7, "--t-3": 7, "--c-line": 3, "--c-line-strong": 3 };
+    return Object.entries(least).flatMap(([colour, ratio]) =>
+      ["--c-content", "--c-panel", "--c-popover"]
+        .filter((surface) => contrastOf(colour, surface) < ratio)
+        .map((surface) => `${id}: ${colour} on ${surface}`),
+    );
+  });
+  for (const { media } of wishes as CSSMediaRule[]) media.mediaText = "(prefers-contrast: more)";
+  assert.deepEqual(faint, []);
+});
+
 test("the checks notice faint text, a row too wide and a label too long", async () => {
   const library = await openIn("tamsel");
   find(document, "#lists .t-row").style.width = "600px";
