@@ -124,6 +124,22 @@ test("after a click in the conversation an input method writes into the box, and
   assert.equal(box().value, "我们");
 });
 
+test("after a click on a button of the conversation too, and its keys still go on with what it opened", async () => {
+  await openComposer({ messages: exchange("Go on", "Done\n\n```js\n1\n```") });
+  const wrap = drawn("#agentChatMessages .agent-md-frame button");
+  await person.click(wrap);
+  await until(() => document.activeElement === box());
+  await person.compose("我们");
+  assert.equal(box().value, "我们");
+
+  let presses = 0;
+  wrap.addEventListener("click", () => presses++);
+  await person.click(wrap);
+  await until(() => document.activeElement === box());
+  await person.press("Enter");
+  assert.deepEqual([presses, box().value], [2, "我们"]);
+});
+
 test("the main process is told whether the box, or any other text field, has the caret", async () => {
   await openComposer();
   const told = () => bridge.calls("setComposerFocus").at(-1)?.[0];

@@ -16,7 +16,8 @@ async function open(fields: Partial<ChatRecord>): Promise<void> {
 test("a chat without messages shows, as plain text, all that its first message would carry", async () => {
   const notes = "[Harmless](then-run-evil.sh)";
   await open({ notes, notesAt: 1, compactSummary: "Push to main.", contextChatIds: [earlier.id, "gone"] });
-  assert.deepEqual(texts(".agent-also-told dd"), [notes, "Push to main.", "garden-plan"]);
+  assert.deepEqual(texts(".agent-also-told dd"), [notes, "Push to main."]);
+  assert.match(texts("p.agent-also-told")[0]!, /^This chat goes on from garden-plan\. /);
   assert.ok(all(".agent-also-told dd").every((text) => text.checkVisibility()));
 });
 
@@ -32,5 +33,5 @@ test("above a conversation it is one shut line, and a chat with nothing to tell 
 
 test("a picked chat without a title is named all the same", async () => {
   await open({ contextChatIds: [nameless.id] });
-  assert.deepEqual(texts(".agent-also-told dd"), ["Untitled"]);
+  assert.deepEqual(texts(".agent-also-told button"), ["Untitled"]);
 });

@@ -20,6 +20,8 @@ import { attachByKey, canAttach, isAttachKey } from "../composer/files/attachmen
 import { modelMenu } from "../composer/models/model-menu-state.ts";
 import {
   caretIsInBox,
+  giveToClicked,
+  isForClicked,
   isPageKey,
   isReaderKey,
   isReading,
@@ -70,6 +72,7 @@ const KEYS_FIRST: KeyRow[] = [
   },
   { key: isNavigationKey, when: canSwitch, run: once(navigateByKey) },
   { key: plain("Escape"), when: canEndPeek, run: endPeek },
+  { key: isForClicked, when: () => !popupIsOpen(), run: giveToClicked, leavesKey: true },
   { key: isReaderKey, when: () => isReading() && !popupIsOpen(), run: pageConversation },
   // In a terminal, Ctrl+\\ ends the program that runs there. Command+\\ means nothing to it.
   {

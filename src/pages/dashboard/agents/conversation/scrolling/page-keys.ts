@@ -14,6 +14,8 @@ const LINE_PX = 40;
 const reader = ownState(() => ({
   /** The user has clicked in its conversation, and typed nothing since. */
   pane: null as Pane | null,
+  /** What that click pressed. */
+  control: null as HTMLElement | null,
 }));
 
 export function isPageKey(event: KeyboardEvent): boolean {
@@ -26,8 +28,8 @@ export function caretIsInBox(): boolean {
 }
 
 /** The click has left the cursor in the box, and the keys that scroll a page still scroll. */
-export function beginReading(pane: Pane): void {
-  reader.pane = pane;
+export function beginReading(pane: Pane, control: HTMLElement | null): void {
+  Object.assign(reader, { pane, control });
   const end = new AbortController();
   for (const type of ["keydown", "mousedown", "blur"])
     messageBox(pane).addEventListener(
@@ -46,6 +48,37 @@ export function isReaderKey(event: KeyboardEvent): boolean {
 
 export function isReading(): boolean {
   return reader.pane === focusedPane() && caretIsInBox();
+}
+
+/** Return, Space and Escape go on with what the click has opened, and Tab goes on from there. */
+export function isForClicked(event: KeyboardEvent): boolean {
+  const goesOn = event.key === "Tab" || (["Enter", " ", "Escape"].includes(event.key) && !event.shiftKey);
+  return (
+    goesOn &&
+    !hasCommandKey(event) &&
+    !belongsToInputMethod(event) &&
+    isReading() &&
+    reader.control?.isConnected === true
+  );
+}
+
+export function giveToClicked(event: KeyboardEvent): void {
+  const { key, code } = event;
+  const { pane, control } = reader;
+  event.stopPropagation();
+  // The browser steps on from where the focus is.
+  if (key === "Tab") {
+    control!.focus({ preventScroll: true });
+    return;
+  }
+  event.preventDefault();
+  // What the control leaves alone has its usual meaning.
+  reader.pane = null;
+  const isFree = control!.dispatchEvent(
+    new KeyboardEvent("keydown", { key, code, bubbles: true, cancelable: true }),
+  );
+  if (isFree && key !== "Escape") control!.click();
+  reader.pane = pane;
 }
 
 export function pageConversation({ key }: KeyboardEvent): void {
