@@ -25,24 +25,27 @@ export const FALLBACK_FAQS: readonly FaqEntry[] = [
     cat: "Getting started",
     q: "How do I dictate?",
     a: "Put the cursor where the words should go, hold the dictation key and speak. Let go, and they are typed. Tap the key twice to speak hands-free.",
+    needs: "dictation",
   },
   {
     id: "nothing-types",
     cat: "Dictation",
     q: "Why is nothing typed when I dictate?",
     a: "Tamsel needs the Accessibility permission to type into other apps. Turn it on in System Settings, under Privacy & Security.",
+    needs: "macOS dictation",
   },
   {
     id: "dictionary",
     cat: "Accuracy",
     q: "How do I teach Tamsel a name or a term?",
     a: "Add it to the Dictionary on the Dictation page, written the way you want it typed.",
+    needs: "dictation",
   },
   {
     id: "meetings-record",
     cat: "Meetings",
     q: "How do I record a meeting?",
-    a: "Accept the offer that appears when a call begins, or start a recording on the Meetings page. To hear the other people, Tamsel needs the Screen Recording permission.",
+    a: "Accept the offer that appears when a call begins, or start a recording on the Meetings page. To hear the other people it may need a permission, which Settings lists under Permissions.",
   },
   {
     id: "meetings-insights",

@@ -143,6 +143,8 @@ export interface FaqEntry {
   cat?: string;
   q: string;
   a: string;
+  /** It speaks of something that not every computer has. */
+  needs?: "dictation" | "macOS dictation";
 }
 
 export interface SupportTicket {

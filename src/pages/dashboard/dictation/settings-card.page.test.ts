@@ -13,7 +13,10 @@ function open(request: (method: string, path: string) => unknown = () => ({ stat
 }
 
 test("where dictation can't run, one row says why", async () => {
-  await openSettings("dictation", { features: { dictationUnavailableReason: "It needs another chip." } });
+  await openSettings("dictation", {
+    platform: "darwin",
+    features: { dictationUnavailableReason: "It needs another chip." },
+  });
   assert.deepEqual(texts(".settings-row .t-set-row__text, .settings-value, .t-switch"), [
     "Use dictationIt needs another chip.",
     "Not available",

@@ -3,6 +3,7 @@ import type { AppFeatures } from "../../../common/contract/records/app.ts";
 import { agentLogins } from "../../shared/clis/logins-card.ts";
 import { agentModels } from "../../shared/clis/models-card.ts";
 import { anyPermissionNeeded } from "../../shared/permission-needs.ts";
+import { onMac } from "../../shared/platform-words.ts";
 import type { CreateCard } from "../../shared/settings-card.ts";
 import { dictation } from "../dictation/settings-card.ts";
 import { meetingSettings } from "../meetings/settings-card.ts";
@@ -60,6 +61,8 @@ export const SECTIONS: Section[] = [
     id: "dictation",
     name: "Dictation",
     group: "Features",
+    // A Mac that can't dictate is told why.
+    isOffered: (on) => on?.dictationOffered !== false || onMac(),
     cards: [dictation],
   },
   {

@@ -4,6 +4,7 @@ import { busy } from "../../design/busy.ts";
 import { h } from "../../design/elements.ts";
 import { inlineResult } from "../../design/hud.ts";
 import { iconElement } from "../../design/icons.ts";
+import { onMac } from "../../shared/platform-words.ts";
 import { productEvent } from "../../shared/product-events.ts";
 import { searchField } from "../../shared/search-field.ts";
 import { button, emptyState } from "./support-parts.ts";
@@ -15,7 +16,7 @@ const LONGEST_QUERY = 48;
 
 const topicOf = (entry: FaqEntry) => entry.cat?.trim() ?? "";
 
-export function createFaqs(hasMeetings: () => boolean): {
+export function createFaqs(has: { meetings(): boolean; dictation(): boolean }): {
   element: HTMLElement;
   load(): Promise<void>;
   draw(): void;
@@ -36,7 +37,14 @@ export function createFaqs(hasMeetings: () => boolean): {
   });
   const chips = h("div", { class: "help-topics", role: "group", "aria-label": "Filter by topic" });
   const list = h("div");
-  const offered = () => entries.filter((entry) => topicOf(entry) !== "Meetings" || hasMeetings());
+  const offered = () => entries.filter(isOffered);
+
+  function isOffered(entry: FaqEntry): boolean {
+    const topic = topicOf(entry);
+    if (topic === "Meetings") return has.meetings();
+    if (entry.needs === "macOS dictation" && !onMac()) return false;
+    return has.dictation() || !(entry.needs || topic === "Dictation");
+  }
 
   function visible(): FaqEntry[] {
     const query = search.input.value.trim().toLowerCase();

@@ -7,6 +7,20 @@ const FAQS = [
   { id: 1, cat: "Agents", q: "What is an agent?", a: "A program that writes <b>code</b>." },
   { id: 2, cat: "Meetings", q: "How do I record?", a: "Accept the offer." },
   { id: 3, cat: "Privacy", q: "What leaves my computer?", a: "Counts of what you use." },
+  {
+    id: 4,
+    cat: "Accuracy",
+    q: "How do I teach it a name?",
+    a: "In the Dictionary.",
+    needs: "dictation" as const,
+  },
+  {
+    id: 5,
+    cat: "Dictation",
+    q: "Why is nothing typed?",
+    a: "System Settings.",
+    needs: "macOS dictation" as const,
+  },
 ];
 const TICKET = {
   ticketId: 7,
@@ -64,6 +78,16 @@ test("questions are found by their answers and topics, and those of Meetings onl
   assert.deepEqual(questions(), ["What leaves my computer?"]);
   await person.type("x".repeat(60));
   assert.deepEqual(texts(".t-empty__title"), [`No results for “COUNTS${"x".repeat(41)}…”`]);
+});
+
+test("questions about dictation, and about a Mac's own settings, are shown where they apply", async () => {
+  const frame = await openHelp();
+  assert.equal(questions().length, 2);
+  frame.applyAppFeatures({ dictationOffered: true });
+  assert.equal(questions().at(-1), "How do I teach it a name?");
+  Object.assign(window.zpDash, { platform: "darwin" });
+  frame.applyAppFeatures({ dictationOffered: true });
+  assert.equal(questions().at(-1), "Why is nothing typed?");
 });
 
 test("a failed send keeps what was typed and picked, and a good one puts the ticket on top", async () => {

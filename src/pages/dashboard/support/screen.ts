@@ -33,9 +33,14 @@ export const createScreen: CreateScreen = (place, dashboard) => {
   let known: SupportTickets | null = null;
   let lastAsked = 0;
 
-  const faqs = createFaqs(() => dashboard.appFeatures?.meetings === true);
+  const hasDictation = () => dashboard.appFeatures?.dictationOffered !== false;
+  const faqs = createFaqs({
+    meetings: () => dashboard.appFeatures?.meetings === true,
+    dictation: hasDictation,
+  });
   const drawCards = ticketCards();
   const form = createTicketForm({
+    hasDictation,
     leave: () => showTab(tab),
     capped: () => change({ remainingToday: 0 }),
     sent({ ticket, remainingToday }) {

@@ -26,6 +26,7 @@ const MB = 1024 * 1024;
 type Image = NonNullable<NewTicket["attachment"]>;
 
 export interface TicketFormOwner {
+  hasDictation(): boolean;
   leave(): void;
   /** The cloud has said that today's tickets are used up. */
   capped(): void;
@@ -36,7 +37,10 @@ export function createTicketForm(owner: TicketFormOwner) {
   let category = FIRST_TOPIC;
   const topic = choiceButton(
     "Topic",
-    () => Object.keys(TOPICS).map((value) => ({ value, label: value })),
+    () =>
+      Object.keys(TOPICS)
+        .filter((value) => value !== "Dictation" || owner.hasDictation())
+        .map((value) => ({ value, label: value })),
     setTopic,
   );
   const subject = h("input", { type: "text", class: "t-field", maxlength: 200, autocomplete: "off" });

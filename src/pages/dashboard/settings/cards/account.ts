@@ -14,6 +14,12 @@ export const account: CreateCard = (dashboard) => {
   );
   const deletion = row({ title: "Delete account" }, remove);
   const result = resultLine(deletion);
+  /** What was said on this computer, by the names of what it has. */
+  function history(): string {
+    if (!hasMeetings()) return dictates() ? "Dictation history" : "";
+    return dictates() ? "Dictation history and meetings" : "Meetings";
+  }
+  const dictates = () => dashboard.appFeatures?.dictationOffered !== false;
   const hasMeetings = () => dashboard.appFeatures?.meetings !== false;
   let isSignedIn = true;
   remove.disabled = true;
@@ -47,7 +53,7 @@ export const account: CreateCard = (dashboard) => {
     const status = await refreshAccount();
     if (!status) inlineResult(result, "Your account could not be read. Try again.", { error: true });
     else if (status.authenticated && status.user?.sub)
-      confirmDeletion(status.user, { hasMeetings: hasMeetings(), result });
+      confirmDeletion(status.user, { history: history(), result });
   }
 
   return {
@@ -58,7 +64,7 @@ export const account: CreateCard = (dashboard) => {
         deletion,
         keepsHistory()
           ? "Removes your account and connectors from this Mac. Dictation history and project files stay."
-          : `Removes your account, history${hasMeetings() ? ", meetings" : ""} and connectors from this Mac. Project files stay.`,
+          : `Removes your account${dictates() ? ", history" : ""}${hasMeetings() ? ", meetings" : ""} and connectors from this Mac. Project files stay.`,
       ),
   };
 };

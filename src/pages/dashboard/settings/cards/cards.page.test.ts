@@ -213,7 +213,7 @@ test("an account is deleted only after the exact word, and a refusal keeps the d
 });
 
 test("on Windows nobody is told that the dictation history goes with the account", async () => {
-  await openSettings("account", { platform: "win32" });
+  await openSettings("account", { platform: "win32", features: { dictationOffered: true } });
   await until(() => !control("Delete account").disabled);
   await person.click(control("Delete account"));
   await until(() => seen(".deletion-lists").length === 1);

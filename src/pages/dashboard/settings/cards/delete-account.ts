@@ -17,7 +17,7 @@ export const keepsHistory = (): boolean => window.zpDash.platform === "win32";
 /** `result` is a line outside the dialog that keeps the outcome. */
 export function confirmDeletion(
   user: AccountUser,
-  { hasMeetings, result }: { hasMeetings: boolean; result: HTMLElement },
+  { history, result }: { history: string; result: HTMLElement },
 ): void {
   const field = h("input", {
     id: "deleteAccountWord",
@@ -29,11 +29,10 @@ export function confirmDeletion(
     input: () => lock(false),
   });
   const status = h("p", { class: "t-field-msg", role: "status" });
-  const history = hasMeetings ? "Dictation history and meetings" : "Dictation history";
-  const historyStays = keepsHistory();
+  const historyStays = keepsHistory() && history;
   const lost = [
     "Your Tamsel account",
-    ...(historyStays ? [] : [history]),
+    ...(history && !historyStays ? [history] : []),
     here("Saved connector access on this Mac"),
     "Running agents stop",
   ];

@@ -1,5 +1,6 @@
 /** The list of the app's keys. Only two can be changed, and that is done under Dictation. */
 import { h } from "../../../design/elements.ts";
+import { dictationKeyName } from "../../../shared/dictation/dictation-key.ts";
 import { here } from "../../../shared/platform-words.ts";
 import type { CreateCard } from "../../../shared/settings-card.ts";
 import { group, groups, row, rowButton, rowValue } from "../../../shared/settings-rows.ts";
@@ -73,11 +74,8 @@ export const shortcuts: CreateCard = (dashboard) => {
   const speech = group("Dictation and meetings", dictate, dictionary, meeting);
 
   async function readChangeableKeys(): Promise<void> {
-    const [key, shortcut] = await Promise.all([
-      window.zpDash.getDictationHotkey(),
-      window.zpDash.getDictionaryShortcut(),
-    ]);
-    dictate.querySelector("kbd")!.textContent = key.hotkey.label;
+    const [key, shortcut] = await Promise.all([dictationKeyName(), window.zpDash.getDictionaryShortcut()]);
+    dictate.querySelector("kbd")!.textContent = key;
     dictionary.querySelector("kbd")!.textContent = here(shortcut.display);
   }
 
