@@ -236,33 +236,39 @@ test("a login's block says how old its figures are, and a failed read takes none
   assert.deepEqual(seen(".home-usage"), ["Could not read the usage windows."]);
 });
 
-test("an allowance that opens again while Home stays on screen is read once more", async () => {
-  const { setInterval } = window;
-  const { now } = Date;
-  let tick = () => {};
-  window.setInterval = ((run: () => void, ms: number) => {
-    if (ms === 30_000) tick = run;
-    return 0;
-  }) as typeof window.setInterval;
-  const windows = [usageWindow("5 hours", 100, 1)];
-  try {
-    await openHome(() =>
-      bridge.answer("usageWindows", () => ({ ok: true, at: 0, accounts: [loginRow({ windows })] })),
-    );
-    const reads: number[] = [];
-    for (const minutes of [59, 61, 62]) {
-      const later = now() + minutes * MINUTE;
-      Date.now = () => later;
-      tick();
-      await frame();
-      reads.push(bridge.calls("usageWindows").length);
+const inAnHour = new Date(Date.now() + 60 * MINUTE);
+const clockTime = inAnHour.toLocaleTimeString("en-US", { hour: "numeric", minute: "2-digit" }).toLowerCase();
+for (const [told, shown] of Object.entries({
+  "with its date": usageWindow("5 hours", 100, 1),
+  "as a time of day": { ...usageWindow("5 hours", 100), resetsAt: 0, resetText: clockTime },
+}))
+  test(`an allowance whose end is told ${told} is read once more when that has come`, async () => {
+    const { setInterval } = window;
+    const { now } = Date;
+    let tick = () => {};
+    window.setInterval = ((run: () => void, ms: number) => {
+      if (ms === 30_000) tick = run;
+      return 0;
+    }) as typeof window.setInterval;
+    const windows = [shown];
+    try {
+      await openHome(() =>
+        bridge.answer("usageWindows", () => ({ ok: true, at: 0, accounts: [loginRow({ windows })] })),
+      );
+      const reads: number[] = [];
+      for (const minutes of [57, 61, 62]) {
+        const later = now() + minutes * MINUTE;
+        Date.now = () => later;
+        tick();
+        await frame();
+        reads.push(bridge.calls("usageWindows").length);
+      }
+      assert.deepEqual(reads, [1, 2, 2]);
+    } finally {
+      Object.assign(window, { setInterval });
+      Date.now = now;
     }
-    assert.deepEqual(reads, [1, 2, 2]);
-  } finally {
-    Object.assign(window, { setInterval });
-    Date.now = now;
-  }
-});
+  });
 
 test("time saved by dictation goes by the user's own rate, and by typing speed only when there is none", async () => {
   const home = await openHome();

@@ -59,11 +59,27 @@ export function createUsageCard(picked: () => UsageLogin | null) {
   /** An allowance that was used up in the evening is open again in the morning, on a Home that stayed on screen. */
   function followResets(): void {
     const now = Date.now();
-    const hasReset = ({ resetsAt = 0 }: { resetsAt?: number }) => resetsAt > askedAt && resetsAt <= now;
-    if (accounts?.some((row) => hasReset(row) || row.windows.some(hasReset))) void refresh();
+    const hasPassed = (resetsAt = 0) => resetsAt > askedAt && resetsAt <= now;
+    const hasReset = ({ at, resetsAt, windows }: LoginUsage) =>
+      hasPassed(resetsAt) ||
+      windows.some((each) => hasPassed(each.resetsAt || clockTimeAfter(at || askedAt, each.resetText)));
+    if (accounts?.some(hasReset)) void refresh();
   }
 
   return { element, refresh, draw, markStale, followResets };
+}
+
+/** Claude names the end of its five hours only as a time of day, such as "8:20pm". 0 for any other text. */
+function clockTimeAfter(from: number, text: string): number {
+  const [, hour, minutes = 0, half] = /^(\d{1,2})(?::(\d{2}))?\s*(am|pm)$/i.exec(text.trim()) ?? [];
+  if (!hour) return 0;
+  const time = new Date(from).setHours(
+    (Number(hour) % 12) + (/pm/i.test(half!) ? 12 : 0),
+    Number(minutes),
+    0,
+    0,
+  );
+  return time > from ? time : new Date(time).setDate(new Date(time).getDate() + 1);
 }
 
 const note = (text: string) => h("p", { class: "home-usage-note" }, text);
