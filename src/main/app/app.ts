@@ -212,6 +212,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
   const remote = createRemote(host, {
     chats,
     cloud,
+    isPrototype: wantsRemotePrototype(host),
     newChatLevel: () => normalizeLevel(pageStore.textOf(LAST_APPROVAL_KEY)),
   });
   const agentBrowser = createAgentBrowser(host, { preview });

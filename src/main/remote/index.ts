@@ -17,7 +17,12 @@ export interface Remote extends Domain {
   stop(): Promise<void>;
 }
 
-export function createRemote(host: Host, needs: Omit<RemoteNeeds, "call">): Remote {
+interface Needs extends Omit<RemoteNeeds, "call"> {
+  /** The developer's window for trying it, where nobody signs in. */
+  isPrototype: boolean;
+}
+
+export function createRemote(host: Host, { isPrototype, ...needs }: Needs): Remote {
   const { account } = host;
   let registry: PageRegistry;
   const access = onFirstUse(async () => {
@@ -25,7 +30,8 @@ export function createRemote(host: Host, needs: Omit<RemoteNeeds, "call">): Remo
     return new RemoteAccess(host, { ...needs, call: registry.callForPhone });
   });
   const status = () => access.loaded?.status() ?? offStatus(needs.cloud, account);
-  const isAllowed = () => account.features()?.remoteAccess === true && !account.isBeingDeleted();
+  const isAllowed = () =>
+    isPrototype || (account.features()?.remoteAccess === true && !account.isBeingDeleted());
   const stop = async () => void (await access.loaded?.stop());
 
   /** What can't be done is told in the status. */

@@ -96,6 +96,16 @@ test("only a paired browser on the server's own page gets in, and each command n
   assert.equal((await again.call({ path: "/api/state", headers: { cookie } })).status, 401);
 });
 
+test("the phone page has its typefaces", async (t) => {
+  const { start } = await openRemote(t);
+  const { url = "" } = await start();
+  const sheet = new URL("/style.css", url);
+  const css = await (await fetch(sheet)).text();
+  const fonts = [...css.matchAll(/url\("?([^)"]+\.woff2)/g)].map(([, path]) => new URL(path!, sheet));
+  assert.ok(fonts.length > 0);
+  for (const font of fonts) assert.equal((await fetch(font)).status, 200, font.href);
+});
+
 test("what a phone sends is held to the project's own chats, models and limits", async (t) => {
   const { app, facts, start, remote } = await openRemote(t);
   facts.newChatLevel = "ask";
@@ -196,6 +206,12 @@ test("sharing ends with the project's folder, and not with another's", async (t)
   assert.equal((await ask("status")).state, "on");
   await move(app.repoPath);
   assert.equal((await ask("status")).state, "off");
+});
+
+test("the developer's window for remote access shares without an account", async (t) => {
+  const { start, facts } = await openRemote(t, { isPrototype: true });
+  facts.features = {};
+  assert.equal((await start()).state, "on");
 });
 
 test("an account without the right shares nothing", async (t) => {

@@ -20,7 +20,10 @@ export const PHONE = "phone-of-ada";
 const MODEL = { id: OPUS, label: "Opus", cli: "claude", model: "opus", available: true };
 
 /** Without a relay, the project is shared with browsers of this computer. */
-export async function openRemote(t: TestContext, { relay, clock }: { relay?: Relay; clock?: Clock } = {}) {
+export async function openRemote(
+  t: TestContext,
+  { relay, clock, isPrototype = false }: { relay?: Relay; clock?: Clock; isPrototype?: boolean } = {},
+) {
   const app = agentsFor(t, { clock });
   const facts = {
     features: { remoteAccess: true } as Fields,
@@ -63,6 +66,7 @@ export async function openRemote(t: TestContext, { relay, clock }: { relay?: Rel
     ...app.rooms,
     cloud,
     newChatLevel: () => facts.newChatLevel,
+    isPrototype,
     ...(relay && { connect: relay.connect }),
   });
   remote.operations?.(registry);

@@ -80,7 +80,11 @@ export async function openLoopbackTransport(parts: LoopbackParts): Promise<Loopb
       if (request.headers.host !== host) throw new RemoteRefusal("Host is not allowed.", 403);
       const { pathname, searchParams } = new URL(request.url ?? "/", origin);
       const file = request.method === "GET" && FILES[pathname];
-      if (file) {
+      const typeface = request.method === "GET" && /^\/assets\/[\w.-]+\.woff2$/.test(pathname);
+      if (typeface) {
+        const content = await readFile(join(parts.pagesFolder, pathname));
+        response.writeHead(200, { ...HEADERS, "content-type": "font/woff2" }).end(content);
+      } else if (file) {
         const written = await readFile(join(parts.pagesFolder, file.file), "utf8");
         // The page can't know what it is served by.
         const content = written.replaceAll("your Mac", `your ${computer}`);
