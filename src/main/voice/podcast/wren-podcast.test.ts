@@ -4,6 +4,7 @@ import { type TestContext, test } from "node:test";
 import { serveSite } from "../../../../test/site.ts";
 import { until } from "../../../../test/until.ts";
 import type { PodcastAnswers, PodcastCommand } from "../../../common/contract/records/voice.ts";
+import { fieldsOf } from "../../../common/rules/loose-json.ts";
 import { searchAddress, watchAddress } from "../../../common/rules/voice/youtube.ts";
 import { openPages, scriptFrom } from "../../agent-browser/agent-browser.fixture.ts";
 import { systemClock } from "../../base/clock.ts";
@@ -97,6 +98,30 @@ test("a podcast is found, played past its ad, heard and steered", async (t) => {
   assert.ok(louder.ok && louder.volume === 60, "the level that it goes back to");
   const paused = await ask({ action: "act", step: "pause" });
   assert.ok(paused.ok && !paused.playing);
+});
+
+test("a podcast that is talked over again and again comes back to its own volume", async (t) => {
+  const { ask, view, base } = await openPodcast(t);
+  await view.load(watchAddress("abcdefghij1", base));
+  await ask({ action: "watch", videoId: "abcdefghij1" });
+  await ask({ action: "act", step: "volume", value: 80 });
+  const tools = await view.openDevTools();
+  const volume = async () => {
+    const expression = "document.querySelector('video').volume";
+    const { result } = fieldsOf(await tools.send("Runtime.evaluate", { expression, returnByValue: true }));
+    return Math.round(Number(fieldsOf(result).value) * 100);
+  };
+  for (let times = 0; times < 3; times++) {
+    await ask({ action: "duck", on: true, fadeMs: 50 });
+    await until(async () => (await volume()) === 16, "a fifth of its volume");
+    // The next word comes while it is on its way back.
+    await ask({ action: "duck", on: false, fadeMs: 3000 });
+    await until(async () => (await volume()) > 20, "it comes back");
+  }
+  const state = await ask({ action: "state" });
+  assert.ok(state.ok && state.volume === 80);
+  await until(async () => (await volume()) === 80, "its own volume");
+  tools.close();
 });
 
 test("nothing but a page of that very site is read or worked", async (t) => {

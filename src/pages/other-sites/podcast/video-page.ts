@@ -22,7 +22,8 @@ const log = createLineLog({ max: MAX_LINES });
 let loggedVideo = "";
 let isWatching = false;
 let fading: number | undefined;
-/** The volume to go back to, while it is lower. */
+let isLow = false;
+/** The volume to go back to, until it is there again. */
 let usual: number | null = null;
 
 const one = <Found extends HTMLElement>(selector: string, from: ParentNode = document) =>
@@ -107,27 +108,29 @@ export function act(step: string, value: number): void {
   else if (step === "forward") shown.currentTime = Math.min(shown.currentTime + value, shown.duration);
   else if (step === "volume") {
     const level = Math.min(Math.max(value / 100, 0), 1);
-    if (usual === null) shown.volume = level;
-    else {
-      usual = level;
-      shown.volume = level * DUCKED;
-    }
+    clearInterval(fading);
+    usual = isLow ? level : null;
+    shown.volume = isLow ? level * DUCKED : level;
   }
 }
 
 export function duck(on: boolean, fadeMs: number): void {
   const shown = video();
-  if (!shown || on === (usual !== null)) return;
-  const target = on ? shown.volume * DUCKED : usual!;
-  usual = on ? shown.volume : null;
-  clearInterval(fading);
+  if (!shown || on === isLow) return;
+  isLow = on;
+  // Whoever is heard again while it comes back would otherwise lower it from there, each time a little more.
+  usual ??= shown.volume;
   const from = shown.volume;
-  const steps = Math.max(Math.round(fadeMs / FADE_STEP_MS), 1);
-  let step = 0;
+  const target = on ? usual * DUCKED : usual;
+  const start = performance.now();
+  clearInterval(fading);
+  // By the clock, because the steps of a page that nobody sees come a second apart.
   fading = window.setInterval(() => {
-    step++;
-    shown.volume = from + (target - from) * (step / steps);
-    if (step >= steps) clearInterval(fading);
+    const passed = Math.min((performance.now() - start) / Math.max(fadeMs, 1), 1);
+    shown.volume = from + (target - from) * passed;
+    if (passed < 1) return;
+    clearInterval(fading);
+    if (!on) usual = null;
   }, FADE_STEP_MS);
 }
 
