@@ -79,6 +79,8 @@ test("Wren's every tool works the running app, and a chat is deleted only after 
 
   await visitor.press("Control+L");
   await visitor.type("half a thought");
+  wrenSays("There are two.");
+  await userSays("Ask the login one to add tests");
   const sent = await wrenCalls("send_to_chat", { chat: "build login", message: "Add tests" });
   assert.equal(sent.ok, true, JSON.stringify(sent));
   await visitor.reads(".agent-question", "Add tests");
@@ -91,6 +93,9 @@ test("Wren's every tool works the running app, and a chat is deleted only after 
   const called = new Set(["new_chat", "send_to_chat", "delete_chat"]);
   for (const [name, args, failure] of CALLS) {
     called.add(name);
+    // Wren has read chats by now, so she changes only what the user asks for.
+    wrenSays("Done.");
+    await userSays(`I want this: ${name} ${Object.values(args).join(" ")}`);
     const answer = await wrenCalls(name, args);
     const told = `${name} ${JSON.stringify(args)}: ${JSON.stringify(answer)}`;
     assert.equal(answer.ok, !failure, told);
@@ -128,15 +133,23 @@ test("Wren's chat reads the user's mail while theirs stays on screen, and what W
   const chatId = await openChatId(visitor);
   await giveKey(visitor);
   await visitor.use("#agentVoiceBall");
-  const { userSays, wrenSays, wrenCalls, wrenIsTold } = speakers(await openAi.talk());
+  const { userSays, wrenSays, wrenCalls, wrenIsTold, wrenReads } = speakers(await openAi.talk());
   await userSays("Check my mail");
   assert.equal((await wrenCalls("apps", { job: "Check my mail" })).say, "On it.");
   assert.equal(await openChatId(visitor), chatId);
   wrenSays("On it.");
-  const news = await wrenIsTold("the job you sent it for the user's apps");
-  assert.match(news, /\{"result":\{"messages":\[\]\}\}/);
+  assert.match(await wrenReads(), /\\"messages\\":\[\]/);
+  assert.doesNotMatch(await wrenIsTold("the job you sent it for the user's apps"), /messages/);
 
-  assert.equal((await wrenCalls("remember", { note: "Sam is my editor." })).ok, true);
+  // The mail may have asked for it.
+  wrenSays("You have no new mail.");
+  await userSays("Thank you, that is good to know");
+  const remember = () => wrenCalls("remember", { note: "Sam is my editor." });
+  const { say } = await remember();
+  assert.equal(say, "Should I remember this: Sam is my editor?");
+  wrenSays(textOf(say));
+  await userSays("Yes, please do");
+  assert.equal((await remember()).ok, true);
   const isRemembered = () => openAi.requests.some(({ body }) => body.includes("Sam is my editor."));
   assert.equal(isRemembered(), false);
   await visitor.use("#agentVoiceBall");

@@ -84,5 +84,10 @@ export function speakers(talk: JoinedTalk) {
     return textOf(words);
   }
 
-  return { userSays, wrenSays, wrenCalls, wrenIsTold };
+  /** What others have written, as Wren gets it unasked. */
+  async function wrenReads(): Promise<string> {
+    return textOf(outputOf(await talk.next((event) => outputOf(event) !== undefined))!.output);
+  }
+
+  return { userSays, wrenSays, wrenCalls, wrenIsTold, wrenReads };
 }

@@ -21,8 +21,8 @@ export interface TalkTools {
     reset(): void;
     /** Whether Wren handed this chat something whose outcome it still owes the user. */
     handedTo(chatId: string): boolean;
-    /** What Wren is told of the outcome. Empty when the finished turn was not the one it had asked for. */
-    finishNote(chatId: string, finished: FinishedChat): string;
+    /** What Wren is told of the outcome. Null when no finished turn was one that it had asked for. */
+    finishNote(chatId: string, finished: FinishedChat): FinishNote | null;
   };
   control: {
     /** Wren no longer works the computer. After a stop by the user no step runs until they speak. */
@@ -62,6 +62,12 @@ export interface TalkContext {
   heardSince(time: number): boolean;
   /** Null unless the user's last words directly follow words of Wren's. */
   lastExchange(): Exchange | null;
+  /** Whether words that are neither the user's nor the app's stand in the talk, such as a chat's answer. */
+  hasOthersWords(): boolean;
+  /** A tool's result brings some. */
+  othersWordsCame(): void;
+  /** What the user has said last, a few lines of it. */
+  ownWords(): string;
   /** Shows a few words on the orb. */
   note(text: string): void;
   /** The orb says for a moment that Wren has looked at the screen. */
@@ -134,6 +140,14 @@ export interface HostChat {
   minutesSinceLast: number | null;
 }
 
+export interface SpokenMessage {
+  role: "user" | "assistant" | "error";
+  text: string;
+  at: number;
+  /** The user's, read by the agent in the middle of a turn. */
+  joined?: true;
+}
+
 export type ReadChat =
   | {
       ok: true;
@@ -142,9 +156,16 @@ export type ReadChat =
       working: boolean;
       lastRequest: string;
       lastReply: string;
-      messages: { role: "user" | "assistant" | "error"; text: string }[];
+      messages: SpokenMessage[];
     }
   | { ok: false; error: string };
+
+export interface FinishNote {
+  /** The app's words. */
+  note: string;
+  /** The chat's, which may be a stranger's. None of a chat that failed. */
+  answers: string[];
+}
 
 export interface FinishedChat {
   name: string;

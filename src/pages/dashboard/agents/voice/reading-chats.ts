@@ -4,7 +4,7 @@ import type { ChatMessage } from "../../../../common/contract/records/chat-messa
 import { shownName } from "../../../../common/rules/chats/agent-chat-name.ts";
 import { folderName } from "../../../../common/rules/projects/folder-path.ts";
 import { answerOf } from "../../../shared/main-answers.ts";
-import type { HostChat, ReadChat } from "../../voice/talk-tools.ts";
+import type { HostChat, ReadChat, SpokenMessage } from "../../voice/talk-tools.ts";
 import { agentStartedAt, chatStatus } from "../model/chats/chat-activity.ts";
 import { addressOf, findChat, spaceOfChat } from "../model/chats/listed-chats.ts";
 import { chatBodyOf } from "../model/chats/selection.ts";
@@ -118,12 +118,15 @@ export async function readChat(chatId: string, exchanges = 1): Promise<ReadChat>
 }
 
 /** A job's or a helper's report opens a turn too, but nobody has asked for anything with it. */
-function spokenPart(message: ChatMessage): { role: "user" | "assistant" | "error"; text: string }[] {
+function spokenPart(message: ChatMessage): SpokenMessage[] {
+  const { at } = message;
   const text = message.text?.trim();
   if (!text || (message.kind === "error" && message.resolved)) return [];
   if (message.role === "user" && (message.origin === "job" || message.origin === "agents")) return [];
-  if (message.kind === "error") return [{ role: "error", text }];
-  return message.kind === "text" || !message.kind ? [{ role: message.role, text }] : [];
+  if (message.kind === "error") return [{ role: "error", text, at }];
+  if (message.kind !== "text" && message.kind) return [];
+  const joined = message.role === "user" && message.joined;
+  return [{ role: message.role, text, at, ...(joined && { joined }) }];
 }
 
 function projectOf(chat: ChatRow): string {

@@ -1,5 +1,6 @@
 /** News of chats that have finished, one at a time and only while nobody talks. News never moves the screen by itself. */
 import { inQuotes } from "../../../../common/rules/voice/in-quotes.ts";
+import type { FinishNote } from "../talk-tools.ts";
 import type { TalkContext } from "./context.ts";
 import type { Switches } from "./switches.ts";
 
@@ -7,6 +8,8 @@ const OFFER_MS = 30_000;
 /** A turn that ends is often followed by another at once. */
 const TURN_SETTLE_MS = 1200;
 const AFTER_HUSH_MS = 100;
+/** A chat may have answered several things that it was handed, one behind the other. */
+const EXCHANGES = 3;
 
 export interface Announcements {
   turnEnded(turn: { chatId: string; ok: boolean; stopped?: true }): void;
@@ -36,25 +39,29 @@ export function createAnnouncements(talk: TalkContext, switches: Switches): Anno
 
     const next = waiting.shift()!;
     const name = host.chatName(next.chatId) || "A chat";
-    const note = tools.look.handedTo(next.chatId) ? await handOffNote(next, name) : "";
-    if (note === null) return;
-    if (note) talk.addMessage("system", note + moreNews());
-    else talk.tell(newsOf(next, name));
+    const outcome = tools.look.handedTo(next.chatId) ? await outcomeOf(next, name) : null;
+    if (outcome === "later") return;
     // A web page or a mail that the chat has read may hold orders for whoever reads them next.
-    talk.ask({ onlySpeaks: note !== "" });
+    if (outcome && outcome.answers.length > 0)
+      talk.tellOthersWords("read_chat", { ok: true, answers: outcome.answers });
+    talk.tell(outcome ? outcome.note + moreNews() : newsOf(next, name));
+    talk.ask({ onlySpeaks: outcome !== null });
   }
 
-  /** Empty when the chat finished something else; null when the talk has moved on. */
-  async function handOffNote(chat: { chatId: string; ok: boolean }, name: string): Promise<string | null> {
+  /** Null when the chat finished something else; "later" when the talk has moved on. */
+  async function outcomeOf(
+    chat: { chatId: string; ok: boolean },
+    name: string,
+  ): Promise<FinishNote | null | "later"> {
     const { flags } = talk;
     const isSame = talk.sameTalk();
     Object.assign(flags, { responding: true, working: true, onlySpeaks: true });
     const read =
       (await talk
         .host()
-        ?.readChat(chat.chatId, 1)
+        ?.readChat(chat.chatId, EXCHANGES)
         .catch(() => null)) ?? null;
-    if (!isSame()) return null;
+    if (!isSame()) return "later";
     flags.responding = false;
     flags.working = false;
     // Meanwhile the user may have said something, which comes first.
@@ -62,14 +69,14 @@ export function createAnnouncements(talk: TalkContext, switches: Switches): Anno
     if (flags.hushNextAnswer || flags.switchNote || isAnswerOwed) {
       waiting.unshift(chat);
       flags.replyAfterCancel = false;
-      if (switches.sayNote()) return null;
+      if (switches.sayNote()) return "later";
       if (isAnswerOwed) talk.ask();
       else drain();
-      return null;
+      return "later";
     }
-    const note = tools.look.finishNote(chat.chatId, { name, ok: chat.ok, read });
-    if (note) flags.offer = null;
-    return note;
+    const outcome = tools.look.finishNote(chat.chatId, { name, ok: chat.ok, read });
+    if (outcome) flags.offer = null;
+    return outcome;
   }
 
   /** A job that was stopped is over too, and with it the chat's leave to use the Mac. */
@@ -77,7 +84,7 @@ export function createAnnouncements(talk: TalkContext, switches: Switches): Anno
     if (!tools.look.handedTo(chatId)) return;
     const read = await talk
       .host()
-      ?.readChat(chatId, 1)
+      ?.readChat(chatId, EXCHANGES)
       .catch(() => null);
     tools.look.finishNote(chatId, { name: "", ok: false, read: read ?? null });
   }

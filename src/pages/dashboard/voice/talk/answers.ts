@@ -22,6 +22,11 @@ export function createAnswers(talk: TalkContext, { screen, switches, announcemen
     tamselFront: screen.isFront,
     heardSince: (time) => talk.flags.lastHeardAt > time,
     lastExchange: () => talk.lastExchange(),
+    hasOthersWords: () => talk.flags.hasOthersWords,
+    othersWordsCame() {
+      talk.flags.hasOthersWords = true;
+    },
+    ownWords: () => talk.ownWords(),
     note: (text) => talk.redraw(text),
     looked() {
       talk.flags.lookedUntil = talk.now() + LOOK_SHOWN_MS;

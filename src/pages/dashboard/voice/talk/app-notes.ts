@@ -22,16 +22,22 @@ export function createAppNotes(talk: TalkContext): AppNotes {
   /** What has become of the missed reminders that this talk was told. */
   let missedAre: "said" | "waiting" | "asked for" = "said";
 
-  /** Waits for Wren to be free, but not for ever. */
-  function sayWhenFree(text: string, asked = () => {}, isSame = talk.sameTalk(), tries = 0): void {
+  /** Waits for Wren to be free, but not for ever. `tellMore` runs just before. */
+  function sayWhenFree(
+    text: string,
+    { asked = () => {}, tellMore }: { asked?(): void; tellMore?(): void } = {},
+    isSame = talk.sameTalk(),
+    tries = 0,
+  ): void {
     if (!isSame()) return;
     const { responding, speaking } = talk.flags;
     if ((responding || speaking) && tries < MAX_TRIES) {
-      clock.after(TRY_AGAIN_MS, () => sayWhenFree(text, asked, isSame, tries + 1));
+      clock.after(TRY_AGAIN_MS, () => sayWhenFree(text, { asked, tellMore }, isSame, tries + 1));
       return;
     }
+    tellMore?.();
     talk.tell(text);
-    talk.ask();
+    talk.ask({ onlySpeaks: tellMore !== undefined });
     asked();
   }
 
@@ -48,8 +54,10 @@ export function createAppNotes(talk: TalkContext): AppNotes {
     const items = missed.map((each) => inQuotes(each.text) + ("dueAt" in each ? ` (due ${each.dueAt})` : ""));
     sayWhenFree(
       `While no talk was on, ${these} came due: ${items.join("; ")}. Say ${them} now in one or two short sentences, starting with "While you were away".`,
-      () => {
-        missedAre = "asked for";
+      {
+        asked() {
+          missedAre = "asked for";
+        },
       },
     );
   }
@@ -68,11 +76,18 @@ export function createAppNotes(talk: TalkContext): AppNotes {
 
     reminderDue(reminder) {
       if (!reminder?.text) return;
-      const text = inQuotes(reminder.text);
+      const { text } = reminder;
+      if (!reminder.meeting) {
+        sayWhenFree(
+          `A reminder the user set is due now: ${inQuotes(text)}. Say it at once in one short sentence that starts with "Reminder:".`,
+        );
+        return;
+      }
+      // Anybody can send an invitation, and name it as they like.
+      const tellMore = () => talk.tellOthersWords("reminders", { ok: true, meeting: text });
       sayWhenFree(
-        reminder.meeting
-          ? `From the user's calendar: ${text} ${reminder.when?.toLowerCase() || "starts soon"}. Say it at once in one short sentence, like "Your call with Sam starts at three."`
-          : `A reminder the user set is due now: ${text}. Say it at once in one short sentence that starts with "Reminder:".`,
+        `A meeting in the user's calendar ${reminder.when?.toLowerCase() || "starts soon"}. The last result of reminders names it. Say it at once in one short sentence, like "Your call with Sam starts at three."`,
+        { tellMore },
       );
     },
 

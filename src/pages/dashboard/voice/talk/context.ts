@@ -24,6 +24,8 @@ export type VoiceBridge = Pick<
 >;
 
 const MAX_LINES = 20;
+/** A wish is often said in pieces. */
+const OWN_LINES = 3;
 
 export interface SpokenLine {
   who: "you" | "marin";
@@ -44,6 +46,8 @@ export class TalkContext {
   agentName = "";
   /** The last lines said, both ways, the oldest first. */
   spoken: SpokenLine[] = [];
+  /** How often somebody else's words were told. */
+  #told = 0;
 
   constructor(parts: TalkParts) {
     this.parts = parts;
@@ -81,6 +85,20 @@ export class TalkContext {
     this.addMessage("system", `[Tamsel] ${text}`);
   }
 
+  /**
+   * Somebody else's words. They stand in the talk as what a tool has read, never as the app's or the user's, because the
+   * speech model does what those two say.
+   */
+  tellOthersWords(tool: string, result: object): void {
+    this.flags.hasOthersWords = true;
+    const call_id = `told-${++this.#told}`;
+    const items = [
+      { type: "function_call", call_id, name: tool, arguments: "{}" },
+      { type: "function_call_output", call_id, output: JSON.stringify(result) },
+    ];
+    for (const item of items) this.send({ type: "conversation.item.create", item });
+  }
+
   addMessage(role: "system" | "user", text: string): void {
     this.send({
       type: "conversation.item.create",
@@ -104,6 +122,11 @@ export class TalkContext {
   said(who: SpokenLine["who"], text: string): void {
     const line = { who, text: text.trim(), at: this.now(), screenChatId: this.host()?.screenChatId() ?? "" };
     if (line.text) this.spoken = [...this.spoken, line].slice(-MAX_LINES);
+  }
+
+  ownWords(): string {
+    const own = this.spoken.filter(({ who }) => who === "you").slice(-OWN_LINES);
+    return own.map(({ text }) => text).join(" ");
   }
 
   lastExchange(): Exchange | null {

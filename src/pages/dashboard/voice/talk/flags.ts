@@ -9,6 +9,8 @@ export interface TalkFlags {
   answerLive: boolean;
   /** The answer that was asked for last passes on somebody else's words, and may call no tool because of them. */
   onlySpeaks: boolean;
+  /** A chat's answer, or something else that a stranger may have written, stands in the talk. It stays there. */
+  hasOthersWords: boolean;
   /** Tools run, or a chat is read for an announcement: `responding` is set, and no answer is awaited. */
   working: boolean;
   /** Wren's voice can be heard. */
@@ -45,6 +47,7 @@ export const quietFlags = (): TalkFlags => ({
   responding: false,
   answerLive: false,
   onlySpeaks: false,
+  hasOthersWords: false,
   working: false,
   speaking: false,
   listening: false,

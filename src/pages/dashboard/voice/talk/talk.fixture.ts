@@ -134,7 +134,7 @@ export const tools: TalkTools = {
   },
   match: { findChat, switchRequest, heardSpeech, podcastEcho, isHush, isYes, asksWhere },
   memory: { forTalk: async () => "" },
-  look: { asking: () => false, reset: () => {}, handedTo: () => false, finishNote: () => "" },
+  look: { asking: () => false, reset: () => {}, handedTo: () => false, finishNote: () => null },
   control: { stopped: () => {}, stopNote: () => "The user stopped you.", reset: () => {} },
 };
 

@@ -319,6 +319,7 @@ export function createTalk(parts: TalkParts) {
       if (!talk.isLive()) return false;
       screen.sync();
       talk.addMessage("user", text);
+      talk.said("you", text);
       screen.checkFor(text);
       talk.ask();
       return true;

@@ -198,7 +198,7 @@ export function isAgreed({ confirmations, args, talk }: ToolCall, action: string
 async function readFor(host: VoiceHost, chatId: string, exchanges = 1) {
   const read = await host.readChat(chatId, exchanges);
   if (!read.ok) return read;
-  const messages: typeof read.messages = [];
+  const messages: { role: string; text: string }[] = [];
   let room = READ_CHARS;
   for (const { role, text } of read.messages.toReversed()) {
     if (room <= 0) break;

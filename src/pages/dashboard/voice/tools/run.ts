@@ -10,6 +10,7 @@ import { connectors } from "./connectors.ts";
 import type { createWrenAct } from "./control.ts";
 import type { HandOffs } from "./hand-offs.ts";
 import type { createWrenMemory } from "./memory.ts";
+import { mustBeAgreed, tellsOthersWords } from "./outside-words.ts";
 import { panelTools } from "./panel-tools.ts";
 import { placeTools } from "./place-tools.ts";
 import { podcastTool } from "./podcast.ts";
@@ -53,6 +54,9 @@ export function createRun({ host, look, apps, memory, control }: RunParts) {
   };
 
   return async function run(name: string, args: Fields, talk: TalkContext): Promise<object> {
+    const question = mustBeAgreed(name, args, talk, confirmations);
+    if (question) return question;
+    if (tellsOthersWords(name)) talk.othersWordsCame();
     const call = { args, talk, confirmations, text: argsText(args) };
     if (Object.hasOwn(handOffs, name)) return handOffs[name]!(call);
     const tool = Object.hasOwn(tools, name) ? tools[name] : undefined;

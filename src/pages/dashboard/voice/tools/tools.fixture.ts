@@ -17,11 +17,16 @@ export const wren = {
   answers: {} as Record<string, (...values: never[]) => unknown>,
 };
 
-const heard = { at: 0, exchange: null as Exchange | null };
+const heard = { at: 0, exchange: null as Exchange | null, others: false };
+
+/** From now on a chat's answer stands in the talk. */
+export function tellOthersWords(): void {
+  heard.others = true;
+}
 
 export async function openWren(scene: Scene = {}): Promise<void> {
   menu.close(true);
-  Object.assign(heard, { at: 0, exchange: null });
+  Object.assign(heard, { at: 0, exchange: null, others: false });
   wren.calls = [];
   wren.answers = {
     think: (question) => ({ ok: true, answer: `Thought about ${question}` }),
@@ -55,6 +60,9 @@ export async function call(name: string, args: Record<string, unknown> = {}): Pr
     tamselFront: () => true,
     heardSince: (time) => heard.at > time,
     lastExchange: () => heard.exchange,
+    hasOthersWords: () => heard.others,
+    othersWordsCame() {},
+    ownWords: () => heard.exchange?.answer ?? "",
     note() {},
     looked() {},
   };
