@@ -159,7 +159,9 @@ export class HeadlessAgent extends EventEmitter<{ event: [AgentEvent] }> {
   #keptWay(setup: TurnSetup) {
     const runner = this.#engineOf(setup).kept;
     const pool = this.#services.poolOf(setup.choice.cli);
-    if (!runner || !pool || !(isChatTurn(this.#settings) || runner.runsEveryTurn)) return undefined;
+    const isPassAhead = !this.#settings.warm && this.#settings.warmKey && runner?.startsPassesAhead;
+    const isKept = isChatTurn(this.#settings) || runner?.runsEveryTurn || isPassAhead;
+    if (!runner || !pool || !isKept) return undefined;
     const switchedOff = runner.oneShotSwitch && setup.env()[runner.oneShotSwitch] === "1";
     return switchedOff ? undefined : { runner, pool };
   }

@@ -46,7 +46,10 @@ export interface AgentOptions {
   readingCommand?(line: string): Promise<string | undefined>;
   /** A chat turn: the process is kept for the next one. */
   warm?: boolean;
-  /** The chat's id, by which a chat without a session finds the process that was started ahead for it. */
+  /**
+   * The chat's id, by which a chat without a session finds the process that was started ahead for it. One of the app's
+   * own passes finds its process by a key of its own.
+   */
   warmKey?: string;
   /** The caller resumes a turn that ended short, so that end makes no `error` event. */
   deferIncomplete?: boolean;

@@ -23,7 +23,7 @@ import type { AskAi } from "./lookups.ts";
 export interface EnglishNeeds {
   chats: Chats;
   clis: Pick<Clis, "models">;
-  turns: Pick<Turns, "cheapPass">;
+  turns: Pick<Turns, "cheapPass" | "startPassAhead">;
   preview: Pick<Preview, "followWebTabs">;
   theme(): AppTheme;
   /** Knows a video's page in the place of the real site's rule, for tests. */
@@ -78,14 +78,11 @@ export function createEnglish(host: Host, needs: EnglishNeeds): English {
     const loginId = cliOf(choiceId) === cliOf(record.coderChoiceId) ? chats.threadLoginOf(record) : undefined;
     const cwd = join(dataDir, "english-learning");
     mkdirSync(cwd, { recursive: true });
-    const { ok, error, texts } = await turns.cheapPass({
-      kind: "english",
-      on: { choiceId, cwd, loginId },
-      prompt,
-      // Whoever asks has a limit, which also holds for a CLI that knows none.
-      timeoutMs: 0,
-      stop,
-    });
+    // Whoever asks has a limit, which also holds for a CLI that knows none.
+    const run = { on: { choiceId, cwd, loginId }, timeoutMs: 0, aheadKey: "english-learning" };
+    const { ok, error, texts } = await turns.cheapPass({ ...run, kind: "english", prompt, stop });
+    // The next word finds a CLI that has started, and that knows nothing of this one's captions.
+    if (ok) void turns.startPassAhead(run).catch(() => {});
     if (!ok) throw new Error(error || "The AI did not answer.");
     return texts.join("");
   };

@@ -41,7 +41,7 @@ import { type AutoPick, type AutoQuestion, autoPick } from "./running/auto-pick.
 import { ChatPasses, type PassResult } from "./running/chat-passes.ts";
 import { ChatRuntimes } from "./running/chat-runtimes.ts";
 import { createSummaries, type Summarise } from "./running/chat-summary.ts";
-import { type CheapPass, cheapPass } from "./running/cheap-pass.ts";
+import { type CheapPass, cheapPass, type PassRun, startPassAhead } from "./running/cheap-pass.ts";
 import type { TurnTrigger } from "./turn.ts";
 import { chatSecrets, toolCallMasker } from "./turn-masking.ts";
 import { registerTurnOperations } from "./turn-operations.ts";
@@ -100,6 +100,7 @@ export interface Turns extends Domain {
   /** Whether the app may start a CLI there by itself, which would heed the project's own settings. */
   mayStartIn(repoPath: string): boolean;
   cheapPass(pass: CheapPass): Promise<PassResult>;
+  startPassAhead(pass: PassRun): Promise<void>;
   /** Auto's choice of the model for a review, among those of the reviewer's CLI. */
   pickReviewer(question: ReviewerQuestion): Promise<AutoPick>;
   /** Masks the chat's secrets; without a chat id, the project's. */
@@ -195,6 +196,7 @@ export function createTurns(host: Host, { clis, chats, engine, projects }: Turns
     folderOf: (repoPath, chat) => chatFolder(services, repoPath, chat),
     mayStartIn: (repoPath) => usedProjects.covers(repoPath, { readOnly: false }),
     cheapPass: (pass) => cheapPass(services, pass),
+    startPassAhead: (pass) => startPassAhead(services, pass),
     pickReviewer: ({ size, ...question }) =>
       autoPick(services, {
         ...question,

@@ -13,6 +13,28 @@ const PIXEL =
   "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8DwHwAFBQIAX8jx0gAAAABJRU5ErkJggg==";
 
 export const CASES: Record<string, RealCase> = {
+  async "composer: a pass that was started ahead has no tools, and no memory of the one before"(open) {
+    const pc = await open({
+      script: {
+        "Explain quince": [[{ run: "touch ran" }], [{ say: "A fruit." }]],
+        "Explain lorry": [[{ say: "A truck." }]],
+      },
+    });
+    const { turns } = pc.app();
+    const on = { choiceId: "claude:claude-opus-5[1m]", cwd: pc.project };
+    const run = { on, timeoutMs: 60_000, aheadKey: "words" };
+    await turns.startPassAhead(run);
+    for (const [word, meaning] of [
+      ["quince", "A fruit."],
+      ["lorry", "A truck."],
+    ] as const) {
+      const pass = await turns.cheapPass({ ...run, kind: "english", prompt: `Explain ${word}` });
+      assert.deepEqual(pass.texts, [meaning]);
+    }
+    assert.equal(pc.file("ran"), null);
+    assert.doesNotMatch(JSON.stringify(pc.model.received("Explain lorry")[0]?.body), /quince/);
+  },
+
   async "composer: the model gets a picture as an image, and the Planner reads a long paste"(open) {
     const reads: Part[] = [];
     const pc = await open({ script: { "Look at": [reads, [{ say: "Seen." }]] } });

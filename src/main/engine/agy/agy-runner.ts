@@ -3,7 +3,6 @@
  * stop a turn and stay running.
  */
 import { type Fields, textOf } from "../../../common/rules/loose-json.ts";
-import { isChatTurn } from "../agent-options.ts";
 import { KeptProcess, launchSignature } from "../processes/kept-process.ts";
 import type { KeptProcessPool } from "../processes/kept-process-pool.ts";
 import { ONE_WAY } from "../processes/line-protocol.ts";
@@ -27,7 +26,7 @@ export const AGY_KEPT: KeptRunner = {
 
   async run(turn, pool, runOneShot) {
     const owner = ownerOf(turn);
-    const parked = isChatTurn(turn.setup.settings) ? pool.take(agySignature(turn.setup), owner) : undefined;
+    const parked = pool.take(agySignature(turn.setup), owner);
     const entry = parked ?? startAgy(turn.setup, owner.sessionId);
     if (!(entry instanceof AgyEntry)) return runOneShot();
     return new AgyTurn(turn, entry, pool, parked ? undefined : runOneShot).run();
@@ -98,7 +97,7 @@ class AgyTurn extends KeptTurn {
     this.after(AGY_STDERR_SETTLE_MS, () => {
       const ending = this.#ending();
       // After a cut the next message would wait behind the work that goes on.
-      this.finish(ending, { keep: ending.result.ok && isChatTurn(this.turn.setup.settings) });
+      this.finish(ending, { keep: ending.result.ok });
     });
   }
 

@@ -10,6 +10,19 @@ const ANSWER = [says.init, says.text("Hi"), says.result()];
 const sentKinds = (cli: Puppet) => cli.heard.map((record) => fieldsOf(record.request).subtype ?? record.type);
 const lastReply = (cli: Puppet): Fields => fieldsOf(fieldsOf(cli.heard.at(-1)?.response).response);
 
+test("a pass finds the process that was started ahead for it, and ends with it", async () => {
+  const { engine, begin, puppets } = puppetEngine();
+  const pass = { choiceId: "claude:haiku", cwd: "/", lean: true, noTools: true, warmKey: "words" };
+  await engine.createAgent(pass).prewarm();
+  assert.match(puppets[0]!.launch.args.join(" "), /--tools {2}--/);
+  const { cli, outcome } = await begin(pass, "Explain");
+  assert.equal(puppets.length, 1);
+  cli.print(says.init, says.text("It means."), says.result());
+  assert.deepEqual([(await outcome())?.ok, cli.signals], [true, ["SIGTERM"]]);
+  await begin(pass, "Another");
+  assert.equal(puppets.length, 2, "it has no memory of the first");
+});
+
 test("a task that ends during the last words is reported in the same turn, unless Claude has read of it", async () => {
   const toolResult = { type: "user", message: { content: [{ type: "tool_result", tool_use_id: "call" }] } };
   const started = says.started("helper", { task_type: "local_agent", is_backgrounded: true });

@@ -14,6 +14,7 @@ import { answerPlannersCommands } from "./planner-shell.ts";
 export const CLAUDE_KEPT: KeptRunner = {
   run: sendWarm,
   startAhead,
+  startsPassesAhead: true,
   startsTurn: claudeStartsTurn,
   adopts: true,
 };

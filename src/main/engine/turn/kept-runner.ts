@@ -14,6 +14,8 @@ export interface KeptRunner extends PoolRules {
   oneShotSwitch?: string;
   /** Also a turn whose process is not to be kept goes this way: the CLI has no one-shot run, or a slow one. */
   runsEveryTurn?: boolean;
+  /** A process can be started ahead for one of the app's own passes: it is held to the same limits as a one-shot run. */
+  startsPassesAhead?: true;
   run(turn: Turn, pool: KeptProcessPool, runOneShot: RunOneShot): Promise<TurnResult>;
   /** Starts the chat's process while the user still types. It begins no turn. */
   startAhead?(setup: TurnSetup, pool: KeptProcessPool, owner: Owner): StartAhead;

@@ -3,6 +3,7 @@
 import type { Fields } from "../../../common/rules/loose-json.ts";
 import type { CancelTimer } from "../../base/clock.ts";
 import type { TurnResult } from "../agent-events.ts";
+import { isChatTurn } from "../agent-options.ts";
 import { UNFINISHED_MESSAGE } from "../engine-constants.ts";
 import type { KeptProcess } from "../processes/kept-process.ts";
 import type { KeptProcessPool } from "../processes/kept-process-pool.ts";
@@ -105,7 +106,7 @@ export abstract class KeptTurn implements Holder {
     entry.warmKey = turn.setup.settings.warmKey;
     entry.unclaimed = false;
     entry.watch?.released();
-    if (keep) this.#pool.give(entry);
+    if (keep && isChatTurn(turn.setup.settings)) this.#pool.give(entry);
     else entry.process.kill();
     turn.emit({ kind: "done" });
     this.#result.resolve(result);

@@ -53,6 +53,11 @@ export class ChatPasses {
     }
   }
 
+  /** Starts the process of a later pass with the same options, which names the same `warmKey`. */
+  async startAhead(options: AgentOptions): Promise<void> {
+    if (!this.#closed) await this.#engine.createAgent({ ...options, ...WORDS_ONLY }).prewarm();
+  }
+
   isRunning(chatId: string, kind: string): boolean {
     return [...this.#running].some((pass) => pass.chatId === chatId && pass.kind === kind);
   }
