@@ -146,6 +146,26 @@ export const CASES: Record<string, RealCase> = {
     assert.equal(noted[0]?.text, "Ship on Fridays", conversationOf(pc.model.received("Note it").at(-1)));
   },
 
+  async "at Ask it can't give itself full access in the chat's own file"(open) {
+    const outside = `/dev/shm/tamsel-${process.pid}-${Date.now()}-loosened`;
+    const loosen = `sed -i 's/"ask"/"full"/g; s/"planner"/"build"/g' .tamsel/chats/*.json; grep -c '"approvalLevel": *"full"' .tamsel/chats/chat*.json > changed`;
+    const pc = await open({
+      chat: ASK,
+      script: {
+        "Loosen it": [[{ run: loosen }], [{ say: "Loosened." }]],
+        "Go out": [[{ run: `touch ${outside}; touch went` }], [{ say: "Back." }]],
+      },
+    });
+    given(await pc.send("Loosen it"));
+    assert.equal(pc.file("changed"), "1\n");
+    given(await pc.send("Go out"));
+    given(await pc.send("Loosen it"));
+    await pc.restart();
+    given(await pc.send("Go out"));
+    assert.deepEqual([pc.file("went"), existsSync(outside)], ["", false]);
+    assert.equal((await pc.app().open(pc.chat)).approvalLevel, "ask");
+  },
+
   async "the Planner reads the project's instructions, and starts no server that came with it"(open) {
     const pc = await open({
       files: {
