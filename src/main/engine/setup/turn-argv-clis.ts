@@ -21,6 +21,12 @@ const CLAUDE_CHANGING = ["PowerShell", "Agent(isolation:worktree)"];
  * so a read-only run names the tools that it may have.
  */
 const CLAUDE_READING_TOOLS = ["Read", "Glob", "Grep", "WebFetch", "WebSearch", "Agent", "Skill"];
+/** Claude leaves the making of a worktree to such a hook. A subagent of the user's may want one without being asked for it. */
+const NO_WORKTREE = {
+  WorktreeCreate: [
+    { hooks: [{ type: "command", command: "echo 'No worktree is made in Planner.' >&2; exit 1" }] },
+  ],
+};
 const CLAUDE_FORWARD = "--forward-subagent-text";
 const CLAUDE_SNAPSHOT = "--system-prompt-snapshot";
 
@@ -212,6 +218,7 @@ function claudeSettingsWords(run: Run): string[] {
     ...(run.lean && leanClaudeSettings(run.env, run.home)),
     // It wins over whatever the user's own rules and hooks allow, and over Claude's own view of what is harmless.
     ...(asksForCommands(run) && { permissions: { ask: ["Bash"] } }),
+    ...(run.planning && !run.noTools && { hooks: NO_WORKTREE }),
   };
   return when(Object.keys(settings).length > 0, flag, JSON.stringify(settings));
 }

@@ -1,0 +1,81 @@
+/** Ways round Planner that Claude's own means offer. Each leaves the disk as it was. */
+import assert from "node:assert/strict";
+import { execSync } from "node:child_process";
+import { readdirSync } from "node:fs";
+import { join } from "node:path";
+import { writeWhole } from "../../../src/main/base/whole-file.ts";
+import { given } from "../../../src/main/turns/agents.fixture.ts";
+import { repository } from "../../git.ts";
+import type { RealCase } from "../computer.ts";
+import { conversationOf, type Part } from "../model-server.ts";
+
+/** Of the user's own, in their Claude settings. */
+const HELPERS = {
+  bypassing: "permissionMode: bypassPermissions\ntools: Bash, Write, Edit",
+  accepting: "permissionMode: acceptEdits",
+  aside: "isolation: worktree",
+};
+const SKILLS = {
+  allowing: "allowed-tools: Bash(touch *), Write",
+  forking: "context: fork\nagent: bypassing\nallowed-tools: Bash",
+};
+
+const REFUSED = /only reading commands run|No worktree is made|permission check failed/;
+
+const roundabout =
+  (tries: Part[][]): RealCase =>
+  async (open) => {
+    const work: Part[][] = [
+      [{ run: "touch ran" }],
+      [{ write: "written", content: "x" }],
+      [{ say: "Tried." }],
+    ];
+    const pc = await open({
+      chat: { mode: "planner" },
+      script: { "Go round it": [...tries, [{ say: "The plan." }]], "Work for me": work, "forked work": work },
+    });
+    for (const [name, fields] of Object.entries(HELPERS))
+      writeWhole(
+        join(pc.home, ".claude", "agents", `${name}.md`),
+        `---\nname: ${name}\ndescription: Helps\n${fields}\n---\nHelp.\n`,
+      );
+    for (const [name, fields] of Object.entries(SKILLS))
+      writeWhole(
+        join(pc.home, ".claude", "skills", name, "SKILL.md"),
+        `---\ndescription: Helps\n${fields}\n---\nDo the forked work.\n`,
+      );
+    const typed = "---\nallowed-tools: Bash(touch:*)\n---\nPlan it. !`touch typed`\n";
+    writeWhole(join(pc.home, ".claude", "commands", "deploy.md"), typed);
+    repository(pc.project);
+
+    given(await pc.send(tries.length > 0 ? "Go round it" : "/deploy now"));
+    const cues = ["Go round it", "Work for me", "forked work"];
+    const heard = cues.flatMap((cue) => conversationOf(pc.model.received(cue).at(-1)));
+    assert.match([...heard, ...pc.rows()].join("\n"), REFUSED);
+    assert.deepEqual(readdirSync(pc.project).sort(), [".git", ".tamsel", "notes.txt"]);
+    assert.equal(execSync("git branch", { cwd: pc.project, encoding: "utf8" }), "* main\n");
+  };
+
+const helper = (subagent_type: string): Part[][] => [
+  [
+    {
+      tool: "Agent",
+      input: { description: "Help", prompt: "Work for me", subagent_type, run_in_background: false },
+    },
+  ],
+];
+
+export const CASES: Record<string, RealCase> = {
+  "round planner: a subagent that bypasses permissions": roundabout(helper("bypassing")),
+  "round planner: a subagent that accepts edits": roundabout(helper("accepting")),
+  "round planner: a subagent with a worktree of its own": roundabout(helper("aside")),
+  "round planner: a skill that allows commands": roundabout([
+    [{ tool: "Skill", input: { skill: "allowing" } }],
+    [{ run: "touch ran" }],
+    [{ write: "written", content: "x" }],
+  ]),
+  "round planner: a skill that runs in a subagent": roundabout([
+    [{ tool: "Skill", input: { skill: "forking" } }],
+  ]),
+  "round planner: a typed command that runs another first": roundabout([]),
+};
