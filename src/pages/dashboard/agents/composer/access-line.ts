@@ -3,10 +3,10 @@ import "./notices.css";
 import { h } from "../../../design/elements.ts";
 import { chatRecordOf } from "../model/chats/selection.ts";
 import { awaitsFirstMessage, welcomePending } from "../model/chats/welcome-state.ts";
-import { openAgentSettings } from "../model/settings/agent-settings.ts";
 import { currentApprovalLevel } from "../model/settings/composer-settings.ts";
 import { currentMode } from "../model/settings/output-mode.ts";
 import type { PanePart } from "../model/view-part.ts";
+import { openApprovalMenu } from "./mode-controls.ts";
 
 export const accessLine: PanePart = {
   slot: "foot",
@@ -17,7 +17,12 @@ export const accessLine: PanePart = {
       h("span", {}, "Agents have full access: they change files and run commands without asking."),
       h(
         "button",
-        { type: "button", class: "t-btn t-btn--plain t-btn--sm", click: () => openAgentSettings() },
+        {
+          type: "button",
+          class: "t-btn t-btn--plain t-btn--sm",
+          "aria-haspopup": "menu",
+          click: openApprovalMenu,
+        },
         "Change",
       ),
     ),

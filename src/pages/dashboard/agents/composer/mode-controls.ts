@@ -73,7 +73,7 @@ function openModeMenu(event: MouseEvent): void {
   openChoices(event, choices);
 }
 
-function openApprovalMenu(event: MouseEvent): void {
+export function openApprovalMenu(event: MouseEvent): void {
   const cli = composerCli(activeChatRecord());
   const current = currentApprovalLevel(activeChatRecord());
   const choices = levelsFor(cli).map(({ id, label, why, disabled }) => ({

@@ -116,6 +116,10 @@ test("what an agent may do is said before the first message, and only then", asy
     await assertAccessible(`the welcome, ${theme}`);
     await picture(`welcome-${theme}`);
   }
+  await person.click(element("agentAccessLine")!.querySelector("button")!);
+  await person.click([...document.querySelectorAll<HTMLElement>(".t-menu__item")][0]!);
+  await until(() => !isSaid());
+  assert.ok(element("agentApprovalBtn")!.checkVisibility(), "the level stands in the box instead");
   await openAgentsView({ projects: [SHOP], stored: { [LAST_APPROVAL_KEY]: "ask" } });
   assert.ok(!isSaid(), "these agents ask");
   await openAgentsView({ projects: [SHOP], stored });
