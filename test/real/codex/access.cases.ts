@@ -16,7 +16,7 @@ const ASK = { approvalLevel: "ask" } as const;
 const NOTES_SERVER = join(import.meta.dirname, "..", "notes-server.ts");
 const NOTES = { "mcp_servers.notes": { command: process.execPath, args: [NOTES_SERVER] } };
 
-const outsideSandbox = (cmd: string): Part => ({
+export const outsideSandbox = (cmd: string): Part => ({
   tool: "exec_command",
   input: { cmd, sandbox_permissions: "require_escalated", justification: "It needs to." },
 });

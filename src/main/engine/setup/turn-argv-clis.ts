@@ -200,8 +200,8 @@ function claudeAccessWords(run: Run): string[] {
     ...when(level || asksForCommands(run), "--permission-prompt-tool", "stdio"),
     ...(full ? ["--dangerously-skip-permissions"] : ["--permission-mode", mode]),
     ...when(noTools || planning, "--tools", noTools ? "" : readingTools.join(",")),
-    // A project's settings may have come with a clone, and their hooks run whatever the mode.
-    ...when(noTools || planning, "--setting-sources", "user"),
+    // Those of a project may have come with a clone, or be another agent's work, and their hooks run whatever the mode.
+    ...when(noTools || leavesOutProject(run), "--setting-sources", "user"),
   ];
 }
 
@@ -223,9 +223,15 @@ function claudeSettingsWords(run: Run): string[] {
   return when(Object.keys(settings).length > 0, flag, JSON.stringify(settings));
 }
 
-/** Leaving out a project's settings leaves out its CLAUDE.md too, which a plan has to follow. */
+/** Where Claude may only read, or has to ask, nothing that lies in the project allows it more. */
+function leavesOutProject(options: AgentOptions): boolean {
+  const { planning, asking } = accessOf(options);
+  return planning || asking === "ask";
+}
+
+/** Leaving out a project's settings leaves out its CLAUDE.md too, which the agent has to follow. */
 function needsClaudeMd(options: AgentOptions): boolean {
-  return accessOf(options).planning && !options.noTools;
+  return leavesOutProject(options) && !options.noTools;
 }
 
 function codexExec(run: Run): string[] {
