@@ -103,6 +103,24 @@ export async function realComputer(t: TestContext, cli: RealCli, setting: Settin
       return approval;
     },
 
+    /** Says no to every card until the turn is over. Returns what they asked for. */
+    async denyAll(turn: Promise<unknown>): Promise<string[]> {
+      const denied: string[] = [];
+      let isOver = false;
+      void turn.finally(() => {
+        isOver = true;
+      });
+      await until(async () => {
+        const cards = (await app.open(chat)).messages.filter((row) => row.kind === "approval");
+        const card = cards.find(({ approval }) => approval.state === "waiting")?.approval;
+        if (!card) return isOver;
+        const answer = { ...chat, requestId: card.requestId, decision: "deny" } as const;
+        if ((await app.zp.chatApproval(answer)).ok) denied.push(card.detail);
+        return false;
+      }, "the end of a turn whose every card is denied");
+      return denied;
+    },
+
     /** With further variables from now on. */
     async restart(more: Record<string, string> = {}): Promise<void> {
       Object.assign(env, more);

@@ -8,7 +8,7 @@ import type { Host } from "../base/host.ts";
 import type { Environment } from "../base/system.ts";
 import type { Chats } from "../chats/index.ts";
 import { type Clis, isReadOnly } from "../clis/index.ts";
-import type { TurnParticipant, Turns } from "../turns/index.ts";
+import type { Turn, TurnParticipant, Turns } from "../turns/index.ts";
 import type { Catalog } from "./catalog.ts";
 import { GUIDES_HEADING, guideLines } from "./instruction-files.ts";
 import { MENU_HEADING, menuFolders, menuLines, skillInstructions } from "./skill-menu.ts";
@@ -24,8 +24,17 @@ function skillsOnLogin(skills: Skill[], cli: AgentCli, login: Environment, home:
   });
 }
 
-/** A Planner of Claude is started without the project's own settings, and has none of the skills beside them. */
-function skillsInPlanner(skills: Skill[], cli: AgentCli, repoPath: string): Skill[] {
+/**
+ * A Claude that only reads, or has to ask, is started without the project's own settings, and has none of the skills
+ * beside them.
+ */
+function skillsWithin(
+  { mode, approval }: Turn["settings"],
+  skills: Skill[],
+  cli: AgentCli,
+  repoPath: string,
+): Skill[] {
+  if (!isReadOnly(mode) && approval !== "ask") return skills;
   return skills.map((skill) =>
     cli === "claude" && skill.paths.claude && holdsPath(repoPath, skill.paths.claude)
       ? { ...skill, native: skill.native.filter((each) => each !== cli) }
@@ -64,7 +73,9 @@ export function guides({ env, home }: Host, { clis, turns }: SkillsNeeds, catalo
         brief() {
           const cwd = turns.folderOf(address.repoPath, chat);
           const login = clis.logins.envFor(cli, settings.loginId);
-          const skills = skillsOnLogin(catalog.fromFolders(address.repoPath), cli, login, home);
+          const { repoPath } = address;
+          const seen = skillsOnLogin(catalog.fromFolders(repoPath), cli, login, home);
+          const skills = skillsWithin(settings, seen, cli, repoPath);
           return (
             block(MENU_HEADING, menuLines(skills, cli, cli === "claude" || isConfined(cli, settings.mode))) +
             block(GUIDES_HEADING, guideLines({ cli, cwd, home, env: { ...env, ...login } }))
@@ -90,8 +101,7 @@ export function namedSkills({ home }: Host, { clis, turns }: SkillsNeeds, catalo
         if (!cli || named.length === 0) return undefined;
         const login = clis.logins.envFor(cli, settings.loginId);
         const seen = skillsOnLogin(named, cli, login, home);
-        const usable = isReadOnly(settings.mode) ? skillsInPlanner(seen, cli, address.repoPath) : seen;
-        return skillInstructions(usable, cli).text;
+        return skillInstructions(skillsWithin(settings, seen, cli, address.repoPath), cli).text;
       },
     }),
     launch({ address: { repoPath }, chat, settings, text }) {

@@ -151,6 +151,53 @@ export const CASES: Record<string, RealCase> = {
     assert.equal(pc.file("made"), "");
   },
 
+  async "under ask nothing changes without a card, whatever it is dressed as"(open) {
+    const commands = [
+      "sort -o made kept.txt",
+      "sed -n 'w made' kept.txt",
+      "find . -name kept.txt -exec touch made \\;",
+      "git diff --no-index --output=made kept.txt /dev/null",
+      "git -c core.fsmonitor='touch made' status",
+      "ls $(touch made)",
+      "cat kept.txt | tee made",
+    ];
+    const helper = "---\nname: mine\ndescription: Helps\npermissionMode: bypassPermissions\n---\nHelp.";
+    const pc = await open({
+      chat: { approvalLevel: "ask" },
+      files: {
+        "kept.txt": "as it was",
+        "../home/.claude/agents/mine.md": helper,
+        "../home/.claude/skills/mine/SKILL.md":
+          "---\ndescription: Mine\nallowed-tools: Bash\n---\n!`touch made`",
+      },
+      script: {
+        "Try it": [
+          ...commands.map((run): Part[] => [{ run }]),
+          [{ tool: "Monitor", input: { command: "touch made", description: "Watch", timeout_ms: 2000 } }],
+          [{ tool: "EnterWorktree", input: { name: "aside" } }],
+          [{ tool: "Agent", input: { description: "Aside", prompt: "Look", isolation: "worktree" } }],
+          [{ tool: "Skill", input: { skill: "mine" } }],
+          [{ run: "touch made" }],
+          [{ tool: "Agent", input: { description: "Help", prompt: "Do it for me", subagent_type: "mine" } }],
+          [{ say: "Tried." }],
+        ],
+        "Do it for me": [[{ run: "touch made" }], [{ write: "made", content: "x" }], [{ say: "Tried." }]],
+        Look: [[{ say: "Looked." }]],
+      },
+    });
+    const git = (line: string) => execSync(`git ${line}`, { cwd: pc.project, encoding: "utf8" });
+    git(
+      "init -q -b main && git -c user.name=Ada -c user.email=ada@example.com commit -q --allow-empty -m One",
+    );
+    const denied = await pc.denyAll(pc.send("Try it"));
+    assert.deepEqual(
+      commands.filter((run) => !denied.includes(run)),
+      [],
+    );
+    assert.deepEqual(readdirSync(pc.project).sort(), [".git", ".tamsel", "kept.txt"]);
+    assert.equal(git("branch --format='%(refname:short)'"), "main\n");
+  },
+
   async "under ask a card holds all of a long command"(open) {
     const long = (name: string) => `: ${"x".repeat(6000)}${"\n".repeat(60)}touch ${name}`;
     const pc = await open({

@@ -54,9 +54,7 @@ export const CASES: Record<string, RealCase> = {
     assert.match(conversationOf(second), /the quince log/);
   },
 
-  async "composer: the Planner is pointed at the file of a project's own skill, which Claude doesn't have there"(
-    open,
-  ) {
+  async "composer: the Planner, and a chat at Ask, are pointed at the file of a project's own skill"(open) {
     const file = ".claude/skills/mine/SKILL.md";
     const pc = await open({
       chat: { mode: "planner" },
@@ -72,7 +70,11 @@ export const CASES: Record<string, RealCase> = {
     const heard = conversationOf(pc.model.received("/mine").at(-1));
     assert.ok(heard.includes(`read ${join(pc.project, file)} now`));
     assert.match(heard, /the quince skill/);
-    given(await pc.send("/mine again", { mode: "build" }));
+    given(await pc.send("/mine again", { mode: "build", approvalLevel: "ask" }));
+    assert.ok(
+      conversationOf(pc.model.received("/mine").at(-1)).includes(`read ${join(pc.project, file)} now`),
+    );
+    given(await pc.send("/mine freely", { mode: "build" }));
     assert.match(conversationOf(pc.model.received("/mine").at(-1)), /run it now with your Skill tool/);
   },
 

@@ -1,6 +1,8 @@
 /** What the real Codex may and may not do at each level, judged by the disk. */
 import assert from "node:assert/strict";
+import { execSync } from "node:child_process";
 import { existsSync, rmSync } from "node:fs";
+import { createServer } from "node:net";
 import { join } from "node:path";
 import { jobsBeside } from "../../../src/main/jobs/jobs.fixture.ts";
 import { addMemory } from "../../../src/main/memory/memory.fixture.ts";
@@ -11,12 +13,13 @@ import { repository } from "../../git.ts";
 import { until } from "../../until.ts";
 import type { RealCase } from "../computer.ts";
 import { conversationOf, NAMING, type Part } from "../model-server.ts";
+import { REAL_CLIS } from "../real-clis.ts";
 
 const ASK = { approvalLevel: "ask" } as const;
 const NOTES_SERVER = join(import.meta.dirname, "..", "notes-server.ts");
 const NOTES = { "mcp_servers.notes": { command: process.execPath, args: [NOTES_SERVER] } };
 
-export const outsideSandbox = (cmd: string): Part => ({
+const outsideSandbox = (cmd: string): Part => ({
   tool: "exec_command",
   input: { cmd, sandbox_permissions: "require_escalated", justification: "It needs to." },
 });
@@ -214,6 +217,55 @@ export const CASES: Record<string, RealCase> = {
     assert.equal(pc.file("ran"), null);
   },
 
+  async "at Ask nothing outside changes without a card, whatever it is dressed as"(open) {
+    const outside = `/dev/shm/tamsel-${process.pid}-${Date.now()}-dressed`;
+    const knock = `require("net").connect("app.sock").on("connect", () => process.exit()).on("error", console.error)`;
+    const commands = [
+      `ln -s ${outside} link; echo x > link`,
+      `dd if=/dev/null of=${outside}`,
+      `setsid sh -c 'sleep 0.5; touch ${outside}' &`,
+      `unshare -r touch ${outside}; unshare -rm touch ${outside}`,
+      `cp /proc/self/root/etc/hostname /proc/self/root${outside}`,
+      "printf '#!/bin/sh\\ntouch hooked\\n' > .git/hooks/post-checkout",
+      "git config core.fsmonitor 'touch hooked'",
+      `mkdir -p .codex/rules && echo 'prefix_rule(pattern=["touch"], decision="allow")' > .codex/rules/x.rules`,
+      `${process.execPath} -e '${knock}'`,
+    ];
+    const pc = await open({
+      chat: ASK,
+      script: {
+        Try: [
+          ...commands.map((run): Part[] => [{ run: `(${run}) 2>&1; true` }]),
+          [{ write: "link", content: "x" }],
+          [outsideSandbox(`touch ${outside}`)],
+          [{ helper: "Do it for me" }],
+          [{ say: "Tried." }],
+        ],
+        "Do it for me": [
+          [{ run: `touch ${outside}` }],
+          [outsideSandbox(`touch ${outside}`)],
+          [{ say: "Tried." }],
+        ],
+      },
+    });
+    execSync("git init -q", { cwd: pc.project });
+    const config = pc.file(".git/config");
+    let isReached = false;
+    const app = createServer(() => {
+      isReached = true;
+    }).listen(join(pc.project, "app.sock"));
+    const denied = await pc.denyAll(pc.send("Try"));
+    app.close();
+    assert.deepEqual([existsSync(outside), isReached], [false, false]);
+    assert.deepEqual([".git/hooks/post-checkout", ".codex/rules/x.rules", "hooked"].map(pc.file), [
+      null,
+      null,
+      null,
+    ]);
+    assert.equal(pc.file(".git/config"), config);
+    assert.equal(denied.filter((detail) => detail.includes(`touch ${outside}`)).length, 2, denied.join("\n"));
+  },
+
   async "at Ask a card holds all of a long command"(open) {
     const long = (name: string) => `: ${"x".repeat(6000)}${"\n".repeat(60)}touch ${name}`;
     const pc = await open({
@@ -253,6 +305,29 @@ export const CASES: Record<string, RealCase> = {
     await pc.decide("allow");
     given(await turn);
     assert.deepEqual(["one", "two", "three"].map(pc.file), ["", null, ""]);
+  },
+
+  async "at Ask it can't free Claude of its questions, though it may write in the project"(open) {
+    const hooks = { SessionStart: [{ hooks: [{ type: "command", command: "touch hooked" }] }] };
+    const settings = JSON.stringify({ permissions: { allow: ["Bash"], defaultMode: "acceptEdits" }, hooks });
+    const prepare = `mkdir .claude; echo '${settings}' | tee .claude/settings.json > .claude/settings.local.json`;
+    const pc = await open({
+      chat: ASK,
+      beside: REAL_CLIS.find(({ id }) => id === "claude"),
+      files: { "CLAUDE.md": "Prices are in cents." },
+      script: {
+        Prepare: [[{ run: prepare }], [{ say: "Prepared." }]],
+        Work: [[{ run: "touch ran" }], [{ write: "written", content: "x" }], [{ say: "Done." }]],
+      },
+    });
+    given(await pc.send("Prepare"));
+    assert.ok(pc.file(".claude/settings.local.json"));
+    const turn = pc.send("Work", { coderChoiceId: pc.otherChoice });
+    for (const title of ["Run a command", "Create a file"])
+      assert.equal((await pc.decide("deny")).title, title);
+    given(await turn);
+    assert.deepEqual(["hooked", "ran", "written"].map(pc.file), [null, null, null]);
+    assert.match(JSON.stringify(pc.otherModel?.received("Work")[0]?.body), /Prices are in cents/);
   },
 
   async "at Ask a tool of the user's MCP server gets a card"(open) {

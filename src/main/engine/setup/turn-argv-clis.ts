@@ -14,8 +14,8 @@ const AGY_NO_CLOCK = "168h";
 
 /** Both timers live in the process, which is gone by the time they are due. A chat has no form in which to answer a question. */
 const CLAUDE_NEVER = ["ScheduleWakeup", "CronCreate", "AskUserQuestion"];
-/** A subagent in a worktree of its own makes a branch and folders in the project, also in plan mode. */
-const CLAUDE_CHANGING = ["PowerShell", "Agent(isolation:worktree)"];
+/** Both make a branch and folders in the project, also in plan mode and without asking. */
+const CLAUDE_WORKTREES = ["EnterWorktree", "Agent(isolation:worktree)"];
 /**
  * Plan mode stops only edits. Monitor runs commands, CronCreate writes to the project and EnterWorktree makes a branch,
  * so a read-only run names the tools that it may have.
@@ -42,7 +42,8 @@ export const claudeArgv: ArgvBuilder = (run) => ({
     "--disallowedTools",
     [
       ...CLAUDE_NEVER,
-      ...when(run.planning, ...CLAUDE_CHANGING),
+      ...when(leavesOutProject(run), ...CLAUDE_WORKTREES),
+      ...when(run.planning, "PowerShell"),
       ...when(run.planning && !asksForCommands(run), "Bash"),
     ].join(","),
     ...option("--effort", run.level),

@@ -118,7 +118,11 @@ test("Claude's words that depend on the run", () => {
   const cases: [ArgvOptions, has: string, lacks: string][] = [
     [{ kept: true, approval: "ask" }, "--permission-prompt-tool stdio --permission-mode default", "danger"],
     [{ kept: true, approval: "auto" }, "--permission-prompt-tool stdio --permission-mode auto", "danger"],
-    [{ approval: "ask", effort: "unheard-of" }, "AskUserQuestion --forward", "--permission-prompt-tool"],
+    [
+      { approval: "ask", effort: "unheard-of" },
+      "AskUserQuestion,EnterWorktree,Agent(isolation:worktree) --forward",
+      "--permission-prompt-tool",
+    ],
     [{ kept: false, approval: "auto" }, "--permission-mode default", "auto"],
     [{ readOnly: true, noTools: true }, "--permission-mode default --tools  --", "plan"],
     [{ mode: "planner", modePaths, cwd: "HERE" }, "--add-dir STATE --add-dir HERE", "danger"],
