@@ -198,8 +198,11 @@ test("a fork stands after its source with that as its context, and says so only 
   assert.deepEqual(bridge.chats.get(state.activeChatId!)!.contextChatIds, ["a"]);
 
   bridge.answer("chatSetContext", () => ({ ok: false }));
+  Object.assign(bridge.chats.get("b")!, { approvalLevel: "ask", mode: "planner" });
   await pickFromMenu("b", "Fork");
   await until(() => toastText() === "The new chat could not be given the old one as context.");
+  const { approvalLevel, mode } = bridge.chats.get(state.activeChatId!)!;
+  assert.deepEqual([approvalLevel, mode], ["ask", "planner"], "allowed no more than its source");
 });
 
 test("the switcher walks the chats last looked at while the key is held", async () => {

@@ -43,8 +43,12 @@ export async function forkChat(
   );
   if (!session.ok) return refuse(session.error || "Could not set up the fork.");
 
+  const { approvalLevel, mode } = opened.chat;
   const options = {
     ...fork,
+    // The chat on screen may be another one, whose agent is allowed more.
+    approvalLevel,
+    mode,
     branchSlug,
     worktreeId: chatWorktreeId(source),
     coderChoiceId: pickerIdOf(source, "agent"),
