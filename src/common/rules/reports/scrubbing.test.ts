@@ -18,6 +18,7 @@ test("a log loses names, secrets and the user's words, and keeps the rest", () =
     ["at run (file:///srv/ada/tamsel/build/app.js:3:7)", "at run (file://<APP>/app.js:3:7)"],
     ["at run (file:///srv/ada/other/x.js:3:7)", "at run (file://<HOME>/<PATH>)"],
     [String.raw`"c:\\users\\ada\\x" D:\plans\x`, '"<HOME>/<PATH>" <PATH>'],
+    [String.raw`open \\nas\plans\x.txt, {"at":"\\\\nas\\plans"}`, 'open <PATH>, {"at":"/<PATH>"}'],
     [
       `Unexpected token 'm', "my words" is not valid JSON`,
       "Unexpected token 'm', <REDACTED> is not valid JSON",

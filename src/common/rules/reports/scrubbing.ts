@@ -57,6 +57,9 @@ const RULES: [RegExp, string][] = [
     "$1<PATH>",
   ],
   [new RegExp(String.raw`\b[a-z]:\\(?!Windows|Program)${REST_OF_PATH}`, "gi"), "<PATH>"],
+  // A share of another computer, also as JSON writes it.
+  [new RegExp(String.raw`(^|[\s=(\[{,:'"])(?:\\\\){1,2}(?=[\w.])${REST_OF_PATH}`, "gm"), "$1<PATH>"],
+  [new RegExp(String.raw`\bfile://(?=[\w.])${REST_OF_PATH}`, "gi"), "file://<PATH>"],
   // What a parser could not read is quoted in its message: at most some forty characters, line ends among them.
   [/(?:\.{3})?".{0,80}?"(?:\.{3})? is not valid JSON/gs, "<REDACTED> is not valid JSON"],
   // Git quotes the names of branches and files.
