@@ -61,7 +61,7 @@ function drawChat(pane: Pane, chat: OpenedChat, keep: boolean, endsOpening = fal
   const edges = new KeptRows(view.edgeRows);
   view.edgeRows = edges;
   const asides = sideAnswersOf(chat);
-  placeRows(view.column, [
+  const rows = [
     ...contextPickerRows(chat, edges),
     ...(chat.historyBefore
       ? [edges.keep("older", [chat.id], () => olderHistorySlot(chat.id))]
@@ -74,11 +74,20 @@ function drawChat(pane: Pane, chat: OpenedChat, keep: boolean, endsOpening = fal
     ...liveRows(pane, liveTurnToShow(chat.id, turns.at(-1)), edges),
     ...sideAnswerRows(asides, view.turnDom.find(({ running }) => running)?.turn, chat.cwd, edges),
     duringWorkBlock(view.column),
-  ]);
+  ];
+  placeRows(view.column, rows);
   paintLiveReply(view);
   renderQueue(pane);
   paintFirstRun(pane, chat);
-  offerReplies(view.column, chat);
+  // A turn that stays as it was has no question that the user can still answer.
+  const settled = new Set(
+    view.turnDom.filter((entry) => drawn.has(entry) && !entry.asks).map(({ host }) => host),
+  );
+  offerReplies(
+    view.column,
+    rows.filter((row) => !settled.has(row)),
+    chat,
+  );
   fitQuestionPreviews(
     redrawn.map(({ host }) => host),
     view.scroller.clientHeight,

@@ -33,7 +33,7 @@ export function createLiveNote(pane: Pane, live: LiveTurn): LiveNote {
     markdown.draw(closeOpenMarks(text));
     shown = text;
     const chat = chatBodyOf(live.chatId);
-    if (chat) offerChoices(node, chat);
+    if (chat) offerChoices([node], chat);
 
     // A fade repaints its pane in every frame, which holds up keys, and four of those cost the frame rate.
     const isWatched = pane.isFocused && performance.now() >= viewOf(pane).typingUntil;

@@ -25,18 +25,24 @@ const replies = ownState(() => ({
   dismissed: new Set<string>(),
 }));
 
-/** After a draw. Rows are kept from draw to draw, so each box is brought to what it should be now. */
-export function offerReplies(column: HTMLElement, chat: OpenedChat): void {
-  offerChoices(column, chat);
+/** The yes-or-no question that each column shows. */
+const shownAsks = new WeakMap<HTMLElement, HTMLElement>();
+
+/**
+ * After a draw. Rows are kept from draw to draw, so each box is brought to what it should be now. Only `rows` are looked
+ * through, since those of a long chat hold a hundred thousand elements.
+ */
+export function offerReplies(column: HTMLElement, rows: HTMLElement[], chat: OpenedChat): void {
+  offerChoices(rows, chat, column);
   offerYesOrNo(column, chat);
 }
 
-/** For the options in `root` only: those after the user's last word are live, the others earlier. */
-export function offerChoices(root: HTMLElement, chat: OpenedChat): void {
-  const boxes = [...root.getElementsByClassName("agent-choices")] as HTMLElement[];
+/** For the options in `rows` only: those after the user's last word in `column` are live, the others earlier. */
+export function offerChoices(rows: HTMLElement[], chat: OpenedChat, column?: HTMLElement): void {
+  const boxes = rows.flatMap((row) => [...row.getElementsByClassName("agent-choices")]) as HTMLElement[];
   if (!boxes.length) return;
   const question = chat.messages.findLast(isOwnWords);
-  const questionRow = question && root.querySelector(`#${CSS.escape(TURN_ID_PREFIX + question.id)}`);
+  const questionRow = question && column?.querySelector(`#${CSS.escape(TURN_ID_PREFIX + question.id)}`);
   for (const box of boxes) {
     // What a helper was offered is no question to the user.
     if (
@@ -150,7 +156,7 @@ function offerYesOrNo(column: HTMLElement, chat: OpenedChat): void {
     ? [...column.children].findLast((row) => row.matches(".agent-turn:has(> .agent-turn-footer)"))
     : undefined;
   const answer = [...(turn?.children ?? [])].findLast((row) => row.matches(".agent-turn-answer"));
-  const shown = column.getElementsByClassName("agent-ask")[0];
+  const shown = shownAsks.get(column);
   if (shown && shown.parentElement === answer) return;
   shown?.remove();
   const last = answer?.lastElementChild;
@@ -161,7 +167,9 @@ function offerYesOrNo(column: HTMLElement, chat: OpenedChat): void {
     !asksYesOrNo(last.textContent)
   )
     return;
-  last.after(yesOrNo(chat.id, closing.id));
+  const ask = yesOrNo(chat.id, closing.id);
+  shownAsks.set(column, ask);
+  last.after(ask);
 }
 
 function yesOrNo(chatId: string, closingId: string): HTMLElement {
