@@ -30,33 +30,37 @@ export function handoverTranscript(
   /** How the user's messages are told. */
   wordsOf: (message: ChatMessage, maxChars: number) => string = wordsWithPaths,
 ): { text: string; complete: boolean } {
-  const told = handedOver(spoken(chat));
-  function tell(message: ChatMessage): string {
-    const isUsers = message.role === "user";
-    const body = (isUsers ? wordsOf : clippedText)(message, MAX_HANDOVER_MESSAGE_CHARS);
+  const { messages } = chat;
+  const plan = messages.findLast((message) => message.kind === "plan" && message.plan?.steps);
+
+  /** Empty for what isn't handed over. */
+  function tell(stored: ChatMessage): string {
+    const message = handedOver(stored, plan);
+    if (!message) return "";
+    const body = (message.role === "user" ? wordsOf : clippedText)(message, MAX_HANDOVER_MESSAGE_CHARS);
     return message.kind === "tool" ? toolLine(message, body) : `${heading(chat, message)}\n\n${body}`;
   }
 
-  /** The newest that fit, which are few of a long chat's. */
-  function latest(from: number, maxChars: number): string[] {
+  /** The newest that fit. Of a long chat those are few, and the others aren't looked at. */
+  function latest(from: number, maxChars: number): { text: string; complete: boolean } {
     const rows: string[] = [];
-    for (let [at, room] = [told.length - 1, maxChars]; at >= from; at--) {
-      const row = tell(told[at]!);
+    let room = maxChars;
+    for (const message of messages.slice(from).reverse()) {
+      const row = tell(message);
+      if (!row) continue;
       room -= row.length + 2;
-      if (room < 0) break;
-      rows.unshift(row);
+      if (room < 0) return { text: rows.reverse().join("\n\n"), complete: false };
+      rows.push(row);
     }
-    return rows;
+    return { text: rows.reverse().join("\n\n"), complete: true };
   }
 
-  const all = latest(0, maxChars + 2);
-  if (all.length === told.length) return { text: all.join("\n\n"), complete: true };
-  const first = Math.max(
-    0,
-    told.findIndex(({ role }) => role === "user"),
-  );
-  const head = `${tell(told[first]!)}\n\n${GAP}\n\n`;
-  return { text: (head + latest(first + 1, maxChars - head.length).join("\n\n")).trim(), complete: false };
+  const whole = latest(0, maxChars + 2);
+  if (whole.complete) return whole;
+  const request = messages.findIndex((message) => message.role === "user" && tell(message));
+  const first = request < 0 ? messages.findIndex(tell) : request;
+  const head = `${tell(messages[first]!)}\n\n${GAP}\n\n`;
+  return { text: (head + latest(first + 1, maxChars - head.length).text).trim(), complete: false };
 }
 
 /** Everything but the thinking. */
@@ -112,13 +116,11 @@ export function briefChat(chat: ChatRecord): string {
   return blocks.join("\n\n");
 }
 
-/** The messages that are handed over. Of the plans that is only the newest, told by its steps as its card shows it. */
-function handedOver(messages: ChatMessage[]): ChatMessage[] {
-  const plan = messages.findLast((message) => message.kind === "plan" && message.plan?.steps);
-  return messages.flatMap((message) => {
-    if (message === plan && message.kind === "plan") return { ...message, text: planText(message.plan) };
-    return isHandedOver(message) ? message : [];
-  });
+/** Of the plans only the newest is, told by its steps as its card shows it. */
+function handedOver(message: ChatMessage, newestPlan: ChatMessage | undefined): ChatMessage | undefined {
+  if (message === newestPlan && message.kind === "plan") return { ...message, text: planText(message.plan) };
+  const clean = sanitizeMessage(message);
+  return isHandedOver(clean) ? clean : undefined;
 }
 
 function planText({ steps }: PlanView): string {

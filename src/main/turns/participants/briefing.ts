@@ -127,7 +127,7 @@ function sorted(missed: ChatMessage[], ownKey: string): { history: ChatMessage[]
     turns.at(-1)!.push(row);
   }
   const others = turns.filter(
-    (rows) => !rows.some((row) => closingKey(row) === ownKey && isReport(rows[0]!)),
+    (rows) => !(isReport(rows[0]!) && rows.some((row) => closingKey(row) === ownKey)),
   );
   const lastRead = others.findLastIndex((rows) => rows.some(isAgentsWork));
   const history = others.slice(0, lastRead + 1).flat();
