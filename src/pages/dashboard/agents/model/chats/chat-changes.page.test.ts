@@ -119,6 +119,20 @@ test("the menu pins a chat among the projects, and the keyboard unpins it", asyn
   assert.deepEqual(linesOf("agentSpacesList"), ["shop", "Default"]);
 });
 
+test("the menu copies a chat's summary, and says why there is none", async () => {
+  await open();
+  bridge.answer("chatExport", ({ mode }) => ({ ok: true, text: mode }));
+  await person.click(chatButton("Search"), { button: "right" });
+  await choose("Copy summary");
+  await until(() => toastText() === "Summary copied.");
+  assert.deepEqual(bridge.calls("copyText"), [["summary"]]);
+
+  bridge.answer("chatExport", () => ({ ok: false, error: "Claude is signed out." }));
+  await person.click(chatButton("Search"), { button: "right" });
+  await choose("Copy summary");
+  await until(() => toastText() === "Claude is signed out.");
+});
+
 test("a name is edited in place while the list holds still, and only a changed one is saved", async () => {
   await open();
   const begin = async () => {
