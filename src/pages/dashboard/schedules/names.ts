@@ -3,7 +3,7 @@
 import type { ConnectorConnection } from "../../../common/contract/connectors.ts";
 import type { Schedule } from "../../../common/contract/schedules.ts";
 import { LABELS } from "../../../common/rules/approvals/agent-approvals.ts";
-import { folderName } from "../../../common/rules/projects/folder-path.ts";
+import { folderName, samePath } from "../../../common/rules/projects/folder-path.ts";
 import { askConnectors } from "../../shared/connector-calls.ts";
 import { answerOf } from "../../shared/main-answers.ts";
 import { choiceFor, ownState, state } from "../agents/index.ts";
@@ -23,7 +23,7 @@ export const defaultPath = (): string => state.spaces.find(isDefault)?.path || k
 
 /** The Default project aside. */
 export const otherProjects = () =>
-  state.spaces.filter((space) => !isDefault(space) && space.path && space.path !== defaultPath());
+  state.spaces.filter((space) => !isDefault(space) && space.path && !samePath(space.path, defaultPath()));
 
 /** Of the project that the Agents view has open. */
 export const openProjectPath = (): string =>
@@ -31,7 +31,7 @@ export const openProjectPath = (): string =>
 
 export function projectName(repoPath: string): string {
   if (repoPath === defaultPath()) return "Default";
-  return state.spaces.find(({ path }) => path === repoPath)?.name || folderName(repoPath);
+  return state.spaces.find(({ path }) => samePath(path, repoPath))?.name || folderName(repoPath);
 }
 
 /** "~/work" for a folder in somebody's home. */

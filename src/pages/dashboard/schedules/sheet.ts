@@ -1,4 +1,5 @@
 /** The one form in which a person makes or changes a schedule. */
+import { samePath } from "../../../common/rules/projects/folder-path.ts";
 import "./sheet.css";
 import type { Schedule, ScheduleInput } from "../../../common/contract/schedules.ts";
 import { busy } from "../../design/busy.ts";
@@ -110,7 +111,7 @@ function createForm(edited?: Schedule, starter?: Starter) {
     const item = (path: string, label: string, sub?: string): MenuAction => ({
       label,
       sub,
-      checked: path === repoPath,
+      checked: samePath(path, repoPath),
       act() {
         repoPath = path;
         void apps.follow(path);

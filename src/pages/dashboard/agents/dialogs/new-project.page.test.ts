@@ -176,11 +176,11 @@ test("what is missing or taken is said, and the dialog stays", async () => {
   assert.ok(dialog.isOpen());
 });
 
-test("the folder of a project that is there changes that project", async () => {
+test("the folder of a project that is there changes that project, however its path is written", async () => {
   await openDialog();
   const before = state.spaces.length;
   await person.type("Store");
-  await pick("/work/shop");
+  await pick("/work/shop/");
   await person.press("Enter");
   assert.deepEqual(
     [state.spaces.length, activeSpace()?.id, activeSpace()?.name],

@@ -1,5 +1,5 @@
 import type { ProjectSpace, WorktreeRow } from "../../../../common/contract/records/project.ts";
-import { folderName } from "../../../../common/rules/projects/folder-path.ts";
+import { folderName, samePath } from "../../../../common/rules/projects/folder-path.ts";
 import { productEvent } from "../../../shared/product-events.ts";
 import { listRowsAgain, newId } from "../model/actions/project-rows.ts";
 import { refreshChats } from "../model/chats/chat-list-loading.ts";
@@ -20,10 +20,14 @@ interface ProjectRefusal {
 export function saveProject(name: string, [root, ...extras]: string[]): ProjectRefusal | null {
   if (!name) return { about: "name", text: "Give the project a name." };
   if (!root) return { about: "folders", text: "Add at least one source folder." };
-  if (state.spaces.some((other) => other.name.toLowerCase() === name.toLowerCase() && other.path !== root))
+  if (
+    state.spaces.some(
+      (other) => other.name.toLowerCase() === name.toLowerCase() && !samePath(other.path, root),
+    )
+  )
     return { about: "name", text: "A project with this name already exists. Choose another name." };
 
-  const existing = state.spaces.find((space) => space.path === root);
+  const existing = state.spaces.find((space) => samePath(space.path, root));
   const space = existing ?? { id: newId("space"), name, path: root, branch: "main", extraDirs: [] };
   space.name = name;
   space.extraDirs = extras;
@@ -48,7 +52,7 @@ export function saveProject(name: string, [root, ...extras]: string[]): ProjectR
 function withFolderRows(rows: WorktreeRow[], folders: string[]): WorktreeRow[] {
   const all = [...rows];
   for (const path of folders) {
-    if (all.some((row) => row.path === path)) continue;
+    if (all.some((row) => samePath(row.path, path))) continue;
     const name = all.some((row) => row.name === folderName(path)) ? path : folderName(path);
     all.push({ id: newId("folder"), name, path, branchSlug: "", repos: [], isWorktree: false });
   }

@@ -1,6 +1,7 @@
 /** How the main process and the page's other screens reach the view. */
 
 import type { DashboardView } from "../../../../common/contract/records/app.ts";
+import { samePath } from "../../../../common/rules/projects/folder-path.ts";
 import { nextDraw } from "../conversation/scrolling/draw-scrolling.ts";
 import { refreshChats } from "../model/chats/chat-list-loading.ts";
 import { findChat } from "../model/chats/listed-chats.ts";
@@ -36,7 +37,7 @@ export function bindPushes(showView: (screen?: DashboardView) => void): void {
   );
 
   window.zpAgent.onChatListRebuilt(({ repoPath }) => {
-    const project = state.spaces.find(({ path }) => path === repoPath)?.name ?? repoPath;
+    const project = state.spaces.find(({ path }) => samePath(path, repoPath))?.name ?? repoPath;
     flashNote(`The list of chats in ${project} was damaged. Tamsel made it again from the chats.`, "error");
   });
 }

@@ -1,6 +1,6 @@
 /** Folders that no project of the list has, and that are listed after all. The user stays where they are. */
 import type { ProjectSpace } from "../../../../../common/contract/records/project.ts";
-import { folderName } from "../../../../../common/rules/projects/folder-path.ts";
+import { folderName, samePath } from "../../../../../common/rules/projects/folder-path.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
 import { saveSpaces } from "../projects/project-store.ts";
 import { redraw } from "../redraw.ts";
@@ -9,7 +9,7 @@ import { bringBackDefaultFor } from "./default-project.ts";
 import { newId } from "./project-rows.ts";
 
 export function listFolder(path: string, name = ""): ProjectSpace {
-  const known = state.spaces.find((space) => space.path === path);
+  const known = state.spaces.find((space) => samePath(space.path, path));
   if (known) return known;
   const id = newId("space");
   const space = { id, path, name: name || folderName(path), branch: "main", workspaces: [], extraDirs: [] };
@@ -21,7 +21,7 @@ export function listFolder(path: string, name = ""): ProjectSpace {
 
 /** A schedule that is turned on again after its project was deleted makes its chat in a folder that isn't listed. */
 export async function listFolderOfChat(repoPath: string, chatId: string): Promise<void> {
-  const isListed = () => state.spaces.some(({ path }) => path === repoPath);
+  const isListed = () => state.spaces.some(({ path }) => samePath(path, repoPath));
   // The Default comes back as itself, or its next New agent would list the folder twice.
   if (!isListed()) await bringBackDefaultFor(repoPath);
   if (!repoPath || isListed()) return;

@@ -1,6 +1,8 @@
 /** Turns what the main process says about a chat into changes of the view's state. Nothing is read from disk again. */
+
 import type { ChatEvent } from "../../../../../common/contract/records/chat-event.ts";
 import type { WaitItem } from "../../../../../common/contract/records/chat-work.ts";
+import { samePath } from "../../../../../common/rules/projects/folder-path.ts";
 import { wakeMotion } from "../../../../design/resting-motion.ts";
 import { bringBackDefaultFor } from "../actions/default-project.ts";
 import { refreshChats } from "../chats/chat-list-loading.ts";
@@ -94,7 +96,7 @@ function updateModel(event: ChatEvent): void {
       noteReview(chatId, event);
       break;
     case "schedule-chat":
-      if (state.spaces.some((space) => space.path === event.repoPath)) void refreshChats();
+      if (state.spaces.some((space) => samePath(space.path, event.repoPath))) void refreshChats();
       else void bringBackDefaultFor(event.repoPath);
       break;
     case "save-error":
