@@ -10,6 +10,7 @@ import type {
   ComposerSettings,
   ThreadKnowledge,
 } from "../../common/contract/records/chat.ts";
+import { cliOf } from "../../common/rules/clis/agent-clis.ts";
 import { settingsWith } from "./chat-settings.ts";
 import type { ChatFiles, ChatStoreOptions } from "./disk/chat-files.ts";
 import { knowledgeOf, threadKey, withKnowledge } from "./thread-knowledge.ts";
@@ -21,6 +22,9 @@ export function withoutThread(chat: ChatRecord, key: string): Partial<ChatRecord
   const { [key]: _told, ...sentContext } = chat.sentContext ?? {};
   return { sessionId: "", threads, knowledge, sentContext, contextTokens: 0, handoverPending: true };
 }
+
+/** These can begin a thread as a copy of another one, also while a process works in that. */
+const COPIES_THREADS: readonly string[] = ["claude", "codex"];
 
 export function createThreads(files: ChatFiles, loginFor: ChatStoreOptions["loginFor"]) {
   function threadLoginOf(chat: ChatRecord): string {
@@ -53,8 +57,21 @@ export function createThreads(files: ChatFiles, loginFor: ChatStoreOptions["logi
     const chat = files.readChat(address);
     if (!chat || (chat.threadAside ?? "") === threadAside) return chat;
     const key = threadKey(chat.coderChoiceId, threadLoginOf(chat), threadAside);
-    return files.updateChat(address, { ...onThread(chat, key), threadAside });
+    const moved = onThread(chat, key);
+    // The next one that is needed begins with what the first thread knows by then.
+    const { [chat.threadAside ? currentKey(chat) : ""]: _left, ...threads } = moved.threads ?? {};
+    return files.updateChat(address, { ...moved, threads, threadAside });
   }
+
+  /** The thread of which the next turn's is to begin as a copy. */
+  function threadToCopy(chat: ChatRecord): string {
+    const isNew = chat.threadAside && !chat.sessionId && COPIES_THREADS.includes(cliOf(chat.coderChoiceId));
+    const first = isNew ? firstSession(chat) : "";
+    return first && firstKnowledge(chat)?.sessionId === first ? first : "";
+  }
+
+  const firstKnowledge = (chat: ChatRecord) =>
+    chat.knowledge?.[threadKey(chat.coderChoiceId, threadLoginOf(chat))];
 
   /** What these settings change about a chat, its thread included. Saves nothing. */
   function modelUpdates(chat: ChatRecord, sent?: Partial<ComposerSettings>): Partial<ChatRecord> {
@@ -101,7 +118,7 @@ export function createThreads(files: ChatFiles, loginFor: ChatStoreOptions["logi
 
   /** What the thread that the chat is on knows by now. */
   function threadKnowledge(chat: ChatRecord): ThreadKnowledge {
-    return knowledgeOf(chat, currentKey(chat));
+    return (threadToCopy(chat) && firstKnowledge(chat)) || knowledgeOf(chat, currentKey(chat));
   }
 
   /** Nothing can be noted of a thread that its CLI has not named yet. */
@@ -118,6 +135,7 @@ export function createThreads(files: ChatFiles, loginFor: ChatStoreOptions["logi
     currentKey,
     firstSession,
     setAside,
+    threadToCopy,
     modelUpdates,
     setModels,
     setSession,

@@ -23,6 +23,8 @@ export interface AgentOptions {
   approval?: ApprovalLevel | "";
   /** The session to resume; none starts a new conversation. */
   sessionId?: string;
+  /** Without a `sessionId`: the session that the new one begins as a copy of. Only Claude and Codex can. */
+  copyOf?: string;
   /** That session was given the standing prompt already. */
   standingSent?: boolean;
   effort?: string;

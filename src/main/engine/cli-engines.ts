@@ -52,6 +52,7 @@ export const CLI_ENGINES: CliEngines = {
     env: claudeEnv,
     standingOnArgv: true,
     wordsByVersion: true,
+    copies: true,
     reader: claudeReader,
     kept: CLAUDE_KEPT,
     observeWork: observeClaudeWork,

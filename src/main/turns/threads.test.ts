@@ -60,12 +60,25 @@ test("a turn with other rights than the work in the background runs in a thread 
   };
   await say("Start the server", "build");
   engine.heldOtherwise.add(chat.chatId);
-  const asked = [await say("What next?", "planner"), await say("And then?", "planner")];
+  const asked = [await say("What next?", "planner")];
+  assert.deepEqual([engine.last.options.copyOf, engine.last.prompt], ["thread-1", "What next?"]);
+  asked.push(await say("And then?", "planner"));
   engine.heldOtherwise.clear();
   const back = await say("Do it", "build");
   assert.deepEqual([...asked, back], ["", "thread-2", "thread-1"]);
   assert.match(engine.last.prompt, /What next\?.*And then\?.*Do it$/s);
   assert.doesNotMatch(engine.last.prompt, /Start the server/);
+});
+
+test("a thread that can't be copied is told the conversation instead", async (t) => {
+  const { engine, zp, newChat } = agentsFor(t);
+  const chat = await newChat();
+  await zp.chatSend({ ...chat, text: "Start the server" });
+  engine.heldOtherwise.add(chat.chatId);
+  engine.next.push(() => ({ ok: false, outcome: "session-lost", error: "It is gone." }));
+  await zp.chatSend({ ...chat, text: "What next?", settings: { mode: "planner" } });
+  assert.equal(engine.last.options.copyOf, "");
+  assert.match(engine.last.prompt, /Start the server.*What next\?$/s);
 });
 
 test("a thread that an older copy of the app has begun hears only what it missed", async (t) => {

@@ -212,7 +212,12 @@ async function askAgentOrNewThread(
   // When the user has switched agents meanwhile, the chat's present thread is the next agent's.
   if (saved && chats.currentKey(saved) === threadKey)
     chats.updateChat(address, withoutThread(saved, threadKey));
-  turn.chat = { ...turn.chat, ...withoutThread(turn.chat, threadKey) };
+  // Nor is there one to copy, when the lost one was that.
+  turn.chat = {
+    ...turn.chat,
+    ...withoutThread(turn.chat, threadKey),
+    ...(chats.threadToCopy(turn.chat) && { threads: {} }),
+  };
   turn.knows = chats.threadKnowledge(turn.chat);
   // What the participants have to say depends on what the thread knows, and the new one knows nothing.
   hooks.begin(participants, turn);

@@ -45,7 +45,7 @@ export const CASES: Record<string, RealCase> = {
     given(await pc.send("Delegate"));
     const { sessionId } = pc.saved();
     given(await pc.send("Plan it", { mode: "planner" }));
-    assert.match(conversationOf(pc.model.received("Plan it")[0]), /It is under way/);
+    assert.match(conversationOf(pc.model.received("Plan it")[0]), /agentId: .*It is under way/s);
     assert.equal(pc.file("written.txt"), null);
 
     pc.write("go", "");

@@ -45,6 +45,7 @@ const stricterTurn =
     given(await pc.send("Build it"));
     await until(() => pc.file("begun") !== null);
     given(await pc.send("Now less", settings));
+    assert.match(conversationOf(pc.model.received("Now less")[0]), /running with session ID/);
     pc.write("go", "");
     await until(() => pc.rows().includes('user: Background agent "Stand by" finished'));
     await until(() => !pc.app().turns.isWorking(pc.chat.chatId));

@@ -56,7 +56,7 @@ function startAhead(setup: TurnSetup, pool: KeptProcessPool, owner: Owner): Star
  * says, because a turn that finds a process never reads that.
  */
 function claudeSignature(setup: TurnSetup): string {
-  const { args } = setup.argv({ kept: true, sessionId: "", knownFlags: [] });
+  const { args } = setup.argv({ kept: true, sessionId: "", copyOf: "", knownFlags: [] });
   return launchSignature(setup.launch(args.with(args.indexOf("--model") + 1, "<model>")), setup.settings.cwd);
 }
 

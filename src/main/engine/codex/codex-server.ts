@@ -34,16 +34,16 @@ export class CodexServer extends KeptProcess {
     if (!(await this.request({ method: "initialize", params: hello }, left())).ok) return false;
     this.send(notification("initialized"));
 
+    const copied = threadId ? "" : settings.copyOf;
+    const known = threadId || copied;
     const params = {
       cwd,
       model: choice.model || undefined,
       ...threadAccess(settings),
-      ...(threadId && { threadId, excludeTurns: true }),
+      ...(known && { threadId: known, excludeTurns: true }),
     };
-    const answer = await this.request(
-      { method: threadId ? "thread/resume" : "thread/start", params },
-      left(),
-    );
+    const method = threadId ? "thread/resume" : copied ? "thread/fork" : "thread/start";
+    const answer = await this.request({ method, params }, left());
     const opened = answer.ok ? textOf(fieldsOf(answer.result.thread).id) : "";
     if (!opened) return false;
     this.sessionId = opened;

@@ -56,9 +56,14 @@ export const claudeArgv: ArgvBuilder = (run) => ({
     ...claudeServerWords(run),
     // The echo of a message is how the app learns that one added to a running turn was read.
     ...when(run.kept, "--input-format", "stream-json", "--replay-user-messages"),
-    ...option("--resume", run.sessionId),
+    ...option("--resume", run.sessionId || run.copyOf),
+    ...when(!run.sessionId && run.copyOf, "--fork-session"),
     // Otherwise a resumed session keeps the standing prompt that it began with, and a change of mode goes unheard.
-    ...when(run.sessionId && run.knownFlags?.includes(CLAUDE_SNAPSHOT), CLAUDE_SNAPSHOT, "off"),
+    ...when(
+      (run.sessionId || run.copyOf) && run.knownFlags?.includes(CLAUDE_SNAPSHOT),
+      CLAUDE_SNAPSHOT,
+      "off",
+    ),
     ...claudeAccessWords(run),
     ...folderWords(run),
     ...option("--add-dir", needsClaudeMd(run) && run.cwd),

@@ -45,6 +45,7 @@ export interface Run extends ArgvOptions, Access {
   /** The whole environment. */
   env: Environment;
   sessionId: string;
+  copyOf: string;
   /** The effort, when the model has that level. Without one the CLI stays at its own. */
   level?: EffortLevel;
   standing: string;
@@ -69,6 +70,7 @@ export function buildTurnArgv(
     home,
     env: options.env ?? {},
     sessionId: checkedSession(options.sessionId),
+    copyOf: checkedSession(options.copyOf),
     level: levelOf(models, choice, options.effort),
     planning,
     full,

@@ -45,7 +45,9 @@ export interface TurnSetup extends SetupInput {
   /** To be awaited before a process is started: `argv` may need to know the CLI's flags, and `launch` its `startEnv`. */
   learnFlags(): Promise<void>;
   /** These two throw a sentence for the user when the turn can't be started that way. */
-  argv(variant: Pick<ArgvOptions, "sessionId" | "kept" | "prompt" | "promptFile" | "knownFlags">): TurnArgv;
+  argv(
+    variant: Pick<ArgvOptions, "sessionId" | "copyOf" | "kept" | "prompt" | "promptFile" | "knownFlags">,
+  ): TurnArgv;
   launch(args: readonly string[], fixedEnv?: Environment): Launch;
 }
 

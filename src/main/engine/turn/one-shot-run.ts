@@ -28,6 +28,8 @@ export interface OneShotRules {
   recipient?: string;
   /** It holds its session for seconds after its closing record. The turn ends on the record, and the next one waits. */
   lingers?: boolean;
+  /** It can begin as a copy of another session. */
+  copies?: boolean;
   /** It prints no closing record: a good exit after an answer or a finished step is its end. */
   endsWithExit?: boolean;
   /** What its error output says when it no longer has the session that it was to resume. */
@@ -38,6 +40,8 @@ export interface OneShotRules {
 export async function runOnce(turn: Turn, stream: StreamReader, rules: OneShotRules): Promise<TurnResult> {
   const { services, settings, turnPrompt } = turn.setup;
   const sessionId = turn.sessionId();
+  // The caller then has the message answered in a new session, which it tells the conversation.
+  if (!sessionId && settings.copyOf && !rules.copies) return lostSessionEnding(turn).result;
   const free = rules.lingers && services.exiting.free(sessionId, settings.codexExitWaitMs);
   await untilStopped(turn, Promise.all([free, turn.setup.learnFlags()]));
   if (turn.stopped) return stoppedBeforeStart(turn);

@@ -78,5 +78,5 @@ function notThisChat({ chats, passes }: TurnServices, saved: ChatRecord, asked: 
   if (chats.currentKey(saved) !== chats.currentKey(asked)) return "thread-change";
   if (!keepsProcess(cliOf(asked.coderChoiceId))) return "not-warm";
   if (passes.isRunning(saved.id, NOTE_PASS)) return "note-writing";
-  return takesOver(asked) ? "handover" : "";
+  return takesOver(asked) && !chats.threadToCopy(asked) ? "handover" : "";
 }

@@ -65,6 +65,7 @@ export async function chatTurnLaunch(
       TAMSEL_MANAGED_TURN: "1",
     },
     sessionId: chat.sessionId,
+    copyOf: chats.threadToCopy(chat),
     standingSent: isDeepStrictEqual(told.mode, modeTold(settings)),
     warm: true,
     warmKey: chat.id,
