@@ -73,6 +73,7 @@ const TARGETS: Partial<Record<PageKind, object>> = {
 const QUICK_DEATH_MS = 10_000;
 /** An app that opens no window at its start needs none of the browser's either. */
 const SPARE_WINDOW_MS = 1000;
+const LONGEST_END_MS = 5000;
 
 /** The display of a computer without one. */
 const NO_DISPLAY: Display = {
@@ -87,6 +88,12 @@ export interface HostBrowserOptions extends Omit<BrowserOptions, keyof BrowserSe
   seats: readonly BrowserSeat[];
 }
 
+const endsSoon = ({ ended }: Browser) =>
+  Promise.race([
+    ended.then(() => true),
+    new Promise<false>((resolve) => void setTimeout(resolve, LONGEST_END_MS, false).unref()),
+  ]);
+
 export function createBrowserHost(
   { seats, ...options }: HostBrowserOptions,
   origin: Origin,
@@ -100,6 +107,9 @@ export function createBrowserHost(
   const onDisplays = new Signal<[change: "added" | "removed" | "changed", display: Display]>();
   const awaited = new Map<string, (page: string) => void>();
   const ours = new Set<string>();
+  /** All that the browser has. It was started with a window, and so it ends with the last of them. */
+  const open = new Set<string>();
+  let isEnding = false;
   const xDisplay = createXDisplay(onScreen ? options.xDisplay : undefined);
   /** Null where the windows are not on an X server. */
   let newWindows: NewWindows | null = null;
@@ -132,11 +142,18 @@ export function createBrowserHost(
     const window = blank ? windowOn(blank) : null;
     spareWindow = window;
     browser = mine;
-    control().on("Target.targetCreated", ({ targetInfo }) => targetSeen(targetInfo));
+    open.clear();
+    isEnding = false;
+    control().on("Target.targetCreated", ({ targetInfo }) => {
+      open.add(targetInfo.targetId);
+      isEnding = false;
+      targetSeen(targetInfo);
+    });
     control().on("Target.targetInfoChanged", ({ targetInfo }) => targetSeen(targetInfo));
     control().on("Target.targetDestroyed", ({ targetId }) => {
       void nativeByPage.get(targetId)?.then((native) => native?.release());
       nativeByPage.delete(targetId);
+      isEnding = open.delete(targetId) && open.size === 0 && withWindow && onScreen;
       if (ours.delete(targetId)) onPageClosed.emit(targetId);
     });
     service = null;
@@ -277,10 +294,12 @@ export function createBrowserHost(
     return (await control().send("Target.createTarget", { url: "about:blank", ...target })).targetId;
   }
 
-  function windowPage(kind: "main" | "other"): Promise<string> {
+  async function windowPage(kind: "main" | "other"): Promise<string> {
     const spare = spareWindow;
     spareWindow = null;
     if (spare) return spare;
+    // Asked now, the program would start a browser of its own. The next one of ours opens the window.
+    if (isEnding && (await endsSoon(browser!))) throw new Error("the browser has ended with its last window");
     const blank = blankPage(kind, ++lastWindow, look(), seat.profile);
     browser!.openAppWindow(blank.url);
     // A window of a browser that runs already paints one white frame before its first page.

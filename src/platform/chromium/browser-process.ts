@@ -69,12 +69,17 @@ export function startBrowser(options: BrowserOptions, look: Look, firstWindow?: 
   ];
   return {
     ...spawnBrowser(options, { switches, env }),
-    // The second start finds the first by its profile, hands over the address and ends.
-    openAppWindow: (url) =>
-      void spawn(options.program, [...profileSwitches(options), `--app=${url}`], { env, stdio: "ignore" }).on(
-        "error",
-        () => {},
-      ),
+    openAppWindow(url) {
+      // The second start finds the first by its profile, hands over the address and ends. If the first has just ended it
+      // would become a browser that nobody steers, and keep the profile. With pipes that are shut it ends then too.
+      const second = spawn(
+        options.program,
+        [...profileSwitches(options), "--remote-debugging-pipe", `--app=${url}`],
+        { env, stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"] },
+      );
+      second.on("error", () => {});
+      for (const pipe of second.stdio) pipe?.on("error", () => {}).destroy();
+    },
   };
 }
 
