@@ -86,23 +86,33 @@ test("a failed save is tried again by itself, at least once a minute, until it w
   assert.deepEqual([rowsOf(onDisk(chat)), store.reports.length, clock.waiting()], [["text: One"], 1, 0]);
 });
 
-test("a write that runs out of room leaves the old file whole", async (t) => {
-  const { clock, store, chat, say } = await savedChat(t);
-  const write = fs.writeFileSync;
-  t.mock.method(fs, "writeFileSync", (file: string, text: string) => {
-    write(file, text.slice(0, 10));
-    throw new Error("ENOSPC: no space left on device");
-  });
-  syncBuiltinESMExports();
-  t.after(() => {
-    t.mock.reset();
+for (const [length, earlier] of [
+  ["short", "Hello"],
+  ["long", "Hello. ".repeat(20_000)],
+] as const)
+  test(`a write that runs out of room leaves a ${length} chat as it was`, async (t) => {
+    const { clock, store, chat, say } = await savedChat(t);
+    say(earlier);
+    await store.flushChat(chat);
+    const write = fs.writeFileSync;
+    t.mock.method(fs, "writeFileSync", (file: string | number, text: string) => {
+      write(file, text.slice(0, 10));
+      throw new Error("ENOSPC: no space left on device");
+    });
     syncBuiltinESMExports();
+    t.after(() => {
+      t.mock.reset();
+      syncBuiltinESMExports();
+    });
+    say("One");
+    await clock.turn(2000);
+    assert.match(store.reports[0]!, /ENOSPC/);
+    const restarted = openStore(turnedClock(), async () => assert.fail("nothing is written"));
+    assert.deepEqual(rowsOf(restarted.readChat(chat)!), [`text: ${earlier}`]);
+    const folder = dirname(chatPath(chat));
+    const left = readdirSync(folder).filter((name) => statSync(join(folder, name)).size > 0);
+    assert.deepEqual(left, [basename(chatPath(chat)), "index.json"]);
   });
-  say("One");
-  await clock.turn(2000);
-  assert.match(store.reports[0]!, /ENOSPC/);
-  assert.deepEqual([onDisk(chat).messages, readdirSync(dirname(chatPath(chat))).length], [[], 2]);
-});
 
 test("a change from outside is never written over", async (t) => {
   const { store, chat, say } = await savedChat(t);

@@ -72,8 +72,8 @@ export function readJournal(file: string): string {
 export function withJournal(stored: unknown, journal: string): unknown {
   if (!isFields(stored) || !("journal" in stored)) return stored;
   const { journal: mark, ...chat } = stored;
-  const [heading, ...lines] = journal.split("\n");
-  if (heading !== JSON.stringify({ journal: mark })) return chat;
+  if (!journal.startsWith(`{"journal":"${mark}"`)) return chat;
+  const [, ...lines] = journal.split("\n");
   return lines.flatMap((line) => listOf(withinDepth(parseJson(line)))).reduce(changedBy, chat);
 }
 
