@@ -15,7 +15,7 @@ import { alsoToldRows } from "./also-told.ts";
 import { showChatSkeleton } from "./chat-skeleton.ts";
 import { contextPickerRows } from "./context-picker.ts";
 import { paintFirstRun, renderEmptyState } from "./empty/empty-state.ts";
-import { drawTurns, firstId, outdated, skipOffScreenTurns } from "./kept-turns.ts";
+import { drawTurns, firstId, hasMoreToDraw, outdated, skipOffScreenTurns } from "./kept-turns.ts";
 import { loadOlderAtTop, olderHistorySlot } from "./older-history.ts";
 import { viewOf } from "./pane-view.ts";
 import { duringWorkBlock, renderQueue } from "./queue-rows.ts";
@@ -102,7 +102,18 @@ function drawChat(pane: Pane, chat: OpenedChat, keep: boolean, endsOpening = fal
   // Older messages are loaded only when the top of the list has changed: a page that failed would otherwise be asked
   // for again at each event of a running turn.
   if (endsOpening || view.turnDom[0]?.host !== top) loadOlderAtTop(pane);
-  if (view.turnDom.some(({ due }) => due)) redraw.chatLive(chat.id);
+  drawTurnsNearby(pane);
+}
+
+/** Has the turns drawn that were put off and that the reader has come near to. Returns whether there are any. */
+export function drawTurnsNearby(pane: Pane): boolean {
+  const chat = chatBodyOf(pane.chatId);
+  const { turnDom } = viewOf(pane);
+  if (!chat || chat.id !== pane.shownChatId) return false;
+  const turns = () => turnDom.map(({ turn }) => turn);
+  const hasMore = hasMoreToDraw(turnDom, () => turnBeingRead(pane, chat, turns()));
+  if (hasMore) redraw.chatLive(chat.id);
+  return hasMore;
 }
 
 /** A newest turn that fills the view is all that a switch has to wait for. The others follow once it is on screen. */

@@ -6,9 +6,11 @@ import { bridge, openAgentsView, paneView } from "../../../../../test/pages/agen
 import { frame, until } from "../../../../../test/pages/harness.ts";
 import type { ChatRecord } from "../../../../common/contract/records/chat.ts";
 import type { ChatMessage } from "../../../../common/contract/records/chat-message.ts";
+import { focusedPane } from "../model/panes.ts";
 import { state } from "../model/state.ts";
 import { liveTail } from "../model/work/live-turn.ts";
 import { streamingFor } from "../model/work/send-state.ts";
+import { drawTurnsNearby } from "./chat-drawing.ts";
 import { olderHistory } from "./older-history.ts";
 
 export const SHOP = project("shop");
@@ -87,7 +89,7 @@ export async function atRest(): Promise<void> {
   await until(() => {
     const live = streamingFor(state.activeChatId ?? "");
     const wordsWait = live && live.revealed < liveTail(live).trim().length;
-    const reading = olderHistory.loading.size > 0 || view.turnDom.some(({ due }) => due);
+    const reading = olderHistory.loading.size > 0 || drawTurnsNearby(focusedPane());
     return !(wordsWait || reading || view.glide || view.turnFold || document.getAnimations().some(moves));
   }, "the conversation is at rest");
   await frame();

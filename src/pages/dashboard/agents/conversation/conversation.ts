@@ -2,7 +2,7 @@ import { h } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { messageBox } from "../model/chats/message-box.ts";
 import type { PanePart } from "../model/view-part.ts";
-import { renderChat } from "./chat-drawing.ts";
+import { drawTurnsNearby, renderChat } from "./chat-drawing.ts";
 import { viewOf } from "./pane-view.ts";
 import { paintStreaming, paintWorkingLine } from "./streaming/live-painting.ts";
 import { delayPaintForKey } from "./streaming/live-streaming.ts";
@@ -10,7 +10,10 @@ import { delayPaintForKey } from "./streaming/live-streaming.ts";
 export const conversation: PanePart = {
   slot: "body",
   build: (partsIn) => [buildStage(partsIn("over-chat"))],
-  bind: (pane) => messageBox(pane).addEventListener("input", () => delayPaintForKey(viewOf(pane))),
+  bind(pane) {
+    messageBox(pane).addEventListener("input", () => delayPaintForKey(viewOf(pane)));
+    viewOf(pane).scroller.addEventListener("scroll", () => drawTurnsNearby(pane), { passive: true });
+  },
   hears: {
     "turn-asked": async ({ chatId, userId }) => (await import("./show-turn.ts")).showTurn(chatId, userId),
   },

@@ -21,6 +21,9 @@ const DRAWN_WHOLE = 30;
 const AROUND = 6;
 const EACH_FRAME = 2;
 
+/** Turns that were never drawn stay empty room until the reader is this near. A chat of 2,000 is never drawn whole. */
+const AHEAD = 60;
+
 /** For a draw that keeps no row. In a long chat, the old ones stand until their turn is drawn again. */
 export function outdated(drawn: DrawnTurn[]): DrawnTurn[] {
   return drawn.length > DRAWN_WHOLE
@@ -89,8 +92,20 @@ function putOff(turns: Turn[], earlier: Map<string | undefined, DrawnTurn>, read
   const centre = readAt();
   const away = ([index]: [number, Turn]) => Math.abs(index - centre);
   const far = due.filter((entry) => away(entry) > AROUND).sort((one, other) => away(one) - away(other));
-  return new Set(far.slice(EACH_FRAME).map(([, turn]) => turn));
+  const next = far
+    .filter((entry) => away(entry) <= AHEAD || hasOldRows(earlier.get(firstId(entry[1]))))
+    .slice(0, EACH_FRAME);
+  return new Set(far.filter((entry) => !next.includes(entry)).map(([, turn]) => turn));
 }
+
+/** Whether a next draw would draw a turn that was put off, for a reader at the turn `readAt`. */
+export function hasMoreToDraw(drawn: DrawnTurn[], readAt: () => number): boolean {
+  if (!drawn.some(({ due }) => due)) return false;
+  const centre = readAt();
+  return drawn.some((entry, index) => entry.due && (Math.abs(index - centre) <= AHEAD || hasOldRows(entry)));
+}
+
+const hasOldRows = (entry: DrawnTurn | undefined) => entry?.due === true && !entry.isEmpty;
 
 /** Its one row is known as the question's, so a reader who jumps here is kept at the question when that is drawn. */
 function roomFor(turn: Turn): DrawnTurn {
@@ -100,6 +115,7 @@ function roomFor(turn: Turn): DrawnTurn {
   return {
     turn,
     due: true,
+    isEmpty: true,
     running: false,
     waiting: false,
     asks: false,

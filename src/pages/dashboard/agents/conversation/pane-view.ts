@@ -51,6 +51,8 @@ export interface DrawnTurn {
   relayed?: string;
   /** It is far from the view, and a later frame draws it. Until then it shows as it did, or as empty room. */
   due?: boolean;
+  /** Only room for it stands there. */
+  isEmpty?: boolean;
   /** The element that holds the turn's rows. */
   host: HTMLElement;
   nodes: HTMLElement[];

@@ -1,7 +1,7 @@
 import { assertAccessible } from "../../../../../../test/pages/accessibility.ts";
 import { chatRecord } from "../../../../../../test/pages/agents/records.ts";
-import { paneView } from "../../../../../../test/pages/agents/view.ts";
-import { assert, frame, person, test, until } from "../../../../../../test/pages/harness.ts";
+import { bridge, paneView } from "../../../../../../test/pages/agents/view.ts";
+import { assert, frame, person, picture, test, until } from "../../../../../../test/pages/harness.ts";
 import { loaded } from "../../model/chats/loaded-chats.ts";
 import { openChat } from "../../model/chats/open-chat.ts";
 import { redraw } from "../../model/redraw.ts";
@@ -75,4 +75,22 @@ test("a long chat opens where it was left with only the turns nearby, and stands
   assert.ok(spread([top, ...tops]) <= 2, `${top} then ${tops}`);
   assert.ok(all(".agent-question").length > 45);
   assert.deepEqual(all(".agent-turn-later"), []);
+});
+
+test("one step leads to the first message of a chat that is hardly loaded, and draws only what is near", async () => {
+  await openWith(exchanges(180, 2));
+  assert.equal(ticks()[0]!.ariaLabel, "Jump to the first message");
+  await picture("rail-first");
+  await person.click(ticks()[0]!);
+  await until(() => all(".agent-question")[0]!.textContent === "Question 0");
+  await until(() => paneView().scroller.scrollTop === 0);
+  assert.ok(bridge.calls("chatOpen").length < 6, "the pages are large ones");
+  await atRest();
+  assert.ok(all(".agent-question").length < 100, `${all(".agent-question").length} are drawn`);
+  assert.equal(ticks()[0]!.matches(".is-first"), false);
+
+  await scrollTo(paneView().scroller.scrollHeight / 2);
+  await until(() =>
+    all(".agent-turn-later").every((room) => Math.abs(room.getBoundingClientRect().top) > 2000),
+  );
 });

@@ -1,3 +1,4 @@
+import { chatBodyOf } from "../../model/chats/selection.ts";
 import type { Pane } from "../../model/panes.ts";
 import type { PanePart } from "../../model/view-part.ts";
 import { viewOf } from "../pane-view.ts";
@@ -16,7 +17,11 @@ export const landmarks: PanePart = {
 function bind(pane: Pane): void {
   const view = viewOf(pane);
   const stage = pane.part("agentChatStage");
-  const parts = [new StickyQuestion(view, stage), new TurnRail(view, stage)];
+  const beginning = {
+    isLoaded: () => !chatBodyOf(pane.chatId)?.historyBefore,
+    show: async () => (await import("../show-turn.ts")).showBeginning(pane),
+  };
+  const parts = [new StickyQuestion(view, stage), new TurnRail(view, stage, beginning)];
   const update = () => {
     for (const part of parts) part.update();
   };

@@ -22,6 +22,14 @@ const PEEK_MARGIN = 10;
 /** A turn is being read once its question is no further below the top edge than this. */
 const READING_LINE = 80;
 
+const TO_FIRST = "Jump to the first message";
+
+/** Of the chat, which may be far above what is loaded. */
+interface Beginning {
+  isLoaded(): boolean;
+  show(): unknown;
+}
+
 export class TurnRail {
   readonly #view: PaneView;
   readonly #stage: HTMLElement;
@@ -29,10 +37,24 @@ export class TurnRail {
   readonly #peek = h("div", { class: "agent-turn-peek", "aria-hidden": "true", hidden: true });
   #groups: DrawnTurn[][] = [];
   #active: Element | undefined;
+  /** Leads to the first message while that is not loaded. */
+  readonly #first: HTMLElement;
+  readonly #beginning: Beginning;
 
-  constructor(view: PaneView, stage: HTMLElement) {
+  constructor(view: PaneView, stage: HTMLElement, beginning: Beginning) {
     this.#view = view;
     this.#stage = stage;
+    this.#beginning = beginning;
+    const show = () => this.#showPeek(this.#first, h("div", { class: "agent-peek-q" }, TO_FIRST));
+    this.#first = h("button", {
+      type: "button",
+      class: "agent-turn-tick is-first",
+      "aria-label": TO_FIRST,
+      click: beginning.show,
+      pointerenter: show,
+      focus: show,
+      blur: () => this.#hidePeek(),
+    });
     stage.append(this.#rail, this.#peek);
     this.#rail.addEventListener("pointerleave", () => this.#hidePeek());
   }
@@ -46,12 +68,15 @@ export class TurnRail {
     const before = this.#groups;
     this.#groups = isLong ? railGroups(turns, capacity) : [];
     const active = this.#activeIndex();
-    if (!sameItems(before.map(questionId), this.#groups.map(questionId))) {
-      this.#rail.replaceChildren(...this.#groups.map((_, index) => this.#tick(index)));
+    const hasFirst = isLong && !this.#beginning.isLoaded();
+    const isSame = sameItems(before.map(questionId), this.#groups.map(questionId));
+    if (!isSame || hasFirst !== this.#first.isConnected) {
+      const ticks = this.#groups.map((_, index) => this.#tick(index));
+      this.#rail.replaceChildren(...(hasFirst ? [this.#first] : []), ...ticks);
       this.#rail.hidden = !isLong;
       this.#hidePeek();
     }
-    const tick = this.#rail.children[active];
+    const tick = this.#rail.children[active + (hasFirst ? 1 : 0)];
     if (tick === this.#active) return;
     this.#active?.classList.remove("is-active");
     tick?.classList.add("is-active");
@@ -71,7 +96,7 @@ export class TurnRail {
 
   #tick(index: number): HTMLElement {
     const first = () => this.#groups[index]![0]!;
-    const show = () => this.#showPeek(tick, this.#groups[index]!);
+    const show = () => this.#showPeek(tick, ...glimpseOf(this.#groups[index]!));
     const tick: HTMLElement = h("button", {
       type: "button",
       class: "agent-turn-tick",
@@ -84,15 +109,9 @@ export class TurnRail {
     return tick;
   }
 
-  #showPeek(tick: HTMLElement, group: DrawnTurn[]): void {
-    const { turn } = group[0]!;
+  #showPeek(tick: HTMLElement, ...glimpse: HTMLElement[]): void {
     const peek = this.#peek;
-    peek.replaceChildren(
-      h("div", { class: "agent-peek-q" }, railQuestion(turn)),
-      h("div", { class: "agent-peek-a" }, railAnswer(turn) || "No answer yet."),
-    );
-    if (group.length > 1)
-      peek.append(h("div", { class: "agent-peek-count" }, `${group.length} turns from here`));
+    peek.replaceChildren(...glimpse);
     peek.hidden = false;
     const [stage, mark] = [this.#stage.getBoundingClientRect(), tick.getBoundingClientRect()];
     const centred = mark.top + mark.height / 2 - stage.top - peek.offsetHeight / 2;
@@ -104,6 +123,16 @@ export class TurnRail {
   #hidePeek(): void {
     this.#peek.hidden = true;
   }
+}
+
+function glimpseOf(group: DrawnTurn[]): HTMLElement[] {
+  const { turn } = group[0]!;
+  const count = h("div", { class: "agent-peek-count" }, `${group.length} turns from here`);
+  return [
+    h("div", { class: "agent-peek-q" }, railQuestion(turn)),
+    h("div", { class: "agent-peek-a" }, railAnswer(turn) || "No answer yet."),
+    ...(group.length > 1 ? [count] : []),
+  ];
 }
 
 function questionId([first]: DrawnTurn[]): string | undefined {

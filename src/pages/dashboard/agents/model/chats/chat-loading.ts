@@ -9,8 +9,8 @@ import { loaded } from "./loaded-chats.ts";
 /** How many exchanges are read at a time. */
 export const PAGE_EXCHANGES = 5;
 
-/** How far back a single message is looked for. */
-const MOST_PAGES = 80;
+/** The main process hands out no more at once. */
+const LARGEST_PAGE = 50;
 
 /**
  * Reads a chat's latest exchanges, and has it drawn wherever it shows by then. `live` is for a read that a turn caused,
@@ -36,11 +36,37 @@ export async function loadChat(chatId: string | null, { live = false } = {}): Pr
  * reader's line where it is.
  */
 export async function readOlderPage(chatId: string): Promise<string> {
+  const failure = await readBefore(chatId, PAGE_EXCHANGES);
+  redraw.chatLive(chatId);
+  return failure;
+}
+
+/** Reads on until the message is held, or none is left. Returns why that failed, or an empty text. */
+export async function loadBackTo(chatId: string, messageId: string): Promise<string> {
+  const isHeld = () => loaded.chatById.get(chatId)?.messages.some(({ id }) => id === messageId);
+  return messageId ? readUntil(chatId, () => isHeld() === true) : "";
+}
+
+/** Reads all of the chat. Returns why that failed, or an empty text. */
+export function loadWhole(chatId: string): Promise<string> {
+  return readUntil(chatId, () => false);
+}
+
+/** In pages, because a year's chat in one piece would hold up the main process, and drawn once. */
+async function readUntil(chatId: string, isEnough: () => boolean): Promise<string> {
+  let failure = "";
+  while (!failure && !isEnough() && addressOf(chatId) && loaded.chatById.get(chatId)?.historyBefore)
+    failure = await readBefore(chatId, LARGEST_PAGE);
+  redraw.chatLive(chatId);
+  return failure;
+}
+
+async function readBefore(chatId: string, exchangeLimit: number): Promise<string> {
   const address = addressOf(chatId);
   const body = loaded.chatById.get(chatId);
   if (!address || !body?.historyBefore) return "";
   const answer = await window.zpAgent
-    .chatOpen({ ...address, exchangeLimit: PAGE_EXCHANGES, beforeMessageId: body.historyBefore })
+    .chatOpen({ ...address, exchangeLimit, beforeMessageId: body.historyBefore })
     .catch(() => null);
 
   // The chat was read again or rewound meanwhile, and what that removed must not come back.
@@ -49,18 +75,6 @@ export async function readOlderPage(chatId: string): Promise<string> {
   const held = new Set(body.messages.map(({ id }) => id));
   body.messages = [...answer.chat.messages.filter(({ id }) => !held.has(id)), ...body.messages];
   body.historyBefore = answer.chat.historyBefore;
-  redraw.chatLive(chatId);
-  return "";
-}
-
-/** Reads page after page until the message is held, or none is left. Returns why that failed, or an empty text. */
-export async function loadBackTo(chatId: string, messageId: string): Promise<string> {
-  for (let pages = 0; messageId && pages < MOST_PAGES; pages++) {
-    const body = loaded.chatById.get(chatId);
-    if (!body?.historyBefore || body.messages.some(({ id }) => id === messageId)) break;
-    const failure = await readOlderPage(chatId);
-    if (failure) return failure;
-  }
   return "";
 }
 
