@@ -92,6 +92,7 @@ function* linesOfTree(
   { nodes, prefix }: FrameTree,
   treeDepth: number,
   options: Required<OutlineOptions>,
+  frameName = "",
 ): Generator<OutlineLine> {
   const { urls, frames, quote } = options;
   const byId = new Map(nodes.map((node) => [node.nodeId, node]));
@@ -117,7 +118,7 @@ function* linesOfTree(
     if (role === "Iframe") {
       const frame = frames.get(node.backendDOMNodeId);
       yield line("iframe", name && quote(name), frame ? "" : "(not read)");
-      if (frame) yield* linesOfTree(frame, depth + 1, { ...options, frames: new Map() });
+      if (frame) yield* linesOfTree(frame, depth + 1, { ...options, frames: new Map() }, name);
       return;
     }
     if (node.ignored || role === "RootWebArea" || role === "WebArea") return yield* each(depth, parentName);
@@ -149,14 +150,17 @@ function* linesOfTree(
     }
     if (PLAIN_ROLES.has(role) && !name && !isActionable) return yield* each(depth, parentName);
 
+    // An editor of rich text is often a bare element, and in a frame of its own only the frame has a name.
+    const isEditor = role === "generic" && properties.get("focusable") === true && properties.has("editable");
+    const shownName = name || (isEditor ? frameName : "");
     const isDialog = DIALOG_ROLES.has(role);
     if (isDialog) openDialogs++;
     const value = textOf(node.value?.value);
     const level = properties.get("level");
     const url = urls && role === "link" ? textOf(properties.get("url")) : "";
     yield line(
-      role || "node",
-      name && quote(name),
+      isEditor ? "textbox" : role || "node",
+      shownName && quote(shownName),
       value && value !== name ? `value=${quote(value)}` : "",
       level ? `level=${level}` : "",
       ...STATES.map((state) => stateWord(state, properties.get(state))),

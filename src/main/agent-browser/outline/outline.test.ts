@@ -60,6 +60,17 @@ test("a line says what nothing above it has said, and only what can be used has 
   ]);
 });
 
+test("an editor without a name bears that of its frame", () => {
+  const properties = ["focusable", "editable"].map((name) => ({ name, value: { value: true } }));
+  const nodes = treeOf(["generic", "", { properties, children: [["StaticText", "Old"]] }]);
+  const frames = new Map([[1, { nodes, prefix: "" }]]);
+  assert.deepEqual(outlineLines(treeOf(["Iframe", "Notes"]), 9, { frames }), [
+    '- iframe "Notes"',
+    '  - textbox "Notes" [ref=e1]',
+    '    - text "Old"',
+  ]);
+});
+
 test("changes are told in the page's order, unless the whole outline is as short", () => {
   const before = ["- a", "- b", "  - c", "- d", "- e", "- f", "- g"];
   assert.deepEqual(outlineDiff(before, before), []);
