@@ -8,8 +8,12 @@ export function createPicture(appears: () => void) {
   const context = canvas.getContext("bitmaprenderer", { alpha: false })!;
   let following: AbortController | null = null;
 
-  async function draw(picture: Uint8Array<ArrayBuffer>, width: number, signal: AbortSignal): Promise<void> {
-    const bitmap = await decode(picture).catch(() => null);
+  async function draw(
+    decoded: Promise<ImageBitmap | null>,
+    width: number,
+    signal: AbortSignal,
+  ): Promise<void> {
+    const bitmap = await decoded;
     if (!bitmap || signal.aborted) return bitmap?.close();
     if (canvas.width !== bitmap.width) canvas.width = bitmap.width;
     if (canvas.height !== bitmap.height) canvas.height = bitmap.height;
@@ -20,18 +24,21 @@ export function createPicture(appears: () => void) {
     canvas.hidden = false;
   }
 
-  /** While one picture is drawn, the next is on its way. */
+  /** While one picture is drawn, the next is unpacked already, and one more is on its way. */
   async function drawAll(address: string, signal: AbortSignal): Promise<void> {
     let last = "0";
-    let drawn: Promise<void> | null = null;
+    let [drawnBefore, drawn] = [Promise.resolve(), Promise.resolve()];
     while (!signal.aborted) {
       try {
         const answer = await fetch(`${address}&after=${last}`, { signal });
         if (!answer.ok) throw new Error("There is no picture.");
         const picture = await answer.bytes();
-        await drawn;
+        await drawnBefore;
         last = answer.headers.get("x-number")!;
-        drawn = draw(picture, Number(answer.headers.get("x-width")), signal);
+        const width = Number(answer.headers.get("x-width"));
+        const decoded = decode(picture).catch(() => null);
+        drawnBefore = drawn;
+        drawn = drawn.then(() => draw(decoded, width, signal));
       } catch {
         if (!signal.aborted) await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
       }
