@@ -8,6 +8,7 @@ import { describe, fillOnce } from "../../model/controls.ts";
 import { flashNote } from "../../model/notes.ts";
 import type { PreviewTab } from "../../model/preview/tabs.ts";
 import { iconButton } from "../column/controls.ts";
+import { closeTab } from "../tabs/closing.ts";
 import { fileAt, openExternal, openPath } from "../tabs/file-tabs.ts";
 import { activeTab } from "../tabs/places.ts";
 import { canPopOut, commandPage, popOut, putBack, reloadTab, sendTo } from "../tabs/web-tabs.ts";
@@ -91,8 +92,9 @@ export function createToolbar() {
     const file = mayBeLocalFile(typed) ? await fileAt(typed) : undefined;
     const address = normalizeBrowserAddress(file ?? typed);
     if (!address.ok) {
-      if (file) await openPath(file);
-      else flashNote(address.error, "error");
+      // The empty tab was only the way to the file.
+      if (file && (await openPath(file)) && !tab.url) closeTab(tab.id);
+      if (!file) flashNote(address.error, "error");
       return;
     }
     filledFor = "";

@@ -81,7 +81,7 @@ test("a typed path opens its file, and one that isn't there never leaves the com
   await until(() => toastText() === "No file at docs/gone.png");
   await press("Control+L");
   await person.type("docs/logo.png\n");
-  await until(() => strip().includes("logo.png"));
+  await until(() => strip() === "[logo.png]");
   assert.deepEqual(loaded(), []);
 });
 
