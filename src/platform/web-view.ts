@@ -34,9 +34,9 @@ export interface WebView {
   reload(): void;
   /**
    * Loads a page of this computer again if the files that it was made from have changed. One that its server keeps up to
-   * date stays, and so does one that somebody has begun to fill in.
+   * date stays, and so does one that somebody has begun to fill in: the first time, the answer is true then.
    */
-  followFiles(): Promise<void>;
+  followFiles(): Promise<boolean>;
   go(step: -1 | 1): void;
   stop(): void;
   close(): void;

@@ -53,6 +53,7 @@ const { members: panel } = zpAgent;
 const BACK_BUTTON = 3;
 const DOWNLOAD_REFUSED =
   "Downloads are blocked in the preview. Open the page in your default browser to download this file.";
+const OLD_PAGE = "This page has changed since. Reload it once you no longer need what you have filled in.";
 
 /** Every operation cuts an id alike, or a long one could be shown and never closed. */
 const tabId = (id: unknown) => textOf(id).slice(0, 2048);
@@ -179,13 +180,22 @@ export function createTabs(host: Host, views: WebViews, { themeArguments, follow
     if (asked.action === "back" || asked.action === "forward") view.go(asked.action === "back" ? -1 : 1);
     else if (asked.action === "reload" || asked.action === "stop") view[asked.action]();
     else if (asked.action === "zoom") view.zoom(asked.step);
-    else if (asked.action === "follow-files") void view.followFiles();
+    else if (asked.action === "follow-files") void followFiles(tab);
     else if (asked.action === "navigate" && tab.kind === "browser") {
       const checked = checkAgentBrowserTarget(asked.url);
       if (!checked.ok) return checked;
       void load(tab, checked.url);
     } else return { ok: false, error: "Unknown preview action." };
     return { ok: true };
+  }
+
+  async function followFiles(tab: Tab): Promise<void> {
+    if (await tab.view.followFiles()) notify(tab, OLD_PAGE);
+  }
+
+  function notify({ id, window }: Tab, text: string): void {
+    if (window) pages.pushTo(window.page, zpPreviewWindow.members.onNotice, text);
+    else pages.push(panel.onPreviewNotice, { id, text });
   }
 
   function report(tab: Tab, changes: Partial<NativePageState> = {}): void {
@@ -231,11 +241,7 @@ export function createTabs(host: Host, views: WebViews, { themeArguments, follow
         destroy(tab());
         if (!opener) pages.push(panel.onPreviewCloseKey, { id, isCleared: clearing.has(partition) });
       },
-      downloadRefused() {
-        const { id, window } = tab();
-        if (window) pages.pushTo(window.page, zpPreviewWindow.members.onNotice, DOWNLOAD_REFUSED);
-        else pages.push(panel.onPreviewNotice, { id, text: DOWNLOAD_REFUSED });
-      },
+      downloadRefused: () => notify(tab(), DOWNLOAD_REFUSED),
       copied: () => copyOnSelect.pageCopied(tab()),
     };
   }

@@ -54,8 +54,8 @@ export class ChromiumWebView implements WebView {
     });
   }
 
-  async followFiles(): Promise<void> {
-    await this.#page?.followFiles();
+  async followFiles(): Promise<boolean> {
+    return (await this.#page?.followFiles()) ?? false;
   }
 
   go(step: -1 | 1): void {

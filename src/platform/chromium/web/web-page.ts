@@ -87,8 +87,10 @@ export class WebPage {
   #fullScreen: Frame | null = null;
   /** The frames in which somebody has filled something in. */
   readonly #edited = new Set<Frame>();
-  #lastLook = Promise.resolve();
-  #nextLook: Promise<void> | null = null;
+  #lastLook = Promise.resolve(false);
+  #nextLook: Promise<boolean> | null = null;
+  /** Its files have changed, and it stays because of what was filled in. */
+  #isKnownToBeOld = false;
 
   constructor(parts: PageParts) {
     const { host, browser, target, owner } = parts;
@@ -169,11 +171,15 @@ export class WebPage {
   }
 
   /** Those who ask during a look are answered by one more after it. */
-  followFiles(): Promise<void> {
+  followFiles(): Promise<boolean> {
     this.#nextLook ??= this.#lastLook.then(async () => {
       await sleep(LOOK_MS, undefined, { ref: false });
       this.#nextLook = null;
-      if ((await this.#files.haveChanged()) && !(await this.#hasEdits())) this.navigation.reload();
+      if (!(await this.#files.haveChanged())) return false;
+      const isNews = !this.#isKnownToBeOld;
+      this.#isKnownToBeOld = await this.#hasEdits();
+      if (!this.#isKnownToBeOld) this.navigation.reload();
+      return this.#isKnownToBeOld && isNews;
     });
     this.#lastLook = this.#nextLook;
     return this.#nextLook;
@@ -241,7 +247,11 @@ export class WebPage {
       this.#setDialog({ type, message, defaultText: defaultPrompt, url }),
     );
     session.on("Page.javascriptDialogClosed", () => this.#setDialog(null));
-    session.on("Page.frameNavigated", ({ frame }) => frame.id === target.id && this.#setFullScreen(null));
+    session.on("Page.frameNavigated", ({ frame }) => {
+      if (frame.id !== target.id) return;
+      this.#isKnownToBeOld = false;
+      this.#setFullScreen(null);
+    });
 
     browser.hold(target, {
       hasFrame: (frameId) => frameId === target.id || this.#frames.has(frameId),

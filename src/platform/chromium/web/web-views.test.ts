@@ -475,7 +475,7 @@ test("a page follows the files that it was made from, unless it is kept up to da
   await Promise.all(all.map(({ view }) => view.followFiles()));
 
   size(20);
-  await Promise.all(all.map(({ view }) => view.followFiles()));
+  assert.deepEqual(await Promise.all(all.map(({ view }) => view.followFiles())), [false, false, false, true]);
   await until(async () => /^20px at 7/.test(await sizeIn(served.view)), "the page that was scrolled");
   await until(async () => (await sizeIn(onDisk.view)) === "20px at 0", "the page on disk");
   assert.deepEqual(site.said, ["made"], "none is loaded again only for the time that stands in it");
@@ -483,6 +483,7 @@ test("a page follows the files that it was made from, unless it is kept up to da
     "10px at 0",
     "10px at 0",
   ]);
+  assert.equal(await filledIn.view.followFiles(), false, "it was told already");
 });
 
 test("a page that nobody watches is hidden, unless a tool works on it", async () => {
