@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { join } from "node:path";
 import type { AgentCli, Skill } from "../../common/contract/records/clis.ts";
-import { cliOf } from "../../common/rules/clis/agent-clis.ts";
+import { cliOf, plansWithShell } from "../../common/rules/clis/agent-clis.ts";
 import { skillsInMessage, slashNames } from "../../common/rules/composer/skill-names.ts";
 import { holdsPath } from "../../common/rules/projects/folder-path.ts";
 import type { Host } from "../base/host.ts";
@@ -76,8 +76,9 @@ export function guides({ env, home }: Host, { clis, turns }: SkillsNeeds, catalo
           const { repoPath } = address;
           const seen = skillsOnLogin(catalog.fromFolders(repoPath), cli, login, home);
           const skills = skillsWithin(settings, seen, cli, repoPath);
+          const byFile = cli === "claude" || (isReadOnly(settings.mode) && !plansWithShell(cli));
           return (
-            block(MENU_HEADING, menuLines(skills, cli, cli === "claude" || isConfined(cli, settings.mode))) +
+            block(MENU_HEADING, menuLines(skills, cli, byFile)) +
             block(GUIDES_HEADING, guideLines({ cli, cwd, home, env: { ...env, ...login } }))
           );
         },

@@ -39,6 +39,11 @@ export function keepsProcess(cli: AgentCli | ""): boolean {
   return cli === "claude" || cli === "codex" || cli === "agy";
 }
 
+/** Whether it has a shell in Planner, and with that the app's commands. */
+export function plansWithShell(cli: AgentCli | ""): boolean {
+  return cli !== "opencode" && cli !== "muse";
+}
+
 export function isAgentCli(value: unknown): value is AgentCli {
   return AGENT_CLIS.some((cli) => cli === value);
 }

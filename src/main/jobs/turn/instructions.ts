@@ -1,6 +1,7 @@
 /** What every thread is told once about the app's tools. */
 import type { AgentCli } from "../../../common/contract/records/clis.ts";
 import { CHOICES_INSTRUCTIONS } from "../../../common/rules/answers/agent-choices.ts";
+import { plansWithShell } from "../../../common/rules/clis/agent-clis.ts";
 
 const BROWSES =
   "opens and tests web pages, local dev servers included, in a panel the user watches. Prefer it for anything web.";
@@ -74,7 +75,10 @@ interface Audience {
 }
 
 export function threadInstructions({ cli, readOnly, root, hasCommand }: Audience): string {
-  const tools = TOOLS.filter((tool) => hasCommand(tool.command) && !(readOnly && tool.changesThings));
+  const canRun = !readOnly || plansWithShell(cli);
+  const tools = TOOLS.filter(
+    (tool) => canRun && hasCommand(tool.command) && !(readOnly && tool.changesThings),
+  );
   const takesMcp = cli === "claude" || cli === "codex";
   const list = tools.map(({ line, lineForMcp }) => `\n- ${(takesMcp && lineForMcp) || line}`).join("");
   return [
