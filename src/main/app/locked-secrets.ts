@@ -3,17 +3,24 @@ import type { Services } from "../base/host.ts";
 import type { Notifications } from "../notifications/index.ts";
 
 export function tellOfLockedSecrets(
-  { os, secrets }: Pick<Services, "os" | "secrets">,
+  { os, secrets }: Pick<Services, "os"> & { secrets: Pick<Services["secrets"], "onRefused" | "unlock"> },
   { showCard }: Pick<Notifications, "showCard">,
 ): void {
-  secrets.onRefused(() =>
+  const tell = () =>
     showCard({
       title: os === "darwin" ? "Your keychain is locked" : "Your keyring is locked",
-      body: "Until you unlock it, agents and connectors work without the keys that you saved.",
+      // A card has one line for this.
+      body: "Saved keys can't be read.",
       tone: "attention",
       action: "Try again",
       lifeMs: 0,
-      onClick: () => void secrets.unlock(),
-    }),
-  );
+      onClick: tryAgain,
+    });
+
+  /** The store tells of its refusal only once. */
+  async function tryAgain(): Promise<void> {
+    if (!(await secrets.unlock())) tell();
+  }
+
+  secrets.onRefused(tell);
 }
