@@ -102,6 +102,8 @@ test("a load that failed is told in a sentence, and never in the browser's code"
     ERR_CONNECTION_REFUSED: "Nothing answers at localhost:5173. Is its server running?",
     ERR_CONNECTION_TIMED_OUT: "localhost:5173 takes too long to answer.",
     "HTTP ERROR 500": "localhost:5173 answered with an error (500).",
+    "HTTP ERROR 407":
+      "The proxy on the way to localhost:5173 refuses the user name or password that this computer has for it.",
     ERR_HTTP2_PING_FAILED: "The page could not be loaded.",
   };
   for (const [code, sentence] of Object.entries(cases))

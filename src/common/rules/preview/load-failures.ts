@@ -17,6 +17,11 @@ const REASONS: [code: RegExp, tell: Tell][] = [
   [/^ERR_TOO_MANY_REDIRECTS/, (site) => `${site} sends its visitors in a circle.`],
   [/^ERR_UNSAFE_PORT/, (site) => `Browsers open no page at ${site}: that port belongs to another service.`],
   [/^ERR_FILE_NOT_FOUND/, () => "That local page no longer exists or cannot be read."],
+  [
+    /^HTTP ERROR 407/,
+    (site) =>
+      `The proxy on the way to ${site} refuses the user name or password that this computer has for it.`,
+  ],
   [/^HTTP ERROR \d+/, (site, code) => `${site} answered with an error (${code.slice(-3)}).`],
 ];
 
