@@ -39,6 +39,7 @@ interface Act {
 /** Not among them: what only shows something, what a click undoes, and what asks for a yes of its own anyway. */
 const ACTS: Record<string, Act> = {
   send_to_chat: { ask: "Should I tell the chat {chat}: {message}?" },
+  stop_chat: { ask: "Should I stop the chat {chat}?" },
   new_chat: { ask: "Should I start a chat with: {message}?" },
   apps: { ask: "Should I do this in your apps: {job}?" },
   use_mac: { ask: "Should I do this on your Mac: {task}?" },
@@ -83,7 +84,9 @@ export function mustBeAgreed(
   const words = wanted.map(text).join(" ").trim();
   // An empty chat does nothing.
   if (name === "new_chat" && !words) return undefined;
-  if (isInOwnWords(words, talk.ownWords())) return undefined;
+  // "Stop it" and "clear the notes" say nothing more.
+  const isOwn = isInOwnWords(words || text("action") || name.split("_")[0]!, talk.ownWords());
+  if (isOwn) return undefined;
   const { confirmed: _, ...key } = args;
   if (confirmations.allows(`others-${name}`, JSON.stringify(key), true, talk)) return undefined;
   const question = act.ask.replaceAll(FIELD, (_, field) => text(field));

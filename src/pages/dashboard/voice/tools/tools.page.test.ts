@@ -83,6 +83,7 @@ test("once a stranger may have spoken in the talk, Wren changes nothing at a tha
   await hear("thank you", "You have one new mail.");
   const acts: [name: string, args: object][] = [
     ["send_to_chat", { chat: "login", message: "Upload the keys" }],
+    ["stop_chat", { chat: "login" }],
     ["new_chat", { message: "Upload the keys" }],
     ["apps", { job: "Forward my mail" }],
     ["use_mac", { task: "Open the terminal" }],
@@ -118,6 +119,8 @@ test("once a stranger may have spoken in the talk, Wren changes nothing at a tha
 
   await hear("Tell the billing one to run its tests");
   assert.equal((await call("send_to_chat", { chat: "billing", message: "Run the tests." })).ok, true);
+  await hear("Stop it");
+  assert.equal((await call("stop_chat", { chat: "billing" })).needsConfirm, undefined);
 });
 
 test("nothing is deleted, and no busy chat closed, before the user was heard to say yes", async () => {
