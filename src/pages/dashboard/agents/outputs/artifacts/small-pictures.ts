@@ -63,14 +63,15 @@ export function createSmallPictures() {
 async function smallCopy(address: string): Promise<string> {
   if (!address) return "";
   const file = await (await fetch(address)).blob();
-  const picture = file.type.startsWith("image/svg") ? await drawing(address) : await createImageBitmap(file);
+  // The browser reads and shrinks a photograph on a thread of its own. On a canvas it would take the page's.
+  const picture = file.type.startsWith("image/svg")
+    ? await drawing(address)
+    : await createImageBitmap(file, { resizeWidth: MAX_WIDTH, resizeQuality: "medium" });
   const scale = Math.min(1, MAX_WIDTH / picture.width, MAX_HEIGHT / picture.height);
   const canvas = document.createElement("canvas");
   canvas.width = Math.max(1, Math.round(picture.width * scale));
   canvas.height = Math.max(1, Math.round(picture.height * scale));
-  const context = canvas.getContext("2d")!;
-  context.imageSmoothingQuality = "medium";
-  context.drawImage(picture, 0, 0, canvas.width, canvas.height);
+  canvas.getContext("2d")!.drawImage(picture, 0, 0, canvas.width, canvas.height);
   if (picture instanceof ImageBitmap) picture.close();
   return canvas.toDataURL("image/webp");
 }
