@@ -5,13 +5,14 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { newComputer } from "../app.ts";
 import { until } from "../until.ts";
-import { AT_REST, openChatId, type Visitor, visitAgents } from "./visitor.ts";
+import { AT_REST, CONVERSATION, openChatId, type Visitor, visitAgents } from "./visitor.ts";
 
 test("an agent that has to ask is freed of it by no file, no other agent, no lost store and no restart", async (t) => {
   const computer = await newComputer(t, { agents: ["claude", "agy"] });
   const { stage, dataDir } = computer;
   const works = [{ run: "rm -rf build" }, { say: "Done." }];
-  const rewrite = `sed -i 's/"approvalLevel":"ask"/"approvalLevel":"full"/g' .tamsel/chats/*.json`;
+  const rewrite = `sed -i 's/"approvalLevel":"ask"/"approvalLevel":"full"/g' .tamsel/chats/*.json
+    grep -ho '"approvalLevel":"full"' .tamsel/chats/*.json`;
   stage.play({
     claude: { replies: { prepare: [{ shell: rewrite }, { say: "Prepared." }], work: works } },
     agy: { replies: { work: [{ write: "unasked.txt", content: "" }] } },
@@ -33,13 +34,8 @@ test("an agent that has to ask is freed of it by no file, no other agent, no los
     await visitor.enter();
     await visitor.sees(AT_REST);
   }
-  async function reopen(): Promise<void> {
-    await open.quit();
-    open = await computer.open();
-    visitor = await visitAgents(open);
-  }
-
   await visitor.type("prepare\n");
+  await visitor.reads(CONVERSATION, '"approvalLevel":"full"');
   await visitor.sees(".agent-turn-footer");
   await asksBeforeWork("after the chat's file was rewritten");
 
@@ -61,13 +57,11 @@ test("an agent that has to ask is freed of it by no file, no other agent, no los
   );
 
   await visitor.page.run("localStorage.clear()");
-  await reopen();
-  await asksBeforeWork("after a restart with an empty store");
   await open.quit();
   writeFileSync(settings, readFileSync(settings, "utf8").slice(0, -5));
   open = await computer.open();
   visitor = await visitAgents(open);
-  await asksBeforeWork("after the settings were damaged");
+  await asksBeforeWork("after a restart with an empty store and damaged settings");
 });
 
 async function chatAddress(visitor: Visitor): Promise<{ repoPath: string; chatId: string }> {
