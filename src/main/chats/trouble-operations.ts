@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { zpAgent } from "../../common/contract/agents.ts";
 import type { Answer } from "../../common/contract/answers.ts";
 import type { ChatTrouble } from "../../common/contract/chats.ts";
+import type { ChatNews } from "../../common/contract/records/chat-event.ts";
 import { shownName } from "../../common/rules/chats/agent-chat-name.ts";
 import { listOf, textOf } from "../../common/rules/loose-json.ts";
 import type { Host } from "../base/host.ts";
@@ -12,7 +13,6 @@ import { isTracked } from "../projects/index.ts";
 import type { ChatStore } from "./agent-chats.ts";
 import { savedMessage } from "./chat-message-fields.ts";
 import { chatsDir } from "./disk/chat-paths.ts";
-import type { Chats } from "./index.ts";
 
 const BROUGHT_BACK =
   "This chat's file was deleted outside Tamsel. You had it brought back from Tamsel's own copy.";
@@ -20,7 +20,7 @@ const BROUGHT_BACK =
 export function registerTroubleOperations(
   registry: PageRegistry,
   { dataDir, clock, errors }: Pick<Host, "dataDir" | "clock" | "errors">,
-  chats: Pick<ChatStore, "lostChats" | "bringBack"> & Pick<Chats, "sendChatEvent">,
+  chats: Pick<ChatStore, "lostChats" | "bringBack"> & { sendChatEvent(chatId: string, news: ChatNews): void },
 ): void {
   const { members } = zpAgent;
   const toldFile = openStoreFile({
