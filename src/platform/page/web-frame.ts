@@ -4,6 +4,8 @@
  */
 import type { ViewOption } from "../../common/contract/records/web-view.ts";
 import type { FrameNews, FrameScript, FromFrame } from "../chromium/web/messages.ts";
+import { afterPage, on, rectOf } from "./web-events.ts";
+import { followFields } from "./web-fields.ts";
 
 const PICKER_TYPES = /^(?:date|datetime-local|month|week|time|color)$/;
 /** Any other scheme would start a program on this computer. */
@@ -17,7 +19,6 @@ const MOST_IN_BURST = 20;
 /** The app's window draws a page's tooltips and lists, so their size must not be the page's to choose. */
 const LONGEST_TEXT = 1000;
 const MOST_OPTIONS = 1000;
-const MOST_SUGGESTIONS = 50;
 
 export function start(post: (message: FromFrame) => void): FrameScript {
   let pointer: FromFrame["pointer"] = null;
@@ -25,9 +26,6 @@ export function start(post: (message: FromFrame) => void): FrameScript {
   let picking: HTMLSelectElement | HTMLInputElement | null = null;
   let hiddenCaret: Animation | undefined;
   let selectionChanged = false;
-  let isSuggesting = false;
-  let turned = 0;
-  const edited = new Set<Element>();
   let told = 0;
 
   /** A page that changes its title or its focus in a loop must not keep the app's window busy. */
@@ -56,24 +54,17 @@ export function start(post: (message: FromFrame) => void): FrameScript {
     if (key === " " || key === "Enter" || key === "F4" || (altKey && /^Arrow(?:Up|Down)$/.test(key)))
       openList(event, target);
     setTimeout(reportPicker, 0, target);
-    if (key === "ArrowDown") suggest(target);
   });
-  on("click", (_, target) => {
-    setTimeout(reportPicker, 0, target);
-    suggest(target);
-  });
+  on("click", (_, target) => setTimeout(reportPicker, 0, target));
   on("click", (event) => (event.ctrlKey || event.metaKey || event.shiftKey) && openInTab(event));
   on("auxclick", (event) => event.button === 1 && openInTab(event));
   on("focusin", (_, target) => reportCaret(target));
   on("compositionstart", (_, target) => reportCaret(target));
 
-  on("input", (_, target) => {
-    noteEdit(target);
-    suggest(target);
+  followZoom(tell);
+  const fields = followFields(tell, (field) => {
+    picking = field;
   });
-  on("focusout", () => tellSuggestions(null, []));
-  // A map or a drawing zooms itself.
-  on("wheel", (event) => event.ctrlKey && afterPage(event, () => zoomBy(event.deltaY)));
 
   on("contextmenu", (event, target) => {
     afterPage(event, () => {
@@ -125,42 +116,6 @@ export function start(post: (message: FromFrame) => void): FrameScript {
     tell({ kind: "picker", picker: { kind: "field", rect: rectOf(field), type, value, min, max, step } });
   }
 
-  /** A pinch comes as many small turns of the wheel. */
-  function zoomBy(deltaY: number): void {
-    turned += deltaY;
-    if (Math.abs(turned) < ZOOM_TURN) return;
-    tell({ kind: "zoom", step: turned > 0 ? "out" : "in" });
-    turned = 0;
-  }
-
-  function noteEdit(target: Element): void {
-    if (edited.size === 0) tell({ kind: "edited" });
-    edited.add(target);
-  }
-
-  /** All that hold what has been typed so far. */
-  function suggest(target: Element): void {
-    if (!(target instanceof HTMLInputElement) || !target.list || !target.matches(":read-write")) return;
-    const typed = target.value.toLowerCase();
-    const fitting = [...target.list.querySelectorAll("option")].filter(
-      ({ value, label, disabled }) =>
-        !disabled && value !== target.value && `${value}\n${label}`.toLowerCase().includes(typed),
-    );
-    picking = target;
-    tellSuggestions(target, fitting.slice(0, MOST_SUGGESTIONS));
-  }
-
-  function tellSuggestions(field: Element | null, options: HTMLOptionElement[]): void {
-    if (options.length === 0 && !isSuggesting) return;
-    isSuggesting = options.length > 0;
-    const suggestions = options.map(({ value, label }) => ({
-      value: value.slice(0, LONGEST_TEXT),
-      label: label.slice(0, LONGEST_TEXT),
-    }));
-    const rect = rectOf(field ?? document.body);
-    tell({ kind: "picker", picker: { kind: "suggestions", rect, suggestions } });
-  }
-
   function reportCaret(target: Element): void {
     const selection = getSelection();
     const caret = selection?.rangeCount ? selection.getRangeAt(0).getClientRects()[0] : undefined;
@@ -191,7 +146,7 @@ export function start(post: (message: FromFrame) => void): FrameScript {
       if (read(picking) === value) return;
       if (picking instanceof HTMLSelectElement) picking.selectedIndex = Number(value);
       else picking.value = value;
-      noteEdit(picking);
+      fields.noteEdit(picking);
       picking.dispatchEvent(new Event("input", { bubbles: true, composed: true }));
       picking.dispatchEvent(new Event("change", { bubbles: true }));
     },
@@ -207,38 +162,21 @@ export function start(post: (message: FromFrame) => void): FrameScript {
       const holders = [document.activeElement, getSelection()?.anchorNode?.parentElement];
       return isNew && !holders.some((holder) => holder?.matches(":read-write")) ? selectedText() : "";
     },
-    // A field that is empty again has nothing to lose, as when the page has sent what it held.
-    hasEdits: () =>
-      [...edited].some((field) => field.isConnected && ("value" in field ? field.value : field.textContent)),
+    hasEdits: fields.hasEdits,
     leaveFullScreen: () => void document.exitFullscreen().catch(() => {}),
   };
 }
 
-type Events = WindowEventMap & DocumentEventMap;
-
-/** Only what the user did counts: a page can't open the app's pop-ups with events of its own making. */
-function on<Type extends keyof Events>(
-  type: Type,
-  listener: (event: Events[Type], target: Element) => void,
-): void {
-  const heard = (event: Event) =>
-    event.isTrusted && listener(event as Events[Type], event.composedPath()[0] as Element);
-  addEventListener(type, heard, true);
-}
-
-/**
- * Runs in place of the browser's own answer to an event: after the page's listeners, unless one of them prevents it. A
- * listener that stops the event can't be heard of from this world, so every stop on its way up is looked at.
- */
-function afterPage(event: Event, run: () => void): void {
-  const listening = new AbortController();
-  const look = (seen: Event) => {
-    if (seen !== event || (!event.cancelBubble && event.currentTarget !== window)) return;
-    if (!event.defaultPrevented) run();
+/** A pinch comes as many small turns of the wheel. A map or a drawing that zooms itself keeps them. */
+function followZoom(tell: (news: FrameNews) => void): void {
+  let turned = 0;
+  const turn = (deltaY: number) => {
+    turned += deltaY;
+    if (Math.abs(turned) < ZOOM_TURN) return;
+    tell({ kind: "zoom", step: turned > 0 ? "out" : "in" });
+    turned = 0;
   };
-  for (const stop of event.composedPath())
-    stop.addEventListener(event.type, look, { signal: listening.signal });
-  setTimeout(() => listening.abort());
+  on("wheel", (event) => event.ctrlKey && afterPage(event, () => turn(event.deltaY)));
 }
 
 /** A list box, and a list that the page styles itself, are part of the page's picture. */
@@ -286,11 +224,6 @@ function cursorAt({ x, y }: MouseEvent, target: Element): string {
 
 function linkOf(event: Event): string {
   return event.composedPath().find((stop) => stop instanceof HTMLAnchorElement)?.href ?? "";
-}
-
-function rectOf(element: Element) {
-  const { x, y, width, height } = element.getBoundingClientRect();
-  return { x, y, width, height };
 }
 
 const selectedText = () => getSelection()?.toString() ?? "";

@@ -17,6 +17,8 @@ export interface CookieStores {
   ready(partition: string): Promise<void>;
   /** Deletes the stores of these projects. The shared one is never touched. */
   forget(projectIds: string[]): Promise<void>;
+  /** It is being deleted with its project, and closes its pages. */
+  isClearing(partition: string): boolean;
 }
 
 /** A partition's name as the desktop takes it. */
@@ -31,6 +33,7 @@ export function createCookieStores(
     listOf(found.state === "read" && fieldsOf(found.value).copied).filter(isPreviewPartition),
   );
   const filling = new Map<string, Promise<void>>();
+  const clearing = new Set<string>();
 
   async function fill(partition: string): Promise<void> {
     await views.copyCookies(storeOf(LEGACY_PARTITION), storeOf(partition)).catch(() => {});
@@ -53,10 +56,13 @@ export function createCookieStores(
       if (!filling.has(partition)) filling.set(partition, fill(partition));
       await filling.get(partition);
     },
+    isClearing: (partition) => clearing.has(partition),
     async forget(projectIds) {
       // Not only those in the list: a list that was lost must not leave a deleted project's logins behind.
       for (const partition of projectIds.map(partitionFor).filter((name) => name !== LEGACY_PARTITION)) {
+        clearing.add(partition);
         await views.clear(storeOf(partition)).catch(() => {});
+        clearing.delete(partition);
         if (filled.delete(partition)) save();
       }
     },

@@ -15,6 +15,8 @@ const SIGN_IN_MIN: Size = { width: 240, height: 160 };
 /** The system may draw it above a window's bounds, and it has to stay on the screen. */
 const TITLE_BAR_HEIGHT = 32;
 
+export type TabWindows = ReturnType<typeof createTabWindows>;
+
 export function createTabWindows(host: Host, themeArguments: () => string[]) {
   const { desktop, settings } = host;
   /** Where the mouse holds each window that is still being dragged out. */

@@ -2,10 +2,18 @@
 import { accessSync, constants, statSync } from "node:fs";
 import { resolve } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
+import type { NativeTab } from "../../../common/contract/records/preview.ts";
+import { textOf } from "../../../common/rules/loose-json.ts";
 import { type AddressCheck, normalizeBrowserAddress } from "../../../common/rules/preview/address.ts";
 import { kindForPath } from "../../../common/rules/preview/file-kinds.ts";
 
 const LARGEST_LOCAL_PAGE = 6 * 1024 * 1024;
+
+/** Null for an empty tab. */
+export function checkTabTarget(asked: NativeTab): AddressCheck | null {
+  if (asked.kind === "pdf") return checkPdfTarget(textOf(asked.path));
+  return asked.url ? checkAgentBrowserTarget(asked.url) : null;
+}
 
 export function checkAgentBrowserTarget(raw: unknown): AddressCheck {
   const checked = normalizeBrowserAddress(raw);

@@ -1,0 +1,107 @@
+/** What a tab's page may do: where it goes, which of its windows open, and what the user is told of it. */
+import { randomUUID } from "node:crypto";
+import { zpAgent } from "../../../common/contract/agents.ts";
+import {
+  canNavigateBrowser,
+  normalizeBrowserAddress,
+  popupTarget,
+} from "../../../common/rules/preview/address.ts";
+import { loadFailure } from "../../../common/rules/preview/load-failures.ts";
+import type { WebView, WebViewOwner } from "../../../platform/web-view.ts";
+import type { Host } from "../../base/host.ts";
+import { navigationState, type Tab, type TabWindow } from "./tab.ts";
+import type { TabNews } from "./tab-news.ts";
+import type { TabWindows } from "./tab-windows.ts";
+import { checkAgentBrowserTarget } from "./targets.ts";
+
+const { members: panel } = zpAgent;
+const DOWNLOAD_REFUSED =
+  "Downloads are blocked in the preview. Open the page in your default browser to download this file.";
+
+export type TabFacts = Pick<Tab, "id" | "kind" | "partition" | "opener">;
+
+interface OwnerParts {
+  news: TabNews;
+  windows: TabWindows;
+  add(facts: TabFacts, open: (owner: WebViewOwner) => WebView): Tab;
+  load(tab: Tab, url: string): unknown;
+  destroy(tab: Tab): void;
+  enterWindow(tab: Tab, own: TabWindow): void;
+  popupsOf(opener: Tab): Tab[];
+  /** Whether this is the tab in the panel that the user looks at. */
+  isShown(tab: Tab): boolean;
+  isInSight(tab: Tab): boolean;
+  /** Its project is being deleted, with the cookies that the page had. */
+  losesCookies(tab: Tab): boolean;
+  changed(tab: Tab): void;
+  copied(tab: Tab): void;
+}
+
+export function createPageOwners({ pages, desktop, mainWindow }: Host, parts: OwnerParts) {
+  const { news, windows, add, load, destroy, enterWindow, popupsOf, isShown } = parts;
+  const { report, fail, notify } = news;
+
+  function ownerOf(tab: () => Tab): WebViewOwner {
+    return {
+      mayNavigate: (url, currentUrl) =>
+        tab().kind === "browser" ? canNavigateBrowser(url, currentUrl) : /^(?:file|about):/.test(url),
+      windowRequested: (request, accept) => openWindow(tab(), request, accept),
+      chooseFiles: (options) =>
+        desktop.dialog.open(tab().window?.window ?? mainWindow.window(), {
+          ...options,
+          title: "Choose what to upload",
+        }),
+      loadStarted() {
+        tab().error = "";
+        // Until the new page is there, the view still has the old one's address.
+        report(tab(), { url: "", loading: true });
+      },
+      changed() {
+        report(tab());
+        parts.changed(tab());
+      },
+      loadFailed: (code) => fail(tab(), loadFailure(code, navigationState(tab()).url ?? "")),
+      gone: (reason) => fail(tab(), `The preview process stopped (${reason}).`),
+      closed() {
+        const { id, opener } = tab();
+        destroy(tab());
+        if (!opener) pages.push(panel.onPreviewCloseKey, { id, isCleared: parts.losesCookies(tab()) });
+      },
+      downloadRefused: () => notify(tab(), DOWNLOAD_REFUSED),
+      copied: () => parts.copied(tab()),
+    };
+  }
+
+  function openWindow(
+    tab: Tab,
+    ...[{ url, size }, accept]: Parameters<WebViewOwner["windowRequested"]>
+  ): void {
+    const popups = popupsOf(tab);
+    const shown = tab.kind === "browser" && !tab.opener && [tab, ...popups].some(isInFront);
+    const currentUrl = tab.view.state().url;
+    const target = popupTarget({ url, currentUrl, sized: size !== null, shown, openPopups: popups.length });
+    if (target === "window" && size && accept) {
+      const popup = add(
+        { id: `popup:${randomUUID()}`, kind: "browser", partition: tab.partition, opener: tab },
+        accept,
+      );
+      popup.target = url;
+      enterWindow(popup, windows.openForSignIn(size, tab.window));
+      return;
+    }
+    const address = normalizeBrowserAddress(url);
+    if (target !== "tab" || !address.ok) return;
+    const opened = tab.opener ?? tab;
+    if (opened.agent && !parts.isInSight(opened)) {
+      // There is no column for a second tab, and the agent has only this one.
+      if (checkAgentBrowserTarget(address.url).ok) void load(opened, address.url);
+    } else pages.push(panel.onPreviewOpenUrl, { url: address.url, opener: opened.id });
+  }
+
+  function isInFront(tab: Tab): boolean {
+    if (tab.window) return tab.window.window.isFocused();
+    return isShown(tab) && mainWindow.window()?.isFocused() === true;
+  }
+
+  return ownerOf;
+}

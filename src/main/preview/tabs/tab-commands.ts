@@ -1,0 +1,110 @@
+/** What the user does with a tab's page, by buttons and by keys. */
+import { fileURLToPath } from "node:url";
+import { zpAgent } from "../../../common/contract/agents.ts";
+import type { Answer } from "../../../common/contract/answers.ts";
+import { zpPreviewWindow } from "../../../common/contract/preview-window.ts";
+import type { PageCommand } from "../../../common/contract/records/preview.ts";
+import type { ViewKey } from "../../../common/contract/records/web-view.ts";
+import {
+  captureKey,
+  isAddressKey,
+  isCloseTabKey,
+  isReloadKey,
+  isReopenTabKey,
+  zoomKey,
+} from "../../../common/rules/preview/keys.ts";
+import type { Host } from "../../base/host.ts";
+import { refusalOf } from "../../base/page-registry.ts";
+import { navigationState, type Tab } from "./tab.ts";
+import { checkAgentBrowserTarget } from "./targets.ts";
+
+const { members: panel } = zpAgent;
+const OLD_PAGE = "This page has changed since. Reload it once you no longer need what you have filled in.";
+
+interface CommandParts {
+  load(tab: Tab, url: string): unknown;
+  notify(tab: Tab, text: string): void;
+}
+
+export function createTabCommands(host: Host, { load, notify }: CommandParts) {
+  const { pages, desktop, mainWindow } = host;
+
+  function command(tab: Tab, asked: PageCommand): Answer {
+    const { view } = tab;
+    if (asked.action === "back" || asked.action === "forward") view.go(asked.action === "back" ? -1 : 1);
+    else if (asked.action === "reload" || asked.action === "stop") view[asked.action]();
+    else if (asked.action === "zoom") view.zoom(asked.step);
+    else if (asked.action === "follow-files") void followFiles(tab);
+    else if (asked.action === "navigate" && tab.kind === "browser") {
+      const checked = checkAgentBrowserTarget(asked.url);
+      if (!checked.ok) return checked;
+      void load(tab, checked.url);
+    } else return { ok: false, error: "Unknown preview action." };
+    return { ok: true };
+  }
+
+  async function followFiles(tab: Tab): Promise<void> {
+    if (await tab.view.followFiles()) notify(tab, OLD_PAGE);
+  }
+
+  /** Returns whether the key was the app's. */
+  function takeKey(tab: Tab, key: ViewKey): boolean {
+    const { id, window } = tab;
+    const capture = captureKey(key, host.os);
+    const step = zoomKey(key);
+    if (isCloseTabKey(key)) {
+      if (window) window.window.close();
+      else pages.push(panel.onPreviewCloseKey, { id });
+    } else if (isReloadKey(key)) {
+      if (!key.repeat) tab.view.reload();
+    } else if (step) {
+      tab.view.zoom(step);
+    } else if (tab.opener) return false;
+    else if (isReopenTabKey(key)) pages.push(panel.onPreviewReopenKey, { id });
+    else if (capture) {
+      if (window) mainWindow.window()?.focus();
+      pages.push(panel.onPreviewCaptureKey, { key: capture });
+    } else if (window && isAddressKey(key)) pages.pushTo(window.page, zpPreviewWindow.members.onFocusAddress);
+    else return false;
+    return true;
+  }
+
+  function agentControl(tab: Tab | undefined, action: unknown): { ok: boolean; error?: string } {
+    if (!tab?.agent) return { ok: false, error: "That tab is closed." };
+    if (action !== "take-over" && action !== "hand-back") return { ok: false, error: "Unknown action." };
+    return { ok: tab.agent.driver.control(action) };
+  }
+
+  async function openOutside(tab: Tab): Promise<Answer> {
+    const { url = "" } = navigationState(tab);
+    if (!/^(?:https?|file):/.test(url)) return { ok: false, error: "This page has no address to open." };
+    try {
+      await (url.startsWith("file:")
+        ? desktop.shell.openPath(fileURLToPath(url))
+        : desktop.shell.openExternal(url));
+      return { ok: true };
+    } catch (error) {
+      return refusalOf(error);
+    }
+  }
+
+  return {
+    command,
+    takeKey,
+    agentControl,
+    /** What the page of the tab's own window may ask. */
+    ofWindow: (tab: Tab) => ({
+      hello: () =>
+        ({
+          ok: true,
+          state: navigationState(tab),
+          hasToolbar: !tab.opener,
+          agent: tab.agent?.owner ?? null,
+        }) as const,
+      agentControl: (action: unknown) => agentControl(tab, action),
+      command: (asked: PageCommand) => command(tab, asked),
+      openOutside: () => openOutside(tab),
+      dock: () => tab.window?.window.close(),
+    }),
+  };
+}

@@ -1,0 +1,33 @@
+/** What the scripts in pages of other sites share: the events of the user's own doing. */
+
+type Events = WindowEventMap & DocumentEventMap;
+
+/** Only what the user did counts: a page can't open the app's pop-ups with events of its own making. */
+export function on<Type extends keyof Events>(
+  type: Type,
+  listener: (event: Events[Type], target: Element) => void,
+): void {
+  const heard = (event: Event) =>
+    event.isTrusted && listener(event as Events[Type], event.composedPath()[0] as Element);
+  addEventListener(type, heard, true);
+}
+
+/**
+ * Runs in place of the browser's own answer to an event: after the page's listeners, unless one of them prevents it. A
+ * listener that stops the event can't be heard of from this world, so every stop on its way up is looked at.
+ */
+export function afterPage(event: Event, run: () => void): void {
+  const listening = new AbortController();
+  const look = (seen: Event) => {
+    if (seen !== event || (!event.cancelBubble && event.currentTarget !== window)) return;
+    if (!event.defaultPrevented) run();
+  };
+  for (const stop of event.composedPath())
+    stop.addEventListener(event.type, look, { signal: listening.signal });
+  setTimeout(() => listening.abort());
+}
+
+export function rectOf(element: Element) {
+  const { x, y, width, height } = element.getBoundingClientRect();
+  return { x, y, width, height };
+}

@@ -1,0 +1,55 @@
+/** What somebody writes into the fields of a page: what the page suggests for it, and whether a reload would lose it. */
+import type { FrameNews } from "../chromium/web/messages.ts";
+import { on, rectOf } from "./web-events.ts";
+
+const LONGEST_TEXT = 1000;
+const MOST_SUGGESTIONS = 50;
+
+/** `suggests` hears of the field for which the next pick is meant. */
+export function followFields(tell: (news: FrameNews) => void, suggests: (field: HTMLInputElement) => void) {
+  const edited = new Set<Element>();
+  let isSuggesting = false;
+
+  on("input", (_, target) => {
+    noteEdit(target);
+    suggest(target);
+  });
+  on("click", (_, target) => suggest(target));
+  on("keydown", ({ key }, target) => key === "ArrowDown" && suggest(target));
+  on("focusout", () => tellSuggestions(null, []));
+
+  function noteEdit(field: Element): void {
+    if (edited.size === 0) tell({ kind: "edited" });
+    edited.add(field);
+  }
+
+  /** All that hold what has been typed so far. */
+  function suggest(target: Element): void {
+    if (!(target instanceof HTMLInputElement) || !target.list || !target.matches(":read-write")) return;
+    const typed = target.value.toLowerCase();
+    const fitting = [...target.list.querySelectorAll("option")].filter(
+      ({ value, label, disabled }) =>
+        !disabled && value !== target.value && `${value}\n${label}`.toLowerCase().includes(typed),
+    );
+    suggests(target);
+    tellSuggestions(target, fitting.slice(0, MOST_SUGGESTIONS));
+  }
+
+  function tellSuggestions(field: Element | null, options: HTMLOptionElement[]): void {
+    if (options.length === 0 && !isSuggesting) return;
+    isSuggesting = options.length > 0;
+    const suggestions = options.map(({ value, label }) => ({
+      value: value.slice(0, LONGEST_TEXT),
+      label: label.slice(0, LONGEST_TEXT),
+    }));
+    const rect = rectOf(field ?? document.body);
+    tell({ kind: "picker", picker: { kind: "suggestions", rect, suggestions } });
+  }
+
+  return {
+    noteEdit,
+    /** A field that is empty again has nothing to lose, as when the page has sent what it held. */
+    hasEdits: () =>
+      [...edited].some((field) => field.isConnected && ("value" in field ? field.value : field.textContent)),
+  };
+}
