@@ -1,15 +1,16 @@
 /** The commands that agents get: their wrappers, their variables in every turn, and the sockets on which they ask. */
 import { join } from "node:path";
-import type { ChatAddress, ChatRecord } from "../../common/contract/records/chat.ts";
+import type { ChatRecord } from "../../common/contract/records/chat.ts";
 import { fieldsOf } from "../../common/rules/loose-json.ts";
 import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
 import { messageOf } from "../base/page-registry.ts";
 import { createSocketServer, type SocketServer } from "../base/socket-server.ts";
 import { agentToolsDir } from "../base/tool-scripts.ts";
-import type { TurnParticipant } from "../turns/index.ts";
+import { isReadOnly } from "../clis/index.ts";
+import { createPlanningChats, type TurnParticipant } from "../turns/index.ts";
 import type { AgentCommand, CommandSocket } from "./agent-command.ts";
-import { type ChatKeys, createChatKeys } from "./chat-keys.ts";
+import { type Caller, type ChatKeys, createChatKeys } from "./chat-keys.ts";
 import { type CommandsFolder, writeToolCommand } from "./commands-folder.ts";
 
 export type { AgentCommand } from "./agent-command.ts";
@@ -21,6 +22,8 @@ export const checksCommand: AgentCommand = {
 };
 
 const UNKNOWN_CALLER = "Tamsel does not know this chat. Send it a message in Tamsel, then try again.";
+
+const PLAN_IS_OVER = "The Planner turn that you work for is over, and Tamsel's commands with it.";
 
 export interface Tools extends Domain {
   readonly participant: TurnParticipant;
@@ -40,12 +43,17 @@ export function createTools(host: Host, { commands }: { commands: readonly Agent
     toolsDir: agentToolsDir(resourcesPath),
   };
   const keys = createChatKeys();
+  /** Only while such a turn runs does every command know that the chat only reads. */
+  const planners = createPlanningChats();
   const servers = new Map(
-    commands.flatMap(({ socket }) => (socket ? [[socket, serverFor(host, socket, keys)] as const] : [])),
+    commands.flatMap(({ socket }) =>
+      socket ? [[socket, serverFor(host, socket, { keys, planners })] as const] : [],
+    ),
   );
 
   /** A command that can't be written is missing for this turn, and no more. */
-  function variablesOf(command: AgentCommand, address: ChatAddress, chat: ChatRecord) {
+  function variablesOf(command: AgentCommand, caller: Caller, chat: ChatRecord) {
+    const { onlyReads: _, ...address } = caller;
     try {
       const wrapper = writeToolCommand(place, command);
       return {
@@ -54,7 +62,7 @@ export function createTools(host: Host, { commands }: { commands: readonly Agent
         TAMSEL_COMMANDS_DIR: place.folder,
         // Some CLIs know an added login only by a home of its own.
         TAMSEL_HOME: host.home,
-        ...(command.socket && socketVariables(command.socket, address)),
+        ...(command.socket && socketVariables(command.socket, caller)),
         ...command.variables?.({ address, chat, wrapper }),
       };
     } catch (error) {
@@ -63,14 +71,14 @@ export function createTools(host: Host, { commands }: { commands: readonly Agent
     }
   }
 
-  function socketVariables(socket: CommandSocket, address: ChatAddress): Record<string, string> {
+  function socketVariables(socket: CommandSocket, caller: Caller): Record<string, string> {
     const { prefix } = socket;
     const path = servers.get(socket)?.path();
     if (!path) return {};
     return {
       [`${prefix}_SOCK`]: path,
-      [`${prefix}_CHAT`]: address.chatId,
-      [`${prefix}_KEY`]: keys.keyOf(address),
+      [`${prefix}_CHAT`]: caller.chatId,
+      [`${prefix}_KEY`]: keys.keyOf(caller),
     };
   }
 
@@ -86,10 +94,14 @@ export function createTools(host: Host, { commands }: { commands: readonly Agent
     },
     participant: {
       name: "agent-commands",
-      launch: ({ address, chat }) => ({
-        env: Object.assign({}, ...commands.map((command) => variablesOf(command, address, chat))),
-        secrets: servers.size > 0 ? [keys.keyOf(address)] : [],
-      }),
+      begin: (turn) => ({ beforeSend: () => void planners.note(turn) }),
+      launch({ address, chat, settings }) {
+        const caller = { ...address, onlyReads: isReadOnly(settings.mode) };
+        return {
+          env: Object.assign({}, ...commands.map((command) => variablesOf(command, caller, chat))),
+          secrets: servers.size > 0 ? [keys.keyOf(caller)] : [],
+        };
+      },
       chatDeleted: ({ chatId }) => keys.forget(chatId),
     },
     startSteps: { serve: { sockets: eachServer((server) => server.open()) } },
@@ -97,14 +109,19 @@ export function createTools(host: Host, { commands }: { commands: readonly Agent
   };
 }
 
-function serverFor(host: Host, socket: CommandSocket, keys: ChatKeys): SocketServer {
+function serverFor(
+  host: Host,
+  socket: CommandSocket,
+  { keys, planners }: { keys: ChatKeys; planners: ReturnType<typeof createPlanningChats> },
+): SocketServer {
   return createSocketServer(host, {
     ...socket,
     answer(sent) {
       const { chat, key, ...request } = fieldsOf(sent);
       const caller = keys.chatOf(chat, key);
       if (!caller) throw new Error(UNKNOWN_CALLER);
-      return socket.answer(request, caller);
+      if (caller.onlyReads && !planners.has(caller.chatId)) throw new Error(PLAN_IS_OVER);
+      return socket.answer(request, { repoPath: caller.repoPath, chatId: caller.chatId });
     },
   });
 }

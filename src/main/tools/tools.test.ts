@@ -43,6 +43,35 @@ test(
   },
 );
 
+test(
+  "what a Planner leaves running has no command once its turn is over, also while a later one builds",
+  POSIX,
+  async (t) => {
+    const { participants } = await withGreet(t);
+    const app = agentsFor(t, { participants });
+    const chat = await app.newChat();
+    let env: Record<string, string | undefined> = {};
+    const mayGreet: boolean[] = [];
+    const greetAs = async () => {
+      const request = { chat: env.TAMSEL_GREET_CHAT, key: env.TAMSEL_GREET_KEY, who: "Ada" };
+      const asked = await askApp(env.TAMSEL_GREET_SOCK ?? "", request, LIMITS);
+      mayGreet.push(!JSON.stringify(asked).includes("Planner turn that you work for is over"));
+    };
+    app.engine.next.push(
+      async (agent) => {
+        env = agent.options.env ?? {};
+        await greetAs();
+        return undefined;
+      },
+      greetAs as () => Promise<undefined>,
+    );
+    await app.zp.chatSend({ ...chat, text: "Plan", settings: { mode: "planner" } });
+    await greetAs();
+    await app.zp.chatSend({ ...chat, text: "Build", settings: { mode: "build" } });
+    assert.deepEqual(mayGreet, [true, false, false]);
+  },
+);
+
 test("a socket answers only a chat that shows its own key", POSIX, async (t) => {
   const { participants } = await withGreet(t);
   const app = agentsFor(t, { participants });

@@ -4,6 +4,7 @@ import { type Fields, fieldsOf, textOf } from "../../../common/rules/loose-json.
 import type { KeptProcess } from "../processes/kept-process.ts";
 import { accessOf } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
+import { KeptTurn } from "../turn/kept-turn.ts";
 import { asksToUseTool } from "./claude-protocol.ts";
 
 const ONLY_READING: ClaudeReply = {
@@ -23,8 +24,10 @@ export function answerPlannersCommands(entry: KeptProcess, { settings }: TurnSet
     void readingCommand(textOf(command))
       .catch(() => undefined)
       .then((line) => {
+        // They know a chat that only reads by its turn, and this may be a subagent that has outlived that.
+        const isOver = line?.includes("'tamsel-") && !(entry.holder instanceof KeptTurn);
         const updatedInput = { command: line, description, timeout };
-        entry.respond(record, line ? { behavior: "allow", updatedInput } : ONLY_READING);
+        entry.respond(record, line && !isOver ? { behavior: "allow", updatedInput } : ONLY_READING);
       });
     return true;
   };

@@ -97,6 +97,7 @@ test("no line of a Planner writes, or runs another program", () => {
     "./git diff",
     "command touch x",
     "tamsel-job start",
+    "tail -c 99999999999 /dev/zero | wc; tamsel-connectors call mail SEND",
     "cd a; touch x",
     "cat 'x",
     "",

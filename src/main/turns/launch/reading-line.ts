@@ -71,7 +71,10 @@ const READERS: Record<string, { options: string; bare?: true }> = {
   true: { options: "(?!)", bare: true },
 };
 
-/** The app's own, which know by themselves what a chat that only reads may have. */
+/**
+ * The app's own, which know by themselves what a chat that only reads may have. They know it by its turn, so nothing may
+ * stand before one that could hold it up until the next.
+ */
 const OWN_COMMANDS = /^tamsel-(browser|connectors|mac|meetings|open|skills|transcribe)$/;
 
 /** Undefined when the line could do anything but read. `cwd` is where it begins. */
@@ -91,7 +94,7 @@ export function readingLine(line: string, cwd: string): Piece[] | undefined {
       pieces.push(`builtin cd -- ${quoteLine([folder])}`);
     } else if (words.length > 0) {
       const piece = commandOf(words, folder);
-      if (!piece) return undefined;
+      if (!piece || (pieces.length > 0 && OWN_COMMANDS.test(words[0]!))) return undefined;
       pieces.push(piece);
     }
     if (words.length > 0 && part.sign) pieces.push(isBreak ? ";" : part.sign);
