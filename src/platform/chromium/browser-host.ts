@@ -74,6 +74,8 @@ const QUICK_DEATH_MS = 10_000;
 /** An app that opens no window at its start needs none of the browser's either. */
 const SPARE_WINDOW_MS = 1000;
 const LONGEST_END_MS = 5000;
+const LONGEST_OPEN_MS = 10_000;
+const LONGEST_ANSWER_MS = 10_000;
 
 /** The display of a computer without one. */
 const NO_DISPLAY: Display = {
@@ -88,10 +90,13 @@ export interface HostBrowserOptions extends Omit<BrowserOptions, keyof BrowserSe
   seats: readonly BrowserSeat[];
 }
 
-const endsSoon = ({ ended }: Browser) =>
+const settlesWithin = (limitMs: number, work: Promise<unknown>) =>
   Promise.race([
-    ended.then(() => true),
-    new Promise<false>((resolve) => void setTimeout(resolve, LONGEST_END_MS, false).unref()),
+    work.then(
+      () => true,
+      () => true,
+    ),
+    new Promise<false>((resolve) => void setTimeout(resolve, limitMs, false).unref()),
   ]);
 
 export function createBrowserHost(
@@ -299,11 +304,22 @@ export function createBrowserHost(
     spareWindow = null;
     if (spare) return spare;
     // Asked now, the program would start a browser of its own. The next one of ours opens the window.
-    if (isEnding && (await endsSoon(browser!))) throw new Error("the browser has ended with its last window");
+    if (isEnding && (await settlesWithin(LONGEST_END_MS, browser!.ended)))
+      throw new Error("the browser has ended with its last window");
     const blank = blankPage(kind, ++lastWindow, look(), seat.profile);
     browser!.openAppWindow(blank.url);
     // A window of a browser that runs already paints one white frame before its first page.
-    return windowOn(blank, look().background);
+    const page = windowOn(blank, look().background);
+    void endIfHung(browser!, page);
+    return page;
+  }
+
+  /** Now and then, a browser whose window closes while another opens is caught in a loop of its own for ever. */
+  async function endIfHung({ tools, process }: Browser, page: Promise<string>): Promise<void> {
+    if (await settlesWithin(LONGEST_OPEN_MS, page)) return;
+    if (await settlesWithin(LONGEST_ANSWER_MS, tools.browser.send("Browser.getVersion"))) return;
+    log("The browser doesn't answer any more, so it is ended.");
+    process.kill("SIGKILL");
   }
 
   function closePage(targetId: string): void {
