@@ -30,14 +30,14 @@ test("a card comes over another program without taking a key, and the tray bring
   await visitor.type("run the tests");
   const editor = await display.openEditor();
 
-  // The keys run from before the turn, which makes the card's window, until the card stands in its corner. The pointer
+  // The keys run from before the turn, which makes the card's window, until the card stands in its place. The pointer
   // stirs there meanwhile and so holds the card, or a busy computer would look for it only once its time is up.
   let typed = "";
   let goesOn = true;
   const typing = (async () => {
     while (goesOn) {
-      const y = 40 + (typed.length % 20) / 10;
-      await display.xdotool("mousemove", 1100, y, "type", "--delay", 15, "abcdefghij");
+      const y = 190 + (typed.length % 20) / 10;
+      await display.xdotool("mousemove", 1000, y, "type", "--delay", 15, "abcdefghij");
       typed += "abcdefghij";
     }
   })();
@@ -52,7 +52,12 @@ test("a card comes over another program without taking a key, and the tray bring
   goesOn = false;
   await typing;
   await display.picture("card-over-another-program");
-  assert.deepEqual([card.x, card.y], [1280 - 372 - 4, 2]);
+  const { y: top } = app.mainWindow.window()!.getBounds();
+  assert.deepEqual(
+    [card.x, card.y],
+    [1280 - 52 - 372 - 4, top + 124 + 2],
+    "beside the window's bars and tools",
+  );
   assert.deepEqual(await cardPage.texts(".t-notice__title"), ["Reply ready"]);
   assert.equal(app.desktop.records.sounds.length, 1);
   assert.ok(await editor.hasKeyboard());
