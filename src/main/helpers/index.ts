@@ -86,7 +86,9 @@ export function createHelpers(host: Host, needs: HelpersNeeds): Helpers {
       },
     }),
     workOf: (chatId) => (helpers.get(chatId)?.areOut ? "helpers" : undefined),
-    processesOf(address) {
+    async processesOf(address) {
+      // It is asked while the chat opens. Reading a long one at once would hold up the main process, and read it twice.
+      if (!tidied.has(address.chatId)) await chats.loadChat(address);
       closeLeftOver(address);
       return { background: helpers.get(address.chatId)?.waiting() ?? [] };
     },
