@@ -116,9 +116,13 @@ export function createGit(programs: UserPrograms, start: RunProgram = runProgram
 
   async function ownProgramSettings(folder: string): Promise<string[] | null> {
     const form = ["-z", "--show-scope", "--name-only", "--get-regexp"];
-    const { ok, stdout, stderr } = await run(folder, "config", ...form, PROGRAM_SETTINGS);
+    // In another locale the pattern passes over names that aren't UTF-8.
+    const env = { LC_ALL: "C" };
+    const { ok, stdout, stderr } = await runWith(folder, ["config", ...form, PROGRAM_SETTINGS], { env });
     // Git also ends with an error when it finds nothing, but then it says nothing.
     if (!ok && (stdout || stderr)) return null;
+    // A variable can't name those either.
+    if (stdout.includes("\ufffd")) return null;
     return [...stdout.matchAll(/([^\0]*)\0([^\0]*)\0/g)].flatMap(([, scope, name]) =>
       scope === "local" || scope === "worktree" ? [name!] : [],
     );

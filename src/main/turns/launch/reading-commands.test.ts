@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { spawnSync } from "node:child_process";
-import { chmodSync, readdirSync, writeFileSync } from "node:fs";
+import { appendFileSync, chmodSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { scratchFolder } from "../../../../test/folders.ts";
@@ -61,6 +61,8 @@ test("no line of a Planner writes, or runs another program", () => {
     "git diff --output=out",
     "git diff --outp=out",
     "git diff -- a --output=out | tee out",
+    "git log -L -- --output=out",
+    "git shortlog --author -- --output=out HEAD",
     "git diff --ext-diff",
     "git log --textconv",
     "git log -p --remerge-diff",
@@ -187,4 +189,18 @@ test("a repository that came with its own settings and hooks starts no program f
     assert.doesNotMatch((await run(line)) ?? "refused", /^refused|fatal|usage|error/, line);
     assert.deepEqual(readdirSync(started), [], line);
   }
+});
+
+test("a repository whose filter has a name that isn't text is not looked at", { skip }, async (t) => {
+  const { cwd, started, git, run } = shellIn(t);
+  writeFileSync(join(cwd, "a.txt"), "one\n");
+  git("add", ".");
+  appendFileSync(
+    join(cwd, ".git", "config"),
+    `[filter "\xff"]\nclean = touch '${started}/filter'\n`,
+    "latin1",
+  );
+  writeFileSync(join(cwd, ".gitattributes"), "*.txt filter=\xff\n", "latin1");
+  writeFileSync(join(cwd, "a.txt"), "two\n");
+  assert.deepEqual([await run("git diff"), readdirSync(started)], [undefined, []]);
 });

@@ -151,7 +151,9 @@ function gitCall(given: string[], from: string): Piece | undefined {
   const isStash = words[0] === "stash" && words[1] === "list";
   const name = isStash ? words.splice(0, 2).join(" ") : (words.shift() ?? "");
   const rules = GIT[name];
-  if (!rules || !fits(words, rules)) return undefined;
+  // An option that misses its value takes "--" for it, and then options may follow.
+  const named = words.filter((word) => word !== "--");
+  if (!rules || !fits(named, rules)) return undefined;
   return { folder, words: [...name.split(" "), ...(rules.first ?? []), ...words] };
 }
 
