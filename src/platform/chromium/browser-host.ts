@@ -74,7 +74,8 @@ const QUICK_DEATH_MS = 10_000;
 /** An app that opens no window at its start needs none of the browser's either. */
 const SPARE_WINDOW_MS = 1000;
 const LONGEST_END_MS = 5000;
-const LONGEST_OPEN_MS = 10_000;
+/** Between the looks at a browser that opens a window. */
+const PAUSES_MS = [2000, 5000];
 const LONGEST_ANSWER_MS = 10_000;
 
 /** The display of a computer without one. */
@@ -89,6 +90,8 @@ export interface HostBrowserOptions extends Omit<BrowserOptions, keyof BrowserSe
   /** The first that starts is taken. */
   seats: readonly BrowserSeat[];
 }
+
+const pause = (ms: number) => new Promise<void>((resolve) => void setTimeout(resolve, ms).unref());
 
 const settlesWithin = (limitMs: number, work: Promise<unknown>) =>
   Promise.race([
@@ -309,17 +312,19 @@ export function createBrowserHost(
     const blank = blankPage(kind, ++lastWindow, look(), seat.profile);
     browser!.openAppWindow(blank.url);
     // A window of a browser that runs already paints one white frame before its first page.
-    const page = windowOn(blank, look().background);
-    void endIfHung(browser!, page);
-    return page;
+    void endIfHung(browser!);
+    return windowOn(blank, look().background);
   }
 
   /** Now and then, a browser whose window closes while another opens is caught in a loop of its own for ever. */
-  async function endIfHung({ tools, process }: Browser, page: Promise<string>): Promise<void> {
-    if (await settlesWithin(LONGEST_OPEN_MS, page)) return;
-    if (await settlesWithin(LONGEST_ANSWER_MS, tools.browser.send("Browser.getVersion"))) return;
-    log("The browser doesn't answer any more, so it is ended.");
-    process.kill("SIGKILL");
+  async function endIfHung({ tools, process }: Browser): Promise<void> {
+    for (const pauseMs of PAUSES_MS) {
+      await pause(pauseMs);
+      if (await settlesWithin(LONGEST_ANSWER_MS, tools.browser.send("Browser.getVersion"))) continue;
+      log("The browser doesn't answer any more, so it is ended.");
+      process.kill("SIGKILL");
+      return;
+    }
   }
 
   function closePage(targetId: string): void {
