@@ -42,6 +42,10 @@ export async function serveOrigin(
 
 /** Opens the host's own page and returns its frame. `background` is its colour from the first frame on. */
 export async function openOwnPage(session: Session, background = ""): Promise<string> {
+  // The browser would write dates in the language of its own menus, which is English wherever no others are installed.
+  const { locale } = Intl.DateTimeFormat().resolvedOptions();
+  // Pages that share a process share this too, and all but the first are refused.
+  void session.send("Emulation.setLocaleOverride", { locale }).catch(() => {});
   const url = `${ORIGIN}${WINDOW_PATH}?${new URLSearchParams({ background })}`;
   const { frameId, errorText } = await session.send("Page.navigate", { url });
   let state: LoadState = errorText === "net::ERR_ABORTED" ? "stopped" : await loadState(session);

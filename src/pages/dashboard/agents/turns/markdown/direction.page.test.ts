@@ -38,6 +38,17 @@ test("lists, quotes and tables of an Arabic answer run from the right, and Engli
   }
 });
 
+test("figures stand under the name of their column, which runs from the right in an Arabic table", () => {
+  for (const [name, far] of [
+    ["الارتفاع", "left"],
+    ["Height", "right"],
+  ] as const) {
+    const answer = draw(`|${name}|${name}|\n|-|-:|\n|${name}|12 cm|`);
+    for (const selector of ["th:last-child", "td:last-child"])
+      assert.ok(edges(answer, selector)[far] < 50, `${name}: ${selector}`);
+  }
+});
+
 test("a figure and its unit stay in one line of a narrow table", async () => {
   await person.resize(800, 600);
   const long = "a sentence with many words ".repeat(4);
