@@ -97,7 +97,9 @@ function itemFor(part: Part): object {
 function messagesIn(items: Fields[]): Received["messages"] {
   const messages: Received["messages"] = [];
   for (const item of items) {
-    const byModel = item.role ? item.role === "assistant" : !textOf(item.type).endsWith("_output");
+    // What subagents and their agent tell each other has no role.
+    const fromOthers = item.type === "agent_message" || textOf(item.type).endsWith("_output");
+    const byModel = item.role ? item.role === "assistant" : !fromOthers;
     const text = wordsIn(item.content ?? item.output);
     const last = messages.at(-1);
     if (byModel && last?.byModel) last.text += text;
@@ -109,6 +111,6 @@ function messagesIn(items: Fields[]): Received["messages"] {
 function wordsIn(content: unknown): string {
   if (typeof content === "string") return content;
   return recordsOf(content)
-    .map((part) => textOf(part.text))
+    .map((part) => textOf(part.text ?? part.encrypted_content))
     .join("\n");
 }

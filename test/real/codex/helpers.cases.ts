@@ -1,8 +1,16 @@
-/** What Codex tells of subagents that the agent has waited for itself. */
+/** What Codex tells its agent of subagents by itself, by the older calls and by those of the newer models. */
 import assert from "node:assert/strict";
 import { given } from "../../../src/main/turns/agents.fixture.ts";
+import { until } from "../../until.ts";
 import type { RealCase } from "../computer.ts";
-import { conversationOf, type Part, type Received } from "../model-server.ts";
+import { conversationOf, type ModelScript, type Part, type Received } from "../model-server.ts";
+
+const NEWER = { coderChoiceId: "codex:gpt-6-astra" };
+const spawn = (task_name: string, message: string): Part => ({
+  tool: "collaboration.spawn_agent",
+  input: { task_name, message, fork_turns: "none" },
+});
+const WAIT: Part = { tool: "collaboration.wait_agent", input: { timeout_ms: 30_000 } };
 
 /** One call returns as soon as one of its subagents has answered. */
 const waitForRest = (request: Received): Part[] => {
@@ -12,7 +20,66 @@ const waitForRest = (request: Received): Part[] => {
   return [{ tool: "multi_agent_v1.wait_agent", input: { targets, timeout_ms: 30_000 } }];
 };
 
+/** The agent knows how its subagents ended when it says its last words, so nothing may follow them. */
+const endsKnown =
+  (script: ModelScript, chat = {}): RealCase =>
+  async (open) => {
+    const pc = await open({ chat, script });
+    given(await pc.send("Delegate"));
+    await until(() => pc.app().turns.workOf(pc.chat.chatId).length === 0);
+    assert.deepEqual(pc.rows().slice(-2), ["text: All told.", "meta"]);
+  };
+
 export const CASES: Record<string, RealCase> = {
+  "a subagent that ended during a command is not reported again": endsKnown({
+    Delegate: [[{ helper: "Count the files" }], [{ run: "sleep 3" }], [{ say: "All told." }]],
+    "Count the files": [[{ say: "There are three." }]],
+  }),
+
+  "a subagent that the agent itself has closed is not reported": endsKnown({
+    Delegate: [
+      [{ helper: "Count the files" }],
+      (request) => {
+        const [, target] = /"agent_id":"([^"]+)"/.exec(conversationOf(request)) ?? [];
+        return [{ tool: "multi_agent_v1.close_agent", input: { target } }];
+      },
+      [{ say: "All told." }],
+    ],
+    "Count the files": [[{ say: "Counting.", until: "never" }]],
+  }),
+
+  "subagents of a newer model that ended before its last words are not reported again": endsKnown(
+    {
+      Delegate: [
+        [spawn("files", "Count the files"), spawn("lines", "Count the lines")],
+        [WAIT],
+        [WAIT],
+        [{ say: "All told." }],
+      ],
+      "Count the files": [[{ run: "sleep 1" }], [{ say: "There are three." }]],
+      "Count the lines": [[{ run: "sleep 3" }], [{ say: "There are nine." }]],
+    },
+    NEWER,
+  ),
+
+  async "a subagent of a newer model that ends during its last words is still reported on"(open) {
+    const pc = await open({
+      chat: NEWER,
+      script: {
+        Delegate: [[spawn("files", "Count the files")], [{ say: "It is under way.", until: "helped" }]],
+        "Count the files": [[{ say: "There are three.", until: "speaking" }]],
+        "Tamsel note": [[{ say: "The helper found three." }]],
+      },
+    });
+    const turn = pc.send("Delegate");
+    await until(() => pc.streamed().endsWith("way."));
+    pc.model.release("speaking");
+    await until(() => pc.rows().includes("agent: There are three."));
+    pc.model.release("helped");
+    given(await turn);
+    await until(() => pc.rows().includes("text: The helper found three."));
+  },
+
   async "subagents that the agent has waited for are not reported again"(open) {
     const pc = await open({
       script: {
@@ -22,20 +89,16 @@ export const CASES: Record<string, RealCase> = {
           waitForRest,
           [{ say: "Three files, nine lines." }],
         ],
-        Thanks: [[{ say: "Any time." }]],
         "Count the files": [[{ run: "sleep 1" }], [{ say: "There are three." }]],
         "Count the lines": [[{ run: "sleep 2" }], [{ say: "There are nine." }]],
       },
     });
     given(await pc.send("Delegate"));
-    given(await pc.send("Thanks"));
+    await until(() => pc.app().turns.workOf(pc.chat.chatId).length === 0);
     assert.deepEqual(pc.rows().slice(1), [
       "agent: There are three.",
       "agent: There are nine.",
       "text: Three files, nine lines.",
-      "meta",
-      "user: Thanks",
-      "text: Any time.",
       "meta",
     ]);
   },

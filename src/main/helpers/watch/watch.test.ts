@@ -199,6 +199,36 @@ test("Codex: an answer that the main agent has awaited is no news, though the he
   assert.deepEqual(reports(), ["Count completed app"]);
 });
 
+test("Codex: an answer is news unless its parent has spoken since it was given it", () => {
+  const on = (threadId: string, method: string, more: Fields = {}) => ({
+    method,
+    params: { threadId, ...more },
+  });
+  const note = (kind: string) =>
+    on("main", "item/completed", {
+      item: { type: "subAgentActivity", kind, agentThreadId: "t1", agentPath: "/root/mango" },
+    });
+  const ended = note("completed");
+  const replied = on("main", "thread/tokenUsage/updated");
+  const speaks = on("main", "item/started", { item: { type: "agentMessage" } });
+  const over = on("main", "turn/completed", { turn: { status: "completed" } });
+  const unread = ["mango completed app"];
+  for (const [records, left] of [
+    [[ended, replied, speaks, replied, over], []],
+    [[note("interrupted"), replied, speaks], []],
+    [[speaks, ended, replied, over], unread],
+    // The next turn's first request may have been made without it.
+    [[speaks, ended, replied, over, speaks], unread],
+    [[replied, ended, speaks], unread],
+    // Another helper's words are not its parent's.
+    [[ended, replied, { ...speaks, params: { ...speaks.params, threadId: "t2" } }], unread],
+  ] as const) {
+    const { print, reports } = watching("codex");
+    print(note("started"), ...records);
+    assert.deepEqual(reports(), left);
+  }
+});
+
 test("Codex: one that the user stopped is no news, and one that was cut short is", async () => {
   for (const byUser of [true, false]) {
     const { print, reports, watch, asked } = watching("codex");

@@ -1,7 +1,8 @@
 /**
  * Each Codex helper is a thread of its own, which outlives its parent's turn and carries its steps, its tokens and its
  * words. How the parent's thread tells of one depends on the model: by the calls that start, await and close it, or by
- * notes that also mark its end. Codex never reports on one by itself.
+ * notes that also mark its end. Codex never begins a turn to report on one. But the agent that started it is given its
+ * answer with the next request of the turn that it is in, whether it waits for that or not.
  */
 import { shortName } from "../../../../common/rules/helpers/task-label.ts";
 import { type Fields, fieldsOf, listOf, numberOf, textOf } from "../../../../common/rules/loose-json.ts";
@@ -20,6 +21,10 @@ export const followCodex: Follow = ({ table }) => {
   const called = new Set<string>();
   /** The main agent has their answer already. Its call may end a moment before the helper's own turn does. */
   const heard = new Set<string>();
+  /** The thread that started each. */
+  const parents = new Map<string, string>();
+  /** They ended before a reply of their parent was over, so its next request, if there is one, tells of them. */
+  const toldNext = new Set<string>();
 
   function end(threadId: string, status: HelperEnding): void {
     const answer = table.helpers.get(threadId)?.answer;
@@ -28,12 +33,26 @@ export const followCodex: Follow = ({ table }) => {
     if (table.isRunning(threadId)) table.end(threadId, status, { answer, reporter: isNews ? "app" : "none" });
   }
 
-  function readCall({ id, tool, prompt, receiverThreadIds, agentsStates }: Fields): void {
+  function endedUnder(parent: string) {
+    return table.reports.waitingFor("app").filter(({ taskId }) => parents.get(taskId) === parent);
+  }
+
+  /** A reply's tokens are told when its calls are over too, right before the next request. */
+  function readParent(threadId: string, method: unknown, { type }: Fields): void {
+    const ended = endedUnder(threadId);
+    if (method === "thread/tokenUsage/updated") for (const { taskId } of ended) toldNext.add(taskId);
+    else if (method === "item/started" && type === "agentMessage")
+      table.reports.drop(ended.filter(({ taskId }) => toldNext.has(taskId)));
+    else if (method === "turn/completed") for (const { taskId } of ended) toldNext.delete(taskId);
+  }
+
+  function readCall(caller: string, { id, tool, prompt, receiverThreadIds, agentsStates }: Fields): void {
     const askedTo = textOf(prompt).trim().slice(0, ASKED_TO_CHARS);
     for (const threadId of listOf(receiverThreadIds).map(textOf)) {
       const { status } = fieldsOf(fieldsOf(agentsStates)[threadId]);
       if (tool === "spawnAgent") {
         called.add(threadId);
+        parents.set(threadId, caller);
         table.start(threadId, { toolUseId: textOf(id), name: shortName(askedTo), askedTo });
       } else if (tool === "wait" && status !== "running" && status !== "pendingInit") {
         if (table.isRunning(threadId)) heard.add(threadId);
@@ -42,11 +61,12 @@ export const followCodex: Follow = ({ table }) => {
     }
   }
 
-  function readNote({ id, kind, agentThreadId, agentPath }: Fields): void {
+  function readNote(parent: string, { id, kind, agentThreadId, agentPath }: Fields): void {
     const threadId = textOf(agentThreadId);
-    if (kind === "started")
+    if (kind === "started") {
+      parents.set(threadId, parent);
       table.start(threadId, { toolUseId: textOf(id), name: textOf(agentPath).split("/").findLast(Boolean) });
-    else if (kind === "completed") end(threadId, "completed");
+    } else if (kind === "completed") end(threadId, "completed");
     else if (/interrupt|cancel|stop/i.test(textOf(kind))) end(threadId, "stopped");
   }
 
@@ -77,10 +97,12 @@ export const followCodex: Follow = ({ table }) => {
     read({ method, params: given }) {
       const params = fieldsOf(given);
       const threadId = textOf(params.threadId);
+      const item = fieldsOf(params.item);
+      readParent(threadId, method, item);
       if (table.helpers.has(threadId)) readOwn(threadId, method, params);
-      const item = method === "item/completed" ? fieldsOf(params.item) : {};
-      if (item.type === "collabAgentToolCall") readCall(item);
-      if (item.type === "subAgentActivity") readNote(item);
+      if (method !== "item/completed") return;
+      if (item.type === "collabAgentToolCall") readCall(threadId, item);
+      if (item.type === "subAgentActivity") readNote(threadId, item);
     },
 
     claims: ({ params }) => table.helpers.has(textOf(fieldsOf(params).threadId)),
