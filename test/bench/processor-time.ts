@@ -35,12 +35,31 @@ export async function processorShareOf(
   return (spent(before, times(family(root).filter(counts))) / watchMs) * 100;
 }
 
-/** In MB, with its share of what several processes hold together. */
+/**
+ * In MB, as if nothing else ran on the computer. A share of the program's own pages would be 100 MB larger or smaller
+ * with the number of other browsers that happen to run.
+ */
 export function memoryOf(root: number, counts = (_: Running) => true): number {
-  const sizes = family(root)
-    .filter(counts)
-    .map(({ pid }) => Number(/^Pss:\s+(\d+)/m.exec(read(`/proc/${pid}/smaps_rollup`))?.[1] ?? 0));
-  return sizes.reduce((sum, size) => sum + size, 0) / 1024;
+  let own = 0;
+  /** What is mapped from each file, in the process that holds the most of it. */
+  const files = new Map<string, number>();
+  for (const { pid } of family(root).filter(counts)) {
+    const rollup = read(`/proc/${pid}/smaps_rollup`);
+    own += kbOf(rollup, "Pss_Anon") + kbOf(rollup, "Pss_Shmem");
+    const mapped = new Map<string, number>();
+    for (const mapping of read(`/proc/${pid}/smaps`).split(/^(?=[\da-f]+-[\da-f]+ )/m)) {
+      const file = /^(?:\S+\s+){5}(\/.*)/.exec(mapping)?.[1];
+      if (!file || /^\/(?:dev|memfd)/.test(file)) continue;
+      const held = kbOf(mapping, "Rss") - kbOf(mapping, "Anonymous");
+      mapped.set(file, (mapped.get(file) ?? 0) + held);
+    }
+    for (const [file, held] of mapped) files.set(file, Math.max(held, files.get(file) ?? 0));
+  }
+  return [...files.values()].reduce((sum, held) => sum + held, own) / 1024;
+}
+
+function kbOf(text: string, field: string): number {
+  return Number(new RegExp(`^${field}:\\s+(\\d+)`, "m").exec(text)?.[1] ?? 0);
 }
 
 function browserOf(dataDir: string): Running[] {
