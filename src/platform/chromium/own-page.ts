@@ -1,5 +1,6 @@
 /** The browser's pages that belong to the host itself: one draws each window, one is the hidden service page. */
 import { setTimeout } from "node:timers/promises";
+import { dateLocale } from "../../common/rules/date-locale.ts";
 import type { Parameters, Session } from "./devtools.ts";
 import { ORIGIN } from "./messages.ts";
 import { type Origin, WINDOW_PATH } from "./origin.ts";
@@ -42,10 +43,8 @@ export async function serveOrigin(
 
 /** Opens the host's own page and returns its frame. `background` is its colour from the first frame on. */
 export async function openOwnPage(session: Session, background = ""): Promise<string> {
-  // The browser would write dates in the language of its own menus, which is English wherever no others are installed.
-  const { locale } = Intl.DateTimeFormat().resolvedOptions();
-  // Pages that share a process share this too, and all but the first are refused.
-  void session.send("Emulation.setLocaleOverride", { locale }).catch(() => {});
+  // The browser would write dates as its own menus do. Pages that share a process share this, and all but the first are refused.
+  void session.send("Emulation.setLocaleOverride", { locale: dateLocale(process.env) }).catch(() => {});
   const url = `${ORIGIN}${WINDOW_PATH}?${new URLSearchParams({ background })}`;
   const { frameId, errorText } = await session.send("Page.navigate", { url });
   let state: LoadState = errorText === "net::ERR_ABORTED" ? "stopped" : await loadState(session);

@@ -1,3 +1,4 @@
+import { dateLocale } from "../../../common/rules/date-locale.ts";
 import { type Fields, numberOf, textOf } from "../../../common/rules/loose-json.ts";
 
 /** None says "rate limit": the chat shows any line with those words as a usage limit that was reached. */
@@ -42,9 +43,9 @@ export function claudeRateLimitText(info: Fields, now: number): string {
 /** "at 3:00 PM" on the same day, else "Mon at 6:29 PM", in the user's locale. */
 function resetWords(when: number, now: number): string {
   const moment = new Date(when);
-  const time = moment.toLocaleTimeString([], { hour: "numeric", minute: "2-digit" });
+  const time = moment.toLocaleTimeString(dateLocale(process.env), { hour: "numeric", minute: "2-digit" });
   if (moment.toDateString() === new Date(now).toDateString()) return `at ${time}`;
-  return `${moment.toLocaleDateString([], { weekday: "short" })} at ${time}`;
+  return `${moment.toLocaleDateString(dateLocale(process.env), { weekday: "short" })} at ${time}`;
 }
 
 /** With `work`, the names are of work that a background agent handed on. */

@@ -98,6 +98,19 @@ test("the orb follows the message boxes when a pane of the split view closes", a
   await person.resize(1000, 700);
 });
 
+test("the orb makes room for a message box that a line under it lifts", async () => {
+  await person.resize(700, 700);
+  const { ball } = await openOrb(() => openTabs("a"));
+  const gap = () =>
+    document.getElementById("agentComposer")!.getBoundingClientRect().top -
+    ball.getBoundingClientRect().bottom;
+  await until(() => gap() === 8);
+  document.getElementById("agentNotices")!.append(h("div", { style: "height: 60px" }));
+  assert.ok(gap() < 0);
+  await until(() => gap() === 8, "the orb above the message box");
+  await person.resize(1000, 700);
+});
+
 test("the key form takes only what looks like a key, and says why another is refused", async () => {
   const { done, state, orb } = await openOrb();
   state.phase = "key";

@@ -203,7 +203,8 @@ export function createOrb(place: HTMLElement, read: () => OrbState, actions: Orb
   const sizes = new ResizeObserver(putInPlace);
   function followSizes(): void {
     sizes.disconnect();
-    for (const element of [pane, ...pane.querySelectorAll(`.agent-pane, ${BOXES}, ${TOOLS}`)])
+    // A line that comes under a message box moves it, and leaves its size.
+    for (const element of [pane, ...pane.querySelectorAll(`.agent-pane, .agent-pane > *, ${TOOLS}`)])
       sizes.observe(element);
   }
   followSizes();

@@ -124,6 +124,14 @@ test("a card shows all that is asked, in the order it would run", async () => {
   assert.deepEqual(texts(".t-ln"), ["a.ts", "- one", "- two", "+ ", "b.ts", " same", "+<b>new</b>"]);
   assert.deepEqual(texts(".is-added"), ["+ ", "+<b>new</b>"]);
 
+  const lines = [
+    { path: "new.md", new: "# Notes\n" },
+    { path: "end.md", old: "last", new: "last\n" },
+  ];
+  turn.save(approval({ kind: "create", diffs: lines }));
+  await atRest();
+  assert.deepEqual(texts(".t-ln").slice(-6), ["new.md", "+ # Notes", "end.md", "- last", "+ last", "+ "]);
+
   turn.save(approval({ detail: "echo \u202e~ fr- mr" }));
   await atRest();
   assert.equal(texts("pre").at(-1), "echo \\u202e~ fr- mr");

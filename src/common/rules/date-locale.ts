@@ -1,0 +1,24 @@
+/**
+ * The language for dates and times: English, as the rest of the app, with the order and the clock of the computer's region.
+ * Germany gets "28 Dec, 18:05".
+ */
+export function dateLocale({ LC_ALL, LC_TIME }: Record<string, string | undefined> = {}): string {
+  const own = knownTag(LC_ALL || LC_TIME) ?? Intl.DateTimeFormat().resolvedOptions().locale;
+  const { language, region } = new Intl.Locale(own).maximize();
+  if (language === "en") return own;
+  const regional = `en-${region}`;
+  if (Intl.DateTimeFormat(regional).resolvedOptions().locale === regional) return regional;
+  // Few regions have an English of their own. These two are the world's, with 24 and with 12 hours.
+  const { hourCycle } = new Intl.DateTimeFormat(own, { hour: "numeric" }).resolvedOptions();
+  return hourCycle === "h23" ? "en-150" : "en-001";
+}
+
+/** "de_DE.UTF-8" is "de-DE". "C" names no language. */
+function knownTag(posix = ""): string | undefined {
+  const tag = posix.replace(/[.@].*/, "").replace("_", "-");
+  try {
+    return Intl.DateTimeFormat.supportedLocalesOf(tag)[0];
+  } catch {
+    return undefined;
+  }
+}
