@@ -13,10 +13,11 @@ type Walls = Record<string, string[]>;
 
 const WINGS: Walls = {
   common: [],
-  // These files know nothing of the app: shapes, a web view's input and picture, how values cross to a page, and keys.
+  // These files know nothing of the app: shapes, a web view's input and picture, how values cross to a page, keys and dates.
   platform: [
     "common/contract/records/geometry.ts",
     "common/contract/records/web-view.ts",
+    "common/rules/date-locale.ts",
     "common/rules/plain-data.ts",
     "common/rules/strokes.ts",
   ],
