@@ -207,6 +207,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     turns,
     cloud,
     showAgentNudge: notifications.showAgentNudge,
+    leaveReports: notifications.leaveReports,
     connectors,
   });
   const remote = createRemote(host, {

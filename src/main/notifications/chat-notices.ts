@@ -18,6 +18,8 @@ export interface ChatNotices {
   setVisibleChats(chatIds: string[]): void;
   /** Those of them that the user sees now. */
   watchedChats(): string[];
+  /** Whoever calls it tells the user how the chat's background agents end, until the returned function is called. */
+  leaveReports(chatId: string): () => void;
 }
 
 interface ChatNoticeParts {
@@ -32,6 +34,7 @@ export function createChatNotices(
   parts: ChatNoticeParts,
 ): ChatNotices {
   let visibleChats: string[] = [];
+  const leftReports = new Set<{ chatId: string }>();
 
   function watchedChats(): string[] {
     const window = mainWindow.window();
@@ -68,6 +71,8 @@ export function createChatNotices(
         ended({ result }) {
           if (["stopped", "nothing", "released"].includes(result.outcome)) return;
           if (!isSchedule && watchedChats().includes(address.chatId)) return;
+          if (request.origin === "agents" && [...leftReports].some(({ chatId }) => chatId === address.chatId))
+            return;
           const answer = lastAssistantMessageText(parts.chats.readChat(address));
           // Such an answer may ask for something without a question mark.
           const { reason, question } =
@@ -91,6 +96,11 @@ export function createChatNotices(
     watchedChats,
     setVisibleChats(chatIds) {
       visibleChats = chatIds;
+    },
+    leaveReports(chatId) {
+      const left = { chatId };
+      leftReports.add(left);
+      return () => leftReports.delete(left);
     },
   };
 }

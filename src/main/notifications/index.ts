@@ -25,7 +25,10 @@ export interface NotificationsNeeds {
   backend: SwitchBackend & Pick<Backend, "backendRequest" | "onEvent">;
 }
 
-export interface Notifications extends Domain, Nudges, Pick<ChatNotices, "participant" | "notifyAgentChat"> {
+export interface Notifications
+  extends Domain,
+    Nudges,
+    Pick<ChatNotices, "participant" | "notifyAgentChat" | "leaveReports"> {
   /** A card for other news than an agent's, such as an update or a meeting. */
   readonly showCard: NoticeCards["show"];
   /** For a card whose click opens one of the app's windows. */
@@ -82,6 +85,7 @@ export function createNotifications(host: Host, { chats, backend }: Notification
     ...nudges,
     participant: chatNotices.participant,
     notifyAgentChat: chatNotices.notifyAgentChat,
+    leaveReports: chatNotices.leaveReports,
     showCard: cards.show,
     cardActivation: activation,
     chooseNotifications: switches.choose,

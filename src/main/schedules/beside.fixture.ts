@@ -42,24 +42,25 @@ export async function schedulesBeside(app: OpenAgents, connectors = noAccounts) 
   const account = { ...app.host.account, currentUser: () => ({ sub: "ada" }) };
   const host = { ...app.host, clock, desktop, account } as unknown as Host;
   const hourly = { add: (_: string, ...count: unknown[]) => counted.push(count.join(" ")), setSnapshot() {} };
+  const chatNotices: AgentNudge[] = [];
+  const { participant, leaveReports } = createChatNotices(host, {
+    chats: app.chats,
+    showAgentNudge: (notice) => chatNotices.push(notice),
+    expectNudge() {},
+  });
   const schedules = createSchedules(host, {
     ...app.rooms,
     connectors,
     cloud: { hourly },
     showAgentNudge: (notice) => notices.push(notice),
+    leaveReports,
   });
   const tools = createTools(host, { commands: [schedules.command] });
-  const chatNotices: AgentNudge[] = [];
-  const watched = {
-    chats: app.chats,
-    showAgentNudge: (notice: AgentNudge) => void chatNotices.push(notice),
-    expectNudge() {},
-  };
   app.turns.setParticipants([
     tools.participant,
     ...Object.values(app.turns.participants),
     schedules.participant,
-    createChatNotices(host, watched).participant,
+    participant,
   ]);
   schedules.operations?.(app.registry);
   mkdirSync(host.dataDir, { recursive: true });

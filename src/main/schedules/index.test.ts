@@ -128,6 +128,7 @@ test("a run that hands its work to background agents ends with their report", as
     return one.finishedAt ? one : null;
   });
   assert.deepEqual([ended.status, ended.summary], ["done", "Three files are stale."]);
+  assert.deepEqual([pc.notices.length, pc.chatNotices], [1, []], "it is told once, by the schedule's name");
 });
 
 test("the command without its chat, or with words it doesn't know, says what to do", POSIX, async (t) => {

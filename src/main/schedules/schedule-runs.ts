@@ -1,11 +1,12 @@
 /** How a schedule's run becomes a turn of a chat, and how the user hears of its end. */
 import { basename } from "node:path";
 import type { AgentNudge } from "../../common/contract/records/backend.ts";
-import type { ChatAddress } from "../../common/contract/records/chat.ts";
+import type { ChatAddress, TurnOutcome } from "../../common/contract/records/chat.ts";
 import type { Schedule, ScheduleRun } from "../../common/contract/schedules.ts";
 import { chatTurnNudge, sanitizeAgentTaskPreview } from "../../common/rules/chats/answer-lines.ts";
 import { type Clock, sleep } from "../base/clock.ts";
 import type { Chats } from "../chats/index.ts";
+import type { Notifications } from "../notifications/index.ts";
 import type { Turns } from "../turns/index.ts";
 import type { ConnectorAccounts } from "./accounts.ts";
 import type { RunChecks } from "./run-checks.ts";
@@ -16,7 +17,7 @@ const MAX_LINE_CHARS = 300;
 const LOOK_MS = 5000;
 const UNFINISHED = "The run did not finish. Open its chat to see why.";
 
-interface RunParts {
+interface RunParts extends Pick<Notifications, "leaveReports"> {
   chats: Chats;
   turns: Turns;
   connectors: ConnectorAccounts;
@@ -30,6 +31,7 @@ export function scheduleRuns({
   connectors,
   checks,
   clock,
+  leaveReports,
 }: RunParts): Pick<ScheduleHooks, "createChat" | "send"> {
   /** The connectors know a chat by its file. */
   async function selectAccounts(address: ChatAddress, row: ScheduleRow): Promise<void> {
@@ -70,20 +72,27 @@ export function scheduleRuns({
         },
         check,
       );
-      const outcome = await turns.send(request, "schedule");
-      if (outcome.refused && outcome.busy) return { status: "busy" };
-      if (outcome.ok && !outcome.needsUser) {
-        const later = await helpersEnding({ chats, turns, clock }, address);
-        if (later) return later;
+      const tellOfReports = leaveReports(chatId);
+      try {
+        const outcome = await turns.send(request, "schedule");
+        const isUnderWay = outcome.ok && !outcome.needsUser;
+        const later = isUnderWay && (await helpersEnding({ chats, turns, clock }, address));
+        return later || endingOf(outcome);
+      } finally {
+        tellOfReports();
       }
-      if (outcome.ok) {
-        const summary = clean(outcome.question || outcome.summary, MAX_LINE_CHARS);
-        return { status: outcome.needsUser ? "needs-you" : "done", summary };
-      }
-      const error = clean(outcome.error, MAX_LINE_CHARS) || UNFINISHED;
-      return { status: outcome.stopped ? "stopped" : "failed", error };
     },
   };
+}
+
+function endingOf(outcome: TurnOutcome): RunOutcome {
+  if (outcome.refused && outcome.busy) return { status: "busy" };
+  if (outcome.ok) {
+    const summary = clean(outcome.question || outcome.summary, MAX_LINE_CHARS);
+    return { status: outcome.needsUser ? "needs-you" : "done", summary };
+  }
+  const error = clean(outcome.error, MAX_LINE_CHARS) || UNFINISHED;
+  return { status: outcome.stopped ? "stopped" : "failed", error };
 }
 
 /** Undefined for a run whose last turn says how it ended: none of its background agents worked on. */
