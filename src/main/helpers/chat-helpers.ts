@@ -1,7 +1,7 @@
 /** All that the app keeps of one chat's helpers: the watch over them, their rows, and the turns that report on them. */
 import { createHash } from "node:crypto";
 import { basename } from "node:path";
-import type { ChatAddress } from "../../common/contract/records/chat.ts";
+import type { ChatAddress, ChatRecord } from "../../common/contract/records/chat.ts";
 import type { HelperAgentView, WaitItem } from "../../common/contract/records/chat-work.ts";
 import type { AgentCli } from "../../common/contract/records/clis.ts";
 import { taskLabel } from "../../common/rules/helpers/task-label.ts";
@@ -99,6 +99,7 @@ export class ChatHelpers {
       setImmediate(() => this.#reportWaiting());
     });
     return {
+      brief: () => this.#toldOfWork(turn.chat),
       onEvent: (event) => this.#rows.onTurnEvent(event, turn.rows),
       beforeClosingRow: () => this.#turnEnds(),
     };
@@ -142,6 +143,14 @@ export class ChatHelpers {
 
   dispose(): void {
     this.#cancelUnclaimed?.();
+  }
+
+  /** A thread that begins as a copy has work in its history that runs in another process, and takes it for lost. */
+  #toldOfWork(chat: ChatRecord): string | undefined {
+    const running = this.waiting().filter(({ report }) => !report);
+    if (running.length === 0 || !this.#parts.chats.threadToCopy(chat)) return undefined;
+    const names = running.map(({ name }) => `"${name}"`).join(", ");
+    return `Still running in the background of this conversation, whatever a notice says: ${names}. You can't reach it with your own tools for such work.\n\n`;
   }
 
   #viewOf(helper: WatchedHelper): HelperAgentView {

@@ -276,6 +276,20 @@ test("a report that its CLI begins before the running turn has ended follows tha
   );
 });
 
+test("a thread beside a helper's is told that the helper still works, and is left no such work itself", async (t) => {
+  const { app, chat } = await withPuppet(t);
+  app.engine.heldOtherwise.add(chat.chatId);
+  for (const briefing of [
+    'Still running in the background of this conversation, whatever a notice says: "Scout".',
+    "",
+  ]) {
+    given(await app.zp.chatSend({ ...chat, text: "And?" }));
+    const { options, prompt } = app.engine.last;
+    assert.deepEqual([prompt.split(" You can't")[0], options.agentWatch], [briefing || "And?", undefined]);
+    assert.equal(options.env?.CLAUDE_CODE_DISABLE_BACKGROUND_TASKS, "1");
+  }
+});
+
 test("a helper's steps and its answer are kept that come while its turn is being closed", async (t) => {
   const by = (block: object) => ({
     type: "assistant",

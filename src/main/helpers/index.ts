@@ -8,7 +8,7 @@ import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
 import { refusalOf } from "../base/page-registry.ts";
 import type { Chats } from "../chats/index.ts";
-import type { Engine } from "../engine/index.ts";
+import { CLAUDE_UNWATCHED_ENV, type Engine } from "../engine/index.ts";
 import type { FolderUser } from "../projects/index.ts";
 import type { TurnParticipant, Turns } from "../turns/index.ts";
 import { ChatHelpers } from "./chat-helpers.ts";
@@ -79,12 +79,11 @@ export function createHelpers(host: Host, needs: HelpersNeeds): Helpers {
   const participant: TurnParticipant = {
     name: "helpers",
     begin: (turn) => helpersOf(turn.address).begin(turn),
-    launch: ({ address, chat, settings }) => ({
+    launch: ({ address, chat, settings }) =>
       // Beside its thread a chat has a process of its own, and the watch stays with the work.
-      options: {
-        agentWatch: chat.threadAside ? undefined : helpersOf(address).watchFor(cliOf(settings.choiceId)),
-      },
-    }),
+      chat.threadAside
+        ? { env: CLAUDE_UNWATCHED_ENV }
+        : { options: { agentWatch: helpersOf(address).watchFor(cliOf(settings.choiceId)) } },
     workOf: (chatId) => (helpers.get(chatId)?.areOut ? "helpers" : undefined),
     async processesOf(address) {
       // It is asked while the chat opens. Reading a long one at once would hold up the main process, and read it twice.

@@ -33,6 +33,26 @@ const tellHelper =
   };
 
 export const CASES: Record<string, RealCase> = {
+  async "a message beside a server that runs knows of it, and ends, since it can leave none running itself"(
+    open,
+  ) {
+    const serve = [{ tool: "Bash", input: { command: "touch serving; sleep 600", run_in_background: true } }];
+    const pc = await open({
+      script: {
+        "Serve the pages": [serve, [{ say: "They are up." }]],
+        "Serve the pictures": [serve, [{ run: "touch served" }], [{ say: "They are up, too." }]],
+      },
+    });
+    const turn = pc.send("Serve the pages", { approvalLevel: "ask" });
+    await pc.decide("allow");
+    given(await turn);
+    given(await pc.send("Serve the pictures", { approvalLevel: "full" }));
+    assert.equal(pc.file("served"), "");
+    assert.match(
+      conversationOf(pc.model.received("Serve the pictures")[0]),
+      /<status>stopped<.*Still running in the background .*: "touch serving; sleep 600"/s,
+    );
+  },
   "at Ask a running subagent of a turn at full access can't be sent to work": tellHelper({ running: true }),
   "at Ask a finished subagent of a turn at full access asks before it works again": tellHelper({
     running: false,
