@@ -37,7 +37,7 @@ export const previewOperations = {
   previewNativeCommand: request<[payload: NativeCommand], Answer>(),
   onPreviewNativeState: push<NativePageState>(),
   /** Something to tell the user about a tab whose page stays as it is, such as a refused download. */
-  onPreviewNotice: push<{ id: string; text: string; isError: boolean }>(),
+  onPreviewNotice: push<{ id: string; text: string }>(),
   previewDetach: packed((id: string, at?: Point | null) => ({ id, at: at ?? null })).answers<
     { ok: true; already?: true } | { ok: false; error?: string }
   >(),

@@ -24,6 +24,8 @@ export interface NativePageState {
   loading?: boolean;
   canGoBack?: boolean;
   canGoForward?: boolean;
+  /** Its files have changed, and it was not loaded again because the user has filled something in. */
+  isOld?: boolean;
   error?: string;
 }
 

@@ -67,7 +67,7 @@ export function createPageOwners({ pages, desktop, mainWindow }: Host, parts: Ow
         destroy(tab());
         if (!opener) pages.push(panel.onPreviewCloseKey, { id, isCleared: parts.losesCookies(tab()) });
       },
-      downloadRefused: () => notify(tab(), DOWNLOAD_REFUSED, { isError: true }),
+      downloadRefused: () => notify(tab(), DOWNLOAD_REFUSED),
       copied: () => parts.copied(tab()),
     };
   }

@@ -3,7 +3,7 @@ import { fileURLToPath } from "node:url";
 import { zpAgent } from "../../../common/contract/agents.ts";
 import type { Answer } from "../../../common/contract/answers.ts";
 import { zpPreviewWindow } from "../../../common/contract/preview-window.ts";
-import type { PageCommand } from "../../../common/contract/records/preview.ts";
+import type { NativePageState, PageCommand } from "../../../common/contract/records/preview.ts";
 import type { ViewKey } from "../../../common/contract/records/web-view.ts";
 import {
   captureKey,
@@ -24,9 +24,10 @@ const OLD_PAGE = "This page has changed since. Reload it once you no longer need
 interface CommandParts {
   load(tab: Tab, url: string): unknown;
   notify(tab: Tab, text: string): void;
+  report(tab: Tab, changes: Partial<NativePageState>): void;
 }
 
-export function createTabCommands(host: Host, { load, notify }: CommandParts) {
+export function createTabCommands(host: Host, { load, notify, report }: CommandParts) {
   const { pages, desktop, mainWindow } = host;
 
   function command(tab: Tab, asked: PageCommand): Answer {
@@ -44,7 +45,9 @@ export function createTabCommands(host: Host, { load, notify }: CommandParts) {
   }
 
   async function followFiles(tab: Tab): Promise<void> {
-    if (await tab.view.followFiles()) notify(tab, OLD_PAGE);
+    if (!(await tab.view.followFiles())) return;
+    report(tab, { isOld: true });
+    if (tab.window) notify(tab, OLD_PAGE);
   }
 
   /** Returns whether the key was the app's. */

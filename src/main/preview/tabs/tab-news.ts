@@ -27,9 +27,9 @@ export function createTabNews({ pages }: Host, tabs: ReadonlyMap<string, Tab>) {
       tab.error = error;
       report(tab, { loading: false });
     },
-    notify({ id, window }: Tab, text: string, { isError = false } = {}): void {
+    notify({ id, window }: Tab, text: string): void {
       if (window) pages.pushTo(window.page, zpPreviewWindow.members.onNotice, text);
-      else pages.push(panel.onPreviewNotice, { id, text, isError });
+      else pages.push(panel.onPreviewNotice, { id, text });
     },
   };
 }

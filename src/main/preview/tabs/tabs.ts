@@ -55,7 +55,7 @@ export function createTabs(host: Host, views: WebViews, { themeArguments, follow
   const news = createTabNews(host, tabs);
   const { report } = news;
   const agentTabs = createAgentTabs(host, tabs, { load, destroy, report });
-  const commands = createTabCommands(host, { load, notify: news.notify });
+  const commands = createTabCommands(host, { load, notify: news.notify, report: news.report });
 
   const find = (id: unknown) => tabs.get(tabId(id));
   const inWindowOf = (page: Page) => [...tabs.values()].find((tab) => tab.window?.page === page);

@@ -49,6 +49,8 @@ export interface PreviewTab {
   loading?: boolean;
   canGoBack?: boolean;
   canGoForward?: boolean;
+  /** Its page has changed since, and keeps what the user has filled in. */
+  isOld?: boolean;
   /** The cookie store. It never changes once the tab has one, so that its sign-ins stay. */
   partition?: string;
   /** The next showing loads `url`. */

@@ -44,9 +44,7 @@ export async function startPreview() {
   zpAgent.onPreviewCloseKey(({ id, isCleared }) => (isCleared && outliveProject(id)) || closeTab(id));
   zpAgent.onPreviewReopenKey(reopenClosedTab);
   zpAgent.onPreviewCopied(({ id }) => isShowing(id) && flashNote("Copied"));
-  zpAgent.onPreviewNotice(
-    ({ id, text, isError }) => isShowing(id) && flashNote(text, isError ? "error" : undefined),
-  );
+  zpAgent.onPreviewNotice(({ id, text }) => isShowing(id) && flashNote(text, "error"));
   for (const type of ["blur", "resize"]) window.addEventListener(type, closeOwnMenu);
 
   return {

@@ -92,6 +92,7 @@ export function onNativeState({ id, url, title, error, ...flags }: NativePageSta
   for (const flag of ["loading", "canGoBack", "canGoForward"] as const) tab[flag] = flags[flag] ?? tab[flag];
   // A new load, whoever began it, puts an earlier failure behind.
   if (error || flags.loading) tab.error = error;
+  if (flags.isOld || flags.loading) tab.isOld = flags.isOld;
   redrawPreview();
 }
 

@@ -25,6 +25,17 @@ export function createToolbar() {
     commandPage(tab, { action: "forward" }),
   );
   const reload = button("agentPreviewReload", "retry", "Reload", stopOrReload);
+  const renew = h(
+    "button",
+    {
+      id: "agentPreviewRenew",
+      type: "button",
+      class: "t-btn t-btn--plain t-btn--sm",
+      "data-tip": "What you have filled in will be gone",
+      click: () => stopOrReload(activeTab()!),
+    },
+    "Reload to see changes",
+  );
   const move = button("agentPreviewPopOut", "window", "Open in new window", (tab) =>
     tab.detached ? putBack(tab) : popOut(tab),
   );
@@ -55,6 +66,7 @@ export function createToolbar() {
     back,
     forward,
     reload,
+    renew,
     form,
     english.button,
     bookmarks.button,
@@ -74,6 +86,7 @@ export function createToolbar() {
     back.disabled = !tab.canGoBack;
     forward.disabled = !tab.canGoForward;
     reload.disabled = !url;
+    renew.hidden = !tab.isOld;
     if (tab.loading) relabel(reload, "x", "Stop loading");
     else relabel(reload, "retry", "Reload");
     if (tab.detached) relabel(move, "dock", "Put back in panel");

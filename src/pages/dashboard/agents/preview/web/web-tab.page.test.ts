@@ -127,6 +127,14 @@ test("a page follows what an agent has changed, also while the preview was close
   assert.equal(asked(), 2);
   turn.end();
   await until(() => asked() === 3);
+
+  await push("onPreviewNativeState", { id, isOld: true });
+  await push("onPreviewNativeState", { id, title: "Shop", loading: false });
+  await picture("preview-old-page");
+  await person.click(part("agentPreviewRenew"));
+  assert.equal(bridge.calls("previewNativeCommand").at(-1)![0].action, "reload");
+  await push("onPreviewNativeState", { id, loading: true });
+  assert.ok(!isSeen("agentPreviewRenew"));
 });
 
 test("the close key closes the tab of a page that asks a question", async () => {
