@@ -1,5 +1,6 @@
 /** A second model that judges what each turn of a chat changed. Read on the first turn of a chat that has one. */
 
+import { setImmediate } from "node:timers/promises";
 import { zpAgent } from "../../common/contract/agents.ts";
 import type { Domain } from "../base/domain.ts";
 import { onFirstUse } from "../base/first-use.ts";
@@ -27,17 +28,14 @@ export function createReviews(host: Host, needs: ReviewNeeds): Reviews {
     begin(turn) {
       const { address, chat } = turn;
       if (!chat.reviewerChoiceId.trim()) return undefined;
-      let taken: Promise<TurnSnapshot | null> = Promise.resolve(null);
+      // It is taken while the message is saved and the others get ready, and waited for only at the last moment.
+      const taken = setImmediate()
+        .then(reviews.load)
+        .then((loaded) => loaded.snapshot(turn))
+        .catch(() => null);
       let before: TurnSnapshot | null = null;
       let judge = async () => {};
       return {
-        // The snapshot is taken while the others get ready, and waited for only at the last moment.
-        prepare() {
-          taken = reviews
-            .load()
-            .then((loaded) => loaded.snapshot(turn))
-            .catch(() => null);
-        },
         async beforeSend() {
           before = await taken;
           return undefined;
