@@ -9,7 +9,7 @@ import { spawnSync } from "node:child_process";
 import { chmodSync, existsSync, mkdirSync, mkdtempSync, renameSync, rmdirSync, rmSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { join, relative } from "node:path";
-import { installName, REAL_CLIS, type RealCli } from "../test/real/real-clis.ts";
+import { installName, REAL_CLIS, type RealCli, versionVariable } from "../test/real/real-clis.ts";
 
 const NOBODY = 65534;
 
@@ -27,18 +27,37 @@ if (trial.status !== 0) {
   );
   process.exit(1);
 }
-for (const cli of REAL_CLIS) install(cli);
+for (const cli of REAL_CLIS) {
+  settleVersion(cli);
+  install(cli);
+}
 const cases = [relative(root, process.execPath), "test/real/run.ts", process.argv[2] ?? ""];
 process.exit(isolated(cases, "inherit").status ?? 1);
+
+/** A tag becomes the version that it stands for today. */
+function settleVersion(cli: RealCli): void {
+  const asked = process.env[versionVariable(cli)];
+  if (!asked) return;
+  const words = ["view", `${cli.npmPackage}@${asked}`, "version"];
+  const { stdout } = spawnSync("npm", words, { stdio: ["ignore", "pipe", "inherit"], encoding: "utf8" });
+  const version = stdout?.trim();
+  if (!version) {
+    console.error(`npm knows no ${cli.npmPackage} ${asked}.`);
+    process.exit(1);
+  }
+  console.log(`Trying ${cli.npmPackage} ${version}.`);
+  process.env[versionVariable(cli)] = version;
+}
 
 /** An install gets its name only when it is whole, so one that was cut short is never used. */
 function install(cli: RealCli): void {
   const folder = join(cache, installName(cli));
   if (existsSync(folder)) return;
-  console.log(`Installing ${cli.npmPackage} ${cli.version} in ${cache} ...`);
+  const version = process.env[versionVariable(cli)] || cli.version;
+  console.log(`Installing ${cli.npmPackage} ${version} in ${cache} ...`);
   const partial = mkdtempSync(`${folder}.partial-`);
   const words = ["install", "--prefix", partial, "--ignore-scripts", "--loglevel=error"];
-  const { status } = spawnSync("npm", [...words, `${cli.npmPackage}@${cli.version}`], {
+  const { status } = spawnSync("npm", [...words, `${cli.npmPackage}@${version}`], {
     stdio: ["ignore", "ignore", "inherit"],
   });
   chmodSync(partial, 0o755);
@@ -79,6 +98,7 @@ function isolated(command: string[], stdio: "pipe" | "inherit") {
     TMPDIR: "/tmp",
     TAMSEL_REAL_CLIS: "/tmp/clis",
     TAMSEL_REAL_TRAFFIC: process.env.TAMSEL_REAL_TRAFFIC,
+    ...Object.fromEntries(REAL_CLIS.map(versionVariable).map((name) => [name, process.env[name]])),
   };
   const words = [...namespaces, "sh", "-c", prepare, "sh", root, cache, ...asUser, ...command];
   const outcome = spawnSync("unshare", words, { cwd: place, env, stdio, encoding: "utf8" });

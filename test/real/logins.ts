@@ -22,7 +22,13 @@ export function loginsOn(pc: RealComputer, cli: AgentCli) {
     /** For each login its method, or what it says in place of being signed in. */
     async states() {
       const { profiles } = given(await zp.authStatus()).agents.find(({ id }) => id === cli)!;
-      return profiles.map(({ loggedIn, method }) => loggedIn && method);
+      // As in Settings, where one that takes long is asked for by itself.
+      const known = await Promise.all(
+        profiles.map(async (login) =>
+          login.isLate ? given(await zp.loginStatus({ cli, profileId: login.id })).login : login,
+        ),
+      );
+      return known.map(({ loggedIn, method }) => loggedIn && method);
     },
     async models() {
       const { choices, refreshed } = given(await zp.refreshModels(cli));

@@ -32,6 +32,11 @@ export interface CliSetting {
 
 export const REAL_CLIS: readonly RealCli[] = [REAL_CLAUDE, REAL_CODEX, REAL_OPENCODE];
 
-export function installName({ id, version }: RealCli): string {
-  return `${id}-${version}`;
+/** Names the version that is tried in place of the CLI's own: `TAMSEL_REAL_CODEX=latest`. */
+export function versionVariable({ id }: RealCli): string {
+  return `TAMSEL_REAL_${id.toUpperCase()}`;
+}
+
+export function installName(cli: RealCli): string {
+  return `${cli.id}-${process.env[versionVariable(cli)] || cli.version}`;
 }

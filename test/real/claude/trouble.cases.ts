@@ -78,12 +78,13 @@ export const CASES: Record<string, RealCase> = {
     given(await turn);
     const byRule = await open({ script, userSettings: { permissions: { deny: ["Bash(touch:*)"] } } });
     given(await byRule.send("Go"));
+    // It runs what only reads.
     const byPlanner = await open({ script, chat: { mode: "planner" } });
     given(await byPlanner.send("Go"));
     assert.deepEqual([byUser, byRule, byPlanner].map(refused), [
       [true, false],
       [true, false],
-      [true, true],
+      [true, false],
     ]);
   },
 

@@ -1,6 +1,8 @@
 import assert from "node:assert/strict";
+import type { ListedModel } from "../../../src/common/contract/records/clis.ts";
 import { cleanOutput, promptOn } from "../../../src/common/rules/clis/sign-in-output.ts";
 import { given } from "../../../src/main/turns/agents.fixture.ts";
+import { until } from "../../until.ts";
 import type { RealCase } from "../computer.ts";
 import { loginsOn } from "../logins.ts";
 
@@ -28,6 +30,20 @@ export const CASES: Record<string, RealCase> = {
     assert.deepEqual(await result(), { ...address, done: true, loggedIn: true, account: "DeepSeek" });
     assert.equal((await zp.authLogout(address)).ok, true);
     assert.deepEqual(await states(), ["API key", false]);
+  },
+
+  async "a newcomer's first message can wait: it is known as installed long before it has named its models"(
+    open,
+  ) {
+    const { zp } = (await open({ script: {} })).app();
+    const isUsable = ({ cli, available }: ListedModel) => cli === "opencode" && available;
+    const listing = zp.listModels();
+    const early = await until(async () => {
+      const answer = await zp.listSavedModels();
+      return answer.ok ? answer : null;
+    });
+    assert.deepEqual([Boolean(early.installed.opencode), early.choices.some(isUsable)], [true, false]);
+    assert.ok(given(await listing).choices.some(isUsable));
   },
 
   async "logins: it lists the models of the user's providers"(open) {

@@ -50,7 +50,7 @@ async function openShell(t: TestContext) {
   const close = () => tools.quitSteps?.stopIntake?.sockets?.();
   await tools.startSteps?.serve?.sockets?.();
   t.after(close);
-  const launch = { address: { repoPath: work!, chatId: "c1" }, chat: {} } as Launch;
+  const launch = { address: { repoPath: work!, chatId: "c1" }, chat: {}, settings: {} } as Launch;
   const { env: { PATH: commands, ...variables } = {} } = (await tools.participant.launch!(launch)) ?? {};
   const env = { ...variables, PATH: `${commands}:${bin}:${process.env.PATH}` };
 
