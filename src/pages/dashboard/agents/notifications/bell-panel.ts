@@ -7,7 +7,7 @@ import { h } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { settle } from "../../../design/motion.ts";
 import { refreshChats } from "../model/chats/chat-list-loading.ts";
-import { findChat } from "../model/chats/listed-chats.ts";
+import { agentPlaceName, findChat } from "../model/chats/listed-chats.ts";
 import { element, viewIsShown } from "../model/frame.ts";
 import { flashNote } from "../model/notes.ts";
 
@@ -152,6 +152,8 @@ export function createBellPanel({ bell, list, changed }: PanelParts): BellPanel 
   function rowOf(item: NotificationItem): HTMLElement {
     const chat = findChat(item.chatId);
     const name = (chat && shownName(chat)) || item.agent || "Agent chat";
+    // The notice knows only the folder, which need not be called like its project.
+    const place = chat ? agentPlaceName(chat) : item.place;
     return h(
       "button",
       {
@@ -169,7 +171,7 @@ export function createBellPanel({ bell, list, changed }: PanelParts): BellPanel 
         h("span", {}, item.title),
       ),
       h("span", { class: "bell-age" }, relativeTime(item.at, Date.now())),
-      h("span", { class: "bell-about" }, item.place ? `${name} in ${item.place}` : name),
+      h("span", { class: "bell-about" }, place ? `${name} in ${place}` : name),
     );
   }
 
