@@ -122,8 +122,8 @@ export async function openOwnDisplay() {
     /** Waits for a window of that size. */
     windowOf,
     cardUnder,
-    /** Waits for a notice's card, which comes in the upper right corner. */
-    noticeCard: () => cardUnder(1104, 48, 372),
+    /** Waits for a notice's card, which comes beside the bars and tools of the app's window. */
+    noticeCard: () => cardUnder(1000, 190, 372),
     click: (x: number, y: number) => xdotool("mousemove", Math.round(x), Math.round(y), "click", 1),
 
     /** Another program, which has the keyboard and keeps every key that it gets. */
