@@ -2,9 +2,9 @@
  * Proves the project: format, lint, types and all tests. `npm test -- queue journeys/` runs only the test files that
  * have one of those words in their path.
  */
-import { globSync } from "node:fs";
+import { globSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { availableParallelism } from "node:os";
-import { join, relative } from "node:path";
+import { dirname, join, relative } from "node:path";
 import { run } from "node:test";
 import { pathToFileURL } from "node:url";
 import { inspect } from "node:util";
@@ -17,6 +17,8 @@ import { useOwnFolders } from "./own-folders.ts";
 const SLOWEST_SHOWN = 3;
 
 const root = join(import.meta.dirname, "..");
+/** How long each file took in its last run here. */
+const TIMES = join(root, "build", "test-seconds.json");
 const words = process.argv.slice(2);
 const files = chooseFiles();
 const counts = { pass: 0, fail: 0, skipped: 0 };
@@ -39,10 +41,16 @@ await pageRunner?.then(
   () => {},
 );
 if (!(await checked)) process.exitCode = 1;
+keepSeconds();
 printSummary();
 
-/** Journeys come first: they are the longest, and none of them should run on alone at the end. */
+/**
+ * The longest come first, by their last run here, so that none of them runs on alone at the end. A file without a time
+ * may be long too, and of those the journeys lead.
+ */
 function chooseFiles(): string[] {
+  const before = earlierSeconds();
+  const seconds = (file: string) => before[file] ?? Number.MAX_VALUE;
   const all = ["test", "{src,stand-ins,scripts}"].flatMap((top) =>
     globSync(`${top}/**/*.test.ts`, { cwd: root }).sort(),
   );
@@ -51,7 +59,21 @@ function chooseFiles(): string[] {
     console.error(`No test file has "${unknown}" in its path.`);
     process.exit(1);
   }
-  return words.length === 0 ? all : all.filter((file) => words.some((word) => file.includes(word)));
+  const chosen = words.length === 0 ? all : all.filter((file) => words.some((word) => file.includes(word)));
+  return chosen.sort((one, other) => seconds(other) - seconds(one));
+}
+
+function earlierSeconds(): Record<string, number> {
+  try {
+    return JSON.parse(readFileSync(TIMES, "utf8"));
+  } catch {
+    return {};
+  }
+}
+
+function keepSeconds(): void {
+  mkdirSync(dirname(TIMES), { recursive: true });
+  writeFileSync(TIMES, JSON.stringify({ ...earlierSeconds(), ...Object.fromEntries(secondsOf) }));
 }
 
 /** This is the run's only pool. A file has one place in it, whether it gets a process or a browser's window. */
