@@ -47,6 +47,7 @@ test("the keyboard alone denies with a reason, and Escape never stops the turn",
   const { turn } = await asked();
   const composer = document.getElementById("agentComposerInput");
   assert.equal(document.activeElement, composer);
+  await until(() => button("Allow").matches(":enabled"));
   await person.press("Tab");
   assert.equal(document.activeElement, button("Allow"));
 
