@@ -6,12 +6,15 @@ import type { Look, Rect } from "../desktop.ts";
 
 interface Preferences {
   autofill?: object;
-  browser?: { app_window_placement?: Record<string, unknown> };
+  browser?: { app_window_placement?: Record<string, { left: number; right: number }> };
   extensions?: object;
   profile?: object;
 }
 
-/** Larger than any display: the browser cuts it down to the work area before the window is shown. */
+/**
+ * Larger than any display: the browser cuts it down to the work area before the window is shown. Only for where the
+ * display isn't known, since the browser can be busy for ever with painting so large a window.
+ */
 const LARGEST: Rect = { x: 0, y: 0, width: 30_000, height: 30_000 };
 
 /**
@@ -29,7 +32,8 @@ export function placeFirstWindow(profile: string, key: string, display: Rect = L
 
 export function hasPlace(profile: string, key: string): boolean {
   const { browser } = readPreferences(join(profile, "Default", "Preferences"));
-  return browser?.app_window_placement?.[key] !== undefined;
+  const place = browser?.app_window_placement?.[key];
+  return place !== undefined && place.right - place.left < LARGEST.width;
 }
 
 export function prepareProfile(profile: string): void {

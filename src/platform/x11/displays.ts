@@ -1,7 +1,7 @@
 import type { Rect } from "../desktop.ts";
 import type { XDisplay } from "./connection.ts";
 
-/** In pixels. Undefined where there is one display only, or no X server that tells. */
+/** In pixels. Undefined where there is no X server that tells. */
 export async function displayAtPointer(display: XDisplay): Promise<Rect | undefined> {
   const x = await display.connect();
   const xinerama = await x?.extension("xinerama");
@@ -10,9 +10,9 @@ export async function displayAtPointer(display: XDisplay): Promise<Rect | undefi
     x.request<Rect[]>((_, done) => xinerama.QueryScreens(done)),
     x.request<{ rootX: number; rootY: number }>((client, done) => client.QueryPointer(x.root, done)),
   ]);
-  if (!displays || !pointer || displays.length < 2) return undefined;
-  return displays.find(
+  return displays?.find(
     ({ x: left, y: top, width, height }) =>
+      pointer &&
       pointer.rootX >= left &&
       pointer.rootX < left + width &&
       pointer.rootY >= top &&

@@ -85,6 +85,10 @@ declare module "x11" {
       planes: number,
       done: Callback<{ data: Buffer }>,
     ): void;
+    GetGeometry(
+      drawable: number,
+      done: Callback<{ xPos: number; yPos: number; width: number; height: number }>,
+    ): void;
     GetSelectionOwner(selection: number, done: Callback<number>): void;
     GetInputFocus(done: Callback<{ focus: number }>): void;
     SetInputFocus(window: number, revertTo: number): void;
