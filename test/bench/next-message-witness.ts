@@ -1,0 +1,73 @@
+/** Runs in the place of the app's entry. Sends a message in a chat, and to the agent's program without the app, in turn. */
+import { spawn } from "node:child_process";
+import { createInterface } from "node:readline";
+import { setTimeout } from "node:timers/promises";
+import { pathToFileURL } from "node:url";
+import type { App } from "../../src/main/app/app.ts";
+import type { Page } from "../../src/platform/desktop.ts";
+import { clickAgents } from "./click-agents.ts";
+
+/** The time to the first word, each way. */
+export interface Round {
+  app: number;
+  bare: number;
+}
+
+const ROUNDS = 20;
+/** What the app does once a turn is over is done by then. */
+const REST_MS = 700;
+
+const { chatId, folder }: { chatId: string; folder: string } = JSON.parse(process.env.NEXT_MESSAGE_BENCH!);
+
+const SEND = `(async () => {
+  const { promise: ended, resolve } = Promise.withResolvers();
+  let firstWord;
+  const stop = zpAgent.onChatEvent(({ kind }) => {
+    if (kind === "delta") firstWord ??= performance.now();
+    if (kind === "turn-end") resolve();
+  });
+  const sent = performance.now();
+  document.getElementById("agentComposerInput").value = "go on";
+  document.getElementById("agentComposer").requestSubmit();
+  await ended;
+  stop();
+  return firstWord - sent;
+})()`;
+
+const streams = ["--input-format", "stream-json", "--output-format", "stream-json"];
+const args = ["-p", "--verbose", ...streams, "--include-partial-messages", "--model", "opus"];
+const program = spawn("claude", args, { cwd: folder, stdio: ["pipe", "pipe", "inherit"] });
+const lines = createInterface(program.stdout);
+const content = [{ type: "text", text: "go on" }];
+const message = `${JSON.stringify({ type: "user", message: { role: "user", content } })}\n`;
+
+async function askProgram(): Promise<number> {
+  const { promise: ended, resolve } = Promise.withResolvers<void>();
+  let firstWord = Number.NaN;
+  const hear = (line: string) => {
+    if (Number.isNaN(firstWord) && line.includes("text_delta")) firstWord = performance.now();
+    if (line.includes('"type":"result"')) resolve();
+  };
+  lines.on("line", hear);
+  const sent = performance.now();
+  program.stdin.write(message);
+  await ended;
+  lines.off("line", hear);
+  return firstWord - sent;
+}
+
+const main: { running: Promise<App> } = await import(pathToFileURL(process.argv[2]!).href);
+const app = await main.running;
+const page = await new Promise<Page>((resolve) => app.host.pages.onLoaded(resolve));
+await clickAgents(page);
+await page.run(`tamselOpenAgentChat("${chatId}")`);
+
+const rounds: Round[] = [];
+for (let round = 0; round <= ROUNDS; round++) {
+  await setTimeout(REST_MS);
+  rounds.push({ bare: await askProgram(), app: (await page.run(SEND)) as number });
+}
+program.stdin.end();
+// The first starts the chat's agent.
+console.log(`measured ${JSON.stringify(rounds.slice(1))}`);
+app.quit.quitWithoutAsking();
