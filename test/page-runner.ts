@@ -132,7 +132,6 @@ async function makePage(file: string, folder: string): Promise<void> {
     outdir: folder,
     bundle: true,
     format: "esm",
-    sourcemap: "linked",
     target: "es2024",
     // Files run side by side and would clear each other's storage; a window's session storage is its own.
     banner: { js: 'Object.defineProperty(window, "localStorage", { value: sessionStorage });' },
