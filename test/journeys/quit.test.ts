@@ -2,15 +2,27 @@ import assert from "node:assert/strict";
 import { renameSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
+import { type Clock, systemClock } from "../../src/main/base/clock.ts";
+import { KILL_GRACE_MS } from "../../src/main/base/process-group.ts";
 import { openApp } from "../app.ts";
 import { answerDialog } from "../dialogs.ts";
+import { PATIENCE_MS } from "../patience.ts";
 import { isRunning } from "../processes.ts";
 import { until } from "../until.ts";
 import { CONVERSATION, makeProject, newChat, savedRows, visitAgents } from "./visitor.ts";
 
+/**
+ * The app leaves in the end, whatever still runs. On a busy computer that would come before the agent has ended, so the
+ * waits that are longer than an agent's own time to end are drawn out.
+ */
+const patientClock: Clock = {
+  ...systemClock,
+  after: (ms, run) => systemClock.after(ms > KILL_GRACE_MS ? Math.max(ms, PATIENCE_MS) : ms, run),
+};
+
 /** The app with an agent in the middle of its answer. */
 async function answering(t: TestContext, hang: true | "deaf" = true) {
-  const open = await openApp(t);
+  const open = await openApp(t, { clock: patientClock });
   open.computer.stage.play({ claude: { turns: [[{ say: "Every word counts." }, { hang }]] } });
   const visitor = await visitAgents(open);
   const folder = await makeProject(open, visitor, "project");
