@@ -294,10 +294,13 @@ export const CASES: Record<string, RealCase> = {
           ...["one", "two", "three"].map((name) => [outsideSandbox(`touch ${name}`)]),
           [{ say: "Touched." }],
         ],
+        "How far": [[{ say: "Nearly there." }]],
       },
     });
     const turn = pc.send("Delegate");
     await until(() => pc.rows().includes("text: It is under way."));
+    given(await pc.app().zp.chatJoin({ ...pc.chat, id: "also", text: "How far are you?", settings: ASK }));
+    await until(() => pc.rows().includes("text: Nearly there."));
     pc.write("go", "");
     await pc.decide("allow");
     await until(() => pc.file("one") !== null);

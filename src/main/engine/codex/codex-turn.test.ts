@@ -263,7 +263,7 @@ test("a card shows the change that was announced, masked, and a question that no
   );
 });
 
-test("where the user is asked, the turn lasts until its subagents can't ask any more, or Stop ends them", async () => {
+test("where the user is asked, the turn lasts until its subagents can't ask any more, takes messages meanwhile, and Stop ends them", async () => {
   const helper = (method: string) => ({
     method,
     params: { threadId: "helper", turn: { status: "completed" } },
@@ -279,9 +279,18 @@ test("where the user is asked, the turn lasts until its subagents can't ask any 
     assert.deepEqual([(await outcome())?.ok, cli.signals], [true, []]);
   }
 
-  const { agent, cli, sent } = await codexEngine().running(ASK);
+  const { agent, all, cli, outcome, sent } = await codexEngine().running(ASK);
   cli.print(helper("turn/started"), codex.completed());
-  assert.deepEqual(await agent.join({ id: "j", text: "Also" }), { ok: false, reason: "no-turn" });
+  const refused = agent.join({ id: "no", text: "Also" });
+  await setImmediate();
+  await reply(cli, "turn/start", "Not now.");
+  assert.deepEqual(await refused, { ok: false, reason: "refused" });
+  const taken = agent.join({ id: "yes", text: "Also" });
+  await setImmediate();
+  await reply(cli, "turn/start");
+  assert.deepEqual(await taken, { ok: true });
+  cli.print(codex.started, codex.item({ type: "userMessage", clientId: "yes" }), codex.completed());
+  assert.deepEqual([all("joined").map(({ id }) => id), await outcome()], [["yes"], undefined]);
   agent.stop();
   assert.deepEqual(cli.signals, ["SIGTERM"]);
   cli.close(null);

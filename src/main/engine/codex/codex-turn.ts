@@ -4,6 +4,7 @@ import { codexAnswer, fromCodex } from "../../../common/rules/approvals/approval
 import { type Fields, fieldsOf, textOf } from "../../../common/rules/loose-json.ts";
 import { INTERRUPT_GRACE_MS, UNNAMED_ERROR } from "../engine-constants.ts";
 import type { KeptProcessPool } from "../processes/kept-process-pool.ts";
+import type { Answer } from "../processes/line-protocol.ts";
 import { accessOf } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 import { KeptTurn, type RunOneShot } from "../turn/kept-turn.ts";
@@ -31,6 +32,8 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
   /** Ends the turn, once it is completed. */
   #end?: () => void;
   #lastError: Fields = {};
+  /** A message begins a further turn of Codex's within this one. */
+  #startingAnew?: Promise<unknown>;
 
   constructor(turn: Turn, server: CodexServer, pool: KeptProcessPool, runOneShot: RunOneShot) {
     super(turn, server, pool, codexReader(turn.setup));
@@ -49,10 +52,16 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
     if (turn.stopped) return;
 
     this.#sent = true;
-    const input = [{ type: "text", text: turn.setup.turnPrompt }];
-    const answer = await this.#request("turn/start", { input, ...codexTurnSettings(turn.setup) });
-    if (!answer.ok) return this.failOn(answer);
-    this.#turnId ||= textOf(fieldsOf(answer.result.turn).id);
+    const answer = await this.#start(turn.setup.turnPrompt);
+    if (!answer.ok) this.failOn(answer);
+  }
+
+  async #start(text: string, clientUserMessageId?: string) {
+    const input = [{ type: "text", text }];
+    const settings = codexTurnSettings(this.turn.setup);
+    const answer = await this.#request("turn/start", { input, clientUserMessageId, ...settings });
+    if (answer.ok) this.#turnId ||= textOf(fieldsOf(answer.result.turn).id);
+    return answer;
   }
 
   protected terminate(): void {
@@ -66,14 +75,33 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
 
   /** Codex accepts a message at once, but puts it into the thread only after its present step. */
   async join({ id, text }: JoinRequest): Promise<JoinAnswer> {
-    if (this.interrupted || this.#completed) return { ok: false, reason: "no-turn" };
+    if (this.#startingAnew) await this.#startingAnew;
+    if (this.interrupted || this.over) return { ok: false, reason: "no-turn" };
     this.#joins.add(id);
     const input = [{ type: "text", text }];
     const steer = { expectedTurnId: this.#turnId, input, clientUserMessageId: id };
-    const answer = await this.#request("turn/steer", steer);
+    const answer = await (this.#completed ? this.#startAnew(text, id) : this.#request("turn/steer", steer));
     // One that has left the list was told of already, as read or as given back.
     if (answer.ok || !this.#joins.delete(id)) return { ok: true };
     return { ok: false, reason: answer.closed ? "closed" : "refused" };
+  }
+
+  /** Codex has answered, and only its helpers hold the turn, which may take hours. */
+  async #startAnew(text: string, id: string): Promise<Answer> {
+    const end = this.#end;
+    this.#end = undefined;
+    this.#completed = false;
+    this.#running = false;
+    this.#turnId = "";
+    const starting = this.#start(text, id);
+    this.#startingAnew = starting;
+    const answer = await starting;
+    if (!answer.ok) {
+      this.#completed = true;
+      this.#end = end;
+      this.#endOnceUnasked();
+    }
+    return answer;
   }
 
   async unjoin(): Promise<UnjoinAnswer> {
