@@ -12,8 +12,10 @@ const MAX_OUTPUT_BYTES = 16 * 1024 * 1024;
 const EXTRA_GIT_DIRS = ["/opt/homebrew/bin", "/usr/local/bin"];
 /** Without it git takes any folder with `HEAD`, `objects` and `refs` for a repository, and a clone can bring one. */
 const BARE_SETTING = "safe.bareRepository";
-/** The settings whose programs git starts when it only compares files. */
-const PROGRAM_SETTINGS = String.raw`^(core\.fsmonitor|filter\..*\.(clean|smudge|process|required))$`;
+/** The settings whose programs git, or the user's own filter for large files, starts when it only compares files. */
+const PROGRAM_SETTINGS = String.raw`^(core\.fsmonitor|filter\..*\.(clean|smudge|process|required)|lfs\..*\.(clean|smudge))$`;
+/** A file without these words has none of them. */
+const MAY_NAME_PROGRAMS = /filter|fsmonitor|include|worktreeconfig|lfs(\.|\s*"[e\\])/i;
 const NO_SETTINGS: readonly string[][] = [];
 /** The app's own looks ask for nothing that heeds these: signatures, merges made anew, and a written index. */
 const AGENTS_LOOK: readonly string[][] = [
@@ -220,7 +222,7 @@ function hasPlainSettings(folder: string): boolean {
     const [settings, names] = [lstatSync(inGit("config")), readdirSync(inGit(""))];
     if (!settings.isFile() || settings.size > MAX_PLAIN_SETTINGS_BYTES) return false;
     if (names.some((name) => name.toLowerCase() === "commondir")) return false;
-    return !/filter|fsmonitor|include|worktreeconfig/i.test(readFileSync(inGit("config"), "latin1"));
+    return !MAY_NAME_PROGRAMS.test(readFileSync(inGit("config"), "latin1"));
   } catch {
     return false;
   }

@@ -25,6 +25,7 @@ function shellIn(t: TestContext) {
   return {
     cwd,
     started,
+    look: () => git.agentsLook(cwd),
     git: (...args: string[]) => gitIn(cwd, ...args),
     async run(line: string): Promise<string | undefined> {
       const command = await reading(line);
@@ -203,4 +204,15 @@ test("a repository whose filter has a name that isn't text is not looked at", { 
   writeFileSync(join(cwd, ".gitattributes"), "*.txt filter=\xff\n", "latin1");
   writeFileSync(join(cwd, "a.txt"), "two\n");
   assert.deepEqual([await run("git diff"), readdirSync(started)], [undefined, []]);
+});
+
+test("a repository names no program to the user's own filter for large files", { skip }, async (t) => {
+  const { cwd, look } = shellIn(t);
+  for (const section of ['lfs "extension.own"', 'lfs "\\extension.own"', "lfs.extension.own"]) {
+    const config = join(cwd, ".git", "config");
+    writeFileSync(config, `[core]\nrepositoryformatversion = 0\n[${section}]\nclean = touch\n`);
+    const env = { ...process.env, ...(await look()) };
+    const seen = spawnSync("git", ["config", "lfs.extension.own.clean"], { cwd, env, encoding: "utf8" });
+    assert.deepEqual([seen.status, seen.stdout], [0, "\n"], section);
+  }
 });
