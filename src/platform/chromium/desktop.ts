@@ -157,6 +157,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
   async function uncoverWhenPainted(browserPage: string, session: Session): Promise<void> {
     const native = await host.nativeWindow(browserPage);
     if (!native) return;
+    native.show();
     await runScript(
       session,
       "new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))",

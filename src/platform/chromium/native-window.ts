@@ -7,6 +7,8 @@ import { keepMinimumSize } from "../x11/window-hints.ts";
 export interface NativeWindow {
   /** In pixels. */
   setMinimumSize(size: Size): void;
+  /** The window has its own page, and so its name. */
+  show(): void;
   /** The window has painted its own page. */
   uncover(): void;
   release(): void;
@@ -33,6 +35,7 @@ export async function claimWindow(
       stopKeeping();
       stopKeeping = keepMinimumSize(x, found.window, size);
     },
+    show: found.show,
     uncover() {
       clearTimeout(limit);
       found.uncover();

@@ -30,6 +30,8 @@ export interface XConnection {
   watchProperty(window: number, name: string, changed: () => void): () => void;
   /** Hears of each window that any program makes, before it is on the screen. The answer ends the subscription. */
   watchNewWindows(made: (window: number) => void): () => void;
+  /** Hears what the window's owner asks of the window manager. The answer ends the subscription. */
+  watchRequests(window: number, asked: (request: XEvent) => void): () => void;
   close(): void;
 }
 
@@ -89,15 +91,27 @@ function wrap(display: Display, masks: EventMasks): XConnection {
   const events = new Signal<[XEvent]>();
   const pending = new Set<() => void>();
   let isOpen = true;
-  let newWindowWatchers = 0;
+  let rootWatchers = 0;
 
-  /** A client has one mask for each window, and its root is watched for two things. */
+  /** A client has one mask for each window, and its root is watched for several things. */
   function selectEvents(window: number): void {
     const eventMask =
-      window === root && newWindowWatchers > 0
+      window === root && rootWatchers > 0
         ? masks.PropertyChange | masks.SubstructureNotify
         : masks.PropertyChange;
     if (isOpen) client.ChangeWindowAttributes(window, { eventMask });
+  }
+
+  function watchRoot(happened: (event: XEvent) => void): () => void {
+    rootWatchers++;
+    selectEvents(root);
+    const stop = events.listen(happened);
+    return () => {
+      stop();
+      rootWatchers--;
+      // Every move of a window would be told.
+      selectEvents(root);
+    };
   }
 
   // The package keeps one table of atoms for all connections, but each server numbers its own.
@@ -157,19 +171,14 @@ function wrap(display: Display, masks: EventMasks): XConnection {
           changed();
       });
     },
-    watchNewWindows(made) {
-      newWindowWatchers++;
-      selectEvents(root);
-      const stop = events.listen((event) => {
+    watchNewWindows: (made) =>
+      watchRoot((event) => {
         if (event.name === "CreateNotify" && event.parent === root) made(event.wid);
-      });
-      return () => {
-        stop();
-        newWindowWatchers--;
-        // Every move of a window would be told.
-        selectEvents(root);
-      };
-    },
+      }),
+    watchRequests: (window, asked) =>
+      watchRoot((event) => {
+        if (event.name === "ClientMessage" && event.wid === window) asked(event);
+      }),
     close() {
       if (isOpen) client.terminate();
       isOpen = false;

@@ -10,6 +10,7 @@ import {
   correctTitle,
   coverWindow,
   findWindow,
+  holdBack,
   listWindows,
   setWindowClass,
   withdrawWindow,
@@ -17,21 +18,34 @@ import {
 
 const { display, windowClass }: { display: string; windowClass: string } = workerData;
 const answer = (message: FromNewWindows) => parentPort!.postMessage(message);
+const LONGEST_HOLD_MS = 3000;
 const KEEP_AWAY_MS = 200;
 const KEEP_AWAY_TIMES = 50;
 const connection = connectToX(display);
-const undo = new Map<number, { uncover(): void; release(): void }>();
+/** Of two windows that open at once, each is dressed by itself. */
+const taken = new Set<number>();
+const undo = new Map<number, { show(): void; uncover(): void; release(): void }>();
 
 async function dress(x: XConnection, { id, name, cover }: Dress): Promise<number | null> {
   // The browser makes a window's class of the address that it opens on.
-  const window = await findWindow(x, async (one) => (await x.readProperty(one, "WM_CLASS")).includes(name));
+  const window = await findWindow(x, async (one) => {
+    const isWanted = (await x.readProperty(one, "WM_CLASS")).includes(name) && !taken.has(one);
+    if (isWanted) taken.add(one);
+    return isWanted;
+  });
   if (window === null) return null;
+  // Until a page has a title, the browser calls its window by the address. No title bar or taskbar may get to see that.
+  const letGo = await holdBack(x, window);
+  const show = Promise.withResolvers<void>();
   undo.set(id, {
+    show: show.resolve,
     uncover: cover ? coverWindow(x, window, cover) : () => {},
-    // Until a page has a title, the browser calls its window by the address.
     release: correctTitle(x, window, windowClass),
   });
   await setWindowClass(x, window, windowClass);
+  // Whoever had asked for its class before has the answer by then, and the next browser uses the same numbers.
+  void x.readProperty(window, "WM_CLASS").then(() => taken.delete(window));
+  void Promise.race([show.promise, setTimeout(LONGEST_HOLD_MS)]).then(letGo);
   return window;
 }
 
@@ -62,7 +76,7 @@ async function keepAway(x: XConnection, window: number): Promise<void> {
 
 parentPort!.on("message", async (message: ToNewWindows) => {
   const { id } = message;
-  if (message.kind === "uncover") return undo.get(id)?.uncover();
+  if (message.kind === "show" || message.kind === "uncover") return undo.get(id)?.[message.kind]();
   if (message.kind === "release") {
     undo.get(id)?.release();
     undo.delete(id);

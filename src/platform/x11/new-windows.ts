@@ -11,7 +11,7 @@ export interface Dress {
   cover?: string | undefined;
 }
 
-export type ToNewWindows = Dress | { kind: "withdraw" | "uncover" | "release"; id: number };
+export type ToNewWindows = Dress | { kind: "withdraw" | "show" | "uncover" | "release"; id: number };
 
 export interface FromNewWindows {
   id: number;
@@ -20,6 +20,8 @@ export interface FromNewWindows {
 
 export interface DressedWindow {
   readonly window: number;
+  /** Nobody sees it before. */
+  show(): void;
   uncover(): void;
   release(): void;
 }
@@ -61,6 +63,7 @@ export function watchNewWindows(display: string, windowClass: string): NewWindow
       if (window === null) return null;
       return {
         window,
+        show: () => post({ kind: "show", id }),
         uncover: () => post({ kind: "uncover", id }),
         release: () => post({ kind: "release", id }),
       };

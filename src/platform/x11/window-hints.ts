@@ -1,10 +1,12 @@
 /** What a window manager is told about a window that another process, the browser, has made. */
+import type { XEvent } from "x11";
 import type { Size } from "../desktop.ts";
-import type { XConnection } from "./connection.ts";
+import { cardinals, type XConnection } from "./connection.ts";
 
 const FIND_MS = 30_000;
 const LARGEST = 16_384;
 const AS_PARENT = 0;
+const ADD_STATE = 1;
 const SHAPE_SET = 0;
 const SHAPE_BOUNDING = 0;
 
@@ -107,6 +109,51 @@ export function correctTitle(x: XConnection, window: number, title: string): () 
   });
   return () => {
     for (const stop of stops) stop();
+  };
+}
+
+/**
+ * Keeps a window that is not on the screen yet from the window manager, until the answer is called. Its owner may show it
+ * meanwhile: then it appears at that moment, and the manager hears what else it was asked.
+ */
+export async function holdBack(x: XConnection, window: number): Promise<() => Promise<void>> {
+  const placeOf = () =>
+    x.request<{ xPos: number; yPos: number }>((client, done) => client.GetGeometry(window, done));
+  const [tree, place] = await Promise.all([
+    x.request<{ parent: number }>((client, done) => client.QueryTree(window, done)),
+    placeOf(),
+  ]);
+  if (tree?.parent !== x.root || !place) return async () => {};
+  const holder = x.newId();
+  const asked: XEvent[] = [];
+  const stop = x.watchRequests(window, (request) => asked.push(request));
+  x.send((client) => {
+    client.CreateWindow(holder, x.root, 0, 0, 1, 1, 0, AS_PARENT, AS_PARENT, AS_PARENT, {
+      overrideRedirect: 1,
+    });
+    // The server would end the window with its holder, should this connection break.
+    client.ChangeSaveSet(1, window);
+    client.ReparentWindow(window, holder, place.xPos, place.yPos);
+  });
+  return async () => {
+    const stateAtom = await x.atom("_NET_WM_STATE");
+    const { xPos, yPos } = (await placeOf()) ?? place;
+    stop();
+    // Asked only once it is there, the manager would show a maximised window in its smaller size first. The browser
+    // sometimes misses the change, and leaves a strip empty.
+    const states = asked
+      .filter(({ message_type, data }) => message_type === stateAtom && data[0] === ADD_STATE)
+      .flatMap(({ data }) => data.slice(1, 3).filter(Boolean));
+    if (states.length > 0) {
+      const data = cardinals(...new Set(states));
+      await x.writeProperty(window, "_NET_WM_STATE", { type: "ATOM", format: 32, data });
+    }
+    x.send((client) => {
+      client.ReparentWindow(window, x.root, xPos, yPos);
+      client.ChangeSaveSet(0, window);
+      client.DestroyWindow(holder);
+      for (const request of asked) client.SendEvent(x.root, 0, TO_WINDOW_MANAGER, request);
+    });
   };
 }
 

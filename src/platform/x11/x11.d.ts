@@ -20,6 +20,9 @@ declare module "x11" {
     x: number;
     y: number;
     mode: number;
+    /** Of a message from one program to another. */
+    message_type: number;
+    data: number[];
   }
 
   export interface Extensions {
@@ -56,6 +59,14 @@ declare module "x11" {
     ConfigureWindow(window: number, values: Values): void;
     MapWindow(window: number): void;
     UnmapWindow(window: number): void;
+    ReparentWindow(window: number, parent: number, x: number, y: number): void;
+    /** Insert or remove. */
+    ChangeSaveSet(change: 0 | 1, window: number): void;
+    GetGeometry(
+      drawable: number,
+      done: Callback<{ xPos: number; yPos: number; width: number; height: number }>,
+    ): void;
+    QueryTree(window: number, done: Callback<{ parent: number }>): void;
     DestroyWindow(window: number): void;
     ClearArea(window: number, x: 0, y: 0, width: 0, height: 0, exposures: 0): void;
     CreatePixmap(id: number, drawable: number, depth: number, width: number, height: number): void;
@@ -84,10 +95,6 @@ declare module "x11" {
       height: number,
       planes: number,
       done: Callback<{ data: Buffer }>,
-    ): void;
-    GetGeometry(
-      drawable: number,
-      done: Callback<{ xPos: number; yPos: number; width: number; height: number }>,
     ): void;
     GetSelectionOwner(selection: number, done: Callback<number>): void;
     GetInputFocus(done: Callback<{ focus: number }>): void;
