@@ -18,7 +18,8 @@ import {
 
 const { display, windowClass }: { display: string; windowClass: string } = workerData;
 const answer = (message: FromNewWindows) => parentPort!.postMessage(message);
-const LONGEST_HOLD_MS = 3000;
+/** The page of a very busy computer takes over three seconds. Should it never come, an empty window can at least be closed. */
+const LONGEST_HOLD_MS = 6000;
 const KEEP_AWAY_MS = 200;
 const KEEP_AWAY_TIMES = 50;
 const connection = connectToX(display);
