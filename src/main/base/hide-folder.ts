@@ -6,12 +6,21 @@ import { join } from "node:path";
  * project leaves the chats out: npm too, and a repository that is made only later. A list that is there stays as it is.
  */
 export function hideStateFolder(stateFolder: string): void {
-  const list = join(stateFolder, ".gitignore");
-  if (existsSync(list) || !existsSync(stateFolder)) return;
+  hideWithin(stateFolder, "*");
+}
+
+/** The same for single files among the user's own. The list hides itself, since nobody has asked for it. */
+export function hideFiles(folder: string, names: readonly string[]): void {
+  hideWithin(folder, ...names, ".gitignore");
+}
+
+function hideWithin(folder: string, ...patterns: string[]): void {
+  const list = join(folder, ".gitignore");
+  if (existsSync(list) || !existsSync(folder)) return;
   try {
     // Written only where nothing is, so that no link under this name is followed.
-    writeFileSync(list, "*\n", { flag: "wx" });
+    writeFileSync(list, `${patterns.join("\n")}\n`, { flag: "wx" });
   } catch {
-    // A folder that can't be written to takes no chats either, and their save says so.
+    // A folder that can't be written to takes none of what is hidden either, and whoever saves that says so.
   }
 }

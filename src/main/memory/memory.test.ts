@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
-import { mkdirSync, readdirSync, readFileSync, renameSync, rmdirSync, symlinkSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmdirSync, rmSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { type TestContext, test } from "node:test";
@@ -391,6 +391,14 @@ test("Claude's folder gets the hook once, beside the user's own, and unreadable 
     "tamsel-memory-hook",
     "tamsel-memory-hook",
   ]);
+  // A repository that is made only later doesn't take it in.
+  rmSync(join(app.repoPath, ".git"), { recursive: true, force: true });
+  execFileSync("git", ["init", "--quiet"], { cwd: app.repoPath });
+  const untracked = execFileSync("git", ["status", "--short", "-uall"], {
+    cwd: app.repoPath,
+    encoding: "utf8",
+  });
+  assert.doesNotMatch(untracked, /claude/);
 });
 
 test("a terminal's agent is learnt from through its CLI's log", async (t) => {

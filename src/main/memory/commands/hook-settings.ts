@@ -1,6 +1,8 @@
 /** Puts the memory hook into a working folder's own Claude settings, never into the user's global ones. */
 import { existsSync } from "node:fs";
+import { basename, dirname } from "node:path";
 import { fieldsOf, isFields, listOf, textOf } from "../../../common/rules/loose-json.ts";
+import { hideFiles } from "../../base/hide-folder.ts";
 import { agentToolsDir, toolScript } from "../../base/tool-scripts.ts";
 import { readJsonFile, writeWhole } from "../../base/whole-file.ts";
 import { shellQuote } from "../../clis/index.ts";
@@ -23,7 +25,10 @@ export async function installClaudeMemoryHook(
   await git.ensureGitExcludes(folder, MANAGED_EXCLUDES);
   // It is read again, since Claude Code writes it too.
   const settings = settingsWithHook(file, command);
-  if (settings) writeWhole(file, `${JSON.stringify(settings, null, 2)}\n`);
+  if (!settings) return;
+  writeWhole(file, `${JSON.stringify(settings, null, 2)}\n`);
+  // It names folders of this computer. Git's own list of excludes is lost with its repository, and npm reads none.
+  hideFiles(dirname(file), [basename(file)]);
 }
 
 /** Null when there is nothing to write. */
