@@ -133,6 +133,8 @@ test("a server's tools are one chat's, and end with its turn, its switch, its si
     ids,
     { mode: "planner" },
   );
+  assert.match(await one.call(), /Planner turn .* is over/);
+  await one.during(async () => {}, ids);
   assert.match(await one.call(), /only while this chat's agent answers/);
   assert.match(await one.call({ ask: "list" }), /take_note.*read_notes/);
   const isRefused = async () => assert.match(await one.call(), /not turned on for this message/);
