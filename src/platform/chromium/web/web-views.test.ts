@@ -478,6 +478,7 @@ test("a page follows the files that it was made from, unless it is kept up to da
   assert.deepEqual(await Promise.all(all.map(({ view }) => view.followFiles())), [false, false, false, true]);
   await until(async () => /^20px at 7/.test(await sizeIn(served.view)), "the page that was scrolled");
   await until(async () => (await sizeIn(onDisk.view)) === "20px at 0", "the page on disk");
+  await hears("made");
   assert.deepEqual(site.said, ["made"], "none is loaded again only for the time that stands in it");
   assert.deepEqual(await Promise.all([pushed, filledIn].map(({ view }) => sizeIn(view))), [
     "10px at 0",
