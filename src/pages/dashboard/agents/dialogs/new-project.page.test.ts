@@ -69,6 +69,7 @@ test("after the dialog the keys go into a message, whose first chat is made in t
 test("words for one new project stay with it, and never stand in the box of the next", async () => {
   const box = () => element<HTMLTextAreaElement>("agentComposerInput")!.value;
   const makeProject = async (path: string) => {
+    await until(() => !document.querySelector(".t-scrim"), "the dialog before to be gone");
     await person.click(element("agentNewSpaceBtn")!);
     await pick(path);
     await person.press("Enter");

@@ -79,6 +79,7 @@ test("Escape keeps what was typed for the next time, until it is saved", async (
   await person.type("The port is taken");
   await person.press("Escape");
   await until(() => toastText().startsWith("Not saved yet."));
+  await until(() => !document.querySelector(".t-scrim"));
   await person.click(element("agentMemoryBtn")!);
   await until(() => dialog.isOpen());
   assert.equal(box("traps").value, "The port is taken");
