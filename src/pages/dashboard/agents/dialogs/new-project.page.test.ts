@@ -88,7 +88,8 @@ test("words for one new project stay with it, and never stand in the box of the 
 
   setActiveSpace(blog);
   assert.equal(box(), "Delete the old posts");
-  await person.press("Enter");
+  // At once: a project without chats soon shows that it has none, in the box's place.
+  element("agentSendBtn")!.click();
   await until(() => bridge.calls("chatSend").length > 0);
   const [{ repoPath, text }] = bridge.calls("chatSend")[0]!;
   assert.deepEqual([repoPath, text], ["/work/blog", "Delete the old posts"]);
