@@ -1,12 +1,13 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
-import { mkdtempSync, readdirSync, rmSync, symlinkSync } from "node:fs";
+import { mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
 import { setTimeout } from "node:timers/promises";
+import { lacks, lacksDisplay, openOwnDisplay } from "../../../test/own-display.ts";
 import { until } from "../../../test/until.ts";
 import { startBrowser } from "./browser-process.ts";
 import { findBrowser } from "./find-browser.ts";
@@ -69,4 +70,47 @@ test("the browser starts on a profile that was left locked under another host na
     rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
   });
   await assert.doesNotReject(tools.browser.send("Browser.getVersion"));
+});
+
+// As root it is told to warn of nothing, so root must start it as somebody else here.
+test("an ordinary user's window has no warning of the browser's over its page", {
+  skip: lacksDisplay() || lacks("unshare"),
+}, async (t) => {
+  const display = await openOwnDisplay();
+  const folder = mkdtempSync(join(tmpdir(), "tamsel-warning-"));
+  const program = join(folder, "browser");
+  const browser = findBrowser({ os: "linux", env: process.env })!;
+  const line = `exec unshare --map-user=65534 --map-group=65534 '${browser}' "$@"`;
+  writeFileSync(program, `#!/bin/sh\n${line}\n`, { mode: 0o755 });
+  const { tools, ended } = startBrowser(
+    {
+      program,
+      profile: join(folder, "profile"),
+      display: true,
+      xDisplay: display.env.DISPLAY,
+      isRoot: false,
+    },
+    { tone: "dark", background: "#000000" },
+    { url: "data:text/html,page" },
+  );
+  t.after(async () => {
+    await tools.browser.send("Browser.close").catch(() => {});
+    await ended;
+    await display.close();
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  });
+
+  const { targetId } = await until(async () => {
+    const { targetInfos } = await tools.browser.send("Target.getTargets");
+    return targetInfos.find(({ type }: { type: string }) => type === "page");
+  });
+  const { sessionId } = await tools.browser.send("Target.attachToTarget", { targetId, flatten: true });
+  const heightOfBars = async () => {
+    const expression = "document.hasFocus() && outerHeight - innerHeight";
+    return (await tools.session(sessionId).send("Runtime.evaluate", { expression })).result.value;
+  };
+  await until(async () => (await heightOfBars()) !== false, "the window");
+  // Warnings come right after the window.
+  await setTimeout(2000);
+  assert.equal(await heightOfBars(), 0);
 });

@@ -162,8 +162,9 @@ const SWITCHES = [
   "--disable-domain-reliability",
   "--disable-quic",
   "--disable-sync",
-  // The browser asks for accounts and updates all the same, so it is given an address that no browser will call.
-  "--gaia-url=http://127.0.0.1:9/",
+  // The browser asks for accounts and updates all the same, so it is given an address that no browser will call. Of the
+  // switches that name it, `--gaia-url` would put a warning over every window.
+  `--gaia-config-contents=${JSON.stringify({ urls: { gaia_url: { url: "http://127.0.0.1:9/" } } })}`,
   "--component-updater=url-source=http://127.0.0.1:9/",
   "--metrics-recording-only",
   "--password-store=basic",
