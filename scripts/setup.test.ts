@@ -26,12 +26,16 @@ beforeEach(() => {
     `#!/bin/sh
 echo "$@" >> npm-calls
 [ -e offline ] && exit 1
+# All of the project's packages are for development, which npm leaves out in production.
+case "$NODE_ENV $*" in *--include=dev*) ;; production*) exit 0 ;; esac
 mkdir -p node_modules/node/bin && ln -sf '${process.execPath}' node_modules/node/bin/node`,
   );
 });
 
 const env = {
   ...process.env,
+  // Some have this in their profile.
+  NODE_ENV: "production",
   PATH: `${folder}/node_modules/.bin:/npm/node-gyp-bin:${folder}/bin:${process.env.PATH}`,
 };
 
