@@ -30,7 +30,7 @@ function installPackages() {
     mkdirSync(join(root, "build"), { recursive: true });
     renameSync(node, join(root, "build", "replaced-node.exe"));
   }
-  const { status } = spawnSync("npm ci --loglevel=error", {
+  const { status } = spawnSync("npm ci --include=dev --loglevel=error", {
     cwd: root,
     shell: true,
     stdio: ["ignore", "ignore", "inherit"],
