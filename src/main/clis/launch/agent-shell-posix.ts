@@ -6,7 +6,7 @@ import { withAgentDirs } from "./install-folders.ts";
 import { directLauncher, type LaunchRules } from "./launch-rules.ts";
 import { nodeRuntimeFor } from "./node-runtime.ts";
 import { mergePath, resolveExecutable } from "./posix-path.ts";
-import { type Variables, withoutShellNotes } from "./session-markers.ts";
+import { type Variables, withoutPlaceNotes } from "./session-markers.ts";
 
 export interface PosixComputer {
   env: Environment;
@@ -46,7 +46,7 @@ export function posixRules({ env, home, clock }: PosixComputer): LaunchRules {
           { command: shell(), args: [...flags, "-c", TELL_VARIABLES], env: { ...env, HOME: home } },
           { timeoutMs: ATTEMPT_LIMIT_MS, clock, signal },
         );
-        const variables = withoutShellNotes(variablesIn(stdout));
+        const variables = withoutPlaceNotes(variablesIn(stdout));
         if (variables.PATH) return { path: withAgentDirs(variables.PATH, home), variables };
         if (signal.aborted) break;
       }

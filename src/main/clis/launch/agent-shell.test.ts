@@ -142,13 +142,19 @@ test("start-up files give variables, and neither replace a run's own nor come be
     ".profile",
     `echo Welcome
      export AWS_PROFILE=production REGION=eu CODEX_HOME=/usual CLAUDE_CODE_USE_BEDROCK=1
+     export GIT_DIR="$HOME/.dotfiles" GIT_WORK_TREE="$HOME" GIT_AUTHOR_NAME=Ada
      export KEY='-----BEGIN-----
 PATH=/not/a/path
 -----END-----'
      echo 'Connect the VPN? '; read answer
      cd /; trap 'echo Goodbye' EXIT`,
   );
-  const shell = openShell({ CLAUDE_CODE_ENTRYPOINT: "cli", PWD: "/of/the/app", SHLVL: "3" });
+  const shell = openShell({
+    CLAUDE_CODE_ENTRYPOINT: "cli",
+    PWD: "/of/the/app",
+    SHLVL: "3",
+    GIT_INDEX_FILE: "/of/a/hook",
+  });
   await shell.warmLoginPath();
 
   const own = { AWS_PROFILE: "staging", TOKEN: "hunter22" };
@@ -160,6 +166,11 @@ PATH=/not/a/path
   assert.deepEqual([FOLDER, PWD, MESSAGE], [home, home, "Hello"]);
   assert.deepEqual([AWS_PROFILE, REGION, CODEX_HOME], ["staging", "eu", "/usual"]);
   assert.equal(KEY, "-----BEGIN-----\nPATH=/not/a/path\n-----END-----");
+  // They would lead git in every project to that repository.
+  assert.deepEqual(
+    Object.keys(env).filter((name) => name.startsWith("GIT_")),
+    ["GIT_AUTHOR_NAME"],
+  );
   assert.deepEqual([env.CLAUDE_CODE_USE_BEDROCK, env.CLAUDE_CODE_ENTRYPOINT], ["1", undefined]);
   // Everybody can read a command line.
   assert.deepEqual([launch.command, ...launch.args], [join(home, ".local/bin/agy"), "-p"]);

@@ -13,8 +13,25 @@ const SESSION_MARKERS = new Set([
   "TAMSEL_CONNECTORS_CAPABILITY",
 ]);
 
-/** What a shell notes about itself for its children. They would take its folder for their own. */
-const SHELL_NOTES = new Set(["_", "PWD", "OLDPWD", "SHLVL"]);
+/**
+ * What a shell, npm or git notes about one place for its children, which would take that place for their own. Those of
+ * git also stand in some profiles, for a repository of settings: every agent would then commit there.
+ */
+const PLACE_NOTES = new Set([
+  "_",
+  "PWD",
+  "OLDPWD",
+  "SHLVL",
+  "INIT_CWD",
+  "GIT_DIR",
+  "GIT_WORK_TREE",
+  "GIT_COMMON_DIR",
+  "GIT_INDEX_FILE",
+  "GIT_OBJECT_DIRECTORY",
+  "GIT_ALTERNATE_OBJECT_DIRECTORIES",
+  "GIT_NAMESPACE",
+  "GIT_PREFIX",
+]);
 
 /** The account service's address and key, and the port that drives the app's pages, also under the earlier prefix. */
 const APP_SECRETS = /^(TAMSEL|QUENBAR)_((DEV_)?CLOUD_|DEVTOOLS_PORT$)/i;
@@ -27,12 +44,12 @@ const APP_SECRETS = /^(TAMSEL|QUENBAR)_((DEV_)?CLOUD_|DEVTOOLS_PORT$)/i;
 export function stripInheritedAgentSession(env: Environment = {}): Variables {
   return variablesOf(
     env,
-    (name) => !isSessionMarker(name) && !SHELL_NOTES.has(name) && !APP_SECRETS.test(name),
+    (name) => !isSessionMarker(name) && !PLACE_NOTES.has(name) && !APP_SECRETS.test(name),
   );
 }
 
-export function withoutShellNotes(env: Environment): Variables {
-  return variablesOf(env, (name) => !SHELL_NOTES.has(name));
+export function withoutPlaceNotes(env: Environment): Variables {
+  return variablesOf(env, (name) => !PLACE_NOTES.has(name));
 }
 
 /** A copy with those variables that are set and wanted. */
