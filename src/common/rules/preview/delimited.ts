@@ -72,11 +72,13 @@ export function columnName(index: number): string {
   return index < 0 ? "" : columnName(Math.floor(index / 26) - 1) + String.fromCharCode(65 + (index % 26));
 }
 
-/** The one that gives the most rows the same number of cells. A tie goes to the comma. */
+/** The one that gives the most rows the same number of cells. A tie goes to the comma, and so do mere numbers. */
 function detectDelimiter(text: string): Delimiter {
   const sample = text.slice(0, SAMPLE_CHARS);
+  // Much of the world writes "Bread;3,50".
+  const withoutDecimals = sample.replace(/(?<=\d),(?=\d)/g, ".");
   const delimiters = Object.keys(DELIMITER_NAMES) as Delimiter[];
-  const scores = delimiters.map((delimiter) => delimiterScore(sample, delimiter));
+  const scores = delimiters.map((delimiter) => delimiterScore(withoutDecimals, delimiter));
   return delimiters[scores.indexOf(Math.max(...scores))]!;
 }
 

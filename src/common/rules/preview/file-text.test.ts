@@ -17,6 +17,15 @@ test("a table is read with the separator that fits it", () => {
         ["1", "2,5", ""],
       ],
     ],
+    [
+      "a.csv",
+      "Brot;3,50\nMilch;1,20",
+      [
+        ["Brot", "3,50"],
+        ["Milch", "1,20"],
+      ],
+    ],
+    ["a.csv", "1,2", [["1", "2"]]],
     ["a.tsv", "a,b\n", [["a,b"]]],
     [
       "a.csv",
