@@ -55,6 +55,11 @@ test("a page in the column is used as in a browser, and moves to a window and ba
   await hears("cart 1に");
   await visitor.page.debugger.send("Input.insertText", { text: "日本" });
   await hears("cart 1日本");
+  // The browser says which key follows an accent, and only the text has the letter that the two write.
+  const strike = (key: object) => visitor.page.debugger.send("Input.dispatchKeyEvent", key);
+  await strike({ type: "rawKeyDown", key: "Dead", code: "Equal" });
+  await strike({ type: "keyDown", key: "e", code: "KeyE", text: "é" });
+  await hears("cart 1日本é");
 
   await page.click(row(2));
   await visitor.readsAll(".t-menu [role=menuitemradio]", ["small", "large"]);

@@ -54,11 +54,19 @@ export function forwardPointer(stage: Stage): void {
 
 /** `isTaken` names the keys that are for something that lies over the page. */
 export function forwardKeyboard({ keys, send }: Stage, isTaken: (event: KeyboardEvent) => boolean): void {
+  let followsAccent = false;
   const onKey = (event: KeyboardEvent) => {
     event.stopPropagation();
     const os = navigator.platform.startsWith("Mac") ? "darwin" : "";
     const stroke = strokeOf(event, os);
-    if (stroke.isComposing || (event.type === "keydown" && isPaste(stroke))) return;
+    if (event.type === "keydown") {
+      const writes = [...event.key].length === 1;
+      // The event names the bare letter. The field gets it with its accent.
+      const isAccented = followsAccent && writes;
+      if (writes || event.key === "Dead") followsAccent = event.key === "Dead";
+      if (isAccented || isPaste(stroke)) return;
+    }
+    if (stroke.isComposing) return;
     event.preventDefault();
     if (isTaken(event)) return;
     // Tab belongs to the page, so this is the way out for somebody without a mouse, as in a browser.
