@@ -1,5 +1,8 @@
 import assert from "node:assert/strict";
+import { mkdirSync, symlinkSync } from "node:fs";
+import { join } from "node:path";
 import { test } from "node:test";
+import { scratchFolder } from "../../../test/folders.ts";
 import { toolDetail } from "./tool-detail.ts";
 
 const CASES: [input: unknown, detail: string][] = [
@@ -40,4 +43,13 @@ test("a call is told by what it acted on, with the agent's summary where that ad
   for (const [input, detail] of CASES) {
     assert.equal(toolDetail(input, { cwd: "/work/app/", home: "/home/ada" }), detail);
   }
+});
+
+test("a file of a project behind a link is named as briefly", (t) => {
+  const folder = scratchFolder(t);
+  const [real, link] = ["disk", "project"].map((name) => join(folder, name)) as [string, string];
+  mkdirSync(real);
+  symlinkSync(real, link);
+  const told = [link, real].map((at) => toolDetail({ file_path: join(at, "src/a.ts") }, { cwd: link }));
+  assert.deepEqual(told, ["src/a.ts", "src/a.ts"]);
 });

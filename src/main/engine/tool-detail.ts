@@ -2,6 +2,7 @@
  * One line about what a tool call acted on, for every CLI: "what", or "what · summary". It is saved with the tool's
  * row and split again at that dot by those who draw and search the rows, so its form is fixed.
  */
+import { realpathSync } from "node:fs";
 import { homedir } from "node:os";
 import { basename } from "node:path";
 import { type Fields, fieldsOf, jsonOf, listOf, parseJson, textOf } from "../../common/rules/loose-json.ts";
@@ -69,9 +70,22 @@ export function shortenPath(given: unknown, { cwd = "", home = homedir() }: Fold
   if (typeof given !== "string") return "";
   const path = given.trim();
   const folder = cwd.replace(/[/\\]+$/, "");
-  if (folder && path === folder) return ".";
-  if (folder && path.startsWith(`${folder}/`)) return path.slice(folder.length + 1);
+  // Behind a link, the CLIs name their files by where they really are.
+  const inside = pathIn(folder, path) ?? pathIn(realPathOf(folder), path);
+  if (inside !== undefined) return inside || ".";
   return home && (path === home || path.startsWith(`${home}/`)) ? `~${path.slice(home.length)}` : path;
+}
+
+function pathIn(folder: string, path: string): string | undefined {
+  return folder && `${path}/`.startsWith(`${folder}/`) ? path.slice(folder.length + 1) : undefined;
+}
+
+function realPathOf(folder: string): string {
+  try {
+    return realpathSync.native(folder);
+  } catch {
+    return "";
+  }
 }
 
 /** The agent's own description of a call, unless it only repeats what the row says anyway. */
