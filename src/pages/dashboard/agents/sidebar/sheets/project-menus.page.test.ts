@@ -10,6 +10,7 @@ import { assert, person, picture, test, until } from "../../../../../../test/pag
 import { dialog } from "../../../../design/dialog.ts";
 import { menu } from "../../../../design/menu.ts";
 import { createUntitledAgent } from "../../model/actions/new-chat.ts";
+import { endWelcome } from "../../model/chats/welcome-state.ts";
 import { findSpace } from "../../model/projects/project-tree.ts";
 import { state } from "../../model/state.ts";
 import { foldProject } from "../projects/project-state.ts";
@@ -108,6 +109,7 @@ test("a name is typed in place: Escape drops it, a folder's must be new, and Def
 
 test("the dialog makes a worktree, or an entry of a new name where there is no commit", async () => {
   await openShop();
+  endWelcome();
   const typeName = async (name: string) => {
     await until(() => dialog.isOpen() && document.activeElement?.id === "agentWorktreeName");
     find<HTMLInputElement>("#agentWorktreeName").select();
@@ -123,6 +125,7 @@ test("the dialog makes a worktree, or an entry of a new name where there is no c
   await until(() => toastText() === "Made. Mind.");
   assert.deepEqual(bridge.calls("createProjectWorktree")[0]?.[0].takenSlugs, ["API", "docs"]);
   assert.equal(find("#agentSpacesList .active").title, `${findSpace("space-shop")?.path}/api`);
+  assert.match(document.activeElement?.textContent ?? "", /^New agent/);
 
   await pickFrom(projectButton("space-shop"), "New worktree...");
   bridge.answer("pickSpaceFolder", () => ({ ok: true, path: "/young", paths: [], name: "young" }));
