@@ -262,7 +262,7 @@ test("a secret is masked in the diff and in the lines revealed beside it, also o
   assert.doesNotMatch(JSON.stringify([turn, revealed]), /of-the-key/);
 });
 
-test("a checkout beside the folder and a worktree in a hidden one are read too, and named from the folder", async (t) => {
+test("a checkout beside the folder and a worktree in a hidden one are read too, and each file is named once, from the folder", async (t) => {
   const { repoPath, folder, newChat, send, changesOf } = outputsFor(t);
   // Commits are dated to the second, and these must lie before the turn.
   process.env.GIT_COMMITTER_DATE = "2020-01-01T00:00:00Z";
@@ -270,14 +270,18 @@ test("a checkout beside the folder and a worktree in a hidden one are read too, 
   repository(repoPath);
   git(repoPath, "worktree", "add", "-b", "fix", ".worktrees/fix");
   const sibling = repository(join(folder, "api"));
+  const link = join(folder, "link");
+  symlinkSync(repoPath, link);
   const address = await newChat();
   await send(address, (agent) => {
     put(sibling, { "notes.txt": "changed\n" });
-    put(repoPath, { ".worktrees/fix/notes.txt": "changed\n" });
+    put(repoPath, { "notes.txt": "changed\n", ".worktrees/fix/notes.txt": "changed\n" });
+    reportEdit(agent, join(link, "notes.txt"));
     reportEdit(agent, "../api/notes.txt");
     reportEdit(agent, ".worktrees/fix/notes.txt");
   });
   assert.deepEqual((await changesOf(address))[0]!.files.map(brief), [
+    "modified notes.txt +1 -1",
     "modified .worktrees/fix/notes.txt +1 -1",
     "modified ../api/notes.txt +1 -1",
   ]);

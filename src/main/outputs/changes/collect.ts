@@ -9,8 +9,15 @@ import type {
 } from "../../../common/contract/records/turn-changes.ts";
 import { type Clock, within } from "../../base/clock.ts";
 import { type Git, isFolder, isInside } from "../../projects/index.ts";
-import { keepOwnDiff, type OwnEdits, ownEdits, realPath } from "./own-edits.ts";
-import { findRepoRoots, outsideRepos, type RepoRoot, repoRootOf, skipsGit } from "./repositories.ts";
+import { keepOwnDiff, type OwnEdits, ownEdits } from "./own-edits.ts";
+import {
+  findRepoRoots,
+  outsideRepos,
+  type RepoRoot,
+  realPath,
+  repoRootOf,
+  skipsGit,
+} from "./repositories.ts";
 import {
   getTurnDiff,
   MAX_READ_BYTES,
@@ -138,10 +145,7 @@ async function fromGit({ git, home }: Surroundings, turn: EndedTurn, own: OwnEdi
     filesOf(tree, before.repos.get(tree.path) ?? snapshotSince(git, tree.path, before.at));
   const inside = await Promise.all((await treesWith(own.paths, folder, home)).map(read));
   if (!inside.some(Boolean)) return null;
-  const outside = outsideRepos(toolRows, folder, home).map((tree) => ({
-    ...tree,
-    path: realPath(tree.path),
-  }));
+  const outside = outsideRepos(toolRows, folder, home);
   const lists = [...inside, ...(await Promise.all(outside.map(read)))];
   return { files: lists.flatMap((files) => files ?? []), outside };
 }
