@@ -45,11 +45,12 @@ test("a call is told by what it acted on, with the agent's summary where that ad
   }
 });
 
-test("a file of a project behind a link is named as briefly", (t) => {
+test("a file that the agent names by the real folder is shown from the one that the user chose", (t) => {
   const folder = scratchFolder(t);
-  const [real, link] = ["disk", "project"].map((name) => join(folder, name)) as [string, string];
-  mkdirSync(real);
-  symlinkSync(real, link);
-  const told = [link, real].map((at) => toolDetail({ file_path: join(at, "src/a.ts") }, { cwd: link }));
-  assert.deepEqual(told, ["src/a.ts", "src/a.ts"]);
+  const [real, home] = [join(folder, "disk"), join(folder, "home")];
+  mkdirSync(join(real, "shop"), { recursive: true });
+  symlinkSync(real, home, "junction");
+  const folders = { cwd: join(home, "shop"), home };
+  assert.equal(toolDetail({ file_path: join(real, "shop", "a.ts") }, folders), "a.ts");
+  assert.equal(toolDetail({ file_path: join(real, "notes.md") }, folders), "~/notes.md");
 });

@@ -2,10 +2,10 @@
  * One line about what a tool call acted on, for every CLI: "what", or "what · summary". It is saved with the tool's
  * row and split again at that dot by those who draw and search the rows, so its form is fixed.
  */
-import { realpathSync } from "node:fs";
 import { homedir } from "node:os";
 import { basename } from "node:path";
 import { type Fields, fieldsOf, jsonOf, listOf, parseJson, textOf } from "../../common/rules/loose-json.ts";
+import { asChosen } from "../base/links.ts";
 import type { HelperUsage } from "./agent-events.ts";
 
 /** The folders by which paths are shortened. */
@@ -68,24 +68,11 @@ export function toolDetail(given: unknown, folders: Folders = {}): string {
 
 export function shortenPath(given: unknown, { cwd = "", home = homedir() }: Folders = {}): string {
   if (typeof given !== "string") return "";
-  const path = given.trim();
   const folder = cwd.replace(/[/\\]+$/, "");
-  // Behind a link, the CLIs name their files by where they really are.
-  const inside = pathIn(folder, path) ?? pathIn(realPathOf(folder), path);
-  if (inside !== undefined) return inside || ".";
+  const path = asChosen(asChosen(given.trim(), folder), home);
+  if (folder && path === folder) return ".";
+  if (folder && path.startsWith(`${folder}/`)) return path.slice(folder.length + 1);
   return home && (path === home || path.startsWith(`${home}/`)) ? `~${path.slice(home.length)}` : path;
-}
-
-function pathIn(folder: string, path: string): string | undefined {
-  return folder && `${path}/`.startsWith(`${folder}/`) ? path.slice(folder.length + 1) : undefined;
-}
-
-function realPathOf(folder: string): string {
-  try {
-    return realpathSync.native(folder);
-  } catch {
-    return "";
-  }
 }
 
 /** The agent's own description of a call, unless it only repeats what the row says anyway. */

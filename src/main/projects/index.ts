@@ -32,7 +32,6 @@ export {
   unlinkedProjectDir,
 } from "./project-dir.ts";
 export {
-  behindLinks,
   checkProjectFolder,
   FOLDER_UNREADABLE,
   isFolder,

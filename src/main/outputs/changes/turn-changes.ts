@@ -19,10 +19,10 @@ import {
   textOf,
 } from "../../../common/rules/loose-json.ts";
 import { within } from "../../base/clock.ts";
-import { isLink } from "../../base/links.ts";
+import { behindLinks, isLink } from "../../base/links.ts";
 import { writeWhole } from "../../base/whole-file.ts";
 import { CHAT_GONE, type Chats, changesDir, sanitizeId } from "../../chats/index.ts";
-import { behindLinks, isInside, rewriteRootPath } from "../../projects/index.ts";
+import { isInside, rewriteRootPath } from "../../projects/index.ts";
 import type { Turn, Turns } from "../../turns/index.ts";
 import {
   collect,
