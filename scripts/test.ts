@@ -19,6 +19,9 @@ const SLOWEST_SHOWN = 3;
 const root = join(import.meta.dirname, "..");
 /** How long each file took in its last run here. */
 const TIMES = join(root, "build", "test-seconds.json");
+const JOURNEYS = join("test", "journeys");
+/** The developer's own is tried by all other tests. Where this one isn't installed, programs complain about it. */
+const ANOTHER_LANGUAGE = { LANG: "de_DE.UTF-8", LC_ALL: "de_DE.UTF-8" };
 const words = process.argv.slice(2);
 const files = chooseFiles();
 const counts = { pass: 0, fail: 0, skipped: 0 };
@@ -108,6 +111,7 @@ async function runInNode(file: string): Promise<void> {
   const events = run({
     files: [join(root, file)],
     cwd: root,
+    env: file.startsWith(JOURNEYS) ? { ...process.env, ...ANOTHER_LANGUAGE } : process.env,
     timeout: LONGEST_TEST_MS,
     execArgv: ["--import", pathToFileURL(join(root, "test", "preload.ts")).href],
   });
