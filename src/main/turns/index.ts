@@ -234,7 +234,7 @@ export function createTurns(host: Host, { clis, chats, engine, projects }: Turns
     stopAll,
 
     operations: (registry) => registerTurnOperations(registry, services, liveJoins),
-    running: () => ({ agents: runtimes.answering().length }),
+    running: () => ({ agents: runtimes.countAtWork() }),
     startSteps: { settle: { "approval levels": () => chats.takeOverAccess(usedProjects.all()) } },
     quitSteps: {
       stopWork: { turns: stopAll },

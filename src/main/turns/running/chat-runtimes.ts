@@ -21,6 +21,8 @@ interface Send {
   stop: AbortController;
   left: PromiseWithResolvers<void>;
   runtime?: Runtime;
+  /** Nothing of the turn runs but jobs, which outlive the app, and their outcome is told at its next start. */
+  waitsForJob?: boolean;
 }
 
 export class ChatRuntimes {
@@ -51,6 +53,9 @@ export class ChatRuntimes {
       stopped: send.stop.signal,
       register: (runtime) => {
         send.runtime = runtime;
+        runtime.agent.on("event", (event) => {
+          if (event.kind === "job-wait") send.waitsForJob = event.waiting;
+        });
         this.#tell(chatId, { kind: "activity", startedAt: runtime.startedAt });
       },
       leave: () => {
@@ -67,6 +72,11 @@ export class ChatRuntimes {
 
   answering(): string[] {
     return [...this.#sends.keys()];
+  }
+
+  /** How many answers a quit would cut off. */
+  countAtWork(): number {
+    return [...this.#sends.values()].filter(({ waitsForJob }) => !waitsForJob).length;
   }
 
   isAnswering(chatId: string): boolean {
