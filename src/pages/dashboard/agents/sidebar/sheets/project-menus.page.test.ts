@@ -124,8 +124,15 @@ test("the dialog makes a worktree, or an entry of a new name where there is no c
   await press("Create");
   await until(() => toastText() === "Made. Mind.");
   assert.deepEqual(bridge.calls("createProjectWorktree")[0]?.[0].takenSlugs, ["API", "docs"]);
-  assert.equal(find("#agentSpacesList .active").title, `${findSpace("space-shop")?.path}/api`);
-  assert.match(document.activeElement?.textContent ?? "", /^New agent/);
+  const folder = `${findSpace("space-shop")?.path}/api`;
+  assert.equal(find("#agentSpacesList .active").title, folder);
+  // The menu's button must not have the keys: words would press what stands in the menu.
+  await person.type("Try new colours");
+  await person.press("Enter");
+  await until(() => bridge.calls("chatSend").length > 0);
+  assert.equal(bridge.calls("chatSend")[0]![0].text, "Try new colours");
+  assert.equal(bridge.calls("chatCreate")[0]![0].cwd, folder);
+  for (const turn of bridge.turns.values()) turn.end("Done.");
 
   await pickFrom(projectButton("space-shop"), "New worktree...");
   bridge.answer("pickSpaceFolder", () => ({ ok: true, path: "/young", paths: [], name: "young" }));

@@ -5,11 +5,8 @@ import { h } from "../../../../design/elements.ts";
 import { iconElement } from "../../../../design/icons.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
 import { addRow, nameUsedText, rowNameIsUsed } from "../../model/actions/project-rows.ts";
-import { focusComposer } from "../../model/chats/message-box.ts";
-import { openPlace } from "../../model/chats/open-chat.ts";
+import { openNewRow } from "../../model/chats/open-chat.ts";
 import { flashNote } from "../../model/notes.ts";
-import { focusedPane } from "../../model/panes.ts";
-import { redraw } from "../../model/redraw.ts";
 import { checkbox, closeButton, errorLine, noteLine, setButtonLabel, smallButton } from "./sheet-parts.ts";
 
 const NEEDS_COMMIT =
@@ -110,11 +107,7 @@ export function openWorktreeModal(space: ProjectSpace): void {
     setWaiting();
     if (!answer.ok) return refuse(answer.error || "Could not create that worktree.");
     opened.close();
-    openPlace(space.id, answer.row.id);
-    redraw.now();
-    // A row without a chat has no message box. Left on the menu's button, the first words typed would choose in the menu.
-    focusedPane().part("agentEmptyState").querySelector("button")?.focus();
-    focusComposer();
+    openNewRow(space, answer.row);
     flashNote(answer.notes.join(" "));
     return true;
   }
