@@ -3,7 +3,7 @@ import { lstatSync, readdirSync, readFileSync, realpathSync } from "node:fs";
 import { appendFile, lstat, mkdir, readFile } from "node:fs/promises";
 import { delimiter, dirname, resolve } from "node:path";
 import type { Os } from "../../platform/desktop.ts";
-import { failedRun, type RunProgram, type RunResult, runProgram } from "../base/run-program.ts";
+import { failedRun, type RunPlainly, type RunResult, runProgram } from "../base/run-program.ts";
 import type { Environment } from "../base/system.ts";
 
 const GIT_TIMEOUT_MS = 15_000;
@@ -53,7 +53,7 @@ interface GitOptions {
 
 export type Git = ReturnType<typeof createGit>;
 
-export function createGit(programs: UserPrograms, start: RunProgram = runProgram) {
+export function createGit(programs: UserPrograms, start: RunPlainly = runProgram) {
   /** Empty when there is none that runs. */
   async function findGit(): Promise<string> {
     const loginPath = await programs.warmLoginPath();
