@@ -156,6 +156,23 @@ test("a repository that is too slow for a snapshot is still compared by git", as
   assert.deepEqual([turn?.source, turn?.files.map(brief)], ["git", ["modified a.txt +1 -1"]]);
 });
 
+test("what an agent writes before its files were looked at is its own", async (t) => {
+  const { repoPath, newChat, engine, changesOf, zp } = outputsFor(t);
+  commit(repository(repoPath), { "a.txt": "a\n" });
+  const chat = await newChat();
+  engine.next.push((agent) => {
+    put(repoPath, { "a.txt": "b\n", "new.txt": "b\n" });
+    for (const path of ["a.txt", "new.txt"]) reportEdit(agent, path);
+    return undefined;
+  });
+  given(await zp.chatSend({ ...chat, text: "Change it" }));
+  const [turn] = await changesOf(chat);
+  assert.deepEqual(
+    [turn?.source, turn?.files.map(brief)],
+    ["git", ["modified a.txt +1 -1", "added new.txt +1 -0"]],
+  );
+});
+
 test("long and overlapping edits keep git's diff, and a file that another chat wrote too shows only the answer's own", async (t) => {
   const { repoPath, newChat, send, changesOf } = outputsFor(t);
   commit(repository(repoPath), { "twice.txt": "\ta\n", "shared.txt": numbers(20) });

@@ -51,20 +51,22 @@ export interface EndedTurn {
   mask(text: string): string;
 }
 
-/** Null for a folder that git is never asked about. A repository that is slow costs only its own snapshot. */
+/**
+ * The folder as it is, or as it was at the moment `at`, which is just over. Null for one that git is never asked about.
+ * A repository that is slow costs only its own snapshot.
+ */
 export async function snapshotWithin(
   { git, clock, home }: Surroundings,
   given: string,
-  outside: RepoRoot[],
-  limitMs = SNAPSHOT_LIMIT_MS,
+  { at, outside, limitMs = SNAPSHOT_LIMIT_MS }: { at?: number; outside: RepoRoot[]; limitMs?: number },
 ): Promise<TurnSnapshot | null> {
   if (skipsGit(given, home) || !isFolder(given)) return null;
   const folder = realPath(given);
-  const snapshot: TurnSnapshot = { repos: new Map(), at: clock.now() };
+  const snapshot: TurnSnapshot = { repos: new Map(), at: at ?? clock.now() };
   async function take(root: string): Promise<void> {
     if (!root || snapshot.repos.has(root)) return;
     snapshot.repos.set(root, null);
-    snapshot.repos.set(root, await snapshotWorktree(git, root).catch(() => null));
+    snapshot.repos.set(root, await snapshotWorktree(git, root, at).catch(() => null));
   }
   const takeAll = (trees: RepoRoot[]) => Promise.all(trees.map(({ path }) => take(path)));
   // The folder's own repository is known at once, so git reads it while the search for nested ones runs.
