@@ -113,7 +113,7 @@ async function runInNode(file: string): Promise<void> {
     cwd: root,
     env: file.startsWith(JOURNEYS) ? { ...process.env, ...ANOTHER_LANGUAGE } : process.env,
     timeout: LONGEST_TEST_MS,
-    execArgv: ["--import", pathToFileURL(join(root, "test", "preload.ts")).href],
+    execArgv: ["--import", pathToFileURL(join(root, "test", "preload.mjs")).href],
   });
   const names: string[] = [];
   for await (const { type, data } of events) {
