@@ -88,10 +88,14 @@ async function inPool(all: string[], work: (file: string) => Promise<void>): Pro
   await Promise.all(places);
 }
 
+function isPageTest(file: string): boolean {
+  return file.endsWith(".page.test.ts");
+}
+
 async function runFile(file: string): Promise<void> {
   const began = performance.now();
   try {
-    await (file.endsWith(".page.test.ts") ? runInPage(file) : runInNode(file));
+    await (isPageTest(file) ? runInPage(file) : runInNode(file));
   } catch (error) {
     fail(`${file}\n${describe(error)}`);
   }
@@ -99,7 +103,7 @@ async function runFile(file: string): Promise<void> {
 }
 
 async function runInPage(file: string): Promise<void> {
-  pageRunner ??= openPageRunner();
+  pageRunner ??= openPageRunner(files.filter(isPageTest));
   const { tests } = await (await pageRunner).run(file);
   for (const { name, error } of tests) {
     if (error) fail(`${name}  (${file})\n${error}`);
