@@ -7,6 +7,9 @@ import { type ChromiumDesktop, createChromiumDesktop } from "../src/platform/chr
 import { findBrowser } from "../src/platform/chromium/find-browser.ts";
 import { provideBuild } from "./build.ts";
 
+/** No icon of the browser's own is this small. */
+export const TEST_ICON = { size: 3, rgba: new Uint8Array(36).fill(255) };
+
 /** The switches are the browser's own, such as one for a microphone that plays a file. Nothing shows without a display. */
 export async function openTestDesktop(
   pagesFolder: string,
@@ -25,6 +28,7 @@ export async function openTestDesktop(
       xDisplay,
       isRoot: process.getuid?.() === 0,
       switches,
+      icon: () => [TEST_ICON],
     },
     look: { tone: "dark", background: "#000000" },
     pagesFolder,

@@ -8,7 +8,7 @@ import { type BrowserSeat, findBrowser } from "./find-browser.ts";
 import type { Origin } from "./origin.ts";
 
 function hostOn(t: TestContext, seats: BrowserSeat[]) {
-  const options = { seats, display: false, isRoot: process.getuid?.() === 0 };
+  const options = { seats, icon: () => [], display: false, isRoot: process.getuid?.() === 0 };
   const host = createBrowserHost(
     options,
     {} as Origin,

@@ -11,6 +11,7 @@ import {
   coverWindow,
   findWindow,
   holdBack,
+  keepIcon,
   listWindows,
   setWindowClass,
   withdrawWindow,
@@ -18,8 +19,8 @@ import {
 
 const { display, windowClass }: { display: string; windowClass: string } = workerData;
 const answer = (message: FromNewWindows) => parentPort!.postMessage(message);
-/** The page of a very busy computer takes over three seconds. Should it never come, an empty window can at least be closed. */
-const LONGEST_HOLD_MS = 6000;
+/** The page of a very busy computer takes over ten seconds. Should it never come, an empty window can at least be closed. */
+const LONGEST_HOLD_MS = 30_000;
 const KEEP_AWAY_MS = 200;
 const KEEP_AWAY_TIMES = 50;
 const connection = connectToX(display);
@@ -27,7 +28,7 @@ const connection = connectToX(display);
 const taken = new Set<number>();
 const undo = new Map<number, { show(): void; uncover(): void; release(): void }>();
 
-async function dress(x: XConnection, { id, name, cover }: Dress): Promise<number | null> {
+async function dress(x: XConnection, { id, name, cover, icon }: Dress): Promise<number | null> {
   // The browser makes a window's class of the address that it opens on.
   const window = await findWindow(x, async (one) => {
     const isWanted = (await x.readProperty(one, "WM_CLASS")).includes(name) && !taken.has(one);
@@ -37,11 +38,14 @@ async function dress(x: XConnection, { id, name, cover }: Dress): Promise<number
   if (window === null) return null;
   // Until a page has a title, the browser calls its window by the address. No title bar or taskbar may get to see that.
   const letGo = await holdBack(x, window);
+  const corrections = [correctTitle(x, window, windowClass), keepIcon(x, window, icon)];
   const show = Promise.withResolvers<void>();
   undo.set(id, {
     show: show.resolve,
     uncover: cover ? coverWindow(x, window, cover) : () => {},
-    release: correctTitle(x, window, windowClass),
+    release() {
+      for (const stop of corrections) stop();
+    },
   });
   await setWindowClass(x, window, windowClass);
   // Whoever had asked for its class before has the answer by then, and the next browser uses the same numbers.

@@ -1,6 +1,7 @@
 /** The main process's end of the thread that dresses the browser's new windows. */
 import { extname, join } from "node:path";
 import { Worker } from "node:worker_threads";
+import type { IconPixels } from "../desktop.ts";
 
 export interface Dress {
   kind: "dress";
@@ -9,6 +10,7 @@ export interface Dress {
   name: string;
   /** It shows only this colour at first. */
   cover?: string | undefined;
+  icon: IconPixels[];
 }
 
 export type ToNewWindows = Dress | { kind: "withdraw" | "show" | "uncover" | "release"; id: number };
@@ -27,14 +29,17 @@ export interface DressedWindow {
 }
 
 export interface NewWindows {
-  /** Gives the window its class and title. Null where that can't be done. */
+  /** Gives the window its class, title and icon. Null where that can't be done. */
   dress(name: string, cover?: string): Promise<DressedWindow | null>;
   /** Keeps the next window with tabs off the screen. False when none came. */
   withdraw(): Promise<boolean>;
   close(): void;
 }
 
-export function watchNewWindows(display: string, windowClass: string): NewWindows {
+export function watchNewWindows(
+  display: string,
+  { windowClass, icon }: { windowClass: string; icon(): IconPixels[] },
+): NewWindows {
   const file = join(import.meta.dirname, `new-windows-worker${extname(import.meta.filename)}`);
   const worker = new Worker(file, { workerData: { display, windowClass } });
   const asked = new Map<number, (window: number | null) => void>();
@@ -59,7 +64,7 @@ export function watchNewWindows(display: string, windowClass: string): NewWindow
   return {
     async dress(name, cover) {
       const id = ++lastId;
-      const window = await ask({ kind: "dress", id, name, cover });
+      const window = await ask({ kind: "dress", id, name, cover, icon: icon() });
       if (window === null) return null;
       return {
         window,
