@@ -13,7 +13,15 @@ import { redraw } from "../redraw.ts";
 import { noteArrival } from "../sending/hand-over.ts";
 import { state } from "../state.ts";
 import { announce } from "../view-events.ts";
-import { backgroundWaits, jobRuns, jobWaits, returnJoined, reviewRuns, workOf } from "../work/chat-work.ts";
+import {
+  agentAsks,
+  backgroundWaits,
+  jobRuns,
+  jobWaits,
+  returnJoined,
+  reviewRuns,
+  workOf,
+} from "../work/chat-work.ts";
 import { isAnswering } from "../work/send-state.ts";
 import { addMessage, updateMessage } from "./message-events.ts";
 import {
@@ -85,6 +93,9 @@ function updateModel(event: ChatEvent): void {
     case "job-wait":
       jobWaits(chatId, event.waiting);
       redraw.chatLive(chatId);
+      break;
+    case "asks-user":
+      agentAsks(chatId, event.waiting);
       break;
     case "job-running":
       jobRuns(chatId, event.running);

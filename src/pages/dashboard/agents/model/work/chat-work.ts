@@ -50,6 +50,8 @@ export interface ChatWork {
   startedAt?: number;
   /** A finished turn left a job running. Newer than the chat's row too. */
   jobRunning?: boolean;
+  /** A card of the running turn waits for the user. Newer than the chat's row too. */
+  asksUser?: boolean;
   /** What the agent left running, and will go on from by itself. */
   background: readonly WaitItem[];
   /** As the last poll found them. */
@@ -251,6 +253,11 @@ function endStopHold(work: ChatWork): void {
 
 export function jobRuns(chatId: string, isRunning: boolean): void {
   change(chatId).jobRunning = isRunning;
+  redraw.lists();
+}
+
+export function agentAsks(chatId: string, waiting: boolean): void {
+  change(chatId).asksUser = waiting;
   redraw.lists();
 }
 
