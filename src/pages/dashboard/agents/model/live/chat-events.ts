@@ -125,10 +125,10 @@ function noteReview(chatId: string, event: Extract<ChatEvent, { kind: "review-pr
   redraw.composer();
 }
 
+/** Codex tells it only after its turn, so the chat's row would show nothing until the lists are read again. */
 function noteContext(chatId: string, { tokens, window }: { tokens: number; window: number }): void {
-  const body = loaded.chatById.get(chatId);
-  if (body && tokens >= 0) body.contextTokens = tokens;
-  if (body && window > 0) body.contextWindow = window;
+  if (tokens >= 0) patchChat(chatId, { contextTokens: tokens });
+  if (window > 0) patchChat(chatId, { contextWindow: window });
 }
 
 function noteNotesSent(chatId: string, messageId: string): void {
