@@ -1,5 +1,6 @@
 /** Keeps one browser running for as long as the app does, and makes the browser pages that the app's windows need. */
-import type { Display, IconPixels, Look } from "../desktop.ts";
+import type { Display, Look } from "../desktop.ts";
+import type { IconShape } from "../draw-icon.ts";
 import { Signal } from "../signal.ts";
 import { createXDisplay, type XDisplay } from "../x11/connection.ts";
 import { displayAtPointer } from "../x11/displays.ts";
@@ -90,7 +91,7 @@ export interface HostBrowserOptions extends Omit<BrowserOptions, keyof BrowserSe
   /** The first that starts is taken. */
   seats: readonly BrowserSeat[];
   /** The icon of every window, where the browser's own could be seen otherwise. */
-  icon(): IconPixels[];
+  icon: IconShape;
 }
 
 const pause = (ms: number) => new Promise<void>((resolve) => void setTimeout(resolve, ms).unref());

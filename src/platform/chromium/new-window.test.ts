@@ -74,10 +74,10 @@ test("a new window has the keyboard and the app's icon, and title bars never sho
   for (let opened = 0; opened < 3; opened++) {
     const { page } = await open();
     await until(() => page.run("document.hasFocus()"), `the keyboard in window ${opened}`);
-    await until(
-      async () => (await x.readProperty(shown, "_NET_WM_ICON")).readUInt32LE(0) === TEST_ICON.size,
-      `the icon of window ${opened}`,
-    );
+    const [red, green, blue] = TEST_ICON.colour;
+    const pixel = Buffer.from([blue, green, red, 255]);
+    const hasIcon = async () => (await x.readProperty(shown, "_NET_WM_ICON")).includes(pixel);
+    await until(hasIcon, `the icon of window ${opened}`);
   }
   names.delete("");
   assert.deepEqual([...names], ["Tamsel"]);

@@ -1,7 +1,7 @@
 /** The main process's end of the thread that dresses the browser's new windows. */
 import { extname, join } from "node:path";
 import { Worker } from "node:worker_threads";
-import type { IconPixels } from "../desktop.ts";
+import type { IconShape } from "../draw-icon.ts";
 
 export interface Dress {
   kind: "dress";
@@ -10,7 +10,6 @@ export interface Dress {
   name: string;
   /** It shows only this colour at first. */
   cover?: string | undefined;
-  icon: IconPixels[];
 }
 
 export type ToNewWindows = Dress | { kind: "withdraw" | "show" | "uncover" | "release"; id: number };
@@ -36,12 +35,15 @@ export interface NewWindows {
   close(): void;
 }
 
-export function watchNewWindows(
-  display: string,
-  { windowClass, icon }: { windowClass: string; icon(): IconPixels[] },
-): NewWindows {
+/** What the app's windows have in common. */
+export interface WindowMarks {
+  windowClass: string;
+  icon: IconShape;
+}
+
+export function watchNewWindows(display: string, marks: WindowMarks): NewWindows {
   const file = join(import.meta.dirname, `new-windows-worker${extname(import.meta.filename)}`);
-  const worker = new Worker(file, { workerData: { display, windowClass } });
+  const worker = new Worker(file, { workerData: { display, marks } });
   const asked = new Map<number, (window: number | null) => void>();
   let lastId = 0;
   const post = (message: ToNewWindows) => worker.postMessage(message);
@@ -64,7 +66,7 @@ export function watchNewWindows(
   return {
     async dress(name, cover) {
       const id = ++lastId;
-      const window = await ask({ kind: "dress", id, name, cover, icon: icon() });
+      const window = await ask({ kind: "dress", id, name, cover });
       if (window === null) return null;
       return {
         window,
