@@ -3,6 +3,9 @@ import { existsSync } from "node:fs";
 import { basename, dirname, join, resolve } from "node:path";
 import { type BuildFailure, build, type OnLoadResult, type Plugin } from "esbuild";
 
+/** Nearly all text is set in it. A page that asks for it only with its first layout is laid out a second time. */
+const USUAL_FACE = /[^"(]*geist-latin-wght[^")]*/;
+
 const SHEET_ASSETS = [".gif", ".png", ".svg", ".ttf", ".woff", ".woff2"];
 
 /**
@@ -77,6 +80,9 @@ export function startInOneChunk(start: string): Plugin {
         const links = (entry?.imports ?? [])
           .filter(({ kind }) => kind === "import-statement")
           .map(({ path }) => `<link rel="modulepreload" href="${basename(path)}" />`);
+        const sheets = outputFiles.filter(({ path }) => path.endsWith(".css")).map(({ text }) => text);
+        const [face] = USUAL_FACE.exec(sheets.join("")) ?? [];
+        if (face) links.push(`<link rel="preload" href="${face}" as="font" crossorigin />`);
         for (const file of outputFiles.filter(({ path }) => path.endsWith(".html")))
           file.contents = Buffer.from(file.text.replace("</head>", `${links.join("")}</head>`));
       });

@@ -28,18 +28,26 @@ export function createRail(rows: [ScreenName, ScreenRow][], choose: (screen: Scr
       ),
     );
   }
+  let current: HTMLElement | undefined;
+  let placing = 0;
   const highlight = h("span", { class: "rail-highlight", "aria-hidden": "true" });
   const foot = h("div", { class: "rail-foot" });
+
+  function placeHighlight(): void {
+    const isShown = current?.checkVisibility() === true;
+    if (isShown) highlight.style.translate = `0 ${current!.offsetTop}px`;
+    highlight.classList.toggle("is-on", isShown);
+  }
 
   return {
     element: h("nav", { class: "rail", "aria-label": "Screens" }, highlight, ...buttons.values(), foot),
     foot,
     mark(screen) {
       for (const [name, button] of buttons) button.ariaCurrent = name === screen ? "page" : null;
-      const current = buttons.get(screen);
-      const isShown = current?.checkVisibility() === true;
-      if (isShown) highlight.style.translate = `0 ${current.offsetTop}px`;
-      highlight.classList.toggle("is-on", isShown);
+      current = buttons.get(screen);
+      // To measure it at once would lay out the whole page, which may still be growing.
+      cancelAnimationFrame(placing);
+      placing = requestAnimationFrame(placeHighlight);
     },
     setBadge(screen, why) {
       const button = buttons.get(screen);
