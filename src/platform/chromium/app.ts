@@ -76,7 +76,8 @@ export function createApp(parts: AppParts): HostApp {
     whenReady: () => (ready ??= parts.whenReady()),
     runtimeVersion: process.versions.node,
     osVersion: () => parts.osVersion,
-    regionCode: () => new Intl.Locale(Intl.DateTimeFormat().resolvedOptions().locale).region ?? "",
+    // Any of these objects knows the locale, and the others take many times as long to make.
+    regionCode: () => new Intl.Locale(new Intl.PluralRules().resolvedOptions().locale).region ?? "",
     shellProcessIds: parts.processIds,
 
     async requestSingleInstanceLock() {
