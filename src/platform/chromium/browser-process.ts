@@ -6,7 +6,6 @@ import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout } from "node:timers/promises";
 import type { Look } from "../desktop.ts";
-import { localeVariables } from "./browser-locale.ts";
 import { prepareProfile, provideGtkTheme, removeForeignLock } from "./browser-profile.ts";
 import { connectDevTools, type DevTools } from "./devtools.ts";
 import type { BrowserSeat } from "./find-browser.ts";
@@ -55,7 +54,7 @@ export function startBrowser(options: BrowserOptions, look: Look, firstWindow?: 
   removeForeignLock(profile);
   prepareProfile(profile);
   const env = {
-    ...environmentOf(options),
+    ...process.env,
     ...(xDisplay && { DISPLAY: xDisplay }),
     ...(display && process.platform === "linux" && provideGtkTheme(profile, look)),
   };
@@ -69,7 +68,7 @@ export function startBrowser(options: BrowserOptions, look: Look, firstWindow?: 
     firstWindow ? `--app=${firstWindow.url}` : "--no-startup-window",
   ];
   return {
-    ...spawnBrowser(options, { switches, env }),
+    ...spawnBrowser(options, { switches, unwanted: UNWANTED_IN_APP, env }),
     openAppWindow(url) {
       // The second start finds the first by its profile, hands over the address and ends. If the first has just ended it
       // would become a browser that nobody steers, and keep the profile. With pipes that are shut it ends then too.
@@ -94,7 +93,7 @@ interface Launch {
 /** The browser ends by itself when its pipes close, so none outlives the app. */
 export function spawnBrowser(
   options: BrowserOptions,
-  { switches, unwanted = [], env = environmentOf(options) }: Launch,
+  { switches, unwanted = [], env = process.env }: Launch,
 ): Omit<Browser, "openAppWindow"> {
   const features = `--disable-features=${[...UNWANTED_FEATURES, ...unwanted].join(",")}`;
   const child = spawn(
@@ -136,10 +135,6 @@ export function crashDumpsOf(profile: string): string {
   return join(profile, "Crash Reports");
 }
 
-function environmentOf({ profile }: BrowserOptions): NodeJS.ProcessEnv {
-  return { ...process.env, ...localeVariables(profile) };
-}
-
 function profileSwitches({ profile, isRoot }: BrowserOptions): string[] {
   return [`--user-data-dir=${profile}`, ...(isRoot ? ["--no-sandbox", "--test-type"] : [])];
 }
@@ -154,6 +149,12 @@ const UNWANTED_FEATURES = [
   "WebUIOmniboxAimPopup",
   "WebUIOmniboxPopup",
 ];
+
+/**
+ * Keeps pages of other sites apart, and no window of the app shows any. It would start a renderer more, while the first
+ * window waits for its own, and keep one in reserve.
+ */
+const UNWANTED_IN_APP = ["SitePerProcess"];
 
 const SWITCHES = [
   "--remote-debugging-pipe=cbor",
