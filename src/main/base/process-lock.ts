@@ -55,13 +55,12 @@ function lockFile(id: string): Unlock | null {
 function lockFolder(): string {
   const user = process.getuid?.();
   const folder = join(tmpdir(), `tamsel-locks-${user}`);
-  const look = () => lstatSync(folder, { throwIfNoEntry: false });
   try {
-    if (!look()) mkdirSync(folder, { mode: 0o700 });
+    mkdirSync(folder, { mode: 0o700 });
   } catch {
-    // Another copy was quicker, or another user. Who it was shows below.
+    // Something is there already. What it is shows below.
   }
-  const found = look();
+  const found = lstatSync(folder, { throwIfNoEntry: false });
   if (found?.isDirectory() && found.uid === user && (found.mode & 0o077) === 0) return folder;
   const ownFolder = join(homedir(), ".cache", "tamsel-locks");
   mkdirSync(ownFolder, { recursive: true, mode: 0o700 });

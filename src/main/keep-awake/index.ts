@@ -10,8 +10,6 @@ import type { TurnParticipant } from "../turns/index.ts";
 
 const MIN_BATTERY_PERCENT = 10;
 const CAFFEINATE_POLL_MS = 60_000;
-/** To start what holds the computer halts the app, and the first words of the answer would come late for it. */
-const HOLD_AFTER_MS = 5000;
 
 export interface KeepAwake extends Domain {
   readonly participant: TurnParticipant;
@@ -52,9 +50,8 @@ export function createKeepAwake({
   function noteAgentRun(): () => void {
     const run = {};
     runs.add(run);
-    const cancel = clock.after(HOLD_AFTER_MS, refresh);
+    void refresh();
     return () => {
-      cancel();
       runs.delete(run);
       void refresh();
     };

@@ -32,6 +32,7 @@ export {
   unlinkedProjectDir,
 } from "./project-dir.ts";
 export {
+  behindLinks,
   checkProjectFolder,
   FOLDER_UNREADABLE,
   isFolder,
@@ -58,7 +59,7 @@ export interface Projects extends Domain {
 
 export function createProjects(host: Host, { shell, flushProject }: ProjectsNeeds): Projects {
   const { os, home, log } = host;
-  const git = createGit(shell, host.run);
+  const git = createGit(shell);
   const parts: SessionParts = { git, os, log, flushProject };
 
   return {

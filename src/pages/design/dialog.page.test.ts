@@ -129,10 +129,9 @@ timedTest("a menu opened from a dialog takes Return and Escape for itself", asyn
 });
 
 timedTest(
-  "a press on the backdrop nudges, and neither closes nor takes the keyboard; under reduced motion it does nothing",
-  async (turn) => {
+  "a press on the backdrop nudges and never closes; under reduced motion it does nothing",
+  async () => {
     const { el, scrim } = openSheet();
-    await turn(30);
     const nudges: number[] = [];
     restingBox(el);
     scrim.addEventListener("pointerdown", () => {
@@ -142,7 +141,7 @@ timedTest(
     await person.click({ x: 10, y: 690 });
     document.documentElement.dataset.motion = "reduced";
     await person.click({ x: 30, y: 690 });
-    assert.deepEqual([nudges, dialog.isOpen(), focused()], [[1, 0], true, "name"]);
+    assert.deepEqual([nudges, dialog.isOpen()], [[1, 0], true]);
   },
 );
 

@@ -1,6 +1,5 @@
 /** Keeps one browser running for as long as the app does, and makes the browser pages that the app's windows need. */
 import type { Display, Look } from "../desktop.ts";
-import type { IconShape } from "../draw-icon.ts";
 import { Signal } from "../signal.ts";
 import { createXDisplay, type XDisplay } from "../x11/connection.ts";
 import { displayAtPointer } from "../x11/displays.ts";
@@ -47,6 +46,8 @@ export interface BrowserHost {
   processIds(): Promise<number[]>;
   close(): Promise<void>;
 
+  /** The window that the browser starts with is there. `newPage` gives it to the first who asks for one. */
+  readonly onFirstWindow: Signal<[page: string]>;
   /** The user closed the window around a page. */
   readonly onPageClosed: Signal<[page: string]>;
   readonly onServiceEvent: Signal<[notice: ServiceEvent]>;
@@ -74,6 +75,8 @@ const TARGETS: Partial<Record<PageKind, object>> = {
 const QUICK_DEATH_MS = 10_000;
 /** An app that opens no window at its start needs none of the browser's either. */
 const SPARE_WINDOW_MS = 1000;
+/** Making a page holds up the first window and what it loads, for which a busy computer takes seconds. */
+const SERVICE_MS = 5000;
 const LONGEST_END_MS = 5000;
 /** Between the looks at a browser that opens a window. */
 const PAUSES_MS = [2000, 5000];
@@ -90,8 +93,6 @@ const NO_DISPLAY: Display = {
 export interface HostBrowserOptions extends Omit<BrowserOptions, keyof BrowserSeat> {
   /** The first that starts is taken. */
   seats: readonly BrowserSeat[];
-  /** The icon of every window, where the browser's own could be seen otherwise. */
-  icon: IconShape;
 }
 
 const pause = (ms: number) => new Promise<void>((resolve) => void setTimeout(resolve, ms).unref());
@@ -106,12 +107,13 @@ const settlesWithin = (limitMs: number, work: Promise<unknown>) =>
   ]);
 
 export function createBrowserHost(
-  { seats, icon, ...options }: HostBrowserOptions,
+  { seats, ...options }: HostBrowserOptions,
   origin: Origin,
   look: () => Look,
   log: (line: string) => void,
 ): BrowserHost {
   const onScreen = options.display;
+  const onFirstWindow = new Signal<[string]>();
   const onPageClosed = new Signal<[string]>();
   const onRestarted = new Signal<[number]>();
   const onServiceEvent = new Signal<[ServiceEvent]>();
@@ -143,17 +145,16 @@ export function createBrowserHost(
 
   async function start({ withWindow = true } = {}): Promise<void> {
     const started = performance.now();
-    // It looks out before there is a browser, whose first window could else be on the screen sooner.
-    if (onScreen && options.xDisplay)
-      newWindows ??= watchNewWindows(options.xDisplay, { windowClass: WINDOW_CLASS, icon });
     // The window the browser opens with is the quickest to have, so the first that the app needs gets it. And on a
     // screen the browser makes no hidden pages while it has no window.
     const blank = withWindow ? blankPage("main", ++lastWindow, look(), seat.profile) : undefined;
     if (blank && onScreen && !hasPlace(seat.profile, blank.placementKey))
       placeFirstWindow(seat.profile, blank.placementKey, await displayAtPointer(xDisplay));
     const mine = startBrowser(running(), look(), blank);
+    if (onScreen && options.xDisplay) newWindows ??= watchNewWindows(options.xDisplay, WINDOW_CLASS);
     const window = blank ? windowOn(blank) : null;
     spareWindow = window;
+    void window?.then((page) => onFirstWindow.emit(page));
     browser = mine;
     open.clear();
     isEnding = false;
@@ -181,10 +182,12 @@ export function createBrowserHost(
     control()
       .send("Browser.grantPermissions", { permissions: PERMISSIONS })
       .catch((error) => log(`Pages have no permissions: ${error.message}`));
+    const serveUnasked = () => void (!closing && browser === mine && serve());
+    setTimeout(serveUnasked, SERVICE_MS).unref();
     setTimeout(() => {
-      // Where nobody has asked for it yet, it comes only now: making a page would have held up the first window.
-      if (!closing && browser === mine) serve();
       if (!window || spareWindow !== window) return;
+      // Without a window, the browser would make no hidden page either.
+      serveUnasked();
       spareWindow = null;
       void window.then(closePage);
     }, SPARE_WINDOW_MS).unref();
@@ -385,6 +388,7 @@ export function createBrowserHost(
         .catch(() => {});
       await browser.ended;
     },
+    onFirstWindow,
     onPageClosed,
     onRestarted,
     onServiceEvent,

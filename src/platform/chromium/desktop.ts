@@ -98,6 +98,18 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
 
   // --------------------------------------------------------------------------------------------------- windows
 
+  /** The browser's first window loads the page that draws it while the app still starts. */
+  let firstWindow: { browserPage: string; surface: Promise<Surface> } | null = null;
+  host.onFirstWindow.listen((browserPage) => {
+    const surface = host.attach(browserPage).then((session) => drawOn(session, look.background));
+    // Whoever asks for the window hears of it.
+    surface.catch(() => {});
+    firstWindow = { browserPage, surface };
+  });
+
+  const drawOn = (session: Session, background: string) =>
+    openSurface({ session, origin, windowScript: scripts.window, background });
+
   const windowHost: WindowHost = {
     look: () => look,
     log,
@@ -105,14 +117,10 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
       const panel = window.options.panel ? await panels.open() : null;
       const browserPage = panel?.page ?? (await host.newPage(pageKind(window)));
       byBrowserPage.set(browserPage, window);
-      const session = await host.attach(browserPage);
+      const prepared = firstWindow?.browserPage === browserPage ? await firstWindow.surface : null;
+      const session = prepared?.session ?? (await host.attach(browserPage));
       const placement = await (panel?.place(session, window) ?? place(window, browserPage, session));
-      const surface = await openSurface({
-        session,
-        origin,
-        windowScript: scripts.window,
-        background: window.background,
-      });
+      const surface = prepared ?? (await drawOn(session, window.background));
       listenToSurface(window, surface);
       uncoverWhenPainted(browserPage, session).catch(() => {});
       return {

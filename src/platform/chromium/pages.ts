@@ -82,7 +82,6 @@ export class AppPage implements Page {
   readonly onBlur = this.#signals.blur.listen;
 
   #surface: Surface | null = null;
-  #ready = false;
   #script: Promise<string> | null = null;
   #frame = "";
   #context: Context | null = null;
@@ -112,22 +111,22 @@ export class AppPage implements Page {
 
   // ------------------------------------------------------------------------------------------- for the window
 
-  /** The page's window is there to be drawn. Resolves when the page may load. */
-  async enter(surface: Surface): Promise<void> {
+  /** The page's window is there to be drawn. What it is told to draw from now on comes after the page's script. */
+  enter(surface: Surface): void {
     if (this.#surface === surface) return;
     this.leave();
     this.#surface = surface;
     this.#script = surface.addScript(this.#source());
-    await this.#script;
-    this.#ready = this.#surface === surface;
+    // The window closes, or loses its browser.
+    this.#script.catch(() => {});
     if (this.#state === "waiting") {
       this.#state = "loading";
       this.load++;
     }
   }
 
-  /** Whether the window may draw the page: not before its bridge script stands ready there. */
-  isReady = () => this.#ready && this.load > 0;
+  /** Whether the window may draw the page: not before it has the page's script. */
+  isReady = () => this.#surface !== null && this.load > 0;
 
   leave(): void {
     const [surface, script] = [this.#surface, this.#script];
@@ -135,7 +134,6 @@ export class AppPage implements Page {
     script?.then((identifier) => surface?.removeScript(identifier)).catch(() => {});
     this.#surface = null;
     this.#script = null;
-    this.#ready = false;
     this.#forgetDocument();
     if (this.#state !== "destroyed" && this.#state !== "crashed") this.#state = "waiting";
   }

@@ -49,15 +49,18 @@ export function fills({ x, y, width = 0, height = 0 }: Partial<Rect>, { workArea
   return atCorner && width >= workArea.width && height >= workArea.height;
 }
 
-/** Wait for it before the page goes anywhere: a navigation that overtakes these commands can crash its process. */
+/** Not while the page goes anywhere: a navigation that overtakes these commands can crash its process. */
 export async function placeInMemory(session: Session, first: Partial<Rect>): Promise<Placement> {
-  const draw = ({ width, height }: Partial<Rect>) =>
-    session.send("Emulation.setDeviceMetricsOverride", {
-      width,
-      height,
+  let drawn: Partial<Rect> = {};
+  const draw = async ({ width, height }: Partial<Rect>) => {
+    if (width === drawn.width && height === drawn.height) return;
+    drawn = { width, height };
+    await session.send("Emulation.setDeviceMetricsOverride", {
+      ...drawn,
       deviceScaleFactor: 1,
       mobile: false,
     });
+  };
   // Without a display there is no other window, so the page always has the focus.
   await Promise.all([draw(first), session.send("Emulation.setFocusEmulationEnabled", { enabled: true })]);
   return {

@@ -135,7 +135,7 @@ export async function openSurface({
     });
     script = result.objectId;
     // Nothing lies behind this page that a user could go back to.
-    await session.send("Page.resetNavigationHistory");
+    session.send("Page.resetNavigationHistory").catch(() => {});
     loading = false;
   }
 

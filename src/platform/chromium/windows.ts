@@ -133,9 +133,9 @@ export class HostWindow implements AppWindow {
     this.#views = [...this.#views.filter((other) => other !== view), view];
     this.open();
     void this.#opening
-      ?.then(async () => {
+      ?.then(() => {
         if (!this.surface || page.isDestroyed()) return;
-        await view.page.enter(this.surface);
+        view.page.enter(this.surface);
         this.draw();
       })
       // A window that closes, or loses its browser, before it was open: the next one starts over.

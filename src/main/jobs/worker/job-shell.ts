@@ -43,15 +43,12 @@ export function startShell(line: string, { cwd, env, onOutput }: ShellOptions): 
     };
 
   const output = onOutput ? "pipe" : "ignore";
-  const program = [bash, "-o", "pipefail", "-c", line];
-  // By two pipes, errors and output would arrive in another order than they were written in.
-  const [command, ...args] = isWindows ? program : ["/bin/sh", "-c", 'exec "$0" "$@" 2>&1', ...program];
-  const child = spawn(command!, args, {
+  const child = spawn(bash, ["-o", "pipefail", "-c", line], {
     cwd,
     env,
     detached: !isWindows,
     windowsHide: true,
-    stdio: ["ignore", output, isWindows ? output : "ignore"],
+    stdio: ["ignore", output, output],
   });
   const streams = [child.stdout, child.stderr];
   const { promise: ended, resolve } = Promise.withResolvers<ShellEnd>();

@@ -56,9 +56,9 @@ function showDialog(repoPath: string, first: ProjectMemory): void {
   const about = h(
     "p",
     {},
-    "Every new agent in this project is told what you write here. What agents note themselves, with the ",
+    "Every agent in this project is told what fits its message, and can add to it with the ",
     h("code", {}, "tamsel-memory"),
-    " command, isn't listed: ask one of them.",
+    " command.",
   );
   const opened = dialog.open({
     title: "Shared memory",

@@ -1,10 +1,6 @@
 /** The row over a web tab: back, forward, reload, the address with its bookmarks, and the ways out of the panel. */
 
-import {
-  mayBeLocalFile,
-  normalizeBrowserAddress,
-  readableAddress,
-} from "../../../../../common/rules/preview/address.ts";
+import { mayBeLocalFile, normalizeBrowserAddress } from "../../../../../common/rules/preview/address.ts";
 import { h } from "../../../../design/elements.ts";
 import { type IconName, iconElement } from "../../../../design/icons.ts";
 import { plain } from "../../../../shared/key-presses.ts";
@@ -81,7 +77,7 @@ export function createToolbar() {
   let filledFor = "";
 
   function drawnFor(tab: PreviewTab): HTMLElement {
-    const url = readableAddress(tab.url ?? "");
+    const url = tab.url ?? "";
     const isTyping = filledFor === `${tab.id} ${url}` && document.activeElement === field;
     // Writing the same text again would clear the field's undo.
     if (!isTyping && field.value !== url) field.value = url;
@@ -127,7 +123,7 @@ export function createToolbar() {
 
   /** The first Escape gives the page's address back, and only the next one closes the panel. */
   function dropTyping(event: KeyboardEvent): void {
-    const url = readableAddress(activeTab()?.url ?? "");
+    const url = activeTab()?.url ?? "";
     if (!plain("Escape")(event) || field.value === url) return;
     event.preventDefault();
     field.value = url;

@@ -5,7 +5,8 @@ import { h } from "../../../../design/elements.ts";
 import { iconElement } from "../../../../design/icons.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
 import { addRow, nameUsedText, rowNameIsUsed } from "../../model/actions/project-rows.ts";
-import { openNewRow } from "../../model/chats/open-chat.ts";
+import { focusComposer } from "../../model/chats/message-box.ts";
+import { openPlace } from "../../model/chats/open-chat.ts";
 import { flashNote } from "../../model/notes.ts";
 import { checkbox, closeButton, errorLine, noteLine, setButtonLabel, smallButton } from "./sheet-parts.ts";
 
@@ -107,7 +108,8 @@ export function openWorktreeModal(space: ProjectSpace): void {
     setWaiting();
     if (!answer.ok) return refuse(answer.error || "Could not create that worktree.");
     opened.close();
-    openNewRow(space, answer.row);
+    openPlace(space.id, answer.row.id);
+    focusComposer();
     flashNote(answer.notes.join(" "));
     return true;
   }
