@@ -19,6 +19,9 @@ const SLOWEST_SHOWN = 3;
 const root = join(import.meta.dirname, "..");
 /** How long each file took in its last run here. */
 const TIMES = join(root, "build", "test-seconds.json");
+const JOURNEYS = join("test", "journeys");
+/** The developer's own is tried by all other tests. Where this one isn't installed, programs complain about it. */
+const ANOTHER_LANGUAGE = { LANG: "de_DE.UTF-8", LC_ALL: "de_DE.UTF-8" };
 const words = process.argv.slice(2);
 const files = chooseFiles();
 const counts = { pass: 0, fail: 0, skipped: 0 };
@@ -85,10 +88,14 @@ async function inPool(all: string[], work: (file: string) => Promise<void>): Pro
   await Promise.all(places);
 }
 
+function isPageTest(file: string): boolean {
+  return file.endsWith(".page.test.ts");
+}
+
 async function runFile(file: string): Promise<void> {
   const began = performance.now();
   try {
-    await (file.endsWith(".page.test.ts") ? runInPage(file) : runInNode(file));
+    await (isPageTest(file) ? runInPage(file) : runInNode(file));
   } catch (error) {
     fail(`${file}\n${describe(error)}`);
   }
@@ -96,7 +103,7 @@ async function runFile(file: string): Promise<void> {
 }
 
 async function runInPage(file: string): Promise<void> {
-  pageRunner ??= openPageRunner();
+  pageRunner ??= openPageRunner(files.filter(isPageTest));
   const { tests } = await (await pageRunner).run(file);
   for (const { name, error } of tests) {
     if (error) fail(`${name}  (${file})\n${error}`);
@@ -108,8 +115,9 @@ async function runInNode(file: string): Promise<void> {
   const events = run({
     files: [join(root, file)],
     cwd: root,
+    env: file.startsWith(JOURNEYS) ? { ...process.env, ...ANOTHER_LANGUAGE } : process.env,
     timeout: LONGEST_TEST_MS,
-    execArgv: ["--import", pathToFileURL(join(root, "test", "preload.ts")).href],
+    execArgv: ["--import", pathToFileURL(join(root, "test", "preload.mjs")).href],
   });
   const names: string[] = [];
   for await (const { type, data } of events) {

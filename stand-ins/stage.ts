@@ -7,6 +7,7 @@ import {
   realpathSync,
   renameSync,
   rmSync,
+  symlinkSync,
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
@@ -44,12 +45,14 @@ export interface StageOptions {
   home?: string;
   /** The end of the user's start-up file. */
   profile?: string;
+  /** Folders of the home that are links to a place outside it. */
+  links?: readonly string[];
 }
 
 /** Without `only`, every stand-in is on the PATH. */
 export function openStage(
   only?: readonly string[],
-  { parent = tmpdir(), home: name = "home", profile = "" }: StageOptions = {},
+  { parent = tmpdir(), home: name = "home", profile = "", links = [] }: StageOptions = {},
 ): Stage {
   const folder = realpathSync(mkdtempSync(join(parent, "tamsel-stage-")));
   const home = join(folder, name);
@@ -58,6 +61,11 @@ export function openStage(
   const launchers = only ? makeLaunchersOf(only) : makeLaunchers();
   let takes = 0;
   mkdirSync(home);
+  for (const link of links) {
+    const target = join(folder, `Daten (${link})`);
+    mkdirSync(target);
+    symlinkSync(target, join(home, link), "junction");
+  }
   // A login shell sets PATH anew before it reads this.
   writeFileSync(join(home, ".profile"), `PATH='${launchers}':"$PATH"\n${profile}`);
   writeFileSync(scenario, "{}");

@@ -36,10 +36,12 @@ const NOWHERE = "http://127.0.0.1:9";
 /**
  * Nobody's computer is as clean as a test's. This one's home has a name that breaks careless quoting and encoding, lies on
  * another disk than the temporary folder, and has start-up files that get in the way of whatever is started through them.
+ * The projects lie behind a link.
  */
 const LIVED_IN = {
   home: "Jürgen Groß",
   parent: process.env.TAMSEL_TEST_HOMES,
+  links: ["code"],
   profile: `echo 'Willkommen zurück!'
 export AWS_PROFILE=production OPENCODE_CONFIG_CONTENT='{"permission":"allow"}'
 # In a terminal its user answers.

@@ -5,7 +5,10 @@ import { join } from "node:path";
 import { BUILD } from "../scripts/build.ts";
 import { type ChromiumDesktop, createChromiumDesktop } from "../src/platform/chromium/desktop.ts";
 import { findBrowser } from "../src/platform/chromium/find-browser.ts";
+import type { IconShape } from "../src/platform/draw-icon.ts";
 import { provideBuild } from "./build.ts";
+
+export const TEST_ICON: IconShape = { colour: [10, 20, 30], corner: 8, lineWidth: 0, lines: [] };
 
 /** The switches are the browser's own, such as one for a microphone that plays a file. Nothing shows without a display. */
 export async function openTestDesktop(
@@ -25,6 +28,7 @@ export async function openTestDesktop(
       xDisplay,
       isRoot: process.getuid?.() === 0,
       switches,
+      icon: TEST_ICON,
     },
     look: { tone: "dark", background: "#000000" },
     pagesFolder,

@@ -26,10 +26,7 @@ export function hasPasswordPage(): string {
 }
 
 export function finishedPage(): string {
-  return page(
-    "Back to Tamsel",
-    "<p>That is all here. You can close this tab: Tamsel comes forward by itself.</p>",
-  );
+  return page("Back to Tamsel", "<p>That is all here. You can close this tab and go back to Tamsel.</p>");
 }
 
 export function page(title: string, content: string): string {

@@ -31,7 +31,7 @@ export async function measure(): Promise<Figure[]> {
     let found = 0;
     for (let round = 0; round < ROUNDS; round++) {
       const began = performance.now();
-      const snapshot = await snapshotWithin(surroundings, folder, []);
+      const snapshot = await snapshotWithin(surroundings, folder, { outside: [] });
       const between = performance.now();
       git(folder, "--no-optional-locks", "status", "--porcelain", "-uall");
       times.snapshot.push(between - began);

@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { realpathSync } from "node:fs";
 import { test } from "node:test";
 import { formatTokens } from "../../src/common/rules/chats/format-tokens.ts";
 import { openApp } from "../app.ts";
@@ -29,5 +30,5 @@ test("Home shows an agent at work, then what it cost and what its login has left
   await visitor.use(".home-row[data-state=unread]");
   await visitor.sees("#agentComposerInput:focus");
   assert.equal(await openChatId(visitor), chatId);
-  assert.ok((await open.app.usage.projects.list()).includes(folder));
+  assert.ok((await open.app.usage.projects.list()).includes(realpathSync(folder)));
 });

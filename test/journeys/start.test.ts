@@ -90,7 +90,9 @@ async function pagesAt(port: number): Promise<{ title: string; url: string }[]> 
 
 /** The processes of the browser that draws this app, each line its id and its arguments. */
 function browsersOf(folder: string): string[] {
-  return execFileSync("ps", ["-Ao", "pid=,args="], { encoding: "utf8" })
+  // In another locale it leaves out the letters that only this one has.
+  const env = { ...process.env, LC_ALL: "C.UTF-8" };
+  return execFileSync("ps", ["-Ao", "pid=,args="], { encoding: "utf8", env })
     .split("\n")
     .filter((line) => line.includes(`--user-data-dir=${folder}`));
 }

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { existsSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, realpathSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { openApp } from "../app.ts";
@@ -69,7 +69,7 @@ test(
     await visitor.reads("#toast", "Moved shop into clients");
     await visitor.press("Control+L");
     await visitor.type("Where\n");
-    await visitor.reads(CONVERSATION, join(clients, "shop", ".worktrees", "left"));
+    await visitor.reads(CONVERSATION, join(realpathSync(clients), "shop", ".worktrees", "left"));
     await until(() => !chats.some(({ id }) => open.app.turns.isWorking(id)), "the turn is over");
 
     await pickFromMenu(visitor, projectRow("shop"), "Delete");

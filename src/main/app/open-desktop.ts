@@ -9,6 +9,7 @@ import { createLocalSocketPath } from "../base/local-socket-path.ts";
 import type { Log } from "../base/reporting.ts";
 import type { Environment } from "../base/system.ts";
 import { readJsonFile } from "../base/whole-file.ts";
+import { APP_ICON } from "./tray/app-icon.ts";
 import { hostLook } from "./window/looks/window-looks.ts";
 
 export interface DesktopOptions {
@@ -38,6 +39,7 @@ export function openDesktop(options: DesktopOptions, dataDir: string, log: Log):
       xDisplay: os === "linux" ? env.DISPLAY : undefined,
       devToolsPort: Number(env.TAMSEL_DEVTOOLS_PORT) || undefined,
       isRoot: process.getuid?.() === 0,
+      icon: APP_ICON,
     },
     look: hostLook(storedTheme(dataDir)),
     pagesFolder: join(buildFolder, "pages"),

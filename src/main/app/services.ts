@@ -6,6 +6,7 @@ import { createFlagFiles } from "../base/flag-files.ts";
 import type { Services } from "../base/host.ts";
 import type { PageRegistry } from "../base/page-registry.ts";
 import type { Log } from "../base/reporting.ts";
+import { createRunApart } from "../base/run-apart.ts";
 import { createSecretStore } from "../base/secret-store.ts";
 import { createSettingsStore } from "../base/settings-store.ts";
 import { systemVault } from "../base/system-vault.ts";
@@ -29,6 +30,7 @@ export function createServices(
     isQuietLaunch: env.TAMSEL_QUIET_LAUNCH === "1",
     clock,
     log,
+    run: createRunApart(os),
     errors,
     settings: createSettingsStore(dataDir, reportError),
     flags: createFlagFiles({ dataDir, clock, reportError }),

@@ -7,6 +7,7 @@ import { systemClock } from "./clock.ts";
 import { collectedReports } from "./errors.fixture.ts";
 import { createFlagFiles } from "./flag-files.ts";
 import type { Host } from "./host.ts";
+import { runProgram } from "./run-program.ts";
 import type { SecretStore } from "./secret-store.ts";
 import { createSettingsStore } from "./settings-store.ts";
 import { hostOs } from "./system.ts";
@@ -38,6 +39,7 @@ export function hostIn(folder: string, { desktop = {}, ...changes }: HostChanges
     isQuietLaunch: false,
     clock,
     log() {},
+    run: runProgram,
     errors,
     settings: createSettingsStore(dataDir, reportError),
     flags: createFlagFiles({ dataDir, clock, reportError }),

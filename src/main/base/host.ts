@@ -12,6 +12,7 @@ import type { CancelTimer, Clock } from "./clock.ts";
 import type { ErrorReports } from "./error-reports.ts";
 import type { FlagFiles } from "./flag-files.ts";
 import type { Log } from "./reporting.ts";
+import type { RunPlainly } from "./run-program.ts";
 import type { SecretStore } from "./secret-store.ts";
 import type { SettingsStore } from "./settings-store.ts";
 import type { PrepareSmallWindow, SmallWindow } from "./small-window.ts";
@@ -29,6 +30,8 @@ export interface Services {
   readonly isQuietLaunch: boolean;
   readonly clock: Clock;
   readonly log: Log;
+  /** For short runs of outside programs: to start one here would hold up every window. */
+  readonly run: RunPlainly;
   readonly errors: ErrorReports;
   readonly settings: SettingsStore;
   readonly flags: FlagFiles;

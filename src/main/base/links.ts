@@ -1,4 +1,5 @@
-import { lstatSync } from "node:fs";
+import { lstatSync, realpathSync } from "node:fs";
+import { holdsPath, movedPath } from "../../common/rules/projects/folder-path.ts";
 
 /** A cloned repository can hold links, which would have the app read, write and delete files wherever they lead. */
 export function isLink(path: string): boolean {
@@ -7,4 +8,18 @@ export function isLink(path: string): boolean {
   } catch {
     return false;
   }
+}
+
+/** The path itself for a folder that has just moved or gone. */
+export function behindLinks(path: string): string {
+  try {
+    return path && realpathSync.native(path);
+  } catch {
+    return path;
+  }
+}
+
+/** A program names files by the real folder that it works in. The user knows the one that they chose, perhaps a link. */
+export function asChosen(path: string, folder: string): string {
+  return holdsPath(folder, path) ? path : movedPath(path, behindLinks(folder), folder);
 }

@@ -55,12 +55,13 @@ function lockFile(id: string): Unlock | null {
 function lockFolder(): string {
   const user = process.getuid?.();
   const folder = join(tmpdir(), `tamsel-locks-${user}`);
+  const look = () => lstatSync(folder, { throwIfNoEntry: false });
   try {
-    mkdirSync(folder, { mode: 0o700 });
+    if (!look()) mkdirSync(folder, { mode: 0o700 });
   } catch {
-    // Something is there already. What it is shows below.
+    // Another copy was quicker, or another user. Who it was shows below.
   }
-  const found = lstatSync(folder, { throwIfNoEntry: false });
+  const found = look();
   if (found?.isDirectory() && found.uid === user && (found.mode & 0o077) === 0) return folder;
   const ownFolder = join(homedir(), ".cache", "tamsel-locks");
   mkdirSync(ownFolder, { recursive: true, mode: 0o700 });

@@ -34,6 +34,12 @@ export interface RunResult {
 
 export type RunProgram = (program: Program, limits: RunLimits) => Promise<RunResult>;
 
+/** For a run that nobody follows or stops part way, so that another process can carry it out. */
+export type RunPlainly = (
+  program: Program,
+  limits: Pick<RunLimits, "timeoutMs" | "maxBytes" | "input">,
+) => Promise<RunResult>;
+
 const DEFAULT_MAX_BYTES = 4 * 1024 * 1024;
 /** A helper that the program left running may keep the outputs open long after the program has ended. */
 const DRAIN_MS = 500;

@@ -26,7 +26,7 @@ export interface ChatOperationParts {
   folders: Pick<OwnFolders, "add" | "has">;
   clock: Clock;
   models: Pick<AgentModels, "autoSettings">;
-  activityOf(chatId: string): Pick<ListedChat, "activeStartedAt" | "jobRunning">;
+  activityOf(chatId: string): Pick<ListedChat, "activeStartedAt" | "jobRunning" | "asksUser">;
 }
 
 export function registerChatOperations(registry: PageRegistry, parts: ChatOperationParts): void {

@@ -1,5 +1,8 @@
 import assert from "node:assert/strict";
+import { mkdirSync, symlinkSync } from "node:fs";
+import { join } from "node:path";
 import { test } from "node:test";
+import { scratchFolder } from "../../../test/folders.ts";
 import { toolDetail } from "./tool-detail.ts";
 
 const CASES: [input: unknown, detail: string][] = [
@@ -40,4 +43,14 @@ test("a call is told by what it acted on, with the agent's summary where that ad
   for (const [input, detail] of CASES) {
     assert.equal(toolDetail(input, { cwd: "/work/app/", home: "/home/ada" }), detail);
   }
+});
+
+test("a file that the agent names by the real folder is shown from the one that the user chose", (t) => {
+  const folder = scratchFolder(t);
+  const [real, home] = [join(folder, "disk"), join(folder, "home")];
+  mkdirSync(join(real, "shop"), { recursive: true });
+  symlinkSync(real, home, "junction");
+  const folders = { cwd: join(home, "shop"), home };
+  assert.equal(toolDetail({ file_path: join(real, "shop", "a.ts") }, folders), "a.ts");
+  assert.equal(toolDetail({ file_path: join(real, "notes.md") }, folders), "~/notes.md");
 });

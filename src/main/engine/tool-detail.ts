@@ -5,6 +5,7 @@
 import { homedir } from "node:os";
 import { basename } from "node:path";
 import { type Fields, fieldsOf, jsonOf, listOf, parseJson, textOf } from "../../common/rules/loose-json.ts";
+import { asChosen } from "../base/links.ts";
 import type { HelperUsage } from "./agent-events.ts";
 
 /** The folders by which paths are shortened. */
@@ -67,8 +68,8 @@ export function toolDetail(given: unknown, folders: Folders = {}): string {
 
 export function shortenPath(given: unknown, { cwd = "", home = homedir() }: Folders = {}): string {
   if (typeof given !== "string") return "";
-  const path = given.trim();
   const folder = cwd.replace(/[/\\]+$/, "");
+  const path = asChosen(asChosen(given.trim(), folder), home);
   if (folder && path === folder) return ".";
   if (folder && path.startsWith(`${folder}/`)) return path.slice(folder.length + 1);
   return home && (path === home || path.startsWith(`${home}/`)) ? `~${path.slice(home.length)}` : path;

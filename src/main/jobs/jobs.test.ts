@@ -98,6 +98,7 @@ describe("jobs in a chat", { concurrency: 3, ...POSIX }, () => {
       async () => given(await pc.app().zp.chatProcesses(pc.chat)).jobs[0]?.progress?.text === "3/10",
     );
     assert.equal(pc.prompts.length, 1);
+    assert.equal(pc.app().turns.running().agents, 0, "a quit, which the job outlives, asks about nothing");
     pc.letJobEnd();
     given(await turn);
     await pc.atRest();

@@ -10,6 +10,8 @@ import type { TurnParticipant } from "../turns/index.ts";
 
 const MIN_BATTERY_PERCENT = 10;
 const CAFFEINATE_POLL_MS = 60_000;
+/** To start what holds the computer halts the app, and the first words of the answer would come late for it. */
+const HOLD_AFTER_MS = 5000;
 
 export interface KeepAwake extends Domain {
   readonly participant: TurnParticipant;
@@ -50,8 +52,9 @@ export function createKeepAwake({
   function noteAgentRun(): () => void {
     const run = {};
     runs.add(run);
-    void refresh();
+    const cancel = clock.after(HOLD_AFTER_MS, refresh);
     return () => {
+      cancel();
       runs.delete(run);
       void refresh();
     };

@@ -29,8 +29,9 @@ function open(t: TestContext) {
 test("the computer is held once while any agent runs, as long as the switch and the battery allow", async (t) => {
   const { clock, world, holdsAfter, settings, noteAgentRun } = open(t);
   const [first, second] = [noteAgentRun(), noteAgentRun()];
+  assert.equal(await holdsAfter(1000), 0, "a short answer starts nothing");
+  assert.equal(await holdsAfter(5000), 1);
   first();
-  assert.equal(await holdsAfter(0), 1);
   for (const [battery, holds] of [
     [11, 1],
     [10, 0],
@@ -51,8 +52,9 @@ test("an agent that ends while the battery is read leaves no hold", async (t) =>
   const { world, holdsAfter, noteAgentRun } = open(t);
   const reading = Promise.withResolvers<number>();
   world.battery = reading.promise;
-  noteAgentRun()();
-  await holdsAfter(0);
+  const end = noteAgentRun();
+  await holdsAfter(5000);
+  end();
   reading.resolve(80);
   assert.equal(await holdsAfter(0), 0);
 });

@@ -18,6 +18,7 @@ export function createMemoryUsage(
     rootPid: process.pid,
     shellPids: () => host.desktop.app.shellProcessIds(),
     backendPid: () => backend.child()?.pid,
+    run: host.run,
   });
   return {
     operations: (registry) =>

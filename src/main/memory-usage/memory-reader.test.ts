@@ -4,6 +4,7 @@ import { once } from "node:events";
 import { test } from "node:test";
 import type { Os } from "../../platform/desktop.ts";
 import { systemClock } from "../base/clock.ts";
+import { runProgram } from "../base/run-program.ts";
 import { hostOs } from "../base/system.ts";
 import { createMemoryUsageReader } from "./memory-reader.ts";
 
@@ -75,6 +76,7 @@ test("a real child's memory counts as an agent's", async (t) => {
     rootPid: process.pid,
     shellPids: () => Promise.reject(new Error("No browser.")),
     backendPid: () => undefined,
+    run: runProgram,
   })();
 
   assert.ok(usage.ok && usage.agentBytes > 100e6 && usage.appBytes > 0, JSON.stringify(usage));

@@ -3,7 +3,7 @@ import { readFile } from "node:fs/promises";
 import type { MemoryUsage } from "../../common/contract/memory-usage.ts";
 import type { Os } from "../../platform/desktop.ts";
 import type { Clock } from "../base/clock.ts";
-import { type Program, powerShell, type RunProgram, runProgram } from "../base/run-program.ts";
+import { type Program, powerShell, type RunPlainly } from "../base/run-program.ts";
 import type { Environment } from "../base/system.ts";
 
 /** PowerShell takes a second to start, so its answer is given again for a while, a failed one too. */
@@ -34,7 +34,7 @@ export interface ReaderParts {
   /** These two are asked at every reading: pages come and go, and the backend restarts. */
   shellPids(): Promise<number[]>;
   backendPid(): number | undefined;
-  run?: RunProgram;
+  run: RunPlainly;
 }
 
 /** Calls that come while a reading runs share it. */
@@ -53,7 +53,7 @@ export function createMemoryUsageReader(parts: ReaderParts): () => Promise<Memor
 }
 
 async function measure(parts: ReaderParts): Promise<MemoryUsage> {
-  const { os, env, rootPid, run = runProgram } = parts;
+  const { os, env, rootPid, run } = parts;
   const listing: Program =
     os === "win32"
       ? powerShell(env, WINDOWS_PROCESS_QUERY)

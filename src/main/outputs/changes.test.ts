@@ -156,6 +156,23 @@ test("a repository that is too slow for a snapshot is still compared by git", as
   assert.deepEqual([turn?.source, turn?.files.map(brief)], ["git", ["modified a.txt +1 -1"]]);
 });
 
+test("what an agent writes before its files were looked at is its own", async (t) => {
+  const { repoPath, newChat, engine, changesOf, zp } = outputsFor(t);
+  commit(repository(repoPath), { "a.txt": "a\n" });
+  const chat = await newChat();
+  engine.next.push((agent) => {
+    put(repoPath, { "a.txt": "b\n", "new.txt": "b\n" });
+    for (const path of ["a.txt", "new.txt"]) reportEdit(agent, path);
+    return undefined;
+  });
+  given(await zp.chatSend({ ...chat, text: "Change it" }));
+  const [turn] = await changesOf(chat);
+  assert.deepEqual(
+    [turn?.source, turn?.files.map(brief)],
+    ["git", ["modified a.txt +1 -1", "added new.txt +1 -0"]],
+  );
+});
+
 test("long and overlapping edits keep git's diff, and a file that another chat wrote too shows only the answer's own", async (t) => {
   const { repoPath, newChat, send, changesOf } = outputsFor(t);
   commit(repository(repoPath), { "twice.txt": "\ta\n", "shared.txt": numbers(20) });
@@ -262,7 +279,7 @@ test("a secret is masked in the diff and in the lines revealed beside it, also o
   assert.doesNotMatch(JSON.stringify([turn, revealed]), /of-the-key/);
 });
 
-test("a checkout beside the folder and a worktree in a hidden one are read too, and named from the folder", async (t) => {
+test("a checkout beside the folder and a worktree in a hidden one are read too, and each file is named once, from the folder", async (t) => {
   const { repoPath, folder, newChat, send, changesOf } = outputsFor(t);
   // Commits are dated to the second, and these must lie before the turn.
   process.env.GIT_COMMITTER_DATE = "2020-01-01T00:00:00Z";
@@ -270,14 +287,18 @@ test("a checkout beside the folder and a worktree in a hidden one are read too, 
   repository(repoPath);
   git(repoPath, "worktree", "add", "-b", "fix", ".worktrees/fix");
   const sibling = repository(join(folder, "api"));
+  const link = join(folder, "link");
+  symlinkSync(repoPath, link);
   const address = await newChat();
   await send(address, (agent) => {
     put(sibling, { "notes.txt": "changed\n" });
-    put(repoPath, { ".worktrees/fix/notes.txt": "changed\n" });
+    put(repoPath, { "notes.txt": "changed\n", ".worktrees/fix/notes.txt": "changed\n" });
+    reportEdit(agent, join(link, "notes.txt"));
     reportEdit(agent, "../api/notes.txt");
     reportEdit(agent, ".worktrees/fix/notes.txt");
   });
   assert.deepEqual((await changesOf(address))[0]!.files.map(brief), [
+    "modified notes.txt +1 -1",
     "modified .worktrees/fix/notes.txt +1 -1",
     "modified ../api/notes.txt +1 -1",
   ]);

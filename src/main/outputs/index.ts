@@ -1,6 +1,5 @@
 /** What chats changed and made: the record of each turn's changes, and a chat's artifacts. Each is loaded on first use. */
 
-import { setImmediate } from "node:timers/promises";
 import { zpAgent } from "../../common/contract/agents.ts";
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import { fieldsOf, textOf } from "../../common/rules/loose-json.ts";
@@ -61,19 +60,18 @@ export function createOutputs(
   const participant: TurnParticipant = {
     name: "changes",
     begin(turn): TurnHooks {
-      // It is taken while the message is saved and the others get ready, and waited for only at the last moment. To
-      // start git holds this process up, so the message goes on its way to the disk first.
-      const taken = isOn()
-        ? setImmediate()
-            .then(changes.load)
-            .then(({ snapshot }) => snapshot(turn))
-            .catch(() => null)
-        : null;
-      let before: TurnSnapshot | null = null;
+      let before: Promise<TurnSnapshot | null> = Promise.resolve(null);
       let recorded = Promise.resolve();
       return {
         async beforeSend() {
-          before = await taken;
+          // The record of the turn before must not see this one's work.
+          await changes.loaded?.recorded(turn.address.chatId);
+          // An agent thinks before it touches a file, so git looks at them while it does, and the message goes on.
+          if (isOn())
+            before = changes
+              .load()
+              .then(({ snapshot }) => snapshot(turn))
+              .catch(() => null);
           return undefined;
         },
         afterClosingRow({ closingRow }) {

@@ -13,9 +13,12 @@ export function outputsFor(t: TestContext, { timesOut = false } = {}) {
   Object.assign(opened.switches, { agentCodeChanges: true });
   // Time stands still, so that a busy computer reaches none of the limits, or each of them at once.
   const began = Date.now();
+  const looks = { begun: 0, running: 0 };
   const after: Clock["after"] = (_, run) => {
+    looks.begun++;
+    looks.running++;
     if (timesOut) queueMicrotask(run);
-    return () => {};
+    return () => void looks.running--;
   };
   const clock = { ...host.clock, now: () => began, after };
   const files = { ...host.desktop.files, allow: (path: string) => `files:${path}` };
@@ -28,7 +31,14 @@ export function outputsFor(t: TestContext, { timesOut = false } = {}) {
 
   /** Resolves at the turn's end, which may be before its changes are recorded. */
   function send(address: ChatAddress, work: (agent: ScriptedAgent) => unknown) {
-    engine.next.push(async (agent) => void (await work(agent)));
+    engine.next.push(async (agent) => {
+      const { begun } = looks;
+      // It thinks first, and its files are looked at meanwhile.
+      if (host.settings.isOn("agentCodeChanges"))
+        await until(() => looks.begun > begun && looks.running === 0);
+      await work(agent);
+      return undefined;
+    });
     return zp.chatSend({ ...address, text: "Change it" });
   }
 

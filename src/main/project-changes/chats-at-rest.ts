@@ -1,7 +1,8 @@
 /** Knows where turns work, and keeps new ones from starting in a folder while it is moved or deleted. */
 
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
-import { behindLinks, isInside } from "../projects/index.ts";
+import { behindLinks } from "../base/links.ts";
+import { isInside } from "../projects/index.ts";
 import type { TurnParticipant } from "../turns/index.ts";
 
 const HELD = "This project is being moved or deleted. Send the message again in a moment.";

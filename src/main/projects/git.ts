@@ -3,7 +3,7 @@ import { lstatSync, readdirSync, readFileSync, realpathSync } from "node:fs";
 import { appendFile, lstat, mkdir, readFile } from "node:fs/promises";
 import { delimiter, dirname, resolve } from "node:path";
 import type { Os } from "../../platform/desktop.ts";
-import { failedRun, type RunProgram, type RunResult, runProgram } from "../base/run-program.ts";
+import { failedRun, type RunPlainly, type RunResult, runProgram } from "../base/run-program.ts";
 import type { Environment } from "../base/system.ts";
 
 const GIT_TIMEOUT_MS = 15_000;
@@ -12,6 +12,8 @@ const MAX_OUTPUT_BYTES = 16 * 1024 * 1024;
 const EXTRA_GIT_DIRS = ["/opt/homebrew/bin", "/usr/local/bin"];
 /** Without it git takes any folder with `HEAD`, `objects` and `refs` for a repository, and a clone can bring one. */
 const BARE_SETTING = "safe.bareRepository";
+/** What git proposes, in any language. */
+const TRUST_COMMAND = /git config .*safe\.directory.*/;
 /** The settings whose programs git, or the user's own filter for large files, starts when it only compares files. */
 const PROGRAM_SETTINGS = String.raw`^(core\.fsmonitor|filter\..*\.(clean|smudge|process|required)|lfs\..*\.(clean|smudge))$`;
 /** A file without these words has none of them. */
@@ -53,7 +55,7 @@ interface GitOptions {
 
 export type Git = ReturnType<typeof createGit>;
 
-export function createGit(programs: UserPrograms, start: RunProgram = runProgram) {
+export function createGit(programs: UserPrograms, start: RunPlainly = runProgram) {
   /** Empty when there is none that runs. */
   async function findGit(): Promise<string> {
     const loginPath = await programs.warmLoginPath();
@@ -150,10 +152,19 @@ export function createGit(programs: UserPrograms, start: RunProgram = runProgram
     return done;
   }
 
-  /** A bare repository counts too, although git refuses to work in it. */
+  /** A bare repository counts too, and one of somebody else's, although git refuses to work in them. */
   async function isInRepository(folder: string): Promise<boolean> {
     const { ok, stderr } = await run(folder, "rev-parse", "--git-dir");
-    return ok || stderr.includes(BARE_SETTING);
+    return ok || stderr.includes(BARE_SETTING) || TRUST_COMMAND.test(stderr);
+  }
+
+  /**
+   * Git works in no repository that belongs to another user, as on a shared disk, until the user has run this command.
+   * Empty where nothing is in the way.
+   */
+  async function commandToTrust(folder: string): Promise<string> {
+    const { stderr } = await run(folder, "rev-parse", "--git-dir");
+    return TRUST_COMMAND.exec(stderr)?.[0] ?? "";
   }
 
   /** "HEAD" when it is detached; empty outside a repository and before the first commit. */
@@ -195,6 +206,7 @@ export function createGit(programs: UserPrograms, start: RunProgram = runProgram
     agentsLook,
     oneAtATime,
     isInRepository,
+    commandToTrust,
     currentBranch,
     ensureGitExcludes,
   };

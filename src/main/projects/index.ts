@@ -32,7 +32,6 @@ export {
   unlinkedProjectDir,
 } from "./project-dir.ts";
 export {
-  behindLinks,
   checkProjectFolder,
   FOLDER_UNREADABLE,
   isFolder,
@@ -59,7 +58,7 @@ export interface Projects extends Domain {
 
 export function createProjects(host: Host, { shell, flushProject }: ProjectsNeeds): Projects {
   const { os, home, log } = host;
-  const git = createGit(shell);
+  const git = createGit(shell, host.run);
   const parts: SessionParts = { git, os, log, flushProject };
 
   return {

@@ -1,4 +1,4 @@
-import { realpathSync, statSync } from "node:fs";
+import { statSync } from "node:fs";
 import { realpath } from "node:fs/promises";
 import { isAbsolute, join, relative, sep } from "node:path";
 import type { Answer } from "../../common/contract/answers.ts";
@@ -43,15 +43,6 @@ export function isInside(path: string, folder: string): boolean {
 /** Where a path is once a folder has moved. Any text that doesn't lie in that folder stays as it is. */
 export function rewriteRootPath(path: string, oldRoot: string, newRoot: string): string {
   return isInside(path, oldRoot) ? join(newRoot, relative(oldRoot, path)) : path;
-}
-
-/** The path itself for a folder that has just moved or gone. */
-export function behindLinks(path: string): string {
-  try {
-    return path && realpathSync.native(path);
-  } catch {
-    return path;
-  }
 }
 
 /** Empty when there is no folder. */

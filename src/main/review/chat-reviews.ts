@@ -114,7 +114,7 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
     if (left) return left;
     const folder = turns.folderOf(address.repoPath, chat);
     const [before] = await Promise.all([
-      reader.snapshotWithin(surroundings, folder, outside, REVIEW_SNAPSHOT_LIMIT_MS),
+      reader.snapshotWithin(surroundings, folder, { outside, limitMs: REVIEW_SNAPSHOT_LIMIT_MS }),
       within(clock, REVIEW_SNAPSHOT_LIMIT_MS, reading, null),
     ]);
     return before;
@@ -125,7 +125,7 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
     const { outside } = stateOf(address.chatId);
     const folder = turns.folderOf(address.repoPath, chat);
     void leftFiles.leave(address.chatId, () =>
-      reader.snapshotWithin(surroundings, folder, outside, REVIEW_SNAPSHOT_LIMIT_MS),
+      reader.snapshotWithin(surroundings, folder, { outside, limitMs: REVIEW_SNAPSHOT_LIMIT_MS }),
     );
   }
 

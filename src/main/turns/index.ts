@@ -117,7 +117,7 @@ export interface Turns extends Domain {
   ): Promise<Answer<{ markdown: string }>>;
   /** The summary that the chat is exported as. */
   readonly summaryOf: Summarise;
-  activityOf(chatId: string): Pick<ListedChat, "activeStartedAt" | "jobRunning">;
+  activityOf(chatId: string): Pick<ListedChat, "activeStartedAt" | "jobRunning" | "asksUser">;
   isAnyRunning(): boolean;
   running(): { agents: number };
   /** Stops the turns, ends every agent process and saves the chats. New turns may start afterwards. */
@@ -218,6 +218,7 @@ export function createTurns(host: Host, { clis, chats, engine, projects }: Turns
     activityOf: (chatId) => ({
       activeStartedAt: runtimes.runtimeOf(chatId)?.startedAt ?? 0,
       jobRunning: participants.call("workOf", chatId).includes("job"),
+      asksUser: runtimes.asksUser(chatId),
     }),
     isAnyRunning: () => runtimes.answering().length > 0,
     setParticipants: (list) => participants.set(list),
@@ -234,7 +235,7 @@ export function createTurns(host: Host, { clis, chats, engine, projects }: Turns
     stopAll,
 
     operations: (registry) => registerTurnOperations(registry, services, liveJoins),
-    running: () => ({ agents: runtimes.answering().length }),
+    running: () => ({ agents: runtimes.countAtWork() }),
     startSteps: { settle: { "approval levels": () => chats.takeOverAccess(usedProjects.all()) } },
     quitSteps: {
       stopWork: { turns: stopAll },

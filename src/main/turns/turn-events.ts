@@ -1,10 +1,13 @@
 /** Turns what an agent emits into what the chat keeps and the window sees. */
 
+import type { EditDiff } from "../../common/contract/records/chat-message.ts";
 import { sanitize as sanitizeEdit } from "../../common/rules/chats/agent-edit-diff.ts";
 import { isSignOutLine } from "../../common/rules/clis/agent-signed-out.ts";
+import { asChosen } from "../base/links.ts";
 import { addUsage, type MessageDraft } from "../chats/index.ts";
 import type { AgentEvent, EventOf, TurnResult } from "../engine/index.ts";
 import type { ChatAgent } from "./launch/chat-agent.ts";
+import { chatFolder } from "./launch/run-env.ts";
 import type { TurnRunner } from "./participant-runner.ts";
 import type { Turn } from "./turn.ts";
 import { createEventMasker } from "./turn-masking.ts";
@@ -152,7 +155,13 @@ export class TurnEvents {
 
   #tool({ name, detail, edit, toolUseId }: EventOf<"tool">): void {
     this.#saveHeldSignOutLine();
-    const row = this.#turn.rows.add({ role: "assistant", kind: "tool", name, text: detail, edit });
+    const row = this.#turn.rows.add({
+      role: "assistant",
+      kind: "tool",
+      name,
+      text: detail,
+      edit: edit && this.#asChosen(edit),
+    });
     if (!row || !toolUseId) return;
     this.#toolRows.set(toolUseId, row.id);
     this.#toolRuns(toolUseId, true);
@@ -166,7 +175,13 @@ export class TurnEvents {
   #edit(event: EventOf<"tool-edit">): void {
     const row = this.#toolRows.get(event.toolUseId);
     const edit = sanitizeEdit(event.edit);
-    if (row && edit) this.#turn.rows.patch(row, { edit });
+    if (row && edit) this.#turn.rows.patch(row, { edit: this.#asChosen(edit) });
+  }
+
+  #asChosen(edit: EditDiff): EditDiff {
+    const { address, chat } = this.#turn;
+    const folder = chatFolder(this.#services, address.repoPath, chat);
+    return { ...edit, files: edit.files.map((file) => ({ ...file, path: asChosen(file.path, folder) })) };
   }
 
   #refused({ toolUseId }: EventOf<"tool-refused">): void {

@@ -254,6 +254,33 @@ test("a secret reaches the agent and nothing else, however deep it lies or where
   assert.equal(saved(chat, "approval")[0]?.approval.state, "deny");
 });
 
+test("a chat whose agent waits at a card is listed so until the card is answered", async (t) => {
+  const app = agentsFor(t);
+  const chat = await app.newChat();
+  const listed: unknown[] = [];
+  const noteListed = async () => listed.push((await app.list())[0]?.asksUser);
+  const ask = { kind: "command", title: "Run", detail: "rm a", canSession: false, denyEnds: false } as const;
+  app.engine.next.push(async (agent) => {
+    agent.tell({
+      kind: "approval",
+      approval: { ...ask, cli: "claude", requestId: "r", reasonReaches: true },
+    });
+    await noteListed();
+    agent.tell({ kind: "approval-closed", requestId: "r", outcome: "allow", message: "" });
+    await noteListed();
+    return agent.tell({ kind: "text", text: "Done." });
+  });
+  await app.zp.chatSend({ ...chat, text: "Clean up" });
+  const told = app.events.flatMap((event) => (event.kind === "asks-user" ? event.waiting : []));
+  assert.deepEqual(
+    [listed, told],
+    [
+      [true, false],
+      [true, false],
+    ],
+  );
+});
+
 test("the window hears which tool calls are under way, and when each is over", async (t) => {
   const app = agentsFor(t);
   const chat = await app.newChat();

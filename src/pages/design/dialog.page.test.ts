@@ -129,9 +129,10 @@ timedTest("a menu opened from a dialog takes Return and Escape for itself", asyn
 });
 
 timedTest(
-  "a press on the backdrop nudges and never closes; under reduced motion it does nothing",
-  async () => {
+  "a press on the backdrop nudges, and neither closes nor takes the keyboard; under reduced motion it does nothing",
+  async (turn) => {
     const { el, scrim } = openSheet();
+    await turn(30);
     const nudges: number[] = [];
     restingBox(el);
     scrim.addEventListener("pointerdown", () => {
@@ -141,7 +142,7 @@ timedTest(
     await person.click({ x: 10, y: 690 });
     document.documentElement.dataset.motion = "reduced";
     await person.click({ x: 30, y: 690 });
-    assert.deepEqual([nudges, dialog.isOpen()], [[1, 0], true]);
+    assert.deepEqual([nudges, dialog.isOpen(), focused()], [[1, 0], true, "name"]);
   },
 );
 

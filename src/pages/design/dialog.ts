@@ -82,6 +82,9 @@ function open(options: DialogOptions): DialogApi {
     button.addEventListener("click", runner(button, action, api), { signal });
   if (options.dismissible) onClickBeside(scrim, api.close, signal);
   else scrim.addEventListener("pointerdown", ({ target }) => target === scrim && nudge(el), { signal });
+  // A press beside the dialog would take the keyboard from it, and what is typed next would be lost.
+  const keepFocus = (event: MouseEvent) => event.target === scrim && event.preventDefault();
+  scrim.addEventListener("mousedown", keepFocus, { signal });
 
   (options.container ?? document.body).append(scrim);
   settle(scrim);

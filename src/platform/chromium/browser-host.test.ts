@@ -2,13 +2,14 @@ import assert from "node:assert/strict";
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
+import { TEST_ICON } from "../../../test/desktop.ts";
 import { scratchFolder } from "../../../test/folders.ts";
 import { createBrowserHost } from "./browser-host.ts";
 import { type BrowserSeat, findBrowser } from "./find-browser.ts";
 import type { Origin } from "./origin.ts";
 
 function hostOn(t: TestContext, seats: BrowserSeat[]) {
-  const options = { seats, display: false, isRoot: process.getuid?.() === 0 };
+  const options = { seats, icon: TEST_ICON, display: false, isRoot: process.getuid?.() === 0 };
   const host = createBrowserHost(
     options,
     {} as Origin,

@@ -1,5 +1,6 @@
 /** Keeps one browser running for as long as the app does, and makes the browser pages that the app's windows need. */
 import type { Display, Look } from "../desktop.ts";
+import type { IconShape } from "../draw-icon.ts";
 import { Signal } from "../signal.ts";
 import { createXDisplay, type XDisplay } from "../x11/connection.ts";
 import { displayAtPointer } from "../x11/displays.ts";
@@ -93,6 +94,8 @@ const NO_DISPLAY: Display = {
 export interface HostBrowserOptions extends Omit<BrowserOptions, keyof BrowserSeat> {
   /** The first that starts is taken. */
   seats: readonly BrowserSeat[];
+  /** The icon of every window, where the browser's own could be seen otherwise. */
+  icon: IconShape;
 }
 
 const pause = (ms: number) => new Promise<void>((resolve) => void setTimeout(resolve, ms).unref());
@@ -107,7 +110,7 @@ const settlesWithin = (limitMs: number, work: Promise<unknown>) =>
   ]);
 
 export function createBrowserHost(
-  { seats, ...options }: HostBrowserOptions,
+  { seats, icon, ...options }: HostBrowserOptions,
   origin: Origin,
   look: () => Look,
   log: (line: string) => void,
@@ -145,13 +148,15 @@ export function createBrowserHost(
 
   async function start({ withWindow = true } = {}): Promise<void> {
     const started = performance.now();
+    // It looks out before there is a browser, whose first window could else be on the screen sooner.
+    if (onScreen && options.xDisplay)
+      newWindows ??= watchNewWindows(options.xDisplay, { windowClass: WINDOW_CLASS, icon });
     // The window the browser opens with is the quickest to have, so the first that the app needs gets it. And on a
     // screen the browser makes no hidden pages while it has no window.
     const blank = withWindow ? blankPage("main", ++lastWindow, look(), seat.profile) : undefined;
     if (blank && onScreen && !hasPlace(seat.profile, blank.placementKey))
       placeFirstWindow(seat.profile, blank.placementKey, await displayAtPointer(xDisplay));
     const mine = startBrowser(running(), look(), blank);
-    if (onScreen && options.xDisplay) newWindows ??= watchNewWindows(options.xDisplay, WINDOW_CLASS);
     const window = blank ? windowOn(blank) : null;
     spareWindow = window;
     void window?.then((page) => onFirstWindow.emit(page));

@@ -6,6 +6,7 @@ import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout } from "node:timers/promises";
 import type { Look } from "../desktop.ts";
+import { localeVariables } from "./browser-locale.ts";
 import { prepareProfile, provideGtkTheme, removeForeignLock } from "./browser-profile.ts";
 import { connectDevTools, type DevTools } from "./devtools.ts";
 import type { BrowserSeat } from "./find-browser.ts";
@@ -54,7 +55,7 @@ export function startBrowser(options: BrowserOptions, look: Look, firstWindow?: 
   removeForeignLock(profile);
   prepareProfile(profile);
   const env = {
-    ...process.env,
+    ...environmentOf(options),
     ...(xDisplay && { DISPLAY: xDisplay }),
     ...(display && process.platform === "linux" && provideGtkTheme(profile, look)),
   };
@@ -93,7 +94,7 @@ interface Launch {
 /** The browser ends by itself when its pipes close, so none outlives the app. */
 export function spawnBrowser(
   options: BrowserOptions,
-  { switches, unwanted = [], env = process.env }: Launch,
+  { switches, unwanted = [], env = environmentOf(options) }: Launch,
 ): Omit<Browser, "openAppWindow"> {
   const features = `--disable-features=${[...UNWANTED_FEATURES, ...unwanted].join(",")}`;
   const child = spawn(
@@ -133,6 +134,10 @@ export function spawnBrowser(
 /** Left to itself, Chromium puts the dumps of every profile into the folder of the user's own browser. */
 export function crashDumpsOf(profile: string): string {
   return join(profile, "Crash Reports");
+}
+
+function environmentOf({ profile }: BrowserOptions): NodeJS.ProcessEnv {
+  return { ...process.env, ...localeVariables(profile) };
 }
 
 function profileSwitches({ profile, isRoot }: BrowserOptions): string[] {

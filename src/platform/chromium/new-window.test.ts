@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
-import { openTestDesktop } from "../../../test/desktop.ts";
+import { openTestDesktop, TEST_ICON } from "../../../test/desktop.ts";
 import { scratchFolder } from "../../../test/folders.ts";
 import { lacksDisplay, openOwnDisplay } from "../../../test/own-display.ts";
 import { until } from "../../../test/until.ts";
@@ -57,19 +57,27 @@ test("no window is made larger than the display, or the browser may paint it for
   assert.ok(Math.max(...widths) <= 1280, `made ${widths}`);
 });
 
-test("a new window has the keyboard, and title bars never show its address", { skip }, async (t) => {
+test("a new window has the keyboard and the app's icon, and title bars never show its address", {
+  skip,
+}, async (t) => {
   const { x, start } = await openDisplay(t);
   const names = new Set<string>();
-  x.watchNewWindows((made) => {
+  let shown = 0;
+  x.watchNewWindows((window) => {
     // The window manager notes here what it shows.
-    x.watchProperty(made, "_NET_WM_VISIBLE_NAME", async () => {
-      names.add(String(await x.readProperty(made, "_NET_WM_VISIBLE_NAME")));
+    x.watchProperty(window, "_NET_WM_VISIBLE_NAME", async () => {
+      shown = window;
+      names.add(String(await x.readProperty(window, "_NET_WM_VISIBLE_NAME")));
     });
   });
   const open = await start();
   for (let opened = 0; opened < 3; opened++) {
     const { page } = await open();
     await until(() => page.run("document.hasFocus()"), `the keyboard in window ${opened}`);
+    const [red, green, blue] = TEST_ICON.colour;
+    const pixel = Buffer.from([blue, green, red, 255]);
+    const hasIcon = async () => (await x.readProperty(shown, "_NET_WM_ICON")).includes(pixel);
+    await until(hasIcon, `the icon of window ${opened}`);
   }
   names.delete("");
   assert.deepEqual([...names], ["Tamsel"]);

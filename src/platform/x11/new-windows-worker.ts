@@ -4,25 +4,32 @@
  */
 import { setTimeout } from "node:timers/promises";
 import { parentPort, workerData } from "node:worker_threads";
+import type { IconPixels } from "../desktop.ts";
+import { drawIcon } from "../draw-icon.ts";
 import { connectToX, type XConnection } from "./connection.ts";
-import type { Dress, FromNewWindows, ToNewWindows } from "./new-windows.ts";
+import type { Dress, FromNewWindows, ToNewWindows, WindowMarks } from "./new-windows.ts";
 import {
   correctTitle,
   coverWindow,
   findWindow,
   holdBack,
+  keepIcon,
   listWindows,
   setWindowClass,
   withdrawWindow,
 } from "./window-hints.ts";
 
-const { display, windowClass }: { display: string; windowClass: string } = workerData;
+const { display, marks }: { display: string; marks: WindowMarks } = workerData;
+const { windowClass } = marks;
 const answer = (message: FromNewWindows) => parentPort!.postMessage(message);
-/** The page of a very busy computer takes over three seconds. Should it never come, an empty window can at least be closed. */
-const LONGEST_HOLD_MS = 6000;
+/** The page of a very busy computer takes over ten seconds. Should it never come, an empty window can at least be closed. */
+const LONGEST_HOLD_MS = 30_000;
 const KEEP_AWAY_MS = 200;
 const KEEP_AWAY_TIMES = 50;
+const ICON_SIZES = [16, 32, 64];
 const connection = connectToX(display);
+/** Drawn only once a window is held back: drawing takes a while, and the first one must not slip through meanwhile. */
+let icon: IconPixels[] | undefined;
 /** Of two windows that open at once, each is dressed by itself. */
 const taken = new Set<number>();
 const undo = new Map<number, { show(): void; uncover(): void; release(): void }>();
@@ -37,16 +44,23 @@ async function dress(x: XConnection, { id, name, cover }: Dress): Promise<number
   if (window === null) return null;
   // Until a page has a title, the browser calls its window by the address. No title bar or taskbar may get to see that.
   const letGo = await holdBack(x, window);
+  const corrections = [correctTitle(x, window, windowClass)];
   const show = Promise.withResolvers<void>();
   undo.set(id, {
     show: show.resolve,
     uncover: cover ? coverWindow(x, window, cover) : () => {},
-    release: correctTitle(x, window, windowClass),
+    release() {
+      for (const stop of corrections) stop();
+    },
   });
   await setWindowClass(x, window, windowClass);
-  // Whoever had asked for its class before has the answer by then, and the next browser uses the same numbers.
-  void x.readProperty(window, "WM_CLASS").then(() => taken.delete(window));
-  void Promise.race([show.promise, setTimeout(LONGEST_HOLD_MS)]).then(letGo);
+  const isDressed = x.readProperty(window, "WM_CLASS").then(() => {
+    // Whoever had asked for its class before has the answer by now, and the next browser uses the same numbers.
+    taken.delete(window);
+    icon ??= ICON_SIZES.map((size) => drawIcon(marks.icon, size));
+    corrections.push(keepIcon(x, window, icon));
+  });
+  void Promise.all([isDressed, Promise.race([show.promise, setTimeout(LONGEST_HOLD_MS)])]).then(letGo);
   return window;
 }
 

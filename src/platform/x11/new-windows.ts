@@ -1,6 +1,7 @@
 /** The main process's end of the thread that dresses the browser's new windows. */
 import { extname, join } from "node:path";
 import { Worker } from "node:worker_threads";
+import type { IconShape } from "../draw-icon.ts";
 
 export interface Dress {
   kind: "dress";
@@ -27,16 +28,22 @@ export interface DressedWindow {
 }
 
 export interface NewWindows {
-  /** Gives the window its class and title. Null where that can't be done. */
+  /** Gives the window its class, title and icon. Null where that can't be done. */
   dress(name: string, cover?: string): Promise<DressedWindow | null>;
   /** Keeps the next window with tabs off the screen. False when none came. */
   withdraw(): Promise<boolean>;
   close(): void;
 }
 
-export function watchNewWindows(display: string, windowClass: string): NewWindows {
+/** What the app's windows have in common. */
+export interface WindowMarks {
+  windowClass: string;
+  icon: IconShape;
+}
+
+export function watchNewWindows(display: string, marks: WindowMarks): NewWindows {
   const file = join(import.meta.dirname, `new-windows-worker${extname(import.meta.filename)}`);
-  const worker = new Worker(file, { workerData: { display, windowClass } });
+  const worker = new Worker(file, { workerData: { display, marks } });
   const asked = new Map<number, (window: number | null) => void>();
   let lastId = 0;
   const post = (message: ToNewWindows) => worker.postMessage(message);

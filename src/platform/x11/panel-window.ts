@@ -129,7 +129,8 @@ export async function createPanelWindow(
     place: (bounds) => x.send((client) => client.ConfigureWindow(window, { ...bounds })),
 
     paint(picture) {
-      const { width, height, pixels } = picture;
+      const { width, height } = picture;
+      const pixels = isComposited ? picture.pixels : unblended(picture.pixels);
       x.send((client) => {
         if (size?.width !== width || size.height !== height) {
           if (size) client.FreePixmap(pixmap);
@@ -185,6 +186,18 @@ export async function createPanelWindow(
       });
     },
   };
+}
+
+/** Where nobody blends a window with what lies behind it, the half-clear pixels of a round corner would be nearly black. */
+export function unblended(pixels: Buffer): Buffer {
+  const full = Buffer.from(pixels);
+  for (let at = 0; at < full.length; at += 4) {
+    const alpha = full[at + 3]!;
+    if (alpha === 0 || alpha === 255) continue;
+    for (let colour = at; colour < at + 3; colour++)
+      full[colour] = Math.min((full[colour]! * 255) / alpha, 255);
+  }
+  return full;
 }
 
 /** What is at least half opaque, as [x, y, width, height]. Rows that are alike share their rectangles. */

@@ -1,6 +1,6 @@
 /** What a window manager is told about a window that another process, the browser, has made. */
 import type { XEvent } from "x11";
-import type { Size } from "../desktop.ts";
+import type { IconPixels, Size } from "../desktop.ts";
 import { cardinals, type XConnection } from "./connection.ts";
 
 const FIND_MS = 30_000;
@@ -161,6 +161,27 @@ export async function holdBack(x: XConnection, window: number): Promise<() => Pr
 export function setWindowClass(x: XConnection, window: number, name: string): Promise<void> {
   const data = Buffer.from(`${name.toLowerCase()}\0${name}\0`, "latin1");
   return x.writeProperty(window, "WM_CLASS", { type: "STRING", format: 8, data });
+}
+
+/** One picture in several sizes. The owner writes its own as the page changes, so this takes its place each time. */
+export function keepIcon(x: XConnection, window: number, icon: IconPixels[]): () => void {
+  const argb = ({ rgba }: IconPixels) =>
+    Array.from({ length: rgba.length / 4 }, (_, pixel) => {
+      const [red, green, blue, alpha] = rgba.subarray(pixel * 4) as unknown as [
+        number,
+        number,
+        number,
+        number,
+      ];
+      return ((alpha << 24) | (red << 16) | (green << 8) | blue) >>> 0;
+    });
+  const data = cardinals(...icon.flatMap((picture) => [picture.size, picture.size, ...argb(picture)]));
+  async function correct(): Promise<void> {
+    if (data.equals(await x.readProperty(window, "_NET_WM_ICON"))) return;
+    await x.writeProperty(window, "_NET_WM_ICON", { type: "CARDINAL", format: 32, data });
+  }
+  void correct();
+  return x.watchProperty(window, "_NET_WM_ICON", correct);
 }
 
 /** `size` is in pixels. The owner writes its own hints anew as the window changes, so they are corrected each time. */

@@ -28,6 +28,8 @@ interface ChatHappenings {
   "join-returned": { id: string; reason: "ended" | "stopped" | "closed" | "unread" };
   /** The model is idle and only a job runs, or no longer. */
   "job-wait": { waiting: boolean };
+  /** Its agent waits for an answer to a card, or goes on. */
+  "asks-user": { waiting: boolean };
   /** A job that its turn left running started or stopped. */
   "job-running": { running: boolean };
   "background-wait": { items: WaitItem[] };

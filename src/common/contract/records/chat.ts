@@ -189,6 +189,8 @@ export interface ListedChat extends ChatIndexRow {
   /** When the running turn began; 0 when idle. */
   activeStartedAt: number;
   jobRunning: boolean;
+  /** The running turn stands still until the user has answered a card. */
+  asksUser?: boolean;
   /** It came with its project's folder, and nobody has written in it on this computer. */
   isForeign?: boolean;
 }

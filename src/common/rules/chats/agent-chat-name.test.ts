@@ -8,6 +8,7 @@ test("an untitled chat shows the telling words of its first message", () => {
     ["open «Safari» notes.txt?", "open Safari notes.txt"],
     ["I’m stuck on the build", "stuck build"],
     ["Explain how tide tables are made", "tide tables made"],
+    ["Please run the build as a job", "run build job"],
     ["Can you help me?", "Can you help"],
     ["修复 登录", "修复 登录"],
     ["?! --", "untitled"],

@@ -13,7 +13,7 @@ const SHOWN_WORDS = 3;
 const FILLER = new Set(
   `a an the and or but so then also just now please pls plz kindly hey hi hello ok okay can could would will should shall
   may might must you your i i'm im i'd i'll me my we us our let's lets let it its it's this that these those there here
-  is are was were be been do does did to of in on at for with from by about into want wanted need needs like help try
+  is are was were be been do does did to of in on at for with from by about into as want wanted need needs like help try
   explain tell how what what's which who why when where`.split(/\s+/),
 );
 

@@ -22,6 +22,7 @@ test("a chat's status and its words", () => {
     [asking, {}, "waiting", "Waiting for you: Ship it?"],
     [failed, {}, "error", "Last turn ended in an error"],
     [failed, { answering: true, jobRunning: true }, "working", "Answering now"],
+    [asking, { answering: true, asksUser: true }, "waiting", "Waiting for you"],
     [unseen, { jobRunning: true }, "working", "A job is running"],
     [asking, { jobRunning: true }, "waiting", "Waiting for you: Ship it?"],
     [failed, { jobRunning: true }, "error", "Last turn ended in an error"],

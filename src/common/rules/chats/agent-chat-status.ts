@@ -19,12 +19,14 @@ export interface LastTurn {
 
 export interface LiveFacts {
   answering?: boolean;
+  /** The answer waits for the user's yes or no to something. */
+  asksUser?: boolean;
   /** A job that the chat's turn left behind is still going. */
   jobRunning?: boolean;
 }
 
 export function chatDotState(chat?: LastTurn | null, live: LiveFacts = {}): ChatDotState {
-  if (live.answering) return "working";
+  if (live.answering) return live.asksUser ? "waiting" : "working";
   const resting = restingState(chat ?? {});
   // A job must not cover a question or a failure that nobody has seen.
   return live.jobRunning && resting !== "waiting" && resting !== "error" ? "working" : resting;
@@ -37,7 +39,8 @@ export function chatDotLabel(state: ChatDotState, chat?: LastTurn | null, live: 
     case "error":
       return "Last turn ended in an error";
     case "waiting": {
-      const question = chat?.question?.trim();
+      // The last answer's question is not what it waits for in the midst of the next one.
+      const question = !live.answering && chat?.question?.trim();
       return question ? `Waiting for you: ${question}` : "Waiting for you";
     }
     case "unread":

@@ -7,8 +7,22 @@ import {
   popupTarget,
   popupWindowTitle,
   previewLoadTarget,
+  readableAddress,
 } from "./address.ts";
 import { loadFailure } from "./load-failures.ts";
+
+test("an address is shown with its letters, and leads to the same page when it is sent again", () => {
+  const cases = {
+    "http://localhost/gr%C3%B6%C3%9Fe?q=%D0%A5%D0%BB%D0%B5%D0%B1#%E6%97%A5":
+      "http://localhost/größe?q=Хлеб#日",
+    // A slash, a percent sign, a blank that nobody sees, and no UTF-8.
+    "http://localhost/a%2Fb%25?%E2%80%8B&%FF": "http://localhost/a%2Fb%25?%E2%80%8B&%FF",
+  };
+  for (const [url, shown] of Object.entries(cases)) {
+    assert.equal(readableAddress(url), shown);
+    assert.deepEqual(normalizeBrowserAddress(shown), { ok: true, url });
+  }
+});
 
 test("what is typed becomes an address, a search or a refusal", () => {
   const notHtml = "Choose a local HTML page (.html, .htm or .xhtml).";

@@ -27,6 +27,17 @@ export function normalizeBrowserAddress(value: unknown): AddressCheck {
   return url ? { ok: true, url: url.href } : { ok: false, error: "That address is not valid." };
 }
 
+/**
+ * The address as one reads it: letters of every script, which a browser reports as "%D0%A5". Sent again, it leads to the
+ * same page, so signs that mean something in an address stay as they are.
+ */
+export function readableAddress(url: string): string {
+  return url.replace(/(?:%[89a-f][\da-f])+/gi, (written) => {
+    const text = decoded(written);
+    return text && /^[\p{L}\p{M}\p{N}]+$/u.test(text) ? text : written;
+  });
+}
+
 /** Whether what was typed is worth a look on this computer first. */
 export function mayBeLocalFile(typed: string): boolean {
   if (/^[a-z][a-z\d+.-]+:/i.test(typed)) return false;

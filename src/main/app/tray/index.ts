@@ -2,19 +2,21 @@
 
 import type { DashboardView } from "../../../common/contract/records/app.ts";
 import type { MenuItem, Page, Point, Tray } from "../../../platform/desktop.ts";
+import { drawIcon } from "../../../platform/draw-icon.ts";
 import { trackAppClick } from "../../analytics/index.ts";
 import type { Backend } from "../../backend/index.ts";
 import { isRecent } from "../../base/clock.ts";
 import type { Domain } from "../../base/domain.ts";
 import type { Host } from "../../base/host.ts";
 import { platformFeatures } from "../../base/platform-features.ts";
+import { APP_ICON } from "./app-icon.ts";
 import { createPopover } from "./popover.ts";
 import { registerPopoverOperations } from "./popover-operations.ts";
-import { buildTrayIcon } from "./tray-icon.ts";
 
 const MENUBAR_ACTIVATION_QUIET_MS = 600;
 /** Drawing the icon and reaching the tray must not slow the first page's load. */
 const ICON_AFTER_MS = 1500;
+const ICON_SIZES = [22, 32, 64];
 
 export interface TrayDomain extends Domain {
   /** False where the desktop has no tray, and only a second start brings the window back. */
@@ -91,7 +93,10 @@ export function createTray(host: Host, { backend }: { backend: Pick<Backend, "st
   }
 
   function showIcon(): void {
-    tray = desktop.tray.create({ icon: buildTrayIcon(), toolTip: "Tamsel" });
+    tray = desktop.tray.create({
+      icon: ICON_SIZES.map((size) => drawIcon(APP_ICON, size)),
+      toolTip: "Tamsel",
+    });
     tray.setMenu(trayMenu());
     tray.onClick((at) => void act("tray_icon", "tray", () => openTamsel(at)));
     if (host.env.ZP_SHOW_POPOVER === "1") void popover.toggleMenubar(null);

@@ -3,6 +3,7 @@ import { readdirSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { fieldsOf, numberOf, parseJson, textOf } from "../../../common/rules/loose-json.ts";
+import { behindLinks } from "../links.ts";
 import type { Environment } from "../system.ts";
 import { codeOf, readJsonFile } from "../whole-file.ts";
 import { readBytes } from "./jsonl-follower.ts";
@@ -37,13 +38,14 @@ export const isRolloutName = (name: string) => name.startsWith("rollout-") && na
 /** The Claude that was started last in a folder and still runs. Its status file outlives it. */
 export function findClaudeSession(folder: string, { env }: { env: Environment }): ClaudeSession | null {
   const dir = claudeSessionsDir(env);
+  const real = behindLinks(resolve(folder));
   let best: ClaudeSession | null = null;
   for (const { name } of entriesOf(dir)) {
     if (!name.endsWith(".json")) continue;
     const file = readJsonFile(join(dir, name));
     const found = fieldsOf(file.state === "read" && file.value);
     const [cwd, sessionId, pid] = [textOf(found.cwd), textOf(found.sessionId), numberOf(found.pid)];
-    if (!cwd || resolve(cwd) !== resolve(folder) || !sessionId || !pidAlive(pid)) continue;
+    if (!cwd || resolve(cwd) !== real || !sessionId || !pidAlive(pid)) continue;
     const startedAt = numberOf(found.startedAt);
     if (best && best.startedAt >= startedAt) continue;
     best = {
@@ -64,11 +66,12 @@ export function findCodexRollout(
   folder: string,
   { env, notBefore = 0 }: { env: Environment; notBefore?: number },
 ): string {
+  const real = behindLinks(resolve(folder));
   let best = { file: "", modifiedAt: -1 };
   for (const file of rolloutsIn(codexSessionsDir(env), 0)) {
     const modifiedAt = modifiedAtOf(file);
     if (modifiedAt < notBefore || modifiedAt <= best.modifiedAt) continue;
-    if (readCodexCwd(file) === resolve(folder)) best = { file, modifiedAt };
+    if (readCodexCwd(file) === real) best = { file, modifiedAt };
   }
   return best.file;
 }

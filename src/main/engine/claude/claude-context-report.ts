@@ -6,6 +6,7 @@ import type { ModelChoice } from "../../../common/contract/records/clis.ts";
 import { jsonAfterBanner, textOf } from "../../../common/rules/loose-json.ts";
 import { claudeProjectSlug, claudeProjectsDir } from "../../base/cli-logs/session-logs.ts";
 import { type Clock, within } from "../../base/clock.ts";
+import { behindLinks } from "../../base/links.ts";
 import { runGuarded } from "../../base/orphan-guard.ts";
 import type { Environment } from "../../base/system.ts";
 import type { AgentShell } from "../../clis/launch/index.ts";
@@ -76,6 +77,8 @@ export async function readClaudeContextReport(
 
   const fork = textOf(answer.session_id);
   if (fork !== sessionId && PLAIN_ID.test(fork))
-    await rm(join(claudeProjectsDir(launch.env), claudeProjectSlug(cwd), `${fork}.jsonl`)).catch(() => {});
+    await rm(join(claudeProjectsDir(launch.env), claudeProjectSlug(behindLinks(cwd)), `${fork}.jsonl`)).catch(
+      () => {},
+    );
   return { ok: true, markdown: answer.result };
 }

@@ -43,12 +43,15 @@ export function startShell(line: string, { cwd, env, onOutput }: ShellOptions): 
     };
 
   const output = onOutput ? "pipe" : "ignore";
-  const child = spawn(bash, ["-o", "pipefail", "-c", line], {
+  const program = [bash, "-o", "pipefail", "-c", line];
+  // By two pipes, errors and output would arrive in another order than they were written in.
+  const [command, ...args] = isWindows ? program : ["/bin/sh", "-c", 'exec "$0" "$@" 2>&1', ...program];
+  const child = spawn(command!, args, {
     cwd,
     env,
     detached: !isWindows,
     windowsHide: true,
-    stdio: ["ignore", output, output],
+    stdio: ["ignore", output, isWindows ? output : "ignore"],
   });
   const streams = [child.stdout, child.stderr];
   const { promise: ended, resolve } = Promise.withResolvers<ShellEnd>();

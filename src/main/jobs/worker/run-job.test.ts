@@ -69,6 +69,14 @@ describe("a job", { concurrency: 4, ...POSIX }, () => {
       if (error) assert.match(job.error!, error);
     });
 
+  test("that writes output and errors logs them in their order", async (t) => {
+    const shop = workshop(t);
+    await shop.start("for at in 1 2 3 4 5 6 7 8; do echo step $at; echo warning $at >&2; done");
+    await shop.end();
+    const pairs = [1, 2, 3, 4, 5, 6, 7, 8].map((at) => `step ${at}\nwarning ${at}\n`);
+    assert.ok(readFileSync(join(shop.root, "work", "output.log"), "utf8").includes(pairs.join("")));
+  });
+
   test("that floods its log fills it to the limit, and is counted to the end", async (t) => {
     const shop = workshop(t);
     await shop.start("head -c 20000000 /dev/zero");

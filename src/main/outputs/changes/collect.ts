@@ -9,8 +9,15 @@ import type {
 } from "../../../common/contract/records/turn-changes.ts";
 import { type Clock, within } from "../../base/clock.ts";
 import { type Git, isFolder, isInside } from "../../projects/index.ts";
-import { keepOwnDiff, type OwnEdits, ownEdits, realPath } from "./own-edits.ts";
-import { findRepoRoots, outsideRepos, type RepoRoot, repoRootOf, skipsGit } from "./repositories.ts";
+import { keepOwnDiff, type OwnEdits, ownEdits } from "./own-edits.ts";
+import {
+  findRepoRoots,
+  outsideRepos,
+  type RepoRoot,
+  realPath,
+  repoRootOf,
+  skipsGit,
+} from "./repositories.ts";
 import {
   getTurnDiff,
   MAX_READ_BYTES,
@@ -44,20 +51,22 @@ export interface EndedTurn {
   mask(text: string): string;
 }
 
-/** Null for a folder that git is never asked about. A repository that is slow costs only its own snapshot. */
+/**
+ * The folder as it is, or as it was at the moment `at`, which is just over. Null for one that git is never asked about.
+ * A repository that is slow costs only its own snapshot.
+ */
 export async function snapshotWithin(
   { git, clock, home }: Surroundings,
   given: string,
-  outside: RepoRoot[],
-  limitMs = SNAPSHOT_LIMIT_MS,
+  { at, outside, limitMs = SNAPSHOT_LIMIT_MS }: { at?: number; outside: RepoRoot[]; limitMs?: number },
 ): Promise<TurnSnapshot | null> {
   if (skipsGit(given, home) || !isFolder(given)) return null;
   const folder = realPath(given);
-  const snapshot: TurnSnapshot = { repos: new Map(), at: clock.now() };
+  const snapshot: TurnSnapshot = { repos: new Map(), at: at ?? clock.now() };
   async function take(root: string): Promise<void> {
     if (!root || snapshot.repos.has(root)) return;
     snapshot.repos.set(root, null);
-    snapshot.repos.set(root, await snapshotWorktree(git, root).catch(() => null));
+    snapshot.repos.set(root, await snapshotWorktree(git, root, at).catch(() => null));
   }
   const takeAll = (trees: RepoRoot[]) => Promise.all(trees.map(({ path }) => take(path)));
   // The folder's own repository is known at once, so git reads it while the search for nested ones runs.
@@ -138,10 +147,7 @@ async function fromGit({ git, home }: Surroundings, turn: EndedTurn, own: OwnEdi
     filesOf(tree, before.repos.get(tree.path) ?? snapshotSince(git, tree.path, before.at));
   const inside = await Promise.all((await treesWith(own.paths, folder, home)).map(read));
   if (!inside.some(Boolean)) return null;
-  const outside = outsideRepos(toolRows, folder, home).map((tree) => ({
-    ...tree,
-    path: realPath(tree.path),
-  }));
+  const outside = outsideRepos(toolRows, folder, home);
   const lists = [...inside, ...(await Promise.all(outside.map(read)))];
   return { files: lists.flatMap((files) => files ?? []), outside };
 }

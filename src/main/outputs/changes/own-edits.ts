@@ -2,13 +2,12 @@
  * What an answer's own editing tools say that they wrote. Another chat may work in the same folder, and neither a
  * command nor a file's time proves whose a change is.
  */
-import { realpathSync } from "node:fs";
-import { basename, dirname, join, relative } from "node:path";
+import { relative } from "node:path";
 import type { ChatMessage, ToolMessage } from "../../../common/contract/records/chat-message.ts";
 import type { RecordedFile } from "../../../common/contract/records/turn-changes.ts";
 import { writtenPaths } from "../../../common/rules/chats/edited-paths.ts";
 import { isInside } from "../../projects/index.ts";
-import { absolutePath } from "./repositories.ts";
+import { absolutePath, realPath } from "./repositories.ts";
 
 /** Shorter than any line that an edit keeps, whatever white space it had. */
 const COMPARED_CHARS = 100;
@@ -84,13 +83,4 @@ export function keepOwnDiff(file: RecordedFile, reported: RecordedFile | undefin
 function changedLines(diff: string): string[] {
   const lines = diff.split("\n").filter((line) => /^[+-]/.test(line));
   return lines.map((line) => line.replaceAll(/\s/g, "").slice(0, COMPARED_CHARS));
-}
-
-/** The real path, also of a file that is gone, perhaps with its folder. */
-export function realPath(path: string): string {
-  try {
-    return realpathSync.native(path);
-  } catch {
-    return dirname(path) === path ? path : join(realPath(dirname(path)), basename(path));
-  }
 }

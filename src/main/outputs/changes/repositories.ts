@@ -1,8 +1,8 @@
 /** Which repositories a turn can change: those in its folder, the one around it, and those its tool rows point at. */
-import { existsSync } from "node:fs";
+import { existsSync, realpathSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
+import { basename, dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
 import type { ToolMessage } from "../../../common/contract/records/chat-message.ts";
 import { writtenPaths } from "../../../common/rules/chats/edited-paths.ts";
 import { isInside, isPrivateMediaFolder } from "../../projects/index.ts";
@@ -68,22 +68,37 @@ export function repoRootOf(path: string, home: string): string {
   return "";
 }
 
-/** The repositories beside the folder that the rows name, the most named first. */
+/**
+ * The repositories beside the folder that the rows name, the most named first. `folder` is a real path, but the rows may
+ * name what lies in it through a link.
+ */
 export function outsideRepos(rows: ToolMessage[], folder: string, home: string): RepoRoot[] {
   const named = rows.flatMap(pathsInRow).map((path) => absolutePath(path, folder, home));
-  const mentions = new Map<string, number>();
+  const mentions = new Map<string, { root: string; times: number }>();
   const paths = Map.groupBy(
     named.filter((path) => !isInside(path, folder) && mayBeWork(path, home)),
     (path) => path,
   );
   for (const [path, times] of [...paths].slice(0, MAX_LOOKUPS)) {
     const root = repoRootOf(path, home);
-    if (root && !isInside(folder, root)) mentions.set(root, (mentions.get(root) ?? 0) + times.length);
+    const real = root && realPath(root);
+    if (!root || isInside(folder, real) || isInside(real, folder)) continue;
+    const earlier = mentions.get(real);
+    mentions.set(real, { root: earlier?.root ?? root, times: (earlier?.times ?? 0) + times.length });
   }
   return [...mentions]
-    .sort(([, one], [, other]) => other - one)
+    .sort(([, one], [, other]) => other.times - one.times)
     .slice(0, MAX_OUTSIDE_REPOS)
-    .map(([path]) => ({ name: labelFor(path, folder, home), path }));
+    .map(([path, { root }]) => ({ name: labelFor(root, folder, home), path }));
+}
+
+/** The real path, also of a file that is gone, perhaps with its folder. */
+export function realPath(path: string): string {
+  try {
+    return realpathSync.native(path);
+  } catch {
+    return dirname(path) === path ? path : join(realPath(dirname(path)), basename(path));
+  }
 }
 
 /** The turn's own go first. */

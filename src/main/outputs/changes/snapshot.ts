@@ -37,17 +37,25 @@ export type FileDiff = Pick<RecordedFile, "rel" | "status" | "binary" | "added" 
 
 export const sha1 = (bytes: Buffer) => createHash("sha1").update(bytes).digest("hex");
 
-/** Rejects outside a repository. */
-export async function snapshotWorktree(git: Git, root: string): Promise<WorktreeSnapshot> {
+/**
+ * The repository as it is. With a moment that is just over, a file that was written since counts as unchanged until
+ * then. Rejects outside a repository.
+ */
+export async function snapshotWorktree(
+  git: Git,
+  root: string,
+  atMs = Number.POSITIVE_INFINITY,
+): Promise<WorktreeSnapshot> {
   const { head, paths } = await statusOf(git, root);
   let budget = SNAPSHOT_TOTAL_BYTES;
-  const states = await inBatches(paths, async (path): Promise<[string, FileState]> => {
+  const states = await inBatches(paths, async (path): Promise<[string, FileState][]> => {
     const { content, ...state } = await fileState(join(root, path));
-    if (!content || content.length > Math.min(budget, SNAPSHOT_FILE_BYTES)) return [path, state];
+    if (state.mtimeMs! > atMs) return [];
+    if (!content || content.length > Math.min(budget, SNAPSHOT_FILE_BYTES)) return [[path, state]];
     budget -= content.length;
-    return [path, { ...state, content }];
+    return [[path, { ...state, content }]];
   });
-  return { head, files: new Map(states) };
+  return { head, files: new Map(states.flat()) };
 }
 
 /** For a repository that had no snapshot: whatever was written before the moment counts as there already. */

@@ -3,6 +3,7 @@
  */
 import { readFile } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
+import { setImmediate } from "node:timers/promises";
 import type { Answer } from "../../../common/contract/answers.ts";
 import type { ChatAddress } from "../../../common/contract/records/chat.ts";
 import type { ChatMessage } from "../../../common/contract/records/chat-message.ts";
@@ -19,10 +20,10 @@ import {
   textOf,
 } from "../../../common/rules/loose-json.ts";
 import { within } from "../../base/clock.ts";
-import { isLink } from "../../base/links.ts";
+import { behindLinks, isLink } from "../../base/links.ts";
 import { writeWhole } from "../../base/whole-file.ts";
 import { CHAT_GONE, type Chats, changesDir, sanitizeId } from "../../chats/index.ts";
-import { behindLinks, isInside, rewriteRootPath } from "../../projects/index.ts";
+import { isInside, rewriteRootPath } from "../../projects/index.ts";
 import type { Turn, Turns } from "../../turns/index.ts";
 import {
   collect,
@@ -53,23 +54,26 @@ export function createTurnChanges(needs: Needs) {
   const recording = new Map<string, Promise<void>>();
   const leftFiles = createLeftFiles(turns);
   const folderOf = ({ chat, address }: Turn) => turns.folderOf(address.repoPath, chat);
-  const snapshotFor = (turn: Turn) =>
-    snapshotWithin(needs, folderOf(turn), outside.get(turn.address.chatId) ?? []);
+  const snapshotFor = (turn: Turn, at?: number) =>
+    snapshotWithin(needs, folderOf(turn), { at, outside: outside.get(turn.address.chatId) ?? [] });
 
-  /** Takes a snapshot. It waits for the last turn's record, which must not see this turn's work. */
   async function snapshot(turn: Turn): Promise<TurnSnapshot | null> {
     const left = await leftFiles.foundBy(turn);
     // A turn that was asked for begins now. Only one that its CLI began by itself may have changed files already.
     if (left && turn.request.adopt) return left;
-    const [before] = await Promise.all([
-      snapshotFor(turn),
-      within(clock, SNAPSHOT_LIMIT_MS, Promise.resolve(recording.get(turn.address.chatId)), null),
-    ]);
-    return before;
+    // First the message goes to the agent.
+    await setImmediate();
+    return snapshotFor(turn, turn.startedAt);
+  }
+
+  /** Resolves when the changes of the chat's last turn were read, or take too long. */
+  async function recorded(chatId: string): Promise<undefined> {
+    const running = recording.get(chatId);
+    if (running) await within(clock, SNAPSHOT_LIMIT_MS, running, undefined);
   }
 
   /** A failure costs the card and nothing else. */
-  function record(turn: Turn, closingId: string, before: TurnSnapshot | null): Promise<void> {
+  function record(turn: Turn, closingId: string, before: Promise<TurnSnapshot | null>): Promise<void> {
     const { chatId } = turn.address;
     const left = leftFiles.leave(chatId, () => snapshotFor(turn));
     const done = save(turn, closingId, before)
@@ -80,7 +84,8 @@ export function createTurnChanges(needs: Needs) {
     return done;
   }
 
-  async function save(turn: Turn, closingId: string, before: TurnSnapshot | null): Promise<void> {
+  async function save(turn: Turn, closingId: string, taken: Promise<TurnSnapshot | null>): Promise<void> {
+    const before = await taken;
     const { address } = turn;
     const toolRows = toolRowsForAnswer(chats.readChat(address)?.messages ?? [], turn.userRowId, closingId);
     const mask = (text: string) => turns.lineMasker(address)(turn.redact(text));
@@ -137,7 +142,7 @@ export function createTurnChanges(needs: Needs) {
     leftFiles.forget(chatId);
   }
 
-  return { snapshot, record, list, read, lines, forget };
+  return { snapshot, recorded, record, list, read, lines, forget };
 }
 
 /** Newest first. Turn 3 answers the third thing that the user asked. */

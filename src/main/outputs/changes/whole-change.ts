@@ -3,8 +3,8 @@ import { lstatSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { ToolMessage } from "../../../common/contract/records/chat-message.ts";
 import { type Surroundings, type TurnSnapshot, treesWith } from "./collect.ts";
-import { ownEdits, realPath } from "./own-edits.ts";
-import { outsideRepos, type RepoRoot, repoRootOf, skipsGit } from "./repositories.ts";
+import { ownEdits } from "./own-edits.ts";
+import { outsideRepos, type RepoRoot, realPath, repoRootOf, skipsGit } from "./repositories.ts";
 import { type FileDiff, getTurnDiff, snapshotSince } from "./snapshot.ts";
 
 /** A turn may unpack thousands of files. Git is started for each one that is compared, and may print all of it. */
@@ -61,9 +61,7 @@ export async function wholeChange(
 
   const { paths: written } = ownEdits(toolRows, given, home);
   const inside = skipsGit(given, home) ? [] : await treesWith(written, folder, home);
-  const beside = outsideRepos(toolRows, folder, home)
-    .map((tree) => ({ ...tree, path: realPath(tree.path) }))
-    .filter(({ path }) => !inside.some((tree) => tree.path === path));
+  const beside = outsideRepos(toolRows, folder, home);
   const lists = await Promise.all([
     ...inside.map((tree) => read(tree, false)),
     ...beside.map((tree) => read(tree, true)),

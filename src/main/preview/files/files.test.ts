@@ -20,6 +20,7 @@ import { failedRun, type RunProgram } from "../../base/run-program.ts";
 import { createAgentShell } from "../../clis/index.ts";
 import { createGit } from "../../projects/git.ts";
 import { given } from "../../turns/agents.fixture.ts";
+import { decodeText } from "./decode-text.ts";
 import { createFiles } from "./files.ts";
 import { createSlidesConverter } from "./slides.ts";
 import { formatKind, numberText } from "./workbook/cell-text.ts";
@@ -170,7 +171,10 @@ test("a save replaces only the version that was read, through a link and with th
   rmSync(long);
 
   const foreign = put("latin.csv", Buffer.from("Zürich", "latin1"));
-  assert.equal(given(await read(foreign)).notUtf8, true);
+  assert.deepEqual(
+    [given(await read(foreign)).content, given(await read(foreign)).notUtf8],
+    ["Zürich", true],
+  );
   assert.equal((await save("csv", { path: foreign, text: "x", base: statSync(foreign) })).ok, false);
   assert.deepEqual(
     readdirSync(folder)
@@ -214,4 +218,15 @@ test("a deck is converted once from a copy, and a failure is a sentence that is 
     cached: true,
   });
   assert.deepEqual([decks.length, decks.includes(deck)], [2, false]);
+});
+
+test("a text in an older encoding is read as the computer's language writes it", () => {
+  const cases: [bytes: number[], language: string, text: string][] = [
+    [[0xd5, 0xeb, 0xe5, 0xe1], "ru", "Хлеб"],
+    [[0x93, 0xfa, 0x96, 0x7b], "ja", "日本"],
+    [[0x80, 0x20, 0xdf], "de", "€ ß"],
+    [[0xff, 0xfe, 0x42, 0x00, 0x72, 0x00], "de", "Br"],
+  ];
+  for (const [bytes, language, text] of cases)
+    assert.deepEqual(decodeText(Uint8Array.from(bytes), language), { text, isForeign: true });
 });

@@ -1,5 +1,4 @@
 /** Files for the preview's viewers. The page never touches the disk, and nothing is kept between two requests. */
-import { isUtf8 } from "node:buffer";
 import { readFile, stat } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, resolve } from "node:path";
 import { pathToFileURL } from "node:url";
@@ -13,6 +12,7 @@ import { kindForPath } from "../../../common/rules/preview/file-kinds.ts";
 import type { Host } from "../../base/host.ts";
 import type { AgentShell } from "../../clis/index.ts";
 import { type Git, isFolder } from "../../projects/index.ts";
+import { decodeText } from "./decode-text.ts";
 import { readAside } from "./read-aside.ts";
 import { saveEdit } from "./save-edit.ts";
 import { createSlidesConverter } from "./slides.ts";
@@ -35,7 +35,6 @@ const LIMITS_MIB: Record<PreviewFileKind, number> = {
 const NEVER_COMPARED: PreviewFileKind[] = ["spreadsheet", "slides", "document"];
 const DIFF_TIMEOUT_MS = 7000;
 const MAX_DIFF_CHARS = 3 * MIB;
-const BINARY_TEST_BYTES = 4096;
 
 export type Files = ReturnType<typeof createFiles>;
 
@@ -85,9 +84,9 @@ export function createFiles(
       const workbook = await readAside("workbook", bytes, clock);
       return workbook.ok ? { ...file, content: "", sheets: workbook.sheets } : workbook;
     }
-    if (bytes.subarray(0, BINARY_TEST_BYTES).includes(0))
-      return { ...file, kind: "unsupported", content: "" };
-    return { ...file, content: bytes.toString(), ...(!isUtf8(bytes) && { notUtf8: true }) };
+    const decoded = decodeText(bytes);
+    if (!decoded) return { ...file, kind: "unsupported", content: "" };
+    return { ...file, content: decoded.text, ...(decoded.isForeign && { notUtf8: true }) };
   }
 
   async function slidesPdf(path: string): Promise<SlidesPdfAnswer> {

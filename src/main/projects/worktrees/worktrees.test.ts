@@ -149,6 +149,16 @@ test("what can't be a worktree is refused, and nothing is made outside the proje
   );
 });
 
+test("a repository of another user is told as one, with what makes git work in it", POSIX, async (t) => {
+  const env = { ...process.env, GIT_TEST_ASSUME_DIFFERENT_OWNER: "1", GIT_CONFIG_GLOBAL: "/dev/null" };
+  const { zp, folder } = agentsFor(t, { env });
+  const shared = repository(join(folder, "shared"));
+  const refusal = errorOf(await zp.inspectWorktreeFolder({ repoPath: shared }));
+  assert.match(refusal, /^This repository belongs to another user.* git config .*safe\.directory .*shared/);
+  // A second repository inside would split it.
+  assert.equal((await zp.initProjectGit({ folder: made(shared, "web") })).reason, "already-git");
+});
+
 test("a session's worktree takes a free name, an old branch is checked out, and one that stands is reused", async (t) => {
   const { zp, repoPath } = agentsFor(t);
   git(repository(repoPath), "branch", "old");

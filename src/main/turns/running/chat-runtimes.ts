@@ -21,6 +21,10 @@ interface Send {
   stop: AbortController;
   left: PromiseWithResolvers<void>;
   runtime?: Runtime;
+  /** Nothing of the turn runs but jobs, which outlive the app, and their outcome is told at its next start. */
+  waitsForJob?: boolean;
+  /** The requests of the cards that wait for the user. */
+  asked: Set<string>;
 }
 
 export class ChatRuntimes {
@@ -45,12 +49,20 @@ export class ChatRuntimes {
   /** Null while the chat has a send in flight. */
   admit(chatId: string): Admission | null {
     if (this.#sends.has(chatId)) return null;
-    const send: Send = { stop: new AbortController(), left: Promise.withResolvers() };
+    const send: Send = { stop: new AbortController(), left: Promise.withResolvers(), asked: new Set() };
     this.#sends.set(chatId, send);
     return {
       stopped: send.stop.signal,
       register: (runtime) => {
         send.runtime = runtime;
+        runtime.agent.on("event", (event) => {
+          if (event.kind === "job-wait") send.waitsForJob = event.waiting;
+          const { size } = send.asked;
+          if (event.kind === "approval") send.asked.add(event.approval.requestId);
+          if (event.kind === "approval-closed") send.asked.delete(event.requestId);
+          const waiting = send.asked.size > 0;
+          if (waiting !== size > 0) this.#tell(chatId, { kind: "asks-user", waiting });
+        });
         this.#tell(chatId, { kind: "activity", startedAt: runtime.startedAt });
       },
       leave: () => {
@@ -67,6 +79,15 @@ export class ChatRuntimes {
 
   answering(): string[] {
     return [...this.#sends.keys()];
+  }
+
+  asksUser(chatId: string): boolean {
+    return (this.#sends.get(chatId)?.asked.size ?? 0) > 0;
+  }
+
+  /** How many answers a quit would cut off. */
+  countAtWork(): number {
+    return [...this.#sends.values()].filter(({ waitsForJob }) => !waitsForJob).length;
   }
 
   isAnswering(chatId: string): boolean {

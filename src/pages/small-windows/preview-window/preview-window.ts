@@ -5,7 +5,7 @@ import type {
   NativePageState,
   PageCommand,
 } from "../../../common/contract/records/preview.ts";
-import { normalizeBrowserAddress } from "../../../common/rules/preview/address.ts";
+import { normalizeBrowserAddress, readableAddress } from "../../../common/rules/preview/address.ts";
 import { isAddressKey, zoomKey } from "../../../common/rules/preview/keys.ts";
 import { h, setText } from "../../design/elements.ts";
 import { type IconName, iconElement } from "../../design/icons.ts";
@@ -74,7 +74,7 @@ export async function startPreviewWindow(place: HTMLElement): Promise<void> {
     outside.disabled = !/^(?:https?|file):/.test(url);
     relabel(reload, loading ? "x" : "retry", loading ? "Stop loading" : "Reload");
     lock.classList.toggle("is-insecure", url !== "" && !url.startsWith("https:"));
-    if (document.activeElement !== field) field.value = url;
+    if (document.activeElement !== field) field.value = readableAddress(url);
     setText(reason, error);
     failure.hidden = !error;
     view.element.hidden = Boolean(error);

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { deflateSync } from "node:zlib";
-import { solidRectangles } from "../../x11/panel-window.ts";
+import { solidRectangles, unblended } from "../../x11/panel-window.ts";
 import { pictureOf } from "./png.ts";
 
 /** Each row begins with its filter. */
@@ -54,6 +54,10 @@ test("colours come as the X server blends them, and only what is solid takes cli
     ),
   );
   assert.deepEqual([...picture.pixels.subarray(0, 12)], [0, 20, 51, 51, 3, 2, 1, 255, 0, 0, 0, 0]);
+  assert.deepEqual(
+    [...unblended(picture.pixels).subarray(0, 12)],
+    [0, 100, 255, 51, 3, 2, 1, 255, 0, 0, 0, 0],
+  );
   assert.deepEqual(solidRectangles(picture), [
     [1, 0, 1, 2],
     [0, 2, 1, 1],

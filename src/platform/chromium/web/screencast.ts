@@ -7,29 +7,38 @@ export interface Screencast {
   stop(): void;
   /** The page has another size. The browser may drop the one frame in which it shows, so it is asked for once more. */
   resized(): void;
+  /** The user turns the wheel. */
+  scrolled(): void;
 }
 
 /**
  * JPEG smears coloured text, so it is only for heavy pictures in motion. On a dense screen the smear is finer than can be
  * seen, and a picture without loss would make typing slow.
  */
-const formatsFor = (isDense: boolean) => ({
-  still: isDense ? { format: "jpeg", quality: 95 } : { format: "png" },
+const formatsFor = (density: number) => ({
+  still: density >= 2 ? { format: "jpeg", quality: 95 } : { format: "png" },
   moving: { format: "jpeg", quality: 80 },
+  scrolling: { format: "jpeg", quality: 80 },
 });
 /** So many frames without a rest between them are motion. A caret blinks more slowly. */
 const MOTION_FRAMES = 3;
 /** A page of text and plain colours stays under this, and is then smaller and quicker without loss than as JPEG. */
 const HEAVY_BYTES = 225_000;
 const REST_MS = 350;
+/**
+ * While the wheel turns for longer than that, a picture has half as many pixels each way. All that is done with one costs
+ * by the pixel, and text that passes by can still be read. A single notch is over sooner, and stays sharp.
+ */
+const SCROLL_MS = 300;
 const RETRY_MS = 30;
 
-export function createScreencast(session: Session, isDense: boolean): Screencast {
-  const formats = formatsFor(isDense);
+export function createScreencast(session: Session, density: number): Screencast {
+  const formats = formatsFor(density);
   let send: ((frame: ViewFrame) => void) | null = null;
   let format: keyof typeof formats = "still";
   let newest: { picture: Buffer; width: number } | null = null;
   let run = { frames: 0, lastAt: 0 };
+  let wheel = { since: 0, lastAt: Number.NEGATIVE_INFINITY };
   let timer: NodeJS.Timeout | undefined;
 
   session.on("Page.screencastFrame", ({ data, metadata, sessionId }) => {
@@ -44,6 +53,7 @@ export function createScreencast(session: Session, isDense: boolean): Screencast
   function followMotion(picture: Buffer): void {
     const now = performance.now();
     run = { frames: now - run.lastAt < REST_MS ? run.frames + 1 : 1, lastAt: now };
+    if (format === "scrolling") return;
     if (format === "still" && run.frames >= MOTION_FRAMES && picture.length > HEAVY_BYTES) cast("moving");
     if (format === "moving") after(REST_MS, () => cast("still"));
   }
@@ -53,9 +63,12 @@ export function createScreencast(session: Session, isDense: boolean): Screencast
     format = next;
     run.frames = 0;
     session.send("Page.stopScreencast").catch(() => {});
-    session.send("Page.startScreencast", formats[next]).catch((error) => {
+    const size = next === "scrolling" && newest && { maxWidth: Math.ceil((newest.width * density) / 2) };
+    session.send("Page.startScreencast", { ...formats[next], ...size }).catch((error) => {
       // The browser refuses this while the page changes from one document to the next.
-      if (send && /Not attached/.test(error.message)) after(RETRY_MS, () => cast(next));
+      if (!send || !/Not attached/.test(error.message)) return;
+      format = "still";
+      after(RETRY_MS, () => cast("still"));
     });
   }
 
@@ -77,6 +90,14 @@ export function createScreencast(session: Session, isDense: boolean): Screencast
     },
     resized() {
       if (send) after(REST_MS, () => cast("still"));
+    },
+    scrolled() {
+      const now = performance.now();
+      wheel = { since: now - wheel.lastAt < REST_MS ? wheel.since : now, lastAt: now };
+      const hasMoved = run.lastAt > wheel.since;
+      if (!send || !hasMoved || now - wheel.since < SCROLL_MS) return;
+      if (format !== "scrolling") cast("scrolling");
+      after(REST_MS, () => cast("still"));
     },
   };
 }

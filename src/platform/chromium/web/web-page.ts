@@ -97,7 +97,7 @@ export class WebPage {
     const { session } = target;
     this.#parts = parts;
     this.#size = parts.size ?? FIRST_SIZE;
-    this.#screencast = createScreencast(session, browser.density >= 2);
+    this.#screencast = createScreencast(session, browser.density);
     this.#input = createPageInput(session, host.os);
     this.#files = followPageFiles(target);
     this.navigation = followNavigation(target, owner, host.proxy);
@@ -279,6 +279,7 @@ export class WebPage {
         this.#pointer = input;
         return page.mouse(input);
       case "wheel":
+        this.#screencast.scrolled();
         return page.wheel(input);
       case "drop-files":
         this.#pointer = input;

@@ -58,6 +58,7 @@ before(async () => {
     "/to-forbidden": (response) => response.writeHead(302, { location: "/forbidden" }).end(),
     "/file": (response) => response.writeHead(200, { "content-disposition": "attachment" }).end("data"),
     "/slow": () => {},
+    "/long": `<p style="height: 30000px; background: linear-gradient(red, blue)">`,
     "/broken": (response) => response.destroy(),
     "/locked": (response) => response.writeHead(401, { "www-authenticate": "Basic" }).end("Locked"),
     "/select": SELECT,
@@ -497,18 +498,23 @@ test("a page that nobody watches is hidden, unless a tool works on it", async ()
   assert.equal(data.toString("latin1", 1, 4), "PNG");
 });
 
-test("on a screen of double density a frame has two pixels for each of the page's", async (t) => {
+test("on a screen of double density a frame has two pixels for each of the page's, but not while it is scrolled", async (t) => {
   scaleFactor = 2;
   t.after(() => {
     scaleFactor = 1;
     return views.clear("dense");
   });
-  const { frames, resize } = await visit("/a", { store: "dense" });
+  const { view, frames, resize } = await visit("/long", { store: "dense" });
   const pixels = () => {
     const jpeg = Buffer.from(frames.at(-1)!.picture);
     const header = jpeg.indexOf("ffc0", 0, "hex");
     return `${jpeg.readUInt16BE(header + 7)} x ${jpeg.readUInt16BE(header + 5)}`;
   };
+  await until(() => pixels() === "1200 x 800");
+  await until(() => {
+    view.input({ type: "wheel", ...row(0), deltaX: 0, deltaY: 5, ...NO_KEYS });
+    return pixels() === "600 x 400";
+  });
   await until(() => pixels() === "1200 x 800");
   resize({ width: 1500, height: 950 });
   await until(() => pixels() === "3000 x 1900");

@@ -56,9 +56,9 @@ function showDialog(repoPath: string, first: ProjectMemory): void {
   const about = h(
     "p",
     {},
-    "Every agent in this project is told what fits its message, and can add to it with the ",
+    "Every new agent in this project is told what you write here. What agents note themselves, with the ",
     h("code", {}, "tamsel-memory"),
-    " command.",
+    " command, isn't listed: ask one of them.",
   );
   const opened = dialog.open({
     title: "Shared memory",

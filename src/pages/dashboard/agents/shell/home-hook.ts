@@ -57,7 +57,8 @@ function snapshot(): HomeChatRow[] {
       branch: chat.branchSlug ?? "",
       state: chatStatus(chat),
       kind: chatCategory(chat),
-      question: chat.question ?? "",
+      // While the agent works again, the question of its last answer is no longer what it waits for.
+      question: agentStartedAt(chat) ? "" : (chat.question ?? ""),
       lastLine: chat.lastLine ?? "",
       activity: streamingFor(chat.id)?.status ?? "",
       startedAt: agentStartedAt(chat),

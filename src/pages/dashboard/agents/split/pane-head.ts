@@ -58,11 +58,13 @@ function paintPaneHead(pane: Pane): void {
   const working = isAnswering(pane.chatId);
   const spoken = [name, working && "working", pane.isFocused && "focused"].filter(Boolean).join(", ");
   pane.root.classList.toggle("is-focused", pane.isFocused);
-  pane.root.classList.toggle("is-working", working);
   pane.root.ariaLabel = isSplit() ? spoken : "Chat";
   pane.part("agentChatScroll").ariaLabel = isSplit() ? `Conversation of ${name}` : "Conversation";
   setText(pane.part("agentPaneTitle"), name);
   setText(pane.part("agentPanePlace"), chat ? agentLocation(chat) : "");
   pane.part("agentPaneTitle").title = name;
-  pane.part("agentPaneDot").title = working ? "Working" : "";
+  const dot = pane.part("agentPaneDot");
+  // On the pane itself, the class would have the whole conversation styled anew.
+  dot.classList.toggle("is-working", working);
+  dot.title = working ? "Working" : "";
 }

@@ -242,6 +242,11 @@ function onSearchKey(event: KeyboardEvent, body: HTMLElement): void {
   if (event.isComposing) return;
   if (event.key === "ArrowDown") moveFocus(event, selectedOrFirstRow(body));
   else if (event.key === "ArrowUp") moveFocus(event, rowsIn(body).at(-1));
+  else if (event.key === "Enter" && (event.target as HTMLInputElement).value.trim()) {
+    // Its default would press what has the focus once the model is picked.
+    event.preventDefault();
+    rowsIn(body)[0]?.click();
+  }
 }
 
 function onRowKey(event: KeyboardEvent, body: HTMLElement, field: HTMLElement): void {

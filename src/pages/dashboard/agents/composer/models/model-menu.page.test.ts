@@ -59,6 +59,12 @@ test("/model picks a model by the keys alone and hands them back to the box", as
   for (const key of ["ArrowDown", "ArrowDown", "Enter"]) await person.press(key);
   assert.deepEqual([drawn(MENU), document.activeElement, box().value], [null, box(), ""]);
   await until(() => onDisk().coderChoiceId === "codex:small");
+
+  await send("/model");
+  await person.type("haik");
+  await person.press("Enter");
+  assert.deepEqual([drawn(MENU), document.activeElement, box().value], [null, box(), ""]);
+  await until(() => onDisk().coderChoiceId === "claude:haiku");
 });
 
 test("the arrows walk the rail and the rows", async () => {

@@ -18,6 +18,7 @@ export function agentStartedAt(chat: ChatRow): number {
 export function dotFacts(chat: ChatRow): Required<LiveFacts> {
   return {
     answering: agentStartedAt(chat) > 0,
+    asksUser: workOf(chat.id).asksUser ?? chat.asksUser ?? false,
     jobRunning: workOf(chat.id).jobRunning ?? chat.jobRunning,
   };
 }

@@ -1,4 +1,5 @@
 /** Going to a chat, a project or one of its rows, from wherever the user asked for it. */
+import type { ProjectSpace, WorktreeRow } from "../../../../../common/contract/records/project.ts";
 import { opensTurn } from "../../../../../common/rules/chats/turns.ts";
 import { productEvent } from "../../../../shared/product-events.ts";
 import { focusedPane } from "../panes.ts";
@@ -21,6 +22,7 @@ import {
   tabsForSpace,
   worktreeToResume,
 } from "./tab-memory.ts";
+import { justSaved } from "./welcome-state.ts";
 
 /** What a click on a chat does. */
 export async function setActiveChat(chatId: string): Promise<void> {
@@ -80,6 +82,14 @@ export function openPlace(spaceId: string | null, rowId: string | null): void {
   saveSpaces();
   if (stays) redraw.all();
   else void showActiveChat();
+}
+
+/** A row made by hand is there to be worked in, so it opens with the caret in its message box. */
+export function openNewRow({ id }: ProjectSpace, row: WorktreeRow): void {
+  justSaved.spaceId = id;
+  openPlace(id, row.id);
+  redraw.now();
+  focusComposer();
 }
 
 /** Draws the view at once, since the message box is hidden while no chat is drawn, and then can't take the caret. */

@@ -34,7 +34,7 @@ export function endWelcomeForExistingChats(): void {
 }
 
 export const justSaved = ownState(() => ({
-  /** The project that came out of the project dialog last. */
+  /** The project that came out of the project dialog last, or got a row by hand. */
   spaceId: "",
 }));
 

@@ -108,6 +108,13 @@ test("a new name reaches the list and the tab, and a failed save is told", async
   assert.equal(toastText(), "A chat could not be saved.");
 });
 
+test("how full an agent's memory is reaches the list too, from which Home tells it", async () => {
+  await open();
+  bridge.tell(first.id, { kind: "context", tokens: 2550, window: 258_400 });
+  const { contextTokens, contextWindow } = findChat(first.id)!;
+  assert.deepEqual([contextTokens, contextWindow], [2550, 258_400]);
+});
+
 test("a list of chats that had to be made again is told of by its project's name", async () => {
   await open();
   const { name, path } = state.spaces[0]!;

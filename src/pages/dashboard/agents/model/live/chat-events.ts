@@ -13,7 +13,15 @@ import { redraw } from "../redraw.ts";
 import { noteArrival } from "../sending/hand-over.ts";
 import { state } from "../state.ts";
 import { announce } from "../view-events.ts";
-import { backgroundWaits, jobRuns, jobWaits, returnJoined, reviewRuns, workOf } from "../work/chat-work.ts";
+import {
+  agentAsks,
+  backgroundWaits,
+  jobRuns,
+  jobWaits,
+  returnJoined,
+  reviewRuns,
+  workOf,
+} from "../work/chat-work.ts";
 import { isAnswering } from "../work/send-state.ts";
 import { addMessage, updateMessage } from "./message-events.ts";
 import {
@@ -86,6 +94,9 @@ function updateModel(event: ChatEvent): void {
       jobWaits(chatId, event.waiting);
       redraw.chatLive(chatId);
       break;
+    case "asks-user":
+      agentAsks(chatId, event.waiting);
+      break;
     case "job-running":
       jobRuns(chatId, event.running);
       break;
@@ -114,10 +125,10 @@ function noteReview(chatId: string, event: Extract<ChatEvent, { kind: "review-pr
   redraw.composer();
 }
 
+/** Codex tells it only after its turn, so the chat's row would show nothing until the lists are read again. */
 function noteContext(chatId: string, { tokens, window }: { tokens: number; window: number }): void {
-  const body = loaded.chatById.get(chatId);
-  if (body && tokens >= 0) body.contextTokens = tokens;
-  if (body && window > 0) body.contextWindow = window;
+  if (tokens >= 0) patchChat(chatId, { contextTokens: tokens });
+  if (window > 0) patchChat(chatId, { contextWindow: window });
 }
 
 function noteNotesSent(chatId: string, messageId: string): void {

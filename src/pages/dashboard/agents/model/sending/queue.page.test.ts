@@ -113,6 +113,17 @@ test("waiting messages go one by one, each with the settings it was written unde
   await until(() => drawn(".agent-during-work").hidden);
 });
 
+test("a waiting message that is sent stays in view until the chat has its row", async () => {
+  const turn = await turnWith("one");
+  const letThrough = bridge.hold("chatSend");
+  turn.end("Done.");
+  await until(() => sent().includes("one"));
+  assert.deepEqual(queue(), ["one: Sent"]);
+  letThrough();
+  await runningTurn("one");
+  await becomes(queue, []);
+});
+
 test("a message written between two turns takes its place behind those that wait", async () => {
   const turn = await turnWith("one");
   const letThrough = bridge.hold("chatOpen");

@@ -50,6 +50,8 @@ export interface ChatWork {
   startedAt?: number;
   /** A finished turn left a job running. Newer than the chat's row too. */
   jobRunning?: boolean;
+  /** A card of the running turn waits for the user. Newer than the chat's row too. */
+  asksUser?: boolean;
   /** What the agent left running, and will go on from by itself. */
   background: readonly WaitItem[];
   /** As the last poll found them. */
@@ -254,6 +256,11 @@ export function jobRuns(chatId: string, isRunning: boolean): void {
   redraw.lists();
 }
 
+export function agentAsks(chatId: string, waiting: boolean): void {
+  change(chatId).asksUser = waiting;
+  redraw.lists();
+}
+
 /** Returns whether anything changed. */
 export function backgroundWaits(chatId: string, items: readonly WaitItem[]): boolean {
   const work = change(chatId);
@@ -424,6 +431,7 @@ function setQueue(chatId: string, messages: readonly ComposerMessage[]): void {
 function forgetHandOver(chatId: string, id: string): void {
   const work = change(chatId);
   work.handedOver = without(work.handedOver, id);
+  redraw.composer();
 }
 
 function saveUnsent(): void {

@@ -1,6 +1,10 @@
 /** The row over a web tab: back, forward, reload, the address with its bookmarks, and the ways out of the panel. */
 
-import { mayBeLocalFile, normalizeBrowserAddress } from "../../../../../common/rules/preview/address.ts";
+import {
+  mayBeLocalFile,
+  normalizeBrowserAddress,
+  readableAddress,
+} from "../../../../../common/rules/preview/address.ts";
 import { h } from "../../../../design/elements.ts";
 import { type IconName, iconElement } from "../../../../design/icons.ts";
 import { plain } from "../../../../shared/key-presses.ts";
@@ -77,7 +81,7 @@ export function createToolbar() {
   let filledFor = "";
 
   function drawnFor(tab: PreviewTab): HTMLElement {
-    const url = tab.url ?? "";
+    const url = readableAddress(tab.url ?? "");
     const isTyping = filledFor === `${tab.id} ${url}` && document.activeElement === field;
     // Writing the same text again would clear the field's undo.
     if (!isTyping && field.value !== url) field.value = url;
@@ -123,7 +127,7 @@ export function createToolbar() {
 
   /** The first Escape gives the page's address back, and only the next one closes the panel. */
   function dropTyping(event: KeyboardEvent): void {
-    const url = activeTab()?.url ?? "";
+    const url = readableAddress(activeTab()?.url ?? "");
     if (!plain("Escape")(event) || field.value === url) return;
     event.preventDefault();
     field.value = url;

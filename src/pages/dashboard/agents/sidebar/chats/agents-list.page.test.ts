@@ -214,6 +214,13 @@ test("a row says how long ago its chat spoke, or that it needs the user", async 
     chatButton("Asks").querySelector<HTMLElement>(".t-agent-icon")?.title,
     "Builder. Waiting for you: Ship it?",
   );
+
+  bridge.tell("1h", { kind: "activity", startedAt: Date.now() });
+  for (const waiting of [true, false]) {
+    bridge.tell("1h", { kind: "asks-user", waiting });
+    redraw.now();
+    assert.equal(whenOf("1h") === "Needs you", waiting, "a card of the running turn");
+  }
 });
 
 test("a long name is cut in the middle, and again for another width once a drag is over", async () => {

@@ -10,6 +10,7 @@ import { assert, person, picture, test, until } from "../../../../../../test/pag
 import { dialog } from "../../../../design/dialog.ts";
 import { menu } from "../../../../design/menu.ts";
 import { createUntitledAgent } from "../../model/actions/new-chat.ts";
+import { endWelcome } from "../../model/chats/welcome-state.ts";
 import { findSpace } from "../../model/projects/project-tree.ts";
 import { state } from "../../model/state.ts";
 import { foldProject } from "../projects/project-state.ts";
@@ -108,6 +109,7 @@ test("a name is typed in place: Escape drops it, a folder's must be new, and Def
 
 test("the dialog makes a worktree, or an entry of a new name where there is no commit", async () => {
   await openShop();
+  endWelcome();
   const typeName = async (name: string) => {
     await until(() => dialog.isOpen() && document.activeElement?.id === "agentWorktreeName");
     find<HTMLInputElement>("#agentWorktreeName").select();
@@ -122,7 +124,15 @@ test("the dialog makes a worktree, or an entry of a new name where there is no c
   await press("Create");
   await until(() => toastText() === "Made. Mind.");
   assert.deepEqual(bridge.calls("createProjectWorktree")[0]?.[0].takenSlugs, ["API", "docs"]);
-  assert.equal(find("#agentSpacesList .active").title, `${findSpace("space-shop")?.path}/api`);
+  const folder = `${findSpace("space-shop")?.path}/api`;
+  assert.equal(find("#agentSpacesList .active").title, folder);
+  // The menu's button must not have the keys: words would press what stands in the menu.
+  await person.type("Try new colours");
+  await person.press("Enter");
+  await until(() => bridge.calls("chatSend").length > 0);
+  assert.equal(bridge.calls("chatSend")[0]![0].text, "Try new colours");
+  assert.equal(bridge.calls("chatCreate")[0]![0].cwd, folder);
+  for (const turn of bridge.turns.values()) turn.end("Done.");
 
   await pickFrom(projectButton("space-shop"), "New worktree...");
   bridge.answer("pickSpaceFolder", () => ({ ok: true, path: "/young", paths: [], name: "young" }));

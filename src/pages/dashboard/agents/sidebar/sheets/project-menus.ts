@@ -4,7 +4,7 @@ import { type MenuAction, type MenuItem, type MenuOptions, menu } from "../../..
 import { addProjectFolder } from "../../dialogs/add-folder.ts";
 import { isDefaultSpace } from "../../model/actions/default-project.ts";
 import { chatsForSpace } from "../../model/chats/listed-chats.ts";
-import { openPlace, setActiveSpace } from "../../model/chats/open-chat.ts";
+import { openNewRow, openPlace, setActiveSpace } from "../../model/chats/open-chat.ts";
 import { flashNote } from "../../model/notes.ts";
 import { folderGit, inspectFolderGit } from "../../model/projects/folder-git.ts";
 import { saveSpaces } from "../../model/projects/project-store.ts";
@@ -99,8 +99,9 @@ function newRowItems(space: ProjectSpace): MenuAction[] {
 async function addAndOpenFolder(space: ProjectSpace): Promise<void> {
   const { row, isNew } = (await addProjectFolder(space)) ?? {};
   if (!row) return;
+  if (isNew) return openNewRow(space, row);
   openPlace(space.id, row.id);
-  if (!isNew) flashNote(`${row.name} is already in ${space.name}.`);
+  flashNote(`${row.name} is already in ${space.name}.`);
 }
 
 /** Those that are drawn beside it: pinned projects stand together, whatever their parents. */

@@ -5,8 +5,7 @@ import { h } from "../../../../design/elements.ts";
 import { iconElement } from "../../../../design/icons.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
 import { addRow, nameUsedText, rowNameIsUsed } from "../../model/actions/project-rows.ts";
-import { focusComposer } from "../../model/chats/message-box.ts";
-import { openPlace } from "../../model/chats/open-chat.ts";
+import { openNewRow } from "../../model/chats/open-chat.ts";
 import { flashNote } from "../../model/notes.ts";
 import { checkbox, closeButton, errorLine, noteLine, setButtonLabel, smallButton } from "./sheet-parts.ts";
 
@@ -108,8 +107,7 @@ export function openWorktreeModal(space: ProjectSpace): void {
     setWaiting();
     if (!answer.ok) return refuse(answer.error || "Could not create that worktree.");
     opened.close();
-    openPlace(space.id, answer.row.id);
-    focusComposer();
+    openNewRow(space, answer.row);
     flashNote(answer.notes.join(" "));
     return true;
   }

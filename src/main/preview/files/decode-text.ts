@@ -1,0 +1,37 @@
+import { isUtf8 } from "node:buffer";
+
+const { locale } = Intl.DateTimeFormat().resolvedOptions();
+
+/** What spreadsheets and older programs write, by the languages of the computers that they run on. */
+const OLDER_ENCODINGS: [encoding: string, languages: string][] = [
+  ["windows-1250", "bs cs hr hu pl ro sk sl sq"],
+  ["windows-1251", "be bg kk ky mk mn ru sr tg uk"],
+  ["windows-1253", "el"],
+  ["windows-1254", "az tr"],
+  ["windows-1255", "he"],
+  ["windows-1256", "ar fa ur"],
+  ["windows-1257", "et lt lv"],
+  ["windows-874", "th"],
+  ["gb18030", "zh"],
+  ["shift_jis", "ja"],
+  ["euc-kr", "ko"],
+];
+const WESTERN = "windows-1252";
+const BINARY_TEST_BYTES = 4096;
+
+/** Null for what is no text. `isForeign` is a text in another encoding than UTF-8. */
+export function decodeText(
+  bytes: Uint8Array,
+  language = new Intl.Locale(locale).language,
+): { text: string; isForeign: boolean } | null {
+  const foreign = (encoding: string) => ({ text: new TextDecoder(encoding).decode(bytes), isForeign: true });
+  // Notepad and PowerShell write this.
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return foreign("utf-16le");
+  if (bytes.subarray(0, BINARY_TEST_BYTES).includes(0)) return null;
+  // The mark at its start is part of the file, for one who edits it.
+  if (isUtf8(bytes))
+    return { text: new TextDecoder("utf-8", { ignoreBOM: true }).decode(bytes), isForeign: false };
+  const [encoding = WESTERN] =
+    OLDER_ENCODINGS.find(([, spoken]) => spoken.split(" ").includes(language)) ?? [];
+  return foreign(encoding);
+}
