@@ -1,11 +1,11 @@
-import "../../../../../test/pages/agents/view.ts";
-import { assert } from "../../../../../test/pages/harness.ts";
+import { openAgentsView, toastText } from "../../../../../test/pages/agents/view.ts";
+import { assert, person, test, until } from "../../../../../test/pages/harness.ts";
 import { timedTest } from "../../../design/page.fixture.ts";
 import { type RadioPhase, RadioPlayer } from "./player.ts";
 import { playlist } from "./stations.ts";
 
-/** A player on an audio element that fetches nothing. */
-function startRadio() {
+/** An audio element that fetches nothing. */
+function stillAudio() {
   const audio = Object.assign(new EventTarget(), {
     src: "",
     currentTime: 0,
@@ -14,6 +14,11 @@ function startRadio() {
     load() {},
     removeAttribute: () => Object.assign(audio, { src: "" }),
   });
+  return audio;
+}
+
+function startRadio() {
+  const audio = stillAudio();
   const phases: RadioPhase[] = [];
   const player = new RadioPlayer(audio as never, (phase) => phases.push(phase));
   player.toggle();
@@ -55,3 +60,15 @@ timedTest(
     assert.deepEqual(now(), ["stopped", -1]);
   },
 );
+
+test("a radio that no station answers says so", async () => {
+  await openAgentsView();
+  const audio = stillAudio();
+  const { Audio } = window;
+  window.Audio = new Proxy(Audio, { construct: () => audio });
+  await person.click(document.querySelector("#agentCrumbRadio")!);
+  await until(() => audio.src);
+  window.Audio = Audio;
+  for (const _ of playlist()) audio.dispatchEvent(new Event("error"));
+  assert.match(toastText(), /^No radio station answers/);
+});

@@ -4,6 +4,7 @@ import { h } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { here, onMac } from "../../../shared/platform-words.ts";
 import { element } from "../model/frame.ts";
+import { flashNote } from "../model/notes.ts";
 import type { ViewPart } from "../model/view-part.ts";
 import type { RadioPhase, RadioPlayer } from "./player.ts";
 
@@ -59,4 +60,5 @@ function paintRadio(phase: RadioPhase): void {
   const button = element("agentCrumbRadio")!;
   button.dataset.phase = phase;
   button.ariaPressed = String(phase === "playing");
+  if (phase === "error") flashNote("No radio station answers. Check this computer's connection.", "error");
 }
