@@ -84,6 +84,13 @@ tooltipTest("none shows for an empty text, or beside a menu or dialog", async (h
   }
 });
 
+tooltipTest("a menu's own titles are left to the browser", async (hover) => {
+  menu.open({ point: { x: 100, y: 100 }, items: [{ label: "Branch", disabled: true, tip: "Needs Git" }] });
+  const item = one(".t-menu__item");
+  assert.equal(await hover(item, 400), undefined);
+  assert.equal(item.title, "Needs Git");
+});
+
 tooltipTest("it goes to the side that was asked for, unless the window ends there", async (hover) => {
   const cases = [
     ["bottom", 300, 100, "top", 138],

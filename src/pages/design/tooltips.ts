@@ -56,7 +56,8 @@ function createTooltips() {
 
   function enter(under: EventTarget | null): void {
     const nearest = (selector: string) => (under instanceof Element ? under.closest(selector) : null);
-    const titled = nearest("[title]");
+    // In a menu or a dialog it is the browser that shows titles, such as the reason why an item can't be chosen.
+    const titled = hasOpenLayer() ? null : nearest("[title]");
     if (titled !== title?.element) {
       title?.giveBack();
       title = titled ? borrowTitle(titled) : undefined;
@@ -120,8 +121,10 @@ function borrowTitle(element: Element): BorrowedTitle {
   };
 }
 
+const hasOpenLayer = () => Boolean(openLayers.menu || openLayers.dialog);
+
 function show(tip: HTMLElement, control: Element, text: string): void {
-  if (!text || !control.isConnected || openLayers.menu || openLayers.dialog) return;
+  if (!text || !control.isConnected || hasOpenLayer()) return;
   const keys = control.getAttribute("data-kbd");
   tip.replaceChildren(h("span", {}, text));
   if (keys) tip.append(h("kbd", { class: "t-keycap" }, keys));
