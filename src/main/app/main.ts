@@ -6,6 +6,7 @@ import { hostOs } from "../base/system.ts";
 import { launch } from "./launch.ts";
 import { copyLegacyVariables } from "./lifecycle/legacy-variables.ts";
 import { reportUncaughtErrors } from "./lifecycle/process-errors.ts";
+import { forgetMissingTemporaryFolder } from "./lifecycle/temporary-folder.ts";
 import { hasDisplay } from "./open-desktop.ts";
 
 /** The build stands in one folder, with this file at its top. */
@@ -13,6 +14,7 @@ const buildFolder = import.meta.dirname;
 
 // Before anything reads a variable. Every child process inherits the result.
 copyLegacyVariables(process.env);
+forgetMissingTemporaryFolder(process.env);
 // On Windows agy's own updater opens a terminal window. It takes no other word than "true".
 if (hostOs() === "win32") process.env.AGY_CLI_DISABLE_AUTO_UPDATE ??= "true";
 
