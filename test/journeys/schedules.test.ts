@@ -42,6 +42,10 @@ test("a schedule runs with the window closed and calls the user back, and one th
   await visitor.press("Enter");
   await visitor.reads("[data-analytics-id=scheduler_project_menu]", "shop");
   await visitor.use("[data-value=daily]");
+  const time = "document.querySelector('.schedule-sheet [type=time]')";
+  await visitor.page.run(`${time}.focus()`);
+  await visitor.type("1805");
+  assert.equal(await visitor.page.run(`${time}.value`), "18:05", "the field has the region's 24 hours");
   await visitor.use("[data-analytics-id=scheduler_sheet_create]:enabled");
   await visitor.reads(".scheduler-name", "Check the logs");
 

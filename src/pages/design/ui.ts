@@ -46,9 +46,16 @@ const TamselUI = Object.freeze({
   downloadButton,
 });
 
+/** The browser writes a date or time field by the page's language, which in its own pages names the user's region too. */
+function useRegionsFields({ documentElement: top }: Document): void {
+  const { locale } = Intl.DateTimeFormat().resolvedOptions();
+  if (locale.startsWith(`${top.lang}-`)) top.lang = locale;
+}
+
 /** For a page's `start.ts`. The sprite and the tooltip live in the body, so a page adds to it and never empties it. */
 export function installDesign(page: Window): void {
   Object.assign(page, { TamselUI, TamselIcons, TamselAgentIcon, TamselAgentMarks });
+  useRegionsFields(page.document);
   sprite(page.document);
   tooltips.install({ scope: page.document });
   restMotionWhenQuiet(page);

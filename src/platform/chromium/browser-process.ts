@@ -186,6 +186,8 @@ const SWITCHES = [
 const APP_SWITCHES = [
   `--class=${WINDOW_CLASS}`,
   "--disable-pinch",
+  // Else date and time fields are American wherever the browser's own menus are.
+  "--enable-features=LangAttributeAwareFormControlUI",
   // Without this the browser says over a full-screen window how to leave it.
   "--force-app-mode",
   // Agents go on while nobody looks, and so do their pages.
