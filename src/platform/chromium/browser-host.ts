@@ -361,9 +361,9 @@ export function createBrowserHost(
     service: serve,
     newPage,
     async openCarrier() {
-      const withdrawn = newWindows?.withdraw();
+      const isWithdrawn = await newWindows?.withdrawNext();
       const page = await newPage("carrier");
-      if (await withdrawn) return page;
+      if (await isWithdrawn?.()) return page;
       closePage(page);
       throw new Error("the window manager does not list their window");
     },

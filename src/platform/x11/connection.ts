@@ -29,7 +29,9 @@ export interface XConnection {
   /** The answer ends the subscription. */
   watchProperty(window: number, name: string, changed: () => void): () => void;
   /** Hears of each window that any program makes, before it is on the screen. The answer ends the subscription. */
-  watchNewWindows(made: (window: number) => void): () => void;
+  watchNewWindows(made: (window: number, event: XEvent) => void): () => void;
+  /** Whether one program has made both windows. */
+  areOfOneOwner(one: number, other: number): boolean;
   /** Hears what the window's owner asks of the window manager. The answer ends the subscription. */
   watchRequests(window: number, asked: (request: XEvent) => void): () => void;
   close(): void;
@@ -173,8 +175,9 @@ function wrap(display: Display, masks: EventMasks): XConnection {
     },
     watchNewWindows: (made) =>
       watchRoot((event) => {
-        if (event.name === "CreateNotify" && event.parent === root) made(event.wid);
+        if (event.name === "CreateNotify" && event.parent === root) made(event.wid, event);
       }),
+    areOfOneOwner: (one, other) => ((one ^ other) & ~display.resource_mask) === 0,
     watchRequests: (window, asked) =>
       watchRoot((event) => {
         if (event.name === "ClientMessage" && event.wid === window) asked(event);

@@ -15,6 +15,7 @@ import {
   holdBack,
   keepIcon,
   listWindows,
+  putAside,
   setWindowClass,
   withdrawWindow,
 } from "./window-hints.ts";
@@ -32,16 +33,24 @@ const connection = connectToX(display);
 let icon: IconPixels[] | undefined;
 /** Of two windows that open at once, each is dressed by itself. */
 const taken = new Set<number>();
+/** How many windows are still to come, to be dressed. */
+let awaited = 0;
+/** The last that came. */
+let dressed: number | null = null;
+let withdrawn: Promise<number | null> = Promise.resolve(null);
 const undo = new Map<number, { show(): void; uncover(): void; release(): void }>();
 
 async function dress(x: XConnection, { id, name, cover }: Dress): Promise<number | null> {
   // The browser makes a window's class of the address that it opens on.
+  awaited++;
   const window = await findWindow(x, async (one) => {
     const isWanted = (await x.readProperty(one, "WM_CLASS")).includes(name) && !taken.has(one);
     if (isWanted) taken.add(one);
     return isWanted;
   });
+  awaited--;
   if (window === null) return null;
+  dressed = window;
   // Until a page has a title, the browser calls its window by the address. No title bar or taskbar may get to see that.
   const letGo = await holdBack(x, window);
   const corrections = [correctTitle(x, window, windowClass)];
@@ -64,21 +73,32 @@ async function dress(x: XConnection, { id, name, cover }: Dress): Promise<number
   return window;
 }
 
-/** Of the windows with tabs, the next one that comes. */
-async function withdraw(x: XConnection): Promise<number | null> {
-  const before = await listWindows(x);
-  const window = await findWindow(
-    x,
-    async (one) =>
-      !before.includes(one) &&
-      String(await x.readProperty(one, "WM_WINDOW_ROLE")) === "browser" &&
-      (await x.readProperty(one, "WM_CLASS")).includes(windowClass),
-  );
-  if (window !== null) {
+/** Looks out for the next window with tabs, which no window manager may get to see. */
+async function lookOut(x: XConnection): Promise<void> {
+  const [before] = await Promise.all([listWindows(x), x.extension("shape")]);
+  const aside = new Map<number, () => void>();
+  // On a busy computer, the window would be in the taskbar before anybody has asked what it is.
+  const stop = x.watchNewWindows((made, event) => {
+    const isOurs = dressed !== null && x.areOfOneOwner(made, dressed);
+    if (isOurs && awaited === 0 && !event.overrideRedirect) aside.set(made, putAside(x, event));
+  });
+  const found = findWindow(x, async (one) => {
+    if (before.includes(one)) return false;
+    const [role, name] = await Promise.all(
+      ["WM_WINDOW_ROLE", "WM_CLASS"].map((property) => x.readProperty(one, property)),
+    );
+    return String(role) === "browser" && name!.includes(windowClass);
+  });
+  withdrawn = found.then(async (window) => {
+    stop();
+    for (const [other, putBack] of aside) if (other !== window) putBack();
+    if (window === null) return null;
     await withdrawWindow(x, window);
     void keepAway(x, window);
-  }
-  return window;
+    return window;
+  });
+  // The server has heard all of this once it answers.
+  await listWindows(x);
 }
 
 /** The browser shows it, without a shape, at some moment after it has made it. */
@@ -98,6 +118,7 @@ parentPort!.on("message", async (message: ToNewWindows) => {
     return;
   }
   const x = await connection;
-  if (x && message.kind === "withdraw") answer({ id, window: await withdraw(x) });
+  if (x && message.kind === "look-out") await lookOut(x);
+  if (x && message.kind === "withdraw") answer({ id, window: await withdrawn });
   else answer({ id, window: x && message.kind === "dress" ? await dress(x, message) : null });
 });

@@ -12,7 +12,8 @@ export interface Dress {
   cover?: string | undefined;
 }
 
-export type ToNewWindows = Dress | { kind: "withdraw" | "show" | "uncover" | "release"; id: number };
+export type ToNewWindows =
+  Dress | { kind: "look-out" | "withdraw" | "show" | "uncover" | "release"; id: number };
 
 export interface FromNewWindows {
   id: number;
@@ -30,8 +31,11 @@ export interface DressedWindow {
 export interface NewWindows {
   /** Gives the window its class, title and icon. Null where that can't be done. */
   dress(name: string, cover?: string): Promise<DressedWindow | null>;
-  /** Keeps the next window with tabs off the screen. False when none came. */
-  withdraw(): Promise<boolean>;
+  /**
+   * Keeps the next window with tabs off the screen. It may open once this has answered; what comes back then tells
+   * whether one came.
+   */
+  withdrawNext(): Promise<() => Promise<boolean>>;
   close(): void;
 }
 
@@ -75,7 +79,10 @@ export function watchNewWindows(display: string, marks: WindowMarks): NewWindows
         release: () => post({ kind: "release", id }),
       };
     },
-    withdraw: async () => (await ask({ kind: "withdraw", id: ++lastId })) !== null,
+    async withdrawNext() {
+      await ask({ kind: "look-out", id: ++lastId });
+      return async () => (await ask({ kind: "withdraw", id: ++lastId })) !== null;
+    },
     close: () => void worker.terminate(),
   };
 }

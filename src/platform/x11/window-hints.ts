@@ -79,6 +79,25 @@ export async function withdrawWindow(x: XConnection, window: number): Promise<vo
   });
 }
 
+/**
+ * Takes a window that was only just made to where nothing is shown. It asks the server nothing first, since its owner is
+ * about to show it. The answer puts it back.
+ */
+export function putAside(x: XConnection, { wid, x: left, y: top }: XEvent): () => void {
+  const holder = x.newId();
+  x.send((client) => {
+    client.CreateWindow(holder, x.root, 0, 0, 1, 1, 0, AS_PARENT, AS_PARENT, AS_PARENT, {
+      overrideRedirect: 1,
+    });
+    client.ReparentWindow(wid, holder, left, top);
+  });
+  return () =>
+    x.send((client) => {
+      client.ReparentWindow(wid, x.root, left, top);
+      client.DestroyWindow(holder);
+    });
+}
+
 /** Hides what a window draws behind one colour, "#rrggbb", until the answer is called. Keys and clicks still reach it. */
 export function coverWindow(x: XConnection, window: number, colour: string): () => void {
   const cover = x.newId();

@@ -11,6 +11,8 @@ declare module "x11" {
     wid: number;
     /** Of a new window. */
     parent: number;
+    /** Of a new window: no window manager looks after it. */
+    overrideRedirect: boolean;
     atom: number;
     /** The key, or in a button event the button. */
     keycode: number;
@@ -136,6 +138,8 @@ declare module "x11" {
   export interface Display {
     client: Client;
     screen: { root: number; depths: Record<number, Record<number, { vid: number; class: number }>> }[];
+    /** The bits by which a program numbers what it makes. The others are its own number. */
+    resource_mask: number;
     min_keycode: number;
     max_keycode: number;
   }
