@@ -8,11 +8,15 @@ import { makeFallbackLaunchers, playedByStandIns, provideBackend } from "../stan
 import { provideBrowser } from "./browser.ts";
 import { BUILD, buildWhenChanged } from "./build.ts";
 
+const NOT_YOURS = `Tamsel builds itself in its own folder, so all in it must be yours. Was it started as root before? Then:
+sudo chown -R "$USER" '${join(BUILD, "..")}'`;
+
 // For all that is loaded from here on. Unlike its variable, the call doesn't reach the agents' processes.
 enableCompileCache(join(BUILD, "compiled"));
 
-const built = buildWhenChanged().catch((error: Error) => {
-  console.error(error.message);
+const built = buildWhenChanged().catch(({ message }: Error) => {
+  const isForeign = /EACCES|permission denied/i.test(message);
+  console.error(isForeign ? `${message}\n${NOT_YOURS}` : message);
   process.exit(1);
 });
 // Loaded only now, while the bundler works in its own process.

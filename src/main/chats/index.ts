@@ -30,6 +30,7 @@ export { withoutThread } from "./chat-threads.ts";
 export { titleFrom } from "./chat-titles.ts";
 export { briefChat, exportChat, handoverTranscript } from "./chat-transcripts.ts";
 export { stepText, turnsFrom, type WorkStep } from "./chat-work-record.ts";
+export { readStoredChat } from "./disk/chat-file-write.ts";
 export { summarise } from "./disk/chat-index-row.ts";
 export { changesDir, chatPath, chatsDir, sanitizeId } from "./disk/chat-paths.ts";
 export type { ChatWriter } from "./disk/chat-writer.ts";

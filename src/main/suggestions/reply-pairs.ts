@@ -1,22 +1,16 @@
 /** Which of the user's messages show how they reply to an answer. */
 
-import { readdir, readFile } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { parseChoices } from "../../common/rules/answers/agent-choices.ts";
-import {
-  type Fields,
-  fieldsOf,
-  listOf,
-  numberOf,
-  parseJson,
-  recordsOf,
-  textOf,
-} from "../../common/rules/loose-json.ts";
+import { type Fields, fieldsOf, listOf, numberOf, recordsOf, textOf } from "../../common/rules/loose-json.ts";
 import { oneLine } from "../../common/rules/one-line.ts";
-import { chatsDir } from "../chats/index.ts";
+import { chatsDir, readStoredChat } from "../chats/index.ts";
 import { cleanSuggestion } from "./suggestion-text.ts";
 
 const ANSWER_CHARS = 600;
+/** Of a long answer only so much is looked at. */
+const LOOKED_AT_CHARS = 10 * ANSWER_CHARS;
 
 export interface ReplyPair {
   /** The user's message. */
@@ -38,7 +32,7 @@ export function pairOf(answer: string, message: Fields, repo: string): ReplyPair
 }
 
 export function answerEnd(answer: string): string {
-  return oneLine(answer).slice(-ANSWER_CHARS);
+  return oneLine(answer.slice(-LOOKED_AT_CHARS)).slice(-ANSWER_CHARS);
 }
 
 /** One file at a time. A chat that can't be read is passed over. */
@@ -47,7 +41,7 @@ export async function savedPairs(repoPath: string): Promise<ReplyPair[]> {
   const pairs: ReplyPair[] = [];
   for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
     if (!entry.isFile() || !entry.name.endsWith(".json") || entry.name.startsWith("index")) continue;
-    const chat = fieldsOf(parseJson(await readFile(join(folder, entry.name), "utf8").catch(() => "")));
+    const chat = fieldsOf((await readStoredChat(join(folder, entry.name))).stored);
     let answer = "";
     for (const message of recordsOf(chat.messages)) {
       if (message.role === "assistant" && message.kind === "text")

@@ -112,7 +112,7 @@ test("a job that outlasts its turn has a line whose clock moves, and no timer is
   await until(() => label() === "" && ticker.timer === 0);
 });
 
-test("the working line names the command that runs, and whom the agent waits for", async () => {
+test("the working line names the command that runs, whom the agent waits for, and that it writes", async () => {
   const chatId = await openWith(exchange("Hello", "Hi."));
   const turn = await ask(chatId, "Test it");
   const command = tool("Bash", "npm test · Runs the tests");
@@ -132,5 +132,7 @@ test("the working line names the command that runs, and whom the agent waits for
 
   bridge.tell(chatId, { kind: "tool-runs", messageId: command.id, running: false });
   await until(() => label() === "Thinking…");
+  bridge.tell(chatId, { kind: "delta", channel: "text", text: "All tests" });
+  await until(() => label() === "Writing…");
   turn.end();
 });

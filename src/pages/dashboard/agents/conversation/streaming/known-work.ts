@@ -11,12 +11,13 @@ import type { KnownWork } from "./working-words.ts";
 const STEP_SHOWS_AFTER_MS = 1000;
 const STEP_CHARS = 60;
 
-export function knownWork({ chatId, runningTools }: LiveTurn, now: number): KnownWork {
+export function knownWork({ chatId, runningTools, text }: LiveTurn, now: number): KnownWork {
   const chat = chatBodyOf(chatId);
   if (waitingApprovals(chat).length > 0) return { waitsForUser: true };
   const newest = [...runningTools].findLast(([, since]) => now - since >= STEP_SHOWS_AFTER_MS);
   const row = newest && chat?.messages.findLast(({ id }) => id === newest[0]);
-  return row?.kind === "tool" ? { step: stepWords(row) } : {};
+  if (row?.kind === "tool") return { step: stepWords(row) };
+  return text ? { step: "Writing" } : {};
 }
 
 function stepWords(row: ToolMessage): string {
