@@ -4,9 +4,10 @@
  */
 import { spawn, spawnSync } from "node:child_process";
 import { copyFileSync, existsSync, mkdirSync, readFileSync, renameSync } from "node:fs";
+import nodeModule from "node:module";
 import { constants } from "node:os";
 import { delimiter, dirname, join } from "node:path";
-import { fileURLToPath } from "node:url";
+import { fileURLToPath, pathToFileURL } from "node:url";
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const isWindows = process.platform === "win32";
@@ -20,8 +21,12 @@ const folders = (process.env.PATH ?? "").split(delimiter);
 const lastOfNpm = folders.findLastIndex((folder) => folder.endsWith("node-gyp-bin"));
 process.env.PATH = folders.slice(lastOfNpm + 1).join(delimiter);
 
-if (!existsSync(installedLock) || !readFileSync(lock).equals(readFileSync(installedLock))) installPackages();
-run(process.argv[2], process.argv.slice(3));
+const [, , command, ...options] = process.argv;
+const isInstalled = existsSync(installedLock) && readFileSync(lock).equals(readFileSync(installedLock));
+if (!isInstalled) installPackages();
+// The user waits for the app, and another Node would take longer to come up than all that is done here.
+if (command === "start" && isInstalled && process.execPath === node) await runHere();
+else run();
 
 function installPackages() {
   console.log("Installing packages ...");
@@ -44,15 +49,26 @@ function installPackages() {
   copyFileSync(lock, installedLock);
 }
 
-function run(command, options) {
-  const script = join(root, "scripts", `${command}.ts`);
+async function runHere() {
+  process.chdir(root);
+  process.argv = [node, script(), ...options];
+  // It keeps the scripts without their types too, which Node takes long to remove.
+  nodeModule.enableCompileCache(join(root, "build", "compiled"));
+  await import(pathToFileURL(script()).href);
+}
+
+function script() {
+  return join(root, "scripts", `${command}.ts`);
+}
+
+function run() {
   if (process.execve && !isWindows) {
     // The script takes this process over, so that none stays behind only to wait. npm starts this file with the
     // packages' Node once they are installed, and that one can.
     process.chdir(root);
-    process.execve(node, [node, script, ...options], process.env);
+    process.execve(node, [node, script(), ...options], process.env);
   }
-  const child = spawn(node, [script, ...options], { cwd: root, stdio: "inherit" });
+  const child = spawn(node, [script(), ...options], { cwd: root, stdio: "inherit" });
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) {
     process.on(signal, () => {
       // A terminal sends Ctrl+C to the child as well, and a second one would cut its quit short.

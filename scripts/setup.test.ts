@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
-import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { copyFileSync, cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, beforeEach, test } from "node:test";
@@ -61,6 +61,19 @@ test("packages are installed only when the lock file changed, and then the scrip
   setUp("hello");
   setUp("hello");
   assert.equal(installs(), 2);
+});
+
+test("npm starts the app with the Node that the packages brought", () => {
+  setUp("hello");
+  const node = join(folder, "node_modules/node/bin/node");
+  rmSync(node);
+  copyFileSync(process.execPath, node);
+  cpSync(join(folder, "scripts/hello.ts"), join(folder, "scripts/start.ts"));
+  const { status, stdout } = spawnSync(node, [join(folder, "scripts/setup.mjs"), "start", "a b"], {
+    env,
+    encoding: "utf8",
+  });
+  assert.deepEqual([status, stdout], [7, "hello a b\n"]);
 });
 
 test("a failed install is said, and tried again the next time", () => {
