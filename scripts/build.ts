@@ -202,14 +202,21 @@ export async function buildWhenChanged(): Promise<void> {
 
 /** Folders count too, since a file that is gone shows only there. No copy or checkout sets this time back. */
 function lastChange(): number {
-  const sources = readdirSync(SOURCE, { recursive: true, encoding: "utf8" }).map((file) =>
-    join(SOURCE, file),
-  );
   const buildScripts = globSync("build*.ts", { cwd: import.meta.dirname }).map((file) =>
     join(import.meta.dirname, file),
   );
-  const inputs = [...sources, ...buildScripts, join(SOURCE, "..", "package-lock.json")];
+  const inputs = [...below(SOURCE), ...buildScripts, join(SOURCE, "..", "package-lock.json")];
   return Math.max(...inputs.map((path) => statSync(path, { throwIfNoEntry: false })?.ctimeMs ?? 0));
+}
+
+/** Every start waits for this, and Node's own way through all folders takes twice as long. */
+function* below(folder: string): Generator<string> {
+  yield folder;
+  for (const entry of readdirSync(folder, { withFileTypes: true })) {
+    const path = `${folder}/${entry.name}`;
+    if (entry.isDirectory()) yield* below(path);
+    else yield path;
+  }
 }
 
 /** The design library is no part of the app, so it is built only for who asks. It lands among the pages. */
