@@ -83,6 +83,9 @@ export class TurnEvents {
       case "note":
         if (event.text) rows.tell(event);
         break;
+      case "opening":
+        rows.tell({ kind: "working", text: event.program && `Starting ${event.program}` });
+        break;
       case "job-wait":
         rows.tell(event);
         break;

@@ -144,7 +144,7 @@ test("each of OpenCode's calls is one row, above its card, and its cost is marke
     usage: { inputTokens: 100, outputTokens: 30, thoughtTokens: 20, cachedReadTokens: 600 },
   });
   assert.deepEqual(
-    linesOf(events).filter((line) => !line.startsWith("approval-closed")),
+    linesOf(events).filter((line) => !/^(opening|approval-closed)/.test(line)),
     [
       "session s1",
       "text First.",

@@ -56,12 +56,15 @@ test("every process is told its access, whatever the user's variables and the se
 test("a further turn sends only what has changed, and a change of access costs the process", async () => {
   const first = await turnOf("kimi", { effort: "high" });
   const { cli, world } = first;
+  const opened = first.all("opening").map(({ program }) => program);
+  assert.deepEqual(opened, ["Kimi", ""], "it can take half a minute, and the user reads why");
   assert.deepEqual(settingsOf(cli), ["model=kimi-code/k3", "thinking=high", "mode=default"]);
   cli.print(acp.update({ sessionUpdate: "current_mode_update", currentModeId: "yolo" }));
   await answerLast(cli);
   assert.deepEqual([(await first.sent).ok, first.agent.sessionId], [true, "s1"]);
 
-  await turnOf("kimi", { effort: "low", sessionId: "s1" }, undefined, world);
+  const second = await turnOf("kimi", { effort: "low", sessionId: "s1" }, undefined, world);
+  assert.deepEqual(second.all("opening"), []);
   assert.deepEqual(settingsOf(cli).slice(3), ["thinking=low", "mode=default"]);
   await answerLast(cli);
   await turnOf("kimi", { ...ASK, sessionId: "s1" }, undefined, world);

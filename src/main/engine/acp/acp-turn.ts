@@ -125,7 +125,12 @@ export class AcpTurn extends KeptTurn {
     const goesOn = () => !this.over && server.process.usable;
     let refusal = "";
     try {
-      if (!server.sessionId) await server.open(turn.setup.settings.cwd, turn.sessionId());
+      if (!server.sessionId) {
+        turn.emit({ kind: "opening", program: server.cli.name });
+        await server
+          .open(turn.setup.settings.cwd, turn.sessionId())
+          .finally(() => this.over || turn.emit({ kind: "opening", program: "" }));
+      }
       if (goesOn()) await this.#plan.cli.configure(server, this.#plan.settings);
     } catch (error) {
       if (!(error instanceof AcpRefusal)) throw error;
