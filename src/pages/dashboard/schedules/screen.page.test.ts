@@ -232,6 +232,22 @@ test("the sheet makes a schedule only when it is complete, and shows a refusal",
   assert.deepEqual([when.frequency, "weekday" in when && when.weekday], ["weekly", 1]);
 });
 
+test("in a low window, Tab brings a field above the sheet's buttons and not behind them", async () => {
+  await openScheduler([schedule("Logs")]);
+  await person.resize(1366, 600);
+  await person.click(control("New schedule"));
+  await until(() => seen(".schedule-next").length > 0);
+  const [time, foot] = [seen(".schedule-sheet input[type=time]")[0]!, seen(".t-dialog__foot")[0]!];
+  const [dialog] = seen(".t-dialog");
+  control("Weekdays").focus();
+  const bottomOf = (element: HTMLElement) => element.getBoundingClientRect().bottom;
+  dialog!.scrollBy(0, bottomOf(time) - bottomOf(foot));
+  await person.press("Tab");
+  assert.equal(document.activeElement, time);
+  assert.ok(bottomOf(time) <= foot.getBoundingClientRect().top);
+  await person.press("Escape");
+});
+
 test("an edit keeps what the sheet doesn't show, and tells the next run on the schedule's own clock", async () => {
   await openScheduler([
     schedule("Logs", {
