@@ -5,6 +5,8 @@ import { h } from "../design/elements.ts";
 export type ToastKind = "error" | "quiet";
 
 const SHOWN_MS = { error: 5000, quiet: 1300, done: 2400 };
+/** A sentence stays for as long as it takes to read. */
+const READING_MS_PER_SIGN = 50;
 
 /** Has to be in the page before its first text, or assistive technology misses that one. */
 export function buildToast(): HTMLElement {
@@ -18,5 +20,6 @@ export function showToast(message: string, kind?: ToastKind): void {
   toast.dataset.kind = look;
   toast.classList.add("is-on");
   clearTimeout(Number(toast.dataset.timer));
-  toast.dataset.timer = String(setTimeout(() => toast.classList.remove("is-on"), SHOWN_MS[look]));
+  const shownMs = Math.max(SHOWN_MS[look], message.length * READING_MS_PER_SIGN);
+  toast.dataset.timer = String(setTimeout(() => toast.classList.remove("is-on"), shownMs));
 }
