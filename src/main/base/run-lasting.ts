@@ -1,4 +1,4 @@
-import { spawn } from "node:child_process";
+import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { closeSync, mkdtempSync, openSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -7,13 +7,22 @@ import { stopChild } from "./process-group.ts";
 import { failedRun, type Program, type RunResult } from "./run-program.ts";
 import { envIn, hostOs } from "./system.ts";
 
+/** Ends a group that still runs after so many seconds, and itself with the group. */
+const LIMIT = `
+for second in $(seq "$2"); do
+  sleep 1
+  kill -s 0 -- "-$1" 2>/dev/null || exit
+done
+kill -s KILL -- "-$1"`;
+
 /**
  * A run that goes on when the app ends. It prints into files: a pipe would break with the app, and the program would die
- * at its next line. Never rejects. The signal ends it with all it started.
+ * at its next line. Never rejects. The signal ends it with all it started, and so does the limit once the app has gone:
+ * one that hangs, such as over a question, would stay for good.
  */
 export async function runLasting(
   { command, args, env, cwd }: Program,
-  signal: AbortSignal,
+  { signal, limitMs }: { signal: AbortSignal; limitMs: number },
 ): Promise<RunResult> {
   const folder = mkdtempSync(join(tmpdir(), "tamsel-run-"));
   const files = ["stdout", "stderr"].map((name) => join(folder, name));
@@ -27,10 +36,12 @@ export async function runLasting(
       windowsHide: true,
       stdio: ["ignore", stdout, stderr],
     });
+    const limit = limitGroup(child, limitMs);
     const stop = () => stopChild(child, "SIGKILL");
     signal.addEventListener("abort", stop);
     const [code] = await once(child, "exit");
     signal.removeEventListener("abort", stop);
+    limit?.kill();
     return { ok: code === 0, code: code ?? 1, stdout: textOf(files[0]!), stderr: textOf(files[1]!) };
   } catch (error) {
     return failedRun(error instanceof Error ? error.message : String(error));
@@ -38,4 +49,14 @@ export async function runLasting(
     for (const file of [stdout, stderr]) closeSync(file!);
     rmSync(folder, { recursive: true, force: true });
   }
+}
+
+/** On Windows nothing ends such a program once the app has gone. */
+function limitGroup({ pid }: ChildProcess, limitMs: number): ChildProcess | undefined {
+  if (pid === undefined || hostOs() === "win32") return;
+  const words = ["-c", LIMIT, "tamsel-run-limit", String(pid), String(Math.ceil(limitMs / 1000))];
+  const limit = spawn("/bin/sh", words, { cwd: "/", detached: true, stdio: "ignore" });
+  limit.on("error", () => {});
+  limit.unref();
+  return limit;
 }

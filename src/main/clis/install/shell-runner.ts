@@ -57,7 +57,9 @@ export function createShellRunner(shell: AgentShell, clock: Clock, closing?: Abo
     async runInstall(argv) {
       const tooLong = new AbortController();
       const cancelLimit = clock.after(INSTALL_LIMIT_MS, () => tooLong.abort());
-      const result = await run(argv, (program) => runLasting(program, tooLong.signal));
+      const result = await run(argv, (program) =>
+        runLasting(program, { signal: tooLong.signal, limitMs: INSTALL_LIMIT_MS }),
+      );
       cancelLimit();
       return tooLong.signal.aborted ? { ...result, stderr: `${result.stderr}\n${TOOK_TOO_LONG}` } : result;
     },

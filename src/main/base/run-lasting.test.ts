@@ -1,0 +1,36 @@
+import assert from "node:assert/strict";
+import { spawnSync } from "node:child_process";
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { test } from "node:test";
+import { scratchFolder } from "../../../test/folders.ts";
+import { until } from "../../../test/until.ts";
+
+test("a program that hangs is ended though the app that started it has gone", {
+  skip: process.platform === "win32",
+}, async (t) => {
+  const pidFile = join(scratchFolder(t), "pid");
+  const app = `
+    import { existsSync } from "node:fs";
+    import { runLasting } from "./run-lasting.ts";
+    const args = ["-c", 'echo $$ > "$PID_FILE"; exec sleep 600'];
+    const signal = new AbortController().signal;
+    void runLasting({ command: "/bin/sh", args, env: process.env }, { signal, limitMs: 2000 });
+    setInterval(() => existsSync(process.env.PID_FILE) && process.exit(), 10);`;
+  const env = { ...process.env, PID_FILE: pidFile };
+  const { status, stderr } = spawnSync(process.execPath, ["--input-type=module", "--eval", app], {
+    cwd: import.meta.dirname,
+    env,
+    encoding: "utf8",
+  });
+  assert.equal(status, 0, stderr);
+  const pid = Number(readFileSync(pidFile, "utf8"));
+  process.kill(pid, 0);
+  await until(() => {
+    try {
+      return !process.kill(pid, 0);
+    } catch {
+      return true;
+    }
+  }, "the program's end");
+});
