@@ -224,6 +224,35 @@ test("a Claude model is offered once it has run, is asked about until then, and 
   );
 });
 
+for (const [what, odd] of Object.entries({
+  "answers something else": { ...ran(OPUS), result: "OK." },
+  "breaks off after it ran": { ...ran(OPUS), result: "Reached the budget", is_error: true },
+}))
+  test(`a Claude model that ${what} is paid for once a day, and when the user asks`, async (t) => {
+    const { startApp, claude, logged } = setUp(t);
+    claude("2.1.0", { [OPUS]: odd });
+    const app = await startApp();
+    await app.checks(1);
+    for (let minute = 0; minute < 14; minute++) {
+      await app.clock.turn(60_000);
+      await app.request("zpAgent.listModels");
+    }
+    await app.close();
+    const again = await startApp();
+    await again.checks(1);
+    assert.equal(logged("probe").length, 1);
+    await again.request("zpAgent.authStatus", { fresh: true });
+    await again.checks(2);
+    assert.equal(logged("probe").length, 2);
+
+    claude("2.1.0", { [OPUS]: ran(OPUS) });
+    again.host.settings.writeSettings({ autoUpdateAgents: false });
+    await again.clock.turn(24 * HOUR);
+    await again.request("zpAgent.listModels");
+    await again.checks(3);
+    assert.equal(again.offered("claude")[0], "Opus 5.5 (1M)");
+  });
+
 test("a long form that runs at a short window gives way to its plain model, and a new Claude is asked again", async (t) => {
   const { startApp, claude, logged } = setUp(t);
   claude("2.1.0", { [OPUS]: ran(OPUS, 200_000), "claude-opus-5-5": ran("claude-opus-5-5") });

@@ -6,6 +6,7 @@ import type { Host } from "../base/host.ts";
 import type { PageRegistry } from "../base/page-registry.ts";
 import {
   type AgentModels,
+  type CheckRequest,
   createAdminListSync,
   createClaudeCheck,
   createLiveLists,
@@ -74,16 +75,16 @@ export function createUpkeep(
     log,
     cache: fileCache(join(dataDir, "agent-model-catalog.json"), log),
     download: fetchModelList,
-    onChange: () => checkUnasked("catalog"),
+    onChange: () => checkUnasked({ trigger: "catalog", retestRejected: true }),
   });
 
-  function checkUnasked(trigger: string, retestRejected = true): void {
-    if (actsUnasked) void claude.request({ trigger, retestRejected });
+  function checkUnasked(asked: CheckRequest): void {
+    if (actsUnasked) void claude.request(asked);
   }
 
   function lookForNewModels(): void {
     stops.push(adminList.start());
-    checkUnasked("launch");
+    checkUnasked({ trigger: "launch", retestRejected: true });
   }
 
   function mayUpdate(): boolean {
@@ -116,7 +117,7 @@ export function createUpkeep(
         // Where nothing is tried unasked, a model without a verdict or a first try is not being checked.
         modelChecks: () =>
           claude.modelChecks().filter(({ state, reason }) => actsUnasked || state !== "checking" || reason),
-        onRefresh: () => void claude.request({ trigger: "refresh", retestRejected: true }),
+        onRefresh: () => void claude.request({ trigger: "refresh", retestRejected: true, isWished: true }),
         tell(output) {
           pages.push(members.onAuthOutput, output);
           pages.push(zp.members.onAgentLoginOutput, output);
@@ -137,8 +138,9 @@ export function createUpkeep(
         models,
         dataDir,
         lists,
-        onListed: () => claude.hasUndecided() && checkUnasked("picker", false),
-        onClaudeRefreshed: () => checkUnasked("menu-refresh"),
+        onListed: () => claude.hasUndecided() && checkUnasked({ trigger: "picker" }),
+        onClaudeRefreshed: () =>
+          checkUnasked({ trigger: "menu-refresh", retestRejected: true, isWished: true }),
       });
     },
 

@@ -18,6 +18,7 @@ export {
   supportsAuto,
 } from "./auto-model.ts";
 export { CHEAP_MODEL } from "./built-in-models.ts";
+export type { CheckRequest } from "./claude/check-schedule.ts";
 export { CLAUDE_LIST_QUESTION } from "./claude/claude-answers.ts";
 export { createClaudeCheck } from "./claude/claude-check.ts";
 export { createAdminListSync } from "./lists/admin-list.ts";

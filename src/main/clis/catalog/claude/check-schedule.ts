@@ -20,6 +20,12 @@ const RETRY_STEADY_MS = 60 * 60_000;
 /** These ask often, and no user waits for them. */
 const FREQUENT_TRIGGERS = ["picker", "catalog"];
 const FREQUENT_GAP_MS = 60_000;
+/** Each of these tries more models. */
+const WIDER = ["recheck", "retestRejected", "isWished"] as const;
+
+function asksMore(asked: ProbeOptions, running: ProbeOptions): boolean {
+  return WIDER.some((option) => asked[option] && !running[option]);
+}
 
 export function createCheckSchedule({ clock, run, undecided, record }: ScheduleParts) {
   let running: { asked: CheckRequest; done: Promise<void> } | undefined;
@@ -43,10 +49,7 @@ export function createCheckSchedule({ clock, run, undecided, record }: ScheduleP
       cancelRetry?.();
       record({ event: "check", cli: "claude", trigger });
       running = { asked, done: run(asked).then(ended) };
-    } else if (
-      (asked.recheck && !running.asked.recheck) ||
-      (asked.retestRejected && !running.asked.retestRejected)
-    ) {
+    } else if (asksMore(asked, running.asked)) {
       queued = { ...queued, ...asked, trigger: `${trigger}-after` };
     }
     return running.done;

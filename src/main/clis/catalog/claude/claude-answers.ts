@@ -26,6 +26,8 @@ export interface ProbeVerdict {
   /** Null when the run said nothing about the model, as when the network was down. */
   accepted: boolean | null;
   reason: string;
+  /** The model ran and was paid for, and yet settled nothing. */
+  isPaidInVain?: boolean;
 }
 
 /** Claude names its models in its answer to `initialize`. No model is called, no hook runs and no session is saved. */
@@ -98,29 +100,29 @@ export function probeArgs(model: string): string[] {
 export function readProbe(model: string, { code, stdout, stderr }: RunResult): ProbeVerdict {
   const output = `${stdout}\n${stderr}`;
   const no = (reason: string) => ({ accepted: false, reason });
-  const unclear = (reason: string) => ({ accepted: null, reason });
+  const unclear = (reason: string, isPaidInVain = false) => ({ accepted: null, reason, isPaidInVain });
   if (/unrecognized_model/i.test(output)) return no("Claude does not know this model");
   const result = recordsIn(output).find((record) => "modelUsage" in record || "is_error" in record);
   if (!result) return unclear(`no answer (exit ${code}): ${lastWords(output) || "no output"}`);
 
   const said = textOf(result.result);
+  const usage = fieldsOf(result.modelUsage);
+  const plain = (id: string) => `${id.replace("[1m]", "")}-`;
+  const ranAs = Object.keys(usage).find((key) => plain(key).startsWith(plain(model)));
   if (result.is_error) {
     const words = lastWords(said || output);
     // Only the words count. The record is one line, in which any error stands near some "model".
     return MODEL_REJECTED.test(`${said}\n${textOf(result.errors)}\n${stderr}`)
       ? no(`Claude refused the model: ${words}`)
-      : unclear(`an error not about the model: ${words}`);
+      : unclear(`an error not about the model: ${words}`, ranAs !== undefined);
   }
 
-  const usage = fieldsOf(result.modelUsage);
-  const plain = (id: string) => `${id.replace("[1m]", "")}-`;
-  const ranAs = Object.keys(usage).find((key) => plain(key).startsWith(plain(model)));
   if (!ranAs) return no(`another model answered: ${Object.keys(usage).join(", ") || "none"}`);
   const window = numberOf(fieldsOf(usage[ranAs]).contextWindow);
   if (model.endsWith("[1m]") && window < 1_000_000)
     return no(`ran at a ${window || "unknown"} window, not 1M`);
   if (said.trim() === "OK") return { accepted: true, reason: `ran as ${ranAs}` };
-  return unclear(`ran, but answered: ${lastWords(said)}`);
+  return unclear(`ran, but answered: ${lastWords(said)}`, true);
 }
 
 function recordsIn(output: string) {

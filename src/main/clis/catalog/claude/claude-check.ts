@@ -29,15 +29,13 @@ export function createClaudeCheck(parts: ClaudeCheckParts) {
   const { shell, runner, models, lists, clock, record } = parts;
   const cache = fileCache(join(parts.dataDir, "claude-model-acceptance.json"), parts.log);
   const verdicts = createClaudeVerdicts({ models, cache, clock });
-  const undecided = () =>
-    verdicts.modelChecks().flatMap(({ model, state }) => (state === "checking" ? model : []));
   const run = (options: ProbeOptions) =>
     check(options).catch((error) => parts.reportError("model-check", error));
   const schedule = createCheckSchedule({
     clock,
     run,
     record,
-    undecided: () => (isInstalled(shell, "claude") ? undecided() : []),
+    undecided: () => (isInstalled(shell, "claude") ? verdicts.undecided() : []),
   });
 
   async function check(options: ProbeOptions): Promise<void> {
@@ -62,7 +60,8 @@ export function createClaudeCheck(parts: ClaudeCheckParts) {
         event: "probe",
         cli: "claude",
         model,
-        ...verdict,
+        accepted: verdict.accepted,
+        reason: verdict.reason,
         version,
         path: shell.resolveExecutable("claude"),
       });
@@ -74,7 +73,7 @@ export function createClaudeCheck(parts: ClaudeCheckParts) {
   return {
     loadSaved: verdicts.loadSaved,
     modelChecks: verdicts.modelChecks,
-    hasUndecided: () => undecided().length > 0,
+    hasUndecided: () => verdicts.undecided().length > 0,
     close: schedule.close,
     /** Without a Claude there is nothing to ask, and nothing is tried again. Never rejects. */
     async request(asked: CheckRequest): Promise<void> {

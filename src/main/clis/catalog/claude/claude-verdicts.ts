@@ -12,9 +12,13 @@ export interface ProbeOptions {
   recheck?: boolean;
   /** Probes again those that got a no. */
   retestRejected?: boolean;
+  /** The user asks, so none is left for tomorrow. */
+  isWished?: boolean;
 }
 
 const REASON_CHARS = 300;
+/** How long a model rests that was paid for in vain. It would most likely answer the same again. */
+const REST_MS = 24 * 60 * 60_000;
 
 export function createClaudeVerdicts({
   models,
@@ -29,6 +33,23 @@ export function createClaudeVerdicts({
   const notes = new Map<string, ProbeVerdict & { at: number }>();
   /** The version of the Claude that gave the verdicts. */
   let version = "";
+
+  function isResting(model: string): boolean {
+    const note = notes.get(model);
+    return note?.isPaidInVain === true && clock.now() < note.at + REST_MS;
+  }
+
+  /** The models that the picker leaves out, and why. */
+  function modelChecks(): ModelCheck[] {
+    const heldBack = models.checkedClaudeRows().filter(({ isShown }) => !isShown);
+    return heldBack.map(({ row: { model, label } }) => ({
+      model,
+      label: label || model,
+      state: verdicts.get(model) === false ? "hidden" : "checking",
+      reason: notes.get(model)?.reason ?? "",
+      at: notes.get(model)?.at ?? 0,
+    }));
+  }
 
   function save(): void {
     // No model's id begins with an underscore.
@@ -53,6 +74,7 @@ export function createClaudeVerdicts({
           accepted,
           reason: textOf(note.reason).slice(0, REASON_CHARS),
           at: numberOf(note.at),
+          ...(note.isPaidInVain === true && { isPaidInVain: true }),
         });
       }
       models.useClaudeVerdicts(verdicts);
@@ -76,14 +98,20 @@ export function createClaudeVerdicts({
      */
     async probeAll(
       probe: (model: string) => Promise<ProbeVerdict>,
-      { recheck, retestRejected }: ProbeOptions,
+      { recheck, retestRejected, isWished }: ProbeOptions,
     ) {
       const settled: { model: string; accepted: boolean }[] = [];
 
       async function ask(model: string): Promise<void> {
         if (!recheck && verdicts.has(model) && (verdicts.get(model) || !retestRejected)) return;
-        const { accepted, reason } = await probe(model);
-        notes.set(model, { accepted, reason: reason.slice(0, REASON_CHARS), at: clock.now() });
+        if (!recheck && !isWished && isResting(model)) return;
+        const { accepted, reason, isPaidInVain } = await probe(model);
+        notes.set(model, {
+          accepted,
+          reason: reason.slice(0, REASON_CHARS),
+          at: clock.now(),
+          ...(isPaidInVain && { isPaidInVain }),
+        });
         if (accepted !== null) {
           verdicts.set(model, accepted);
           settled.push({ model, accepted });
@@ -99,16 +127,12 @@ export function createClaudeVerdicts({
       return settled;
     },
 
-    /** The models that the picker leaves out, and why. */
-    modelChecks(): ModelCheck[] {
-      const heldBack = models.checkedClaudeRows().filter(({ isShown }) => !isShown);
-      return heldBack.map(({ row: { model, label } }) => ({
-        model,
-        label: label || model,
-        state: verdicts.get(model) === false ? "hidden" : "checking",
-        reason: notes.get(model)?.reason ?? "",
-        at: notes.get(model)?.at ?? 0,
-      }));
+    modelChecks,
+
+    /** Those to ask about again soon. */
+    undecided(): string[] {
+      const open = modelChecks().filter(({ model, state }) => state === "checking" && !isResting(model));
+      return open.map(({ model }) => model);
     },
   };
 }
