@@ -24,7 +24,8 @@ const DAY = 24 * HOUR;
 const NOW = Date.parse("2026-11-02T00:30:00+01:00");
 
 function open(t: TestContext) {
-  const { folder, ...agents } = agentsFor(t, { clock: turnedClock(NOW) });
+  const clock = turnedClock(NOW);
+  const { folder, ...agents } = agentsFor(t, { clock });
   let app = usageBeside(agents);
   t.after(() => app.close());
   const restart = () => {
@@ -34,7 +35,7 @@ function open(t: TestContext) {
   const [shop, blog] = [join(folder, "shop"), join(folder, "blog")];
   const summary = async (login: object | null = null, repoPaths = [shop, blog]) =>
     (await app.ask("usageSummary", { repoPaths, login: login as never })).summary;
-  return { ...app, restart, folder, shop, blog, summary };
+  return { ...app, clock, restart, folder, shop, blog, summary };
 }
 
 test("days and hours equal a sum made another way, across a change of the clocks", async (t) => {
@@ -183,6 +184,15 @@ test("after a restart only the chats that changed are read again, and damage to 
     restart();
     assert.equal(await tokens(), 206);
   }
+});
+
+test("a question after a long rest is answered too", async (t) => {
+  const { clock, shop, summary } = open(t);
+  saveChat(shop, "a", [spent(NOW - HOUR, 5)]);
+  await summary();
+  await clock.turn(HOUR);
+  saveChat(shop, "b", [spent(NOW - HOUR, 7)]);
+  assert.equal((await summary()).totals.tokens, 12);
 });
 
 test("the cloud's days are UTC days over every project that was ever named, and name nothing", async (t) => {

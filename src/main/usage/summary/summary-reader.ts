@@ -1,7 +1,7 @@
 /** Asks the thread that adds up the saved chats. It starts with the first question. */
 import { Worker } from "node:worker_threads";
 import type { AgentUsageSummary, UsageLogin } from "../../../common/contract/records/usage.ts";
-import { type Clock, within } from "../../base/clock.ts";
+import { type CancelTimer, type Clock, within } from "../../base/clock.ts";
 import { workerFile } from "../../base/worker-file.ts";
 import { projectDir } from "../../projects/index.ts";
 import type { AgentUsageDay } from "./cloud-days.ts";
@@ -10,19 +10,24 @@ import type { Question } from "./usage-worker.ts";
 
 /** A disk that hangs must not hold every later question up for good. */
 const ANSWER_LIMIT_MS = 120_000;
+/** A thread takes ten megabytes and what it has read, and the next is there in no time. */
+const REST_MS = 15_000;
 
 /** What was read is kept in the given file for the next start. */
 export function createUsageSummaryReader(clock: Clock, keptIn: string) {
   let worker: Worker | null = null;
   /** The thread answers in the order it was asked. */
   const waiting: PromiseWithResolvers<unknown>[] = [];
+  let cancelEnd: CancelTimer = () => {};
 
   function start(): Worker {
     const started = new Worker(workerFile(import.meta, "usage-worker"), { workerData: { keptIn } });
     started.on("message", (answer) => {
       if (worker !== started) return;
       waiting.shift()?.resolve(answer);
-      if (waiting.length === 0) started.unref();
+      if (waiting.length > 0) return;
+      started.unref();
+      cancelEnd = clock.after(REST_MS, close);
     });
     started.on("error", (error) => worker === started && close(error));
     return started;
@@ -30,6 +35,7 @@ export function createUsageSummaryReader(clock: Clock, keptIn: string) {
 
   /** The next question starts another thread. */
   function close(reason: unknown = new Error("Tamsel is quitting.")): void {
+    cancelEnd();
     void worker?.terminate();
     worker = null;
     for (const { reject } of waiting.splice(0)) reject(reason);
@@ -41,6 +47,7 @@ export function createUsageSummaryReader(clock: Clock, keptIn: string) {
       chatsDir: projectDir(repoPath, "chats"),
     }));
     const answer = Promise.withResolvers<unknown>();
+    cancelEnd();
     worker ??= start();
     worker.ref();
     worker.postMessage({ folders, question });
