@@ -1,5 +1,6 @@
 /** What a window does to saved chats outside a turn. */
 
+import { setImmediate } from "node:timers/promises";
 import { zpAgent } from "../../common/contract/agents.ts";
 import type { ChangedRow, PageOfChat } from "../../common/contract/chats.ts";
 import type { ChatAddress, ChatRecord, ListedChat } from "../../common/contract/records/chat.ts";
@@ -132,8 +133,12 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
     return { ok: true, properties: { ...properties, unread: chatIds.length - properties.chats } };
   });
 
+  let lastList = Promise.resolve();
   async function listChats(repoPath: string): Promise<ReplyOf<typeof members.chatList>> {
     const rows = repoPath ? await listOwnChats(repoPath) : [];
+    // The view asks for those of all projects at once, and answered in one go, they would hold up everything else.
+    lastList = lastList.then(() => setImmediate());
+    await lastList;
     // A drive that is not plugged in must not look as if its chats had been deleted.
     if (repoPath && rows.length === 0 && !isFolder(repoPath)) return { ok: false, error: PROJECT_GONE };
     return {
