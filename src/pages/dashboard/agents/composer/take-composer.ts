@@ -34,7 +34,8 @@ export function takeMessage(chat: NonNullable<ShownChat>, pressedOn: string): Co
   const wordsAlone = !composed.attachments.length && !composed.pastes.length;
   suggestions.taken = null;
   suggestions.byChat.delete(chat.id);
-  void rememberPrompt(chat.id, text, pastes);
+  // It asks the main process something, for which the message itself must not wait.
+  queueMicrotask(() => void rememberPrompt(chat.id, text, pastes));
   replaceDraft(chat.id, { text: later, attachments: [], pastes: draft.pastes.filter(isLater) });
   forgetEdits(chat.id);
   return {
