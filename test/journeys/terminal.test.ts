@@ -40,7 +40,7 @@ test("vim runs in the project's terminal, follows a resize, and outlasts a reloa
   await visitor.press("Control+U");
 
   await visitor.type(`${VIM} -u NONE -N note.txt\n`);
-  await visitor.reads(SCREEN, "[New]");
+  await visitor.reads(SCREEN, '"note.txt" [');
   await visitor.use("#agentCrumbBrowser");
   // The code of the preview is only being read now.
   await visitor.type("localhost");
