@@ -13,6 +13,8 @@ export function dateForm(form: Intl.DateTimeFormatOptions, locale?: string) {
     const writer = writers.get(zone) ?? new Intl.DateTimeFormat(locale, { ...form, timeZone: zone ?? "UTC" });
     writers.set(zone, writer);
     // A kept formatter doesn't notice when the computer moves to another zone, but a date does.
-    return writer.format(zone === undefined ? at - date.getTimezoneOffset() * MINUTE_MS : at);
+    const written = writer.format(zone === undefined ? at - date.getTimezoneOffset() * MINUTE_MS : at);
+    // Some language data has a narrow space before AM and PM.
+    return written.replaceAll(/\s/g, " ");
   };
 }

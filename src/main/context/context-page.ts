@@ -5,6 +5,7 @@ import { roundTokens } from "../../common/rules/chats/format-tokens.ts";
 import { BY_USER, noteOf } from "../../common/rules/chats/handover-note.ts";
 import { isReport } from "../../common/rules/chats/turns.ts";
 import type { Redactor } from "../../common/rules/redactor.ts";
+import { regionTime } from "../base/region-time.ts";
 import { writeWhole } from "../base/whole-file.ts";
 import { sanitizeId } from "../chats/index.ts";
 import { unlinkedProjectDir } from "../projects/index.ts";
@@ -57,10 +58,9 @@ function fill(chat: ChatRecord): string {
 }
 
 function savedWhen({ contextNoteAt }: ChatRecord): string {
-  const date = new Date(contextNoteAt);
-  if (!(date.getTime() > 0)) return "";
-  const day = date.toLocaleDateString("en-GB", { day: "numeric", month: "short" });
-  return `updated ${day}, ${date.toLocaleTimeString("en-GB", { hour: "2-digit", minute: "2-digit" })}, `;
+  const at = new Date(contextNoteAt).getTime();
+  if (!(at > 0)) return "";
+  return `updated ${regionTime(at, { month: "short", day: "numeric", hour: "numeric", minute: "2-digit" })}, `;
 }
 
 function coverage({ messages }: ChatRecord, through: number): string {

@@ -8,6 +8,7 @@ import type {
   WordEntry,
   WordGroup,
 } from "../../common/contract/records/english.ts";
+import { dateLocale } from "../../common/rules/date-locale.ts";
 import { listOf, numberOf } from "../../common/rules/loose-json.ts";
 import { findWords, holdsPhrase } from "../../common/rules/videos/words.ts";
 import type { WebView } from "../../platform/web-view.ts";
@@ -48,6 +49,7 @@ export function createEnglishHost(parts: EnglishHostParts) {
     settings: store.settings(),
     history: newest(store.history()),
     theme: parts.theme(),
+    dateLocale: dateLocale(process.env),
   });
 
   function tellAll(news: ToOverlay): void {

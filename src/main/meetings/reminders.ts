@@ -1,8 +1,8 @@
 /** Reminds the user of each meeting in their calendar, shortly before it starts. */
 
 import type { CalendarMeeting } from "../../common/contract/records/meetings.ts";
-import { dateLocale } from "../../common/rules/date-locale.ts";
 import type { CancelTimer, Clock } from "../base/clock.ts";
+import { regionTime } from "../base/region-time.ts";
 import type { Notifications } from "../notifications/index.ts";
 import type { Voice } from "../voice/index.ts";
 import type { MeetingLinks } from "./meeting-links.ts";
@@ -104,8 +104,6 @@ export function showReminder(
 }
 
 function whenText(start: string, now: number): string {
-  const begins = new Date(start);
-  if (Number.isNaN(begins.getTime())) return "Starting soon";
-  const time = begins.toLocaleTimeString(dateLocale(process.env), { hour: "numeric", minute: "2-digit" });
-  return `${begins.getTime() <= now ? "Started" : "Starts"} at ${time}`;
+  const begins = Date.parse(start);
+  return begins ? `${begins <= now ? "Started" : "Starts"} at ${regionTime(begins)}` : "Starting soon";
 }

@@ -1,7 +1,7 @@
 /** The words that a review leaves in the chat. Their heads are a format: older reviews are read back from them. */
 
 import type { ReviewIssue, ReviewMessage } from "../../common/contract/records/chat-message.ts";
-import { dateLocale } from "../../common/rules/date-locale.ts";
+import { regionTime } from "../base/region-time.ts";
 import type { ReviewDecision } from "./judge.ts";
 import type { ReviewVerdict } from "./verdict.ts";
 
@@ -49,7 +49,7 @@ export function reviewEndingText(ending: Ending, error: string, reviewerName: st
 
 /** As the user's locale writes it, such as "11:55 AM". */
 export function clockOf(at: number): string {
-  return new Date(at).toLocaleTimeString(dateLocale(process.env), { hour: "numeric", minute: "2-digit" });
+  return regionTime(at);
 }
 
 function findingsList(issues: readonly ReviewIssue[]): string {

@@ -1,6 +1,17 @@
+import { dateForm } from "../../common/rules/date-form.ts";
+
 const MINUTE_S = 60;
 const HOUR_S = 3600;
 const DAY_S = 86_400;
+
+/** "Mar 5" */
+export const monthDay = dateForm({ month: "short", day: "numeric" });
+/** "Mar 5, 2026" */
+export const fullDate = dateForm({ month: "short", day: "numeric", year: "numeric" });
+/** "2:30 PM" */
+export const clockTime = dateForm({ hour: "numeric", minute: "2-digit" });
+/** "Mar 5, 2:30 PM" */
+export const dateAndTime = dateForm({ month: "short", day: "numeric", hour: "numeric", minute: "2-digit" });
 
 /** "just now", "5m ago", "yesterday", "Mar 5" */
 export function relTime(timestamp: string, now = Date.now()): string {
@@ -12,7 +23,7 @@ export function relTime(timestamp: string, now = Date.now()): string {
   if (seconds < DAY_S) return `${Math.round(seconds / HOUR_S)}h ago`;
   if (seconds < 2 * DAY_S) return "yesterday";
   if (seconds < 7 * DAY_S) return `${Math.round(seconds / DAY_S)}d ago`;
-  return then.toLocaleDateString(undefined, { month: "short", day: "numeric" });
+  return monthDay(then.getTime());
 }
 
 /** 12345.6 is "12,346". By hand, since the browser's own way costs the first screen 20 ms to read its language data. */
@@ -30,13 +41,6 @@ export function countLabel(count: number, noun: string): string {
 export function fmtDay(date: string, form: Intl.DateTimeFormatOptions): string {
   const day = new Date(`${date}T12:00`);
   return Number.isNaN(day.getTime()) ? date : day.toLocaleDateString(undefined, form);
-}
-
-/** "Mar 5, 02:30 PM", in the user's own order of these. */
-export function propsDate(at: number): string {
-  const time = new Date(at);
-  const day = time.toLocaleDateString(undefined, { day: "numeric", month: "short" });
-  return `${day}, ${time.toLocaleTimeString(undefined, { hour: "2-digit", minute: "2-digit" })}`;
 }
 
 export function oldReviewsNote(count: number): string {

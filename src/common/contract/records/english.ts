@@ -41,6 +41,8 @@ export interface OverlayState {
   /** The newest video first. */
   history: WordGroup[];
   theme: AppTheme;
+  /** The video's page writes dates in the language of the browser's menus. */
+  dateLocale: string;
 }
 
 export interface WordQuestion {

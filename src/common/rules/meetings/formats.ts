@@ -58,8 +58,7 @@ export function speakerCountLabel(count: unknown): string {
 
 function written(value: unknown, write: (at: number) => string): string {
   const date = dateOf(value);
-  // Some versions of the browser put a narrow space before AM and PM.
-  return date ? write(date.getTime()).replaceAll(/\s/g, " ") : "";
+  return date ? write(date.getTime()) : "";
 }
 
 function dateOf(value: unknown): Date | null {

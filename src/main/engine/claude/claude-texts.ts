@@ -1,5 +1,5 @@
-import { dateLocale } from "../../../common/rules/date-locale.ts";
 import { type Fields, numberOf, textOf } from "../../../common/rules/loose-json.ts";
+import { regionTime } from "../../base/region-time.ts";
 
 /** None says "rate limit": the chat shows any line with those words as a usage limit that was reached. */
 const RETRY_CAUSES = new Map([
@@ -42,10 +42,9 @@ export function claudeRateLimitText(info: Fields, now: number): string {
 
 /** "at 3:00 PM" on the same day, else "Mon at 6:29 PM", in the user's locale. */
 function resetWords(when: number, now: number): string {
-  const moment = new Date(when);
-  const time = moment.toLocaleTimeString(dateLocale(process.env), { hour: "numeric", minute: "2-digit" });
-  if (moment.toDateString() === new Date(now).toDateString()) return `at ${time}`;
-  return `${moment.toLocaleDateString(dateLocale(process.env), { weekday: "short" })} at ${time}`;
+  const time = `at ${regionTime(when)}`;
+  const isToday = new Date(when).toDateString() === new Date(now).toDateString();
+  return isToday ? time : `${regionTime(when, { weekday: "short" })} ${time}`;
 }
 
 /** With `work`, the names are of work that a background agent handed on. */

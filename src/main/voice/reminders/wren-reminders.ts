@@ -8,6 +8,7 @@ import { oneLine } from "../../../common/rules/one-line.ts";
 import { PlainError } from "../../../common/rules/plain-error.ts";
 import { bestLinesAbout, topicWords } from "../../../common/rules/voice/topic.ts";
 import type { CancelTimer, Clock } from "../../base/clock.ts";
+import { regionTime } from "../../base/region-time.ts";
 import type { ReportError } from "../../base/reporting.ts";
 import type { Notifications } from "../../notifications/index.ts";
 import { clockTime } from "../clock-time.ts";
@@ -192,7 +193,7 @@ function cardOptions(
   { late }: { late: boolean },
 ): NoticeOptions {
   return {
-    title: late ? `Reminder from ${clockTime(dueAt)}` : "Reminder",
+    title: late ? `Reminder from ${regionTime(dueAt)}` : "Reminder",
     body: text,
     tone: "attention",
     action: "Done",

@@ -4,7 +4,7 @@ import { copyButtonElement, copyConfirm, writeClipboard } from "../../design/cop
 import { h, setText } from "../../design/elements.ts";
 import { iconElement } from "../../design/icons.ts";
 import { segmented } from "../../design/segmented.ts";
-import { countLabel } from "../../shared/formats.ts";
+import { clockTime, countLabel } from "../../shared/formats.ts";
 import { productEvent } from "../../shared/product-events.ts";
 import { rowsOf, searchText } from "./page-parts.ts";
 
@@ -144,7 +144,6 @@ function whenPasted({ release_to_paste_ms: ms }: HistoryEntry): string {
 }
 
 function timeOf({ created_at = "" }: HistoryEntry): string {
-  const time = new Date(created_at);
-  if (Number.isNaN(time.getTime())) return "";
-  return time.toLocaleTimeString(undefined, { hour: "numeric", minute: "2-digit" }).toLowerCase();
+  const time = Date.parse(created_at);
+  return time ? clockTime(time) : "";
 }

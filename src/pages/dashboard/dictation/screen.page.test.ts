@@ -91,8 +91,8 @@ test("History groups the dictations by day, opens each to its words, and takes n
   await until(() => texts("summary").length === 3);
   assert.deepEqual(texts(".dictation-history h2"), ["Today", "Yesterday", "Earlier"]);
   assert.deepEqual(texts("summary"), [
-    "11:39 amSend the invoice on Thursday.5 words, 2.5 s",
-    "11:39 ammumbled1 word, 2.5 s",
+    "11:39 AMSend the invoice on Thursday.5 words, 2.5 s",
+    "11:39 AMmumbled1 word, 2.5 s",
     "(empty)0 words, 0.0 s",
   ]);
   await person.click(document.querySelector("summary")!);
@@ -106,7 +106,7 @@ test("History groups the dictations by day, opens each to its words, and takes n
   await assertAccessible("an open dictation");
 
   bridge.push("onEvent", { type: "dictation", ...spoken(4, "Newest") });
-  assert.equal(texts("summary")[0], "11:39 amNewest1 word, 2.5 s");
+  assert.equal(texts("summary")[0], "11:39 AMNewest1 word, 2.5 s");
   assert.deepEqual(texts("details[open] .dictation-entry__words"), ["send the invoice on thursday."]);
 });
 

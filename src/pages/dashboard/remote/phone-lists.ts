@@ -2,6 +2,7 @@
 import type { RemoteStatus } from "../../../common/contract/remote.ts";
 import { h } from "../../design/elements.ts";
 import { iconElement } from "../../design/icons.ts";
+import { monthDay } from "../../shared/formats.ts";
 import { here } from "../../shared/platform-words.ts";
 
 type Asking = RemoteStatus["pending"][number];
@@ -74,5 +75,4 @@ export function phoneRows(
   ];
 }
 
-const dayOf = (at: number | string) =>
-  new Date(at).toLocaleDateString(undefined, { month: "short", day: "numeric" });
+const dayOf = (at: number | string) => monthDay(new Date(at).getTime());

@@ -2,6 +2,7 @@
 import type { Schedule, ScheduleRun } from "../../../common/contract/schedules.ts";
 import { h } from "../../design/elements.ts";
 import type { IconName } from "../../design/icons.ts";
+import { clockTime } from "../../shared/formats.ts";
 import { modelLabel, projectName } from "./names.ts";
 import {
   actionButton,
@@ -16,7 +17,6 @@ import {
   whenIcon,
 } from "./pieces.ts";
 import {
-  clock,
   dayWord,
   durationText,
   inText,
@@ -191,7 +191,7 @@ function runRow(schedule: Schedule, run: ScheduleRun, isOwnPage: boolean): HTMLE
   return h(
     "div",
     { class: "scheduler-row is-run" },
-    h("time", {}, clock(at, schedule.when.timezone)),
+    h("time", {}, clockTime(at, schedule.when.timezone)),
     text,
     chip(status),
     h("span", { class: "scheduler-took" }, durationText(run)),

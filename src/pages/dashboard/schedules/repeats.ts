@@ -3,9 +3,18 @@ import type { Answer } from "../../../common/contract/answers.ts";
 import type { ChatAddress } from "../../../common/contract/records/chat.ts";
 import type { Repeat } from "../../../common/contract/records/chat-work.ts";
 import type { RepeatCommand } from "../../../common/contract/schedules.ts";
+import { dateForm } from "../../../common/rules/date-form.ts";
 import { answerOf } from "../../shared/main-answers.ts";
 import { ownState, redraw } from "../agents/index.ts";
 
+/** "Tue, Oct 7, 9:05 PM" */
+const nextTime = dateForm({
+  weekday: "short",
+  month: "short",
+  day: "numeric",
+  hour: "numeric",
+  minute: "2-digit",
+});
 const FRESH_MS = 15_000;
 const FAILED = "Repeat is unavailable. Try opening it again.";
 
@@ -60,13 +69,5 @@ export function readRepeats(address: ChatAddress, { fresh = false } = {}): Promi
 export function repeatState({ enabled, lastRun, nextAt, timezone }: Repeat): string {
   if (lastRun?.status === "running") return "Running now";
   if (!enabled) return lastRun?.error ? "Paused - needs attention" : "Paused";
-  const next = new Date(nextAt).toLocaleString(undefined, {
-    timeZone: timezone,
-    weekday: "short",
-    month: "short",
-    day: "numeric",
-    hour: "numeric",
-    minute: "2-digit",
-  });
-  return `Next: ${next} (${timezone})`;
+  return `Next: ${nextTime(nextAt, timezone)} (${timezone})`;
 }

@@ -2,8 +2,9 @@
 import type { ScheduleMessage, UserMessage } from "../../../common/contract/records/chat-message.ts";
 import { h, setText } from "../../design/elements.ts";
 import { iconElement } from "../../design/icons.ts";
+import { clockTime } from "../../shared/formats.ts";
 import { ownState } from "../agents/index.ts";
-import { clock, DOT, dayWord } from "./words.ts";
+import { DOT, dayWord } from "./words.ts";
 
 const TICK_MS = 60_000;
 
@@ -38,7 +39,7 @@ export function runLine({ scheduleId, scheduleName, at }: UserMessage): HTMLElem
   );
 }
 
-const timeText = (at: number) => `${DOT}${dayWord(at)}, ${clock(at)}`;
+const timeText = (at: number) => `${DOT}${dayWord(at)}, ${clockTime(at)}`;
 
 /** A schedule's chat may stay on screen for days, and yesterday's run must not say "Today". */
 function followDays(): void {

@@ -6,7 +6,7 @@ import { h, setText } from "../../design/elements.ts";
 import { iconElement } from "../../design/icons.ts";
 import { segmented } from "../../design/segmented.ts";
 import { field, popup } from "./sheet-parts.ts";
-import { clock, dateText, dayIn, ownZone, zoneNote } from "./words.ts";
+import { fullMoment, ownZone, zoneNote } from "./words.ts";
 
 type Frequency = ScheduleTime["frequency"];
 
@@ -78,7 +78,7 @@ export function createWhenFields(when: ScheduleTime | undefined, changed: () => 
     const { timezone: zone } = rule;
     const at = rule.frequency === "once" ? rule.at : nextRun(rule, Date.now());
     if (at <= Date.now()) say("That time has passed. Pick a later one.", true);
-    else say(`Next run: ${dayIn(at, zone)}, ${dateText(at, zone)} at ${clock(at, zone)}${zoneNote(zone)}`);
+    else say(`Next run: ${fullMoment(at, zone)}${zoneNote(zone)}`);
   }
 
   function say(text: string, isError = false): void {

@@ -26,7 +26,7 @@ test("times read as a person would say them", () => {
 
   const now = Date.now();
   const days = [now, now + 24 * HOUR, now + 72 * HOUR, now - 72 * HOUR].map((at) => dayWord(at, "UTC"));
-  assert.match(days.join("|"), /^Today\|Tomorrow\|\w{3}\|\w{3} \d+ \w{3,4}$/);
+  assert.match(days.join("|"), /^Today\|Tomorrow\|\w{3}\|\w{3}, \w{3} \d+$/);
   const rule = { frequency: "weekly", timezone: "Asia/Tokyo", weekday: 1 } as const;
   assert.equal(
     whenText(schedule("x", { when: { ...rule, time: "00:30" } })),

@@ -3,49 +3,40 @@ import type { Schedule, ScheduleRun, ScheduleTime } from "../../../common/contra
 import { dateForm } from "../../../common/rules/date-form.ts";
 import { DAY_NAMES } from "../../../common/rules/schedules/day-names.ts";
 import type { IconName } from "../../design/icons.ts";
+import { clockTime } from "../../shared/formats.ts";
 
 const MINUTE_MS = 60_000;
 const DAY_MS = 24 * 60 * MINUTE_MS;
 /** Between the parts of a line. */
 export const DOT = " · ";
 
-const clockTime = dateForm({ hour: "numeric", minute: "2-digit" });
 /** Alike for all times of a day, and for no others. */
 const dayKey = dateForm({}, "en-CA");
 const weekdayOf = dateForm({ weekday: "short" });
-const dayOfMonth = dateForm({ day: "numeric" });
-const monthOf = dateForm({ month: "short" });
+/** "Tue, Oct 7" */
+const dateText = dateForm({ weekday: "short", month: "short", day: "numeric" });
 
 export const ownZone = (): string => Intl.DateTimeFormat().resolvedOptions().timeZone;
 
-/** "9:05 PM" */
-export const clock = (at: number, zone?: string): string => clockTime(at, zone).replaceAll(/\s/g, " ");
-
-/** "Today", "Tomorrow", "Tue" within six days, and then "Tue 7 Oct". */
+/** "Today", "Tomorrow", "Tue" within six days, and then "Tue, Oct 7". */
 export function dayWord(at: number, zone?: string): string {
   const now = Date.now();
   const day = dayKey(at, zone);
   if (day === dayKey(now, zone)) return "Today";
   if (day === dayKey(now + DAY_MS, zone)) return "Tomorrow";
-  const weekday = weekdayOf(at, zone);
-  return at > now && at - now < 6 * DAY_MS ? weekday : `${weekday} ${dateText(at, zone)}`;
+  return (at > now && at - now < 6 * DAY_MS ? weekdayOf : dateText)(at, zone);
 }
 
 /** For the middle of a sentence, where "Today" is "today". */
 export const dayIn = (at: number, zone?: string): string => dayWord(at, zone).replace(/^To/, "to");
 
 /** "today at 9:05 PM" */
-export const momentIn = (at: number, zone?: string): string => `${dayIn(at, zone)} at ${clock(at, zone)}`;
+export const momentIn = (at: number, zone?: string): string => `${dayIn(at, zone)} at ${clockTime(at, zone)}`;
 
-/** "7 Oct" */
-export const dateText = (at: number, zone?: string): string => `${dayOfMonth(at, zone)} ${monthOf(at, zone)}`;
-
-/** "tomorrow, Tue 7 Oct at 9:05 PM" */
+/** "tomorrow, Tue, Oct 7 at 9:05 PM" */
 export function fullMoment(at: number, zone?: string): string {
-  const weekday = weekdayOf(at, zone);
   const day = dayIn(at, zone);
-  const date = `${weekday} ${dateText(at, zone)}`;
-  return `${day.startsWith("to") ? `${day}, ${date}` : date} at ${clock(at, zone)}`;
+  return `${day.startsWith("to") ? `${day}, ` : ""}${dateText(at, zone)} at ${clockTime(at, zone)}`;
 }
 
 /** Empty for a schedule on this computer's own clock. */
@@ -63,10 +54,10 @@ function dayRule({ frequency, weekday }: Exclude<ScheduleTime, { frequency: "onc
 }
 
 /** "00:30" is "12:30 AM", where that is how the computer writes it. */
-const clockOf = (time: string): string => clock(Date.parse(`2000-01-01T${time}Z`), "UTC");
+const clockOf = (time: string): string => clockTime(Date.parse(`2000-01-01T${time}Z`), "UTC");
 
 export function nextText({ enabled, nextAt, when }: Schedule): string {
-  return enabled && nextAt ? `${dayWord(nextAt, when.timezone)} ${clock(nextAt, when.timezone)}` : "";
+  return enabled && nextAt ? `${dayWord(nextAt, when.timezone)} ${clockTime(nextAt, when.timezone)}` : "";
 }
 
 /** Empty for anything twelve hours away or more. */

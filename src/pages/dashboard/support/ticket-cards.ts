@@ -3,6 +3,7 @@ import type { SupportTicket } from "../../../common/contract/records/app.ts";
 import { dialog } from "../../design/dialog.ts";
 import { h } from "../../design/elements.ts";
 import { iconElement } from "../../design/icons.ts";
+import { fullDate } from "../../shared/formats.ts";
 import { productEvent } from "../../shared/product-events.ts";
 import { button } from "./support-parts.ts";
 
@@ -47,10 +48,8 @@ function ticketCard(ticket: SupportTicket): HTMLElement {
     ? { label: "Not sent", look: "t-badge--amber" }
     : (STATUSES.get(statusOf(ticket)) ?? OPEN);
   const number = ticketId ? `#${ticketId}` : "";
-  const time = new Date(createdAt);
-  const date = Number.isNaN(time.getTime())
-    ? ""
-    : time.toLocaleDateString(undefined, { dateStyle: "medium" });
+  const time = Date.parse(createdAt);
+  const date = Number.isNaN(time) ? "" : fullDate(time);
   const facts = [number, category, date].flatMap((fact) => (fact ? h("span", {}, fact) : []));
   return h(
     "article",

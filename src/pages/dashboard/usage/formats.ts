@@ -2,7 +2,13 @@
 
 import { formatTokens } from "../../../common/rules/chats/format-tokens.ts";
 import type { AgentCli } from "../../../common/rules/clis/agent-clis.ts";
-import { countLabel, fmtInt } from "../../shared/formats.ts";
+import { dateForm } from "../../../common/rules/date-form.ts";
+import { clockTime, countLabel, fmtInt } from "../../shared/formats.ts";
+
+const DAY = { weekday: "short", month: "short", day: "numeric" } as const;
+const dayThisYear = dateForm(DAY);
+const dayOfAnyYear = dateForm({ ...DAY, year: "numeric" });
+const hourAlone = dateForm({ hour: "numeric" });
 
 /** Shorter than the products' names, to fit a column. */
 const HOME_CLI_NAMES: Record<AgentCli, string> = {
@@ -37,13 +43,12 @@ export function fmtElapsed(ms: number): string {
   return `${Math.floor(hours / 24)}d ${hours % 24}h`;
 }
 
-/** "Mon, Oct 12 at 14:05", with the year when it is another. Empty for what is no time. */
+/** "Mon, Oct 12 at 2:05 PM", with the year when it is another. Empty for what is no time. */
 export function fmtResetAt(time: number, now = Date.now()): string {
   const date = new Date(time);
   if (!(date.getTime() > 0)) return "";
-  const year = date.getFullYear() === new Date(now).getFullYear() ? undefined : "numeric";
-  const day = date.toLocaleDateString(undefined, { weekday: "short", month: "short", day: "numeric", year });
-  return `${day} at ${date.toTimeString().slice(0, 5)}`;
+  const dayForm = date.getFullYear() === new Date(now).getFullYear() ? dayThisYear : dayOfAnyYear;
+  return `${dayForm(time)} at ${clockTime(time)}`;
 }
 
 /** "42 s", "4.6 min" */
@@ -51,8 +56,11 @@ export function fmtMinutes(ms: number): string {
   return ms < 60_000 ? `${Math.round(ms / 1000)} s` : `${(ms / 60_000).toFixed(1)} min`;
 }
 
-/** "12am", "6pm" */
-export const hourLabel = (hour: number) => `${hour % 12 || 12}${hour % 24 < 12 ? "am" : "pm"}`;
+/** "12 AM", "6 PM", or "00", "18" */
+export const hourLabel = (hour: number) => hourAlone(new Date(2000, 0, 1, hour).getTime());
+/** "6:00 PM to 7:00 PM" */
+export const hourSpan = (hour: number) =>
+  [hour, hour + 1].map((each) => clockTime(new Date(2000, 0, 1, each).getTime())).join(" to ");
 
 export function fmtUsd(dollars: number): string {
   if (dollars > 0 && dollars < 0.01) return "<$0.01";

@@ -9,6 +9,7 @@ import {
   fmtMinutes,
   fmtTokens,
   hourLabel,
+  hourSpan,
   longestStreak,
   tokensAndTurns,
 } from "./formats.ts";
@@ -80,13 +81,12 @@ function drawActivity(target: Block, days: Days, whose: string): void {
 function drawHours(target: Block, hours: Insights["hours"]): void {
   const most = Math.max(0, ...hours.map(({ tokens }) => tokens));
   const peak = hours.find(({ tokens }) => tokens > 0 && tokens === most);
-  const span = (hour: number) => `${hourLabel(hour)} to ${hourLabel(hour + 1)}`;
   const columns = hours.map((one) => ({
     tokens: one.tokens,
     name: one.hour % 6 === 0 ? hourLabel(one.hour) : "",
-    tip: `${span(one.hour)}: ${tokensAndTurns(one)}`,
+    tip: `${hourSpan(one.hour)}: ${tokensAndTurns(one)}`,
   }));
-  target.fill(peak ? `Peak ${span(peak.hour)}` : "", most > 0 && columnChart("Tokens per hour", columns));
+  target.fill(peak ? `Peak ${hourSpan(peak.hour)}` : "", most > 0 && columnChart("Tokens per hour", columns));
 }
 
 function columnChart(label: string, columns: { tokens: number; name: string; tip: string }[]): HTMLElement {

@@ -225,11 +225,11 @@ test("a login's block says how old its figures are, and a failed read takes none
   assert.deepEqual(seen(".home-login-who"), ["Claude|Max|ada@example.com", "Grok|API|Work"]);
   assert.deepEqual(seen(".home-usage-note"), [
     "Last read 3m ago. It hung.",
-    "No usage reported. Resets Mon, Jan 5, 2099 at 09:00.",
+    "No usage reported. Resets Mon, Jan 5, 2099 at 9:00 AM.",
   ]);
   assert.deepEqual(
     [seen(".is-warning .home-percent"), seen(".is-out")],
-    [["75%"], ["Week · Opus|95%|Resets 8pm"]],
+    [["75%"], ["Week · Opus|95%|Resets 8:00 PM"]],
   );
 
   await openHome(() => bridge.answer("usageWindows", () => ({ ok: false, error: "" })));
@@ -320,7 +320,7 @@ test("figures are written in their short forms", () => {
   assert.deepEqual([59_400, 59_600, 97 * 60 * MINUTE].map(fmtElapsed), ["59s", "1m", "4d 1h"]);
   assert.deepEqual([0, 99.999, 1234.4].map(fmtUsd), ["$0.00", "$100.00", "$1,234"]);
   const time = new Date(2026, 9, 12, 0, 5).getTime();
-  assert.deepEqual([fmtResetAt(time, time), fmtResetAt(-1)], ["Mon, Oct 12 at 00:05", ""]);
+  assert.deepEqual([fmtResetAt(time, time), fmtResetAt(-1)], ["Mon, Oct 12 at 12:05 AM", ""]);
   assert.deepEqual([[], [1, 1, 0], [0, 1, 1], [1, 0, 0]].map(computeStreak), [0, 2, 2, 0]);
   assert.equal(longestStreak([1, 1, 1, 0, 1]), 3);
 });
@@ -427,7 +427,7 @@ for (const [name, daysInUse] of [
       isYear
         ? "Current streak · 5 days|Best in 13 weeks · 6 days"
         : "Current streak · 1 day|Best in 13 weeks · 1 day",
-      "Time of day|Peak 9am to 10am",
+      "Time of day|Peak 9:00 AM to 10:00 AM",
     ]);
     const cells = all(".home-heatmap > i");
     assert.equal((cells.length - 1) % 7, new Date().getDay(), "today stands in its weekday's row");

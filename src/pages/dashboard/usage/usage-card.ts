@@ -3,6 +3,7 @@ import type { LoginUsage, UsageLogin, UsageWindow } from "../../../common/contra
 import { agentMarkElement } from "../../design/agent-marks.ts";
 import { h } from "../../design/elements.ts";
 import { iconElement } from "../../design/icons.ts";
+import { clockTime } from "../../shared/formats.ts";
 import { capitalised, cliName, dotted, fmtElapsed, fmtResetAt } from "./formats.ts";
 import { cutText, oBar } from "./pieces.ts";
 
@@ -121,7 +122,8 @@ function remarkOn({ windows, error, at, resetsAt = 0 }: LoginUsage): string {
 
 function windowLine({ label, usedPercent: used, resetsAt, resetText, info }: UsageWindow): HTMLElement {
   const level = used >= OUT_PERCENT ? "is-out" : used >= WARNING_PERCENT ? "is-warning" : "";
-  const reset = fmtResetAt(resetsAt) || resetText;
+  const clock = clockTimeAfter(Date.now(), resetText);
+  const reset = fmtResetAt(resetsAt) || (clock ? clockTime(clock) : resetText);
   // A model's name must not break at its hyphen.
   const infoIcon =
     info &&

@@ -50,11 +50,11 @@ export function savedFor(model: Model, word: string, line: string): WordEntry | 
   );
 }
 
-export function dayLabel(at: number, now = Date.now()): string {
+export function dayLabel(at: number, locale: string, now = Date.now()): string {
   const [day, today] = [new Date(at), new Date(now)];
   const yesterday = new Date(today.getFullYear(), today.getMonth(), today.getDate() - 1);
   if (day.toDateString() === today.toDateString()) return "Today";
   if (day.toDateString() === yesterday.toDateString()) return "Yesterday";
   const year = day.getFullYear() === today.getFullYear() ? undefined : "numeric";
-  return day.toLocaleDateString(undefined, { day: "numeric", month: "short", year });
+  return day.toLocaleDateString(locale, { day: "numeric", month: "short", year });
 }

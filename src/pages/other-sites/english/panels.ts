@@ -183,7 +183,7 @@ const exampleOf = (example = "") =>
   example !== "" && h("p", { class: "el-example" }, h("span", {}, "Example"), example);
 
 export function wordsPanel(model: Model, act: Actions): HTMLElement {
-  const { history, lines, isPaused, videoId } = model;
+  const { history, lines, isPaused, videoId, dateLocale } = model;
   const head = h(
     "div",
     { class: "el-head" },
@@ -220,7 +220,11 @@ export function wordsPanel(model: Model, act: Actions): HTMLElement {
         "div",
         { class: "el-video-head" },
         h("h3", { class: "el-video-title", title }, title),
-        h("span", { class: "el-video-meta" }, group.videoId === videoId ? "This video" : dayLabel(group.at)),
+        h(
+          "span",
+          { class: "el-video-meta" },
+          group.videoId === videoId ? "This video" : dayLabel(group.at, dateLocale),
+        ),
       ),
       ...group.words.map((entry) => row(entry, group)),
     );

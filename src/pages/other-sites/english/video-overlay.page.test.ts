@@ -58,7 +58,7 @@ async function openPlayer({
 
   const sent: FromOverlay[] = [];
   const css = await (await fetch(document.querySelector("link")!.href)).text();
-  const state: OverlayState = { settings: { enabled: true }, history, theme };
+  const state: OverlayState = { settings: { enabled: true }, history, theme, dateLocale: "en-GB" };
   const overlay = install({ css: sheetForOverlay(css), state }, (message) => sent.push(JSON.parse(message)));
 
   const text = () => shadow.querySelector(".el-panel")?.textContent ?? "";
@@ -256,7 +256,7 @@ test("saved words are marked, open at once, and can be taken out and put back", 
 
   await click("Close English learning");
   await click("English learning: your words");
-  assert.match(text(), /BakingThis videospread out.*(1 Jan|Jan 1,) 1970knead/);
+  assert.match(text(), /BakingThis videospread out.*1 Jan 1970knead/);
   await picture("english-your-words");
   await assertAccessible("the saved words");
   await click("Remove knead");

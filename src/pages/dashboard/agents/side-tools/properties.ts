@@ -4,7 +4,7 @@ import type { ChatProperties, ModelShare } from "../../../../common/contract/rec
 import { shownName } from "../../../../common/rules/chats/agent-chat-name.ts";
 import { roundTokens } from "../../../../common/rules/chats/format-tokens.ts";
 import { h } from "../../../design/elements.ts";
-import { countLabel, oldReviewsNote, propsDate } from "../../../shared/formats.ts";
+import { countLabel, dateAndTime, oldReviewsNote } from "../../../shared/formats.ts";
 import { answerOf } from "../../../shared/main-answers.ts";
 import { productEvent } from "../../../shared/product-events.ts";
 import { agentIsBusy } from "../model/chats/chat-activity.ts";
@@ -36,7 +36,7 @@ function propertiesOf(answer: Answer<{ properties: ChatProperties }>, live: bool
   if (!answer.ok) return [panelHead("Properties"), iconLine("warning", answer.error || FIGURES_UNREAD)];
   const { input, output, cacheRead, answers, startedAt, models, oldReviews } = answer.properties;
   const answerWords = countLabel(answers, "answer");
-  const started = propsDate(startedAt);
+  const started = startedAt > 0 && dateAndTime(startedAt);
   const noAnswers = live ? "Working on the first answer" : "No answers yet";
   const counting =
     live && h("span", { class: "t-badge t-badge--accent" }, h("span", { class: "t-dot" }), "Counting");

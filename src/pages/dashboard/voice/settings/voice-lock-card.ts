@@ -2,6 +2,7 @@
 import type { VoiceLockStatus } from "../../../../common/contract/records/voice.ts";
 import { dialog } from "../../../design/dialog.ts";
 import { setText } from "../../../design/elements.ts";
+import { fullDate } from "../../../shared/formats.ts";
 import { answerOf } from "../../../shared/main-answers.ts";
 import { here, onMac } from "../../../shared/platform-words.ts";
 import { group, row, rowButton, switchButton } from "../../../shared/settings-rows.ts";
@@ -52,10 +53,8 @@ export function createVoiceLockCard() {
         ? "Not available on this Mac. It needs Apple silicon."
         : "Not available on this Mac: the program that tells voices apart is missing.";
     if (!state?.enrolled) return NOT_TAUGHT;
-    const taught = new Date(state.enrolledAt ?? "");
-    if (Number.isNaN(taught.getTime())) return "Taught. Kept on this Mac only.";
-    const day = taught.toLocaleDateString([], { day: "numeric", month: "short", year: "numeric" });
-    return `Taught on ${day}. Kept on this Mac only.`;
+    const taught = new Date(state.enrolledAt ?? "").getTime();
+    return `Taught${taught ? ` on ${fullDate(taught)}` : ""}. Kept on this Mac only.`;
   }
 
   function draw(): void {

@@ -10,6 +10,7 @@ import { h } from "../../../../design/elements.ts";
 import type { IconName } from "../../../../design/icons.ts";
 import { type MenuItem, menu } from "../../../../design/menu.ts";
 import { copyText } from "../../../../shared/clipboard.ts";
+import { monthDay } from "../../../../shared/formats.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
 import { here } from "../../../../shared/platform-words.ts";
 import { addressOf } from "../../model/chats/listed-chats.ts";
@@ -143,9 +144,7 @@ export function ago(at: number, now = Date.now()): string {
   if (seconds < 60) return "now";
   if (minutes < 60) return `${minutes}m`;
   if (hours < 24) return `${hours}h`;
-  return days < 7
-    ? `${days}d`
-    : new Date(at).toLocaleDateString(undefined, { month: "short", day: "numeric" });
+  return days < 7 ? `${days}d` : monthDay(at);
 }
 
 async function copy(text: string, confirmation: string): Promise<void> {

@@ -5,7 +5,7 @@ import { slashPath } from "../../../../../common/rules/projects/folder-path.ts";
 import { dialog } from "../../../../design/dialog.ts";
 import { h } from "../../../../design/elements.ts";
 import { iconElement } from "../../../../design/icons.ts";
-import { countLabel } from "../../../../shared/formats.ts";
+import { clockTime, countLabel, fullDate } from "../../../../shared/formats.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
 import { here } from "../../../../shared/platform-words.ts";
 import { kindOfRow } from "../../model/actions/project-rows.ts";
@@ -136,10 +136,8 @@ function whereText(space: ProjectSpace, row: WorktreeRow | null): string {
 
 /** The id carries the time of making. */
 function createdText(id: string): string {
-  const made = new Date(Number(/^(?:space|wt|folder)-(\d{12,})-/.exec(id)?.[1]));
-  if (Number.isNaN(made.getTime())) return NOT_RECORDED;
-  const day = made.toLocaleDateString(undefined, { day: "numeric", month: "short", year: "numeric" });
-  return `${day}, ${made.toLocaleTimeString(undefined, { hour: "2-digit", minute: "2-digit" })}`;
+  const made = Number(/^(?:space|wt|folder)-(\d{12,})-/.exec(id)?.[1]);
+  return made ? `${fullDate(made)}, ${clockTime(made)}` : NOT_RECORDED;
 }
 
 function shortPath(path: string): string {

@@ -4,7 +4,7 @@ import type { ProjectProperties } from "../../../../../common/contract/records/u
 import { roundTokens } from "../../../../../common/rules/chats/format-tokens.ts";
 import { h } from "../../../../design/elements.ts";
 import { type IconName, iconElement } from "../../../../design/icons.ts";
-import { countLabel, oldReviewsNote, propsDate } from "../../../../shared/formats.ts";
+import { countLabel, dateAndTime, oldReviewsNote } from "../../../../shared/formats.ts";
 import { productEvent } from "../../../../shared/product-events.ts";
 import { agentIsBusy } from "../../model/chats/chat-activity.ts";
 import type { ChatRow } from "../../model/state.ts";
@@ -63,7 +63,7 @@ function noteOf({ total, cacheRead, lastActiveAt, unread, oldReviews }: ProjectP
     total > 0
       ? `${roundTokens(cacheRead)} of the input was read from cache.`
       : "Token counts show here after the first answer.",
-    lastActiveAt > 0 && `Last active ${propsDate(lastActiveAt)}.`,
+    lastActiveAt > 0 && `Last active ${dateAndTime(lastActiveAt)}.`,
     unread > 0 && `${countLabel(unread, "chat")} could not be read and ${are(unread)} not counted.`,
     oldReviews > 0 && oldReviewsNote(oldReviews),
   ]

@@ -2,6 +2,7 @@ import type { OpenedChat } from "../../../../../common/contract/records/chat.ts"
 import type { UserMessage } from "../../../../../common/contract/records/chat-message.ts";
 import { h } from "../../../../design/elements.ts";
 import { type IconName, iconElement } from "../../../../design/icons.ts";
+import { clockTime } from "../../../../shared/formats.ts";
 import { runLine } from "../../../schedules/run-line.ts";
 import { TURN_ID_PREFIX } from "../../model/frame.ts";
 import { bubbleOrEditor, startMessageEdit } from "../replies/message-edit.ts";
@@ -11,9 +12,6 @@ import { userMessageButtons } from "./message-buttons.ts";
 
 const JOINED_TIP =
   "Sent while the agent worked. It read this at that point and carried on with it, without stopping.";
-
-/** Making a formatter costs more than drawing a whole row, and a page's first would hold up its first paint. */
-let timeFormat: Intl.DateTimeFormat | undefined;
 
 /** The user's own words, always as plain text. */
 export function userRow(message: UserMessage, chat: OpenedChat): HTMLElement {
@@ -39,7 +37,7 @@ export function userRow(message: UserMessage, chat: OpenedChat): HTMLElement {
     h(
       "div",
       { class: "agent-msg-actions" },
-      h("time", {}, clockTime(message.at)),
+      h("time", {}, message.at > 0 ? clockTime(message.at) : ""),
       ...userMessageButtons(message, chat),
     ),
   );
@@ -48,12 +46,6 @@ export function userRow(message: UserMessage, chat: OpenedChat): HTMLElement {
 /** What the app said in the user's place when a job or a helper ended. */
 export function reportLine({ id, text }: UserMessage): HTMLElement {
   return h("div", { class: "agent-msg-report", id: TURN_ID_PREFIX + id }, text);
-}
-
-function clockTime(at: number): string {
-  const time = new Date(at);
-  timeFormat ??= new Intl.DateTimeFormat(undefined, { hour: "numeric", minute: "2-digit" });
-  return time.getTime() > 0 ? timeFormat.format(time) : "";
 }
 
 function remark(icon: IconName, words: string, tip?: string): HTMLElement {
