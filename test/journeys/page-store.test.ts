@@ -3,16 +3,18 @@ import { globSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { openApp } from "../app.ts";
-import { makeProject, visitAgents } from "./visitor.ts";
+import { makeProject, newChat, visitAgents } from "./visitor.ts";
 
 const PROJECT_ROWS = "#agentSpacesList";
 
-test("the projects outlast a bit that flips in the browser's store", async (t) => {
+test("projects and unsent words outlast a bit that flips in the browser's store", async (t) => {
   let open = await openApp(t);
   const { computer } = open;
   let visitor = await visitAgents(open);
   await visitor.page.run("localStorage.setItem('witness', 'here')");
   await makeProject(open, visitor, "shop");
+  await newChat(visitor);
+  await visitor.type("half a thought");
   await open.quit();
 
   const [log] = globSync(join(computer.dataDir, "**", "Local Storage", "leveldb", "*.log"));
@@ -28,6 +30,7 @@ test("the projects outlast a bit that flips in the browser's store", async (t) =
     "the browser dropped its store",
   );
   await visitor.reads(PROJECT_ROWS, "shop");
+  assert.equal(await visitor.page.run("document.activeElement.value"), "half a thought");
 
   // A page that loads again is given the copy as it is by then.
   await makeProject(open, visitor, "blog");

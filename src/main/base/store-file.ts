@@ -1,7 +1,7 @@
 /** The file of a store that is read once and held in memory: `{version: 1, <field>: {...}}`, for its owner only. */
 import { type Fields, fieldsOf, isFields } from "../../common/rules/loose-json.ts";
 import type { ReportError } from "./reporting.ts";
-import { readJsonFile, refusalIn, setAside, writeWhole } from "./whole-file.ts";
+import { readJsonFile, refusalIn, setAside, writeWhole, writeWholeAside } from "./whole-file.ts";
 
 export interface StoreFile {
   /**
@@ -13,6 +13,8 @@ export interface StoreFile {
   isRefused(): boolean;
   /** A failure is reported and answered, not thrown: what is in memory stays in force. */
   write(content: object): boolean;
+  /** The same for what changes at every key press: the main process goes on meanwhile. Two must not overlap. */
+  writeAside(content: object): Promise<boolean>;
 }
 
 export interface StoreFileOptions {
@@ -31,11 +33,15 @@ export function openStoreFile({ file, field, report, flush }: StoreFileOptions):
   let refusal: Error | undefined;
 
   /** No write happens while an unread file is in the way. */
+  function makeWay(): void {
+    if (refusal) throw refusal;
+    if (holdsUnread) setAside(file);
+    holdsUnread = false;
+  }
+
   function attempt(work: () => void): boolean {
     try {
-      if (refusal) throw refusal;
-      if (holdsUnread) setAside(file);
-      holdsUnread = false;
+      makeWay();
       work();
       return true;
     } catch (error) {
@@ -43,6 +49,8 @@ export function openStoreFile({ file, field, report, flush }: StoreFileOptions):
       return false;
     }
   }
+
+  const textWith = (content: object) => JSON.stringify({ version: VERSION, [field]: content }, null, 2);
 
   return {
     read() {
@@ -61,9 +69,18 @@ export function openStoreFile({ file, field, report, flush }: StoreFileOptions):
 
     isRefused: () => refusal !== undefined,
 
-    write(content) {
-      const text = JSON.stringify({ version: VERSION, [field]: content }, null, 2);
-      return !file || attempt(() => writeWhole(file, text, { ownerOnly: true, flush }));
+    write: (content) =>
+      !file || attempt(() => writeWhole(file, textWith(content), { ownerOnly: true, flush })),
+
+    async writeAside(content) {
+      try {
+        makeWay();
+        if (file) await writeWholeAside(file, textWith(content), { flush });
+        return true;
+      } catch (error) {
+        report("store-file", error);
+        return false;
+      }
     },
   };
 }

@@ -44,11 +44,15 @@ export function writeWhole(
  * Writes a file for its owner only, without holding up the main process while the disk is slow. Two writes of one file
  * must not overlap.
  */
-export async function writeWholeAside(file: string, content: string | Uint8Array): Promise<void> {
+export async function writeWholeAside(
+  file: string,
+  content: string | Uint8Array,
+  { flush }: Pick<WriteOptions, "flush"> = {},
+): Promise<void> {
   const temporary = `${file}.${process.pid}.tmp`;
   await mkdir(dirname(file), { recursive: true, mode: 0o700 });
   try {
-    await writeFile(temporary, content, { mode: 0o600 });
+    await writeFile(temporary, content, { mode: 0o600, flush });
     await chmod(temporary, 0o600);
     await rename(temporary, file);
   } catch (error) {

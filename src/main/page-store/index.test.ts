@@ -1,9 +1,10 @@
 import assert from "node:assert/strict";
-import { mkdirSync, readFileSync, rmdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { turnedClock } from "../../../test/clock.ts";
 import { scratchFolder } from "../../../test/folders.ts";
+import { until } from "../../../test/until.ts";
 import { zpDash } from "../../common/contract/app.ts";
 import type { KeptKeys } from "../../common/contract/records/page-store.ts";
 import type { MessageOptions } from "../../platform/desktop.ts";
@@ -20,51 +21,75 @@ function openCopy(folder: string) {
   const boxes: MessageOptions[] = [];
   const dialog = { message: async (_: unknown, box: MessageOptions) => boxes.push(box) };
   const host = hostIn(folder, { clock, dataDir: folder, desktop: { files, dialog } });
-  createPageStoreCopy(host).operations?.(registry);
+  const copy = createPageStoreCopy(host);
+  copy.operations?.(registry);
   return {
     boxes,
     clock,
     file: join(folder, "page-store.json"),
     givenToPage: () => provided[0]?.(),
+    quit: async () => copy.quitSteps?.save?.keys?.(),
     keep: (keys: KeptKeys) =>
       registry.receiver.notice(senderFrom("dashboard"), zpDash.members.keepKeys.name, [keys]),
   };
 }
 
-test("a change or a removal lasts, and an older one never takes its place", (t) => {
+test("a change or a removal lasts, and an older one never takes its place", async (t) => {
   const folder = scratchFolder(t);
-  const { keep } = openCopy(folder);
+  const { keep, quit } = openCopy(folder);
   keep({ projects: { text: "[shop]", revision: 2 }, name: { text: "Ada", revision: 1 } });
   keep({ projects: { text: "[]", revision: 1 }, name: { text: null, revision: 2 } });
+  await quit();
   assert.deepEqual(openCopy(folder).givenToPage(), {
     projects: { text: "[shop]", revision: 2 },
     name: { text: null, revision: 2 },
   });
 });
 
-test("a key that was damaged in the file counts as the oldest", (t) => {
+test("a key that was damaged in the file counts as the oldest", async (t) => {
   const folder = scratchFolder(t);
-  const { keep, file } = openCopy(folder);
+  const { keep, file, quit } = openCopy(folder);
   keep({ projects: { text: "[shop]", revision: 2 } });
+  await quit();
   writeFileSync(file, readFileSync(file, "utf8").replace("shop", "shoq"));
   assert.deepEqual(openCopy(folder).givenToPage(), { projects: { text: "[shoq]", revision: 0 } });
 });
 
-test("a write that fails is told once, and tried again until it works", async (t) => {
+test("a write that fails is told once, keeps the app open, and is tried again until it works", async (t) => {
   const folder = scratchFolder(t);
-  const { keep, file, clock, boxes } = openCopy(folder);
-  const keys = { projects: { text: "[shop]", revision: 2 } };
+  const { keep, file, clock, boxes, quit } = openCopy(folder);
+  const keys = { unsent: { text: "words", revision: 2 } };
   mkdirSync(file);
-  keep({ projects: { text: "[]", revision: 1 } });
+  keep({ unsent: { text: "wor", revision: 1 } });
+  await assert.rejects(quit(), /^Error: Check that Tamsel can write in /);
   keep(keys);
-  await clock.turn(60_000);
+  await assert.rejects(quit());
   assert.deepEqual(
     boxes.map(({ message }) => message),
-    ["Your projects could not be saved"],
+    ["Your projects, drafts and unsent messages could not be saved"],
   );
-  assert.match(boxes[0]!.detail!, /^Check that Tamsel can write in /);
 
   rmdirSync(file);
   await clock.turn(10_000);
+  await until(() => existsSync(file));
+  await quit();
   assert.deepEqual([openCopy(folder).givenToPage(), clock.waiting()], [keys, 0]);
+});
+
+test("somebody who types makes no write of each key press, and none is left out", async (t) => {
+  const folder = scratchFolder(t);
+  const { keep, file, clock } = openCopy(folder);
+  for (const revision of [1, 2, 3]) keep({ draft: { text: "abc".slice(0, revision), revision } });
+  assert.deepEqual([existsSync(file), clock.waiting()], [false, 1]);
+  await clock.turn(300);
+  await until(() => existsSync(file));
+  assert.deepEqual(openCopy(folder).givenToPage(), { draft: { text: "abc", revision: 3 } });
+});
+
+test("of the many chats whose draft was sent, only the latest are remembered", async (t) => {
+  const { keep, givenToPage } = openCopy(scratchFolder(t));
+  keep({ kept: { text: "words", revision: 1 } });
+  for (let chat = 0; chat < 150; chat++) keep({ [`draft:${chat}`]: { text: null, revision: 2 } });
+  const names = Object.keys(givenToPage() as KeptKeys);
+  assert.deepEqual([names.length, names[0], names.at(-1)], [101, "kept", "draft:149"]);
 });

@@ -1,6 +1,6 @@
 /**
  * A flushed copy of the page store's keys that can't be made again. The browser drops its whole store when it finds
- * it damaged, or starts on a full disk. Which keys are kept is the page's to say: `pages/shared/kept-keys.ts`.
+ * it damaged, or can't write it on a full disk, and tells nobody. Which keys are kept is the page's to say: `pages/shared/kept-keys.ts`.
  */
 import { join } from "node:path";
 import { crc32 } from "node:zlib";
@@ -15,7 +15,12 @@ import { openStoreFile } from "../base/store-file.ts";
 import { codeOf } from "../base/whole-file.ts";
 
 const STORE_FILE = "page-store.json";
+const NOT_KEPT = "Your projects, drafts and unsent messages could not be saved";
+/** Somebody who types changes a key at every press. */
+const PAUSE_MS = 300;
 const RETRY_MS = 10_000;
+/** The page's store may bring a removed key back, but it is never many changes behind. */
+const REMEMBERED_REMOVALS = 100;
 
 export interface PageStoreCopy extends Domain {
   /** A kept key's text as the page last wrote it. */
@@ -23,36 +28,64 @@ export interface PageStoreCopy extends Domain {
 }
 
 export function createPageStoreCopy({ dataDir, clock, desktop, errors }: Host): PageStoreCopy {
+  /** Why the last write failed. What it should have written is in memory only. */
   let failure: unknown;
-  let cancelRetries: CancelTimer | undefined;
+  let isChanged = false;
+  let lastWrite = Promise.resolve();
+  let cancelSave: CancelTimer | undefined;
   const file = openStoreFile({
     file: join(dataDir, STORE_FILE),
     field: "keys",
     flush: true,
     report(source, error) {
+      if (!failure) errors.reportError(source, error);
       failure = error;
-      if (!cancelRetries) errors.reportError(source, error);
     },
   });
+  /** Those changed last come last. */
   const keys = new Map(usableKeys(file.read(), revivedKey));
+  failure = undefined;
 
   function keep(sent: unknown): void {
     const newer = usableKeys(fieldsOf(sent), sentKey).filter(
       ([name, { revision }]) => revision > (keys.get(name)?.revision ?? 0),
     );
-    for (const [name, key] of newer) keys.set(name, key);
-    const hasFailedBefore = Boolean(cancelRetries);
-    // A box, because a toast would give way to the next one, and a new project brings its own.
-    if (!save() && !hasFailedBefore)
-      showNonblockingError(desktop.dialog, "Your projects could not be saved", whyNotKept(failure, dataDir));
+    if (newer.length === 0) return;
+    for (const [name, key] of newer) {
+      keys.delete(name);
+      keys.set(name, key);
+    }
+    const removed = [...keys].filter(([, { text }]) => text === null);
+    for (const [name] of removed.slice(0, -REMEMBERED_REMOVALS)) keys.delete(name);
+    isChanged = true;
+    saveIn(PAUSE_MS);
   }
 
-  function save(): boolean {
+  /** While writes fail, whatever changes waits for the next try. */
+  function saveIn(ms: number): void {
+    cancelSave ??= clock.every(ms, save);
+  }
+
+  function save(): Promise<void> {
+    cancelSave?.();
+    cancelSave = undefined;
+    lastWrite = lastWrite.then(write);
+    return lastWrite;
+  }
+
+  async function write(): Promise<void> {
+    if (!isChanged) return;
+    isChanged = false;
+    const hasFailedBefore = Boolean(failure);
     const stored = [...keys].map(([name, key]) => [name, { ...key, checksum: checksumOf(key) }]);
-    const isSaved = file.write(Object.fromEntries(stored));
-    if (isSaved) cancelRetries?.();
-    cancelRetries = isSaved ? undefined : (cancelRetries ?? clock.every(RETRY_MS, save));
-    return isSaved;
+    if (await file.writeAside(Object.fromEntries(stored))) {
+      failure = undefined;
+      return;
+    }
+    isChanged = true;
+    saveIn(RETRY_MS);
+    // A box, because a toast would give way to the next one, and a new project brings its own.
+    if (!hasFailedBefore) showNonblockingError(desktop.dialog, NOT_KEPT, whyNotKept(failure, dataDir));
   }
 
   return {
@@ -63,8 +96,16 @@ export function createPageStoreCopy({ dataDir, clock, desktop, errors }: Host): 
       desktop.files.provideData("keptKeys", () => Object.fromEntries(keys));
       registry.onNotice(zpDash.members.keepKeys, (_, sent) => keep(sent));
     },
-    // The user has been told of the failure, and it doesn't keep the app open.
-    quitSteps: { save: { lastTry: () => cancelRetries && save() } },
+
+    quitSteps: {
+      save: {
+        // The browser doesn't tell what its own store could not write, so nobody else may have the user's words.
+        async keys() {
+          await save();
+          if (failure) throw new Error(whyNotKept(failure, dataDir));
+        },
+      },
+    },
   };
 }
 

@@ -52,7 +52,7 @@ test("a change that the copy missed is sent again at the next load", () => {
   const { texts, sent, parts } = load(null, ["kept", 3]);
   const noteWritten = keepKeys(parts);
   noteWritten(KEY, "kept");
-  noteWritten("tamsel_agent_unsent_messages", "a secret");
+  noteWritten("tamsel_agent_nav_width", "300");
   texts.set(KEY, "changed");
   noteWritten(KEY, "changed");
 
@@ -71,8 +71,8 @@ test("a store that could not be refilled never reaches the copy", () => {
   assert.deepEqual(sent, []);
 });
 
-test("a project's own key is kept from its first change on, and fills a dropped store", () => {
-  const name = "tamsel_project_bookmarks_v1:shop";
+test("a chat's own key is kept from its first change on, and fills a dropped store", () => {
+  const name = "tamsel-composer-draft:cart";
   const first = load(null, null);
   keepKeys(first.parts)(name, "[]");
   assert.deepEqual(first.sent, [["[]", 1]]);

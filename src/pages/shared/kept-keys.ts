@@ -6,10 +6,7 @@ import type { KeptKeys } from "../../common/contract/records/page-store.ts";
 import { LAST_APPROVAL_KEY } from "../../common/rules/approvals/agent-approvals.ts";
 import { fieldsOf, numberOf, parseJson } from "../../common/rules/loose-json.ts";
 
-/**
- * A key joins by a line here, and is then changed through `writeStored` only: the next load undoes any other change.
- * Drafts and unsent messages stay out. They are short-lived and may hold secrets that nothing has masked yet.
- */
+/** A key joins by a line here, and is then changed through `writeStored` only: the next load undoes any other change. */
 const KEPT_KEYS = [
   "tamsel_agent_spaces",
   "tamsel_agent_default_removed",
@@ -23,10 +20,28 @@ const KEPT_KEYS = [
   LAST_APPROVAL_KEY,
   "tamsel_agent_last_models",
   "tamsel_agent_model_prefs",
+  // Where the user was. Words in a chat that nobody is led back to look lost.
+  "tamsel.workspace.current",
+  "tamsel_agent_active_space",
+  "tamsel_agent_last_worktree",
+  "tamsel_agent_last_chat",
+  "tamsel_agent_closed_tabs",
+  // What the user has written, and nothing else holds yet.
+  "tamsel_agent_unsent_messages",
+  "tamsel_preview_unsaved",
+  "tamsel_meeting_notes_unsaved",
+  "tamsel_meeting_titles_unsaved",
+  "tamsel_meeting_summaries_unsaved",
 ];
 
-/** The beginnings of keys of which each project has one. */
-const KEPT_PREFIXES = ["tamsel_project_bookmarks_v1:"];
+/** The beginnings of keys of which each project or chat has one. */
+const KEPT_PREFIXES = [
+  "tamsel_project_bookmarks_v1:",
+  "tamsel-composer-draft:",
+  "tamsel-composer-pastes:",
+  "tamsel-composer-files:",
+  "tamsel_context_notes_typed:",
+];
 
 const REVISIONS_KEY = "tamsel_kept_revisions";
 
@@ -61,7 +76,8 @@ export function keepKeys({ store, copy, keep }: KeptKeysParts): (name: string, t
   }
 
   if (copy) {
-    const names = [...KEPT_KEYS, ...Object.keys(copy).filter(hasKeptPrefix)];
+    const found = [...Object.keys(copy), ...Object.keys(store)].filter(hasKeptPrefix);
+    const names = [...new Set([...KEPT_KEYS, ...found])];
     for (const name of names) unlessRefused(() => refill(name, copy));
     send(names.filter((name) => (known.get(name)?.revision ?? 0) > (copy[name]?.revision ?? 0)));
   }

@@ -195,7 +195,7 @@ const APP_SWITCHES = [
   "--disable-backgrounding-occluded-windows",
   "--disable-renderer-backgrounding",
   "--disable-hang-monitor",
-  // The page store holds the only copy of drafts and unsent messages. Without this a crash takes up to a minute of them.
+  // Without this a crash takes up to a minute of what the pages store.
   "--enable-aggressive-domstorage-flushing",
   "--autoplay-policy=no-user-gesture-required",
 ];
