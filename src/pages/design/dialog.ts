@@ -30,8 +30,11 @@ export interface DialogOptions {
   body?: Content | undefined;
   buttons?: DialogButton[];
   icon?: IconName | undefined;
-  /** A click beside it closes it, where it would otherwise only nudge it. */
-  dismissible?: boolean;
+  /**
+   * A click beside it closes it, where it would otherwise only nudge it. A form answers whether it is still as it was
+   * opened, so that no such click loses what the user has filled in.
+   */
+  dismissible?: boolean | (() => boolean);
   onOpen?: (api: DialogApi) => unknown;
   /** What has the focus at first, in place of the first field or the safe button. */
   firstFocus?: () => HTMLElement;
@@ -80,8 +83,12 @@ function open(options: DialogOptions): DialogApi {
 
   for (const [button, action] of actions)
     button.addEventListener("click", runner(button, action, api), { signal });
-  if (options.dismissible) onClickBeside(scrim, api.close, signal);
-  else scrim.addEventListener("pointerdown", ({ target }) => target === scrim && nudge(el), { signal });
+  const { dismissible } = options;
+  const mayDismiss = () => (typeof dismissible === "function" ? dismissible() : dismissible === true);
+  onClickBeside(scrim, () => mayDismiss() && api.close(), signal);
+  scrim.addEventListener("pointerdown", ({ target }) => target === scrim && !mayDismiss() && nudge(el), {
+    signal,
+  });
   // A press beside the dialog would take the keyboard from it, and what is typed next would be lost.
   const keepFocus = (event: MouseEvent) => event.target === scrim && event.preventDefault();
   scrim.addEventListener("mousedown", keepFocus, { signal });

@@ -49,7 +49,7 @@ export function createSpeakersDialog(model: MeetingsModel): SpeakersDialog {
         { label: "Cancel", cancel: true },
         { label: "Save names", primary: true, default: true, act: () => save(id, rows) },
       ],
-      dismissible: true,
+      dismissible: () => rows.every(({ field }) => field.value === field.defaultValue),
       onClose() {
         if (opened?.api === api) opened = null;
       },

@@ -191,14 +191,24 @@ test("the folder of a project that is there changes that project, however its pa
   assert.deepEqual(bridge.calls("initProjectGit"), []);
 });
 
-test("the close button and a click beside the dialog close it, but not a selection that ends there", async () => {
+test("a click beside the dialog closes it while it is empty; what was filled in stays until it is closed", async () => {
   const beside = { x: 20, y: 400 };
   await openDialog();
-  await person.type("Half a name");
   await person.drag(name(), beside);
-  assert.ok(dialog.isOpen());
+  assert.ok(dialog.isOpen(), "a selection that ends beside it");
   await person.click(beside);
   assert.deepEqual([dialog.isOpen(), document.activeElement], [false, element("agentNewSpaceBtn")]);
+
+  await openDialog();
+  await person.type("Half a name");
+  await person.click(beside);
+  assert.ok(dialog.isOpen(), "a name");
+  name().value = "";
+  await pick("/work/blog");
+  name().value = "";
+  await person.click(beside);
+  assert.ok(dialog.isOpen(), "a folder");
+  await person.click(element("agentProjectClose")!);
 
   await openDialog();
   assert.equal(name().value, "");

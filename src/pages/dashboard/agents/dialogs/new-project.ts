@@ -35,7 +35,7 @@ export function openProjectModal(): void {
 
   const opened = dialog.open({
     title: "Create project",
-    dismissible: true,
+    dismissible: () => name.value === "" && folders.length === 0,
     body: h(
       "div",
       { class: "agent-project-form" },

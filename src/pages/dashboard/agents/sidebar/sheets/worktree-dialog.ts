@@ -34,7 +34,7 @@ export function openWorktreeModal(space: ProjectSpace): void {
 
   const opened = dialog.open({
     title: "Create worktree",
-    dismissible: true,
+    dismissible: () => name.value === "" && folder === space.path,
     body: h(
       "div",
       { class: "agent-sheet-form" },
