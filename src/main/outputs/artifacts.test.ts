@@ -114,6 +114,23 @@ test("a long chat is gone through in pieces", async (t) => {
   assert.ok(others >= 30, `${others} others had their turn`);
 });
 
+test("in a project behind a link, a file that its agent names by both ways is listed once", async (t) => {
+  const { repoPath, folder, zp, send } = outputsFor(t);
+  const link = join(folder, "link");
+  symlinkSync(repoPath, link);
+  const chat = { repoPath: link, chatId: given(await zp.chatCreate({ repoPath: link })).chat.id };
+  await send(chat, (agent) => {
+    touch(repoPath, "docs/plan.md");
+    reportEdit(agent, join(repoPath, "docs/plan.md"));
+    agent.tell({ kind: "text", text: `Written: [plan](${link}/docs/plan.md)` });
+  });
+  const { items } = given(await zp.chatArtifacts(chat));
+  assert.deepEqual(
+    items.map((item) => item.kind === "file" && item.path),
+    [join(link, "docs/plan.md")],
+  );
+});
+
 test("a folder shows its folders first and then every file, but no links and nothing hidden", async (t) => {
   const { folder, zp } = outputsFor(t);
   const path = join(folder, "out");

@@ -18,6 +18,23 @@ export function loginShell(os: Os, env: Environment, canRun = isProgram): Pick<P
   return { command: usable ?? "/bin/sh", args: ["-l"] };
 }
 
+/**
+ * A start-up file of the user's may end in another folder. Bash then comes back to this one before its first prompt, and
+ * leaves no trace of that in what the user has set.
+ */
+export function stayingIn(folder: string, shell: string): Environment {
+  if (!shell.endsWith("/bash")) return {};
+  const first = `eval "$TAMSEL_FIRST_PROMPT"`;
+  const steps = [
+    `cd -- "$TAMSEL_FIRST_FOLDER"`,
+    `PROMPT_COMMAND=\${PROMPT_COMMAND/'${first}'/:}`,
+    "export -n PROMPT_COMMAND",
+    '[ "$PROMPT_COMMAND" != : ] || unset PROMPT_COMMAND',
+    "unset TAMSEL_FIRST_PROMPT TAMSEL_FIRST_FOLDER",
+  ];
+  return { PROMPT_COMMAND: first, TAMSEL_FIRST_PROMPT: steps.join("; "), TAMSEL_FIRST_FOLDER: folder };
+}
+
 function isProgram(path: string): boolean {
   try {
     accessSync(path, constants.X_OK);

@@ -11,7 +11,7 @@ import { runProgram } from "../base/run-program.ts";
 import type { Environment } from "../base/system.ts";
 import { stripInheritedAgentSession } from "../clis/index.ts";
 import { isFolder } from "../projects/index.ts";
-import { loginShell } from "./login-shell.ts";
+import { loginShell, stayingIn } from "./login-shell.ts";
 import { OutputFeed } from "./output-feed.ts";
 
 const DEFAULT_COLS = 120;
@@ -111,14 +111,16 @@ export class TerminalSession {
     const { os, clock } = this.#host;
     const { cwd } = this.#options;
     if (!isFolder(cwd)) throw new Error(`${cwd} is no folder`);
+    const shell = loginShell(os, this.#host.env);
     const env = {
       ...stripInheritedAgentSession(this.#host.env),
       ...this.#options.env,
       TERM: "xterm-256color",
       COLORTERM: "truecolor",
+      ...stayingIn(cwd, shell.command),
     };
     return openTerminal(
-      { ...loginShell(os, this.#host.env), cwd, env },
+      { ...shell, cwd, env },
       { ...this.#size, clock, onData: (text) => this.#isStopped || this.#feed.write(text) },
     );
   }

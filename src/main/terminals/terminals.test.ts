@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mkdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import test, { type TestContext } from "node:test";
 import { scratchFolder } from "../../../test/folders.ts";
@@ -86,6 +86,33 @@ test("a shell starts at home with clean variables, follows a resize, and keeps i
   await ask("closeShell", id);
   assert.deepEqual(await ask("attachShell", id), { ok: false, error: "Terminal session not found" });
 });
+
+const BASH = { skip: !existsSync("/bin/bash") && "needs bash" };
+
+test(
+  "a terminal opens in its folder wherever the user's start-up files end, and their prompt stays as set",
+  BASH,
+  async (t) => {
+    const { ask, tell, prints, home } = open(t, undefined, { SHELL: "/bin/bash" });
+    const cwd = join(home, "Jürgen's $shop");
+    mkdirSync(cwd);
+    const settings = {
+      "cd /": "[unset]",
+      [`cd /; PROMPT_COMMAND="\${PROMPT_COMMAND:+$PROMPT_COMMAND; }true"`]: "[:; true]",
+      "cd /; PROMPT_COMMAND+=(true)": "[unset]",
+    };
+    for (const [profile, prompt] of Object.entries(settings)) {
+      writeFileSync(join(home, ".profile"), profile);
+      const made = await ask("createShell", { cwd });
+      assert.ok(made.ok);
+      tell("writeShell", {
+        id: made.shell.id,
+        data: `echo "<$PWD>[\${PROMPT_COMMAND-unset}]$(env | grep -c -e TAMSEL_FIRST -e PROMPT_COMMAND)"\r`,
+      });
+      await prints(made.shell.id, `<${cwd}>${prompt}0`);
+    }
+  },
+);
 
 test("a shell tells whether a command runs in front of it", async (t) => {
   const { ask, tell } = open(t);

@@ -1,6 +1,6 @@
 /** What a chat's own rows say that it made. */
 import { existsSync } from "node:fs";
-import { isAbsolute } from "node:path";
+import { basename, dirname, isAbsolute, join, relative } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import type { ChatRecord } from "../../../common/contract/records/chat.ts";
@@ -13,7 +13,8 @@ import { headingText, shortened, withoutMarks } from "../../../common/rules/chat
 import { writtenPaths } from "../../../common/rules/chats/edited-paths.ts";
 import { isFields, parseJson, textOf } from "../../../common/rules/loose-json.ts";
 import { pathSpellings } from "../../../common/rules/projects/path-spellings.ts";
-import { absolutePath } from "../changes/repositories.ts";
+import { isInside } from "../../projects/index.ts";
+import { absolutePath, realPath } from "../changes/repositories.ts";
 import { kindOf } from "./kinds.ts";
 
 /** A file's time is written a moment after the rows of its turn are stamped. */
@@ -164,12 +165,21 @@ export function resolvePath(text: string, cwd: string, home: string): string {
   const path = text.trim();
   if (!path || path.length > MAX_PATH_CHARS || /[\n\r\0]/.test(path)) return "";
   if (!/^[a-z][a-z\d+.-]*:\/\//i.test(path))
-    return cwd || isAbsolute(path) || path.startsWith("~/") ? absolutePath(path, cwd, home) : "";
+    return cwd || isAbsolute(path) || path.startsWith("~/")
+      ? throughFolder(absolutePath(path, cwd, home), cwd)
+      : "";
   try {
-    return fileURLToPath(path);
+    return throughFolder(fileURLToPath(path), cwd);
   } catch {
     return "";
   }
+}
+
+/** A chat's folder may lie behind a link, and an agent names its files by either way. One file needs one path. */
+function throughFolder(path: string, cwd: string): string {
+  if (!cwd || isInside(path, cwd)) return path;
+  const [folder, realCwd] = [realPath(dirname(path)), realPath(cwd)];
+  return isInside(folder, realCwd) ? join(cwd, relative(realCwd, folder), basename(path)) : path;
 }
 
 /** The text's lines with those of fences emptied, and the bodies of the chart fences that are closed. */
