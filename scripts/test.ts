@@ -88,14 +88,10 @@ async function inPool(all: string[], work: (file: string) => Promise<void>): Pro
   await Promise.all(places);
 }
 
-function isPageTest(file: string): boolean {
-  return file.endsWith(".page.test.ts");
-}
-
 async function runFile(file: string): Promise<void> {
   const began = performance.now();
   try {
-    await (isPageTest(file) ? runInPage(file) : runInNode(file));
+    await (file.endsWith(".page.test.ts") ? runInPage(file) : runInNode(file));
   } catch (error) {
     fail(`${file}\n${describe(error)}`);
   }
@@ -103,7 +99,7 @@ async function runFile(file: string): Promise<void> {
 }
 
 async function runInPage(file: string): Promise<void> {
-  pageRunner ??= openPageRunner(files.filter(isPageTest));
+  pageRunner ??= openPageRunner();
   const { tests } = await (await pageRunner).run(file);
   for (const { name, error } of tests) {
     if (error) fail(`${name}  (${file})\n${error}`);

@@ -53,11 +53,10 @@ const HOST_SCRIPT = `var bridge = { install(transport) {
   });
 } }`;
 
-/** The files are named from the project's top, and only these can be run. */
-export async function openPageRunner(files: readonly string[]) {
+export async function openPageRunner() {
   const folder = mkdtempSync(join(tmpdir(), "tamsel-page-tests-"));
   const runs = new Map<Page, Run>();
-  const [desktop] = await Promise.all([openTestDesktop(folder), makePages(files, folder)]);
+  const desktop = await openTestDesktop(folder);
 
   desktop.bridge.setReceiver({
     async request({ page }, name, values) {
@@ -80,7 +79,9 @@ export async function openPageRunner(files: readonly string[]) {
     },
   });
 
+  /** The file is named from the project's top. */
   async function run(file: string): Promise<Outcome> {
+    await makePage(file, folder);
     const outcome: Outcome = { tests: [], figures: [] };
     const window = desktop.windows.create({ width: 1000, height: 700, title: file });
     const page = desktop.windows.createPage({
@@ -124,28 +125,23 @@ export async function openPageRunner(files: readonly string[]) {
   };
 }
 
-/** Files run side by side and would clear each other's storage; a window's session storage is its own. */
-const OWN_STORAGE = 'Object.defineProperty(window, "localStorage", { value: sessionStorage });';
-
-/** What several files use is built once: most of them carry a whole view of the app. */
-async function makePages(files: readonly string[], folder: string): Promise<void> {
+async function makePage(file: string, folder: string): Promise<void> {
+  const name = nameOf(file);
   await build({
-    entryPoints: files.map((file) => ({ in: join(root, file), out: nameOf(file) })),
+    entryPoints: [{ in: join(root, file), out: name }],
     outdir: folder,
     bundle: true,
-    splitting: true,
     format: "esm",
     target: "es2024",
+    // Files run side by side and would clear each other's storage; a window's session storage is its own.
+    banner: { js: 'Object.defineProperty(window, "localStorage", { value: sessionStorage });' },
     loader: { ".html": "text", ".svg": "file", ".woff2": "file" },
   });
-  for (const file of files) {
-    const name = nameOf(file);
-    const sheet = existsSync(join(folder, `${name}.css`)) ? `<link rel="stylesheet" href="${name}.css">` : "";
-    writeFileSync(
-      join(folder, `${name}.html`),
-      `<!doctype html><html lang="en"><head><meta charset="utf-8"><title>${file}</title>${sheet}<script>${OWN_STORAGE}</script></head><body><script type="module" src="${name}.js"></script></body></html>`,
-    );
-  }
+  const sheet = existsSync(join(folder, `${name}.css`)) ? `<link rel="stylesheet" href="${name}.css">` : "";
+  writeFileSync(
+    join(folder, `${name}.html`),
+    `<!doctype html><html lang="en"><head><meta charset="utf-8"><title>${file}</title>${sheet}</head><body><script type="module" src="${name}.js"></script></body></html>`,
+  );
 }
 
 /** Saves what the page shows, when TAMSEL_PICTURES names a folder for it. The page's debugger must be attached. */
