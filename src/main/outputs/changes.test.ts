@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import {
   appendFileSync,
+  chownSync,
   existsSync,
   globSync,
   readdirSync,
@@ -324,6 +325,24 @@ test("without git the reported edits count; with the switch off, or a link in th
   Object.assign(switches, { agentCodeChanges: false });
   await send(off, edit);
   assert.deepEqual(await changesOf(off), []);
+});
+
+test("in a repository of another user the reported edits count, and the user is told what is in git's way", {
+  skip: process.getuid?.() !== 0 && "only root can give a folder away",
+}, async (t) => {
+  const { repoPath, newChat, send, changesOf, open } = outputsFor(t);
+  repository(repoPath);
+  for (const path of [repoPath, join(repoPath, ".git")]) chownSync(path, 12_345, 12_345);
+  const address = await newChat();
+  await send(address, (agent) => reportEdit(agent, "a.txt", update("a.txt", "@@ -1 +1 @@\n-a\n+b")));
+  const [turn] = await changesOf(address);
+  assert.equal(turn!.source, "edits");
+  assert.match(
+    turn!.refusal ?? "",
+    /^This repository belongs to another user.* git config .*safe\.directory/,
+  );
+  const closing = (await open(address)).messages.at(-1);
+  assert.ok(closing?.kind === "meta" && closing.changes?.refused);
 });
 
 test("after its project was moved, a turn's files are found at their new place", async (t) => {

@@ -159,12 +159,15 @@ export function createGit(programs: UserPrograms, start: RunPlainly = runProgram
   }
 
   /**
-   * Git works in no repository that belongs to another user, as on a shared disk, until the user has run this command.
-   * Empty where nothing is in the way.
+   * Git works in no repository that belongs to another user, as on a shared disk, until the user has run a command. Tells
+   * them so; empty where nothing is in the way.
    */
-  async function commandToTrust(folder: string): Promise<string> {
+  async function whyRefused(folder: string): Promise<string> {
     const { stderr } = await run(folder, "rev-parse", "--git-dir");
-    return TRUST_COMMAND.exec(stderr)?.[0] ?? "";
+    const [command] = TRUST_COMMAND.exec(stderr) ?? [];
+    return command
+      ? `This repository belongs to another user, so Git refuses to work in it. To allow that, run: ${command}`
+      : "";
   }
 
   /** "HEAD" when it is detached; empty outside a repository and before the first commit. */
@@ -206,7 +209,7 @@ export function createGit(programs: UserPrograms, start: RunPlainly = runProgram
     agentsLook,
     oneAtATime,
     isInRepository,
-    commandToTrust,
+    whyRefused,
     currentBranch,
     ensureGitExcludes,
   };

@@ -29,6 +29,8 @@ export interface ChangedTurn {
 
 export interface TurnChanges {
   source: TurnChangesSource;
+  /** Why git refuses to work in the folder, for the user. */
+  refusal?: string;
   files: TurnFile[];
 }
 

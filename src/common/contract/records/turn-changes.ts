@@ -17,6 +17,8 @@ export interface ChangedFile {
 /** What one turn changed on disk, in names and counts. Kept on the turn's closing message. */
 export interface TurnChangesSummary {
   source: TurnChangesSource;
+  /** There is a repository, and git refused to work in it. */
+  refused?: true;
   /** Absent on summaries from before files were limited to the answer's own edits. */
   ownership?: "answer";
   added: number;

@@ -90,7 +90,9 @@ export async function collect(surroundings: Surroundings, turn: EndedTurn) {
   if (files.length === 0) return null;
   const source = compared ? "git" : "edits";
   const record: TurnChangesRecord = { v: 1, source, folder: turn.folder, files };
-  return { record, summary: summaryOf(record), outside: compared?.outside ?? [] };
+  const isRefused = !compared && (await surroundings.git.whyRefused(turn.folder)) !== "";
+  const summary = { ...summaryOf(record), ...(isRefused && { refused: true as const }) };
+  return { record, summary, outside: compared?.outside ?? [] };
 }
 
 /** Undefined for a file that is gone, or too large to be read for its lines. */

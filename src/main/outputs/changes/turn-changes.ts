@@ -48,7 +48,7 @@ interface Needs extends Surroundings {
 }
 
 export function createTurnChanges(needs: Needs) {
-  const { chats, turns, clock, log } = needs;
+  const { chats, turns, clock, git, log } = needs;
   /** The repositories beside a chat's folder that its turns worked in, by chat. */
   const outside = new Map<string, RepoRoot[]>();
   const recording = new Map<string, Promise<void>>();
@@ -115,7 +115,9 @@ export function createTurnChanges(needs: Needs) {
     const own = saved.files.filter(
       ({ path }) => summary?.ownership || summary?.files?.some((file) => file.path === path),
     );
-    return { ok: true, source: saved.source, files: own.map((file) => shownFile(file, folder)) };
+    const { source } = saved;
+    const refusal = source === "edits" ? await git.whyRefused(turns.folderOf(address.repoPath, chat)) : "";
+    return { ok: true, source, refusal, files: own.map((file) => shownFile(file, folder)) };
   }
 
   /** Only while the file is byte for byte what the turn left: after that its numbers no longer fit the diff. */

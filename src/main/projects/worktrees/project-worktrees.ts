@@ -104,11 +104,8 @@ export async function inspectWorktreeFolder(
   const repos = await repositoriesOf(git, folder);
   for (const { path } of repos)
     if (await hasCommit(git, path)) return { ok: true, hasRepositories: true, canCreateWorktree: true };
-  const command = await git.commandToTrust(repos[0]?.path ?? folder);
-  if (command) {
-    const error = `This repository belongs to another user, so Git refuses to work in it. To allow that, run: ${command}`;
-    return { ok: false, error };
-  }
+  const error = await git.whyRefused(repos[0]?.path ?? folder);
+  if (error) return { ok: false, error };
   return { ok: true, hasRepositories: repos.length > 0, canCreateWorktree: false };
 }
 

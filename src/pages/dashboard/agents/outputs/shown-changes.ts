@@ -93,10 +93,10 @@ export class ShownChanges {
         },
       }),
     );
-    const note =
-      answer.source === "edits"
-        ? "This folder is not a Git repository, so only the edits the agent reported are shown."
-        : "";
+    const onlyReported = answer.refusal
+      ? `Only the edits the agent reported are shown. ${answer.refusal}`
+      : "This folder is not a Git repository, so only the edits the agent reported are shown.";
+    const note = answer.source === "edits" ? onlyReported : "";
     this.#read.set(metaId, { note, files, failed: false });
   }
 }

@@ -10,7 +10,7 @@ import { announceToggle, folds } from "../folds.ts";
 import { changeNote, countsNode, fileMarks } from "./file-marks.ts";
 
 export function changesCard({ id: metaId, changes }: ClosingMessage, chatId: string): HTMLElement {
-  const { files, source } = changes!;
+  const { files, source, refused } = changes!;
   const count = Math.max(files.length, numberOf(changes!.count));
   const key = `changes:${metaId}`;
   const openDiff = (path: string) => () => announce({ kind: "changes-asked", chatId, metaId, path });
@@ -67,7 +67,7 @@ export function changesCard({ id: metaId, changes }: ClosingMessage, chatId: str
       count > files.length &&
         `${countLabel(count - files.length, "more file")} changed. Open the diff to see them all.`,
       source === "edits" &&
-        "This folder is not a Git repository, so only the edits the agent reported are counted.",
+        `${refused ? "Git refuses to work in this repository" : "This folder is not a Git repository"}, so only the edits the agent reported are counted.`,
     ].filter(Boolean);
     list.append(...rows, ...(notes.length > 0 ? [changeNote(notes.join(" "))] : []));
   }
