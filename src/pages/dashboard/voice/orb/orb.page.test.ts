@@ -2,6 +2,7 @@ import { assertAccessible } from "../../../../../test/pages/accessibility.ts";
 import { openAgentsView } from "../../../../../test/pages/agents/view.ts";
 import { assert, person, picture, test, until } from "../../../../../test/pages/harness.ts";
 import { h } from "../../../design/elements.ts";
+import { openComposer, send, startTurn } from "../../agents/composer/composer.fixture.ts";
 import { closePane } from "../../agents/model/chats/pane-focus.ts";
 import { openInSplit } from "../../agents/model/chats/split.ts";
 import { paneForChat } from "../../agents/model/panes.ts";
@@ -108,6 +109,23 @@ test("the orb makes room for a message box that a line under it lifts", async ()
   document.getElementById("agentNotices")!.append(h("div", { style: "height: 60px" }));
   assert.ok(gap() < 0);
   await until(() => gap() === 8, "the orb above the message box");
+  await person.resize(1000, 700);
+});
+
+test("in a low window the orb rests beside the chat's tools, and leaves a waiting message its buttons", async () => {
+  await person.resize(683, 384);
+  const { ball } = await openOrb(async () => {
+    await openComposer({ coderChoiceId: "kimi:one" });
+    await startTurn();
+    await send("then the tests");
+  });
+  const boxOf = (selector: string) => document.querySelector(selector)?.getBoundingClientRect();
+  await until(() => ball.getBoundingClientRect().right < boxOf(".agent-chat-tools")!.left);
+  await until(
+    () => (boxOf(".agent-queued__action:last-child")?.right ?? Infinity) < ball.getBoundingClientRect().left,
+    "the bin beside the orb",
+  );
+  await picture("wren-beside-queue");
   await person.resize(1000, 700);
 });
 

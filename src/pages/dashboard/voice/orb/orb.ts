@@ -137,7 +137,10 @@ export function createOrb(place: HTMLElement, read: () => OrbState, actions: Orb
   function putInPlace(): void {
     if (orb.hidden || pane.offsetWidth === 0) return;
     const area = areaOf();
-    const { x, y, side, edge, maxWidth } = spotOf(position ?? restingPosition(area), area);
+    const resting = restingPosition(area);
+    const { x, y, side, edge, maxWidth } = spotOf(position ?? resting, area);
+    // The chat's tools keep it from the edge, so it lies over the conversation.
+    orb.toggleAttribute("data-inside", !position && resting.fx < 1);
     const left = pane.offsetLeft + x;
     const top = pane.offsetTop + y;
     const px = (value: number) => `${Math.round(value)}px`;
