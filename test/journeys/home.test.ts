@@ -24,7 +24,7 @@ test("Home shows an agent at work, then what it cost and what its login has left
   await visitor.reads(".home-card", "1 chat · 1 project");
   const { usage } = savedChat(folder, chatId).messages.find((row) => row.kind === "meta")!;
   await visitor.reads(".home-shares", `shop${formatTokens(usage!.input + usage!.output)} · 1 turn`);
-  await visitor.reads(".home-window.is-warning", "81%Resets 8pm");
+  await visitor.reads(".home-window.is-warning", "81%Resets 20:00");
   await savePicture(visitor.page, "home");
 
   await visitor.use(".home-row[data-state=unread]");

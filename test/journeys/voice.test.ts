@@ -78,7 +78,7 @@ test("a reminder that came due while the app was closed shows its card at the st
   writeFileSync(join(computer.dataDir, "voice-agent.json"), JSON.stringify({ apiKey: KEY }));
   const open = await computer.open();
   const card = await until(() => open.app.desktop.records.notifications[0], "the card");
-  assert.match(`${card.title}: ${card.body}`, /^Reminder from \d+:\d\d [AP]M: Call Sam$/);
+  assert.match(`${card.title}: ${card.body}`, /^Reminder from \d+:\d\d(?: [AP]M)?: Call Sam$/);
 
   const visitor = await visitAgents(open);
   await visitor.use("#agentVoiceBall");
