@@ -115,10 +115,10 @@ test("waiting messages go one by one, each with the settings it was written unde
 
 test("a waiting message that is sent stays in view until the chat has its row", async () => {
   const turn = await turnWith("one");
+  await becomes(queue, [`one: ${WAITS}`]);
   const letThrough = bridge.hold("chatSend");
   turn.end("Done.");
-  await until(() => sent().includes("one"));
-  assert.deepEqual(queue(), ["one: Sent"]);
+  await becomes(queue, ["one: Sent"]);
   letThrough();
   await runningTurn("one");
   await becomes(queue, []);
