@@ -3,14 +3,19 @@
  * Germany gets "28 Dec, 18:05".
  */
 export function dateLocale({ LC_ALL, LC_TIME }: Record<string, string | undefined> = {}): string {
-  const own = knownTag(LC_ALL || LC_TIME) ?? Intl.DateTimeFormat().resolvedOptions().locale;
-  const { language, region } = new Intl.Locale(own).maximize();
-  if (language === "en") return own;
-  const regional = `en-${region}`;
+  const own = knownTag(LC_ALL || LC_TIME) ?? systemLocale();
+  const locale = new Intl.Locale(own);
+  if (locale.language === "en") return own;
+  const regional = `en-${locale.maximize().region}`;
   if (Intl.DateTimeFormat(regional).resolvedOptions().locale === regional) return regional;
   // Few regions have an English of their own. These two are the world's, with 24 and with 12 hours.
   const { hourCycle } = new Intl.DateTimeFormat(own, { hour: "numeric" }).resolvedOptions();
   return hourCycle === "h23" ? "en-150" : "en-001";
+}
+
+/** Any such object knows it, and the first one for dates takes 20 ms to make, in which the first window would wait. */
+export function systemLocale(): string {
+  return new Intl.PluralRules().resolvedOptions().locale;
 }
 
 /** "de_DE.UTF-8" is "de-DE". "C" names no language. */

@@ -4,6 +4,7 @@ import { mkdirSync, rmSync } from "node:fs";
 import { connect, createServer, type Server } from "node:net";
 import { dirname } from "node:path";
 import { setTimeout } from "node:timers/promises";
+import { systemLocale } from "../../common/rules/date-locale.ts";
 import type { AppWindow, Cancelable, DesktopApp, Look, Os } from "../desktop.ts";
 import { prevented, Signal } from "../signal.ts";
 import type { LoginItem } from "../system/login-item.ts";
@@ -76,8 +77,7 @@ export function createApp(parts: AppParts): HostApp {
     whenReady: () => (ready ??= parts.whenReady()),
     runtimeVersion: process.versions.node,
     osVersion: () => parts.osVersion,
-    // Any of these objects knows the locale, and the others take many times as long to make.
-    regionCode: () => new Intl.Locale(new Intl.PluralRules().resolvedOptions().locale).region ?? "",
+    regionCode: () => new Intl.Locale(systemLocale()).region ?? "",
     shellProcessIds: parts.processIds,
 
     async requestSingleInstanceLock() {
