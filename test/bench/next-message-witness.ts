@@ -6,6 +6,7 @@ import { pathToFileURL } from "node:url";
 import type { App } from "../../src/main/app/app.ts";
 import type { Page } from "../../src/platform/desktop.ts";
 import { clickAgents } from "./click-agents.ts";
+import { firstWord } from "./first-word.ts";
 
 /** The time to the first word, each way. */
 export interface Round {
@@ -19,21 +20,6 @@ const REST_MS = 700;
 
 const { chatId, folder }: { chatId: string; folder: string } = JSON.parse(process.env.NEXT_MESSAGE_BENCH!);
 
-const SEND = `(async () => {
-  const { promise: ended, resolve } = Promise.withResolvers();
-  let firstWord;
-  const stop = zpAgent.onChatEvent(({ kind }) => {
-    if (kind === "delta") firstWord ??= performance.now();
-    if (kind === "turn-end") resolve();
-  });
-  const sent = performance.now();
-  document.getElementById("agentComposerInput").value = "go on";
-  document.getElementById("agentComposer").requestSubmit();
-  await ended;
-  stop();
-  return firstWord - sent;
-})()`;
-
 const streams = ["--input-format", "stream-json", "--output-format", "stream-json"];
 const args = ["-p", "--verbose", ...streams, "--include-partial-messages", "--model", "opus"];
 const program = spawn("claude", args, { cwd: folder, stdio: ["pipe", "pipe", "inherit"] });
@@ -43,9 +29,9 @@ const message = `${JSON.stringify({ type: "user", message: { role: "user", conte
 
 async function askProgram(): Promise<number> {
   const { promise: ended, resolve } = Promise.withResolvers<void>();
-  let firstWord = Number.NaN;
+  let wordAt = Number.NaN;
   const hear = (line: string) => {
-    if (Number.isNaN(firstWord) && line.includes("text_delta")) firstWord = performance.now();
+    if (Number.isNaN(wordAt) && line.includes("text_delta")) wordAt = performance.now();
     if (line.includes('"type":"result"')) resolve();
   };
   lines.on("line", hear);
@@ -53,7 +39,7 @@ async function askProgram(): Promise<number> {
   program.stdin.write(message);
   await ended;
   lines.off("line", hear);
-  return firstWord - sent;
+  return wordAt - sent;
 }
 
 const main: { running: Promise<App> } = await import(pathToFileURL(process.argv[2]!).href);
@@ -65,7 +51,7 @@ await page.run(`tamselOpenAgentChat("${chatId}")`);
 const rounds: Round[] = [];
 for (let round = 0; round <= ROUNDS; round++) {
   await setTimeout(REST_MS);
-  rounds.push({ bare: await askProgram(), app: (await page.run(SEND)) as number });
+  rounds.push({ bare: await askProgram(), app: await firstWord(page) });
 }
 program.stdin.end();
 // The first starts the chat's agent.

@@ -5,6 +5,7 @@ import { pathToFileURL } from "node:url";
 import type { App } from "../../src/main/app/app.ts";
 import type { Page } from "../../src/platform/desktop.ts";
 import { clickAgents } from "./click-agents.ts";
+import { firstWord } from "./first-word.ts";
 
 export interface Work {
   /** From the click to the Agents view with its lists and the last chat. */
@@ -29,22 +30,6 @@ const SCROLL_MS = 5000;
 const PX_A_FRAME = 60;
 
 const { shortId, longId }: WorkPlace = JSON.parse(process.env.YEAR_BENCH!);
-
-/** Returns the time to the agent's first word, once the turn is over. */
-const SEND = `(async () => {
-  const { promise: ended, resolve } = Promise.withResolvers();
-  let firstWord;
-  const stop = zpAgent.onChatEvent(({ kind }) => {
-    if (kind === "delta") firstWord ??= performance.now();
-    if (kind === "turn-end") resolve();
-  });
-  const sent = performance.now();
-  document.getElementById("agentComposerInput").value = "go on";
-  document.getElementById("agentComposer").requestSubmit();
-  await ended;
-  stop();
-  return firstWord - sent;
-})()`;
 
 const SCROLL_UP = `(async () => {
   const scroller = document.getElementById("agentChatScroll");
@@ -71,15 +56,15 @@ app.chats.onChatEvent(({ kind }) => {
 const blocked: number[] = [];
 await page.run(`tamselOpenAgentChat("${shortId}")`);
 for (let turn = 0; turn <= TURNS; turn++) {
-  await page.run(SEND);
+  await firstWord(page);
   await sleep(AFTER_TURN_MS);
   blocked.push(performance.eventLoopUtilization(endedAt).active);
 }
 
-const firstWord: number[] = [];
+const firstWords: number[] = [];
 await page.run(`tamselOpenAgentChat("${longId}")`);
 for (let turn = 0; turn <= TURNS; turn++) {
-  firstWord.push((await page.run(SEND)) as number);
+  firstWords.push(await firstWord(page));
   await sleep(AFTER_TURN_MS / 2);
 }
 const frames = (await page.run(SCROLL_UP)) as number;
@@ -88,7 +73,7 @@ const frames = (await page.run(SCROLL_UP)) as number;
 const work: Work = {
   filled: filled - clicked,
   blocked: blocked.slice(1),
-  firstWord: firstWord.slice(1),
+  firstWord: firstWords.slice(1),
   frames,
 };
 console.log(`measured ${JSON.stringify(work)}`);
