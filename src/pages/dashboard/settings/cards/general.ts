@@ -18,6 +18,8 @@ import { updatesRow } from "../../updates/updates-row.ts";
 
 const OUTCOME_MS = 3000;
 
+const ELSE_KEPT = "Without a real account service they stay on your computer.";
+
 export const general: CreateCard = () => {
   const login = switchRow(
     { title: "Launch at login", description: "Open Tamsel when you sign in.", words: "startup open" },
@@ -29,7 +31,7 @@ export const general: CreateCard = () => {
   const system = onMac() ? "macOS version and Mac type" : "system version and computer type";
   const reports = storedSwitchRow("shareCrashReports", {
     title: "Share crash and error reports",
-    description: `When Tamsel fails, it sends the error message and call stack, recent app log lines, app and ${system}. A crash snapshot can include fragments of what the app was working on. Kept for 90 days. Without a real account service they stay on your computer.`,
+    description: `When Tamsel fails, it sends the error message and call stack, recent app log lines, app and ${system}. A crash snapshot can include fragments of what the app was working on. Kept for 90 days. ${ELSE_KEPT}`,
   });
   return {
     element: groups(group("App", login.element), group("Privacy", reports)),
@@ -52,7 +54,10 @@ export const about: CreateCard = () => {
 
 export const support: CreateCard = () => {
   const logs = row(
-    { title: "Send logs to Tamsel", description: "Email your logs to us. Dictation text is never sent." },
+    {
+      title: "Send logs to Tamsel",
+      description: `Email your logs to us. ${ELSE_KEPT} Dictation text is never sent.`,
+    },
     workingButton("Send logs", "Sending…", send),
   );
   const result = resultLine(logs);
