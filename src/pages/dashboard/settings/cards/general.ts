@@ -18,8 +18,6 @@ import { updatesRow } from "../../updates/updates-row.ts";
 
 const OUTCOME_MS = 3000;
 
-const ELSE_KEPT = "Without a real account service they stay on your computer.";
-
 export const general: CreateCard = () => {
   const login = switchRow(
     { title: "Launch at login", description: "Open Tamsel when you sign in.", words: "startup open" },
@@ -31,7 +29,7 @@ export const general: CreateCard = () => {
   const system = onMac() ? "macOS version and Mac type" : "system version and computer type";
   const reports = storedSwitchRow("shareCrashReports", {
     title: "Share crash and error reports",
-    description: `When Tamsel fails, it sends the error message and call stack, recent app log lines, app and ${system}. A crash snapshot can include fragments of what the app was working on. Kept for 90 days. ${ELSE_KEPT}`,
+    description: `When Tamsel fails, it sends the error message and call stack, recent app log lines, app and ${system}. A crash snapshot can include fragments of what the app was working on. Kept for 90 days. Without a real account service they stay on your computer.`,
   });
   return {
     element: groups(group("App", login.element), group("Privacy", reports)),
@@ -56,7 +54,8 @@ export const support: CreateCard = () => {
   const logs = row(
     {
       title: "Send logs to Tamsel",
-      description: `Email your logs to us. ${ELSE_KEPT} Dictation text is never sent.`,
+      description:
+        "Email your logs to us. While no support team is connected, they stay on your computer. Dictation text is never sent.",
     },
     workingButton("Send logs", "Sending…", send),
   );
