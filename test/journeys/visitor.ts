@@ -1,7 +1,7 @@
 /** A person in front of one of the running app's pages: what they see, and what they do with the keyboard. */
 import assert from "node:assert/strict";
 import { mkdirSync, readFileSync } from "node:fs";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import type { ChatRecord } from "../../src/common/contract/records/chat.ts";
 import type { Point } from "../../src/common/contract/records/geometry.ts";
@@ -94,13 +94,13 @@ export async function visitAgents(open: OpenApp): Promise<Visitor> {
   return visitor;
 }
 
-/** Makes a folder, and a project of it through the dialog. Returns the folder. */
+/** Makes a folder unless it is there, and a project of it through the dialog. Returns the folder. */
 export async function makeProject(
   { app, computer }: OpenApp,
   visitor: Visitor,
-  name: string,
+  path: string,
 ): Promise<string> {
-  const folder = join(computer.home, "code", name);
+  const folder = join(computer.home, "code", path);
   mkdirSync(folder, { recursive: true });
   await visitor.use("#agentNewSpaceBtn");
   await visitor.sees("#agentProjectName:focus");
@@ -108,7 +108,7 @@ export async function makeProject(
   await answerDialog(app.desktop, "Add source folders", [folder]);
   await visitor.sees(".agent-folder-row");
   await visitor.enter();
-  await visitor.readsAll("#agentCrumbProject", [name]);
+  await visitor.readsAll("#agentCrumbProject", [basename(path)]);
   await visitor.readsAll(".agent-folder-row", []);
   return folder;
 }

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { existsSync, readdirSync, readFileSync, realpathSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, realpathSync, renameSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { openApp } from "../app.ts";
@@ -88,3 +88,38 @@ test(
     await visitor.readsAll(".agent-space-name", ["Default"]);
   },
 );
+
+test("a project whose folder was moved on the disk is picked again, and all its chats go on there", async (t) => {
+  const open = await openApp(t);
+  const { home, stage } = open.computer;
+  stage.play({ claude: { replies: { Where: [{ shell: "git rev-parse --show-toplevel" }] } } });
+  const visitor = await visitAgents(open);
+  repository(join(home, "code", "shop"));
+  const shop = await makeProject(open, visitor, "shop");
+  await newChat(visitor);
+  await visitor.type("Where\n");
+  await visitor.reads(CONVERSATION, realpathSync(shop));
+  await makeWorktree(visitor, "shop", "left");
+  await newChat(visitor);
+  await visitor.type("Where\n");
+  await visitor.reads(CONVERSATION, join(realpathSync(shop), ".worktrees", "left"));
+  const chats = await open.app.chats.listChats(shop);
+  await until(() => !chats.some(({ id }) => open.app.turns.isWorking(id)), "the chats are named");
+
+  mkdirSync(join(home, "code", "sold"));
+  renameSync(shop, join(home, "code", "sold", "shop"));
+  await visitor.press("Control+T");
+  await visitor.reads("#toast", "That project folder is gone. Pick it again.");
+  const moved = realpathSync(await makeProject(open, visitor, "sold/shop"));
+
+  await visitor.readsAll(".agent-space-name", ["Default", "shop"]);
+  for (const [row, folder] of [
+    ['.agent-worktree-item:has([data-full="left"])', join(moved, ".worktrees", "left")],
+    [projectRow("shop"), moved],
+  ] as const) {
+    await visitor.use(row);
+    await visitor.press("Control+L");
+    await visitor.type("Where\n");
+    await visitor.reads(CONVERSATION, folder);
+  }
+});

@@ -1,6 +1,7 @@
 /** Moving and deleting projects, and moving chats: the changes that concern a folder and its chats at once. */
 
 import { zpAgent } from "../../common/contract/agents.ts";
+import { textOf } from "../../common/rules/loose-json.ts";
 import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
 import type { TurnParticipant } from "../turns/index.ts";
@@ -22,11 +23,13 @@ export function createProjectChanges(
   const atRest = createChatsAtRest(needs.turns.isWorking);
   const parts: ChangeParts = { ...needs, host, atRest };
   const { members } = zpAgent;
+  const { formerPath, projectsListed } = createRenamedFolders(parts);
 
   return {
-    projectsListed: createRenamedFolders(parts),
+    projectsListed,
     participants: { heldFolders: atRest.participant, moveNote: moveNote(needs) },
     operations(registry) {
+      registry.handle(members.formerProjectFolder, (_, folder) => formerPath(textOf(folder)));
       registry.handle(members.chatMove, (_, request) => moveChat(parts, request));
       registry.handle(members.moveProject, async (_, request) => {
         const { moveProject } = await import("./move-project.ts");

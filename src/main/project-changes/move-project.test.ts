@@ -249,6 +249,8 @@ test("variables and schedules follow a folder that was renamed outside the app, 
   await app.projectsListed([repoPath, join(app.folder, "copy")]);
   assert.deepEqual(moves, []);
   renameSync(repoPath, renamed);
+  const former = [renamed, join(app.folder, "copy")].map((folder) => app.zp.formerProjectFolder(folder));
+  assert.deepEqual(await Promise.all(former), [repoPath, ""]);
   await app.projectsListed([repoPath, renamed]);
   const { vars } = given(await app.zp.envList({ repoPath: renamed, worktreeId: "" }));
   assert.deepEqual(

@@ -1,6 +1,6 @@
 /**
- * A project whose folder was renamed outside the app, and is then added again, is known by the folder itself. What the
- * app keeps under the old path, such as its variables and schedules, follows it.
+ * A project whose folder was moved or renamed outside the app, and is then added again, is known by the folder itself.
+ * What the app keeps under the old path, such as its variables and schedules, follows it.
  */
 import { existsSync, statSync } from "node:fs";
 import { join } from "node:path";
@@ -15,16 +15,25 @@ export function createRenamedFolders(parts: ChangeParts) {
     report: host.errors.reportError,
   });
   let known: Map<string, unknown> | undefined;
+  const readKnown = () => (known ??= new Map(Object.entries(file.read())));
+
+  /** Where the folder was when a project had it. Empty for one that no project had, or that is there still. */
+  function formerPath(folder: string): string {
+    const identity = identityOf(folder);
+    const [path = ""] =
+      [...readKnown()].find(([path, other]) => other === identity && !existsSync(path)) ?? [];
+    return path;
+  }
 
   /** These are the folders of all projects in the list. */
-  return async function projectsListed(folders: readonly string[]): Promise<void> {
-    known ??= new Map(Object.entries(file.read()));
+  async function projectsListed(folders: readonly string[]): Promise<void> {
+    const known = readKnown();
     const moves: { source: string; destination: string }[] = [];
     let isNew = false;
     for (const folder of folders) {
       const identity = identityOf(folder);
       if (!identity || known.get(folder) === identity) continue;
-      const [source] = [...known].find(([path, other]) => other === identity && !existsSync(path)) ?? [];
+      const source = formerPath(folder);
       if (source) {
         known.delete(source);
         moves.push({ source, destination: folder });
@@ -38,7 +47,9 @@ export function createRenamedFolders(parts: ChangeParts) {
       projects.folders.move(move.source, move.destination);
       await tellFolderUsers(parts, (user) => user.moved?.(move));
     }
-  };
+  }
+
+  return { formerPath, projectsListed };
 }
 
 /** Empty where the system doesn't tell when a folder was made: its number alone is soon another folder's. */

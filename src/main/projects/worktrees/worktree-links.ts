@@ -4,7 +4,7 @@
  * copied repository still lists those of its original.
  */
 import { open, readdir, realpath } from "node:fs/promises";
-import { dirname, join, resolve, sep } from "node:path";
+import { basename, dirname, join, resolve, sep } from "node:path";
 import { type Git, withoutLineEnd } from "../git.ts";
 import { isFolder, isInside, rewriteRootPath } from "../project-folder.ts";
 import { listWorktrees, WORKTREE_DIR_NAME } from "./git-worktrees.ts";
@@ -41,15 +41,24 @@ export async function planWorktreeRepair(git: Git, source: string, folders: stri
 export async function followRenamedProject(git: Git, project: string, worktree: string): Promise<string> {
   const end = worktree.lastIndexOf(`${sep}${WORKTREE_DIR_NAME}${sep}`);
   if (end < 0 || isFolder(worktree)) return worktree;
-  const now = (path: string) => rewriteRootPath(path, worktree.slice(0, end), project);
-  const names = await readdir(now(worktree)).catch(() => []);
-  for (const path of [worktree, ...names.map((name) => join(worktree, name))]) {
+  const [oldProject, place] = [await realPathOnce(worktree.slice(0, end)), worktree.slice(end)];
+  const newProject = (await realOrEmpty(project)) || project;
+  const now = (path: string) => rewriteRootPath(path, oldProject, newProject);
+  const names = await readdir(join(project, place)).catch(() => []);
+  for (const path of ["", ...names].map((name) => join(oldProject, place, name))) {
     const named = await recordTextIn(now(path));
     // A copy's worktree belongs to the original, whose record is still there.
     if (!named || isFolder(named) || (await worktreeTextIn(now(named))) !== path) continue;
     await link(git, now(path), now(named));
   }
-  return now(worktree);
+  return join(project, place);
+}
+
+/** The path that git wrote down for a folder that may be gone by now. It may have been behind a link. */
+async function realPathOnce(path: string): Promise<string> {
+  const parent = dirname(path);
+  if (parent === path) return path;
+  return (await realOrEmpty(path)) || join(await realPathOnce(parent), basename(path));
 }
 
 /** Only worktrees that point back at this repository. One that is gone, or broken already, has no link to mend. */

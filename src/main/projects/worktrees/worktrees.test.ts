@@ -9,7 +9,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from "node:fs";
-import { join } from "node:path";
+import { join, relative } from "node:path";
 import { test } from "node:test";
 import { openStage } from "../../../../stand-ins/stage.ts";
 import { git, made, repository } from "../../../../test/git.ts";
@@ -296,8 +296,14 @@ test(
 
     rmSync(repoPath, { recursive: true });
     renameSync(copy, renamed);
-    const found = given(await zp.inspectProjectRow({ repoPath: renamed, folder: row.path }));
-    assert.deepEqual([found.path, found.branchSlug], [join(renamed, ".worktrees", "fix"), "fix"]);
+    // Git knows the real path of a project that the list has behind a link.
+    const link = join(folder, "link");
+    symlinkSync(folder, link);
+    const behindLink = (path: string) => join(link, relative(folder, path));
+    const found = given(
+      await zp.inspectProjectRow({ repoPath: behindLink(renamed), folder: behindLink(row.path) }),
+    );
+    assert.deepEqual([found.path, found.branchSlug], [join(behindLink(renamed), ".worktrees", "fix"), "fix"]);
     assert.deepEqual(
       found.repos.map(({ path }) => git(path, "rev-parse", "--abbrev-ref", "HEAD")),
       ["fix\n", "fix\n"],

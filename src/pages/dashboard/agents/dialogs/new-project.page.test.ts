@@ -178,6 +178,31 @@ test("what is missing or taken is said, and the dialog stays", async () => {
   assert.ok(dialog.isOpen());
 });
 
+test("a project whose folder was moved comes back whole when the folder is picked again", async () => {
+  await openDialog();
+  const [from, to] = ["/work/shop", "/elsewhere/store"];
+  const fix = { id: "wt-fix", name: "fix", path: `${from}/.worktrees/fix`, branchSlug: "fix", repos: [] };
+  Object.assign(state.spaces.find(({ path }) => path === from)!, {
+    name: "My shop",
+    extraDirs: ["/work/lib"],
+    workspaces: [fix],
+  });
+  const chat = { ...chatRecord({ cwd: fix.path, worktreeId: fix.id }), repoPath: to };
+  bridge.chats.set(chat.id, chat);
+  bridge.answer("formerProjectFolder", (folder) => (folder === to ? from : ""));
+  await pick(to);
+  await person.press("Enter");
+  await until(() => bridge.calls("chatMove").length === 1);
+  const there = state.spaces.filter(({ path, name }) => path === to || name === "My shop");
+  assert.deepEqual(
+    there.map(({ id, name, path, extraDirs }) => [id, name, path, extraDirs]),
+    [["space-shop", "My shop", to, ["/work/lib"]]],
+  );
+  assert.deepEqual([dialog.isOpen(), state.chats[0]?.spaceId], [false, "space-shop"]);
+  assert.equal(bridge.calls("inspectProjectRow")[0]![0].folder, `${from}/.worktrees/fix`);
+  assert.equal(bridge.calls("chatMove")[0]![0].cwd, `${to}/.worktrees/fix`);
+});
+
 test("the folder of a project that is there changes that project, however its path is written", async () => {
   await openDialog();
   const before = state.spaces.length;

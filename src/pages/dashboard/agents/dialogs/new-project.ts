@@ -1,10 +1,12 @@
 /** The dialog that makes a project of a name and some folders. */
 
+import type { ProjectSpace } from "../../../../common/contract/records/project.ts";
 import { folderName } from "../../../../common/rules/projects/folder-path.ts";
 import { dialog } from "../../../design/dialog.ts";
 import { h } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { answerOf } from "../../../shared/main-answers.ts";
+import { projectMovedTo } from "../model/actions/folder-changes.ts";
 import { focusComposer } from "../model/chats/message-box.ts";
 import { redraw } from "../model/redraw.ts";
 import { saveProject } from "./save-project.ts";
@@ -12,6 +14,8 @@ import { saveProject } from "./save-project.ts";
 export function openProjectModal(): void {
   /** In the order chosen: the first is the project's root. */
   let folders: string[] = [];
+  /** Projects of the list whose folder was moved outside the app, by its new place. */
+  const returning = new Map<string, ProjectSpace>();
   const name = h("input", {
     id: "agentProjectName",
     class: "t-field",
@@ -80,8 +84,13 @@ export function openProjectModal(): void {
       window.zpAgent.pickSpaceFolder({ multi: true, title: "Add source folders", startIn }),
     );
     if (!answer.ok) return answer.error ? setError(answer.error) : undefined;
+    for (const folder of answer.paths) {
+      const space = await projectMovedTo(folder);
+      if (space) returning.set(folder, space);
+    }
     folders = [...new Set([...folders, ...answer.paths])].filter(Boolean);
-    if (!name.value.trim() && folders[0]) name.value = folderName(folders[0]);
+    if (!name.value.trim() && folders[0])
+      name.value = returning.get(folders[0])?.name ?? folderName(folders[0]);
     renderProjectFolders();
     name.focus();
   }
@@ -93,7 +102,8 @@ export function openProjectModal(): void {
   }
 
   function save(): boolean {
-    const refusal = saveProject(name.value.trim(), folders);
+    const [root = ""] = folders;
+    const refusal = saveProject(name.value.trim(), folders, returning.get(root));
     setError(refusal?.text ?? "");
     if (refusal?.about === "name") name.focus();
     if (refusal) return false;

@@ -1,6 +1,7 @@
 import type { ProjectSpace, WorktreeRow } from "../../../../common/contract/records/project.ts";
 import { folderName, samePath } from "../../../../common/rules/projects/folder-path.ts";
 import { productEvent } from "../../../shared/product-events.ts";
+import { followProjectOutside } from "../model/actions/folder-changes.ts";
 import { listRowsAgain, newId } from "../model/actions/project-rows.ts";
 import { refreshChats } from "../model/chats/chat-list-loading.ts";
 import { scopeListTo, setActiveChatId, setActivePlace } from "../model/chats/selection.ts";
@@ -16,17 +17,28 @@ interface ProjectRefusal {
   text: string;
 }
 
-/** Makes the project and opens it, or says why not. A root that is a project already changes that project. */
-export function saveProject(name: string, [root, ...extras]: string[]): ProjectRefusal | null {
+/**
+ * Makes the project and opens it, or says why not. A root that is a project already changes that project, and so does
+ * one that was the `moved` project's before somebody moved it outside the app.
+ */
+export function saveProject(
+  name: string,
+  [root, ...chosen]: string[],
+  moved?: ProjectSpace,
+): ProjectRefusal | null {
   if (!name) return { about: "name", text: "Give the project a name." };
   if (!root) return { about: "folders", text: "Add at least one source folder." };
   if (
     state.spaces.some(
-      (other) => other.name.toLowerCase() === name.toLowerCase() && !samePath(other.path, root),
+      (other) =>
+        other.name.toLowerCase() === name.toLowerCase() && other !== moved && !samePath(other.path, root),
     )
   )
     return { about: "name", text: "A project with this name already exists. Choose another name." };
 
+  if (moved) void followProjectOutside(moved, root);
+  // The user picked only the folder that was gone, and the others are still there.
+  const extras = [...new Set([...(moved?.extraDirs ?? []), ...chosen])];
   const existing = state.spaces.find((space) => samePath(space.path, root));
   const space = existing ?? { id: newId("space"), name, path: root, branch: "main", extraDirs: [] };
   space.name = name;

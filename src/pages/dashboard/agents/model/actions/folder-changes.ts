@@ -1,7 +1,7 @@
 /** What the view has to change and forget once the main process has moved or deleted a project's folder. */
 import type { ProjectSpace, WorktreeRow } from "../../../../../common/contract/records/project.ts";
 import { keyBelongsTo, rowPlaceKey } from "../../../../../common/rules/projects/agent-place.ts";
-import { movedPath, samePath } from "../../../../../common/rules/projects/folder-path.ts";
+import { holdsPath, movedPath, samePath } from "../../../../../common/rules/projects/folder-path.ts";
 import { forgetChat } from "../chats/chat-changes.ts";
 import { refreshChats } from "../chats/chat-list-loading.ts";
 import { loadChat } from "../chats/chat-loading.ts";
@@ -22,9 +22,16 @@ import { redraw } from "../redraw.ts";
 import { type ChatRow, state } from "../state.ts";
 import { announce } from "../view-events.ts";
 import { isDefaultSpace, setDefaultRemoved } from "./default-project.ts";
+import { followRows } from "./project-rows.ts";
 
-/** The project's folder is at `destination` now, inside the target's. */
-export async function followMovedProject(space: ProjectSpace, target: ProjectSpace, destination: string) {
+/** The project that had this folder before somebody moved it outside the app. */
+export async function projectMovedTo(folder: string): Promise<ProjectSpace | undefined> {
+  const former = await window.zpAgent.formerProjectFolder(folder).catch(() => "");
+  return former ? state.spaces.find(({ path }) => samePath(path, former)) : undefined;
+}
+
+/** The project's folder is at `destination` now, and inside the target's when there is one. */
+export async function followMovedProject(space: ProjectSpace, destination: string, target?: ProjectSpace) {
   const source = space.path;
   const moved = (path: string) => movedPath(path, source, destination);
   const before = new Map(state.spaces.map(({ id, path }) => [id, path]));
@@ -34,7 +41,8 @@ export async function followMovedProject(space: ProjectSpace, target: ProjectSpa
     for (const entry of [each, ...worktreesOf(each).flatMap((row) => [row, ...row.repos])])
       entry.path = moved(entry.path);
   }
-  space.parentId = target.id;
+  if (target) space.parentId = target.id;
+  else if (!holdsPath(findSpace(space.parentId)?.path ?? "", destination)) delete space.parentId;
   expandSpaceAncestors(space.id);
   folderGit.hasRepositories.clear();
   saveSpaces();
@@ -47,6 +55,13 @@ export async function followMovedProject(space: ProjectSpace, target: ProjectSpa
     ...visibleChatIds().map((id) => loaded.chatById.has(id) || loadChat(id)),
   ]);
   redraw.all();
+}
+
+/** As `followMovedProject`, for a folder that was moved outside the app: what lies in it names its old place still. */
+export async function followProjectOutside(space: ProjectSpace, destination: string): Promise<void> {
+  const source = space.path;
+  await followMovedProject(space, destination);
+  for (const each of state.spaces) await followRows(each, (path) => movedPath(path, destination, source));
 }
 
 export function forgetProjects(spaces: ProjectSpace[], chatIds: string[]): Promise<void> {

@@ -58,6 +58,15 @@ export async function listRowsAgain(space: ProjectSpace): Promise<void> {
   }
 }
 
+/** The project's folder was moved outside the app. The worktrees in it and git find each other again, and chats follow. */
+export async function followRows(space: ProjectSpace, oldPath: (path: string) => string): Promise<void> {
+  for (const row of worktreesOf(space)) {
+    if (samePath(oldPath(row.path), row.path)) continue;
+    await answerOf(window.zpAgent.inspectProjectRow({ repoPath: space.path, folder: oldPath(row.path) }));
+    await followRow(space, row);
+  }
+}
+
 /** The chats of a row that has another folder than they know, since the project's was renamed. */
 async function followRow({ id: spaceId, path: repoPath }: ProjectSpace, row: WorktreeRow): Promise<void> {
   const { id: worktreeId, path: cwd, branchSlug } = row;

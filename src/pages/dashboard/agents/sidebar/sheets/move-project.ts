@@ -52,7 +52,7 @@ async function moveFolder(space: ProjectSpace, target: ProjectSpace): Promise<vo
   setMoving("");
 
   // Also after a failure that left the folder at its new place: under the old path no chat could be opened.
-  if ("path" in answer && answer.path) await followMovedProject(space, target, answer.path);
+  if ("path" in answer && answer.path) await followMovedProject(space, answer.path, target);
   if (answer.ok) flashNote(`Moved ${space.name} into ${target.name}`);
   else flashNote(answer.error || "That project could not be moved.", "error");
 }
