@@ -3,6 +3,7 @@
 import { zpAgent } from "../../common/contract/agents.ts";
 import type { ChatAddress, ChatRecord, TurnOutcome } from "../../common/contract/records/chat.ts";
 import type { ContextReport } from "../../common/contract/records/chat-message.ts";
+import { isContextCommand } from "../../common/rules/chats/context-command.ts";
 import { BY_USER, noteOf } from "../../common/rules/chats/handover-note.ts";
 import { cliOf } from "../../common/rules/clis/agent-clis.ts";
 import { looksSignedOut, signedOutNotice } from "../../common/rules/clis/agent-signed-out.ts";
@@ -26,8 +27,6 @@ export interface Context extends Domain {
   readonly participants: { note: TurnParticipant; keeper: TurnParticipant };
   readonly folderUser: FolderUser;
 }
-
-const isContextCommand = (text: string) => text.trim().toLowerCase() === "/context";
 
 export function createContext(host: Host, needs: KeeperNeeds): Context {
   const { chats, clis, turns } = needs;

@@ -1,4 +1,5 @@
 import type { OpenedChat } from "../../../../common/contract/records/chat.ts";
+import type { UserMessage } from "../../../../common/contract/records/chat-message.ts";
 import { lastPassed } from "../../../../common/rules/chats/landmarks.ts";
 import { type Turn, turnsOf } from "../../../../common/rules/chats/turns.ts";
 import { loaded } from "../model/chats/loaded-chats.ts";
@@ -7,6 +8,7 @@ import type { Pane } from "../model/panes.ts";
 import { redraw } from "../model/redraw.ts";
 import { sideAnswersOf } from "../model/sending/ask-aside.ts";
 import { state } from "../model/state.ts";
+import { streamingFor } from "../model/work/send-state.ts";
 import { KeptRows, placeRows } from "../turns/kept-rows.ts";
 import { settleMessageEditor } from "../turns/replies/message-edit.ts";
 import { offerReplies } from "../turns/replies/reply-buttons.ts";
@@ -42,7 +44,8 @@ export function renderChat(pane: Pane, { live = false } = {}): void {
 
 function drawChat(pane: Pane, chat: OpenedChat, keep: boolean, endsOpening = false): void {
   const view = viewOf(pane);
-  const turns = turnsOf(chat.messages);
+  const asked = messageOnItsWay(chat);
+  const turns = turnsOf(asked ? [...chat.messages, asked] : chat.messages);
   const drawn = new Set(keep ? view.turnDom : outdated(pane.shownChatId === chat.id ? view.turnDom : []));
   const top = view.turnDom[0]?.host;
   const scroll = planScrolling(pane, chat, turns);
@@ -54,6 +57,8 @@ function drawChat(pane: Pane, chat: OpenedChat, keep: boolean, endsOpening = fal
     readAt: () => turnBeingRead(pane, chat, turns),
     newestOnly: view.isOpening,
   });
+  // What its buttons do is for a message that the chat has.
+  if (asked) view.turnDom.at(-1)!.nodes[0]!.inert = true;
   const redrawn = view.turnDom.filter((entry) => !drawn.has(entry));
   for (const { host, nodes } of redrawn) placeRows(host, withFoldingWork(view, host, nodes));
   skipOffScreenTurns(redrawn);
@@ -103,6 +108,13 @@ function drawChat(pane: Pane, chat: OpenedChat, keep: boolean, endsOpening = fal
   // for again at each event of a running turn.
   if (endsOpening || view.turnDom[0]?.host !== top) loadOlderAtTop(pane);
   drawTurnsNearby(pane);
+}
+
+/** What the user has just sent, while the main process is saving it. */
+function messageOnItsWay({ id, messages }: OpenedChat): UserMessage | undefined {
+  const asked = streamingFor(id)?.asked;
+  const isSaved = messages.some((message) => message.role === "user" && message.sendId === asked?.id);
+  return isSaved ? undefined : asked;
 }
 
 /** Has the turns drawn that were put off and that the reader has come near to. Returns whether there are any. */

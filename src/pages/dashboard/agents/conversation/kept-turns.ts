@@ -1,6 +1,7 @@
 /** A chat's messages are replaced when they change, never edited, so a turn of the same objects looks the same. */
 
 import type { OpenedChat } from "../../../../common/contract/records/chat.ts";
+import type { ChatMessage } from "../../../../common/contract/records/chat-message.ts";
 import { hasChoices } from "../../../../common/rules/answers/agent-choices.ts";
 import { firstOpenTurn, type Turn } from "../../../../common/rules/chats/turns.ts";
 import { h } from "../../../design/elements.ts";
@@ -8,7 +9,7 @@ import { relayedIn } from "../model/chats/helper-notes.ts";
 import { TURN_ID_PREFIX } from "../model/frame.ts";
 import { workOf } from "../model/work/chat-work.ts";
 import { streamingFor } from "../model/work/send-state.ts";
-import { KeptRows, sameItems } from "../turns/kept-rows.ts";
+import { KeptRows, rowKeyOf, sameItems } from "../turns/kept-rows.ts";
 import { renderTurn } from "../turns/render-turn.ts";
 import { canRunAgain } from "../turns/review/ended-review.ts";
 import { endsInError } from "../turns/rows/error-row.ts";
@@ -40,7 +41,7 @@ export function drawTurns(
 ): DrawnTurn[] {
   const live = streamingFor(chat.id);
   const idle = !live;
-  const earlier = new Map(drawn.map((entry) => [firstId(entry.turn), entry]));
+  const earlier = new Map(drawn.map((entry) => [keyOf(entry.turn), entry]));
 
   const later = newestOnly ? new Set(turns.slice(0, -1)) : putOff(turns, earlier, readAt);
 
@@ -55,8 +56,8 @@ export function drawTurns(
     // What such a row offers goes as soon as anything follows it.
     const failed = endsInError(chat, last) || (last?.kind === "review" && canRunAgain(last, chat));
     const relayed = JSON.stringify(relayedIn(turn, chat.id));
-    const kept = earlier.get(firstId(turn));
-    earlier.delete(firstId(turn));
+    const kept = earlier.get(keyOf(turn));
+    earlier.delete(keyOf(turn));
     if (later.has(turn)) return kept ?? roomFor(turn);
     const asBefore =
       !runs &&
@@ -85,7 +86,7 @@ export function drawTurns(
 /** The turns that this draw leaves to a later one. The newest is never among them: it may be running. */
 function putOff(turns: Turn[], earlier: Map<string | undefined, DrawnTurn>, readAt: () => number): Set<Turn> {
   const due = [...turns.entries()].slice(0, -1).filter(([, turn]) => {
-    const kept = earlier.get(firstId(turn));
+    const kept = earlier.get(keyOf(turn));
     return !kept || kept.due;
   });
   if (turns.length <= DRAWN_WHOLE || !due.length) return new Set();
@@ -93,7 +94,7 @@ function putOff(turns: Turn[], earlier: Map<string | undefined, DrawnTurn>, read
   const away = ([index]: [number, Turn]) => Math.abs(index - centre);
   const far = due.filter((entry) => away(entry) > AROUND).sort((one, other) => away(one) - away(other));
   const next = far
-    .filter((entry) => away(entry) <= AHEAD || hasOldRows(earlier.get(firstId(entry[1]))))
+    .filter((entry) => away(entry) <= AHEAD || hasOldRows(earlier.get(keyOf(entry[1]))))
     .slice(0, EACH_FRAME);
   return new Set(far.filter((entry) => !next.includes(entry)).map(([, turn]) => turn));
 }
@@ -109,8 +110,13 @@ const hasOldRows = (entry: DrawnTurn | undefined) => entry?.due === true && !ent
 
 /** Its one row is known as the question's, so a reader who jumps here is kept at the question when that is drawn. */
 function roomFor(turn: Turn): DrawnTurn {
-  const id = firstId(turn);
-  const nodes = [h("div", { class: "agent-turn-later", id: TURN_ID_PREFIX + id, "data-row-key": id })];
+  const nodes = [
+    h("div", {
+      class: "agent-turn-later",
+      id: TURN_ID_PREFIX + firstId(turn),
+      "data-row-key": keyOf(turn),
+    }),
+  ];
   const host = h("div", { class: "agent-turn" });
   return {
     turn,
@@ -143,8 +149,17 @@ export function skipOffScreenTurns(redrawn: DrawnTurn[]): void {
   );
 }
 
-export function firstId({ user, items, meta }: Turn): string | undefined {
-  return (user ?? items[0] ?? meta)?.id;
+export function firstId(turn: Turn): string | undefined {
+  return firstOf(turn)?.id;
+}
+
+function keyOf(turn: Turn): string | undefined {
+  const first = firstOf(turn);
+  return first ? rowKeyOf(first) : undefined;
+}
+
+function firstOf({ user, items, meta }: Turn): ChatMessage | null | undefined {
+  return user ?? items[0] ?? meta;
 }
 
 function sameTurn(one: Turn, other: Turn): boolean {

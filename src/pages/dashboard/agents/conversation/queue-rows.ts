@@ -11,7 +11,6 @@ import { takeBackThen } from "../model/sending/join-turn.ts";
 import { editQueued, removeQueued } from "../model/sending/queue.ts";
 import { steerTo } from "../model/sending/stop-answering.ts";
 import type { PanePart } from "../model/view-part.ts";
-import { workOf } from "../model/work/chat-work.ts";
 import { isSteering, queueFor, queueIsHeld } from "../model/work/send-state.ts";
 import type { ComposerMessage } from "../model/work/unsent.ts";
 import { viewOf } from "./pane-view.ts";
@@ -53,19 +52,11 @@ export function renderQueue(pane: Pane): void {
 
   const queue = queueFor(chatId);
   const rows = new Map(standingRows(block).map((row) => [row.dataset.id, row]));
-  for (const [id, row] of rows) {
-    if (queue.some((message) => message.id === id)) continue;
-    // One that was just sent stands here until the chat has its row, or its words would be gone for a moment.
-    const isOnItsWay = workOf(chatId).handedOver.some((message) => message.id === id);
-    if (isOnItsWay) paintQueuedStatus(row, "joining");
-    else leaveQueuedRow(block, row);
-    row.inert = true;
-  }
+  for (const [id, row] of rows) if (!queue.some((message) => message.id === id)) leaveQueuedRow(block, row);
   for (const [place, message] of queue.entries()) {
     const row = rows.get(message.id) ?? queuedRow(chatId, message, sameChat);
     const there = standingRows(block)[place] ?? null;
     if (there !== row) block.insertBefore(row, there);
-    row.inert = false;
     paintQueuedStatus(row, statusOf(chatId, message));
   }
   block.hidden = block.childElementCount === 0;

@@ -19,10 +19,13 @@ interface PageHappenings {
   "answers-saved": { highlightId: string };
   /** The user has asked to see the chat, and the view has gone to its place. */
   "chat-opened": object;
-  /** A message that came live has joined a loaded chat. One that the chat held already is not told. */
-  "message-added": { message: ShownMessage };
-  /** The user's message now stands at the chat's end, sent or queued. */
-  "message-placed": object;
+  /**
+   * A message that came live has joined a loaded chat. One that the chat held already is not told. The user's own, sent
+   * from here, `stoodAlready` in the conversation.
+   */
+  "message-added": { message: ShownMessage; stoodAlready: boolean };
+  /** The user's message now stands at the chat's end, queued or `asked`: on its way to the agent. */
+  "message-placed": { asked?: ShownMessage | undefined };
   /** The turn that waits on a job is being ended for a message of the user's. */
   "job-send": object;
   /** The message that a turn was ended for is not coming now. */

@@ -1,10 +1,12 @@
 /**
  * A row's entrance animation plays once. When the row is redrawn meanwhile, the animation goes on from where it was.
  */
+import type { ChatMessage } from "../../../../common/contract/records/chat-message.ts";
 import { motionScale, reducedMotion } from "../../../design/motion.ts";
 import { ownState } from "../model/own-state.ts";
 import type { ViewPart } from "../model/view-part.ts";
 import { type Entrance, REPLY_ARRIVAL, REVIEW_ARRIVAL } from "../model/work/live-turn.ts";
+import { rowKeyOf } from "./kept-rows.ts";
 
 /** Longer than any entrance, so one under way is never forgotten. */
 const RISE_KEEP_MS = 1500;
@@ -19,32 +21,37 @@ const FADE_MS = 200;
 const NEWS_MS = 500;
 
 const entrances = ownState(() => ({
-  /** When each message came live that has not made its entrance yet. */
+  /** When each message came live that has not made its entrance yet, by the key of its row. */
   arriving: new Map<string, number>(),
-  /** When each entrance under way began, by its message. */
+  /** When each entrance under way began. */
   risingSince: new Map<string, number>(),
 }));
 
 export const rowEntrances: ViewPart = {
   hears: {
-    "message-added"({ message }) {
-      if (message.role === "user" || message.kind === "tool")
-        entrances.arriving.set(message.id, performance.now());
+    "message-placed": ({ asked }) => asked && arrives(asked),
+    "message-added"({ message, stoodAlready }) {
+      if (stoodAlready) return;
+      if (message.role === "user" || message.kind === "tool") arrives(message);
       else if (message.kind === "text") message[REPLY_ARRIVAL] ??= { cameAt: performance.now() };
       else if (message.kind === "review") message[REVIEW_ARRIVAL] = performance.now();
     },
   },
 };
 
+function arrives(message: ChatMessage): void {
+  entrances.arriving.set(rowKeyOf(message), performance.now());
+}
+
 /** For a message that landed live. One that was read from the chat is drawn still. */
-export function riseIn(row: HTMLElement, messageId: string): HTMLElement {
+export function riseIn(row: HTMLElement, key: string): HTMLElement {
   const { arriving, risingSince } = entrances;
   const now = performance.now();
-  const cameAt = arriving.get(messageId);
-  arriving.delete(messageId);
-  if (cameAt !== undefined && now - cameAt < NEWS_MS) risingSince.set(messageId, now);
+  const cameAt = arriving.get(key);
+  arriving.delete(key);
+  if (cameAt !== undefined && now - cameAt < NEWS_MS) risingSince.set(key, now);
   for (const [id, at] of risingSince) if (now - at > RISE_KEEP_MS) risingSince.delete(id);
-  const at = risingSince.get(messageId);
+  const at = risingSince.get(key);
   if (at !== undefined) enter(row, now - at, RISE_MS);
   return row;
 }

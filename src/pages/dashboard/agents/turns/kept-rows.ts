@@ -1,8 +1,15 @@
 /** A row that stays the same node keeps what the reader did in it: a selection, the focus, a press half made. */
 
+import type { ChatMessage } from "../../../../common/contract/records/chat-message.ts";
+
 interface Kept {
   sources: readonly unknown[];
   row: HTMLElement;
+}
+
+/** The same for the user's message on its way and once it is saved. */
+export function rowKeyOf(message: ChatMessage): string {
+  return (message.role === "user" && message.sendId) || message.id;
 }
 
 /** The rows of one draw, each taken from the draw before when it would come out the same. */

@@ -5,7 +5,7 @@ import { guarded } from "../../../shared/guarded.ts";
 import type { LiveTurn } from "../model/work/live-turn.ts";
 import { rowOrNotice } from "./damaged-row.ts";
 import { riseIn } from "./entrances.ts";
-import type { KeptRows } from "./kept-rows.ts";
+import { type KeptRows, rowKeyOf } from "./kept-rows.ts";
 import { lookDependsOn, messageNode } from "./message-node.ts";
 import { planCard } from "./plans/plan-card.ts";
 import type { TurnPlan } from "./plans/plan-split.ts";
@@ -31,9 +31,10 @@ export function messageRow(message: ChatMessage, { chat, rows, running, plan }: 
       rowOrNotice(() => planCard(plan, chat, running)),
     );
   const sources = [sourceOf(message), ...(guarded(() => lookDependsOn(message, { chat, running })) ?? [])];
-  return rows.keep(message.id, sources, () => {
+  const key = rowKeyOf(message);
+  return rows.keep(key, sources, () => {
     const row = rowOrNotice(() => messageNode(message, chat));
-    return running || message.role === "user" ? riseIn(row, message.id) : row;
+    return running || message.role === "user" ? riseIn(row, key) : row;
   });
 }
 

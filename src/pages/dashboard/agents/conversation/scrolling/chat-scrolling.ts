@@ -12,8 +12,11 @@ import { holdForJobSend, holdForSteer, releaseSteerHolds, steerLanded } from "./
 export const chatScrolling: PanePart = {
   bind: bindChatFollow,
   hears: {
-    "message-placed": ({ chatId }) => scrollToNewest(chatId),
-    "message-added": ({ chatId, message }) => prepareScrollFor(chatId, message),
+    "message-placed"({ chatId, asked }) {
+      scrollToNewest(chatId);
+      if (asked) steerLanded(chatId);
+    },
+    "message-added": ({ chatId, message, stoodAlready }) => stoodAlready || prepareScrollFor(chatId, message),
     "job-send": ({ chatId }) => holdForJobSend(chatId),
     "steer-dropped": ({ chatId }) => releaseSteerHolds(chatId),
     "queue-held": ({ chatId }) => releaseSteerHolds(chatId),

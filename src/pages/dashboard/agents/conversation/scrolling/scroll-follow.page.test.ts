@@ -200,6 +200,29 @@ test("a send from far up glides over the last screen only, and never backwards",
   assert.ok(gap() <= 1 && view().following);
 });
 
+test("a sent message stands where it will stay before the main process has saved it", async () => {
+  await openWith(exchanges(5));
+  const letThrough = bridge.hold("chatSend");
+  await person.type("One more thing");
+  await person.press("Enter");
+  await until(() => texts(".agent-question").includes("One more thing"));
+  await atRest();
+  const seen = await inEveryFrame(
+    () => ({
+      top: topOf("One more thing"),
+      isFaded: all(".agent-msg-user-row").at(-1)!.getAnimations().length,
+    }),
+    async () => {
+      letThrough();
+      await until(() => bridge.turns.has(state.activeChatId!));
+    },
+  );
+  assertStill(seen.map(({ top }) => top));
+  assert.ok(seen.every(({ isFaded }) => !isFaded));
+  assert.equal(texts(".agent-question").filter((words) => words === "One more thing").length, 1);
+  assert.ok(!all(".agent-msg-user-row").at(-1)!.inert);
+});
+
 test("a send in another chat leaves the one being read alone", async () => {
   const other = chatRecord();
   const chatId = await openWith(exchanges(5), [other]);

@@ -3,6 +3,7 @@ import type { ChatMessage } from "../../../../../common/contract/records/chat-me
 import { findChat } from "../chats/listed-chats.ts";
 import { loaded } from "../chats/loaded-chats.ts";
 import { redraw } from "../redraw.ts";
+import { sendIdOf } from "../sending/hand-over.ts";
 import { announce } from "../view-events.ts";
 import { takeJoined } from "../work/chat-work.ts";
 import type { ShownMessage } from "../work/live-turn.ts";
@@ -15,12 +16,14 @@ export function addMessage(chatId: string, message: ShownMessage, joinId?: strin
   // Also for a chat that isn't loaded: opened in the middle of its turn, it would show the saved words twice.
   const live = message.role === "user" ? noteTurnAlive(chatId) : noteAgentAlive(chatId);
   if (live) takeIntoStream(live, message);
+  const stoodAlready = live?.asked !== undefined && live.asked.sendId === sendIdOf(message);
+  if (stoodAlready) live.asked = undefined;
 
   const body = loaded.chatById.get(chatId);
   // A read that crossed this event has the message already.
   if (!body || body.messages.findLast(({ id }) => id === message.id)) return;
   body.messages.push(message);
-  announce({ kind: "message-added", chatId, message });
+  announce({ kind: "message-added", chatId, message, stoodAlready });
   if (message.kind === "plan") redraw.composer();
   redraw.chatLive(chatId);
 }

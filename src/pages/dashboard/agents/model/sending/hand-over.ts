@@ -4,7 +4,8 @@
  */
 import type { ChatAddress, ChatWords } from "../../../../../common/contract/records/chat.ts";
 import type { ChatEvent } from "../../../../../common/contract/records/chat-event.ts";
-import type { ChatMessage } from "../../../../../common/contract/records/chat-message.ts";
+import type { ChatMessage, UserMessage } from "../../../../../common/contract/records/chat-message.ts";
+import { isContextCommand } from "../../../../../common/rules/chats/context-command.ts";
 import { answerWithin } from "../late-answers.ts";
 import { keepChosenSettings } from "../settings/settings-changes.ts";
 import { messageRefused, park, returnJoined, takeJoined, workOf } from "../work/chat-work.ts";
@@ -14,6 +15,12 @@ import type { ComposerMessage } from "../work/unsent.ts";
 const READ_TIMEOUT_MS = 10_000;
 /** Whole exchanges. A read without a number ends after 500 rows, and an agent at work writes more than that. */
 const EXCHANGES_READ = 50;
+
+/** How a message that is sent stands in the conversation until the main process has saved it. */
+export function rowOnItsWay({ id, body, shown, attachments }: ComposerMessage): UserMessage | undefined {
+  if (isContextCommand(body)) return undefined;
+  return { id, sendId: id, at: Date.now(), role: "user", kind: "text", text: shown, attachments };
+}
 
 /** What the main process is given of a message. */
 export function wordsOf(address: ChatAddress, message: ComposerMessage): ChatWords & { id: string } {
@@ -60,6 +67,6 @@ export async function settleHandOvers(
   }
 }
 
-function sendIdOf(row: ChatMessage | null): string | undefined {
+export function sendIdOf(row: ChatMessage | null): string | undefined {
   return row?.role === "user" ? row.sendId : undefined;
 }

@@ -35,6 +35,8 @@ async function turnWith(...waiting: string[]) {
   return turn;
 }
 
+const questions = () => [...document.querySelectorAll(".agent-question")].map((words) => words.textContent);
+
 /** The stop is taken, but the turn ends only when the test says so. */
 const stopSlowly = () => bridge.answer("chatStop", () => ({ ok: true, stopped: true }));
 
@@ -113,15 +115,16 @@ test("waiting messages go one by one, each with the settings it was written unde
   await until(() => drawn(".agent-during-work").hidden);
 });
 
-test("a waiting message that is sent stays in view until the chat has its row", async () => {
+test("a waiting message that is sent stands in the conversation before the chat has it", async () => {
   const turn = await turnWith("one");
-  await becomes(queue, [`one: ${WAITS}`]);
   const letThrough = bridge.hold("chatSend");
   turn.end("Done.");
-  await becomes(queue, ["one: Sent"]);
+  await becomes(questions, ["Why is the cart slow?", "go", "one"]);
+  await becomes(queue, []);
   letThrough();
   await runningTurn("one");
-  await becomes(queue, []);
+  await frame();
+  assert.deepEqual(questions(), ["Why is the cart slow?", "go", "one"]);
 });
 
 test("a message written between two turns takes its place behind those that wait", async () => {

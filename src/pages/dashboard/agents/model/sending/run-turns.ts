@@ -34,7 +34,7 @@ import { newLiveTurn } from "../work/live-turn.ts";
 import { isAnswering, nextQueued, queueFor, streamingFor } from "../work/send-state.ts";
 import type { ComposerMessage } from "../work/unsent.ts";
 import { hasAudio } from "./composer-message.ts";
-import { settleHandOvers, wordsOf } from "./hand-over.ts";
+import { rowOnItsWay, settleHandOvers, wordsOf } from "./hand-over.ts";
 import { editQueued } from "./queue.ts";
 
 type Outcome = TurnOutcome & { lost?: true };
@@ -73,9 +73,11 @@ export async function runTurns(
 
 async function sendTurn(address: ChatAddress, message: ComposerMessage): Promise<Outcome> {
   const { chatId } = address;
-  const live = { ...newLiveTurn(chatId), status: hasAudio(message.attachments) ? "Transcribing audio" : "" };
+  const asked = rowOnItsWay(message);
+  const status = hasAudio(message.attachments) ? "Transcribing audio" : "";
+  const live = { ...newLiveTurn(chatId), asked, status };
   turnSent(chatId, live);
-  announce({ kind: "message-placed", chatId });
+  announce({ kind: "message-placed", chatId, asked });
 
   messageHandedOver(chatId, message);
   leaveQueue(chatId, message.id);

@@ -431,7 +431,6 @@ function setQueue(chatId: string, messages: readonly ComposerMessage[]): void {
 function forgetHandOver(chatId: string, id: string): void {
   const work = change(chatId);
   work.handedOver = without(work.handedOver, id);
-  redraw.composer();
 }
 
 function saveUnsent(): void {

@@ -1,8 +1,10 @@
 /** What the view knows of a running turn beyond its saved messages. All of it is for display only. */
-import type { ChatMessage } from "../../../../../common/contract/records/chat-message.ts";
+import type { ChatMessage, UserMessage } from "../../../../../common/contract/records/chat-message.ts";
 
 export interface LiveTurn {
   chatId: string;
+  /** The user's message as it stands in the conversation until the chat has it. */
+  asked?: UserMessage;
   /** The words streamed so far that no saved message holds yet, with a blank line at each step. */
   text: string;
   /** What the app does before the agent has the message; empty for nothing. */
