@@ -186,8 +186,15 @@ const SWITCHES = [
 const APP_SWITCHES = [
   `--class=${WINDOW_CLASS}`,
   "--disable-pinch",
-  // Else date and time fields are American wherever the browser's own menus are.
-  "--enable-features=LangAttributeAwareFormControlUI",
+  // All pages are the app's own and share a process. Else the first one waits for the start of a second, since the window
+  // opens on a page of another address, and each small window takes tens of megabytes more.
+  "--renderer-process-limit=1",
+  `--enable-features=${[
+    // Else date and time fields are American wherever the browser's own menus are.
+    "LangAttributeAwareFormControlUI",
+    // The app answers its pages itself, but the browser asks for their cookies first: the process for that comes up last.
+    "NetworkServiceInProcess2",
+  ]}`,
   // Without this the browser says over a full-screen window how to leave it.
   "--force-app-mode",
   // Agents go on while nobody looks, and so do their pages.

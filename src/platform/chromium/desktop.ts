@@ -119,20 +119,28 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
       byBrowserPage.set(browserPage, window);
       const prepared = firstWindow?.browserPage === browserPage ? await firstWindow.surface : null;
       const session = prepared?.session ?? (await host.attach(browserPage));
-      const placement = await (panel?.place(session, window) ?? place(window, browserPage, session));
-      const surface = prepared ?? (await drawOn(session, window.background));
-      listenToSurface(window, surface);
-      uncoverWhenPainted(browserPage, session).catch(() => {});
-      return {
-        surface,
-        placement,
-        close() {
-          panel?.close();
-          byBrowserPage.delete(browserPage);
-          host.closePage(browserPage);
-          host.forget(session);
-        },
+      const close = () => {
+        panel?.close();
+        byBrowserPage.delete(browserPage);
+        host.closePage(browserPage);
+        host.forget(session);
       };
+      // All pages share a process, and another one can take it with it. A dead page answers none of its open commands.
+      const died = new Promise<null>((resolve) => {
+        session.on("Inspector.targetCrashed", () => resolve(null));
+      });
+      const opening = async () => ({
+        placement: await (panel?.place(session, window) ?? place(window, browserPage, session)),
+        surface: prepared ?? (await drawOn(session, window.background)),
+      });
+      const opened = await Promise.race([opening(), died]);
+      if (!opened) {
+        close();
+        return windowHost.open(window);
+      }
+      listenToSurface(window, opened.surface);
+      uncoverWhenPainted(browserPage, session).catch(() => {});
+      return { ...opened, close };
     },
     adopt(window, page) {
       const former = holder(page);
