@@ -296,3 +296,20 @@ test("where the user is asked, the turn lasts until its subagents can't ask any 
   cli.close(null);
   assert.equal((await sent).outcome, "stopped");
 });
+
+test("a message that comes just as the agent has said its last word reaches it while its subagents work", async () => {
+  for (const endComesFirst of [false, true]) {
+    const { agent, cli, outcome } = await codexEngine().running(ASK);
+    cli.print({ method: "turn/started", params: { threadId: "helper" } });
+    const joining = agent.join({ id: "also", text: "Also" });
+    if (endComesFirst) cli.print(codex.completed());
+    await reply(cli, "turn/steer", "no active turn to steer");
+    if (!endComesFirst) cli.print(codex.completed());
+    await setImmediate();
+    await reply(cli, "turn/start");
+    assert.deepEqual([await joining, sentAs(cli, "turn/start").length], [{ ok: true }, 2]);
+    cli.print(codex.started, codex.item({ type: "userMessage", clientId: "also" }), codex.completed());
+    cli.print({ method: "turn/completed", params: { threadId: "helper", turn: { status: "completed" } } });
+    assert.equal((await outcome())?.ok, true);
+  }
+});

@@ -29,6 +29,8 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
   /** Codex names the turn in its answer, but takes no interrupt before it has said that the turn began. */
   #running = false;
   #completed = false;
+  /** Resolves when that has come, or the turn is over without it. */
+  #completion = Promise.withResolvers<void>();
   /** Ends the turn, once it is completed. */
   #end?: () => void;
   #lastError: Fields = {};
@@ -80,7 +82,13 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
     this.#joins.add(id);
     const input = [{ type: "text", text }];
     const steer = { expectedTurnId: this.#turnId, input, clientUserMessageId: id };
-    const answer = await (this.#completed ? this.#startAnew(text, id) : this.#request("turn/steer", steer));
+    const isNew = this.#completed;
+    const answer = await (isNew ? this.#startAnew(text, id) : this.#request("turn/steer", steer));
+    if (!answer.ok && !isNew && this.#mayStillBeAsked()) {
+      // Codex has said its last word, and its helpers may work for hours yet.
+      await this.#completion.promise;
+      return this.#joins.has(id) ? this.join({ id, text }) : { ok: true };
+    }
     // One that has left the list was told of already, as read or as given back.
     if (answer.ok || !this.#joins.delete(id)) return { ok: true };
     return { ok: false, reason: answer.closed ? "closed" : "refused" };
@@ -91,6 +99,7 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
     const end = this.#end;
     this.#end = undefined;
     this.#completed = false;
+    this.#completion = Promise.withResolvers();
     this.#running = false;
     this.#turnId = "";
     const starting = this.#start(text, id);
@@ -98,6 +107,7 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
     const answer = await starting;
     if (!answer.ok) {
       this.#completed = true;
+      this.#completion.resolve();
       this.#end = end;
       this.#endOnceUnasked();
     }
@@ -163,6 +173,7 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
     const reason = turn.stopped ? "stopped" : this.#completed ? "ended" : "closed";
     for (const id of this.#joins) turn.emit({ kind: "join-returned", id, reason });
     this.#joins.clear();
+    this.#completion.resolve();
     if (this.#used.input || this.#used.output)
       turn.emit({ kind: "usage", ...this.#used, totalAfter: this.#server.threadUsage });
   }
@@ -199,6 +210,7 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
 
   async #turnCompleted({ status, error }: Fields): Promise<void> {
     this.#completed = true;
+    this.#completion.resolve();
     // Codex might still read such a message in its next turn, when the chat has sent it again.
     const keep = this.#joins.size === 0;
     const interrupted = interruptedEnding(this.turn, this.limit.struck);
@@ -213,10 +225,13 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
     else this.entry.process.kill();
   }
 
-  /** Helpers that still work may ask, and only a turn can show their cards. */
   #endOnceUnasked(): void {
-    const mayBeAsked = accessOf(this.turn.setup.settings).asking === "ask";
-    if (!(mayBeAsked && this.#server.helpersAtWork.size > 0)) this.#end?.();
+    if (!this.#mayStillBeAsked()) this.#end?.();
+  }
+
+  /** Helpers that still work may ask, and only a turn can show their cards. */
+  #mayStillBeAsked(): boolean {
+    return accessOf(this.turn.setup.settings).asking === "ask" && this.#server.helpersAtWork.size > 0;
   }
 
   #ending(status: unknown, error: unknown): Ending {
