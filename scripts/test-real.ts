@@ -6,7 +6,16 @@
  * ordinary user, and see the checkout read-only.
  */
 import { spawnSync } from "node:child_process";
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, renameSync, rmdirSync, rmSync } from "node:fs";
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  renameSync,
+  rmdirSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { join, relative } from "node:path";
 import { installName, REAL_CLIS, type RealCli, versionVariable } from "../test/real/real-clis.ts";
@@ -56,8 +65,11 @@ function install(cli: RealCli): void {
   const version = process.env[versionVariable(cli)] || cli.version;
   console.log(`Installing ${cli.npmPackage} ${version} in ${cache} ...`);
   const partial = mkdtempSync(`${folder}.partial-`);
-  const words = ["install", "--prefix", partial, "--ignore-scripts", "--loglevel=error"];
+  const words = ["install", "--ignore-scripts", "--loglevel=error"];
+  // With `--prefix`, npm would pass over the computer's own settings, such as its registry and certificates.
+  writeFileSync(join(partial, "package.json"), "{}");
   const { status } = spawnSync("npm", [...words, `${cli.npmPackage}@${version}`], {
+    cwd: partial,
     stdio: ["ignore", "ignore", "inherit"],
   });
   chmodSync(partial, 0o755);
