@@ -13,7 +13,7 @@ export function dateLocale({ LC_ALL, LC_TIME }: Record<string, string | undefine
   return hourCycle === "h23" ? "en-150" : "en-001";
 }
 
-/** Any such object knows it, and the first one for dates takes 20 ms to make, in which the first window would wait. */
+/** Any such object knows it. The first one for dates takes 20 ms and 4 MB, and nobody may have a date to write. */
 export function systemLocale(): string {
   return new Intl.PluralRules().resolvedOptions().locale;
 }
@@ -22,7 +22,7 @@ export function systemLocale(): string {
 function knownTag(posix = ""): string | undefined {
   const tag = posix.replace(/[.@].*/, "").replace("_", "-");
   try {
-    return Intl.DateTimeFormat.supportedLocalesOf(tag)[0];
+    return Intl.PluralRules.supportedLocalesOf(tag)[0];
   } catch {
     return undefined;
   }

@@ -1,4 +1,5 @@
 /** The design system as objects on the window, for scripts outside the bundle. Pages import the modules themselves. */
+import { systemLocale } from "../../common/rules/date-locale.ts";
 import { TamselAgentIcon } from "./agent-icon.ts";
 import { TamselAgentMarks } from "./agent-marks.ts";
 import { busy } from "./busy.ts";
@@ -48,7 +49,7 @@ const TamselUI = Object.freeze({
 
 /** The browser writes a date or time field by the page's language, which in its own pages names the user's region too. */
 function useRegionsFields({ documentElement: top }: Document): void {
-  const { locale } = Intl.DateTimeFormat().resolvedOptions();
+  const locale = systemLocale();
   if (locale.startsWith(`${top.lang}-`)) top.lang = locale;
 }
 

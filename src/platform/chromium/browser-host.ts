@@ -1,4 +1,5 @@
 /** Keeps one browser running for as long as the app does, and makes the browser pages that the app's windows need. */
+import { dateLocale } from "../../common/rules/date-locale.ts";
 import type { Display, Look } from "../desktop.ts";
 import type { IconShape } from "../draw-icon.ts";
 import { Signal } from "../signal.ts";
@@ -26,6 +27,8 @@ export interface BrowserHost {
   /** The options of the browser that runs, with the seat that it was given. */
   running(): BrowserOptions;
   version(): string;
+  /** The language of dates and times in the app's pages. */
+  dateLocale(): string;
   /** Gives no connection where the windows are not on an X server. */
   readonly xDisplay: XDisplay;
   displays(): Display[];
@@ -141,6 +144,7 @@ export function createBrowserHost(
   /** From then on, the browser's own windows are the user's wish. */
   let wantsDevTools = false;
   let version = "";
+  let locale = "";
 
   const running = () => ({ ...options, ...seat });
   const tools = () => browser!.tools;
@@ -176,11 +180,14 @@ export function createBrowserHost(
       if (ours.delete(targetId)) onPageClosed.emit(targetId);
     });
     service = null;
-    const [{ product }, found] = await Promise.all([
+    const answers = Promise.all([
       control().send("Browser.getVersion"),
       onScreen ? readDisplays(control()) : displays,
       control().send("Target.setDiscoverTargets", { discover: true, filter: [{ type: "page" }] }),
     ]);
+    // The first look takes up to 30 ms, in which the browser still starts.
+    locale ||= dateLocale(process.env);
+    const [{ product }, found] = await answers;
     version = product;
     displays = found;
     // The browser is slow to answer this, and the first window needs none of them.
@@ -269,7 +276,7 @@ export function createBrowserHost(
       service = null;
       serve();
     });
-    const made = await openService(session, origin);
+    const made = await openService(session, origin, locale);
     made.onServiceEvent.listen((notice) => {
       onServiceEvent.emit(notice);
       if (notice.kind === "displays") void readDisplays(control()).then(changeDisplays, () => {});
@@ -356,6 +363,7 @@ export function createBrowserHost(
     start: startOnAnySeat,
     running,
     version: () => version,
+    dateLocale: () => locale,
     xDisplay,
     displays: () => displays,
     service: serve,

@@ -108,7 +108,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
   });
 
   const drawOn = (session: Session, background: string) =>
-    openSurface({ session, origin, windowScript: scripts.window, background });
+    openSurface({ session, origin, windowScript: scripts.window, background, locale: host.dateLocale() });
 
   const windowHost: WindowHost = {
     look: () => look,

@@ -1,6 +1,5 @@
 /** The browser's pages that belong to the host itself: one draws each window, one is the hidden service page. */
 import { setTimeout } from "node:timers/promises";
-import { dateLocale } from "../../common/rules/date-locale.ts";
 import type { Parameters, Session } from "./devtools.ts";
 import { ORIGIN } from "./messages.ts";
 import { type Origin, WINDOW_PATH } from "./origin.ts";
@@ -41,16 +40,24 @@ export async function serveOrigin(
   await session.send("Fetch.enable", { patterns: [{ urlPattern: `${ORIGIN}/*` }, documents] });
 }
 
-/** Opens the host's own page and returns its frame. `background` is its colour from the first frame on. */
-export async function openOwnPage(session: Session, background = ""): Promise<string> {
-  // The browser would write dates as its own menus do. Pages that share a process share this, and all but the first are refused.
-  void session.send("Emulation.setLocaleOverride", { locale: dateLocale(process.env) }).catch(() => {});
+export interface OwnPage {
+  /** The language of its dates and times. */
+  locale: string;
+  /** Its colour from the first frame on. */
+  background?: string;
+}
+
+/** Opens the host's own page and returns its frame. */
+export async function openOwnPage(session: Session, page: OwnPage): Promise<string> {
+  const { locale, background = "" } = page;
+  // The browser would write dates as its own menus do. All pages share this, and all but the first are refused.
+  void session.send("Emulation.setLocaleOverride", { locale }).catch(() => {});
   const url = `${ORIGIN}${WINDOW_PATH}?${new URLSearchParams({ background })}`;
   const { frameId, errorText } = await session.send("Page.navigate", { url });
   let state: LoadState = errorText === "net::ERR_ABORTED" ? "stopped" : await loadState(session);
   for (; state === "loading"; state = await loadState(session)) await setTimeout(2);
   // Escape stops the load in a window that has no page yet to refuse the key.
-  return state === "stopped" ? openOwnPage(session, background) : frameId;
+  return state === "stopped" ? openOwnPage(session, page) : frameId;
 }
 
 /** A browser page that was only just made loses events or still tells those of its first document, so it is asked. */

@@ -187,7 +187,11 @@ export class AppPage implements Page {
   receive(piece: string): void {
     this.#pieces.push(piece.slice(1));
     if (piece.startsWith(MORE_FOLLOWS)) return;
-    const message = readPlainData(this.#pieces.splice(0).join(""), base64) as FromPage;
+    const messages = readPlainData(this.#pieces.splice(0).join(""), base64) as FromPage[];
+    for (const message of messages) this.#hear(message);
+  }
+
+  #hear(message: FromPage): void {
     const sender = { page: this, kind: this.kind, isTopFrame: true, url: this.url };
     switch (message.kind) {
       case "request":

@@ -29,7 +29,7 @@ const WATCH = `
   watch.start({ threshold: ${IDLE_MS} }).catch(() => {});
 `;
 
-export async function openService(session: Session, origin: Origin): Promise<Service> {
+export async function openService(session: Session, origin: Origin, locale: string): Promise<Service> {
   const onServiceEvent = new Signal<[ServiceEvent]>();
   session.on("Runtime.bindingCalled", ({ payload }) => onServiceEvent.emit(JSON.parse(payload)));
   // The clipboard serves only a page that has the keyboard, so this one emulates focus. The answer is awaited, because
@@ -40,7 +40,7 @@ export async function openService(session: Session, origin: Origin): Promise<Ser
     session.send("Runtime.enable"),
     session.send("Runtime.addBinding", { name: "noticed" }),
     serveOrigin(session, origin, () => {}),
-    openOwnPage(session),
+    openOwnPage(session, { locale }),
   ]);
 
   void runScript(session, `{${WATCH}}`).catch(() => {});

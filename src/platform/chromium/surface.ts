@@ -31,6 +31,8 @@ export interface SurfaceParts {
   windowScript: string;
   /** The window's colour until it is first drawn. */
   background: string;
+  /** The language of dates and times. */
+  locale: string;
 }
 
 export interface Surface {
@@ -63,6 +65,7 @@ export async function openSurface({
   origin,
   windowScript,
   background,
+  locale,
 }: SurfaceParts): Promise<Surface> {
   const contexts = new Map<number, Context>();
   const signals = {
@@ -124,7 +127,7 @@ export async function openSurface({
   }
 
   async function load(): Promise<void> {
-    topFrame = await openOwnPage(session, picture?.background ?? background);
+    topFrame = await openOwnPage(session, { locale, background: picture?.background ?? background });
     const world = await session.send("Page.createIsolatedWorld", {
       frameId: topFrame,
       worldName: "tamsel window",

@@ -20,7 +20,12 @@ export function start(facts: PageFacts, installBridge?: InstallBridge): void {
   const scope = window as unknown as Record<string, (text: string) => void>;
   const host = sendInPieces(scope[BINDING]!);
   delete scope[BINDING];
-  const post = (message: FromPage) => host(writePlainData(message, base64));
+  /** What is said in one go leaves as one message, since the browser holds the page still for each. */
+  const said: string[] = [];
+  const sendSaid = () => host(`[${said.splice(0)}]`);
+  const post = (message: FromPage) => {
+    if (said.push(writePlainData(message, base64)) === 1) queueMicrotask(sendSaid);
+  };
 
   const calls = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
   const listeners = new Map<string, Set<(payload: unknown) => void>>();

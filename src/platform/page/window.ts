@@ -101,7 +101,6 @@ export function start(post: (message: FromWindow) => void): { receive(message: T
   function draw(picture: DrawnWindow): void {
     document.title = picture.title;
     document.body.style.background = picture.background;
-    applyLook(picture.look);
     document.querySelector("meta[name=theme-color]")?.setAttribute("content", picture.background);
     const wanted = new Set(picture.views.map((view) => view.id));
     for (const [id, frame] of frames) {
@@ -110,6 +109,8 @@ export function start(post: (message: FromWindow) => void): { receive(message: T
       frames.delete(id);
     }
     picture.views.forEach(drawView);
+    // Its sheet is for boxes alone, so the pages are asked for first.
+    applyLook(picture.look);
     if (document.hasFocus()) focusTop();
   }
 
