@@ -15,16 +15,33 @@ export type Topic = "lists" | "composer" | symbol;
 
 export type ChatPart = "whole" | "changed" | "words" | "working-line";
 
+/** Longer than an agent that answers at once takes to its first word. */
+const SOON_MS = 100;
+
 const nothing = (): Asked => ({ all: false, topics: new Set(), chats: new Map() });
 
 function createRedraw() {
   let asked = nothing();
   let frame = 0;
+  /** What can wait a moment, and has not been drawn since. */
+  let later = nothing();
+  let timer = 0;
   let draw = (_asked: Asked) => {};
 
   function ask(topic: Topic): void {
     asked.topics.add(topic);
     frame ||= requestAnimationFrame(now);
+  }
+
+  function waitABit(): void {
+    if (timer) return;
+    timer = window.setTimeout(() => {
+      const due = later;
+      later = nothing();
+      timer = 0;
+      for (const topic of due.topics) ask(topic);
+      for (const [chatId, parts] of due.chats) for (const part of parts) askOfChat(chatId, part);
+    }, SOON_MS);
   }
 
   function askAll(): void {
@@ -45,6 +62,9 @@ function createRedraw() {
     const due = asked;
     asked = nothing();
     frame = 0;
+    if (due.all) later = nothing();
+    for (const topic of due.topics) later.topics.delete(topic);
+    for (const [chatId, parts] of due.chats) if (parts.has("changed")) later.chats.delete(chatId);
     draw(due);
   }
 
@@ -64,6 +84,17 @@ function createRedraw() {
     /** The streamed words and thinking of its running turn. */
     words: (chatId: string | null) => askOfChat(chatId, "words"),
     workingLine: (chatId: string | null) => askOfChat(chatId, "working-line"),
+    /** The same in a moment, for changes while a message is on its way: their frame would hold up the first word. */
+    soon: {
+      lists() {
+        later.topics.add("lists");
+        waitABit();
+      },
+      chatLive(chatId: string) {
+        later.chats.set(chatId, new Set(["changed"]));
+        waitABit();
+      },
+    },
     /** Answers at once what was asked, for a caller whose next line needs the drawn result. */
     now,
     /** The start-up names who draws; a test names who watches. */

@@ -205,22 +205,20 @@ test("a sent message stands where it will stay before the main process has saved
   const letThrough = bridge.hold("chatSend");
   await person.type("One more thing");
   await person.press("Enter");
-  await until(() => texts(".agent-question").includes("One more thing"));
+  const row = () => all(".agent-msg-user-row").at(-1)!;
+  await until(() => row().textContent.startsWith("One more thing"));
   await atRest();
+  assert.ok(row().inert, "its buttons wait for the saved message");
   const seen = await inEveryFrame(
-    () => ({
-      top: topOf("One more thing"),
-      isFaded: all(".agent-msg-user-row").at(-1)!.getAnimations().length,
-    }),
+    () => ({ top: topOf("One more thing"), motions: row().getAnimations().length }),
     async () => {
       letThrough();
-      await until(() => bridge.turns.has(state.activeChatId!));
+      await until(() => !row().inert);
     },
   );
   assertStill(seen.map(({ top }) => top));
-  assert.ok(seen.every(({ isFaded }) => !isFaded));
+  assert.ok(seen.every(({ motions }) => motions === 0));
   assert.equal(texts(".agent-question").filter((words) => words === "One more thing").length, 1);
-  assert.ok(!all(".agent-msg-user-row").at(-1)!.inert);
 });
 
 test("a send in another chat leaves the one being read alone", async () => {

@@ -25,7 +25,8 @@ export function addMessage(chatId: string, message: ShownMessage, joinId?: strin
   body.messages.push(message);
   announce({ kind: "message-added", chatId, message, stoodAlready });
   if (message.kind === "plan") redraw.composer();
-  redraw.chatLive(chatId);
+  if (stoodAlready) redraw.soon.chatLive(chatId);
+  else redraw.chatLive(chatId);
 }
 
 export function updateMessage(chatId: string, message: ChatMessage): void {

@@ -20,13 +20,14 @@ export function noteActivity(chatId: string, startedAt: number): void {
     // Not sent from this window: a schedule, a job's report, a phone.
     if (turnBegan(chatId, startedAt)) redraw.chatLive(chatId);
     if (!findChat(chatId)) void refreshChats();
+    redraw.soon.lists();
   } else {
     chatLetGo(chatId);
     void endOrphanedTurn(chatId);
     noteChatFree(chatId);
     void listFinishedTurn(chatId);
+    redraw.lists();
   }
-  redraw.lists();
 }
 
 /** An answer that the user watched arrive is not news, also when no send of this page waited for it. */

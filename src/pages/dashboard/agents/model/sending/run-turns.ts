@@ -82,7 +82,10 @@ async function sendTurn(address: ChatAddress, message: ComposerMessage): Promise
   messageHandedOver(chatId, message);
   leaveQueue(chatId, message.id);
   const request = { ...wordsOf(address, message), suggested: message.suggested };
-  const outcome = await window.zpAgent.chatSend(request).catch(() => LOST);
+  const sending = window.zpAgent.chatSend(request);
+  // The message leaves the page when this task ends. What it looks like is drawn while the main process works.
+  void scheduler.postTask(redraw.now, { priority: "user-blocking" });
+  const outcome = await sending.catch(() => LOST);
 
   if (outcome.busy) otherTurnRuns(chatId);
   // Its end may have been told already, and then a later turn may run.

@@ -193,7 +193,8 @@ function setSending(work: ChatWork, phase: Resting | TurnPhase): void {
   // Read during the turn, the report would keep the stop square up until the next poll.
   if (phase.is === "resting" && work.processes) work.processes = { ...work.processes, busy: false };
   redraw.composer();
-  redraw.lists();
+  if (phase.is === "starting") redraw.soon.lists();
+  else redraw.lists();
 }
 
 /** The same turn in another phase. A stop of it stays one. */
