@@ -32,17 +32,21 @@ export function makeFallbackLaunchers(): string {
 
 /** The backend program is on no PATH: the app looks for it among its own resources. */
 export function provideBackend(): string {
-  return provideBackendProgram(BACKEND_PROGRAM);
+  const program = join(BUILD, "backend", BACKEND_PROGRAM);
+  writeLauncher(program, join(import.meta.dirname, "backend", `${BACKEND_PROGRAM}.ts`));
+  return program;
 }
 
-/** Nobody finds it by itself: without a scenario there is nothing it could hear. */
+/**
+ * The speech engine's helper, which the app asks once whether it can run. The app gives it only some seconds, in which a
+ * very busy computer may not even have started Node.
+ */
 export function provideSpeechHelper(): string {
-  return provideBackendProgram("quenbar-apple-speech");
-}
-
-function provideBackendProgram(name: string): string {
-  const program = join(BUILD, "backend", name);
-  writeLauncher(program, join(import.meta.dirname, "backend", `${name}.ts`));
+  const program = join(BUILD, "backend", "speech-helper");
+  const canRun = { available: true, macos_ok: true, locale_supported: true, assets_installed: true };
+  const answer = JSON.stringify({ type: "ready", locale: "en-US", ...canRun });
+  if (isWindows) write(`${program}.cmd`, `@echo ${answer}\r\n`);
+  else write(program, `#!/bin/sh\necho '${answer}'\n`);
   return program;
 }
 
