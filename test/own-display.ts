@@ -51,9 +51,13 @@ export async function openOwnBus() {
 /** Close it after the app that runs on it. */
 export async function openOwnDisplay() {
   const folder = mkdtempSync(join(tmpdir(), "display-"));
-  const server = spawn("Xvfb", ["-displayfd", "1", "-screen", "0", "1280x800x24", "-noreset"], {
-    stdio: ["ignore", "pipe", "ignore"],
-  });
+  // A busy computer can hold xdotool up between the press of a key and its end, and the server would repeat the key.
+  const withoutRepeat = "-r";
+  const server = spawn(
+    "Xvfb",
+    ["-displayfd", "1", "-screen", "0", "1280x800x24", "-noreset", withoutRepeat],
+    { stdio: ["ignore", "pipe", "ignore"] },
+  );
   const [number, bus] = await Promise.all([firstLine(server.stdout), openOwnBus()]);
   const env = {
     DISPLAY: `:${number}`,
@@ -124,7 +128,15 @@ export async function openOwnDisplay() {
     cardUnder,
     /** Waits for a notice's card, which comes beside the bars and tools of the app's window. */
     noticeCard: () => cardUnder(1000, 190, 372),
-    click: (x: number, y: number) => xdotool("mousemove", Math.round(x), Math.round(y), "click", 1),
+    /** On one of the app's panels. What falls beside a panel's picture goes through it, and the picture may still come. */
+    async click(x: number, y: number) {
+      await xdotool("mousemove", Math.round(x), Math.round(y));
+      await until(async () => {
+        const under = /WINDOW=(\d+)/.exec(await xdotool("getmouselocation", "--shell"))![1]!;
+        return (await xdotool("search", "--onlyvisible", "--class", "Tamsel")).split("\n").includes(under);
+      }, "a panel under the pointer");
+      await xdotool("click", 1);
+    },
 
     /** Another program, which has the keyboard and keeps every key that it gets. */
     async openEditor() {
