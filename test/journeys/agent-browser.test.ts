@@ -4,7 +4,7 @@ import { openApp } from "../app.ts";
 import { row, serveSite } from "../site.ts";
 import { until } from "../until.ts";
 import { webPageOf } from "./previewing.ts";
-import { CONVERSATION, newChat, visitAgents } from "./visitor.ts";
+import { AT_REST, CONVERSATION, newChat, visitAgents } from "./visitor.ts";
 
 const FORM = `<title>Form</title><body style="background: red">
   <input class="row" aria-label="Name"><button class="row" onclick="say(fields[0].value); location = '/thanks'">Send</button>
@@ -43,6 +43,8 @@ test("an agent fills in a form while the user watches, and stops when the user t
   await visitor.reads(STRIP, "Claude opened this tab");
   open.computer.stage.release("watched");
   await visitor.reads(CONVERSATION, 'value="Ada"');
+  // What is sent sooner joins the turn, and calls for none of its own.
+  await visitor.sees(AT_REST);
 
   await visitor.press("Control+L");
   await visitor.fill("Send it");
@@ -51,6 +53,7 @@ test("an agent fills in a form while the user watches, and stops when the user t
   await until(() => site.said.length > 0);
   assert.deepEqual(site.said, ["Ada"]);
   await visitor.reads(CONVERSATION, "Thank you");
+  await visitor.sees(AT_REST);
 
   await page.click(row(3));
   await visitor.reads(STRIP, "You have this tab.");

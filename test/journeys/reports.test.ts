@@ -7,7 +7,7 @@ import { gunzipSync } from "node:zlib";
 import type { Call } from "../../src/account-service/service.ts";
 import { newComputer } from "../app.ts";
 import { until } from "../until.ts";
-import { CONVERSATION, makeProject, newChat, visitAgents } from "./visitor.ts";
+import { AT_REST, CONVERSATION, makeProject, newChat, visitAgents } from "./visitor.ts";
 
 /** In no word of the app's own. */
 const MARK = "quillfeather";
@@ -38,6 +38,7 @@ test("the user's words, names, paths and variables are in no event, no report, n
   await ask("chatRename", { agentName: `The ${MARK} plan` });
   await visitor.type(`where is the ${MARK}\n`);
   await visitor.reads(CONVERSATION, `The ${MARK} is in place.`);
+  await visitor.sees(AT_REST);
   backend.play({ dictations: [{ text: `Dear ${MARK}, how are you`, msPerWord: 5 }] });
   await until(async () => {
     const { data } = await app.backend.backendRequest("GET", "/api/history");
