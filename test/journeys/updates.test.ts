@@ -50,6 +50,9 @@ test("a click on Update now downloads the signed release, ends the app and puts 
     },
     witness,
   );
+  // On a busy computer each of these takes its time.
+  await until(() => computer.log().includes("reason=launch"), "the window");
+  for (const path of ["/latest.json", "/app.dmg"]) await until(() => site.asked.includes(path), path);
   await until(() => isDeepStrictEqual(mac.found(), { "Tamsel.app": "new" }), "the new app alone is there");
   assert.deepEqual([mac.opened().length, app.exitCode], [1, 0]);
 });
