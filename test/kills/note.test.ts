@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
 import { join } from "node:path";
+import { createInterface } from "node:readline";
 import { test } from "node:test";
 import { newComputer } from "../app.ts";
 import { until } from "../until.ts";
@@ -46,6 +47,11 @@ test("killed at any step of its way, a note to a helper is sent once, or left to
   };
   for (const [note, isReached] of Object.entries(steps)) {
     const app = computer.spawn({ TAMSEL_NOTE: note }, join(import.meta.dirname, "note-life.ts"));
+    // Each step of its user's way to the helper has a patience of its own.
+    for await (const line of createInterface({ input: app.stdout! })) {
+      assert.doesNotMatch(line, /^failed/);
+      if (line === "writes") break;
+    }
     await until(isReached, `the ${note} note`);
     app.kill("SIGKILL");
     await once(app, "exit");
