@@ -155,7 +155,7 @@ test("a newcomer's first day leads from the account to the phone, and all of it 
   await visitor.fill("Add the prices up");
   await visitor.reads(".agent-approval", "total.ts");
   await display.picture("day-04-approval");
-  await visitor.use(".agent-approval .t-btn--primary");
+  await allow(visitor);
   await visitor.reads(".agent-plan-count", "Step 2 of 3");
   await visitor.reads(WORKING_LINE, "build: 3 of 9");
   await display.picture("day-05-plan-and-job");
@@ -168,7 +168,7 @@ test("a newcomer's first day leads from the account to the phone, and all of it 
   await visitor.reads(".agent-diff-body", "total = 1");
   await display.picture("day-06-review-and-changes");
   await visitor.use("[data-fix]");
-  await visitor.use(".agent-approval .t-btn--primary:enabled");
+  await allow(visitor);
   await visitor.readsAll(VERDICTS, ["1 thing to fix", "Review complete"]);
 
   // The shop's page stands beside the chat, whose agent remembers a lesson.
@@ -241,6 +241,14 @@ function buildsPart(part: string): Action[] {
     { until: "parts" },
     { say: `The ${part} is there.` },
   ];
+}
+
+/** Nobody can allow what they haven't seen to its end, which a small pane may not show by itself. */
+async function allow(visitor: Visitor): Promise<void> {
+  const [yes, further] = [".agent-approval .t-btn--primary", ".agent-approval .is-read-on:not([hidden])"];
+  await visitor.sees(`${yes}:enabled, ${further}`);
+  await visitor.page.run(`document.querySelector("${further}")?.click()`);
+  await visitor.use(yes);
 }
 
 async function searchSettings(visitor: Visitor, words: string): Promise<void> {

@@ -30,9 +30,9 @@ export async function visit(page: Page) {
   const nameOf = "((node) => node.ariaLabel ?? node.innerText)";
   const focused = () => page.run(`${nameOf}(document.activeElement)`);
   const sees = (selector: string) => until(async () => (await texts(selector)).length > 0, selector);
-  /** In the page: nobody can reach what lies behind a dialog, or in one that is on its way out. */
-  const isInReach = `(node) =>
-    node.checkVisibility() && node.closest(".t-scrim") === document.querySelector(".t-scrim.is-on")`;
+  /** In the page: nobody can press what is disabled, lies behind a dialog, or in one that is on its way out. */
+  const isInReach = `(node) => node.checkVisibility() && !node.matches(":disabled") &&
+    node.closest(".t-scrim") === document.querySelector(".t-scrim.is-on")`;
   // The key may close the page before it is let go.
   const enter = () => person.press("Enter").catch((error) => assert.ok(page.isDestroyed(), error));
 
