@@ -26,11 +26,20 @@ const shared: BuildOptions = {
   write: false,
 };
 
+/** All code is kept in memory as text, and one letter beyond these doubles its size there. */
+const onlyAscii: BuildOptions = { charset: "ascii" };
+
 /** What is reached only through `import()` becomes a chunk, which is read on first use. */
 const split: BuildOptions = { format: "esm", splitting: true, chunkNames: CHUNK_NAMES };
 
 /** Node loads packages from where they are installed: bundled, they would not find their binaries and other files. */
-const inNode: BuildOptions = { ...shared, platform: "node", format: "esm", packages: "external" };
+const inNode: BuildOptions = {
+  ...shared,
+  ...onlyAscii,
+  platform: "node",
+  format: "esm",
+  packages: "external",
+};
 
 export const mainProcess = (entry: string, outdir: string): BuildOptions => ({
   ...inNode,
@@ -68,6 +77,8 @@ export function toolScripts(source: string, buildFolder: string): BuildOptions {
 /** Each becomes one variable holding the module, so that the host can put the text between its own lines. */
 const script = (name: string, file: string, folder: string): BuildOptions => ({
   ...shared,
+  ...onlyAscii,
+  minifyWhitespace: true,
   entryPoints: [join(SOURCE, file)],
   outdir: join(BUILD, folder),
   format: "iife",
@@ -136,8 +147,8 @@ function skillPlugins(): BuildOptions {
 
 const pageFiles: BuildOptions = {
   ...shared,
-  // The browser reads a page's code anew at every start. One letter beyond ASCII doubles its size in memory.
-  charset: "ascii",
+  ...onlyAscii,
+  // The browser reads a page's code anew at every start.
   minifyWhitespace: true,
   assetNames: "../assets/[name]-[hash]",
   loader: { ".html": "copy", ".png": "file", ".svg": "file", ".ttf": "file", ".woff2": "file" },

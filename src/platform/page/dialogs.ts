@@ -36,7 +36,6 @@ export function createDialogLayer(
   const layer = h("div");
   const root = layer.attachShadow({ mode: "closed" });
   const sheet = new CSSStyleSheet();
-  sheet.replaceSync(STYLES);
   root.adoptedStyleSheets = [sheet];
   let afterwards: (() => void) | null = null;
   let lastFocused: HTMLElement | null = null;
@@ -85,6 +84,8 @@ export function createDialogLayer(
     draw(boxes) {
       if (boxes.length > 0 && !layer.isConnected) {
         afterwards = saveFocus();
+        // Not at the window's start, where its pages would wait for it.
+        if (sheet.cssRules.length === 0) sheet.replaceSync(STYLES);
         document.body.append(layer);
       }
       // New ones first: the pages in the window shall not have the keyboard between two boxes.
