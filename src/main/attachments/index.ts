@@ -134,8 +134,8 @@ export function createAttachments(
         const keep = () => void (turn.userRowId && kept.sent(address.chatId, message.attachments));
         turn.onDispose(keep);
         return {
-          prepare: keep,
           async beforeSend() {
+            keep();
             const images = await imagesFor(cli, message.attachments);
             return images && { images };
           },

@@ -80,8 +80,8 @@ export function createSuggestions(
         drop(address);
         wanted.set(address.chatId, run);
         return {
-          prepare: () => learnFrom(turn),
           async inBackground({ result }) {
+            learnFrom(turn);
             // Not awaited: a chat that only waits for a suggestion must not count as working.
             if (result.ok) suggest(address, run.signal).catch((error) => report("suggestion", error));
           },

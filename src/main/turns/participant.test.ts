@@ -317,7 +317,7 @@ test("a turn that begins again on a new thread holds one grant at a time", async
   const steps: string[] = [];
   const grant = inTurns((turn) => ({
     prepare() {
-      steps.push(`granted for ${turn.userRowId}`);
+      steps.push("granted");
       turn.onDispose(() => steps.push("revoked"));
     },
   }));
@@ -325,8 +325,7 @@ test("a turn that begins again on a new thread holds one grant at a time", async
   const chat = await app.newChat();
   app.engine.next.push(() => ({ ok: false, outcome: "session-lost", error: "Gone." }));
   given(await app.zp.chatSend({ ...chat, text: "Go" }));
-  const granted = `granted for ${onDisk(chat).messages[0]?.id}`;
-  assert.deepEqual(steps, [granted, "revoked", granted, "revoked"]);
+  assert.deepEqual(steps, ["granted", "revoked", "granted", "revoked"]);
 });
 
 test("work after a turn runs in order, and background work waits for none of it", async (t) => {

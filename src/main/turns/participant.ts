@@ -72,7 +72,8 @@ export interface TurnHooks {
   rowFields?(draft: MessageDraft): Partial<ChatMessage> | undefined;
   /**
    * Gets ready for the agent's work: takes a snapshot, opens a grant, begins to follow a file. Every turn asks for it,
-   * also one that the CLI began by itself, whose agent may have done some of its work by then. All are asked at once.
+   * also one that the CLI began by itself, whose agent may have done some of its work by then. All are asked at once,
+   * while the user's row is being saved: a disk that refuses it ends the turn here.
    */
   prepare?(): Awaitable<void>;
   /**

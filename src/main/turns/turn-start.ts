@@ -41,6 +41,12 @@ import { TurnEvents } from "./turn-events.ts";
 import { chatRedactor } from "./turn-masking.ts";
 import type { TurnServices } from "./turn-services.ts";
 
+/** A send that was let in, and what was made ready for its agent. */
+interface Begun {
+  admission: Admission;
+  start: ReturnType<typeof prepareStart>;
+}
+
 const STOPPED: TurnResult = { ok: false, outcome: "stopped" };
 /** Unicode's tags and further variation selectors: a model reads them, and no screen shows them to the user. */
 const UNDRAWN_LETTERS = /[\u{E0000}-\u{E01EF}]/gu;
@@ -70,11 +76,13 @@ export async function sendMessage(
     const turn = beginTurn(services, { request, trigger, stopped: admission.stopped }, hooks);
     const intercepted = await unlessStopped(turn.stopped, () => interception(hooks));
     if (intercepted) return intercepted;
-    const saved = await saveUserRow(turn);
+    const saving = saveUserRow(turn);
+    const start = prepareStart(services, turn, hooks);
+    const saved = await saving;
     if (!saved.ok) return refusal(saved.error);
     releaseOutdatedProcesses(services, turn);
     const run = { turn, hooks, events: new TurnEvents(services, turn, hooks) };
-    const ended = await endTurn(services, run, await runTurn(services, run, admission));
+    const ended = await endTurn(services, run, await runTurn(services, run, { admission, start }));
     end = ended.end;
     return ended.outcome;
   } finally {
@@ -160,12 +168,30 @@ async function interception(hooks: TurnRunner): Promise<TurnOutcome | undefined>
   return undefined;
 }
 
-async function runTurn(services: TurnServices, run: TurnRun, admission: Admission): Promise<TurnEnd> {
+/** Goes on while the disk takes the message. Nothing of it reaches an agent. */
+function prepareStart(services: TurnServices, turn: Turn, hooks: TurnRunner) {
+  const { chat, settings } = turn;
+  const prepared = hooks.together("prepare");
+  const launched = prepared.then(() => launchOf(services, turn));
+  // Whoever asks for it is told.
+  launched.catch(() => {});
+  return {
+    prepared,
+    /** Anew when a participant has chosen another model meanwhile. */
+    launch: () => (turn.chat === chat && turn.settings === settings ? launched : launchOf(services, turn)),
+  };
+}
+
+function launchOf(services: TurnServices, { address, chat, settings, trigger, message }: Turn) {
+  return chatTurnLaunch(services, { address, chat, settings, trigger, text: message.text });
+}
+
+async function runTurn(services: TurnServices, run: TurnRun, begun: Begun): Promise<TurnEnd> {
   const { turn, events } = run;
   services.usedProjects.add(turn.address.repoPath, { readOnly: isReadOnly(turn.settings.mode) });
   let result: TurnResult | undefined;
   try {
-    result = await askAgentOrNewThread(services, run, admission);
+    result = await askAgentOrNewThread(services, run, begun);
     return closeTurn(services, run, result);
   } catch (fault) {
     services.log(faultLine(turn.address.chatId, turn.redact(messageOf(fault))));
@@ -196,12 +222,8 @@ async function saveUserRow(turn: OwnTurn): Promise<Answer> {
 }
 
 /** A thread is lost when the CLI has cleaned it up, or when the chat was copied here from another folder or computer. */
-async function askAgentOrNewThread(
-  services: TurnServices,
-  run: TurnRun,
-  admission: Admission,
-): Promise<TurnResult> {
-  const result = await askAgent(services, run, admission);
+async function askAgentOrNewThread(services: TurnServices, run: TurnRun, begun: Begun): Promise<TurnResult> {
+  const result = await askAgent(services, run, begun);
   if (result.outcome !== "session-lost") return result;
 
   const { chats, participants, log } = services;
@@ -221,16 +243,20 @@ async function askAgentOrNewThread(
   turn.knows = chats.threadKnowledge(turn.chat);
   // What the participants have to say depends on what the thread knows, and the new one knows nothing.
   hooks.begin(participants, turn);
-  return askAgent(services, run, admission);
+  return askAgent(services, run, { ...begun, start: prepareStart(services, turn, hooks) });
 }
 
-async function askAgent(services: TurnServices, run: TurnRun, admission: Admission): Promise<TurnResult> {
+async function askAgent(
+  services: TurnServices,
+  run: TurnRun,
+  { admission, start }: Begun,
+): Promise<TurnResult> {
   const { turn, hooks, events } = run;
-  const { address, chat, cli, trigger, stopped } = turn;
+  const { address, chat, cli, stopped } = turn;
   const { text } = turn.message;
   const adopt = turn.request.adopt === true;
 
-  const ready = await unlessStopped(stopped, () => getReady(hooks, adopt));
+  const ready = await unlessStopped(stopped, () => getReady(hooks, start.prepared, adopt));
   if (!ready || stopped.aborted) return STOPPED;
   const { briefing, chosen } = ready;
   if (chosen) turn.settings = chatTurnSettings(services, { ...chat, ...chosen });
@@ -238,9 +264,7 @@ async function askAgent(services: TurnServices, run: TurnRun, admission: Admissi
   const objection = objectionToLevel(settings) || hooks.call("objection").find(Boolean);
   if (objection) return turnFailure(objection);
 
-  const launch = await unlessStopped(stopped, () =>
-    chatTurnLaunch(services, { address, chat, settings, trigger, text }),
-  );
+  const launch = await unlessStopped(stopped, start.launch);
   if (!launch || stopped.aborted) return STOPPED;
   turn.redact = redactor(launch.secrets);
   const engineAgent = services.engine.createAgent(launch.options);
@@ -267,8 +291,7 @@ async function askAgent(services: TurnServices, run: TurnRun, admission: Admissi
 }
 
 /** A turn that the CLI began by itself is sent no text, and runs on the model that it began with. */
-async function getReady(hooks: TurnRunner, adopt: boolean) {
-  const prepared = hooks.together("prepare");
+async function getReady(hooks: TurnRunner, prepared: Promise<unknown>, adopt: boolean) {
   if (adopt) return prepared.then(() => ({ briefing: "", chosen: undefined }));
   const [texts, [chosen]] = await Promise.all([
     prepared.then(() => hooks.together("brief")),

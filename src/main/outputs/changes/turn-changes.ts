@@ -3,7 +3,7 @@
  */
 import { readFile } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
-import { setImmediate } from "node:timers/promises";
+import { setTimeout } from "node:timers/promises";
 import type { Answer } from "../../../common/contract/answers.ts";
 import type { ChatAddress } from "../../../common/contract/records/chat.ts";
 import type { ChatMessage } from "../../../common/contract/records/chat-message.ts";
@@ -39,6 +39,8 @@ import { type RepoRoot, rememberOutside } from "./repositories.ts";
 import { sha1 } from "./snapshot.ts";
 
 const MAX_PROMPT_CHARS = 120;
+/** Less than an agent needs to think of a file that it wants to change. */
+const HEAD_START_MS = 30;
 const MOVED = { ok: false, moved: true } as const;
 
 interface Needs extends Surroundings {
@@ -61,8 +63,8 @@ export function createTurnChanges(needs: Needs) {
     const left = await leftFiles.foundBy(turn);
     // A turn that was asked for begins now. Only one that its CLI began by itself may have changed files already.
     if (left && turn.request.adopt) return left;
-    // First the message goes to the agent.
-    await setImmediate();
+    // First the message goes to the agent, and its first words come, if it has some ready.
+    await setTimeout(HEAD_START_MS);
     return snapshotFor(turn, turn.startedAt);
   }
 
