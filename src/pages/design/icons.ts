@@ -46,8 +46,10 @@ export function sprite(page: Document | undefined = globalThis.document): void {
   const sheet = parseElement<SVGSVGElement>(
     `<svg id="${SPRITE_ID}" aria-hidden="true"><defs>${symbols.join("")}</defs></svg>`,
   );
-  // Not as an attribute in the markup, which a strict content policy refuses.
-  Object.assign(sheet.style, { position: "absolute", width: "0", height: "0", overflow: "hidden" });
+  // Not as an attribute in the markup, which a strict content policy refuses. Hidden by its size alone, all its drawings
+  // would be laid out with the page's first frame.
+  const hidden = { position: "absolute", width: "0", height: "0", overflow: "hidden", display: "none" };
+  Object.assign(sheet.style, hidden);
   host.prepend(sheet);
 }
 
