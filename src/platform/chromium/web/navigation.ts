@@ -124,8 +124,10 @@ export function followNavigation(
         return message;
       }
     },
-    go(step: -1 | 1): void {
-      const entry = history[place + step];
+    /** From where the browser is by now, which on a busy computer is told late. */
+    async go(step: -1 | 1): Promise<void> {
+      const { entries, currentIndex } = await session.send("Page.getNavigationHistory");
+      const entry = entries[currentIndex + step];
       if (entry) quietly("Page.navigateToHistoryEntry", { entryId: entry.id });
     },
     reload: () => quietly("Page.reload"),

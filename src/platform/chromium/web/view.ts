@@ -60,8 +60,8 @@ export class ChromiumWebView implements WebView {
 
   go(step: -1 | 1): void {
     this.#command((page) => {
-      if (page?.navigation.state.url) page.navigation.go(step);
-      else void page?.navigation.load(this.#url);
+      if (page?.navigation.state.url) return page.navigation.go(step).catch(() => {});
+      return void page?.navigation.load(this.#url);
     });
   }
 
@@ -107,8 +107,8 @@ export class ChromiumWebView implements WebView {
     this.#owner.closed();
   }
 
-  /** `run` gets null when there is no page, and none can be made. */
-  #command(run: (page: WebPage | null) => void): void {
+  /** `run` gets null when there is no page, and none can be made. The next command waits for what it answers. */
+  #command(run: (page: WebPage | null) => Promise<void> | void): void {
     this.#lastCommand = this.#lastCommand
       .then(async () => {
         if (this.#page && !(await this.#page.responds())) this.#dropPage();

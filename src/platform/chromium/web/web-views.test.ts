@@ -227,6 +227,15 @@ test("follows the address, the title and the history, which begins with the firs
   view.go(-1);
   await titled("A");
   assert.deepEqual([view.state().canGoBack, view.state().canGoForward], [false, true]);
+
+  view.go(1);
+  await titled("B");
+  await view.load(site.url("/hang"));
+  await titled("Hang");
+  // Whoever is in a hurry doesn't wait for the page between.
+  view.go(-1);
+  view.go(-1);
+  await titled("A");
 });
 
 test("a refused redirect, a download and a stopped load leave the page as it is; a failed load says why", async () => {
