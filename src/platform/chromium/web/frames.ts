@@ -14,6 +14,7 @@ export interface FrameParts {
   /** The script, as text. */
   script: string;
   heard(message: FromFrame, frame: Frame): void;
+  /** By a click or a key. The browser opens no window that a page asks for by itself. */
   windowRequested(url: string, features: string[]): void;
   chooseFiles(options: { kind: "file" | "folder"; multiple: boolean }): Promise<string[]>;
 }
@@ -41,7 +42,9 @@ export function followFrames(page: Session, parts: FrameParts): Frames {
         });
       if (name === WEB_BINDING) heard(JSON.parse(payload), frame as Frame);
     });
-    session.on("Page.windowOpen", ({ url, windowFeatures }) => windowRequested(url, windowFeatures));
+    session.on("Page.windowOpen", ({ url, windowFeatures, userGesture }) => {
+      if (userGesture) windowRequested(url, windowFeatures);
+    });
     session.on("Page.frameAttached", ({ frameId }) => frameIds.add(frameId));
     session.on(
       "Page.frameDetached",

@@ -48,8 +48,8 @@ const FIRST_SIZE: Size = { width: 1280, height: 800 };
 const POPUP_SIZE: Size = { width: 500, height: 600 };
 /** For so long after a click or a key, what the page does counts as the user's wish. */
 const GESTURE_MS = 5000;
-/** A new window and the word of its opener come by different roads, at most this far apart. */
-const OPENER_MS = 1000;
+/** A new window and the word of its opener come by different roads, on a busy computer seconds apart. */
+const OPENER_MS = 15_000;
 const HANG_MS = 2000;
 /** An agent's steps may follow one another quickly, and each look asks the page's server for its files. */
 const LOOK_MS = 300;
@@ -370,7 +370,7 @@ export class WebPage {
     return (await Promise.all(asked)).includes(true);
   }
 
-  /** A request that the browser refused, for want of a click, brings no window and grows stale. */
+  /** The window and its opener's word, whichever comes first. A word whose window never came grows stale. */
   async #opened(popup: Target): Promise<void> {
     const openedAt = performance.now();
     do {
