@@ -28,7 +28,6 @@ test("an agent fills in a form while the user watches, and stops when the user t
       turns: [
         [type(`goto ${site.url("/form")}`), { until: "watched" }, type("fill input Ada")],
         [type("click button --name Send")],
-        [type("reload"), type("read")],
         [type("reload")],
       ],
     },
@@ -61,7 +60,7 @@ test("an agent fills in a form while the user watches, and stops when the user t
   await visitor.page.run("document.querySelector('#agentComposerInput').focus()");
   await visitor.fill("Look again");
   await visitor.reads(STRIP, "Claude opened this tab");
-  await until(() => site.asked.filter((path) => path === "/thanks").length === 2);
+  await visitor.reads(CONVERSATION, "reload: ok");
   await visitor.use(`${STRIP} button`);
   await visitor.reads(STRIP, "You have this tab.");
 });
