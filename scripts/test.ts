@@ -20,12 +20,6 @@ const root = join(import.meta.dirname, "..");
 /** How long each file took in its last run here. */
 const TIMES = join(root, "build", "test-seconds.json");
 const JOURNEYS = join("test", "journeys");
-const SEVERAL = join(root, "test", "several-files.mjs");
-/** So many that few processes start, and so few that all places of the pool have some. */
-const MOST_TOGETHER = 12;
-/** What is in a test file that waits for something, or changes what its whole process shares. */
-const NEEDS_OWN_PROCESS =
-  /\b(await|async|process|globalThis|mock|setTimeout|(before|after)(Each)?\()|Sync\(|\.then\(/;
 /** The developer's own is tried by all other tests. Where this one isn't installed, programs complain about it. */
 const ANOTHER_LANGUAGE = { LANG: "de_DE.UTF-8", LC_ALL: "de_DE.UTF-8" };
 const words = process.argv.slice(2);
@@ -44,7 +38,7 @@ const checked = words.length > 0 || check();
 await Promise.all([provideBrowser(), build().catch((error: Error) => fail(error.message))]);
 
 let pageRunner: ReturnType<typeof openPageRunner> | undefined;
-await inPool(inLots(files), runLot);
+await inPool(files, runFile);
 await pageRunner?.then(
   (runner) => runner.close(),
   () => {},
@@ -86,50 +80,22 @@ function keepSeconds(): void {
 }
 
 /** This is the run's only pool. A file has one place in it, whether it gets a process or a browser's window. */
-async function inPool(all: string[][], work: (files: string[]) => Promise<void>): Promise<void> {
+async function inPool(all: string[], work: (file: string) => Promise<void>): Promise<void> {
   const waiting = all.values();
   const places = Array.from({ length: availableParallelism() }, async () => {
-    for (const files of waiting) await work(files);
+    for (const file of waiting) await work(file);
   });
   await Promise.all(places);
 }
 
-/**
- * Files that may share a process come in lots, neighbours together, since they load the same modules. A lot takes longer
- * than most files, so these come first.
- */
-function inLots(all: string[]): string[][] {
-  const { sharing = [], alone = [] } = Object.groupBy(all, (file) => (mayShare(file) ? "sharing" : "alone"));
-  sharing.sort();
-  const lots = Array.from({ length: Math.ceil(sharing.length / MOST_TOGETHER) }, (_, index) =>
-    sharing.slice(index * MOST_TOGETHER, (index + 1) * MOST_TOGETHER),
-  );
-  return [...lots, ...alone.map((file) => [file])];
-}
-
-function mayShare(file: string): boolean {
-  return (
-    file.startsWith("src") &&
-    !isPageTest(file) &&
-    !NEEDS_OWN_PROCESS.test(readFileSync(join(root, file), "utf8"))
-  );
-}
-
-async function runLot(lot: string[]): Promise<void> {
+async function runFile(file: string): Promise<void> {
   const began = performance.now();
-  const [file = ""] = lot;
   try {
-    if (lot.length > 1) await runTogether(lot);
-    else if (isPageTest(file)) await runInPage(file);
-    else await runInNode(file);
+    await (file.endsWith(".page.test.ts") ? runInPage(file) : runInNode(file));
   } catch (error) {
-    fail(`${lot.join(", ")}\n${describe(error)}`);
+    fail(`${file}\n${describe(error)}`);
   }
-  for (const each of lot) secondsOf.set(each, (performance.now() - began) / 1000 / lot.length);
-}
-
-function isPageTest(file: string): boolean {
-  return file.endsWith(".page.test.ts");
+  secondsOf.set(file, (performance.now() - began) / 1000);
 }
 
 async function runInPage(file: string): Promise<void> {
@@ -141,57 +107,27 @@ async function runInPage(file: string): Promise<void> {
   }
 }
 
-/** A process that breaks off, or doesn't end, takes the results of all its files along: then each runs alone. */
-async function runTogether(lot: string[]): Promise<void> {
-  const results: (() => void)[] = [];
-  const ending = await followNode(
-    SEVERAL,
-    lot.map((file) => join(root, file)),
-    (result) => results.push(result),
-  );
-  if (ending !== "broke") return results.forEach((tell) => void tell());
-  const endings: Ending[] = [];
-  for (const file of lot) endings.push(await runInNode(file));
-  if (endings.some((ending) => ending !== "passed")) return;
-  fail(`These files pass alone, but not in one process: ${lot.join(", ")}`);
-  for (const tell of results) tell();
-}
-
-function runInNode(file: string): Promise<Ending> {
-  return followNode(join(root, file), [], (tell) => tell());
-}
-
-/** What a process made of its tests. One that `broke` has failed itself, and may have more tests than it told of. */
-type Ending = "passed" | "failed" | "broke";
-
-/** Hands on each result as it comes. */
-async function followNode(file: string, argv: string[], take: (tell: () => void) => void): Promise<Ending> {
+async function runInNode(file: string): Promise<void> {
   const events = run({
-    files: [file],
-    argv,
+    files: [join(root, file)],
     cwd: root,
-    env: relative(root, file).startsWith(JOURNEYS) ? { ...process.env, ...ANOTHER_LANGUAGE } : process.env,
+    env: file.startsWith(JOURNEYS) ? { ...process.env, ...ANOTHER_LANGUAGE } : process.env,
     timeout: LONGEST_TEST_MS,
     execArgv: ["--import", pathToFileURL(join(root, "test", "preload.mjs")).href],
   });
   const names: string[] = [];
-  let ending = "passed" as Ending;
   for await (const { type, data } of events) {
-    if (type === "test:stdout" || type === "test:stderr") take(() => process.stdout.write(data.message));
+    if (type === "test:stdout" || type === "test:stderr") process.stdout.write(data.message);
     if (type === "test:start") names.splice(data.nesting, Infinity, data.name);
     // The runner's own totals come without a file.
-    if (type === "test:diagnostic" && data.file) take(() => console.log(`ℹ ${data.message}`));
-    if (type === "test:pass" && data.details.type !== "suite")
-      take(() => void counts[data.skip ? "skipped" : "pass"]++);
+    if (type === "test:diagnostic" && data.file) console.log(`ℹ ${data.message}`);
+    if (type === "test:pass" && data.details.type !== "suite") counts[data.skip ? "skipped" : "pass"]++;
     if (type === "test:fail" && !data.todo && data.details.error.failureType !== "subtestsFailed") {
       const { error } = data.details;
       const place = `${relative(root, data.file ?? "")}:${data.line}`;
-      const name = names.slice(0, data.nesting + 1).join(" > ");
-      ending = data.name === file || ending === "broke" ? "broke" : "failed";
-      take(() => fail(`${name}  (${place})\n${describe(error.cause ?? error)}`));
+      fail(`${names.slice(0, data.nesting + 1).join(" > ")}  (${place})\n${describe(error.cause ?? error)}`);
     }
   }
-  return ending;
 }
 
 function fail(what: string): void {
