@@ -2,12 +2,13 @@
  * Proves the project: format, lint, types and all tests. `npm test -- queue journeys/` runs only the test files that
  * have one of those words in their path.
  */
+import { execFile } from "node:child_process";
 import { globSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { availableParallelism } from "node:os";
 import { dirname, join, relative } from "node:path";
 import { run } from "node:test";
 import { pathToFileURL } from "node:url";
-import { inspect } from "node:util";
+import { inspect, promisify } from "node:util";
 import { leaveSession } from "../test/leave-session.ts";
 import { LONGEST_TEST_MS } from "../test/patience.ts";
 import { provideBrowser } from "./browser.ts";
@@ -35,7 +36,11 @@ const { openPageRunner } = await import("../test/page-runner.ts");
 
 const checked = words.length > 0 || check();
 // Most tests need no bundle, so they have their say even when the bundler fails.
-await Promise.all([provideBrowser(), build().catch((error: Error) => fail(error.message))]);
+await Promise.all([
+  provideBrowser(),
+  build().catch((error: Error) => fail(error.message)),
+  words.length === 0 && stripTypes(),
+]);
 
 let pageRunner: ReturnType<typeof openPageRunner> | undefined;
 await inPool(files, runFile);
@@ -77,6 +82,13 @@ function earlierSeconds(): Record<string, number> {
 function keepSeconds(): void {
   mkdirSync(dirname(TIMES), { recursive: true });
   writeFileSync(TIMES, JSON.stringify({ ...earlierSeconds(), ...Object.fromEntries(secondsOf) }));
+}
+
+/** For `preload.mjs`. A few files by themselves are sooner there without. */
+async function stripTypes(): Promise<void> {
+  const folder = join(dirname(process.env.TAMSEL_TEST_BUILD!), "plain");
+  const script = join(root, "test", "strip-types.mjs");
+  await promisify(execFile)(process.execPath, ["--disable-warning=ExperimentalWarning", script, folder]);
 }
 
 /** This is the run's only pool. A file has one place in it, whether it gets a process or a browser's window. */

@@ -3,12 +3,29 @@
  * JavaScript, and loads nothing else first: for TypeScript that isn't in the cache yet Node starts a parser, which costs
  * more than all that comes from the cache.
  */
-import { enableCompileCache } from "node:module";
-import { join } from "node:path";
+import { existsSync, readFileSync } from "node:fs";
+import { enableCompileCache, registerHooks } from "node:module";
+import { dirname, join } from "node:path";
+import { pathToFileURL } from "node:url";
 import { isMainThread } from "node:worker_threads";
 
-// Unlike its variable, the call doesn't reach the programs that tests start, whose passing paths would fill the cache.
-enableCompileCache(join(import.meta.dirname, "..", "build", "compiled-tests"));
+const root = join(import.meta.dirname, "..");
+const top = `${pathToFileURL(root)}/`;
+const run = dirname(process.env.TAMSEL_TEST_BUILD ?? "");
+const plain = join(run, "plain");
+
+enableCompileCache(join(root, "build", "compiled-tests"));
+// The programs that tests start keep theirs apart, since many lie at passing paths. It goes with the run.
+if (process.env.TAMSEL_TEST_BUILD) process.env.NODE_COMPILE_CACHE = join(run, "compiled");
+
+if (existsSync(plain))
+  registerHooks({
+    load(url, context, next) {
+      const file = url.startsWith(top) && url.endsWith(".ts") && decodeURI(url.slice(top.length));
+      if (!file || file.startsWith("node_modules/")) return next(url, context);
+      return { format: "module", source: readFileSync(join(plain, file), "utf8"), shortCircuit: true };
+    },
+  });
 
 if (isMainThread) {
   const { after } = await import("node:test");
