@@ -21,6 +21,8 @@ const root = join(import.meta.dirname, "..");
 /** How long each file took in its last run here. */
 const TIMES = join(root, "build", "test-seconds.json");
 const JOURNEYS = join("test", "journeys");
+/** A journey has programs enough for three cores. */
+const CORES_FOR_JOURNEYS = 3 / 8;
 /** The developer's own is tried by all other tests. Where this one isn't installed, programs complain about it. */
 const ANOTHER_LANGUAGE = { LANG: "de_DE.UTF-8", LC_ALL: "de_DE.UTF-8" };
 const words = process.argv.slice(2);
@@ -91,13 +93,24 @@ async function stripTypes(): Promise<void> {
   await promisify(execFile)(process.execPath, ["--disable-warning=ExperimentalWarning", script, folder]);
 }
 
-/** This is the run's only pool. A file has one place in it, whether it gets a process or a browser's window. */
+/**
+ * This is the run's only pool. A file has one place in it, whether it gets a process or a browser's window. More journeys
+ * at once would take longer than one after the other.
+ */
 async function inPool(all: string[], work: (file: string) => Promise<void>): Promise<void> {
-  const waiting = all.values();
-  const places = Array.from({ length: availableParallelism() }, async () => {
-    for (const file of waiting) await work(file);
+  const cores = availableParallelism();
+  const journeys = all.filter(isJourney).values();
+  const others = all.filter((file) => !isJourney(file)).values();
+  const atOnce = Math.ceil(cores * CORES_FOR_JOURNEYS);
+  const places = Array.from({ length: cores }, async (_, place) => {
+    if (place < atOnce) for (const file of journeys) await work(file);
+    for (const file of others) await work(file);
   });
   await Promise.all(places);
+}
+
+function isJourney(file: string): boolean {
+  return file.startsWith(JOURNEYS);
 }
 
 async function runFile(file: string): Promise<void> {
@@ -123,7 +136,7 @@ async function runInNode(file: string): Promise<void> {
   const events = run({
     files: [join(root, file)],
     cwd: root,
-    env: file.startsWith(JOURNEYS) ? { ...process.env, ...ANOTHER_LANGUAGE } : process.env,
+    env: isJourney(file) ? { ...process.env, ...ANOTHER_LANGUAGE } : process.env,
     timeout: LONGEST_TEST_MS,
     execArgv: ["--import", pathToFileURL(join(root, "test", "preload.mjs")).href],
   });
