@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { existsSync, readFileSync } from "node:fs";
 import { test } from "node:test";
 import { accountFolder } from "../../src/main/backend/index.ts";
-import { type OpenApp, OWNER, openApp } from "../app.ts";
+import { OWNER, openApp } from "../app.ts";
 import { isRunning } from "../processes.ts";
 import { until } from "../until.ts";
 import {
@@ -23,13 +23,7 @@ async function searchSettings(visitor: Visitor, words: string): Promise<void> {
   await visitor.type(words);
 }
 
-async function inNewChat(open: OpenApp) {
-  const visitor = await visitAgents(open);
-  const folder = await makeProject(open, visitor, "shop");
-  return { visitor, folder, chatId: await newChat(visitor) };
-}
-
-test("what is chosen in Settings by keyboard holds after a restart, and under Ask a command waits for its card", async (t) => {
+test("the settings", async (t) => {
   const first = await openApp(t);
   const before = await visit(await first.dashboard());
   await searchSettings(before, "approval levels");
@@ -44,57 +38,61 @@ test("what is chosen in Settings by keyboard holds after a restart, and under As
   await first.quit();
 
   const open = await first.computer.open();
-  open.computer.stage.play({ claude: { turns: [[{ run: "rm -r build" }, { say: "Cleaned." }]] } });
-  const { visitor } = await inNewChat(open);
-  await visitor.sees(":root[data-agent-theme=light]");
-  await visitor.use("#agentApprovalBtn:not([hidden])");
-  await visitor.sees("[role=menu]");
-  await visitor.press("Home");
-  await visitor.enter();
-  await visitor.sees("#agentApprovalBtn[data-level=ask]");
-  await visitor.press("Control+L");
-  await visitor.type("clean up\n");
-  await visitor.reads(".agent-approval", "rm -r build");
-  assert.deepEqual(await visitor.texts(".agent-msg-text"), []);
-  await visitor.use(".agent-approval .t-btn--primary");
-  await visitor.reads(CONVERSATION, "Cleaned.");
-  assert.equal(
-    await visitor.page.run("getComputedStyle(document.querySelector('.agent-msg-text')).fontSize"),
-    "20px",
-  );
-});
-
-test("a ticket is kept, and deleting the account stops its agents, takes its data and leaves the project", async (t) => {
-  const open = await openApp(t);
   const { stage, cloud, dataDir } = open.computer;
-  stage.play({ claude: { turns: [[{ say: "Working." }, { hang: true }]] } });
-  const { visitor, folder, chatId } = await inNewChat(open);
-  await visitor.type("go\n");
-  await visitor.reads(CONVERSATION, "Working.");
-  await visitor.sees(WORKING_LINE);
-  const own = accountFolder(dataDir, open.app.host.account.currentUser());
-  await until(() => existsSync(own));
+  const visitor = await visitAgents(open);
+  const folder = await makeProject(open, visitor, "shop");
 
-  await open.app.router.openDashboard("help");
-  await visitor.use(".help > :not([hidden]) > .settings-row .t-btn");
-  await visitor.fill("It hangs", "For ever.");
-  await visitor.choose("Send ticket");
-  await visitor.sees(".help-ticket-note");
-  const [keptAt] = await visitor.texts(".help-ticket-note p");
-  assert.match(readFileSync(keptAt!, "utf8"), /It hangs/);
+  await t.test("what was chosen holds after a restart, and under Ask a command waits", async () => {
+    stage.play({ claude: { turns: [[{ run: "rm -r build" }, { say: "Cleaned." }]] } });
+    await newChat(visitor);
+    await visitor.sees(":root[data-agent-theme=light]");
+    await visitor.use("#agentApprovalBtn:not([hidden])");
+    await visitor.sees("[role=menu]");
+    await visitor.press("Home");
+    await visitor.enter();
+    await visitor.sees("#agentApprovalBtn[data-level=ask]");
+    await visitor.press("Control+L");
+    await visitor.type("clean up\n");
+    await visitor.reads(".agent-approval", "rm -r build");
+    assert.deepEqual(await visitor.texts(".agent-msg-text"), []);
+    await visitor.use(".agent-approval .t-btn--primary");
+    await visitor.reads(CONVERSATION, "Cleaned.");
+    assert.equal(
+      await visitor.page.run("getComputedStyle(document.querySelector('.agent-msg-text')).fontSize"),
+      "20px",
+    );
+  });
 
-  await searchSettings(visitor, "delete account");
-  await visitor.sees("#settings-account .t-btn--destructive:enabled");
-  await visitor.choose("Delete account");
-  await visitor.sees("#deleteAccountWord:focus");
-  await visitor.type("Delete");
-  await visitor.choose("Delete account");
-  await open.pane("onboarding");
-  assert.deepEqual(
-    [cloud.accounts.has(OWNER.email), existsSync(own), existsSync(keptAt!)],
-    [false, false, false],
-  );
-  assert.deepEqual(stage.pids("claude").filter(isRunning), []);
-  assert.deepEqual(savedRows(folder, chatId), ["go", "Working.", "meta"]);
-  await until(() => open.app.backend.status.current() === "ready");
+  await t.test("deleting the account ends its agents and data, and leaves the project", async () => {
+    stage.play({ claude: { turns: [[{ say: "Working." }, { hang: true }]] } });
+    const chatId = await newChat(visitor);
+    await visitor.type("go\n");
+    await visitor.reads(CONVERSATION, "Working.");
+    await visitor.sees(WORKING_LINE);
+    const own = accountFolder(dataDir, open.app.host.account.currentUser());
+    await until(() => existsSync(own));
+
+    await open.app.router.openDashboard("help");
+    await visitor.use(".help > :not([hidden]) > .settings-row .t-btn");
+    await visitor.fill("It hangs", "For ever.");
+    await visitor.choose("Send ticket");
+    await visitor.sees(".help-ticket-note");
+    const [keptAt] = await visitor.texts(".help-ticket-note p");
+    assert.match(readFileSync(keptAt!, "utf8"), /It hangs/);
+
+    await searchSettings(visitor, "delete account");
+    await visitor.sees("#settings-account .t-btn--destructive:enabled");
+    await visitor.choose("Delete account");
+    await visitor.sees("#deleteAccountWord:focus");
+    await visitor.type("Delete");
+    await visitor.choose("Delete account");
+    await open.pane("onboarding");
+    assert.deepEqual(
+      [cloud.accounts.has(OWNER.email), existsSync(own), existsSync(keptAt!)],
+      [false, false, false],
+    );
+    assert.deepEqual(stage.pids("claude").filter(isRunning), []);
+    assert.deepEqual(savedRows(folder, chatId), ["go", "Working.", "meta"]);
+    await until(() => open.app.backend.status.current() === "ready");
+  });
 });
