@@ -6,7 +6,7 @@ import { createServer } from "node:https";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { test } from "node:test";
-import { newComputer, openApp } from "../app.ts";
+import { openApp } from "../app.ts";
 import { scratchFolder } from "../folders.ts";
 import { lacks } from "../own-display.ts";
 import { until } from "../until.ts";
@@ -14,94 +14,109 @@ import { CONVERSATION, makeProject, newChat, QUESTIONS, visitAgents } from "./vi
 
 const SECRET = "sk-live-4711-0815";
 
-test("notes and a secret variable reach the agent, and the secret is kept nowhere in clear", async (t) => {
-  const computer = await newComputer(t);
-  const open = await computer.open();
-  computer.stage.play({
-    claude: { turns: [[{ shell: 'echo "$API_KEY has $(printf %s "$API_KEY" | wc -c | tr -d " ") signs"' }]] },
-  });
+test("what stands beside a chat", async (t) => {
+  const open = await openApp(t);
+  const { computer } = open;
   const visitor = await visitAgents(open);
-  const repoPath = await makeProject(open, visitor, "shop");
-  const chatId = await newChat(visitor);
 
-  await visitor.use("#agentEnvBtn");
-  await visitor.sees("#agentEnvPop input:focus");
-  await visitor.fill("API_KEY", SECRET);
-  await visitor.reads(".agent-env-row", "••••••••");
-  await visitor.press("Escape");
-  await visitor.use("#agentNotesBtn");
-  await visitor.sees("#agentNotesPop textarea:focus");
-  await visitor.type("Ship on Friday");
-  await visitor.press("Control+L");
-  await visitor.fill("show the key");
-  await visitor.reads(CONVERSATION, `has ${SECRET.length} signs`);
-  await visitor.reads(CONVERSATION, "Your notes went with this message");
-  assert.match(JSON.stringify(computer.stage.calls("claude")), /Ship on Friday/);
-  await visitor.use("#agentPropsBtn");
-  await visitor.reads(".agent-chat-props", "1 answer");
+  await t.test(
+    "the radio passes over a dead mirror and ends its connection",
+    { skip: lacks("openssl") },
+    async (t) => {
+      const pem = join(scratchFolder(t), "mirror.pem");
+      const selfSigned = `req -x509 -newkey rsa:2048 -nodes -subj /CN=localhost -keyout ${pem} -out ${pem}`;
+      execFileSync("openssl", selfSigned.split(" "), { stdio: "ignore" });
+      const asked: string[] = [];
+      let streams = 0;
+      const server = createServer(
+        { key: readFileSync(pem), cert: readFileSync(pem) },
+        (request, response) => {
+          if (asked.push(request.url!) === 1) return void response.writeHead(503).end();
+          streams++;
+          response.on("close", () => streams--);
+          response.writeHead(200, { "content-type": "audio/mpeg" }).write(silence(5000));
+        },
+      );
+      await once(server.listen(0, "127.0.0.1"), "listening");
+      t.after(() => void server.close().closeAllConnections());
 
-  await visitor.press("Escape");
-  await visitor.press("Control+L");
-  await visitor.fill(`Is it ${SECRET}?`);
-  await visitor.reads(QUESTIONS, "Is it ••••••?");
-  await visitor.press("ArrowUp");
-  assert.equal(await visitor.page.run("document.activeElement.value"), "show the key");
+      await visitor.page.debugger.send("Security.setIgnoreCertificateErrors", { ignore: true });
+      // Unlike the real mirrors, one on this computer needs the browser's leave.
+      for (const name of ["local-network-access", "loopback-network"])
+        await visitor.page.debugger.send("Browser.setPermission", {
+          permission: { name },
+          setting: "granted",
+        });
+      // Every address that the player is given leads to the local server, with the host that it named as the first folder.
+      await visitor.page.run(`{
+      const { set } = Object.getOwnPropertyDescriptor(HTMLMediaElement.prototype, "src");
+      Object.defineProperty(HTMLMediaElement.prototype, "src", {
+        set(url) { set.call(this, url.replace("//", "//127.0.0.1:${(server.address() as AddressInfo).port}/")); },
+      });
+      null;
+    }`);
 
-  const request = JSON.stringify({ repoPath, chatId, mode: "full" });
-  const inPage = await visitor.page.run(
-    `zpAgent.chatExport(${request}).then(({ text }) => text + document.body.innerHTML + JSON.stringify(localStorage))`,
+      await visitor.press("Control+R");
+      await visitor.sees("#agentCrumbRadio[aria-pressed=true]");
+      // A mirror that takes long to be heard on a busy computer is passed over too.
+      assert.deepEqual(asked.slice(0, 2), [
+        "/ice1.somafm.com/defcon-256-mp3",
+        "/ice2.somafm.com/defcon-256-mp3",
+      ]);
+      await visitor.use("#agentCrumbRadio");
+      await until(() => streams === 0, "the stream to be closed");
+    },
   );
-  await open.quit();
-  assert.deepEqual([String(inPage).includes(SECRET), computer.log().includes(SECRET)], [false, false]);
-  const files = [computer.dataDir, repoPath]
-    .flatMap((folder) => readdirSync(folder, { recursive: true, withFileTypes: true }))
-    .filter((entry) => entry.isFile())
-    .map(({ parentPath, name }) => join(parentPath, name))
-    // A draft is kept as it is typed. The page's store no longer holds it, but the browser's journal of that may.
-    .filter((file) => !file.includes("Local Storage"));
-  assert.deepEqual(
-    files.filter((file) => readFileSync(file).includes(SECRET)),
-    [],
-  );
-});
 
-test("the radio passes over a dead mirror, plays, and holds no connection once it is stopped", {
-  skip: lacks("openssl"),
-}, async (t) => {
-  const pem = join(scratchFolder(t), "mirror.pem");
-  const selfSigned = `req -x509 -newkey rsa:2048 -nodes -subj /CN=localhost -keyout ${pem} -out ${pem}`;
-  execFileSync("openssl", selfSigned.split(" "), { stdio: "ignore" });
-  const asked: string[] = [];
-  let streams = 0;
-  const server = createServer({ key: readFileSync(pem), cert: readFileSync(pem) }, (request, response) => {
-    if (asked.push(request.url!) === 1) return void response.writeHead(503).end();
-    streams++;
-    response.on("close", () => streams--);
-    response.writeHead(200, { "content-type": "audio/mpeg" }).write(silence(5000));
-  });
-  await once(server.listen(0, "127.0.0.1"), "listening");
-  t.after(() => void server.close().closeAllConnections());
-
-  const visitor = await visitAgents(await openApp(t));
-  await visitor.page.debugger.send("Security.setIgnoreCertificateErrors", { ignore: true });
-  // Unlike the real mirrors, one on this computer needs the browser's leave.
-  for (const name of ["local-network-access", "loopback-network"])
-    await visitor.page.debugger.send("Browser.setPermission", { permission: { name }, setting: "granted" });
-  // Every address that the player is given leads to the local server, with the host that it named as the first folder.
-  await visitor.page.run(`{
-    const { set } = Object.getOwnPropertyDescriptor(HTMLMediaElement.prototype, "src");
-    Object.defineProperty(HTMLMediaElement.prototype, "src", {
-      set(url) { set.call(this, url.replace("//", "//127.0.0.1:${(server.address() as AddressInfo).port}/")); },
+  await t.test("notes and a secret reach the agent, and the secret is kept nowhere in clear", async () => {
+    computer.stage.play({
+      claude: {
+        turns: [[{ shell: 'echo "$API_KEY has $(printf %s "$API_KEY" | wc -c | tr -d " ") signs"' }]],
+      },
     });
-    null;
-  }`);
+    const repoPath = await makeProject(open, visitor, "shop");
+    const chatId = await newChat(visitor);
 
-  await visitor.press("Control+R");
-  await visitor.sees("#agentCrumbRadio[aria-pressed=true]");
-  // A mirror that takes long to be heard on a busy computer is passed over too.
-  assert.deepEqual(asked.slice(0, 2), ["/ice1.somafm.com/defcon-256-mp3", "/ice2.somafm.com/defcon-256-mp3"]);
-  await visitor.use("#agentCrumbRadio");
-  await until(() => streams === 0, "the stream to be closed");
+    await visitor.use("#agentEnvBtn");
+    await visitor.sees("#agentEnvPop input:focus");
+    await visitor.fill("API_KEY", SECRET);
+    await visitor.reads(".agent-env-row", "••••••••");
+    await visitor.press("Escape");
+    await visitor.use("#agentNotesBtn");
+    await visitor.sees("#agentNotesPop textarea:focus");
+    await visitor.type("Ship on Friday");
+    await visitor.press("Control+L");
+    await visitor.fill("show the key");
+    await visitor.reads(CONVERSATION, `has ${SECRET.length} signs`);
+    await visitor.reads(CONVERSATION, "Your notes went with this message");
+    assert.match(JSON.stringify(computer.stage.calls("claude")), /Ship on Friday/);
+    await visitor.use("#agentPropsBtn");
+    await visitor.reads(".agent-chat-props", "1 answer");
+
+    await visitor.press("Escape");
+    await visitor.press("Control+L");
+    await visitor.fill(`Is it ${SECRET}?`);
+    await visitor.reads(QUESTIONS, "Is it ••••••?");
+    await visitor.press("ArrowUp");
+    assert.equal(await visitor.page.run("document.activeElement.value"), "show the key");
+
+    const request = JSON.stringify({ repoPath, chatId, mode: "full" });
+    const inPage = await visitor.page.run(
+      `zpAgent.chatExport(${request}).then(({ text }) => text + document.body.innerHTML + JSON.stringify(localStorage))`,
+    );
+    await open.quit();
+    assert.deepEqual([String(inPage).includes(SECRET), computer.log().includes(SECRET)], [false, false]);
+    const files = [computer.dataDir, repoPath]
+      .flatMap((folder) => readdirSync(folder, { recursive: true, withFileTypes: true }))
+      .filter((entry) => entry.isFile())
+      .map(({ parentPath, name }) => join(parentPath, name))
+      // A draft is kept as it is typed. The page's store no longer holds it, but the browser's journal of that may.
+      .filter((file) => !file.includes("Local Storage"));
+    assert.deepEqual(
+      files.filter((file) => readFileSync(file).includes(SECRET)),
+      [],
+    );
+  });
 });
 
 /** MP3 frames of 26 ms each. */
