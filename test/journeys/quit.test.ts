@@ -42,6 +42,26 @@ test("a quit asks about a running agent, then saves the stopped turn to its last
   await answerDialog(app.desktop, "1 agent is working on a reply.", "Cancel");
   assert.deepEqual([app.turns.running().agents, app.quit.isQuitting()], [1, false]);
 
+  // It names what the backend is busy with, too.
+  computer.backend.play({
+    events: [
+      { type: "meeting_started", meeting_id: "m1" },
+      { type: "state", state: "recording" },
+    ],
+  });
+  await until(() => app.backend.activity().dictationState === "recording");
+  app.desktop.app.quit();
+  const lines =
+    "• A meeting is being recorded. The recording would be cut short.\n• 1 agent is working on a reply.\n• A dictation is in progress.";
+  await answerDialog(app.desktop, lines, "Cancel");
+  computer.backend.play({
+    events: [
+      { type: "meeting_stopped", meeting_id: "m1" },
+      { type: "state", state: "idle" },
+    ],
+  });
+  await until(() => app.backend.activity().dictationState === "idle");
+
   // A question that goes with its window must not stand in the way of the next.
   app.desktop.app.quit();
   await until(() => app.desktop.records.dialogs.length === 1);
@@ -54,22 +74,6 @@ test("a quit asks about a running agent, then saves the stopped turn to its last
   assert.deepEqual(rows(), WHOLE_TURN);
   assert.match(computer.log(), /chats are saved.*backend exit/s);
   assert.equal(isRunning(backend), false);
-});
-
-test("the question names what the backend is busy with", async (t) => {
-  const { app, computer } = await openApp(t);
-  computer.backend.play({
-    events: [
-      { type: "meeting_started", meeting_id: "m1" },
-      { type: "state", state: "recording" },
-    ],
-  });
-  await until(() => app.backend.activity().dictationState === "recording");
-
-  app.desktop.app.quit();
-  const lines =
-    "• A meeting is being recorded. The recording would be cut short.\n• A dictation is in progress.";
-  await answerDialog(app.desktop, lines, "Cancel");
 });
 
 test("an agent that ignores the stop is killed, and its turn is saved all the same", async (t) => {
