@@ -11,53 +11,11 @@ import { type Computer, newComputer } from "../app.ts";
 import { isRunning } from "../processes.ts";
 import { until } from "../until.ts";
 
-test("the app opens its window, a second start only brings it forward, and a quit leaves nothing behind", async (t) => {
-  const computer = await newComputer(t);
-  const port = await freePort();
-  const first = computer.spawn({ TAMSEL_DEVTOOLS_PORT: String(port) });
-  // A window has its title before it has its address.
-  await until(
-    async () =>
-      (await pagesAt(port)).some(({ title, url }) => title === "Tamsel" && url.startsWith("https:")),
-    "the window",
-  );
-  if (platform() === "linux") assert.equal(openPorts(computer.dataDir), 1);
-
-  assert.deepEqual(await once(computer.spawn(), "exit"), [0, null]);
-  await until(() => /reason=second-instance userAsked=true .* plan=activate/.test(computer.log()));
-  const backend = await backendOf(computer);
-  assert.equal(computer.backend.starts().length, 1);
-
-  first.kill("SIGTERM");
-  assert.deepEqual(await once(first, "exit"), [0, null]);
-  assert.match(computer.log(), /stopping what runs.*chats are saved.*backend exit .*reason="app shutdown"/s);
-  assert.deepEqual([browsersOf(computer.dataDir), isRunning(backend)], [[], false]);
-});
-
-test("an app that is killed leaves neither browser nor backend behind, and its next start isn't held up", async (t) => {
+test("an app that is killed leaves nothing running, and the next one opens, is the only one, and quits clean", async (t) => {
   const computer = await newComputer(t);
   const { dataDir } = computer;
-  const first = computer.spawn();
-  const backend = await backendOf(computer);
-  first.kill("SIGKILL");
-  await until(() => browsersOf(dataDir).length === 0 && !isRunning(backend), "the end of both");
-  assert.ok(existsSync(join(dataDir, "instance.sock")));
 
-  computer.spawn();
-  await until(() => computer.log().match(/reason=launch/g)?.length === 2, "the window, again");
-  await until(() => browsersOf(dataDir).some((line) => line.includes("--type=renderer")));
-  if (platform() === "linux") assert.equal(openPorts(dataDir), 0, "no port without the setting");
-});
-
-test("a variable of the earlier product's name works, and a quiet launch never takes the front", async (t) => {
-  const computer = await newComputer(t);
-  computer.spawn({ QUENBAR_QUIET_LAUNCH: "1" });
-  const presented = await until(() => computer.log().match(/\[present\] reason=launch.*/));
-  assert.match(presented[0], /userAsked=false .* plan=show-inactive/);
-});
-
-test("a fault that nobody caught during the start is filed, and the app opens all the same", async (t) => {
-  const computer = await newComputer(t);
+  // The first is started quietly, by a variable of the earlier product's name, and with a fault that nobody catches.
   const slip = join(computer.home, "slip.mjs");
   writeFileSync(
     slip,
@@ -65,14 +23,46 @@ test("a fault that nobody caught during the start is filed, and the app opens al
     await import(pathToFileURL(process.argv[2]).href);
     Promise.reject(new Error("a slip"));`,
   );
-  computer.spawn({}, slip);
-  await until(() => /main-process.*a slip/.test(computer.log()) && computer.log().includes("reason=launch"));
+  const killed = computer.spawn({ QUENBAR_QUIET_LAUNCH: "1" }, slip);
+  const presented = await until(() => computer.log().match(/\[present\] reason=launch.*/), "the window");
+  assert.match(presented[0], /userAsked=false .* plan=show-inactive/);
+  await until(() => /main-process.*a slip/.test(computer.log()), "the fault to be filed");
+  await until(() => browsersOf(dataDir).some((line) => line.includes("--type=renderer")), "the page");
+  if (platform() === "linux") assert.equal(openPorts(dataDir), 0, "no port without the setting");
+
+  const [orphan] = await backends(computer, 1);
+  killed.kill("SIGKILL");
+  await until(() => browsersOf(dataDir).length === 0 && !isRunning(orphan!), "the end of both");
+  assert.ok(existsSync(join(dataDir, "instance.sock")));
+
+  const port = await freePort();
+  const next = computer.spawn({ TAMSEL_DEVTOOLS_PORT: String(port) });
+  // A window has its title before it has its address.
+  await until(
+    async () =>
+      (await pagesAt(port)).some(({ title, url }) => title === "Tamsel" && url.startsWith("https:")),
+    "the window, again",
+  );
+  if (platform() === "linux") assert.equal(openPorts(dataDir), 1);
+
+  assert.deepEqual(await once(computer.spawn(), "exit"), [0, null]);
+  await until(() => /reason=second-instance userAsked=true .* plan=activate/.test(computer.log()));
+  const [, backend] = await backends(computer, 2);
+  assert.equal(computer.backend.starts().length, 2, "one for each app");
+
+  next.kill("SIGTERM");
+  assert.deepEqual(await once(next, "exit"), [0, null]);
+  assert.match(computer.log(), /stopping what runs.*chats are saved.*backend exit .*reason="app shutdown"/s);
+  assert.deepEqual([browsersOf(dataDir), isRunning(backend!)], [[], false]);
 });
 
-/** The backend's process id, once the window is asked for and the backend has said its first word. */
-async function backendOf(computer: Computer): Promise<number> {
-  await until(() => computer.log().includes("reason=launch"), "the window");
-  return Number((await until(() => computer.log().match(/\[backend\] \[pid=(\d+)\]/), "the backend"))[1]);
+/** The process ids of the backends so far, once that many have said their first word. */
+function backends(computer: Computer, count: number): Promise<number[]> {
+  return until(() => {
+    const pids = [...computer.log().matchAll(/\[backend\] \[pid=(\d+)\]/g)].map(([, pid]) => Number(pid));
+    const different = [...new Set(pids)];
+    return different.length >= count ? different : null;
+  }, `${count} backends`);
 }
 
 async function freePort(): Promise<number> {
