@@ -70,8 +70,8 @@ export interface Computer {
   readonly cloud: CloudStage;
   /** The app's log so far. */
   log(): string;
-  /** The app in this process, up to its first loaded pane. Its quit doesn't end the process. */
-  open(options?: { clock?: Clock }): Promise<OpenApp>;
+  /** The app in this process, up to its first loaded pane. Its quit doesn't end the process. `env` is for this start. */
+  open(options?: { clock?: Clock; env?: Record<string, string> }): Promise<OpenApp>;
   /** The app as a process of its own, as `npm start` runs it. A `witness` is a script that loads it and looks on. */
   spawn(env?: Record<string, string>, witness?: string): ChildProcess;
 }
@@ -154,9 +154,15 @@ export async function newComputer(t: Ending, options: ComputerOptions = {}): Pro
     cloud,
     log: () => (existsSync(logFile) ? readFileSync(logFile, "utf8") : ""),
 
-    async open({ clock } = {}) {
+    async open({ clock, env: more } = {}) {
       const { promise: ended, resolve: exitProcess } = Promise.withResolvers<number>();
-      const facts = { os: hostOs(), env, home, version: APP_VERSION, buildFolder: BUILD };
+      const facts = {
+        os: hostOs(),
+        env: { ...env, ...more },
+        home,
+        version: APP_VERSION,
+        buildFolder: BUILD,
+      };
       const launched = await launch({ ...facts, outside: false, exitProcess });
       if (!launched) throw new Error("The app runs already on this computer.");
       const app = await startApp(launched, clock);
