@@ -38,7 +38,7 @@ async function measureHere(file: string): Promise<Figure[]> {
 }
 
 async function measureInPage(file: string): Promise<Figure[]> {
-  const runner = await openPageRunner();
+  const runner = await openPageRunner([file], { drawn: true });
   const { tests, figures } = await runner.run(file);
   await runner.close();
   for (const { name, error } of tests) if (error) throw new Error(`${file}, ${name}: ${error}`);

@@ -124,7 +124,7 @@ async function runFile(file: string): Promise<void> {
 }
 
 async function runInPage(file: string): Promise<void> {
-  pageRunner ??= openPageRunner();
+  pageRunner ??= openPageRunner(files.filter(isPageTest));
   const { tests } = await (await pageRunner).run(file);
   for (const { name, error } of tests) {
     if (error) fail(`${name}  (${file})\n${error}`);
