@@ -113,10 +113,14 @@ function isJourney(file: string): boolean {
   return file.startsWith(JOURNEYS);
 }
 
+function isPageTest(file: string): boolean {
+  return file.endsWith(".page.test.ts");
+}
+
 async function runFile(file: string): Promise<void> {
   const began = performance.now();
   try {
-    await (file.endsWith(".page.test.ts") ? runInPage(file) : runInNode(file));
+    await (isPageTest(file) ? runInPage(file) : runInNode(file));
   } catch (error) {
     fail(`${file}\n${describe(error)}`);
   }
