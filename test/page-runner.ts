@@ -30,6 +30,9 @@ interface Run {
 /** Where the mouse is over nothing on the next file's page. */
 const OUTSIDE = { x: -1, y: -1 };
 
+/** The app's pages share one. These run side by side, each as busy as an app. */
+const OWN_PROCESSES = ["--renderer-process-limit=100"];
+
 const root = join(import.meta.dirname, "..");
 const nameOf = (file: string) => file.replaceAll(/[^a-z0-9]+/gi, "-");
 
@@ -74,7 +77,7 @@ export async function openPageRunner(
   /** Opening one, with a process to draw it, costs more than most files do. */
   const freeWindows: AppWindow[] = [];
   const [desktop, isBuilt] = await Promise.all([
-    openTestDesktop(folder),
+    openTestDesktop(folder, OWN_PROCESSES),
     makePages(files, folder).then(
       () => true,
       () => false,

@@ -20,7 +20,7 @@ export interface BrowserOptions extends BrowserSeat {
   devToolsPort?: number | undefined;
   /** Chromium refuses to start as root unless its sandbox is off. */
   isRoot: boolean;
-  /** Command-line switches that the app adds. */
+  /** Command-line switches that are added, and that hold where they differ from the usual ones. */
   switches?: readonly string[];
 }
 
@@ -99,7 +99,7 @@ export function spawnBrowser(
   const features = `--disable-features=${[...UNWANTED_FEATURES, ...unwanted].join(",")}`;
   const child = spawn(
     options.program,
-    [...profileSwitches(options), ...SWITCHES, features, ...(options.switches ?? []), ...switches],
+    [...profileSwitches(options), ...SWITCHES, features, ...switches, ...(options.switches ?? [])],
     {
       env: { ...env, BREAKPAD_DUMP_LOCATION: crashDumpsOf(options.profile) },
       stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
