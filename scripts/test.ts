@@ -45,7 +45,13 @@ await Promise.all([
 ]);
 
 let pageRunner: ReturnType<typeof openPageRunner> | undefined;
-await inPool(files, runFile);
+// More journeys at once, or anything beside them, would take longer than one after the other.
+const cores = availableParallelism();
+await inPool(files.filter(isJourney), Math.ceil(cores * CORES_FOR_JOURNEYS));
+await inPool(
+  files.filter((file) => !isJourney(file)),
+  cores,
+);
 await pageRunner?.then(
   (runner) => runner.close(),
   () => {},
@@ -93,20 +99,14 @@ async function stripTypes(): Promise<void> {
   await promisify(execFile)(process.execPath, ["--disable-warning=ExperimentalWarning", script, folder]);
 }
 
-/**
- * This is the run's only pool. A file has one place in it, whether it gets a process or a browser's window. More journeys
- * at once would take longer than one after the other.
- */
-async function inPool(all: string[], work: (file: string) => Promise<void>): Promise<void> {
-  const cores = availableParallelism();
-  const journeys = all.filter(isJourney).values();
-  const others = all.filter((file) => !isJourney(file)).values();
-  const atOnce = Math.ceil(cores * CORES_FOR_JOURNEYS);
-  const places = Array.from({ length: cores }, async (_, place) => {
-    if (place < atOnce) for (const file of journeys) await work(file);
-    for (const file of others) await work(file);
-  });
-  await Promise.all(places);
+/** A file has one place, whether it gets a process or a browser's window. */
+async function inPool(all: string[], places: number): Promise<void> {
+  const waiting = all.values();
+  await Promise.all(
+    Array.from({ length: places }, async () => {
+      for (const file of waiting) await runFile(file);
+    }),
+  );
 }
 
 function isJourney(file: string): boolean {
