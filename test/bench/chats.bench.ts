@@ -1,5 +1,5 @@
 /** A large project: two hundred chats of 2,000 messages each. */
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { monitorEventLoopDelay } from "node:perf_hooks";
@@ -16,13 +16,11 @@ import { type Figure, ms, percentile } from "./figures.ts";
 const CHATS = 200;
 const MESSAGES = 2000;
 const TURNS_AT_ONCE = 8;
-/** No chat's index or page comes near it; a whole chat is twice as long. */
-const LONG_TEXT = 300_000;
-
 export async function measure(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), "tamsel-bench-"));
   try {
     const chats = writeChats(join(folder, "project"));
+    const timed = timedBeside(statSync(chatPath(chats[0]!)).size);
     const first = openAgents(folder);
     const rebuildDelay = monitorEventLoopDelay({ resolution: 1 });
     rebuildDelay.enable();
@@ -94,15 +92,16 @@ function writeChats(repoPath: string): ChatAddress[] {
   });
 }
 
-async function timed(work: () => Promise<unknown>) {
+/** A long chat is parsed in pieces, so what was parsed is counted by its length. */
+const timedBeside = (chatLength: number) => async (work: () => Promise<unknown>) => {
   const parse = mock.method(JSON, "parse");
   const began = performance.now();
   await work();
   const ms = performance.now() - began;
-  const chatsParsed = parse.mock.calls.filter(({ arguments: [text] }) => text.length > LONG_TEXT).length;
+  const length = parse.mock.calls.reduce((sum, { arguments: [text] }) => sum + text.length, 0);
   mock.reset();
-  return { ms, chatsParsed };
-}
+  return { ms, chatsParsed: Math.round(length / chatLength) };
+};
 
 /** Each agent writes a hundred fragments, ten steps and a note a second, for five seconds, with a secret to mask. */
 async function stallWhileStreaming(app: OpenAgents, chats: ChatAddress[]) {
