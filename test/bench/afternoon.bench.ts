@@ -82,8 +82,10 @@ async function afternoon(computer: Computer): Promise<Figure[]> {
   const resting = added();
   await open.quit();
 
-  // What watches over the agents ends with the app's process, which is this one, or after some idle seconds.
-  const left = () => descendants().filter((line) => !before.includes(line));
+  // What watches over the agents ends after some idle seconds, and what starts programs with the app's process, which is
+  // this one.
+  const left = () =>
+    descendants().filter((line) => !(before.includes(line) || line.includes("run-apart-worker")));
   await until(() => left().length === 0).catch(() => {});
   const strays = left();
   const files = [computer.dataDir, join(folder, ".tamsel")].flatMap((top) =>
