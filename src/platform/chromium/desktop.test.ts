@@ -160,7 +160,7 @@ test("nobody but the page itself reaches the main process", async () => {
   assert.deepEqual(desktop.records.opened.sort(), opened);
 });
 
-test("a page that another covers keeps its state, and comes back on top without loading again", async () => {
+test("a page that another covers keeps its state, and comes back on top with the keyboard, without loading again", async () => {
   const first = await openPage("onboarding");
   const [window] = desktop.windows.all();
   await first.run("document.querySelector('textarea').value = 'half a word'");
@@ -171,7 +171,11 @@ test("a page that another covers keeps its state, and comes back on top without 
   window!.addView(first);
   await eventually(first, "document.querySelector('textarea').value", "half a word");
   assert.deepEqual(window!.views(), [first]);
-  await (await personAt(first)).click({ x: 10, y: 10 });
+  await eventually(first, "document.hasFocus()", true);
+
+  const third = await openPage("dashboard", window);
+  await eventually(third, "document.hasFocus()", true);
+  third.close();
   await eventually(first, "document.hasFocus()", true);
 });
 

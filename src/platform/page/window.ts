@@ -46,11 +46,14 @@ export function start(post: (message: FromWindow) => void): { receive(message: T
   window.addEventListener("resize", () => post({ kind: "resize" }));
   suppressBrowserDefaults(window, textMenu);
 
-  /** The keyboard belongs to the page on top, since it covers all others. */
+  /**
+   * The keyboard belongs to the page on top, since it covers all others. To focus only the frame's element would take it
+   * from the page that had it, and give it to nobody.
+   */
   function focusTop(): void {
     const shown = [...frames.values()].filter((frame) => frame.visible);
     const top = shown.sort((one, other) => other.layer - one.layer)[0]?.element;
-    if (top !== document.activeElement) top?.focus({ preventScroll: true });
+    if (top !== document.activeElement) top?.contentWindow?.focus();
   }
 
   /** A moment later, when the keyboard has arrived where it goes. */
@@ -102,6 +105,8 @@ export function start(post: (message: FromWindow) => void): { receive(message: T
     document.title = picture.title;
     document.body.style.background = picture.background;
     document.querySelector("meta[name=theme-color]")?.setAttribute("content", picture.background);
+    // Once the frame that had the keyboard is gone, the document no longer says that the window has it.
+    const hadKeyboard = document.hasFocus();
     const wanted = new Set(picture.views.map((view) => view.id));
     for (const [id, frame] of frames) {
       if (wanted.has(id)) continue;
@@ -111,7 +116,7 @@ export function start(post: (message: FromWindow) => void): { receive(message: T
     picture.views.forEach(drawView);
     // Its sheet is for boxes alone, so the pages are asked for first.
     applyLook(picture.look);
-    if (document.hasFocus()) focusTop();
+    if (hadKeyboard) focusTop();
   }
 
   return {
