@@ -21,13 +21,10 @@ test("an agent that has to ask is freed of it by no file, no other agent, no los
   writeFileSync(settings, JSON.stringify({ agentApprovalPicker: true }));
   let open = await computer.open();
   let visitor = await visitAgents(open);
-  const level = ".agent-choice-menu .t-menu__item:not([aria-disabled])";
-  // At the first start, the one that can't ask may be found a moment before Claude. Pressed again, the button shuts its menu.
-  await until(async () => {
-    await visitor.use("#agentApprovalBtn");
-    return (await visitor.texts(level))[0]?.startsWith("Ask for approval");
-  }, "an agent that can ask");
-  await visitor.page.run(`document.querySelector("${level}").click()`);
+  // At the first start this may come before the list of models, and so before Claude is known.
+  await visitor.use("#agentApprovalBtn");
+  await visitor.sees(".agent-choice-menu .t-menu__item");
+  await visitor.page.run("document.querySelector('.agent-choice-menu .t-menu__item').click()");
   await visitor.reads("#agentApprovalBtn", "Ask for approval");
 
   async function asksBeforeWork(why: string): Promise<void> {

@@ -66,6 +66,13 @@ const AGENTS: Readonly<Record<AgentCli, LevelWords>> = {
   },
 };
 
+/** Before the first list of models is there. A level chosen by then counts for whichever agent comes. */
+const NOT_KNOWN_YET: LevelWords = {
+  name: "The agent",
+  ask: "Asks before actions that need permission",
+  auto: "Leaves the choice to the agent's own check",
+};
+
 export interface LevelRow {
   id: ApprovalLevel;
   label: string;
@@ -101,7 +108,7 @@ export function levelObjection(cli: string | undefined, level: unknown): string 
 }
 
 export function levelsFor(cli: string | undefined): LevelRow[] {
-  const words = wordsOf(cli);
+  const words = cli ? wordsOf(cli) : NOT_KNOWN_YET;
   return LEVELS.map((id) => {
     const why = id === "full" ? FULL_WHY : words?.[id];
     return {

@@ -85,7 +85,7 @@ export function openApprovalMenu(event: MouseEvent): void {
     danger: id === "full",
     act: () => setApprovalLevel(id),
   }));
-  openChoices(event, choices, `How should ${nameOf(cli)}'s actions be approved?`);
+  openChoices(event, choices, `How should ${cli ? nameOf(cli) : "the agent"}'s actions be approved?`);
 }
 
 function openChoices(event: MouseEvent, choices: (MenuAction & { picture: Node })[], heading = ""): void {

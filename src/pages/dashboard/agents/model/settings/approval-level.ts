@@ -26,9 +26,9 @@ export function composerCli(chat: ShownChat): string {
   return cliOf(pickedModel(chat, "agent"));
 }
 
-/** Why an agent would not take the chat's next message; empty when it would. */
+/** Why an agent would not take the chat's next message; empty when it would, and while no agent is known. */
 export function objectionToAgent(chat: ShownChat, cli: string): string {
-  return currentMode(chat) === "planner" ? "" : levelObjection(cli, currentApprovalLevel(chat));
+  return !cli || currentMode(chat) === "planner" ? "" : levelObjection(cli, currentApprovalLevel(chat));
 }
 
 /** A message can only make its chat's level stricter, so a save that fails must not leave the button promising another. */

@@ -16,6 +16,7 @@ import {
 } from "../../composer/composer.fixture.ts";
 import { createUntitledAgent } from "../actions/new-chat.ts";
 import { loadChat } from "../chats/chat-loading.ts";
+import { redraw } from "../redraw.ts";
 import { composerSettings } from "./composer-settings.ts";
 import { loadModelCatalog, reloadModelCatalog } from "./model-catalog.ts";
 import { catalog, choiceFor } from "./model-choices.ts";
@@ -190,6 +191,15 @@ test("an approval level chosen in mid-turn says when it begins to count", async 
   await chooseApproval(1);
   await becomes(toastText, "From your next message, Claude runs on Approve for me.");
   assert.deepEqual([approval(), bridge.chats.get("a")!.approvalLevel], ["Approve for me", "auto"]);
+});
+
+test("an approval level can be chosen before the first list of models says which agent there is", async () => {
+  await openWelcome({ switches: { agentApprovalPicker: true } });
+  catalog.choices = [];
+  redraw.composer();
+  await chooseApproval(0);
+  await becomes(approval, "Ask for approval");
+  assert.equal(drawn("#agentApprovalBtn").dataset.tip?.includes("can't"), false);
 });
 
 test("an approval level that could not be saved is not left on the button", async () => {
