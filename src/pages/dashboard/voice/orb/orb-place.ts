@@ -43,12 +43,16 @@ const freeHeight = ({ height, top }: OrbArea) => Math.max(height - top - TAKEN, 
 export function restingPosition(area: OrbArea): OrbPosition {
   const free = freeHeight(area);
   const left = area.width - ORB_EDGE - ORB_SIZE;
-  let y = area.top + ORB_EDGE + free;
-  for (const box of area.composers) {
-    const isInColumn = box.x + box.width > left && box.x < area.width - ORB_EDGE;
-    if (box.height > 0 && isInColumn) y = Math.min(y, box.y - ORB_EDGE - ORB_SIZE);
-  }
-  y = Math.max(y, area.top + ORB_EDGE);
+  const highest = area.top + ORB_EDGE;
+  const above = area.composers
+    .filter(({ x, y, width, height }) => {
+      // Panes that stand above each other scroll, and take their boxes out of sight.
+      const isInSight = height > 0 && y + height > area.top && y < area.height;
+      return isInSight && x + width > left && x < area.width - ORB_EDGE;
+    })
+    .map((box) => box.y - ORB_EDGE - ORB_SIZE);
+  const withRoom = above.filter((y) => y >= highest);
+  const y = Math.min(highest + free, ...(withRoom.length > 0 ? withRoom : above.map(() => highest)));
   let x = left;
   for (const tools of area.tools) {
     const isInWay = tools.x + tools.width > left && tools.y < y + ORB_SIZE && tools.y + tools.height > y;

@@ -99,6 +99,27 @@ test("the orb follows the message boxes when a pane of the split view closes", a
   await person.resize(1000, 700);
 });
 
+test("where panes stand above each other and scroll, the orb leaves each its close button", async () => {
+  await person.resize(700, 700);
+  const { ball } = await openOrb(() => openTabs("abc"));
+  for (const id of ["b", "c"]) await openInSplit(id);
+  const panes = document.getElementById("agentSplit")!;
+  const isFree = () => {
+    const orb = ball.getBoundingClientRect();
+    const boxes = [...panes.querySelectorAll(".agent-pane-close, .agent-composer")];
+    return boxes.every((element) => {
+      const box = element.getBoundingClientRect();
+      return box.bottom <= orb.top || box.top >= orb.bottom || box.right <= orb.left;
+    });
+  };
+  for (const top of [0, 140, 280, panes.scrollHeight]) {
+    panes.scrollTop = top;
+    await until(isFree, `the orb beside what it would cover, scrolled to ${top}`);
+  }
+  await picture("wren-over-scrolled-panes");
+  await person.resize(1000, 700);
+});
+
 test("the orb makes room for a message box that a line under it lifts", async () => {
   await person.resize(700, 700);
   const { ball } = await openOrb(() => openTabs("a"));

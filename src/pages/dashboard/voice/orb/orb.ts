@@ -212,7 +212,9 @@ export function createOrb(place: HTMLElement, read: () => OrbState, actions: Orb
   }
   followSizes();
   // Split view brings message boxes and takes them away, and moves those that stay.
-  new MutationObserver(followSizes).observe(place.querySelector("#agentSplit")!, { childList: true });
+  const panes = place.querySelector("#agentSplit")!;
+  new MutationObserver(followSizes).observe(panes, { childList: true });
+  panes.addEventListener("scroll", putInPlace, { passive: true });
   pane.prepend(orb);
 
   return {
