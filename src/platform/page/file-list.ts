@@ -2,7 +2,7 @@
 import type { FolderEntry } from "../chromium/dialog-messages.ts";
 import { h, icon } from "./elements.ts";
 import { strokeHere } from "./keys.ts";
-import { withTooltip } from "./tooltips.ts";
+import { withWholeText } from "./tooltips.ts";
 
 export interface FileListParts {
   multiple: boolean;
@@ -121,7 +121,7 @@ export function createFileList(parts: FileListParts): FileList {
       "div",
       { id: `row-${index}`, className: "row", role: "option" },
       icon(entry.isFolder ? "folder" : "file"),
-      h("span", { className: "name", textContent: entry.name }),
+      withWholeText(h("span", { className: "name", textContent: entry.name })),
       h("span", {
         className: "changed",
         dir: "auto",
@@ -133,7 +133,7 @@ export function createFileList(parts: FileListParts): FileList {
     row.ariaPosInSet = String(index + 1);
     row.ariaDisabled = String(!parts.canSelect(entry));
     row.style.top = `${index * ROW}px`;
-    return withTooltip(entry.name, row);
+    return row;
   }
 
   function mark(): void {

@@ -11,7 +11,16 @@ export function withTooltip<Element extends HTMLElement>(text: string, element: 
   return element;
 }
 
-export function showTooltipsIn(dialog: HTMLElement): void {
+/** Says the element's text, and only while that is cut off: otherwise it would lie over the next row for nothing. */
+export function withWholeText<Element extends HTMLElement>(element: Element): Element {
+  element.dataset.tip = "";
+  return element;
+}
+
+const cutText = (element: HTMLElement) =>
+  element.scrollWidth > element.clientWidth ? element.textContent : "";
+
+export function showTooltipsIn(dialog: HTMLElement, delayMs = DELAY_MS): void {
   const tip = h("div", { className: "tip", role: "tooltip", popover: "manual" });
   let timer: number | undefined;
 
@@ -21,8 +30,9 @@ export function showTooltipsIn(dialog: HTMLElement): void {
   }
 
   function show(control: HTMLElement): void {
-    if (!control.isConnected) return;
-    tip.textContent = control.dataset.tip!;
+    const text = control.dataset.tip || cutText(control);
+    if (!text || !control.isConnected) return;
+    tip.textContent = text;
     dialog.append(tip);
     tip.showPopover();
     const { left, bottom } = control.getBoundingClientRect();
@@ -33,7 +43,7 @@ export function showTooltipsIn(dialog: HTMLElement): void {
   dialog.addEventListener("pointerover", ({ target }) => {
     hide();
     const control = (target as Element).closest<HTMLElement>("[data-tip]");
-    if (control) timer = window.setTimeout(show, DELAY_MS, control);
+    if (control) timer = window.setTimeout(show, delayMs, control);
   });
   for (const type of ["pointerleave", "pointerdown", "keydown", "scroll"])
     dialog.addEventListener(type, hide, true);
