@@ -209,6 +209,7 @@ export interface AppWindow {
   setIgnoreMouse(on: boolean, options?: { forwardMoves?: boolean }): void;
   /** For a panel's way in and out. `shift` moves its picture to the right, where the window's edge cuts it off. */
   setTransition(step: PanelTransition): void;
+  /** A window that has yet to open then stays above that one. */
   setParent(window: AppWindow | null): void;
   setBackground(colour: string): void;
   setTitle(title: string): void;

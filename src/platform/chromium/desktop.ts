@@ -139,7 +139,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
         return windowHost.open(window);
       }
       listenToSurface(window, opened.surface);
-      uncoverWhenPainted(browserPage, session).catch(() => {});
+      showWhenReady(window, browserPage, session).catch(() => {});
       return { ...opened, close };
     },
     adopt(window, page) {
@@ -170,9 +170,12 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
       : placeInMemory(session, window.getBounds());
   }
 
-  async function uncoverWhenPainted(browserPage: string, session: Session): Promise<void> {
+  async function showWhenReady(window: HostWindow, browserPage: string, session: Session): Promise<void> {
     const native = await host.nativeWindow(browserPage);
     if (!native) return;
+    const [parentPage] = [...byBrowserPage].find(([, other]) => other === window.parent) ?? [];
+    const parent = parentPage && (await host.nativeWindow(parentPage));
+    if (parent) await native.keepAbove(parent);
     native.show();
     await runScript(
       session,

@@ -2,9 +2,12 @@
 import type { Size } from "../desktop.ts";
 import type { XDisplay } from "../x11/connection.ts";
 import type { NewWindows } from "../x11/new-windows.ts";
-import { keepMinimumSize } from "../x11/window-hints.ts";
+import { keepAbove, keepMinimumSize } from "../x11/window-hints.ts";
 
 export interface NativeWindow {
+  readonly id: number;
+  /** Never lets the user lose this window behind that one. */
+  keepAbove(parent: NativeWindow): Promise<void>;
   /** In pixels. */
   setMinimumSize(size: Size): void;
   /** The window has its own page, and so its name. */
@@ -31,6 +34,8 @@ export async function claimWindow(
   const limit = setTimeout(found.uncover, LONGEST_COVER_MS).unref();
   let stopKeeping = () => {};
   return {
+    id: found.window,
+    keepAbove: (parent) => keepAbove(x, found.window, parent.id),
     setMinimumSize(size) {
       stopKeeping();
       stopKeeping = keepMinimumSize(x, found.window, size);

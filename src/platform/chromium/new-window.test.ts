@@ -6,6 +6,7 @@ import { openTestDesktop, TEST_ICON } from "../../../test/desktop.ts";
 import { scratchFolder } from "../../../test/folders.ts";
 import { lacksDisplay, openOwnDisplay } from "../../../test/own-display.ts";
 import { until } from "../../../test/until.ts";
+import type { AppWindow } from "../desktop.ts";
 import { connectToX } from "../x11/connection.ts";
 
 const skip = lacksDisplay();
@@ -17,6 +18,7 @@ async function openDisplay(t: TestContext) {
   const x = (await connectToX(display.env.DISPLAY))!;
   return {
     x,
+    display,
     async start() {
       const desktop = await openTestDesktop(folder, [], display.env.DISPLAY);
       t.after(async () => {
@@ -24,13 +26,12 @@ async function openDisplay(t: TestContext) {
         await desktop.close();
         await display.close();
       });
-      return async () => {
+      return async (parent: AppWindow | null = null) => {
         const window = desktop.windows.create({
           title: "Tamsel",
-          width: 1280,
-          height: 800,
-          opensWhereLeft: true,
+          ...(parent ? { width: 400, height: 300 } : { width: 1280, height: 800, opensWhereLeft: true }),
         });
+        window.setParent(parent);
         const page = desktop.windows.createPage({ kind: "dashboard", file: "page.html" });
         window.addView(page);
         await until(() => !page.isLoading());
@@ -81,4 +82,21 @@ test("a new window has the keyboard and the app's icon, and title bars never sho
   }
   names.delete("");
   assert.deepEqual([...names], ["Tamsel"]);
+});
+
+test("a window stays above its parent, also when the user goes on in that one", { skip }, async (t) => {
+  const { display, start } = await openDisplay(t);
+  const open = await start();
+  const parent = await open();
+  const { page } = await open(parent.window);
+  await until(() => page.run("document.hasFocus()"), "the keyboard in the window");
+  const inFront = async () => {
+    await display.xdotool("mousemove", 200, 150);
+    return /WINDOW=(\d+)/.exec(await display.xdotool("getmouselocation", "--shell"))![1];
+  };
+  const child = await inFront();
+
+  await display.xdotool("mousemove", 900, 600, "click", 1);
+  await until(() => parent.page.run("document.hasFocus()"), "the keyboard in its parent");
+  assert.equal(await inFront(), child);
 });

@@ -182,6 +182,10 @@ export function setWindowClass(x: XConnection, window: number, name: string): Pr
   return x.writeProperty(window, "WM_CLASS", { type: "STRING", format: 8, data });
 }
 
+export function keepAbove(x: XConnection, window: number, parent: number): Promise<void> {
+  return x.writeProperty(window, "WM_TRANSIENT_FOR", { type: "WINDOW", format: 32, data: cardinals(parent) });
+}
+
 /** One picture in several sizes. The owner writes its own as the page changes, so this takes its place each time. */
 export function keepIcon(x: XConnection, window: number, icon: IconPixels[]): () => void {
   const argb = ({ rgba }: IconPixels) =>
