@@ -223,7 +223,11 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
       }
     });
     const sendKeys = () => surface.post({ kind: "keys", takes: takenKeys() });
-    surface.onRestarted.listen(sendKeys);
+    surface.onRestarted.listen(() => {
+      sendKeys();
+      // The browser gives the keyboard of a dead page to nobody, although the window still has it.
+      if (window.isFocused()) window.focus();
+    });
     sendKeys();
     dialogs.enter(window, surface);
   }

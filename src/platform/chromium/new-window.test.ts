@@ -100,3 +100,15 @@ test("a window stays above its parent, also when the user goes on in that one", 
   await until(() => parent.page.run("document.hasFocus()"), "the keyboard in its parent");
   assert.equal(await inFront(), child);
 });
+
+test("a window whose page died has the keyboard again once the page is back", { skip }, async (t) => {
+  const { start } = await openDisplay(t);
+  const { page } = await (await start())();
+  await until(() => page.run("document.hasFocus()"), "the keyboard");
+  page.onGone(() => page.reload());
+  const back = new Promise<void>((resolve) => page.onLoaded(resolve));
+  await page.debugger.attach("1.3");
+  page.debugger.send("Page.crash").catch(() => {});
+  await back;
+  await until(() => page.run("document.hasFocus()"), "the keyboard after the crash");
+});
