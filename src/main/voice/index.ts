@@ -61,7 +61,12 @@ export function createVoice(host: Host, { notifications, preview }: VoiceNeeds):
       showCard: notifications.showCard,
       sayNow,
     });
-    if (!host.quit.isQuitting()) made.start();
+    const start = () => {
+      if (!host.quit.isQuitting()) made.start();
+    };
+    // At the app's start the account's rights come a moment later, and without them no reminder shows.
+    account.onFeaturesChanged(start);
+    start();
     return made;
   });
   const lock = onFirstUse(async () => {

@@ -6,6 +6,7 @@ import { SAMPLE_SOUND, startOpenAi } from "../../../stand-ins/openai/service.ts"
 import { turnedClock } from "../../../test/clock.ts";
 import { scratchFolder } from "../../../test/folders.ts";
 import { fieldsOf, parseJson } from "../../common/rules/loose-json.ts";
+import { Signal } from "../../platform/signal.ts";
 import { collectedReports } from "../base/errors.fixture.ts";
 import { hostIn, openSecrets } from "../base/host.fixture.ts";
 import { callsFrom } from "../base/page-calls.fixture.ts";
@@ -40,9 +41,17 @@ async function openVoice(t: TestContext, { isOn = true } = {}) {
     },
     desktop: { files: { allow: (path) => `files:${path}` }, app: { resourcesPath: folder } },
   });
+  const rights = new Signal();
+  Object.assign(host.account, { onFeaturesChanged: rights.listen });
+  const cards: string[] = [];
   mkdirSync(host.dataDir, { recursive: true });
   const voice = createVoice(host, {
-    notifications: { showCard: () => ({ close() {} }) },
+    notifications: {
+      showCard({ body }) {
+        cards.push(body);
+        return { close() {} };
+      },
+    },
     preview: { webTab: async () => null },
   });
   const calls = callsFrom("dashboard", (registry) => voice.operations!(registry));
@@ -55,6 +64,8 @@ async function openVoice(t: TestContext, { isOn = true } = {}) {
     reports,
     clock,
     world,
+    rights,
+    cards,
     voice,
     file: (name: string) => join(host.dataDir, name),
   };
@@ -237,6 +248,17 @@ test("for an account without Wren nothing acts, and what takes back still works"
   assert.equal((await ask("status")).hasKey, false);
   assert.deepEqual(await ask("clearKey"), { ok: true });
   assert.equal((await ask("lock.forget")).ok, true);
+});
+
+test("a reminder that came due before the app's start shows as soon as the account's rights are there", async (t) => {
+  const { voice, world, rights, cards, clock, file } = await openVoice(t, { isOn: false });
+  const reminder = { id: "1", text: "Call Sam", dueAt: clock.now() - 1, firedAt: 0, heard: false };
+  writeFileSync(file("voice-agent-reminders.json"), JSON.stringify({ reminders: [reminder] }));
+  await voice.startSteps!.afterWindow!.reminders!();
+  assert.deepEqual(cards, []);
+  world.isOn = true;
+  rights.emit();
+  assert.deepEqual(cards, ["Call Sam"]);
 });
 
 test("no variable can send the key anywhere but to this computer", () => {
