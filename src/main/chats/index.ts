@@ -137,7 +137,7 @@ export function createChats(host: Host, needs: ChatsNeeds): Chats {
     },
     quitSteps: {
       save: { chats: saveAll },
-      exit: { "chat writer": thread.close },
+      exit: { "held saves": store.close, "chat writer": thread.close },
     },
   };
 }

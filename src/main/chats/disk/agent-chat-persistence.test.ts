@@ -42,6 +42,18 @@ test("a chat that never rests is written as its changes every 2 s, and its index
   assert.equal(clock.waiting(), 0);
 });
 
+test("what changes after the quit's last save keeps no process alive, and can still be written", async (t) => {
+  const { clock, store, chat, say } = await savedChat(t);
+  say("One");
+  await setImmediate();
+  store.close();
+  say("Two");
+  await setImmediate();
+  assert.equal(clock.waiting(), 0);
+  await store.flushChat(chat);
+  assert.deepEqual(rowsOf(onDisk(chat)), ["text: One", "text: Two"]);
+});
+
 test("an index that is overdue is not written between a chat's change and its row's", async (t) => {
   const { clock, chat, say } = await savedChat(t);
   say("One");

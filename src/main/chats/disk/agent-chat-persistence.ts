@@ -97,6 +97,7 @@ export class ChatPersistence {
   #round: Promise<void> | undefined;
   #cancelWake: CancelTimer | undefined;
   #cancelRetries: CancelTimer | undefined;
+  #isClosed = false;
 
   constructor(options: ChatPersistenceOptions) {
     this.#options = options;
@@ -161,6 +162,12 @@ export class ChatPersistence {
     for (const entry of this.#entries.values()) if (entry.foldAt) entry.foldAt = 0;
     this.#pump();
     while (this.#round && isAsked()) await this.#round;
+  }
+
+  /** From now on nothing is held for a later save, which would keep the process alive. A flush still writes. */
+  close(): void {
+    this.#isClosed = true;
+    this.#cancelWake?.();
   }
 
   /** Gives up what a file still has to save. */
@@ -240,6 +247,7 @@ export class ChatPersistence {
     const besides = [...this.#entries].filter(([, { foldAt }]) => foldAt !== undefined);
     const folding = besides.filter(([, { foldAt }]) => foldAt! <= now);
     if (due.length + folding.length === 0) {
+      if (this.#isClosed) return;
       const times = [...waiting.map(({ save }) => save.dueAt), ...besides.map(([, { foldAt }]) => foldAt!)];
       const soonest = Math.min(...times);
       if (times.length > 0) this.#cancelWake = clock.after(soonest - now, () => this.#pump());

@@ -307,6 +307,8 @@ export function createChatFiles(options: ChatStoreOptions) {
     flushProject,
     dropProject,
     flushWrites,
+    /** For the quit, after the last save. */
+    close: () => queue.close(),
     /** Before anybody reads the chats' files by themselves: what a long chat said last may lie beside its own. */
     foldChats: () => queue.fold(),
     renewCopy,
