@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
+import { UNDO_MS } from "../../src/common/contract/schedules.ts";
 import { type Clock, systemClock } from "../../src/main/base/clock.ts";
 import { openApp } from "../app.ts";
 import { until } from "../until.ts";
@@ -14,9 +15,15 @@ test("a schedule runs with the window closed and calls the user back, and one th
   skip: process.platform === "win32",
 }, async (t) => {
   let ahead = 0;
+  let endUndo = () => {};
   const clock: Clock = {
     ...systemClock,
     now: () => Date.now() + ahead,
+    after(ms, run) {
+      if (ms !== UNDO_MS) return systemClock.after(ms, run);
+      endUndo = run;
+      return () => {};
+    },
     // Only the schedules look at the time this often.
     every: (ms, run) => systemClock.every(ms === TICK ? 100 : ms, run),
   };
@@ -69,11 +76,14 @@ test("a schedule runs with the window closed and calls the user back, and one th
   await later.use("[data-analytics-id=schedule_card_on]");
   await later.reads(".schedule-card", "Next run: ");
 
-  // A removal that could still be undone is carried out when the window goes.
+  // The time for an undo runs out also when the window has gone.
   await later.use("[data-analytics-id=schedule_card_remove]");
   await later.reads(".schedule-card", "Schedule removed. Nothing will run.");
   const saved = () => readFileSync(join(open.computer.dataDir, "agent-schedules.json"), "utf8");
   assert.match(saved(), /Water the plants/);
   open.app.mainWindow.window()!.close();
+  await until(() => !open.app.mainWindow.window(), "the window's end");
+  assert.match(saved(), /Water the plants/);
+  endUndo();
   await until(() => !saved().includes("Water the plants"), "the removal");
 });
