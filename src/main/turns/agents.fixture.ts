@@ -16,6 +16,7 @@ import type { Host } from "../base/host.ts";
 import { senderFrom } from "../base/page-calls.fixture.ts";
 import { createPageRegistry } from "../base/page-registry.ts";
 import type { Environment } from "../base/system.ts";
+import { createChatWriter } from "../chats/disk/chat-writer.ts";
 import { type ChatWriter, chatPath, createChats } from "../chats/index.ts";
 import { createClis } from "../clis/index.ts";
 import {
@@ -138,12 +139,20 @@ export interface Surroundings {
   onEvent?(event: ChatEvent): void;
 }
 
+/**
+ * The writer threads of apps that were closed. To start one costs more than most tests, so the next app takes it over.
+ * Apps that are open at the same time have one each, as two copies on one computer do.
+ */
+const freeWriters: ChatWriter[] = [];
+
 /** Opening the same folder again is a restart. */
 export function openAgents(
   folder: string,
   { env, clock = systemClock, writer, participants = [], onEvent }: Surroundings = {},
 ) {
   const repoPath = join(folder, "project");
+  const ownWriter = writer ? undefined : (freeWriters.pop() ?? createChatWriter());
+  let isClosed = false;
   const engine = new ScriptedEngine();
   const registry = createPageRegistry();
   const events: ChatEvent[] = [];
@@ -198,7 +207,7 @@ export function openAgents(
   const chats = createChats(host, {
     clis,
     projects,
-    writer,
+    writer: writer ?? ownWriter,
     activityOf: (chatId) => turns.activityOf(chatId),
     summaryOf: (address, chat) => turns.summaryOf(address, chat),
   });
@@ -254,6 +263,8 @@ export function openAgents(
             .reverse()
             .flatMap((room) => Object.values(room.quitSteps?.[phase] ?? {}).map((step) => step())),
         );
+      if (ownWriter && !isClosed) freeWriters.push(ownWriter);
+      isClosed = true;
     },
   };
 }
