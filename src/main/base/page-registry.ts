@@ -16,7 +16,11 @@ import type {
   Request,
 } from "../../common/contract/operations.ts";
 import type { BridgeReceiver, Page, Sender } from "../../platform/desktop.ts";
+import { messageOf } from "./thrown.ts";
 import { codeOf } from "./whole-file.ts";
+
+/** Threads and small programs import it from its own file, since this one brings the whole contract along. */
+export { messageOf };
 
 /**
  * What a handler looks like. The sent values have the contract's types, but a page can send anything: a handler checks
@@ -169,11 +173,6 @@ export function createPageRegistry({
         .filter((entry) => !entry.handler)
         .map((entry) => entry.operation),
   };
-}
-
-/** What an answer says about something that was thrown. */
-export function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }
 
 /** The failure as a sentence for the user, whom the name of a system call tells nothing. */

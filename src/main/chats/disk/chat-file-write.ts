@@ -16,7 +16,7 @@ import type { ChatRecord } from "../../../common/contract/records/chat.ts";
 import { isFields, withinDepth } from "../../../common/rules/loose-json.ts";
 import { hideStateFolder } from "../../base/hide-folder.ts";
 import { isLink } from "../../base/links.ts";
-import { messageOf } from "../../base/page-registry.ts";
+import { messageOf } from "../../base/thrown.ts";
 import { codeOf, setAside } from "../../base/whole-file.ts";
 import { applyChatMutation, type ChatMutation } from "./agent-chat-mutation.ts";
 import {

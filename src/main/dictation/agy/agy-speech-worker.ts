@@ -1,7 +1,7 @@
 /** agy's speech for the backend program, which starts this as a process of its own and talks to it in lines of JSON. */
 import { createInterface } from "node:readline";
 import { isFields, parseJson, textOf } from "../../../common/rules/loose-json.ts";
-import { messageOf } from "../../base/page-registry.ts";
+import { messageOf } from "../../base/thrown.ts";
 import { createAgySpeech } from "./agy-speech.ts";
 import { floatToPcm } from "./pcm.ts";
 

@@ -1,7 +1,7 @@
 /** Takes waiting notes to their helpers. It has no timer while none waits. */
 
 import type { CancelTimer, Clock } from "../../base/clock.ts";
-import { messageOf } from "../../base/page-registry.ts";
+import { messageOf } from "../../base/thrown.ts";
 import type { ClaimedNote, MailboxStore, Outcome } from "./mailbox-store.ts";
 
 const TICK_MS = 1000;

@@ -1,5 +1,5 @@
 /** What any list of models is held to. Ids end up on command lines, and labels on the screen. */
-import { messageOf } from "../../../base/page-registry.ts";
+import { messageOf } from "../../../base/thrown.ts";
 import { readJsonFile, writeWhole } from "../../../base/whole-file.ts";
 
 export const MAX_ROWS = 60;

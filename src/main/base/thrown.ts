@@ -1,0 +1,4 @@
+/** What an answer says about something that was thrown. */
+export function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}
