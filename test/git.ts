@@ -1,6 +1,7 @@
 /** Real repositories for tests. */
 import { execFileSync } from "node:child_process";
-import { mkdirSync, writeFileSync } from "node:fs";
+import { cpSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 
 export function made(...parts: string[]): string {
@@ -9,17 +10,29 @@ export function made(...parts: string[]): string {
 }
 
 export function git(folder: string, ...args: string[]): string {
-  const who = ["-c", "user.name=Ada", "-c", "user.email=ada@example.test"];
-  return execFileSync("git", [...who, ...args], { cwd: folder, encoding: "utf8", stdio: "pipe" });
+  const settings = ["user.name=Ada", "user.email=ada@example.test", "maintenance.auto=false"];
+  const options = settings.flatMap((setting) => ["-c", setting]);
+  return execFileSync("git", [...options, ...args], { cwd: folder, encoding: "utf8", stdio: "pipe" });
 }
 
 /** On the branch "main", with one commit that holds `notes.txt` unless it is to be without any. */
 export function repository(folder: string, { commit = true } = {}): string {
-  git(made(folder), "init", "-b", "main");
-  writeFileSync(join(folder, "notes.txt"), "first\n");
-  if (commit) {
-    git(folder, "add", "notes.txt");
-    git(folder, "commit", "-m", "First");
-  }
+  writeFileSync(join(made(folder), "notes.txt"), "first\n");
+  if (commit) cpSync(committedOnce(), join(folder, ".git"), { recursive: true });
+  else git(folder, "init", "-b", "main");
   return folder;
+}
+
+let committed = "";
+
+/** Each test file has git make one repository, and copies it: four processes fewer for every other one. */
+function committedOnce(): string {
+  if (committed) return committed;
+  const folder = mkdtempSync(join(tmpdir(), "tamsel-test-"));
+  process.once("exit", () => rmSync(folder, { recursive: true, force: true }));
+  repository(folder, { commit: false });
+  git(folder, "add", "notes.txt");
+  git(folder, "commit", "-m", "First");
+  committed = join(folder, ".git");
+  return committed;
 }

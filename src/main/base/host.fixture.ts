@@ -25,6 +25,9 @@ export const openSecrets: SecretStore = {
   onRefused: () => () => {},
 };
 
+/** The app asks the user's shell for its variables in most tests, and a usual one starts five programs to tell them. */
+const quickShell = join(import.meta.dirname, "quick-shell.fixture.sh");
+
 export type HostChanges = Partial<Omit<Host, "desktop">> & { desktop?: SomeDesktop };
 
 export function hostIn(folder: string, { desktop = {}, ...changes }: HostChanges = {}): Host {
@@ -32,7 +35,7 @@ export function hostIn(folder: string, { desktop = {}, ...changes }: HostChanges
   const { reportError } = errors;
   return {
     os: hostOs(),
-    env: { HOME: folder, SHELL: "/bin/sh", PATH: process.env.PATH },
+    env: { HOME: folder, SHELL: quickShell, PATH: process.env.PATH },
     home: folder,
     dataDir,
     logDir: "",
