@@ -1,26 +1,40 @@
 import assert from "node:assert/strict";
-import { mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { type TestContext, test } from "node:test";
+import { after, afterEach, before, test } from "node:test";
 import { BUILD } from "../../../../scripts/build.ts";
 import { openTestDesktop } from "../../../../test/desktop.ts";
-import { scratchFolder } from "../../../../test/folders.ts";
 import { until } from "../../../../test/until.ts";
 import { zpCriticalBattery } from "../../../common/contract/critical-battery.ts";
+import type { AppWindow } from "../../../platform/desktop.ts";
 import { systemClock } from "../../base/clock.ts";
 import { createPageRegistry } from "../../base/page-registry.ts";
 import { createSmallWindow } from "./small-window.ts";
 
-/** The battery popup in a real browser, with its real bridge and operations, and a page of the test's own. */
-async function batteryPopup(t: TestContext) {
-  const pages = scratchFolder(t);
+const pages = mkdtempSync(join(tmpdir(), "tamsel-small-"));
+let desktop: Awaited<ReturnType<typeof openTestDesktop>>;
+/** The app's main one. Without any, the browser would end and start again between the tests. */
+let main: AppWindow;
+
+before(async () => {
   const folder = join(pages, "critical-battery");
   mkdirSync(folder);
   writeFileSync(join(folder, "critical-battery.html"), '<!doctype html><script src="start.js"></script>');
   writeFileSync(join(folder, "start.js"), "zpCriticalBattery.onState((state) => window.state = state)");
-  const desktop = await openTestDesktop(pages);
-  t.after(desktop.close);
+  desktop = await openTestDesktop(pages);
+  main = desktop.windows.create({});
+});
+afterEach(() => {
+  for (const window of desktop.windows.all()) if (window !== main) window.destroy();
+});
+after(async () => {
+  await desktop.close();
+  rmSync(pages, { recursive: true, force: true });
+});
 
+/** The battery popup in a real browser, with its real bridge and operations, and a page of the test's own. */
+function batteryPopup() {
   const registry = createPageRegistry({ log() {} });
   const { windows } = desktop;
   const popup = createSmallWindow(
@@ -40,9 +54,9 @@ async function batteryPopup(t: TestContext) {
   return { popup, windows };
 }
 
-test("a small window shows once its page has loaded, is dismissed from that page, and can come again", async (t) => {
-  const { popup, windows } = await batteryPopup(t);
-  assert.deepEqual(windows.all(), []);
+test("a small window shows once its page has loaded, is dismissed from that page, and can come again", async () => {
+  const { popup, windows } = batteryPopup();
+  assert.deepEqual(windows.all(), [main]);
   for (const x of [10, 20]) {
     popup.show({ x, y: 2 });
     const { window, page } = popup.current()!;
@@ -57,12 +71,12 @@ test("a small window shows once its page has loaded, is dismissed from that page
 
     await page.run("void zpCriticalBattery.dismiss()").catch(() => {});
     await until(() => page.isDestroyed());
-    assert.deepEqual([popup.current(), windows.all()], [null, []]);
+    assert.deepEqual([popup.current(), windows.all()], [null, [main]]);
   }
 });
 
-test("a hide takes back a show that waits, and a show takes back a release", async (t) => {
-  const { popup } = await batteryPopup(t);
+test("a hide takes back a show that waits, and a show takes back a release", async () => {
+  const { popup } = batteryPopup();
   popup.show();
   popup.hide();
   const { window, page } = popup.current()!;
@@ -75,8 +89,8 @@ test("a hide takes back a show that waits, and a show takes back a release", asy
   assert.deepEqual([popup.current()?.window === window, window.isVisible()], [true, true]);
 });
 
-test("a page that has died is made anew for the next show", async (t) => {
-  const { popup } = await batteryPopup(t);
+test("a page that has died is made anew for the next show", async () => {
+  const { popup } = batteryPopup();
   const { page } = popup.ensure();
   await until(() => !page.isLoading());
   await page.debugger.attach("1.3");

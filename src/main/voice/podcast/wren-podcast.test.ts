@@ -1,7 +1,7 @@
 /** On pages of our own that are built like YouTube's, in a real browser. */
 import assert from "node:assert/strict";
-import { type TestContext, test } from "node:test";
-import { serveSite } from "../../../../test/site.ts";
+import { after, before, type TestContext, test } from "node:test";
+import { type Site, serveSite } from "../../../../test/site.ts";
 import { until } from "../../../../test/until.ts";
 import type { PodcastAnswers, PodcastCommand } from "../../../common/contract/records/voice.ts";
 import { fieldsOf } from "../../../common/rules/loose-json.ts";
@@ -38,21 +38,30 @@ const WATCH = `<title>(3) All about tea - YouTube</title>
   captions.innerHTML = isOn ? '<span class="caption-visual-line">tea comes from China</span>' : "";
 }, 50)</script>`;
 
-async function openPodcast(t: TestContext, { looksTooEarly = 0 } = {}) {
+let site: Site;
+let pages: ReturnType<typeof openPages>;
+
+before(async () => {
+  site = await serveSite({ "/results": RESULTS, "/watch": WATCH, "/other": "Nothing" });
+  pages = openPages();
+});
+after(async () => {
+  await pages.close();
+  site.close();
+});
+
+function openPodcast(t: TestContext, { looksTooEarly = 0 } = {}) {
   let looks = 0;
-  const site = await serveSite({ "/results": RESULTS, "/watch": WATCH, "/other": "Nothing" });
-  const pages = openPages();
-  const { view } = pages.open("podcast", { touched() {}, control: () => false } as never);
+  const { view } = pages.open(t.name, { touched() {}, control: () => false } as never);
   const podcast = createWrenPodcast({
     clock: systemClock,
     tab: async (id) => (id === "tab" && looks++ >= looksTooEarly ? view : null),
     script: scriptFrom("pages/other-sites/podcast/video-page.ts"),
     site: site.url(""),
   });
-  t.after(async () => {
+  t.after(() => {
     podcast.closeAll();
-    await pages.close();
-    site.close();
+    view.close();
   });
   type Command = PodcastCommand extends infer Each
     ? Each extends unknown
@@ -61,11 +70,11 @@ async function openPodcast(t: TestContext, { looksTooEarly = 0 } = {}) {
     : never;
   const ask = <Action extends keyof PodcastAnswers>(command: Command & { action: Action }, id = "tab") =>
     podcast.handle({ id, ...command } as PodcastCommand) as Promise<PodcastAnswers[Action]>;
-  return { ask, view, site, base: site.url("") };
+  return { ask, view, base: site.url("") };
 }
 
 test("a podcast is found, played past its ad, heard and steered", async (t) => {
-  const { ask, view, base } = await openPodcast(t, { looksTooEarly: 2 });
+  const { ask, view, base } = openPodcast(t, { looksTooEarly: 2 });
   await view.load(searchAddress(" all  about tea", base));
   const found = await ask({ action: "search", topic: "all about tea" });
   assert.ok(found.ok);
@@ -101,7 +110,7 @@ test("a podcast is found, played past its ad, heard and steered", async (t) => {
 });
 
 test("a podcast that is talked over again and again comes back to its own volume", async (t) => {
-  const { ask, view, base } = await openPodcast(t);
+  const { ask, view, base } = openPodcast(t);
   await view.load(watchAddress("abcdefghij1", base));
   await ask({ action: "watch", videoId: "abcdefghij1" });
   await ask({ action: "act", step: "volume", value: 80 });
@@ -125,7 +134,7 @@ test("a podcast that is talked over again and again comes back to its own volume
 });
 
 test("nothing but a page of that very site is read or worked", async (t) => {
-  const { ask, view, site, base } = await openPodcast(t);
+  const { ask, view, base } = openPodcast(t);
   const errorOf = async (answer: Promise<{ ok: boolean }>) => ((await answer) as { error?: string }).error;
   assert.equal(await errorOf(ask({ action: "state" }, "gone")), "The podcast tab is closed.");
   assert.equal(
