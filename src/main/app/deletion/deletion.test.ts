@@ -79,7 +79,11 @@ test("a deletion killed before any one of its changes on disk is finished at the
   for (let change = 1; ; change++) {
     const { launch, folder, env, service, own, assertGone } = await openComputer(t);
     const program = join(import.meta.dirname, "deletion.fixture.ts");
-    const child = spawn(process.execPath, [program, folder, String(change)], { env, stdio: "inherit" });
+    const child = spawn(process.execPath, [program, folder, String(change)], {
+      // The test run's own variables say where the program lies compiled already.
+      env: { ...process.env, ...env },
+      stdio: "inherit",
+    });
     const [, signal] = await once(child, "exit");
     const next = launch();
     await next.start();
