@@ -48,12 +48,13 @@ const swollen = (zip: Buffer, name: string) =>
 
 function filesFor(t: TestContext) {
   const folder = scratchFolder(t);
-  const shell = createAgentShell();
+  const host = hostIn(folder);
+  const shell = createAgentShell({ env: host.env });
   const put = (name: string, content: string | Buffer) => {
     writeFileSync(join(folder, name), content);
     return join(folder, name);
   };
-  return { folder, put, ...createFiles(hostIn(folder), { shell, git: createGit(shell) }) };
+  return { folder, put, ...createFiles(host, { shell, git: createGit(shell) }) };
 }
 
 test("a file comes with its own changes only, also when it is deleted with its folder", async (t) => {
