@@ -181,10 +181,12 @@ function confirm(title: string, text: string, label: string, work: () => Promise
 /** Why a Claude model is not in the picker. */
 export function modelCheckLine({ label, state, reason, at }: ModelCheck, now: number): string {
   const age = checkedAgo(at ? now - at : 0);
+  // In the CLI's own words, which are often whole sentences.
+  const why = reason.replace(/\.$/, "");
   if (state === "hidden")
-    return `${label} is not in the model list: ${reason || "your Claude Code did not run it"} (checked ${age}). Refresh asks again.`;
-  if (!reason) return `${label} is being checked with your Claude Code now.`;
-  return `${label} is still being checked. The last try could not tell: ${reason} (${age}). Tamsel tries again by itself.`;
+    return `${label} is not in the model list: ${why || "your Claude Code did not run it"} (checked ${age}). Refresh asks again.`;
+  if (!why) return `${label} is being checked with your Claude Code now.`;
+  return `${label} is still being checked. The last try could not tell: ${why} (${age}). Tamsel tries again by itself.`;
 }
 
 function checkedAgo(ms: number): string {
