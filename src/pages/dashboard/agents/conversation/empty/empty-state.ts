@@ -100,7 +100,7 @@ function noAgentsIn(space: ProjectSpace): EmptyState | null {
     return {
       icon: "warning",
       title: `The chats of ${space.name} can't be read`,
-      note: "Its folder may be on a disk that is away.",
+      note: "Its folder may be on a disk that is away. If you moved or renamed it, choose it again with New project.",
       action: { label: "Try again", icon: "retry", run: retryChats },
     };
   const note =
