@@ -66,7 +66,7 @@ export function codeField(id: string): Field {
     if (!code) return;
     event.preventDefault();
     made.input.value = code;
-    made.input.removeAttribute("aria-invalid");
+    made.input.dispatchEvent(new Event("input", { bubbles: true }));
   });
   return made;
 }
@@ -110,6 +110,14 @@ export function authForm({ fields, labels, message, send }: FormOptions) {
   const button = h("button", { class: "t-btn t-btn--primary t-btn--lg t-btn--block" });
   const element = h("form", { novalidate: true, submit }, ...fields.map((one) => one.element), button);
   let isWaiting = false;
+  // What was wrong with a field is no longer said of what is typed there now.
+  element.addEventListener(
+    "input",
+    ({ target }) => {
+      if ((target as HTMLInputElement).ariaInvalid) message.say("");
+    },
+    { capture: true },
+  );
 
   // Not `disabled`, which would throw the keyboard's focus off the button.
   function relabel(): void {

@@ -96,7 +96,7 @@ test("every view of the panel is accessible, also with an error", async () => {
   await assertAccessible("the code");
 });
 
-test("the first thing wrong is said and gets the cursor, and nothing is sent", async () => {
+test("the first thing wrong is said until it is typed anew, and gets the cursor, and nothing is sent", async () => {
   const calls = await open();
   await press("Create an account");
   for (const [typed, sentence, id] of [
@@ -110,6 +110,8 @@ test("the first thing wrong is said and gets the cursor, and nothing is sent", a
       [document.activeElement?.id, document.querySelectorAll("[aria-invalid]").length],
       [id, 1],
     );
+    await person.type("y");
+    await says("");
   }
   assert.deepEqual(calls, []);
 });
