@@ -43,7 +43,10 @@ test("the agents that are offered, in the menu's order, and the sentence about t
   );
 });
 
-test("the agent that ran out is not the one to sign in to", () => {
+test("agents that ran out are not those to sign in to", () => {
   assert.match(cardText(LIMIT, []).body, /sign in to Agy or Claude Code, or add/);
   assert.match(cardText(LIMIT, [], (cli) => cli !== "agy").body, /sign in to Claude Code, or add/);
+  const bodyAfter = (spent: AgentCli[]) => cardText({ ...LIMIT, spent }, []).body;
+  assert.match(bodyAfter(["claude"]), /sign in to Agy, or add/);
+  assert.match(bodyAfter(["claude", "agy"]), /To keep going now, add another login in Settings/);
 });

@@ -45,11 +45,12 @@ export function cardText(
   }
   if (carry) return { title: "Keep going with another agent", body: `${untilWhen(limit)} ${carry}` };
   const others = (["codex", "agy", "claude"] as const)
-    .filter((cli) => cli !== limit.cli && canServe(cli))
+    .filter((cli) => cli !== limit.cli && !limit.spent?.includes(cli) && canServe(cli))
     .slice(0, 2);
+  const way = others.length > 0 ? `sign in to ${anyOf(others)}, or add another login,` : "add another login";
   return {
     title: `${from} is out of usage`,
-    body: `${untilWhen(limit)} To keep going now, sign in to ${anyOf(others)}, or add another login, in Settings, Agents.`,
+    body: `${untilWhen(limit)} To keep going now, ${way} in Settings, Agents.`,
   };
 }
 
