@@ -76,8 +76,11 @@ export function link(text: string, click: () => void): HTMLButtonElement {
 }
 
 /** What someone must know when no mail will come. Nothing with a real service. */
-export function localServiceNote(text: string): HTMLElement | false {
-  return window.zp.cloudIsLocal && h("p", { class: "auth-local" }, iconElement("terminal"), text);
+export function localServiceNote(...words: (Node | string)[]): HTMLElement | false {
+  return (
+    window.zp.cloudIsLocal &&
+    h("p", { class: "auth-local" }, iconElement("terminal"), h("span", {}, ...words))
+  );
 }
 
 export interface MessageLine {

@@ -80,6 +80,14 @@ test("the screen leads with creating an account only where none can exist", asyn
   }
 });
 
+test("only who creates an account is told that any address will do", async () => {
+  await open({ cloudIsLocal: true, isOnboarded: true });
+  const note = one(".auth-local");
+  assert.equal(note.textContent, "Accounts stay on this computer.");
+  await press("Create an account");
+  assert.equal(note.textContent, "Accounts stay on this computer, so any address will do.");
+});
+
 test("every view of the panel is accessible, also with an error", async () => {
   await open({ cloudIsLocal: true });
   await submit("x", "");

@@ -1,5 +1,5 @@
 /** The first screen anybody sees: the sign-in panel, and beside it what Tamsel does. */
-import { h } from "../design/elements.ts";
+import { h, setText } from "../design/elements.ts";
 import { buildCarousel } from "./carousel.ts";
 import {
   authForm,
@@ -64,6 +64,7 @@ export function createSignInScreen({ proceedAfterSignIn }: { proceedAfterSignIn(
     send: () => (mode === "login" ? logIn() : signUp()),
   });
   const foot = h("p", { class: "auth-foot" });
+  const anyAddress = h("span");
   const view = h(
     "div",
     { class: "auth-view" },
@@ -83,6 +84,7 @@ export function createSignInScreen({ proceedAfterSignIn }: { proceedAfterSignIn(
     if (isLogin) name.input.value = "";
     name.element.hidden = isLogin;
     forgot.hidden = !isLogin;
+    setText(anyAddress, isLogin ? "" : ", so any address will do");
     password.input.autocomplete = isLogin ? "current-password" : "new-password";
     form.relabel();
     foot.replaceChildren(
@@ -124,7 +126,7 @@ export function createSignInScreen({ proceedAfterSignIn }: { proceedAfterSignIn(
         "div",
         { class: "auth-side" },
         panel.element,
-        localServiceNote("Accounts stay on this computer, so any address will do."),
+        localServiceNote("Accounts stay on this computer", anyAddress, "."),
       ),
       buildCarousel("What Tamsel does", showcaseSlides(zp.dictationSupported)),
     ),
