@@ -6,7 +6,7 @@
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { readdirSync } from "node:fs";
+import { copyFileSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { test } from "node:test";
@@ -24,7 +24,8 @@ import { chatsDir } from "../chats/disk/chat-paths.ts";
 
 const PROJECTS = 6;
 const KILLS_EACH = 40;
-const LONGEST_LIFE_MS = 120;
+const LONGEST_LIFE_MS = 80;
+const QUICK_SHELL = "quick-shell.fixture.sh";
 
 test("killed at any moment, the app loses nothing it promised", async (t) => {
   const scratch = scratchFolder(t);
@@ -40,6 +41,8 @@ test("killed at any moment, the app loses nothing it promised", async (t) => {
     platform: "node",
     format: "esm",
   });
+  // It looks for this one beside its own file, too.
+  copyFileSync(join(import.meta.dirname, "../base", QUICK_SHELL), join(scratch, QUICK_SHELL));
 
   const totals = { promised: 0, indexBehind: 0, journals: 0 };
   async function killAgainAndAgain(project: number): Promise<void> {
