@@ -23,6 +23,8 @@ export const chatOperations = {
   chatsInGitSeen: request<[payload: { repoPath: string }], Done>(),
   chatCreate: request<[payload: NewChat], Answer<{ chat: ChatRecord }>>(),
   chatOpen: request<[payload: ChatAddress & PageOfChat], Answer<{ chat: OpenedChat }>>(),
+  /** For a page that opened in the middle of a turn. What it missed follows as a `streamed` event. */
+  chatCatchUp: request<[payload: { chatId: string }], Done>(),
   chatDelete: request<[payload: ChatAddress], Done>(),
   chatRename: request<[payload: ChatAddress & { agentName: string }], ChangedRow>(),
   chatBookmark: request<[payload: ChatAddress & { bookmarked: boolean }], ChangedRow>(),

@@ -15,6 +15,7 @@ import { type ChatOperationParts, registerChatOperations } from "./chat-operatio
 import { type ChatWriter, createChatWriter } from "./disk/chat-writer.ts";
 import { whyNotSaved } from "./disk/save-failures.ts";
 import { type ExportParts, registerExportOperations } from "./export-operations.ts";
+import { createStreamedTexts } from "./streamed-texts.ts";
 import { pasteReader, type ReadPaste } from "./told-words.ts";
 import { registerTroubleOperations } from "./trouble-operations.ts";
 
@@ -63,9 +64,11 @@ export function createChats(host: Host, needs: ChatsNeeds): Chats {
   const { reportError } = host.errors;
   const { members } = zpAgent;
 
+  const streamed = createStreamedTexts();
   const listeners = new Set<(event: ChatEvent) => void>();
   function sendChatEvent(chatId: string, news: ChatNews): void {
     const event = { chatId, ...news };
+    streamed.hear(event);
     // Also while its process is brought back: the queue behind a turn goes on at the turn's end.
     const page = mainWindow.dashboard();
     if (page) pages.pushTo(page, members.onChatEvent, event);
@@ -125,6 +128,11 @@ export function createChats(host: Host, needs: ChatsNeeds): Chats {
         clock,
         models,
         activityOf,
+      });
+      registry.handle(members.chatCatchUp, (_, { chatId }) => {
+        const stream = streamed.of(chatId);
+        if (stream) sendChatEvent(chatId, { kind: "streamed", ...structuredClone(stream) });
+        return { ok: true };
       });
       registerTroubleOperations(registry, host, { ...store, sendChatEvent });
       registerExportOperations(registry, {

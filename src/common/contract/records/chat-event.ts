@@ -9,6 +9,8 @@ interface ChatHappenings {
   "message-update": { message: ChatMessage };
   /** A fragment for live typing. The whole block follows as a message. */
   delta: { channel: "text" | "thinking"; text: string };
+  /** All that the running turn has streamed and not saved, in the place of what a page has heard of it. */
+  streamed: StreamedText;
   titled: { title: string };
   renamed: { agentName: string };
   /** What the app does before the agent runs; empty when that is over. */
@@ -55,6 +57,15 @@ interface ChatHappenings {
   /** A turn began, or (0) ended. */
   activity: { startedAt: number };
   "save-error": { text: string };
+}
+
+/** What a running turn has streamed and no saved message holds yet. */
+export interface StreamedText {
+  /** The words, with a blank line at each step. */
+  text: string;
+  thinking: string;
+  /** Where each step cut the words: the step's message and the length of `text` then. */
+  marks: { id: string; at: number }[];
 }
 
 export interface LiveReview extends ReviewLog, ReviewScope {

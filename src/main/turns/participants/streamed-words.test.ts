@@ -71,6 +71,37 @@ test("each word is saved once, and stands where it was said", async (t) => {
   }
 });
 
+test("a window that opens in mid-turn is told each unsaved word once, whatever is on its way to the disk", async (t) => {
+  const app = agentsFor(t);
+  const chat = await app.newChat();
+  app.engine.next.push(async (agent) => {
+    agent.tell(piece("Looking."), { kind: "tool", name: "Read", detail: "a.ts" }, piece("Found"));
+    await app.zp.chatCatchUp(chat);
+    agent.tell(block("Looking."), piece(" it."));
+    await app.zp.chatCatchUp(chat);
+    await until(() => app.events.at(-1)?.kind === "delta");
+    await app.zp.chatCatchUp(chat);
+    return untilStopped(agent);
+  });
+  const sending = app.zp.chatSend({ ...chat, text: "Go" });
+  const told = () => app.events.filter(({ kind }) => kind === "streamed");
+  await until(() => told().length === 3);
+  const step = app.events.find((event) => event.kind === "message" && event.message?.kind === "tool");
+  const id = step?.kind === "message" && step.message?.id;
+  const before = { text: "Looking.\n\nFound", marks: [{ id, at: 10 }] };
+  const event = { chatId: chat.chatId, kind: "streamed", thinking: "" };
+  assert.deepEqual(told(), [
+    { ...event, ...before },
+    { ...event, ...before },
+    { ...event, text: "Found it.", marks: [] },
+  ]);
+
+  await app.zp.chatStop(chat);
+  await sending;
+  await app.zp.chatCatchUp(chat);
+  assert.equal(told().length, 3, "nothing is told of a turn that is over");
+});
+
 test("no part of a secret is shown or saved, wherever a piece, a block or Stop cuts it", async (t) => {
   const app = agentsFor(t);
   const cut = "The key is sk-live-47";

@@ -1,4 +1,11 @@
-import { chatRecord, closing, exchange, project, said } from "../../../../../../test/pages/agents/records.ts";
+import {
+  chatRecord,
+  closing,
+  exchange,
+  project,
+  said,
+  tool,
+} from "../../../../../../test/pages/agents/records.ts";
 import {
   bridge,
   openAgentsView,
@@ -68,6 +75,28 @@ test("a chat opened in the middle of its turn shows each word once", async () =>
   await openChat(second.id);
   await until(() => count("Still live") === 1);
   assert.equal(count("Saved already."), 1);
+});
+
+test("a page that opens in the middle of an answer shows it from its first word, with its steps in place", async () => {
+  await open();
+  const turn = bridge.begin(first.id);
+  const step = tool("Read", "totals.ts");
+  turn.save(step);
+  bridge.answer("chatCatchUp", ({ chatId }) => {
+    turn.stream("is the");
+    const text = "Let me look.\n\nThe total is the";
+    bridge.tell(chatId, { kind: "streamed", text, thinking: "", marks: [{ id: step.id, at: 14 }] });
+    return { ok: true };
+  });
+  await reloadAgentsView();
+  turn.stream(" sum.");
+  await until(() => count("The total is the sum.") === 1);
+  assert.match(conversation(), /Let me look\..*totals\.ts.*The total/s);
+
+  for (const block of ["Let me look.", "The total is the sum."]) turn.save(said(block));
+  await until(() => !streamingFor(first.id)?.text);
+  await frame();
+  assert.deepEqual([count("Let me look."), count("is the")], [1, 1]);
 });
 
 test("a turn whose end was lost ends with its activity, and shows what is on disk", async () => {

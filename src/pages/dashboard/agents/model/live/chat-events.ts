@@ -29,6 +29,7 @@ import {
   noteAgentAlive,
   noteDelta,
   noteStatus,
+  noteStreamed,
   noteToolRuns,
   noteTurnEnd,
   noteUsage,
@@ -48,6 +49,9 @@ function updateModel(event: ChatEvent): void {
   switch (event.kind) {
     case "delta":
       noteDelta(chatId, event.channel, event.text);
+      break;
+    case "streamed":
+      noteStreamed(chatId, event);
       break;
     case "message":
       if (event.message) addMessage(chatId, event.message, event.joinId);

@@ -1,4 +1,5 @@
 /** A running turn from its start to its end, as the main process reports it. */
+import type { StreamedText } from "../../../../../common/contract/records/chat-event.ts";
 import { refreshChats, refreshChatsBeside } from "../chats/chat-list-loading.ts";
 import { findChat } from "../chats/listed-chats.ts";
 import { loaded } from "../chats/loaded-chats.ts";
@@ -13,6 +14,7 @@ import { chatLetGo, turnBegan, turnEnded, workOf } from "../work/chat-work.ts";
 import type { LiveTurn } from "../work/live-turn.ts";
 import { streamingFor } from "../work/send-state.ts";
 import { LIVE_THINKING_CHARS, tailOf } from "./live-text-rules.ts";
+import { catchUp } from "./live-turn-text.ts";
 
 /** A start time begins a turn; 0 comes after its end. */
 export function noteActivity(chatId: string, startedAt: number): void {
@@ -38,8 +40,19 @@ async function listFinishedTurn(chatId: string): Promise<void> {
 
 /** Turns that began before this page was loaded. A message written now must wait for them too. */
 export function adoptRunningTurns(): void {
-  for (const { id, activeStartedAt } of state.chats)
-    if (activeStartedAt && workOf(id).startedAt === undefined) noteActivity(id, activeStartedAt);
+  for (const { id, activeStartedAt } of state.chats) {
+    if (!activeStartedAt || workOf(id).startedAt !== undefined) continue;
+    noteActivity(id, activeStartedAt);
+    window.zpAgent.chatCatchUp({ chatId: id }).catch(() => {});
+  }
+}
+
+/** What the turn wrote before this page heard of it. */
+export function noteStreamed(chatId: string, streamed: StreamedText): void {
+  const live = streamingFor(chatId);
+  if (!live) return;
+  catchUp(live, streamed);
+  redraw.chatLive(chatId);
 }
 
 export function noteTurnEnd(chatId: string, queueGoesOn: boolean): void {

@@ -1,15 +1,16 @@
 /** What the view knows of a running turn beyond its saved messages. All of it is for display only. */
-import type { ChatMessage, UserMessage } from "../../../../../common/contract/records/chat-message.ts";
 
-export interface LiveTurn {
+import type { StreamedText } from "../../../../../common/contract/records/chat-event.ts";
+import type { ChatMessage, UserMessage } from "../../../../../common/contract/records/chat-message.ts";
+import { nothingStreamed } from "../../../../../common/rules/chats/streamed-text.ts";
+
+export interface LiveTurn extends StreamedText {
   chatId: string;
   /** The user's message as it stands in the conversation until the chat has it. */
   asked?: UserMessage;
-  /** The words streamed so far that no saved message holds yet, with a blank line at each step. */
-  text: string;
   /** What the app does before the agent has the message; empty for nothing. */
   status: string;
-  /** The end of the thinking that is not saved yet. */
+  /** Only its end. */
   thinking: string;
   /** The rows of the tool calls under way, by id, with when each began; the newest last. */
   runningTools: Map<string, number>;
@@ -18,8 +19,6 @@ export interface LiveTurn {
   startedAt: number;
   /** The last sign of life. */
   lastEventAt: number;
-  /** Where each step cut the stream: the step's message and the length of `text` then. */
-  marks: { id: string; at: number }[];
   /** The entrances of the notes that steps cut off, by the step's message. */
   arrivals: Map<string, Entrance>;
   /** The entrance of the note being written, from the moment it first shows. */
@@ -61,16 +60,14 @@ export type ShownMessage = ChatMessage & {
 
 export function newLiveTurn(chatId: string, startedAt = Date.now()): LiveTurn {
   return {
+    ...nothingStreamed(),
     chatId,
-    text: "",
     status: "",
-    thinking: "",
     runningTools: new Map(),
     inputTokens: 0,
     outputTokens: 0,
     startedAt,
     lastEventAt: Date.now(),
-    marks: [],
     arrivals: new Map(),
     revealed: 0,
   };
