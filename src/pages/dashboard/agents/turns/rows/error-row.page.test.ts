@@ -54,7 +54,7 @@ test("an agent that can't go on says why, and what the user can do", async () =>
     ],
     [
       limit({ spent: ["codex"] }),
-      /^Claude Code is out of usage.*sign in to Codex or Agy/,
+      /^Claude Code is out of usage.*sign in to Agy, or/,
       ["Open agent settings"],
     ],
     [error({ signedOut: "cursor" }), /^Cursor is signed out\./, ["Sign in*", "Try again"]],
