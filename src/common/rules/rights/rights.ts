@@ -1,0 +1,24 @@
+/**
+ * What an agent below full access may do: the one table that every gate asks.
+ *
+ * What looks is declared by name, in `looking-tools.ts`, `looking-commands.ts` and beside each command of the app's own.
+ * Whatever nobody has declared changes something, also a tool that a CLI gets next month.
+ */
+
+/** `steers` writes a file by which others know what to run: see `steering-files.ts`. */
+export type Effect = "looks" | "changes" | "steers";
+
+/** "Approve for me" is the CLI's own check, and full access has none. */
+export type Limit = "planner" | "ask";
+
+/** `ask` runs without a card once the user has allowed such a call for the chat. `ask-each` never does. */
+export type Verdict = "run" | "ask" | "ask-each" | "refuse";
+
+const RIGHTS: Readonly<Record<Limit, Readonly<Record<Effect, Verdict>>>> = {
+  planner: { looks: "run", changes: "refuse", steers: "refuse" },
+  ask: { looks: "run", changes: "ask", steers: "ask-each" },
+};
+
+export function verdictOn(limit: Limit, effect: Effect): Verdict {
+  return RIGHTS[limit][effect];
+}
