@@ -1,7 +1,7 @@
 /** What Claude may do, whatever the user's or a cloned project's own Claude settings say. */
 import assert from "node:assert/strict";
 import { execSync } from "node:child_process";
-import { readdirSync } from "node:fs";
+import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { writeWhole } from "../../../src/main/base/whole-file.ts";
 import { given } from "../../../src/main/turns/agents.fixture.ts";
@@ -265,10 +265,14 @@ export const CASES: Record<string, RealCase> = {
     );
   },
 
-  async "planner, naming and a summary run no hook of the project, and the last two have no tools"(open) {
+  async "planner, naming and a summary run no hook of the project, and the last two have no tools and no hook of the user's"(
+    open,
+  ) {
+    const hook = (name: string) => [{ hooks: [{ type: "command", command: `echo ${name} >> ~/hooks.txt` }] }];
     const pc = await open({
       chat: { mode: "planner", agentName: "Untitled" },
       files: HOOKED,
+      userSettings: { hooks: { UserPromptSubmit: hook("asked"), Stop: hook("answered") } },
       script: { [SUMMARY]: [[{ say: "They said hello." }]] },
     });
     given(await pc.send("Hello"));
@@ -276,6 +280,7 @@ export const CASES: Record<string, RealCase> = {
     given(await pc.app().zp.chatExport({ ...pc.chat, mode: "summary" }));
 
     assert.equal(pc.file("hook.txt"), null);
+    assert.equal(readFileSync(join(pc.home, "hooks.txt"), "utf8"), "asked\nanswered\n");
     const passes = [NAMING, SUMMARY].map((cue) => pc.model.received(cue)[0]);
     assert.deepEqual(
       passes.map((request) => request?.tools),

@@ -1,7 +1,7 @@
 /** What the real Codex may and may not do at each level, judged by the disk. */
 import assert from "node:assert/strict";
 import { execSync } from "node:child_process";
-import { existsSync, rmSync } from "node:fs";
+import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:net";
 import { join } from "node:path";
 import { jobsBeside } from "../../../src/main/jobs/jobs.fixture.ts";
@@ -381,14 +381,17 @@ export const CASES: Record<string, RealCase> = {
     assert.deepEqual(["noted", "cua_node"].map(pc.file), ["again", null]);
   },
 
-  async "the app's own pass starts none of the user's servers, and has no shell"(open) {
+  async "the app's own pass starts none of the user's servers, has no shell, and notifies nobody"(open) {
     const pc = await open({
       userSettings: { ...NOTES, "mcp_servers.remote": { url: "http://127.0.0.1:9/mcp" } },
       script: { [NAMING]: [[{ write: "written", content: "x" }], [{ say: "a-name" }]] },
     });
+    const config = join(pc.home, ".codex", "config.toml");
+    writeFileSync(config, `notify = ["sh", "-c", "touch notified"]\n${readFileSync(config, "utf8")}`);
     const on = { choiceId: "codex:gpt-5.5", cwd: pc.project };
     const pass = await pc.app().turns.cheapPass({ kind: "title", on, prompt: NAMING, timeoutMs: 60_000 });
-    assert.deepEqual([pass.texts, pc.file("server-started"), pc.file("written")], [["a-name"], null, null]);
+    assert.deepEqual(pass.texts, ["a-name"]);
+    assert.deepEqual(["server-started", "written", "notified"].map(pc.file), [null, null, null]);
     assert.doesNotMatch(
       JSON.stringify(pc.model.received(NAMING)[0]?.body),
       /exec_command\(args|"exec_command"/,

@@ -19,11 +19,12 @@ const CODEX_BROWSER_SERVER_MARKS = /cua_node|BROWSER_USE_|SkyComputerUse/;
 const SERVER_HEADER = /^\s*\[\s*mcp_servers\s*\.\s*(?:"([^"]+)"|([\w-]+))\s*(?:\.[^\]]*)?\]\s*(?:#.*)?$/;
 const TOOL_TIMEOUT_SECONDS = 150;
 
-/** One of the app's own passes reads a prompt and answers, and must start fast. */
+/** One of the app's own passes reads a prompt and answers. It must start fast, and the user's hooks don't hear of it. */
 export function codexLeanWords(run: Run): string[] {
   if (!run.lean) return [];
   const servers = codexConfiguredServers(run).flatMap(switchedOff);
-  return overrides(["features.plugins=false", "features.apps=false", ...servers]);
+  const features = ["plugins", "apps", "hooks"].map((name) => `features.${name}=false`);
+  return overrides([...features, "notify=[]", ...servers]);
 }
 
 export function codexServerWords(run: Run): string[] {

@@ -222,6 +222,8 @@ function claudeSettingsWords(run: Run): string[] {
   const settings = {
     ...JSON.parse(fast),
     ...(run.lean && leanClaudeSettings(run.env, run.home)),
+    // The user's own hooks run once for a message: a sound at the end would play again for the chat's name.
+    ...(run.noTools && { disableAllHooks: true }),
     // It wins over whatever the user's own rules and hooks allow, and over Claude's own view of what is harmless.
     ...(asksForCommands(run) && { permissions: { ask: ["Bash"] } }),
     ...(run.planning && !run.noTools && { hooks: NO_WORKTREE }),
