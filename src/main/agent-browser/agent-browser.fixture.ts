@@ -82,9 +82,7 @@ export function openPages() {
 
 export function openEngine() {
   const pages = openPages();
-  const planners = new Set<string>();
   const engine = createBrowserEngine({
-    mayAct: (chat) => !planners.has(chat),
     script: scriptFrom("pages/other-sites/agent-browser/in-page.ts"),
     checkAddress: checkAgentBrowserTarget,
     openTab: async (chat, _, driver) => pages.open(chat, driver),
@@ -93,8 +91,6 @@ export function openEngine() {
 
   return {
     engine,
-    /** The chats whose agent only reads and plans. */
-    planners,
     tab: pages.tab,
     close: pages.close,
     /** The reply's text, with every time in it left out. */
@@ -132,6 +128,7 @@ export async function browserBeside(app: OpenAgents) {
   const host = { ...app.host, desktop } as Host;
   const browser = createAgentBrowser(host, {
     preview: { openAgentTab: async (_, { owner, driver }) => pages.open(owner.chat, driver) },
+    attachments: { newDrop: async (name) => join(app.host.dataDir, `${Date.now()}-${name}`) },
   });
   const tools = createTools(host, { commands: [browser.command] });
   await tools.startSteps?.serve?.sockets?.();

@@ -293,17 +293,6 @@ test("a tab that its chat no longer uses is taken over by itself", async () => {
   assert.equal((await browser.ask("two", [{ action: "reload" }])).ok, true);
 });
 
-test("an agent that only plans opens and reads pages, and does nothing on them", async (t) => {
-  browser.planners.add(CHAT);
-  t.after(() => browser.planners.clear());
-  const { text } = await browser.ask(
-    CHAT,
-    [goto("/next"), { action: "click", selector: "a", name: "Away" }],
-    "outline",
-  );
-  assert.match(text, /^1\..*: ok.*\n2\. .*REFUSED\. You only read and plan.*heading "Next page"/s);
-});
-
 test("a tab is busy until the last of several requests is answered", async () => {
   await browser.ask(CHAT, [goto("/next")]);
   const { states } = browser.tab(CHAT);

@@ -3,7 +3,6 @@
 import { type Fields, textOf } from "../../common/rules/loose-json.ts";
 import type { AddressCheck } from "../../common/rules/preview/address.ts";
 import type { AgentPage } from "../preview/index.ts";
-import { ruleOf } from "./actions.ts";
 import { changesPage, describeStep, readRequest, type Step } from "./request.ts";
 import { type PageAction, runStep } from "./steps.ts";
 import { readPage } from "./tab/read-page.ts";
@@ -33,8 +32,6 @@ export interface EngineNeeds {
   checkAddress(address: unknown): AddressCheck;
   openTab(chatId: string, url: string, driver: TabDriver): Promise<AgentPage>;
   show(chatId: string, page: AgentPage, state: TabOwnerState): void;
-  /** False while the chat's agent only reads and plans. */
-  mayAct(chatId: string): boolean;
 }
 
 interface ChatTab {
@@ -59,12 +56,10 @@ const REST_MS = 30_000;
 const NO_PAGE = 'No page is open for this chat. Start with {"action":"goto","url":"..."}.';
 const REFUSAL =
   "REFUSED. The user took over this tab: they clicked or typed in it, or pressed Take over. Do not use the browser again in this turn. Tell the user what you were about to do and ask them to continue; their next message hands the tab back.";
-const ONLY_PLANS =
-  "REFUSED. You only read and plan in this turn, so do nothing on a site. goto, scroll, find and reading the page work.";
 const TAKEN_OVER =
   "The user has taken over this tab. Reading it still works; changing it is refused until they hand it back or send a new message.";
 
-export function createBrowserEngine({ script, checkAddress, openTab, show, mayAct }: EngineNeeds) {
+export function createBrowserEngine({ script, checkAddress, openTab, show }: EngineNeeds) {
   const tabs = new Map<string, ChatTab>();
   /** How often the user has stopped each chat. */
   const stops = new Map<string, number>();
@@ -166,7 +161,6 @@ export function createBrowserEngine({ script, checkAddress, openTab, show, mayAc
 
   async function runOne(work: Work, step: Step): Promise<{ line: string; ok: boolean }> {
     if (work.tab?.takenOver && changesPage(step)) return { line: REFUSAL, ok: false };
-    if (ruleOf(step.action).does && !mayAct(work.chatId)) return { line: ONLY_PLANS, ok: false };
     const since = Date.now();
     const took = () => `(${Date.now() - since} ms)`;
     try {

@@ -3,18 +3,22 @@
  * take over. The engine is loaded when the first agent asks for it.
  */
 import { readFileSync } from "node:fs";
+import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { ChatRecord } from "../../common/contract/records/chat.ts";
 import { isUntitled, NEW_CHAT, shownName } from "../../common/rules/chats/agent-chat-name.ts";
 import { CLI_FACTS, cliOf } from "../../common/rules/clis/agent-clis.ts";
+import type { Attachments } from "../attachments/index.ts";
 import type { Domain } from "../base/domain.ts";
 import { onFirstUse } from "../base/first-use.ts";
 import type { Host } from "../base/host.ts";
 import { agentToolsDir, toolScript } from "../base/tool-scripts.ts";
 import { checkAgentBrowserTarget, type Preview } from "../preview/index.ts";
 import type { AgentCommand } from "../tools/index.ts";
-import { createPlanningChats, type TurnParticipant } from "../turns/index.ts";
+import type { TurnParticipant } from "../turns/index.ts";
+import { onlyLooks } from "./actions.ts";
 import { CALL_LIMIT_MS, MAX_REQUEST_CHARS } from "./commands/limits.ts";
+import type { BrowserReply } from "./engine.ts";
 
 export interface AgentBrowser extends Domain {
   readonly command: AgentCommand;
@@ -30,22 +34,21 @@ interface ChatNote {
 
 const MAX_TITLE_CHARS = 80;
 
-export function createAgentBrowser(
-  host: Host,
-  { preview }: { preview: Pick<Preview, "openAgentTab"> },
-): AgentBrowser {
+interface AgentBrowserNeeds {
+  preview: Pick<Preview, "openAgentTab">;
+  attachments: Pick<Attachments, "newDrop">;
+}
+
+export function createAgentBrowser(host: Host, { preview, attachments }: AgentBrowserNeeds): AgentBrowser {
   const { resourcesPath } = host.desktop.app;
   const notes = new Map<string, ChatNote>();
   const noteOf = (chatId: string) => notes.get(chatId) ?? { agent: "", chatTitle: "", folder: "" };
-
-  const planners = createPlanningChats();
 
   const engine = onFirstUse(async () => {
     const { createBrowserEngine } = await import("./engine.ts");
     return createBrowserEngine({
       script: readFileSync(join(resourcesPath, "host", "in-page.js"), "utf8"),
       checkAddress: checkAgentBrowserTarget,
-      mayAct: (chatId) => !planners.has(chatId),
       openTab(chat, url, driver) {
         const { folder, ...owner } = noteOf(chat);
         return preview.openAgentTab(url, {
@@ -62,9 +65,18 @@ export function createAgentBrowser(
   });
   const handBack = (chatId: string) => engine.loaded?.handBack(chatId);
 
+  /** A shell hands on text alone, so a command gets the path of its picture. */
+  async function withFile({ image, ...reply }: BrowserReply): Promise<BrowserReply & { file?: string }> {
+    if (!image) return reply;
+    const file = await attachments.newDrop("page.jpg");
+    await writeFile(file, Buffer.from(image, "base64"), { flag: "wx", mode: 0o600 });
+    return { ...reply, file };
+  }
+
   return {
     command: {
       name: "tamsel-browser",
+      reads: onlyLooks,
       about: ["Written by Tamsel. Lets an agent open and test web pages in the chat's own preview tab."],
       variables({ address, chat }) {
         const cli = cliOf(chat.coderChoiceId);
@@ -83,13 +95,13 @@ export function createAgentBrowser(
         maxRequestChars: MAX_REQUEST_CHARS,
         maxAnswerMs: CALL_LIMIT_MS,
         refuse: (text) => ({ ok: false, text }),
-        async answer(request, { chatId }) {
+        async answer({ toFile, ...request }, { chatId }) {
           const startedAt = host.clock.now();
           let ok = false;
           try {
             const reply = await (await engine.load()).run(chatId, request);
             ok = reply.ok;
-            return reply;
+            return toFile ? await withFile(reply) : reply;
           } finally {
             host.analytics.track("browser_automation_completed", {
               operation: "apply",
@@ -108,7 +120,6 @@ export function createAgentBrowser(
         if (turn.trigger === "user" || turn.trigger === "phone") handBack(chatId);
         // A message that the running turn takes in is one of the user's too.
         return {
-          beforeSend: () => void planners.note(turn),
           onEvent: ({ kind }) => kind === "joined" && handBack(chatId),
         };
       },

@@ -189,7 +189,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     helpers,
     shell,
     notifyAgentChat: notifications.notifyAgentChat,
-    hasCommand: (name): boolean => tools.has(name),
+    hasCommand: (...asked): boolean => tools.has(...asked),
     rememberProjects: usage.projects.remember,
   });
   const plans = createPlans({ chats });
@@ -216,7 +216,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     isPrototype: wantsRemotePrototype(host),
     newChatLevel: () => normalizeLevel(pageStore.textOf(LAST_APPROVAL_KEY)),
   });
-  const agentBrowser = createAgentBrowser(host, { preview });
+  const agentBrowser = createAgentBrowser(host, { preview, attachments });
   const mac = createMac(host, {
     backend,
     notifications,

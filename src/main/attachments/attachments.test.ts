@@ -7,7 +7,6 @@ import {
   renameSync,
   rmSync,
   statSync,
-  symlinkSync,
   writeFileSync,
 } from "node:fs";
 import { dirname, join } from "node:path";
@@ -35,7 +34,7 @@ test("an edit through a plain second name reaches the file itself, also when it 
   const clock = turnedClock(Date.now());
   const places = [scratchFolder(t)];
   if (existsSync("/dev/shm")) {
-    // A temporary folder on a disk of its own, where no hard link leads to the user's file.
+    // On a disk of its own, where no hard link leads to the user's file.
     const other = mkdtempSync("/dev/shm/drops-");
     t.after(() => rmSync(other, { recursive: true }));
     places.push(other);
@@ -45,7 +44,7 @@ test("an edit through a plain second name reaches the file itself, also when it 
     renameSync(`${path}.new`, path);
   };
   mkdirSync(join(folder, "Téléchargements"));
-  for (const temporary of places)
+  for (const place of places)
     for (const [name, save] of [
       ["отчёт.md", writeFileSync],
       ["Téléchargements/notes.md", writeFileSync],
@@ -53,27 +52,17 @@ test("an edit through a plain second name reaches the file itself, also when it 
     ] as const) {
       const file = join(folder, name);
       writeFileSync(file, "old");
-      const drops = createDropFolder(temporary, clock);
+      const drops = createDropFolder(join(place, "drops"), clock);
       const staged = await drops.stage(file);
       assert.match(staged, /^[\x20-\x7e]+$/);
       save(staged, "new");
-      assert.equal(readFileSync(file, "utf8"), "new", `${temporary} ${name}`);
+      assert.equal(readFileSync(file, "utf8"), "new", `${place} ${name}`);
 
       await clock.turn(25 * 3600_000);
-      await drops.folder();
+      await drops.newPath("");
       assert.deepEqual([existsSync(staged), readFileSync(file, "utf8")], [false, "new"]);
     }
   await assert.rejects(createDropFolder(folder, clock).stage(folder), /That is not a file/);
-});
-
-test("a link in the drop folder's place is neither swept nor written through", async (t) => {
-  const folder = scratchFolder(t);
-  mkdirSync(join(folder, "work"));
-  writeFileSync(join(folder, "work", "1-notes"), "mine");
-  symlinkSync(join(folder, "work"), join(folder, "tamsel-agent-drops"));
-  const staged = await createDropFolder(folder, turnedClock()).stage(join(folder, "work", "1-notes"));
-  assert.ok(existsSync(join(folder, "work", "1-notes")));
-  assert.ok(!staged.startsWith(join(folder, "tamsel-agent-drops/")));
 });
 
 test("pasted text and pictures live as long as a chat that has them, and no longer", async (t) => {

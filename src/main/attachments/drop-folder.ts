@@ -3,12 +3,11 @@
  * has a name that a model would misspell gets a plain second one.
  */
 import { constants } from "node:fs";
-import { chmod, copyFile, link, lstat, mkdir, readdir, realpath, rm, stat, symlink } from "node:fs/promises";
+import { copyFile, link, lstat, mkdir, readdir, realpath, rm, stat, symlink } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import type { Clock } from "../base/clock.ts";
 
 const PLAIN_NAME = /^[\x20-\x7e]+$/;
-const FOLDER_NAME = "tamsel-agent-drops";
 const KEEP_MS = 24 * 60 * 60 * 1000;
 
 /** For any name, one that is safe on every disk and that a model writes as it stands. */
@@ -20,26 +19,23 @@ export function plainName(name: string): string {
   return plain || "drop.png";
 }
 
-/** Its functions throw what the disk says. */
-export function createDropFolder(temporaryFolder: string, clock: Clock) {
+/**
+ * Its functions throw what the disk says. The folder must be one that no agent's sandbox may write to, or an agent could
+ * change what another one is shown.
+ */
+export function createDropFolder(folder: string, clock: Clock) {
   let lastStamp = 0;
 
-  async function folder(): Promise<string> {
-    const own = await ownFolder(temporaryFolder);
-    await sweep(own, clock.now() - KEEP_MS);
-    return own;
-  }
-
   async function newPath(name: string): Promise<string> {
-    const own = await folder();
+    await mkdir(folder, { recursive: true, mode: 0o700 });
+    await sweep(folder, clock.now() - KEEP_MS);
     // Two names in another script can have the same plain form.
     lastStamp = Math.max(clock.now(), lastStamp + 1);
-    return join(own, `${lastStamp}-${plainName(name)}`);
+    return join(folder, `${lastStamp}-${plainName(name)}`);
   }
 
   return {
-    /** Whatever lies in it is removed after a day. */
-    folder,
+    /** Whatever lies there is removed after a day. */
     newPath,
 
     /**
@@ -65,20 +61,6 @@ async function linked(target: string, path: string, type: "junction" | "file"): 
     () => true,
     () => false,
   );
-}
-
-/** All users share the temporary folder, so the usual name may be somebody else's folder, or a link to one of ours. */
-async function ownFolder(temporaryFolder: string): Promise<string> {
-  const user = process.getuid?.();
-  for (const name of [FOLDER_NAME, `${FOLDER_NAME}-${user}`]) {
-    const folder = join(temporaryFolder, name);
-    await mkdir(folder, { recursive: true, mode: 0o700 }).catch(() => {});
-    const found = await lstat(folder);
-    if (!found.isDirectory() || (user !== undefined && found.uid !== user)) continue;
-    await chmod(folder, 0o700);
-    return folder;
-  }
-  throw new Error(`Tamsel has no folder of its own in ${temporaryFolder}.`);
 }
 
 /** Goes by the time in a name, since a link has the age of the file that it names. */

@@ -1,7 +1,6 @@
 /** The files that go with a message: picking, saving and capturing them, and handing pictures to the model. */
 import { existsSync } from "node:fs";
 import { stat, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { zpAgent } from "../../common/contract/agents.ts";
 import type { Answer, Cancelable } from "../../common/contract/answers.ts";
@@ -36,8 +35,8 @@ const CANCELED = { ok: false, canceled: true } as const;
 
 export interface Attachments extends Domain {
   readonly participant: TurnParticipant;
-  /** For files that an agent is shown by their path. Each lies there for a day. */
-  dropFolder(): Promise<string>;
+  /** The path of a new file that an agent is shown by it. The file lies there for a day. */
+  newDrop(name: string): Promise<string>;
 }
 
 export function createAttachments(
@@ -45,7 +44,7 @@ export function createAttachments(
   { shell, chats }: { shell: Pick<AgentShell, "resolveExecutable">; chats: Pick<Chats, "readChat"> },
 ): Attachments {
   const { desktop, mainWindow, env } = host;
-  const drops = createDropFolder(env.TMPDIR || tmpdir(), host.clock);
+  const drops = createDropFolder(join(host.dataDir, "agent-drops"), host.clock);
   const kept = createKeptFiles(host.dataDir, host.clock);
   const pastes = join(host.dataDir, PASTES_FOLDER);
   const quitting = new AbortController();
@@ -125,7 +124,7 @@ export function createAttachments(
 
   return {
     operations,
-    dropFolder: drops.folder,
+    newDrop: drops.newPath,
     participant: {
       name: "attachments",
       begin(turn) {

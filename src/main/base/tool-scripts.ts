@@ -14,6 +14,11 @@ export function userHome(env = process.env): string {
   return env.TAMSEL_HOME || homedir();
 }
 
+/** An agent that only reads runs this script, so Node lets it neither write files nor start programs. */
+export function canOnlyPrint(): boolean {
+  return process.permission?.has("fs.write") === false;
+}
+
 /** `resourcesPath` is that of `desktop.app`. */
 export function agentToolsDir(resourcesPath: string): string {
   return join(resourcesPath, "agent-tools");

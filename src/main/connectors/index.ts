@@ -65,6 +65,8 @@ export function createConnectors(host: Host, needs: ConnectorsNeeds): Connectors
   return {
     command: {
       name: "tamsel-connectors",
+      // Each tool says for itself whether it reads: see `tool-calls.ts`.
+      reads: () => true,
       olderNames: ["quenbar-connectors"],
       about: ["Written by Tamsel. Uses accounts selected for the active chat turn."],
       // The command itself has a key of its own, which works only while a turn runs. This socket is for the bridges.

@@ -14,7 +14,7 @@ import { type AgentShell, gitBashOf } from "../clis/index.ts";
 import type { Helpers } from "../helpers/index.ts";
 import type { Notifications } from "../notifications/index.ts";
 import { type FolderUser, isInside, projectDir } from "../projects/index.ts";
-import type { AgentCommand } from "../tools/index.ts";
+import type { AgentCommand, Tools } from "../tools/index.ts";
 import type { TurnParticipant, Turns } from "../turns/index.ts";
 import { createBackgroundTasks, placeOf } from "./background-tasks.ts";
 import { chatJobs } from "./chat-jobs.ts";
@@ -31,8 +31,7 @@ export interface JobsNeeds extends Pick<Notifications, "notifyAgentChat"> {
   shell: AgentShell;
   /** The Tasks list shows them too. */
   helpers: Pick<Helpers, "list" | "clearEnded">;
-  /** Whether agents have that command. */
-  hasCommand(name: string): boolean;
+  hasCommand: Tools["has"];
   /** The window has named its projects. */
   rememberProjects(repoPaths: string[]): unknown;
 }

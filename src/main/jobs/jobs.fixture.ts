@@ -41,7 +41,7 @@ export function jobsBeside(app: OpenAgents, clock = hurried) {
     rememberProjects() {},
     notifyAgentChat: (_, ...notice) => void notices.push(notice),
     helpers: { list: () => [], clearEnded: () => 0 },
-    hasCommand: (name): boolean => tools.has(name),
+    hasCommand: (...asked): boolean => tools.has(...asked),
   });
   const plans = createPlans(rooms);
   const tools = createTools(host, { commands: [jobs.command, plans.command] });

@@ -6,6 +6,7 @@ import { within } from "../base/clock.ts";
 import type { Host } from "../base/host.ts";
 import type { Chats, Cut } from "../chats/index.ts";
 import { isReadOnly } from "../clis/index.ts";
+import type { Tools } from "../tools/index.ts";
 import { resumeLine, type Turn, type TurnHooks, type TurnParticipant, type Turns } from "../turns/index.ts";
 import type { ChatJobs } from "./chat-jobs.ts";
 import type { JobWatch } from "./job-watch.ts";
@@ -25,7 +26,7 @@ interface ParticipantParts {
   turns: Turns;
   watch: JobWatch;
   jobsOf(address: ChatAddress): ChatJobs;
-  hasCommand(name: string): boolean;
+  hasCommand: Tools["has"];
 }
 
 export function createJobParticipant(
@@ -45,8 +46,9 @@ export function createJobParticipant(
     return {
       wrap(agent) {
         const jobs = jobsOf(address);
-        const readOnly = isReadOnly(turn.settings.mode);
-        const instructions = threadInstructions({ cli, readOnly, root: jobs.root, hasCommand });
+        const onlyReads = isReadOnly(turn.settings.mode);
+        const has = (command: string) => hasCommand(command, { onlyReads });
+        const instructions = threadInstructions({ cli, onlyReads, root: jobs.root, has });
         stamp = createHash("sha256").update(instructions).digest("hex");
         const jobTurn = new AgentJobTurn({
           agent,
@@ -56,7 +58,7 @@ export function createJobParticipant(
           notes: new InterimNotes(turn, chats),
           sessionId: chat.sessionId,
           isTold: knows.told.jobs?.[0] === stamp,
-          canSchedule: hasCommand("tamsel-schedule"),
+          canSchedule: has("tamsel-schedule"),
           redact: turn.redact,
           isQuitting: host.quit.isQuitting,
           onResume: (reason, attempt) => log(resumeLine({ chatId, reason, attempt })),

@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { mkdirSync } from "node:fs";
+import { join } from "node:path";
 import { before, type TestContext, test } from "node:test";
 import { BUILD } from "../../../scripts/build.ts";
 import type { PlayedItem } from "../../../stand-ins/backend/played-window.ts";
@@ -11,7 +12,7 @@ import { hostedBackend } from "../backend/backend.fixture.ts";
 import { type HostChanges, hostIn } from "../base/host.fixture.ts";
 import { callsFrom } from "../base/page-calls.fixture.ts";
 import { createTools } from "../tools/index.ts";
-import { agentsFor, onDisk, type Script } from "../turns/agents.fixture.ts";
+import { agentsFor, onDisk } from "../turns/agents.fixture.ts";
 import { createMac, type MacNeeds } from "./index.ts";
 
 const bounds = { x: 0, y: 0, width: 800, height: 600 };
@@ -35,7 +36,7 @@ function macOn(t: TestContext, os: Os, needs: Partial<MacNeeds> = {}, changes: H
   const mac = createMac(host, {
     backend: { backendRequest: async () => ({ status: 0 }) },
     notifications: { showCard: () => ({ close() {} }) },
-    attachments: { dropFolder: async () => folder },
+    attachments: { newDrop: async (name) => join(folder, name) },
     openPrivacySettings: async () => true,
     consent: { isGiven: () => true, give() {} },
     ...needs,
@@ -93,27 +94,6 @@ test("a chat that the user stops loses the Mac until the user writes again, what
   assert.equal(await run("read"), false);
   await app.zp.chatSend({ ...chat, text: "Go on" });
   assert.equal(await run("read"), true);
-});
-
-test("a Planner's agent reads the Mac and changes nothing on it", async (t) => {
-  const { mac } = macOn(t, "darwin", {
-    backend: { backendRequest: async () => ({ status: 200, data: { ok: true, lines: [] } }) },
-  });
-  const app = agentsFor(t, { participants: [mac.participant] });
-  const chat = await app.newChat();
-  const { answer } = mac.commands[0]!.socket!;
-  const done: unknown[] = [];
-  const tryBoth: Script = async () => {
-    for (const command of ["read", "open"]) {
-      const reply = await answer({ command, args: { app: "Mail" } }, chat);
-      done.push((reply as { ok: boolean }).ok);
-    }
-    return undefined;
-  };
-  app.engine.next.push(tryBoth, tryBoth);
-  await app.zp.chatSend({ ...chat, text: "Look", settings: { mode: "planner" } });
-  await app.zp.chatSend({ ...chat, text: "Do it", settings: { mode: "build" } });
-  assert.deepEqual(done, [true, false, true, true]);
 });
 
 test("off a Mac no agent gets the command, and Wren is told why it can't see or act", async (t) => {

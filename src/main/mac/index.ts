@@ -16,12 +16,12 @@ import type { Host } from "../base/host.ts";
 import { refusalOf } from "../base/page-registry.ts";
 import type { Notifications } from "../notifications/index.ts";
 import type { AgentCommand } from "../tools/index.ts";
-import { createPlanningChats, type TurnParticipant } from "../turns/index.ts";
+import type { TurnParticipant } from "../turns/index.ts";
 import type { Voice } from "../voice/index.ts";
 import { CALL_LIMIT_MS, MAX_REQUEST_CHARS } from "./command/limits.ts";
 import { BAR, createWrenControl } from "./control/control.ts";
 import { createWrenScreen } from "./screen/screen.ts";
-import { createWrenMacWorker } from "./worker/worker.ts";
+import { createWrenMacWorker, LOOKING } from "./worker/worker.ts";
 
 const APP_NAME = "Tamsel";
 const PROMPT_MS = 3000;
@@ -31,7 +31,7 @@ const NOT_A_MAC = "Seeing the screen and using other apps works only on a Mac.";
 export interface MacNeeds {
   backend: Pick<Backend, "backendRequest">;
   notifications: Pick<Notifications, "showCard">;
-  attachments: Pick<Attachments, "dropFolder">;
+  attachments: Pick<Attachments, "newDrop">;
   openPrivacySettings(pane: "accessibility" | "screenRecording"): Promise<boolean>;
   /** Whether Wren may see the screen and use the Mac. */
   consent: Voice["screenConsent"];
@@ -53,7 +53,6 @@ export function createMac(host: Host, needs: MacNeeds): Mac {
   const controlCaller = lastCaller<ControlEvent>((page, event) =>
     pages.pushTo(page, members.control.onEvent, event),
   );
-  const planners = createPlanningChats();
   let escIsHeard = true;
 
   async function ask(method: string, path: string, body: object | null, timeoutMs: number): Promise<unknown> {
@@ -99,13 +98,13 @@ export function createMac(host: Host, needs: MacNeeds): Mac {
     clock,
     control,
     capture: screen.capture,
-    mayAct: (chatId) => !planners.has(chatId),
-    saveDir: needs.attachments.dropFolder,
+    newDrop: needs.attachments.newDrop,
     writeFile: (file, bytes) => writeFile(file, bytes, { flag: "wx", mode: 0o600 }),
   });
 
   const command: AgentCommand = {
     name: "tamsel-mac",
+    reads: ({ command }) => LOOKING.includes(textOf(command)) || LOOKING.join(", "),
     about: ["Written by Tamsel. Lets an agent read the user's screen and use other Mac apps."],
     socket: {
       name: "wren-mac.sock",
@@ -128,7 +127,6 @@ export function createMac(host: Host, needs: MacNeeds): Mac {
         // Only the user's own words take a stop back.
         if (turn.trigger === "user" || turn.trigger === "phone") worker.handBack(chatId);
         return {
-          beforeSend: () => void planners.note(turn),
           onEvent: ({ kind }) => void (kind === "joined" && worker.handBack(chatId)),
         };
       },

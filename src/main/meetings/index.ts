@@ -90,6 +90,7 @@ export function createMeetings(host: Host, needs: MeetingsNeeds): Meetings {
   const commands: AgentCommand[] = [
     {
       name: "tamsel-meetings",
+      reads: () => true,
       olderNames: ["quenbar-meetings"],
       about: [
         "Written by Tamsel. Lets an agent read the meetings the user recorded",

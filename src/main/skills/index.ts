@@ -38,6 +38,7 @@ export function createSkills(host: Host, needs: SkillsNeeds): Skills {
       instructionTexts({ ...place, home, env: { ...host.env, ...login } }),
     command: {
       name: "tamsel-skills",
+      reads: () => true,
       about: ["Written by Tamsel. Lets an agent read the skills of your other agents."],
     },
     participants: { guides: guides(host, needs, catalog), namedSkills: namedSkills(host, needs, catalog) },

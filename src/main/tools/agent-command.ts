@@ -6,6 +6,12 @@ import type { SocketOptions } from "../base/socket-server.ts";
 export interface AgentCommand {
   /** Such as "tamsel-job". It runs the script that the build makes of `<name>-cli.tool.ts`. */
   name: string;
+  /**
+   * Which requests an agent that only reads may make: true, or else what it may ask for, such as "see, list and read".
+   * Without this such an agent doesn't have the command. With it, the script can print, and neither write nor start
+   * anything. A database is no file to Node, so a command that opens one does so to read only.
+   */
+  reads?(request: Fields): true | string;
   /** Instruction files of older projects still use these. */
   olderNames?: readonly string[];
   /** Not for Windows. */

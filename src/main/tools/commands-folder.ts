@@ -1,6 +1,6 @@
 /**
- * The folder at the front of every agent's PATH. A wrapper in it only starts its script with the app's own Node, so
- * the user's computer needs none.
+ * The folder at the front of an agent's PATH. A wrapper in it only starts its script with the app's own Node, so the
+ * user's computer needs none.
  */
 import { chmodSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
@@ -15,21 +15,25 @@ export interface CommandsFolder {
   folder: string;
   execPath: string;
   toolsDir: string;
+  /** For agents that only read: Node itself keeps the scripts from writing files and from starting programs. */
+  onlyReads: boolean;
 }
+
+const TO_PRINT = ["--permission", "--allow-fs-read=*"];
 
 /**
  * Writes the command's files where they are missing or name another copy of the app, so an agent that already runs
  * gets the new ones at its next call. Answers the wrapper that the system itself can start. Throws what the disk says.
  */
 export function writeToolCommand(place: CommandsFolder, command: AgentCommand): string {
-  const { os, folder, execPath, toolsDir } = place;
-  const words = [execPath, toolScript(toolsDir, `${command.name}-cli`)];
+  const { os, folder, execPath, toolsDir, onlyReads } = place;
+  const words = [execPath, ...(onlyReads ? TO_PRINT : []), toolScript(toolsDir, `${command.name}-cli`)];
   for (const name of [command.name, ...(command.olderNames ?? [])]) {
     // Windows gets both: Git Bash runs the first, PowerShell and cmd.exe the second.
     keepProgram(join(folder, name), shellWrapper(command.about, words));
     if (os === "win32") keepProgram(join(folder, `${name}.cmd`), batchWrapper(command.about, words));
   }
-  const { shadow } = command;
+  const shadow = onlyReads ? undefined : command.shadow;
   for (const name of shadow?.names ?? [])
     keepProgram(join(folder, name), shadowWrapper(folder, command.about, words, shadow!));
   return join(folder, os === "win32" ? `${command.name}.cmd` : command.name);

@@ -15,6 +15,7 @@ console.log(process.env.TAMSEL_GREETING, JSON.stringify(asked.answer), process.e
 
 export const greet: AgentCommand = {
   name: "tamsel-greet",
+  reads: ({ who }) => who !== "everybody" || "greeting one person",
   olderNames: ["quenbar-greet"],
   about: ["Written by Tamsel. Greets."],
   variables: () => ({ TAMSEL_GREETING: "Hello" }),
@@ -29,7 +30,7 @@ export const greet: AgentCommand = {
 };
 
 /** The app lies in a folder whose name a shell would expand and run. */
-export async function openGreet(folder: string) {
+export async function openGreet(folder: string, others: AgentCommand[] = []) {
   const resourcesPath = join(folder, "it's $HOME `touch ran` 100%PATH%");
   const execPath = join(resourcesPath, "node");
   const log: string[] = [];
@@ -40,8 +41,8 @@ export async function openGreet(folder: string) {
     log: (line) => log.push(line),
   });
   mkdirSync(host.dataDir);
-  const tools = createTools(host, { commands: [greet] });
+  const tools = createTools(host, { commands: [greet, ...others] });
   const close = () => tools.quitSteps?.stopIntake?.sockets?.();
   await tools.startSteps?.serve?.sockets?.();
-  return { participants: [tools.participant], bin: join(host.dataDir, "agent-bin"), log, close };
+  return { tools, participants: [tools.participant], bin: join(host.dataDir, "agent-bin"), log, close };
 }

@@ -25,35 +25,40 @@ const UNKNOWN_CALLER = "Tamsel does not know this chat. Send it a message in Tam
 
 const PLAN_IS_OVER = "The Planner turn that you work for is over, and Tamsel's commands with it.";
 
+const ONLY_PLANS = "REFUSED. You only read and plan in this turn, so nothing of this was done.";
+
 export interface Tools extends Domain {
   readonly participant: TurnParticipant;
-  /** Whether agents may be told of that command. */
-  has(commandName: string): boolean;
+  /** Whether an agent may be told of that command. */
+  has(commandName: string, agent: { onlyReads: boolean }): boolean;
   /** For an agent that runs outside a chat, and so has no socket. Answers the commands' folder. */
   installCommands(): string;
 }
 
 export function createTools(host: Host, { commands }: { commands: readonly AgentCommand[] }): Tools {
   const { execPath, resourcesPath } = host.desktop.app;
-  // One folder serves every chat. A chat's file never names it, since that file may have come with a clone.
-  const place: CommandsFolder = {
+  // Two folders serve all chats. A chat's file never names one, since that file may have come with a clone.
+  const placeFor = ({ onlyReads }: { onlyReads: boolean }): CommandsFolder => ({
     os: host.os,
-    folder: join(host.dataDir, "agent-bin", "commands"),
+    folder: join(host.dataDir, "agent-bin", onlyReads ? "reading" : "commands"),
     execPath,
     toolsDir: agentToolsDir(resourcesPath),
-  };
+    onlyReads,
+  });
   const keys = createChatKeys();
   /** Only while such a turn runs does every command know that the chat only reads. */
   const planners = createPlanningChats();
   const servers = new Map(
-    commands.flatMap(({ socket }) =>
-      socket ? [[socket, serverFor(host, socket, { keys, planners })] as const] : [],
+    commands.flatMap(({ socket, reads }) =>
+      socket ? [[socket, serverFor(host, socket, { keys, planners, reads })] as const] : [],
     ),
   );
 
   /** A command that can't be written is missing for this turn, and no more. */
   function variablesOf(command: AgentCommand, caller: Caller, chat: ChatRecord) {
-    const { onlyReads: _, ...address } = caller;
+    const { onlyReads, ...address } = caller;
+    if (onlyReads && !command.reads) return {};
+    const place = placeFor(caller);
     try {
       const wrapper = writeToolCommand(place, command);
       return {
@@ -86,9 +91,13 @@ export function createTools(host: Host, { commands }: { commands: readonly Agent
     Promise.all([...servers.values()].map(step));
 
   return {
-    has: (commandName) =>
-      commands.some(({ name, isOffered }) => name === commandName && (isOffered?.() ?? true)),
+    has: (commandName, { onlyReads }) =>
+      commands.some(
+        ({ name, reads, isOffered }) =>
+          name === commandName && (reads || !onlyReads) && (isOffered?.() ?? true),
+      ),
     installCommands() {
+      const place = placeFor({ onlyReads: false });
       for (const command of commands) writeToolCommand(place, command);
       return place.folder;
     },
@@ -109,18 +118,23 @@ export function createTools(host: Host, { commands }: { commands: readonly Agent
   };
 }
 
-function serverFor(
-  host: Host,
-  socket: CommandSocket,
-  { keys, planners }: { keys: ChatKeys; planners: ReturnType<typeof createPlanningChats> },
-): SocketServer {
+interface Gate extends Pick<AgentCommand, "reads"> {
+  keys: ChatKeys;
+  planners: ReturnType<typeof createPlanningChats>;
+}
+
+function serverFor(host: Host, socket: CommandSocket, { keys, planners, reads }: Gate): SocketServer {
   return createSocketServer(host, {
     ...socket,
     answer(sent) {
       const { chat, key, ...request } = fieldsOf(sent);
       const caller = keys.chatOf(chat, key);
       if (!caller) throw new Error(UNKNOWN_CALLER);
-      if (caller.onlyReads && !planners.has(caller.chatId)) throw new Error(PLAN_IS_OVER);
+      if (caller.onlyReads) {
+        if (!planners.has(caller.chatId)) throw new Error(PLAN_IS_OVER);
+        const answer = reads?.(request) ?? "nothing of this command";
+        if (answer !== true) throw new Error(`${ONLY_PLANS} What works: ${answer}.`);
+      }
       return socket.answer(request, { repoPath: caller.repoPath, chatId: caller.chatId });
     },
   });

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { openStage } from "../../../stand-ins/stage.ts";
@@ -7,13 +7,14 @@ import { scratchFolder } from "../../../test/folders.ts";
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import { askApp } from "../base/socket-client.ts";
 import { agentsFor, onDisk } from "../turns/agents.fixture.ts";
+import type { AgentCommand } from "./agent-command.ts";
 import { writeToolCommand } from "./commands-folder.ts";
 import { greet, LIMITS, openGreet } from "./greet.fixture.ts";
 
 const POSIX = { skip: process.platform === "win32" };
 
-async function withGreet(t: TestContext) {
-  const opened = await openGreet(scratchFolder(t));
+async function withGreet(t: TestContext, others?: AgentCommand[]) {
+  const opened = await openGreet(scratchFolder(t), others);
   t.after(opened.close);
   return opened;
 }
@@ -40,6 +41,70 @@ test(
     assert.equal(lastWords(chat), `Hello [{"who":"again"},"${chat.chatId}"] ••••••`);
     const asked = stage.calls("claude").filter(({ input }) => /One|Two/.test(input.join("")));
     assert.equal(asked.length, 1);
+  },
+);
+
+test(
+  "an agent that only reads has the commands that say what it may ask, and nothing else",
+  POSIX,
+  async (t) => {
+    const asked: unknown[] = [];
+    const paint: AgentCommand = {
+      name: "tamsel-paint",
+      about: ["Paints."],
+      variables: () => ({ TAMSEL_PAINT: "red" }),
+      socket: {
+        ...greet.socket!,
+        name: "agent-paint.sock",
+        prefix: "TAMSEL_PAINT",
+        answer: (to) => asked.push(to),
+      },
+    };
+    const { tools, participants } = await withGreet(t, [paint]);
+    const app = agentsFor(t, { participants });
+    const chat = await app.newChat({ mode: "planner" });
+    const answers: unknown[] = [];
+    app.engine.next.push(async ({ options: { env = {} } }) => {
+      const { TAMSEL_GREET_SOCK: greets = "", TAMSEL_GREET_CHAT: id, TAMSEL_GREET_KEY: key, PATH = "" } = env;
+      const [commands = ""] = PATH.split(":");
+      answers.push(
+        readdirSync(commands),
+        Object.keys(env).filter((name) => name.includes("PAINT")),
+      );
+      const paints = greets.replace("greet", "paint");
+      for (const [path, who] of [
+        [greets, "Ada"],
+        [greets, "everybody"],
+        [paints, "Ada"],
+      ] as const) {
+        const reply = await askApp(path, { chat: id, key, who }, LIMITS);
+        answers.push(reply.ok && reply.answer);
+      }
+      return undefined;
+    });
+    await app.zp.chatSend({ ...chat, text: "Plan" });
+
+    const refused = (what: string) => ({
+      ok: false,
+      error: `REFUSED. You only read and plan in this turn, so nothing of this was done. What works: ${what}.`,
+    });
+    assert.deepEqual(answers, [
+      ["quenbar-greet", "tamsel-greet"],
+      [],
+      [{ who: "Ada" }, chat.chatId],
+      refused("greeting one person"),
+      refused("nothing of this command"),
+    ]);
+    assert.deepEqual(asked, []);
+    const knows = (onlyReads: boolean) =>
+      ["tamsel-greet", "tamsel-paint"].map((name) => tools.has(name, { onlyReads }));
+    assert.deepEqual(
+      [knows(true), knows(false)],
+      [
+        [true, false],
+        [true, true],
+      ],
+    );
   },
 );
 
@@ -123,7 +188,8 @@ test(
 
 test("Windows gets a batch twin in which no % is expanded, and an app that moved rewrites it", (t) => {
   const folder = scratchFolder(t);
-  const place = { os: "win32", folder, execPath: "C:\\Old\\node.exe", toolsDir: "tools" } as const;
+  const program = { execPath: "C:\\Old\\node.exe", toolsDir: "tools" };
+  const place = { os: "win32", folder, ...program, onlyReads: false } as const;
   writeToolCommand(place, greet);
 
   const wrapper = writeToolCommand({ ...place, execPath: "C:\\100%PATH%\\node.exe" }, greet);

@@ -9,6 +9,8 @@ export interface Reply {
   text: string;
   /** A JPEG in base 64; empty without one. */
   image: string;
+  /** Where the picture lies in its place, for a request with `toFile`. */
+  file: string;
 }
 
 const NOT_HERE =
@@ -16,15 +18,17 @@ const NOT_HERE =
 
 const TOO_SLOW = "The Tamsel app did not answer within 2 minutes.";
 
+const failure = (text: string): Reply => ({ ok: false, text, image: "", file: "" });
+
 /** Every failure is a reply too, in words for the agent. */
 export async function askBrowser(request: object): Promise<Reply> {
   const { TAMSEL_BROWSER_SOCK, TAMSEL_BROWSER_CHAT } = process.env;
-  if (!TAMSEL_BROWSER_SOCK || !TAMSEL_BROWSER_CHAT) return { ok: false, text: NOT_HERE, image: "" };
+  if (!TAMSEL_BROWSER_SOCK || !TAMSEL_BROWSER_CHAT) return failure(NOT_HERE);
   const asked = await askAsChat("TAMSEL_BROWSER", request, {
     timeoutMs: CALL_LIMIT_MS,
     maxAnswerChars: MAX_REPLY_CHARS,
   });
-  if (!asked.ok) return { ok: false, text: sentenceFor(asked, TOO_SLOW), image: "" };
-  const { ok, text, image } = fieldsOf(asked.answer);
-  return { ok: ok === true, text: textOf(text), image: textOf(image) };
+  if (!asked.ok) return failure(sentenceFor(asked, TOO_SLOW));
+  const { ok, text, image, file } = fieldsOf(asked.answer);
+  return { ok: ok === true, text: textOf(text), image: textOf(image), file: textOf(file) };
 }

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { readFileSync } from "node:fs";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { before, type TestContext, test } from "node:test";
 import { Client } from "@modelcontextprotocol/sdk/client/index.js";
@@ -46,11 +46,11 @@ async function openBrowser(t: TestContext) {
     maxRequestChars: 1000,
     maxAnswerMs: 60_000,
     answer(asked) {
-      const { observe } = asked as { observe?: string };
+      const { observe, toFile } = asked as { observe?: string; toFile?: boolean };
       return {
         ok: observe !== "none",
         text: JSON.stringify(asked),
-        ...(observe === "screenshot" && { image: PICTURE }),
+        ...(observe === "screenshot" && (toFile ? { file: "/drops/page.jpg" } : { image: PICTURE })),
       };
     },
   });
@@ -116,10 +116,10 @@ test("garbage on its input leaves the MCP server running", async () => {
   );
 });
 
-test("the command saves a picture, and says so when the app is closed", async (t) => {
+test("the command saves a picture where nothing lies yet, and says so when the app is closed", async (t) => {
   const { env, dataDir, close } = await openBrowser(t);
-  const run = async (words: string[], variables: Record<string, string> = env) => {
-    const program = { command: process.execPath, args: [scriptOf("tamsel-browser-cli"), ...words] };
+  const run = async (words: string[], variables: Record<string, string> = env, flags: string[] = []) => {
+    const program = { command: process.execPath, args: [...flags, scriptOf("tamsel-browser-cli"), ...words] };
     const { stdout, code } = await runProgram(
       { ...program, env: variables, cwd: dataDir },
       { timeoutMs: 60_000 },
@@ -129,6 +129,13 @@ test("the command saves a picture, and says so when the app is closed", async (t
   const file = join(dataDir, "shot.jpg");
   assert.deepEqual(await run(["screenshot", "shot.jpg"]), [0, `Screenshot saved to ${file}`]);
   assert.equal(readFileSync(file, "utf8"), "a picture");
+  writeFileSync(file, "mine");
+  assert.equal((await run(["screenshot", "shot.jpg"]))[0], 1);
+  assert.equal(readFileSync(file, "utf8"), "mine");
+  const asPlanner = (...words: string[]) => run(words, env, ["--permission", "--allow-fs-read=*"]);
+  assert.deepEqual(await asPlanner("screenshot"), [0, "Screenshot saved to /drops/page.jpg"]);
+  assert.equal((await asPlanner("screenshot", "new.jpg"))[0], 1);
+  assert.equal(existsSync(join(dataDir, "new.jpg")), false);
   assert.equal((await run(["console"]))[0], 1);
   assert.deepEqual([(await run(["help"]))[0], (await run(["dance"]))[0]], [0, 2]);
   close();

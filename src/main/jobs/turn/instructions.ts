@@ -8,13 +8,12 @@ const BROWSES =
 
 interface ToolRow {
   command: string;
-  changesThings?: true;
   line: string;
   /** For an agent that gets it as an MCP server: see `engine/setup/turn-mcp-servers.ts`. */
   lineForMcp?: string;
 }
 
-/** An agent hears of a tool only when the app has the command that provides it. */
+/** An agent hears of a tool only when it has the command that provides it. */
 const TOOLS: ToolRow[] = [
   {
     command: "tamsel-browser",
@@ -39,17 +38,14 @@ const TOOLS: ToolRow[] = [
   },
   {
     command: "tamsel-checks",
-    changesThings: true,
     line: "`tamsel-checks find <feature>` lists the checks that a repository has for it. Look there before you write a new one.",
   },
   {
     command: "tamsel-plan",
-    changesThings: true,
     line: "`tamsel-plan` shows the user a step list for work of three or more steps (set, start, done, skip).",
   },
   {
     command: "tamsel-schedule",
-    changesThings: true,
     line: "`tamsel-schedule` does something later or on a schedule. Never promise to come back later without one.",
   },
 ];
@@ -69,21 +65,20 @@ const SUBAGENTS: Partial<Record<AgentCli | "", { start?: string; message: string
 
 interface Audience {
   cli: AgentCli | "";
-  readOnly: boolean;
+  onlyReads: boolean;
   root: string;
-  hasCommand(name: string): boolean;
+  /** Whether this agent has that command. */
+  has(command: string): boolean;
 }
 
-export function threadInstructions({ cli, readOnly, root, hasCommand }: Audience): string {
-  const canRun = !readOnly || plansWithShell(cli);
-  const tools = TOOLS.filter(
-    (tool) => canRun && hasCommand(tool.command) && !(readOnly && tool.changesThings),
-  );
+export function threadInstructions({ cli, onlyReads, root, has }: Audience): string {
+  const canRun = !onlyReads || plansWithShell(cli);
+  const tools = canRun ? TOOLS.filter(({ command }) => has(command)) : [];
   const takesMcp = cli === "claude" || cli === "codex";
   const list = tools.map(({ line, lineForMcp }) => `\n- ${(takesMcp && lineForMcp) || line}`).join("");
   return [
     list && `\nTamsel tools, all on your PATH; run \`<command> help\` before first use:${list}`,
-    readOnly ? "" : jobInstructions(root, cli),
+    onlyReads ? "" : jobInstructions(root, cli),
     CHOICES_INSTRUCTIONS,
   ].join("");
 }

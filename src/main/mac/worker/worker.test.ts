@@ -38,8 +38,7 @@ function openWorker() {
       bounds: { x: 100, y: 0, width: 1920, height: 1080 },
       perPixel: 1.224,
     }),
-    mayAct: () => true,
-    saveDir: async () => "/drops",
+    newDrop: async (name) => `/drops/${name}`,
     writeFile: async (file) => void saved.push(file),
   });
   const ask = (chat: string, command: string, args: object = {}) => worker.handle({ chat, command, args });
@@ -112,7 +111,7 @@ test("the last step to send, buy or delete is the user's, and an agent can't con
 test("a screenshot is a file, with the way from its pixels to the screen's points", async () => {
   const { ask, saved } = openWorker();
   const { text } = await ask("a", "see");
-  assert.match(saved[0]!, /^\/drops\/wren-mac-\d+\.png$/);
+  assert.deepEqual(saved, ["/drops/screen.png"]);
   assert.match(
     text,
     /One pixel is 1\.224 screen points: click x = 100 \+ pixel x \* 1\.224, y = 0 \+ pixel y/,

@@ -2,7 +2,6 @@
  * Answers `tamsel-mac`. Any chat may read the screen, but only one at a time may act, and a chat that the user stopped
  * gets nothing more until the user writes to it.
  */
-import { join } from "node:path";
 import type { Answer, Done } from "../../../common/contract/answers.ts";
 import type { ControlEnd } from "../../../common/contract/records/voice.ts";
 import { type Fields, fieldsOf, jsonOf, textOf } from "../../../common/rules/loose-json.ts";
@@ -18,7 +17,8 @@ const GRANT_MS = 15 * 60_000;
 
 const ACTING = ["open", "press", "click", "menu", "drag", "type", "key", "scroll"];
 const LISTING = ["list", "read", "find"];
-const COMMANDS = ["see", "done", ...LISTING, ...ACTING];
+export const LOOKING: readonly string[] = ["see", ...LISTING];
+const COMMANDS = ["done", ...LOOKING, ...ACTING];
 const ARGUMENTS = [
   "where",
   "app",
@@ -51,17 +51,12 @@ export interface MacReply {
   text: string;
 }
 
-const ONLY_PLANS =
-  "You only read and plan in this turn, so change nothing on the Mac. see, list, read and find work.";
-
 export interface WorkerParts {
   clock: Pick<Clock, "now">;
   control: Pick<WrenControl, "step" | "end" | "isActive">;
   capture: WrenScreen["capture"];
-  /** False while the chat's agent only reads and plans. */
-  mayAct(chatId: string): boolean;
-  /** The folder for screenshots. */
-  saveDir(): Promise<string>;
+  /** The path of a new file for a screenshot. */
+  newDrop(name: string): Promise<string>;
   /** Writes a file that only the user can read. */
   writeFile(file: string, bytes: Uint8Array): Promise<void>;
 }
@@ -78,7 +73,7 @@ interface ChatState {
 const refusal = (text: string): MacReply => ({ ok: false, text });
 
 export function createWrenMacWorker(parts: WorkerParts) {
-  const { clock, control, capture, mayAct, saveDir, writeFile } = parts;
+  const { clock, control, capture, newDrop, writeFile } = parts;
   const chats = new Map<string, ChatState>();
   /** Those that have acted since the control came on. */
   const actors = new Set<string>();
@@ -98,7 +93,6 @@ export function createWrenMacWorker(parts: WorkerParts) {
     if (isStopped(chatId)) return stopText(chatId);
     if (!COMMANDS.includes(command)) return refusal(`Unknown command "${command}". Run tamsel-mac help.`);
     const acts = ACTING.includes(command);
-    if (acts && !mayAct(chatId)) return refusal(ONLY_PLANS);
     if (acts && control.isActive() && !actors.has(chatId)) return refusal(BUSY);
     if (command === "see") return screenshot();
     if (command === "done") return handOver(chatId);
@@ -171,7 +165,7 @@ export function createWrenMacWorker(parts: WorkerParts) {
     const { png, width, height, bounds, perPixel } = shot;
     let file: string;
     try {
-      file = join(await saveDir(), `wren-mac-${clock.now()}.png`);
+      file = await newDrop("screen.png");
       await writeFile(file, png);
     } catch (error) {
       return refusal(`The screenshot could not be saved (${messageOf(error)}).`);

@@ -35,6 +35,7 @@ export function createOpenCommand(
 
   return {
     name: "tamsel-open",
+    reads: () => true,
     olderNames: ["quenbar-open"],
     about: ["Written by Tamsel. Shows a page or a file in the preview beside the chat."],
     ...(os !== "win32" && {

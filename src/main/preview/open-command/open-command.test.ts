@@ -12,7 +12,7 @@ import type { Page } from "../../../platform/desktop.ts";
 import { hostIn } from "../../base/host.fixture.ts";
 import { runProgram } from "../../base/run-program.ts";
 import { createTools } from "../../tools/index.ts";
-import type { TurnParticipant } from "../../turns/index.ts";
+import type { ChatAgent, Turn, TurnParticipant } from "../../turns/index.ts";
 import { createOpenCommand } from "./command.ts";
 
 type Launch = Parameters<NonNullable<TurnParticipant["launch"]>>[0];
@@ -22,7 +22,7 @@ const ONLY_HERE = { skip: process.platform !== "linux" && "the system's opener i
 before(provideBuild);
 
 /** A chat's shell in a folder with some files, on a computer whose opener writes down what it is asked. */
-async function openShell(t: TestContext) {
+async function openShell(t: TestContext, mode = "build") {
   const folder = scratchFolder(t);
   const [dataDir, work, bin] = ["data", "it's work", "bin"].map((name) => join(folder, name));
   for (const made of [dataDir!, work!, bin!]) mkdirSync(made);
@@ -50,12 +50,15 @@ async function openShell(t: TestContext) {
   const close = () => tools.quitSteps?.stopIntake?.sockets?.();
   await tools.startSteps?.serve?.sockets?.();
   t.after(close);
-  const launch = { address: { repoPath: work!, chatId: "c1" }, chat: {}, settings: {} } as Launch;
+  const launch = { address: { repoPath: work!, chatId: "c1" }, chat: {}, settings: { mode } } as Launch;
+  const turn = { ...launch, onDispose() {} } as unknown as Turn;
+  await tools.participant.begin?.(turn)?.beforeSend?.({} as ChatAgent);
   const { env: { PATH: commands, ...variables } = {} } = (await tools.participant.launch!(launch)) ?? {};
   const env = { ...variables, PATH: `${commands}:${bin}:${process.env.PATH}` };
 
   return {
     work: work!,
+    log,
     world,
     close,
     env,
@@ -120,4 +123,16 @@ test("no link is lost while no window is open, the app is silent, or it is close
     await run(line, { PATH: `${env.PATH}:${commands}` });
     assert.deepEqual(await opened(), ["1||notes.md|"], line);
   }
+});
+
+test("for an agent that only reads, what the preview can't show stays closed", ONLY_HERE, async (t) => {
+  const { work, run, log } = await openShell(t, "planner");
+  writeFileSync(join(work, "deploy.desktop"), "[Desktop Entry]");
+  assert.deepEqual(await run("tamsel-open notes.md"), [
+    0,
+    [{ path: join(work, "notes.md"), chat: "c1", place: "" }],
+  ]);
+  for (const line of ["b.zip", "deploy.desktop", "mailto:sam@test", "--as-open -n -a Terminal b.zip"])
+    assert.deepEqual(await run(`tamsel-open ${line}`), [1, []], line);
+  assert.equal(existsSync(log), false);
 });

@@ -9,6 +9,7 @@ import { fieldsOf } from "../../../common/rules/loose-json.ts";
 import type { Os } from "../../../platform/desktop.ts";
 import { askAsChat } from "../../base/socket-client.ts";
 import type { Environment } from "../../base/system.ts";
+import { canOnlyPrint } from "../../base/tool-scripts.ts";
 import { OPEN_MODE_FLAG } from "./shadow.ts";
 import { previewTarget } from "./target.ts";
 
@@ -22,6 +23,9 @@ const HELP = `tamsel-open: show a file or page in the Tamsel preview panel besid
 
 Anything else (folders, apps, archives, missing files) goes to the system open command.
 This help is complete; there is nothing more to read in its source.`;
+
+const NOT_SHOWN =
+  "tamsel-open: you only read and plan in this turn, so only what the preview can show is opened: a web page, or a file of the kinds in tamsel-open help.";
 
 const OPENERS: Record<Os, string> = {
   darwin: "/usr/bin/open",
@@ -38,15 +42,18 @@ export interface Caller {
 /** Returns the exit code. */
 export async function runOpenCommand(words: readonly string[], caller: Caller): Promise<number> {
   const [first = "", ...rest] = words;
-  if (first === OPEN_MODE_FLAG) return openAll(rest, caller);
+  const mayStart = !canOnlyPrint();
+  if (first === OPEN_MODE_FLAG && mayStart) return openAll(rest, caller);
   if (words.length === 0 || (rest.length === 0 && /^(?:help|--help|-h)$/.test(first))) {
     console.log(HELP);
     return 0;
   }
   // Some launchers put words of their own in front of the address.
   const word = words.findLast((each) => /^https?:\/\//i.test(each)) ?? words.at(-1)!;
-  if (word && !(await showInPreview(word, caller))) startOpener(word, caller);
-  return 0;
+  if (!word || (await showInPreview(word, caller))) return 0;
+  if (mayStart) startOpener(word, caller);
+  else console.error(NOT_SHOWN);
+  return mayStart ? 0 : 1;
 }
 
 /** As `open` itself: what the preview doesn't take is opened by the system, whose exit code is the command's. */
