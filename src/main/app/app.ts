@@ -199,7 +199,6 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
   const suggestions = createSuggestions(host, {
     chats,
     turns,
-    listProjects: usage.projects.list,
     embed: (texts) => embedTexts(backend.backendRequest, texts, "passage", 2000),
   });
   const schedules = createSchedules(host, {
@@ -288,7 +287,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
       terminals.stopAgentTerminals,
       turns.stopRunning,
     ],
-    forgetAccount: [schedules.forgetAccount, analytics.forgetAccount],
+    forgetAccount: [schedules.forgetAccount, analytics.forgetAccount, suggestions.forgetAccount],
   });
   const tray = createTray(host, { backend });
   const activation = createActivation(host, { dictation, notifications, gate, tray });

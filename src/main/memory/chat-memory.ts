@@ -33,12 +33,17 @@ export interface ChatMemoryNeeds {
   turns: Turns;
 }
 
+interface ChatExtractor {
+  repoPath: string;
+  extractor: MemoryExtractor;
+  stop: AbortController;
+  /** The model of the chat's last turn. */
+  answeredBy: string;
+}
+
 export function createChatMemory(host: Host, { chats, turns }: ChatMemoryNeeds, memories: ProjectMemories) {
   const { clock } = host;
-  const extractors = new Map<
-    string,
-    { repoPath: string; extractor: MemoryExtractor; stop: AbortController }
-  >();
+  const extractors = new Map<string, ChatExtractor>();
 
   /** Never rejects: memory that fails costs a turn only its memory. */
   async function recall(turn: Turn, branch: string): Promise<Recalled> {
@@ -122,16 +127,18 @@ export function createChatMemory(host: Host, { chats, turns }: ChatMemoryNeeds, 
   }
 
   /** The turn's own rows go to the chat's extractor, which runs a pass only when enough has gathered. */
-  async function learnFrom({ address, userRowId }: Turn, ended: ChatRecord): Promise<void> {
+  async function learnFrom({ address, settings, userRowId }: Turn, ended: ChatRecord): Promise<void> {
     const from = ended.messages.findLastIndex(({ id }) => id === userRowId);
-    if (from >= 0) await extractorOf(address).onTurnEnd(turnsFrom(ended, from));
+    const held = extractorOf(address);
+    held.answeredBy = settings.choiceId;
+    if (from >= 0) await held.extractor.onTurnEnd(turnsFrom(ended, from));
     await memories.maintain(address.repoPath);
   }
 
-  function extractorOf(address: ChatAddress): MemoryExtractor {
+  function extractorOf(address: ChatAddress): ChatExtractor {
     const { repoPath, chatId } = address;
     const held = extractors.get(chatId);
-    if (held?.repoPath === repoPath) return held.extractor;
+    if (held?.repoPath === repoPath) return held;
     const stop = new AbortController();
     const extractor = new MemoryExtractor(host, {
       repoPath,
@@ -140,7 +147,7 @@ export function createChatMemory(host: Host, { chats, turns }: ChatMemoryNeeds, 
       runModel: (prompt) =>
         turns.cheapPass({
           kind: "memory",
-          on: address,
+          on: { ...address, answeredBy: made.answeredBy },
           prompt,
           timeoutMs: EXTRACT_TIMEOUT_MS,
           stop: stop.signal,
@@ -160,8 +167,9 @@ export function createChatMemory(host: Host, { chats, turns }: ChatMemoryNeeds, 
         return { source, cwd, redact: turns.redactorFor(address) };
       },
     });
-    extractors.set(chatId, { repoPath, extractor, stop });
-    return extractor;
+    const made = { repoPath, extractor, stop, answeredBy: "" };
+    extractors.set(chatId, made);
+    return made;
   }
 
   return {

@@ -1,14 +1,17 @@
-/** The user's own short replies, from all projects. They leave the computer only in a prompt to the chat's own agent. */
+/**
+ * The user's own short replies. Each belongs to the chat that it was typed in and to the maker whose agent read it
+ * there: no other maker's agent is told of it, and it goes with its chat.
+ */
 
-import { fieldsOf, listOf, numberOf, recordsOf, textOf } from "../../common/rules/loose-json.ts";
+import { rmSync } from "node:fs";
+import { fieldsOf, listOf, recordsOf, textOf } from "../../common/rules/loose-json.ts";
 import { type CancelTimer, type Clock, within } from "../base/clock.ts";
 import type { ReportError } from "../base/reporting.ts";
-import { readJsonFile, refusalIn, setAside, writeWhole } from "../base/whole-file.ts";
+import { readJsonFile, writeWhole } from "../base/whole-file.ts";
 import { EMBED_MODEL_ID } from "../memory/index.ts";
-import { answerEnd, type ReplyPair } from "./reply-pairs.ts";
+import { answerEnd, type LearntReply } from "./learnt-reply.ts";
 import type { Habits } from "./suggestion-text.ts";
 
-const VERSION = 1;
 const MAX_EXAMPLES = 400;
 const PICK = 5;
 const OFTEN = 8;
@@ -17,7 +20,11 @@ const EMBED_BATCH = 16;
 const EMBED_PER_PICK = 64;
 const SAVE_DELAY_MS = 1000;
 
-interface Example extends ReplyPair {
+export interface Example extends LearntReply {
+  chatId: string;
+  /** Of the answer and of the reply. */
+  messageIds: string[];
+  maker: string;
   /** The answer's embedding: 32-bit floats in Base64. */
   vector?: string;
   model?: string;
@@ -34,63 +41,54 @@ interface ExampleParts {
 
 export class Examples {
   readonly #parts: ExampleParts;
-  readonly #scanned: Set<string>;
   /** Oldest first. */
   #examples: Example[];
-  #holdsUnread: boolean;
-  /** The file may be sound, and these are only the examples since the start. */
-  readonly #isRefused: boolean;
   #cancelSave: CancelTimer | undefined;
 
   constructor(parts: ExampleParts) {
-    const found = readJsonFile(parts.file);
-    const stored = fieldsOf(found.state === "read" && found.value);
-    const isKnown = stored.version === VERSION;
     this.#parts = parts;
-    this.#isRefused = refusalIn(found) !== undefined;
-    this.#holdsUnread = found.state !== "missing" && !isKnown;
-    this.#scanned = new Set(listOf(isKnown && stored.scanned).map(textOf));
-    this.#examples = recordsOf(isKnown && stored.examples)
-      .map(({ id, answer, reply, repo, at, vector, model }) => ({
-        id: textOf(id),
+    const found = readJsonFile(parts.file);
+    // Nobody could take words out of a file that can't be read. Examples come again with the next replies.
+    if (found.state === "damaged") this.#remove();
+    this.#examples = recordsOf(fieldsOf(found.state === "read" && found.value).examples).map(
+      ({ chatId, messageIds, maker, answer, reply, vector, model }) => ({
+        chatId: textOf(chatId),
+        messageIds: listOf(messageIds).map(textOf),
+        maker: textOf(maker),
         answer: textOf(answer),
         reply: textOf(reply),
-        repo: textOf(repo),
-        at: numberOf(at),
         ...(textOf(vector) && { vector: textOf(vector), model: textOf(model) }),
-      }))
-      .filter(({ answer, reply }) => answer && reply);
+      }),
+    );
   }
 
-  add(pairs: ReplyPair[]): void {
-    const known = new Set(this.#examples.map(({ id }) => id));
-    // A forked chat repeats the messages of its source.
-    const added = pairs.filter(({ id }) => !id || (!known.has(id) && known.add(id)));
-    this.#examples = [...this.#examples, ...added]
-      .sort((one, other) => one.at - other.at)
-      .slice(-MAX_EXAMPLES);
+  add(example: Example): void {
+    this.#examples = [...this.#examples, example].slice(-MAX_EXAMPLES);
     this.#saveSoon();
   }
 
-  /** Once ever for each project. */
-  async backfill(repoPath: string, read: (repoPath: string) => Promise<ReplyPair[]>): Promise<void> {
-    if (this.#scanned.has(repoPath)) return;
-    const pairs = await read(repoPath);
-    this.#scanned.add(repoPath);
-    this.add(pairs);
+  /** The disk has forgotten them too when this returns. */
+  forget(isMeant: (example: Example) => boolean): void {
+    const kept = this.#examples.filter((example) => !isMeant(example));
+    if (kept.length === this.#examples.length) return;
+    this.#examples = kept;
+    this.#save();
   }
 
   /** The replies to the answers most like this one; without a ranking in time, the newest. */
-  async habitsFor(answer: string): Promise<Habits> {
-    const ranking = this.#ranked(answerEnd(answer)).catch(() => null);
+  async habitsFor(answer: string, maker: string): Promise<Habits> {
+    const toldTo = () => this.#examples.filter((example) => example.maker === maker);
+    const ranking = this.#ranked(toldTo(), answerEnd(answer)).catch(() => null);
     const ranked = await within(this.#parts.clock, PICK_TIMEOUT_MS, ranking, null);
+    // Some may have been forgotten meanwhile.
+    const own = toldTo();
     const byReply = (list: Example[]) => [...Map.groupBy(list, ({ reply }) => reply.toLowerCase())];
+    const picked = byReply(ranked?.filter((example) => own.includes(example)) ?? own.toReversed())
+      .slice(0, PICK)
+      .map(([, [first]]) => first);
     return {
-      examples: byReply(ranked ?? this.#examples.toReversed())
-        .slice(0, PICK)
-        .map(([, [first]]) => first!)
-        .sort((one, other) => one.at - other.at),
-      often: byReply(this.#examples)
+      examples: own.filter((example) => picked.includes(example)),
+      often: byReply(own)
         .map(([reply, uses]): [string, number] => [reply, uses.length])
         .filter(([, times]) => times > 1)
         .sort(([, one], [, other]) => other - one)
@@ -98,30 +96,18 @@ export class Examples {
     };
   }
 
-  /** Writes what is waiting to be written. A failure only costs examples, which later replies bring again. */
+  /** Writes what is waiting to be written. */
   flush(): void {
-    if (!this.#cancelSave) return;
-    this.#cancelSave();
-    this.#cancelSave = undefined;
-    const { file, report } = this.#parts;
-    if (this.#isRefused) return;
-    try {
-      if (this.#holdsUnread) setAside(file);
-      this.#holdsUnread = false;
-      const stored = { version: VERSION, examples: this.#examples, scanned: [...this.#scanned] };
-      writeWhole(file, JSON.stringify(stored), { ownerOnly: true });
-    } catch (error) {
-      report("suggestion-examples", error);
-    }
+    if (this.#cancelSave) this.#save();
   }
 
-  async #ranked(answer: string): Promise<Example[] | null> {
-    if (this.#examples.length === 0) return null;
+  async #ranked(examples: Example[], answer: string): Promise<Example[] | null> {
+    if (examples.length === 0) return null;
     const query = await this.#parts.embed([answer]);
     if (!query.ok) return null;
-    await this.#fillVectors();
+    await this.#fillVectors(examples);
     const wanted = Array.from(query.vectors[0] ?? []);
-    return this.#examples
+    return examples
       .flatMap((example) => {
         const bytes = Buffer.from(example.vector ?? "", "base64");
         if (example.model !== EMBED_MODEL_ID || bytes.length !== wanted.length * 4) return [];
@@ -134,10 +120,8 @@ export class Examples {
       .map(({ example }) => example);
   }
 
-  async #fillVectors(): Promise<void> {
-    const missing = this.#examples
-      .filter((example) => example.model !== EMBED_MODEL_ID)
-      .slice(-EMBED_PER_PICK);
+  async #fillVectors(examples: Example[]): Promise<void> {
+    const missing = examples.filter(({ model }) => model !== EMBED_MODEL_ID).slice(-EMBED_PER_PICK);
     for (let from = 0; from < missing.length; from += EMBED_BATCH) {
       const batch = missing.slice(from, from + EMBED_BATCH);
       const embedded = await this.#parts.embed(batch.map(({ answer }) => answer));
@@ -151,6 +135,27 @@ export class Examples {
   }
 
   #saveSoon(): void {
-    this.#cancelSave ??= this.#parts.clock.after(SAVE_DELAY_MS, () => this.flush());
+    this.#cancelSave ??= this.#parts.clock.after(SAVE_DELAY_MS, () => this.#save());
+  }
+
+  #save(): void {
+    this.#cancelSave?.();
+    this.#cancelSave = undefined;
+    const { file, report } = this.#parts;
+    try {
+      writeWhole(file, JSON.stringify({ examples: this.#examples }), { ownerOnly: true });
+    } catch (error) {
+      report("suggestion-examples", error);
+      // What it holds may have been forgotten since.
+      this.#remove();
+    }
+  }
+
+  #remove(): void {
+    try {
+      rmSync(this.#parts.file, { force: true });
+    } catch (error) {
+      this.#parts.report("suggestion-examples", error);
+    }
   }
 }

@@ -1,39 +1,39 @@
 /** After an answer, the chat's own agent is asked what this user would say next. The composer offers it. */
+import { readdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
+import { cliOf } from "../../common/rules/clis/agent-clis.ts";
 import { currentAnswer } from "../../common/rules/composer/current-answer.ts";
 import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
 import type { Chats } from "../chats/index.ts";
 import type { Turn, TurnParticipant, Turns } from "../turns/index.ts";
 import { type Embed, Examples } from "./examples.ts";
-import { pairOf, savedPairs } from "./reply-pairs.ts";
+import { learntReply } from "./learnt-reply.ts";
 import { cleanSuggestion, suggestPrompt } from "./suggestion-text.ts";
 
-const EXAMPLES_FILE = "agent-suggest-examples.json";
+const EXAMPLES_FILE = "reply-examples.json";
+/** Its examples don't say whose they are, so nobody may be told of them. */
+const OLD_EXAMPLES_FILE = "agent-suggest-examples.json";
 const SUGGEST_TIMEOUT_MS = 60_000;
 
 interface SuggestionNeeds {
   chats: Chats;
   turns: Pick<Turns, "cheapPass">;
-  /** All that the user has worked in. */
-  listProjects(): Promise<string[]>;
   embed: Embed;
 }
 
 export interface Suggestions extends Domain {
   readonly participant: TurnParticipant;
+  /** Chats belong to the computer, so nothing tells which account a reply in them came from: all are forgotten. */
+  forgetAccount(): void;
 }
 
-export function createSuggestions(
-  host: Host,
-  { chats, turns, listProjects, embed }: SuggestionNeeds,
-): Suggestions {
+export function createSuggestions(host: Host, { chats, turns, embed }: SuggestionNeeds): Suggestions {
   const { reportError: report } = host.errors;
   /** The chats that want a suggestion, from a turn's start on. Whatever makes it needless aborts it. */
   const wanted = new Map<string, AbortController>();
   let store: Examples | undefined;
-  let hasReadOthers = false;
 
   const examples = () =>
     (store ??= new Examples({ file: join(host.dataDir, EXAMPLES_FILE), clock: host.clock, report, embed }));
@@ -43,32 +43,39 @@ export function createSuggestions(
     wanted.delete(chatId);
   }
 
-  function learnFrom({ address, chat, userRowId }: Turn): void {
+  function learnFrom({ address, chat, settings, userRowId }: Turn): void {
     const answer = currentAnswer(chat.messages);
-    const row = chats.readChat(address)?.messages.findLast(({ id }) => id === userRowId);
-    const pair = answer && row && pairOf(answer.text, { ...row }, address.repoPath);
-    if (pair) examples().add([pair]);
+    const message = chats.readChat(address)?.messages.findLast(({ id }) => id === userRowId);
+    const learnt = answer && message && learntReply(answer.text, message);
+    if (!learnt) return;
+    const messageIds = [answer.id, message.id];
+    examples().add({ ...learnt, chatId: address.chatId, messageIds, maker: makerOf(settings.choiceId) });
   }
 
-  async function readOtherProjects(): Promise<void> {
-    hasReadOthers = true;
-    for (const repoPath of await listProjects()) await examples().backfill(repoPath, savedPairs);
-  }
-
-  async function suggest(address: ChatAddress, stop: AbortSignal): Promise<void> {
+  async function suggest({ address, settings }: Turn, stop: AbortSignal): Promise<void> {
+    const { choiceId } = settings;
     const messages = () => chats.readChat(address)?.messages ?? [];
     const answer = currentAnswer(messages());
     if (!answer || stop.aborted) return;
     const question = messages().findLast(({ role, text }) => role === "user" && text.trim());
 
-    await examples().backfill(address.repoPath, savedPairs);
-    if (!hasReadOthers) readOtherProjects().catch((error) => report("suggestion-examples", error));
-    const prompt = suggestPrompt(question?.text ?? "", answer.text, await examples().habitsFor(answer.text));
-    const pass = { kind: "suggestion", on: address, prompt, timeoutMs: SUGGEST_TIMEOUT_MS, stop };
-    const { ok, texts } = await turns.cheapPass(pass);
+    const habits = await examples().habitsFor(answer.text, makerOf(choiceId));
+    const { ok, texts } = await turns.cheapPass({
+      kind: "suggestion",
+      on: { ...address, answeredBy: choiceId },
+      prompt: suggestPrompt(question?.text ?? "", answer.text, habits),
+      timeoutMs: SUGGEST_TIMEOUT_MS,
+      stop,
+    });
     const text = ok ? cleanSuggestion(texts.at(-1) ?? "") : "";
     if (text && !stop.aborted && currentAnswer(messages())?.id === answer.id)
       chats.sendChatEvent(address.chatId, { kind: "suggestion", text, afterMessageId: answer.id });
+  }
+
+  /** Earlier versions kept examples without their owners. */
+  function removeOldExamples(): void {
+    for (const name of readdirSync(host.dataDir).filter((name) => name.startsWith(OLD_EXAMPLES_FILE)))
+      rmSync(join(host.dataDir, name), { force: true });
   }
 
   return {
@@ -83,14 +90,29 @@ export function createSuggestions(
           async inBackground({ result }) {
             learnFrom(turn);
             // Not awaited: a chat that only waits for a suggestion must not count as working.
-            if (result.ok) suggest(address, run.signal).catch((error) => report("suggestion", error));
+            if (result.ok) suggest(turn, run.signal).catch((error) => report("suggestion", error));
           },
         };
       },
       tabClosed: drop,
-      chatCut: drop,
-      chatDeleted: drop,
+      chatCut(address, { dropped }) {
+        drop(address);
+        const gone = new Set(dropped.map(({ id }) => id));
+        examples().forget(({ messageIds }) => messageIds.some((id) => gone.has(id)));
+      },
+      chatDeleted(address) {
+        drop(address);
+        examples().forget(({ chatId }) => chatId === address.chatId);
+      },
     },
+    forgetAccount: () => examples().forget(() => true),
+    startSteps: { afterWindow: { "old examples": removeOldExamples } },
     quitSteps: { exit: { examples: () => store?.flush() } },
   };
+}
+
+/** OpenCode runs the models of many makers, and names each by its maker: "opencode:maker/model". */
+function makerOf(choiceId: string): string {
+  const [maker = "", ...model] = choiceId.split("/");
+  return model.length > 0 ? maker : cliOf(choiceId);
 }

@@ -1,14 +1,18 @@
 import assert from "node:assert/strict";
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { test } from "node:test";
+import { type TestContext, test } from "node:test";
 import { turnedClock } from "../../../test/clock.ts";
 import { scratchFolder } from "../../../test/folders.ts";
 import { until } from "../../../test/until.ts";
-import { agentsFor, type Script, untilStopped } from "../turns/agents.fixture.ts";
+import type { ChatMessage } from "../../common/contract/records/chat-message.ts";
+import { agentsFor, CODEX, OPUS, type Script, untilStopped } from "../turns/agents.fixture.ts";
 import { type Embed, Examples } from "./examples.ts";
 import { createSuggestions } from "./index.ts";
-import { pairOf } from "./reply-pairs.ts";
+import { learntReply } from "./learnt-reply.ts";
 import { cleanSuggestion } from "./suggestion-text.ts";
+
+const noVectors: Embed = async () => ({ ok: false });
 
 test("only a short and harmless reply is offered", () => {
   const cases = {
@@ -23,7 +27,8 @@ test("only a short and harmless reply is offered", () => {
 
 test("only the user's own words are learnt", () => {
   const answer = 'Which?\n```choices\n[{"title": "Keep it"}]\n```';
-  const learnt = (fields: object) => pairOf(answer, { kind: "text", text: "go on", ...fields }, "")?.reply;
+  const learnt = (fields: object) =>
+    learntReply(answer, { role: "user", kind: "text", text: "go on", ...fields } as ChatMessage)?.reply;
   assert.equal(learnt({}), "go on");
   const others = [
     { origin: "schedule" },
@@ -36,6 +41,28 @@ test("only the user's own words are learnt", () => {
   for (const fields of others) assert.equal(learnt(fields), undefined, JSON.stringify(fields));
 });
 
+test("what is learnt holds no secret", () => {
+  const learnt = (answer: string, text: string) =>
+    learntReply(answer, { id: "", at: 0, role: "user", kind: "text", text });
+  const secrets = [
+    ["Which one?", "sk-live-abcdefgh"],
+    ["Which one?", "take hunter2"],
+    ["Which one?", "ask ada@example.com"],
+    ["Which one?", "the key is swordfish"],
+    ["Your password, please.", "swordfish"],
+  ] as const;
+  for (const [answer, text] of secrets) assert.equal(learnt(answer, text), undefined, text);
+
+  const answers = {
+    "All 42 tests of `src/pay.ts` **pass**. Shall I go on?":
+      "All 42 tests of `….ts` **pass**. Shall I go on?",
+    "Saved ghp_16C7e42F292c6912E7, then https://ada:pw1@host/x.": "Saved …, then https:…:….",
+    "परीक्षण ठीक है। テストは成功しました。": "परीक्षण ठीक है। テストは成功しました。",
+  };
+  for (const [answer, kept] of Object.entries(answers))
+    assert.deepEqual(learnt(answer, "oui, d'accord"), { answer: kept, reply: "oui, d'accord" });
+});
+
 test("examples are the closest ones, or else the newest, and outlast a restart", async (t) => {
   const parts = {
     file: join(scratchFolder(t), "examples.json"),
@@ -46,30 +73,31 @@ test("examples are the closest ones, or else the newest, and outlast a restart",
     ok: true,
     vectors: texts.map((text) => [Number(text === "red")]),
   });
-  const first = new Examples({ ...parts, embed: async () => ({ ok: false }) });
-  first.add(
-    [..."abcdefGgg"].map((reply, at) => ({ id: `${at}`, reply, at, repo: "", answer: at ? "green" : "red" })),
-  );
+  const first = new Examples({ ...parts, embed: noVectors });
+  for (const [at, reply] of [..."abcdefGgg"].entries())
+    first.add({ chatId: "", messageIds: [], maker: "claude", reply, answer: at ? "green" : "red" });
   first.flush();
   const replies = async (store: Examples) =>
-    (await store.habitsFor("red")).examples.map(({ reply }) => reply).join("");
+    (await store.habitsFor("red", "claude")).examples.map(({ reply }) => reply).join("");
   assert.equal(await replies(first), "cdefg");
   assert.equal(await replies(new Examples({ ...parts, embed })), "abcde");
-  assert.deepEqual((await first.habitsFor("red")).often, [["g", 3]]);
+  assert.deepEqual((await first.habitsFor("red", "claude")).often, [["g", 3]]);
 });
 
+const says =
+  (text: string): Script =>
+  (agent) =>
+    agent.tell({ kind: "text", text });
+
+function suggesting(t: TestContext) {
+  const app = agentsFor(t);
+  const domain = createSuggestions(app.host, { ...app.rooms, embed: noVectors });
+  app.turns.setParticipants([domain.participant]);
+  return { ...app, domain };
+}
+
 test("an answer gets a suggestion in the user's manner, unless the chat has gone on", async (t) => {
-  const { rooms, chats, turns, host, engine, zp, events, newChat } = agentsFor(t);
-  const domain = createSuggestions(host, {
-    ...rooms,
-    listProjects: async () => [],
-    embed: async () => ({ ok: false }),
-  });
-  turns.setParticipants([domain.participant]);
-  const says =
-    (text: string): Script =>
-    (agent) =>
-      agent.tell({ kind: "text", text });
+  const { domain, chats, turns, engine, zp, events, newChat } = suggesting(t);
   engine.next.push(says("Found it."), untilStopped, says("Mended."), says("run the tests"));
   const chat = await newChat();
 
@@ -82,4 +110,52 @@ test("an answer gets a suggestion in the user's manner, unless the chat has gone
   const answer = chats.readChat(chat)?.messages.find(({ text }) => text === "Mended.");
   assert.deepEqual([suggestion.text, suggestion.afterMessageId], ["run the tests", answer?.id]);
   assert.match(engine.last.prompt, /ended:\nFound it\.\n {3}This user replied: yep mend it\n/);
+});
+
+test("a reply is shown to its own maker's agents only, and goes with its messages, its chat or the account", async (t) => {
+  const { domain, host, engine, zp, open, newChat } = suggesting(t);
+  const examplesFile = join(host.dataDir, "reply-examples.json");
+  /** What the agent of a new chat is told when it suggests a reply. */
+  async function toldTo(coderChoiceId: string): Promise<string> {
+    const before = engine.agents.length;
+    await zp.chatSend({ ...(await newChat({ coderChoiceId })), text: "look" });
+    return until(() => engine.agents[before + 1]?.prompt);
+  }
+  async function replied(reply: string) {
+    const chat = await newChat();
+    for (const text of ["look", reply]) await zp.chatSend({ ...chat, text });
+    await until(async () => (await toldTo(OPUS)).includes(reply));
+    domain.quitSteps?.exit?.examples?.();
+    assert.match(readFileSync(examplesFile, "utf8"), new RegExp(reply));
+    return chat;
+  }
+
+  const steps: Record<string, (chat: Awaited<ReturnType<typeof replied>>) => unknown> = {
+    "yes a whale": (chat) => zp.chatDelete(chat),
+    "yes an otter": async (chat) => {
+      const [first] = (await open(chat)).messages;
+      // The answer that the reply was given to goes, and the reply stays.
+      await zp.chatDeleteExchange({ ...chat, messageId: first!.id });
+    },
+    "yes a heron": () => domain.forgetAccount(),
+  };
+  for (const [reply, forget] of Object.entries(steps)) {
+    const chat = await replied(reply);
+    assert.doesNotMatch(await toldTo(CODEX), new RegExp(reply));
+    await forget(chat);
+    assert.doesNotMatch(readFileSync(examplesFile, "utf8"), new RegExp(reply));
+    assert.doesNotMatch(await toldTo(OPUS), new RegExp(reply));
+  }
+});
+
+test("examples of an earlier version, whose owners nobody knows, go at the start", (t) => {
+  const { domain, host } = suggesting(t);
+  mkdirSync(host.dataDir);
+  const old = ["agent-suggest-examples.json", "agent-suggest-examples.json.damaged-2026"];
+  for (const name of [...old, "settings.json"]) writeFileSync(join(host.dataDir, name), "{}");
+  domain.startSteps?.afterWindow?.["old examples"]?.();
+  assert.deepEqual(
+    readdirSync(host.dataDir).filter((name) => name.includes("settings") || name.includes("suggest")),
+    ["settings.json"],
+  );
 });

@@ -44,6 +44,19 @@ test("an untitled chat is named by a cheap run that sees none of the user's vari
   );
 });
 
+test("an agent that is chosen for the next message isn't told of the turn before the user writes to it", async (t) => {
+  const app = agentsFor(t);
+  const chat = await app.newChat({ agentName: "Untitled" });
+  app.engine.next.push(async (agent) => {
+    await app.zp.chatSetModels({ ...chat, coderChoiceId: CODEX });
+    return app.engine.usual(agent);
+  });
+  await app.zp.chatSend({ ...chat, text: "Go" });
+  const naming = await until(() => app.engine.agents[1]);
+  assert.equal(naming.options.choiceId, "claude:haiku");
+  assert.equal((await app.open(chat)).coderChoiceId, CODEX);
+});
+
 test("a name the user gives meanwhile stays", async (t) => {
   const done = Promise.withResolvers<void>();
   const app = agentsFor(t, { participants: [afterTurn(async () => done.resolve())] });

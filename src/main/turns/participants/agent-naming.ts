@@ -1,9 +1,9 @@
 /** A chat that has no name yet gets one from its own agent, after its first answer. */
-import type { ChatAddress } from "../../../common/contract/records/chat.ts";
 import { UNTITLED } from "../../../common/rules/chats/agent-chat-name.ts";
 import { exportChat, lastTextMessage } from "../../chats/index.ts";
 import type { TurnParticipant } from "../participant.ts";
 import { cheapPass } from "../running/cheap-pass.ts";
+import type { Turn } from "../turn.ts";
 import type { TurnServices } from "../turn-services.ts";
 
 const TITLE_TIMEOUT_MS = 90_000;
@@ -24,13 +24,13 @@ Write it from the transcript below alone. Do not run any tools.
 export function naming(services: TurnServices): TurnParticipant {
   return {
     name: "naming",
-    begin: ({ address }) => ({ afterTurn: () => maybeTitle(services, address) }),
+    begin: (turn) => ({ afterTurn: () => maybeTitle(services, turn) }),
     tabClosed: ({ chatId }) => services.passes.stop(chatId, "title"),
   };
 }
 
 /** When it comes to nothing the next turn tries again. */
-async function maybeTitle(services: TurnServices, address: ChatAddress): Promise<void> {
+async function maybeTitle(services: TurnServices, { address, settings }: Turn): Promise<void> {
   const { chats, runtimes, passes } = services;
   const { chatId } = address;
   const unnamed = () => chats.readChat(address)?.agentName.trim().toLowerCase() === UNTITLED.toLowerCase();
@@ -40,7 +40,7 @@ async function maybeTitle(services: TurnServices, address: ChatAddress): Promise
 
   const { ok, texts } = await cheapPass(services, {
     kind: "title",
-    on: address,
+    on: { ...address, answeredBy: settings.choiceId },
     prompt: NAMING_PROMPT + exportChat(chat),
     timeoutMs: TITLE_TIMEOUT_MS,
   });

@@ -12,10 +12,18 @@ import type { PassResult } from "./chat-passes.ts";
 /** The kind of the pass that writes a chat's context note, after which its thread is replaced. */
 export const NOTE_PASS = "context-note";
 
+export interface PassChat extends ChatAddress {
+  /**
+   * The model of the turn that the pass is about. By now the user may have chosen another agent for the next message,
+   * and until that is sent, no other maker is told what was said.
+   */
+  answeredBy?: string;
+}
+
 /** What a pass runs on. */
 export interface PassRun {
   /** A chat, whose CLI, login and folder the pass takes; or a model, on the active login unless one is named. */
-  on: ChatAddress | { choiceId: string; cwd: string; loginId?: string };
+  on: PassChat | { choiceId: string; cwd: string; loginId?: string };
   /** The model in the place of the cheap one. Of another CLI than the chat's, it runs on that CLI's active login. */
   choiceId?: string;
   /** "low" unless it is named. */
@@ -76,14 +84,14 @@ function placeOf(services: TurnServices, on: CheapPass["on"]) {
       env: services.profiles.envFor(cliOf(on.choiceId), on.loginId),
       redact: redactor([]),
     };
-  const chat = services.chats.readChat(on);
-  return (
-    chat && {
-      chatId: chat.id,
-      choiceId: chat.coderChoiceId,
-      cwd: passFolder(services, on.repoPath, chat),
-      env: chatRunEnv(services, on.repoPath, chat),
-      redact: chatRedactor(services, on.repoPath, chat),
-    }
-  );
+  const stored = services.chats.readChat(on);
+  if (!stored) return null;
+  const chat = { ...stored, coderChoiceId: on.answeredBy || stored.coderChoiceId };
+  return {
+    chatId: chat.id,
+    choiceId: chat.coderChoiceId,
+    cwd: passFolder(services, on.repoPath, chat),
+    env: chatRunEnv(services, on.repoPath, chat),
+    redact: chatRedactor(services, on.repoPath, chat),
+  };
 }
