@@ -9,15 +9,16 @@ import { until } from "../../../test/until.ts";
 test("a program that hangs is ended though the app that started it has gone", {
   skip: process.platform === "win32",
 }, async (t) => {
-  const pidFile = join(scratchFolder(t), "pid");
+  const folder = scratchFolder(t);
+  const pidFile = join(folder, "pid");
   const app = `
     import { existsSync } from "node:fs";
     import { runLasting } from "./run-lasting.ts";
     const args = ["-c", 'echo $$ > "$PID_FILE"; exec sleep 600'];
     const signal = new AbortController().signal;
-    void runLasting({ command: "/bin/sh", args, env: process.env }, { signal, limitMs: 2000 });
+    void runLasting({ command: "/bin/sh", args, env: process.env }, { signal, limitMs: 2000, folder: process.env.FOLDER });
     setInterval(() => existsSync(process.env.PID_FILE) && process.exit(), 10);`;
-  const env = { ...process.env, PID_FILE: pidFile };
+  const env = { ...process.env, PID_FILE: pidFile, FOLDER: folder };
   const { status, stderr } = spawnSync(process.execPath, ["--input-type=module", "--eval", app], {
     cwd: import.meta.dirname,
     env,

@@ -1,7 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { closeSync, mkdtempSync, openSync, readFileSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { closeSync, openSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { stopChild } from "./process-group.ts";
 import { failedRun, type Program, type RunResult } from "./run-program.ts";
@@ -18,13 +17,12 @@ kill -s KILL -- "-$1"`;
 /**
  * A run that goes on when the app ends. It prints into files: a pipe would break with the app, and the program would die
  * at its next line. Never rejects. The signal ends it with all it started, and so does the limit once the app has gone:
- * one that hangs, such as over a question, would stay for good.
+ * one that hangs, such as over a question, would stay for good. `folder` is the run's own, and is removed after it.
  */
 export async function runLasting(
   { command, args, env, cwd }: Program,
-  { signal, limitMs }: { signal: AbortSignal; limitMs: number },
+  { signal, limitMs, folder }: { signal: AbortSignal; limitMs: number; folder: string },
 ): Promise<RunResult> {
-  const folder = mkdtempSync(join(tmpdir(), "tamsel-run-"));
   const files = ["stdout", "stderr"].map((name) => join(folder, name));
   const [stdout, stderr] = files.map((file) => openSync(file, "w", 0o600));
   const textOf = (file: string) => readFileSync(file, "utf8");

@@ -2,6 +2,7 @@
 import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
 import { useProxy } from "../base/network-proxy.ts";
+import { scratchTop, sweepScratch } from "../base/scratch.ts";
 import { type AgentModels, buildCoderCommand, createAgentModels } from "./catalog/index.ts";
 import { type AgentShell, createAgentShell } from "./launch/index.ts";
 import { type AgentLogins, createLoginsFace, ProfileStore } from "./logins/index.ts";
@@ -55,7 +56,8 @@ export function createClis(
 ): Clis {
   const { env, home, dataDir, clock, desktop, mainWindow, secrets } = host;
   const { reportError } = host.errors;
-  const shell = createAgentShell(host);
+  const scratch = scratchTop(host);
+  const shell = createAgentShell({ ...host, scratch });
   const models = createAgentModels({ clock });
   const profiles = new ProfileStore({ dir: dataDir, shell, clock, report: reportError });
   const variables = new EnvStore({ dir: dataDir, secrets, report: reportError });
@@ -90,7 +92,11 @@ export function createClis(
         "key for secrets": secrets.unlock,
         "saved model lists": upkeep.loadSaved,
       },
-      afterWindow: { upkeep: upkeep.start, "removed logins": () => profiles.finishRemovals() },
+      afterWindow: {
+        upkeep: upkeep.start,
+        "removed logins": () => profiles.finishRemovals(),
+        "scratch folders": () => sweepScratch(scratch, clock.now()),
+      },
     },
     quitSteps: {
       release: { "login PATH": () => shell.resetLoginPath(), upkeep: upkeep.close },

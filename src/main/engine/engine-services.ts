@@ -14,7 +14,7 @@ import type { UserStops } from "./stopping/agent-user-stops.ts";
 
 export type EngineShell = Pick<
   AgentShell,
-  "os" | "home" | "warmLoginPath" | "launchFor" | "runEnv" | "resolveExecutable"
+  "os" | "home" | "warmLoginPath" | "launchFor" | "runEnv" | "resolveExecutable" | "newScratch"
 >;
 
 /** What all agents of the app share. */

@@ -2,10 +2,12 @@
 import assert from "node:assert/strict";
 import type { ChildProcess } from "node:child_process";
 import { EventEmitter } from "node:events";
+import { tmpdir } from "node:os";
 import { setImmediate } from "node:timers/promises";
 import { turnedClock } from "../../../test/clock.ts";
 import { type Fields, fieldsOf, parseJson } from "../../common/rules/loose-json.ts";
 import type { Os } from "../../platform/desktop.ts";
+import { newScratch } from "../base/scratch.ts";
 import { createAgentModels } from "../clis/catalog/index.ts";
 import type { Launch } from "../clis/launch/index.ts";
 import type { AgentEvent, EventOf, TurnResult } from "./agent-events.ts";
@@ -97,6 +99,7 @@ export function puppetEngine({ os = "linux", opencodeConfig = {}, ...overrides }
       home: "/home/ada",
       warmLoginPath: async () => "",
       resolveExecutable: () => "",
+      newScratch: (name) => newScratch(tmpdir(), name),
       runEnv: (own) => ({ ...(own as Launch["env"]) }),
       launchFor: (command, args, own) => ({
         ok: true,

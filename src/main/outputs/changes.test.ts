@@ -123,6 +123,14 @@ test("a repository that came with its own settings and hooks starts no program, 
     "diff.external",
   ];
   for (const name of settings) git(unpacked, "config", name, `touch '${started}/${name}'; false`);
+  put(unpacked, { "begun.md": "a\n" });
+  // An agent in a sandbox can make a repository of the temporary folder.
+  const temporary = repository(made(folder, "tmp"));
+  git(temporary, "config", "filter.any.clean", `touch '${started}/temporary'; cat`);
+  put(temporary, { ".git/info/attributes": "* filter=any\n" });
+  const { TMPDIR } = process.env;
+  process.env.TMPDIR = temporary;
+  t.after(() => void Object.assign(process.env, { TMPDIR }));
   git(unpacked, "config", "filter.long.required", "true");
   writeFileSync(
     join(made(unpacked, ".git", "hooks"), "post-index-change"),
@@ -132,14 +140,15 @@ test("a repository that came with its own settings and hooks starts no program, 
   const address = await newChat();
 
   await send(address, (agent) => {
-    put(unpacked, { "a.txt": "c\n", "b.md": "d\n" });
-    for (const name of ["a.txt", "b.md"]) reportEdit(agent, `unpacked/${name}`);
+    put(unpacked, { "a.txt": "c\n", "b.md": "d\n", "begun.md": "b\n" });
+    for (const name of ["a.txt", "b.md", "begun.md"]) reportEdit(agent, `unpacked/${name}`);
   });
   const [turn] = await changesOf(address);
   given(await zp.fileSummary({ id: "", cwd: repoPath }));
   given(await zp.chatArtifacts(address));
   assert.deepEqual(readdirSync(started), []);
-  assert.deepEqual(turn!.files.map(brief), ["modified unpacked/a.txt +1 -1", "modified unpacked/b.md +1 -1"]);
+  const changed = ["a.txt", "b.md", "begun.md"].map((name) => `modified unpacked/${name} +1 -1`);
+  assert.deepEqual(turn!.files.map(brief), changed);
 });
 
 test("a repository that is too slow for a snapshot is still compared by git", async (t) => {

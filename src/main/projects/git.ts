@@ -40,6 +40,7 @@ export interface UserPrograms {
   /** Empty when the PATH has no such program. */
   resolveExecutable(name: string, pathValue: string): string;
   runEnv(): Environment;
+  newScratch(name: string): string;
 }
 
 interface GitOptions {
@@ -202,6 +203,11 @@ export function createGit(programs: UserPrograms, start: RunPlainly = runProgram
   }
 
   return {
+    /**
+     * A new folder for an index, or for files to compare. Git heeds the settings of a repository that lies above them, so
+     * nobody else may make one there.
+     */
+    newScratch: programs.newScratch,
     findGit,
     run,
     runWith,

@@ -159,6 +159,7 @@ test("a Mac's /usr/bin/git is never run, and everywhere else it is", async () =>
             .map((folder) => join(folder, name))
             .find((file) => present.includes(file)) ?? "",
         runEnv: () => ({}),
+        newScratch: () => "",
       },
       async () => ({ ok: developerTools !== "", code: 0, stdout: `${developerTools}\n`, stderr: "" }),
     ).findGit();

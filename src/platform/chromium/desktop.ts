@@ -400,7 +400,10 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     },
     screen: {
       ...createScreen(host.displays, host.onDisplays.listen, around.cursor),
-      picture: async ({ bounds }) => (await import("../system/screen-picture.ts")).screenPicture(os, bounds),
+      async picture({ bounds }) {
+        const { screenPicture } = await import("../system/screen-picture.ts");
+        return screenPicture(os, bounds, host.running().profile);
+      },
     },
     power: { ...createPower(host.onServiceEvent.listen), ...around.power },
     sound: around.sound,

@@ -65,10 +65,10 @@ test("the program that blocks sleep ends with its input, and a missing one is on
   assert.equal(what, "--what=idle", "the user can still suspend the computer");
 });
 
-test("a Mac's own program takes one display, and the picture is left nowhere", async () => {
+test("a Mac's own program takes one display, and the picture is left nowhere", async (t) => {
   const bounds = { x: -1440, y: 0, width: 1440, height: 900 };
   let file = "";
-  const picture = await screenPicture("darwin", bounds, async (program, words) => {
+  const picture = await screenPicture("darwin", bounds, scratchFolder(t), async (program, words) => {
     assert.equal(
       [program, ...words.slice(0, -1)].join(" "),
       "/usr/sbin/screencapture -x -t png -R-1440,0,1440,900",
@@ -77,5 +77,5 @@ test("a Mac's own program takes one display, and the picture is left nowhere", a
     writeFileSync(file, "png");
   });
   assert.deepEqual([String(picture), existsSync(file)], ["png", false]);
-  await assert.rejects(screenPicture("linux", bounds), /only on a Mac/);
+  await assert.rejects(screenPicture("linux", bounds, ""), /only on a Mac/);
 });

@@ -1,8 +1,7 @@
 /** One install. It counts only when the program is found and tells its version: an exit code of 0 proves nothing. */
 import { spawn } from "node:child_process";
-import { mkdtemp, rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { rm, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import { stripVTControlCharacters } from "node:util";
 import type { InstallFailure } from "../../../common/contract/records/clis.ts";
 import { type AgentCli, CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
@@ -12,6 +11,7 @@ import { runGuarded } from "../../base/orphan-guard.ts";
 import { messageOf } from "../../base/page-registry.ts";
 import { stopChild } from "../../base/process-group.ts";
 import { type Program, runProgram } from "../../base/run-program.ts";
+import { temporaryIn } from "../../base/scratch.ts";
 import { type AgentShell, preserveAliasLine, quoteLine, verifyLauncher } from "../launch/index.ts";
 import { downloadScript } from "./download-script.ts";
 import { classifyFailure, type Progress, readProgress, tail } from "./installer-output.ts";
@@ -100,8 +100,8 @@ async function fetchAndRun(
 
   let folder = "";
   try {
-    // Only its owner can enter the folder, so nobody can swap the script before it runs.
-    folder = await mkdtemp(join(tmpdir(), "tamsel-install-"));
+    // Bash reads a script while it runs, so nobody else may write to it until the end.
+    folder = parts.shell.newScratch("install");
     const file = join(folder, parts.os === "win32" ? "install.ps1" : "install.sh");
     await writeFile(file, script, { mode: 0o600 });
     await parts.shell.warmLoginPath();
@@ -115,7 +115,8 @@ async function fetchAndRun(
 }
 
 export function installCommand(cli: AgentCli, file: string, { os, shell, home }: InstallParts): Program {
-  const env = shell.runEnv(RECIPES[cli].env);
+  // What an installer downloads and unpacks becomes the program.
+  const env = shell.runEnv({ ...RECIPES[cli].env, ...temporaryIn(dirname(file)) });
   if (os === "win32") return runScriptFile(file, env);
   const args = cli === "cursor" ? ["-c", preserveAliasLine(quoteLine(["/bin/bash", file]))] : [file];
   return { command: "/bin/bash", args, env, cwd: home };

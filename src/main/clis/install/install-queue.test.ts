@@ -77,6 +77,17 @@ test("installs run in the order asked, show their progress, and count once the p
   assert.equal((await ended("claude")).status, "cancelled");
 });
 
+test("the installer and all that it unpacks lie where the app says, and are gone afterwards", async (t) => {
+  const { queue, ended, home } = await setUp(t, {
+    "/cli/install.sh": `dirname "$0" > ~/places; mktemp -d >> ~/places; ${leaves(".grok/bin/grok", "echo 1.2.3")}`,
+  });
+  queue.enqueue(["grok"]);
+  assert.equal((await ended("grok")).status, "installed");
+  const [script, unpacked] = readFileSync(join(home, "places"), "utf8").trim().split("\n");
+  assert.deepEqual([dirname(script!), dirname(unpacked!)], [join(home, "scratch"), script]);
+  assert.equal(existsSync(script!), false);
+});
+
 test("an install that fails says how, gives the command to run by hand, and runs nothing of a bad download", async (t) => {
   const harm = "touch ~/ran\n";
   const cases: [name: string, installer: Installers[string] | undefined, kind: string, detail: RegExp][] = [

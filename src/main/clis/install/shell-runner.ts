@@ -5,6 +5,7 @@ import type { Clock } from "../../base/clock.ts";
 import { killWhenAppDies } from "../../base/orphan-guard.ts";
 import { runLasting } from "../../base/run-lasting.ts";
 import { failedRun, type Program, type RunResult, runProgram } from "../../base/run-program.ts";
+import { temporaryIn } from "../../base/scratch.ts";
 import { type AgentShell, preserveAliasLine, quoteLine, verifyLauncher } from "../launch/index.ts";
 
 type Words = [string, ...string[]];
@@ -57,9 +58,12 @@ export function createShellRunner(shell: AgentShell, clock: Clock, closing?: Abo
     async runInstall(argv) {
       const tooLong = new AbortController();
       const cancelLimit = clock.after(INSTALL_LIMIT_MS, () => tooLong.abort());
-      const result = await run(argv, (program) =>
-        runLasting(program, { signal: tooLong.signal, limitMs: INSTALL_LIMIT_MS }),
-      );
+      const result = await run(argv, (program) => {
+        // What an updater downloads and unpacks becomes the program.
+        const folder = shell.newScratch("update");
+        const env = { ...program.env, ...temporaryIn(folder) };
+        return runLasting({ ...program, env }, { signal: tooLong.signal, limitMs: INSTALL_LIMIT_MS, folder });
+      });
       cancelLimit();
       return tooLong.signal.aborted ? { ...result, stderr: `${result.stderr}\n${TOOK_TOO_LONG}` } : result;
     },

@@ -1,9 +1,10 @@
 /** The one place that decides how an agent CLI is started: as which program, and with which variables and PATH. */
-import { homedir } from "node:os";
+import { homedir, tmpdir } from "node:os";
 import type { Answer } from "../../../common/contract/answers.ts";
 import { CLI_FACTS, LOGIN_VARIABLES } from "../../../common/rules/clis/agent-clis.ts";
 import type { Os } from "../../../platform/desktop.ts";
 import { type Clock, systemClock } from "../../base/clock.ts";
+import { newScratch } from "../../base/scratch.ts";
 import { type Environment, hostOs } from "../../base/system.ts";
 import { posixRules } from "./agent-shell-posix.ts";
 import { windowsRules } from "./agent-shell-windows.ts";
@@ -35,6 +36,8 @@ export interface AgentShell extends Omit<LoginPath, "loginEnv"> {
   /** Empty when there is no such program. These two look on the user's PATH unless given another. */
   resolveExecutable(name: string, pathValue?: string): string;
   launcherFor(name: string, pathValue?: string): Launcher;
+  /** A new folder for files that are run, or that an agent goes by. Whoever asks for it removes it. */
+  newScratch(name: string): string;
 }
 
 export interface AgentShellOptions {
@@ -44,6 +47,8 @@ export interface AgentShellOptions {
   home?: string;
   clock?: Clock;
   windows?: WindowsComputer;
+  /** Where `newScratch` makes its folders. The app names one that no agent's sandbox may write to. */
+  scratch?: string;
 }
 
 export function createAgentShell({
@@ -52,6 +57,7 @@ export function createAgentShell({
   home = (os !== "win32" && env.HOME) || homedir(),
   clock = systemClock,
   windows = realWindowsComputer(env, home),
+  scratch = tmpdir(),
 }: AgentShellOptions = {}): AgentShell {
   const given = stripInheritedAgentSession(env);
   const rules = os === "win32" ? windowsRules(windows) : posixRules({ env: given, home, clock });
@@ -84,6 +90,7 @@ export function createAgentShell({
     home,
     runEnv,
     launcherFor,
+    newScratch: (name) => newScratch(scratch, name),
     mergePath: rules.mergePath,
     resolveExecutable: (name, pathValue = userPath.loginPath()) => rules.resolveExecutable(name, pathValue),
 

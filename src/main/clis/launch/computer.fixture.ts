@@ -34,6 +34,7 @@ export function scratchComputer(t: TestContext) {
     const shell = createAgentShell({
       env: { HOME: home, SHELL: "/bin/sh", PATH: SYSTEM_PATH, ...env },
       clock,
+      scratch: join(home, "scratch"),
     });
     t.after(shell.resetLoginPath);
     return shell;

@@ -4,7 +4,6 @@
  */
 import { spawn } from "node:child_process";
 import { randomBytes } from "node:crypto";
-import { tmpdir } from "node:os";
 import type { Answer } from "../../../common/contract/answers.ts";
 import type { SignInProvider } from "../../../common/contract/records/clis.ts";
 import { CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
@@ -34,7 +33,8 @@ export async function listProviders(
 
   const server = spawn(launch.command, launch.args, {
     env: { ...launch.env, OPENCODE_SERVER_USERNAME: undefined },
-    cwd: tmpdir(),
+    // It starts the plugins that lie in its folder, so that must be nobody else's.
+    cwd: shell.home,
     detached: shell.os !== "win32",
     stdio: ["ignore", "pipe", "pipe"],
     windowsHide: true,

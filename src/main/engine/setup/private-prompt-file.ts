@@ -1,25 +1,25 @@
 /** A prompt can hold pasted code and secrets, and any list of processes shows a command line. */
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
+import type { AgentShell } from "../../clis/index.ts";
 
 /** Returns the file's path; empty when it could not be written. */
-export function writeMusePromptFile(text: string): string {
+export function writePromptFile({ newScratch }: Pick<AgentShell, "newScratch">, text: string): string {
   let file = "";
   try {
-    file = join(mkdtempSync(join(tmpdir(), "tamsel-muse-")), "prompt.md");
+    file = join(newScratch("prompt"), "prompt.md");
     writeFileSync(file, text, { mode: 0o600 });
     return file;
   } catch {
-    removeMusePromptFile(file);
+    removePromptFile(file);
     return "";
   }
 }
 
-export function removeMusePromptFile(file: string): void {
+export function removePromptFile(file: string): void {
   try {
     if (file) rmSync(dirname(file), { recursive: true, force: true });
   } catch {
-    // The system clears its temporary folder in the end.
+    // The next start clears it away.
   }
 }

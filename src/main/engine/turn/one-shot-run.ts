@@ -3,7 +3,7 @@ import type { Os } from "../../../platform/desktop.ts";
 import { type TurnResult, turnFailure } from "../agent-events.ts";
 import { UNFINISHED_MESSAGE } from "../engine-constants.ts";
 import type { CliProcess } from "../processes/cli-process.ts";
-import { removeMusePromptFile, writeMusePromptFile } from "../setup/private-prompt-file.ts";
+import { removePromptFile, writePromptFile } from "../setup/private-prompt-file.ts";
 import { startTimeLimit } from "./time-limit.ts";
 import type { Turn } from "./turn.ts";
 import { type StreamReader, TurnReader } from "./turn-reader.ts";
@@ -47,12 +47,12 @@ export async function runOnce(turn: Turn, stream: StreamReader, rules: OneShotRu
   if (turn.stopped) return stoppedBeforeStart(turn);
   if (!rules.promptInFile?.(turnPrompt, services.shell.os)) return follow(turn, start(turn), stream, rules);
 
-  const file = writeMusePromptFile(turnPrompt);
+  const file = writePromptFile(services.shell, turnPrompt);
   if (!file) return turnFailure(`The message could not be handed to ${rules.recipient ?? "the agent"}.`);
   try {
     return await follow(turn, start(turn, file), stream, rules);
   } finally {
-    removeMusePromptFile(file);
+    removePromptFile(file);
   }
 }
 

@@ -1,6 +1,5 @@
 /** Run by hand, once for a project with old memory: `review <project>`, and after reading its report, `apply`. */
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
 import { basename, join, resolve } from "node:path";
 import { systemClock } from "../../base/clock.ts";
 import { runProgram } from "../../base/run-program.ts";
@@ -41,8 +40,8 @@ async function reviewProject(repoPath: string): Promise<void> {
   const launch = run && shell.launchFor(run.command, run.args, run.env);
   if (!launch?.ok) throw new Error(launch?.error ?? "Unknown model");
 
-  // In a folder of its own, none of the project's hooks runs.
-  const cwd = mkdtempSync(join(tmpdir(), "tamsel-memory-review-"));
+  // In a folder of its own, none of the project's hooks runs. In the temporary one, other agents could leave some.
+  const cwd = mkdtempSync(join(shell.home, ".tamsel-memory-review-"));
   try {
     const report = await review(place, {
       now: Date.now(),

@@ -1,7 +1,6 @@
 /** One repository as a turn found it, and what differs from that later. Nothing here writes to the repository. */
 import { createHash } from "node:crypto";
-import { lstat, mkdtemp, readFile, readlink, rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { lstat, readFile, readlink, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { RecordedFile } from "../../../common/contract/records/turn-changes.ts";
 import { type Git, PATHSPEC } from "../../projects/index.ts";
@@ -84,7 +83,7 @@ export async function getTurnDiff(
   const paths = [...new Set([...before.files.keys(), ...changed, ...committed])].filter(wanted).sort();
   if (paths.length === 0) return [];
 
-  const scratch = await mkdtemp(join(tmpdir(), "tamsel-turn-diff-"));
+  const scratch = git.newScratch("turn-diff");
   // With the starting commit in an index of its own, git compares as it always does: line ends, filters, any size.
   const env = { GIT_INDEX_FILE: join(scratch, "index") };
   const own = (...args: string[]) =>

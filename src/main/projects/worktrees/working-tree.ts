@@ -1,6 +1,5 @@
 /** What has changed in a working tree. The state folder is never the user's work, so it is always left out. */
-import { copyFile, mkdtemp, rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { copyFile, rm, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import type { WorktreeStatus } from "../../../common/contract/records/project.ts";
 import { type Git, withoutLineEnd } from "../git.ts";
@@ -51,7 +50,7 @@ export async function getWorktreeStatus(git: Git, worktreePath: string): Promise
 export async function getWorktreeDiff(git: Git, worktreePath: string): Promise<string> {
   if (!isFolder(worktreePath)) return "";
   const index = withoutLineEnd(await git.output(worktreePath, ["rev-parse", "--git-path", "index"]));
-  const scratch = await mkdtemp(join(tmpdir(), "tamsel-diff-"));
+  const scratch = git.newScratch("diff");
   const env = { GIT_INDEX_FILE: join(scratch, "index") };
   const newFiles = join(scratch, "new-files");
   const ask = (...args: string[]) => git.output(worktreePath, args, { env, onlyLooks: true });

@@ -20,6 +20,7 @@ function shellIn(t: TestContext) {
     warmLoginPath: async () => process.env.PATH ?? "",
     resolveExecutable: () => "git",
     runEnv: () => process.env,
+    newScratch: () => folder,
   });
   const reading = readingCommands(git, cwd);
   return {

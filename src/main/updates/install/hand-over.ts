@@ -1,10 +1,10 @@
 /** Leaves the app to the install script, which waits for its end, puts the new one in its place and opens it. */
 import { spawn } from "node:child_process";
-import { mkdtempSync, realpathSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { realpathSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { stopChild } from "../../base/process-group.ts";
 import type { Environment } from "../../base/system.ts";
+import { writeWhole } from "../../base/whole-file.ts";
 import { INSTALL_SCRIPT } from "./install-script.ts";
 
 export interface HandOver {
@@ -18,9 +18,10 @@ export interface HandOver {
 
 /** Rejects when the script doesn't start. Its answer takes the order back, for an app that stays open. */
 export async function installAndRelaunch({ image, bundle, env, pid = process.pid }: HandOver) {
-  const script = join(mkdtempSync(join(tmpdir(), "zp-helper-")), "zp-update.sh");
-  writeFileSync(script, INSTALL_SCRIPT, { mode: 0o755 });
-  const log = join(tmpdir(), "zp-update.log");
+  // Beside the image, in the app's own data: agents in a sandbox may write to the temporary folder.
+  const script = join(dirname(image), "install.sh");
+  writeWhole(script, INSTALL_SCRIPT, { ownerOnly: true });
+  const log = join(dirname(image), "install.log");
   const child = spawn("/bin/bash", [script, String(pid), image, bundle, log], {
     detached: true,
     stdio: "ignore",

@@ -1,0 +1,42 @@
+/**
+ * Folders for files that the app runs or reads back, or that an agent goes by. They never lie in the system's temporary
+ * folder: an agent in a sandbox may write there, and what it changed would count outside.
+ */
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, statSync } from "node:fs";
+import { join } from "node:path";
+import type { Os } from "../../platform/desktop.ts";
+import type { Environment } from "./system.ts";
+
+const LEFT_MS = 24 * 60 * 60_000;
+
+interface ScratchOwner {
+  os: Os;
+  home: string;
+  dataDir: string;
+}
+
+/** On a Mac the data folder has a blank in its path, around which not every maker's installer puts quotes. */
+export function scratchTop({ os, home, dataDir }: ScratchOwner): string {
+  return os === "darwin" ? join(home, "Library", "Caches", "Tamsel", "scratch") : join(dataDir, "scratch");
+}
+
+/** Whoever asks for one removes it. */
+export function newScratch(top: string, name: string): string {
+  mkdirSync(top, { recursive: true, mode: 0o700 });
+  return mkdtempSync(join(top, `${name}-`));
+}
+
+/** What a crash has left. An install may outlast the app, so younger ones stay. */
+export function sweepScratch(top: string, now: number): void {
+  mkdirSync(top, { recursive: true, mode: 0o700 });
+  for (const name of readdirSync(top)) {
+    const folder = join(top, name);
+    const left = statSync(folder, { throwIfNoEntry: false });
+    if (left && now - left.mtimeMs > LEFT_MS) rmSync(folder, { recursive: true, force: true });
+  }
+}
+
+/** Makes a program and all that it starts put their own temporary files there. */
+export function temporaryIn(folder: string): Environment {
+  return { TMPDIR: folder, TMP: folder, TEMP: folder };
+}
