@@ -36,8 +36,7 @@ export function startEditing(open: OpenFile, build: (changed: () => void) => Edi
   const editor = build(() => {
     tab.hasChanges = isDirty();
     say(editor.hint ?? "");
-    if (tab.editor) tab.editor.keep(editor.text());
-    else keepEdit(tab, { size, mtimeMs }, editor.text);
+    keepEdit(tab, { size, mtimeMs }, editor.text);
   });
   const isDirty = () => open.isResumed || editor.isDirty();
   const status = h("span", { class: "agent-editor-status", role: "status" }, editor.hint);
@@ -114,7 +113,6 @@ export function startEditing(open: OpenFile, build: (changed: () => void) => Edi
     tab.hasChanges = false;
     open.isResumed = false;
     open.editor = undefined;
-    tab.editor?.keep(null);
     forgetEdit(tab);
     redrawPreview();
     void open.read();

@@ -126,7 +126,7 @@ class PageBuilder {
     // A link holds no other, and a picture in one is its words.
     for (const inner of label.querySelectorAll("a")) inner.replaceWith(...inner.childNodes);
     if (!target.startsWith("#")) return answerLink(markdownFileLink(target, this.#path), label);
-    const place = decodeURIComponent(target.slice(1).replaceAll(/%(?![\da-f]{2})/gi, "%25"));
+    const place = anchorIn(target);
     const link = h("a", { class: "agent-md-link", role: "link", tabindex: 0 }, label);
     link.addEventListener("click", () => goTo(link, place));
     link.addEventListener("keydown", ({ key }) => key === "Enter" && goTo(link, place));
@@ -160,6 +160,16 @@ function localPicture(path: string, alt: string, otherwise: HTMLElement): HTMLEl
 
 function languageOf(code: Element | null): string {
   return /(?:^|\s)language-(\S+)/.exec(code?.className ?? "")?.[1] ?? "";
+}
+
+/** As it was written where that is no UTF-8. */
+function anchorIn(target: string): string {
+  const written = target.slice(1);
+  try {
+    return decodeURIComponent(written.replaceAll(/%(?![\da-f]{2})/gi, "%25"));
+  } catch {
+    return written;
+  }
 }
 
 /** As the sites that show such files name the place of a heading. */

@@ -9,7 +9,7 @@ import type { TabEditor } from "../model/preview/tabs.ts";
 import { state } from "../model/state.ts";
 import { announce } from "../model/view-events.ts";
 import { find, texts } from "../outputs/outputs.fixture.ts";
-import { click, openShop, press, settled, strip } from "../preview/column.fixture.ts";
+import { click, openShop, press, SHOP, settled, strip } from "../preview/column.fixture.ts";
 import { openFile } from "./viewers.fixture.ts";
 
 function isInSight(node: Element): boolean {
@@ -105,6 +105,22 @@ test("the links of an open text and an open local page lead into their project's
   await loads("file:///again/page.html");
 });
 
+test("what is typed into a file stays when another chat's agent opens that file, and when its project moves", async () => {
+  await openShop();
+  await openFile("notes.md", { content: "Notes" });
+  await click("Edit");
+  await until(() => document.activeElement === find(".agent-editor textarea"));
+  await person.type(" of mine");
+  bridge.push("onPreviewOpenPath", { path: "/files/notes.md", chat: "unseen", place: SHOP.id });
+  await settled();
+  announce({ kind: "folder-moved", moved: (path) => path.replace("/files/", "/moved/") });
+  await settled();
+  assert.equal((find(".agent-editor textarea") as HTMLTextAreaElement).value, "Notes of mine");
+  await press("Control+W");
+  await click("Cancel");
+  assert.equal(strip(), "[notes.md]");
+});
+
 test("notes that were being written when the app ended go on where they were, until they are saved", async () => {
   await openShop();
   let note = "Use the staging database.";
@@ -140,6 +156,13 @@ test("notes that were being written when the app ended go on where they were, un
   await click("Save");
   await until(() => !find(".agent-editor"));
   assert.deepEqual([note, typed], ["Use the staging database. Always.", null]);
+
+  await click("Edit");
+  await until(() => document.activeElement === find(".agent-editor textarea"));
+  await person.type(" Never.");
+  await press("Control+W");
+  await click("Discard");
+  assert.equal(typed, null);
 });
 
 test("a long table draws only the rows in sight, and its cells and rows are edited with the keys", async () => {
@@ -342,6 +365,12 @@ ${"Text\n\n".repeat(60)}
   await picture("markdown-file");
   [...page.querySelectorAll("a")].find((link) => link.textContent === "Install")!.click();
   await until(() => isInSight(page.querySelector("h2")!));
+});
+
+test("a Markdown file opens whatever its links are like", async () => {
+  await openShop();
+  await openFile("odd.md", { content: "[up](#%E4rger) [on](%E4.md)\n" });
+  assert.deepEqual(texts(".agent-viewer-page a"), ["up", "on"]);
 });
 
 test("a hostile Markdown file is only text", async () => {

@@ -17,7 +17,8 @@ const LONG_PAUSE_MS = 1000;
 const edits = ownState(() => ({ waiting: new Map<string, number>() }));
 
 export function keepEdit(tab: PreviewTab, version: Omit<UnsavedEdit, "text">, text: () => string): void {
-  if (edits.waiting.has(tab.id)) return;
+  tab.editor?.keep(text());
+  if (tab.editor || edits.waiting.has(tab.id)) return;
   const isLong = version.size > MAX_BYTES;
   const place = placeOnScreen()?.key ?? "";
   const store = () => {
@@ -40,7 +41,8 @@ export async function textOfEdit(id: string, edit: UnsavedEdit): Promise<Unsaved
   return kept.ok ? { ...edit, text: kept.text } : undefined;
 }
 
-export function forgetEdit({ id }: PreviewTab): void {
+export function forgetEdit({ id, editor }: PreviewTab): void {
+  editor?.keep(null);
   clearTimeout(edits.waiting.get(id));
   edits.waiting.delete(id);
   if (fieldsOf(fieldsOf(readStoredJson(KEY))[id]).isLong) keepLong({ id }, null);

@@ -50,7 +50,7 @@ export async function loadPending(tab: PreviewTab): Promise<void> {
   if (!settings) return;
   tab.pendingOpen = undefined;
   const unsaved = settings.unsaved && (await textOfEdit(tab.id, settings.unsaved));
-  if (!unsaved) tab.hasChanges = false;
+  if (settings.unsaved && !unsaved) tab.hasChanges = false;
   await load(tab, { ...settings, unsaved }, Boolean(unsaved) || (await resolvePath(tab.path!)).ok);
 }
 

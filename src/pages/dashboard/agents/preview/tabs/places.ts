@@ -103,24 +103,26 @@ export function takeOut(tabs: PreviewTab[], key: string): void {
   else state.open = false;
 }
 
-/** Global tabs travel along, and one of them that is in front stays there. */
+/**
+ * Global tabs travel along, and one of them that the user sees stays in front. Whether the panel is open is each place's
+ * own, whatever travels.
+ */
 export function followPlace(): void {
   const from = placeKey();
   places.onScreen = placeOnScreen();
   if (placeKey() === from) return;
   const left = places.strip;
   const travelling = left.tabs.filter((tab) => tab.global);
-  const staysInFront = travelling.find(({ id }) => id === left.activeId);
+  const staysInFront = column.open.preview && travelling.find(({ id }) => id === left.activeId);
   left.tabs = left.tabs.filter((tab) => !tab.global);
-  left.open = column.open.preview && left.tabs.length > 0;
-  if (staysInFront) left.activeId = left.tabs[0]?.id ?? "";
+  left.open = column.open.preview;
 
   const strip = switchPlace(places.book, from, left, placeKey(), emptyPlace);
   places.strip = strip;
   const isNew = (tab: PreviewTab) => !strip.tabs.some(({ id }) => id === tab.id);
   strip.tabs = pinnedFirst([...strip.tabs, ...travelling.filter(isNew)]);
-  strip.activeId = (staysInFront ?? activeTab() ?? strip.tabs[0])?.id ?? "";
-  setOpen("preview", staysInFront ? column.open.preview : strip.open);
+  strip.activeId = (staysInFront || activeTab() || strip.tabs[0])?.id ?? "";
+  setOpen("preview", strip.open && strip.tabs.length > 0);
 }
 
 /** Nobody is asked about unsaved changes: their folder may be gone. */

@@ -157,6 +157,28 @@ test("each place has its own tabs and cookies; a pinned tab travels with those i
   assert.ok(lastShown().partition !== shopCookies);
 });
 
+test("the panel is open or closed in each place as it was left there, whatever travels along", async () => {
+  await openShop();
+  await openPages("a");
+  const preview = await previewColumn();
+  preview.openCustom({ id: "changes", label: "Changes", global: true, render: () => h("p") });
+  await click("a");
+  await goTo("blog");
+  assert.ok(!isSeen("agentRightCol"));
+  await goTo("shop");
+  assert.equal(strip(), "[a] Changes");
+
+  await click("Changes");
+  await goTo("blog");
+  assert.ok(!isSeen("agentRightCol"));
+  await openPages("b");
+  await goTo("shop");
+  assert.equal(strip(), "a [Changes]");
+  await click("Close preview");
+  await goTo("blog");
+  assert.equal(strip(), "[b] Changes");
+});
+
 test("what an unseen page or chat opens waits in its own place, behind a dot", async () => {
   await openShop();
   haveFiles();
