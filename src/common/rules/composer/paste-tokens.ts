@@ -4,7 +4,7 @@ import { isSavedPaste } from "./attachment-kinds.ts";
 const PASTE_CHARS = 1200;
 const PASTE_LINES = 11;
 
-export const ANY_TOKEN = /\[Pasted text #\d+ [^[\]\n]+\]/g;
+const ANY_TOKEN = /\[Pasted text #\d+ [^[\]\n]+\]/g;
 
 export function isLongPaste(text: string): boolean {
   return text.length >= PASTE_CHARS || pasteLineCount(text) >= PASTE_LINES;
@@ -19,11 +19,30 @@ export function pasteLineCount(text: string): number {
   return lines;
 }
 
+/** Each once, in the text's order. */
+export function tokensIn(text: string): string[] {
+  return [...new Set(text.match(ANY_TOKEN))];
+}
+
+export function replaceTokens(text: string, replacement: (token: string) => string): string {
+  return text.replaceAll(ANY_TOKEN, replacement);
+}
+
 /** Its number is above that of every token in `taken`. */
 export function newToken(text: string, taken: readonly string[]): string {
   const lines = pasteLineCount(text);
   const size = lines > 1 ? `+${lines} lines` : `${text.length} characters`;
-  return `[Pasted text #${Math.max(0, ...taken.map(tokenNumber)) + 1} ${size}]`;
+  return `[Pasted text #${nextNumber(taken)} ${size}]`;
+}
+
+/** The token for a text that has others: under a new number when one of them has its own. */
+export function tokenBeside(token: string, taken: readonly string[]): string {
+  const isFree = !taken.map(tokenNumber).includes(tokenNumber(token));
+  return isFree ? token : token.replace(/#\d+/, `#${nextNumber(taken)}`);
+}
+
+function nextNumber(taken: readonly string[]): number {
+  return Math.max(0, ...taken.map(tokenNumber)) + 1;
 }
 
 export function tokenNumber(token: string): number {
@@ -37,11 +56,14 @@ export function pasteName(text: string): string {
 
 /** A message's pastes, each with its file's path. None when it can't be told which file is whose. */
 export function pastesIn(text: string, paths: readonly string[]): { token: string; path: string }[] {
-  const tokens = [...new Set(text.match(ANY_TOKEN))].sort(
-    (one, other) => tokenNumber(one) - tokenNumber(other),
-  );
+  const tokens = tokensIn(text).sort(byNumber);
   const files = paths.filter(isSavedPaste);
   return tokens.length === files.length ? tokens.map((token, at) => ({ token, path: files[at]! })) : [];
+}
+
+/** The order in which a message names the files of its pastes. */
+export function byNumber(one: string, other: string): number {
+  return tokenNumber(one) - tokenNumber(other);
 }
 
 /** How an agent reads it: with the place of what it stands for. */

@@ -115,6 +115,20 @@ test("from the message box, the page keys scroll the conversation, and one Tab o
   await person.press("PageDown");
   await until(() => one("#agentJumpLatest").hidden, "the view follows again");
 
+  // A click further up leaves the caret behind the words, and so do the keys that would else scroll.
+  const clickFurtherUp = async () => {
+    await person.click(all(".agent-question").at(-1)!);
+    await until(() => document.activeElement === box);
+  };
+  await clickFurtherUp();
+  await person.type(" more");
+  assert.equal(box.value, "Half a thought more");
+  await clickFurtherUp();
+  const place = scroller.scrollTop;
+  await person.press("Home");
+  await atRest();
+  assert.equal(scroller.scrollTop, place);
+
   await person.press("Tab");
   await picture("skip-link");
   await person.press("Enter");

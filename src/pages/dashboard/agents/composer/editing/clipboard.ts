@@ -1,24 +1,18 @@
 /** What a paste becomes, and how a whole composer travels on the clipboard. */
-import type { Attachment } from "../../../../../common/contract/records/chat-message.ts";
-import {
-  ANY_TOKEN,
-  isLongPaste,
-  newToken,
-  tokenNumber,
-} from "../../../../../common/rules/composer/paste-tokens.ts";
+import { isLongPaste, replaceTokens } from "../../../../../common/rules/composer/paste-tokens.ts";
 import {
   containsMarkdownTable,
   tidyMarkdownTables,
 } from "../../../../../common/rules/composer/tidy-tables.ts";
 import { fieldsOf, parseJson } from "../../../../../common/rules/loose-json.ts";
 import { readStored, writeStored } from "../../../../shared/page-store.ts";
-import { editDraft } from "../../model/chats/draft-edits.ts";
+import { editDraft, joinDraft } from "../../model/chats/draft-edits.ts";
 import { messageBox, readComposer } from "../../model/chats/message-box.ts";
 import type { Pane } from "../../model/panes.ts";
 import { paragraphs } from "../../model/sending/composer-message.ts";
-import type { Draft, HeldPaste } from "../../model/work/unsent.ts";
+import type { Draft } from "../../model/work/unsent.ts";
 import { acceptFiles } from "../files/attaching.ts";
-import { pasteAsToken, savePaste, tokensIn } from "../files/held-pastes.ts";
+import { pasteAsToken, savePaste } from "../files/held-pastes.ts";
 import { clearWholeComposer, NO_FILES, wholeComposerSelected } from "./whole-selection.ts";
 
 const COMPOSER_CLIP_TYPE = "application/x-tamsel-composer";
@@ -64,8 +58,8 @@ function paste(pane: Pane, data: DataTransfer, boxCanPaste: boolean): boolean {
 function writeClip(data: DataTransfer, draft: Draft): void {
   const key = readStored(CLIP_KEY) ?? crypto.randomUUID();
   writeStored(CLIP_KEY, key);
-  const spelledOut = draft.text.replaceAll(
-    ANY_TOKEN,
+  const spelledOut = replaceTokens(
+    draft.text,
     (token) => draft.pastes.find((held) => held.token === token)?.text || token,
   );
   data.setData(
@@ -82,23 +76,7 @@ function readClip(data: DataTransfer): Draft | undefined {
 
 function pasteWholeComposer(pane: Pane, clip: Draft): void {
   const here: Draft = wholeComposerSelected(pane) ? { text: "", ...NO_FILES } : readComposer(pane);
-  const pastes = [...here.pastes];
-  const taken = tokensIn(here);
-  const renamed = new Map<string, string>();
-  for (const { token, text, name, path } of clip.pastes) {
-    const isFree = !taken.map(tokenNumber).includes(tokenNumber(token));
-    const known = pastes.find((held) => path && held.path === path);
-    const held: HeldPaste = known ?? { token: isFree ? token : newToken(text, taken), text, name, path };
-    if (!known) pastes.push(held);
-    taken.push(held.token);
-    renamed.set(token, held.token);
-  }
-
-  const isNew = ({ path }: Attachment) => !here.attachments.some((attached) => attached.path === path);
-  editDraft(pane, {
-    insert: clip.text.replaceAll(ANY_TOKEN, (token) => renamed.get(token) ?? token),
-    attachments: [...here.attachments, ...clip.attachments.filter(isNew)],
-    pastes,
-  });
+  const { text, attachments, pastes } = joinDraft(here, clip);
+  editDraft(pane, { insert: text, attachments, pastes });
   for (const held of pastes.slice(here.pastes.length)) if (!held.path) void savePaste(held);
 }

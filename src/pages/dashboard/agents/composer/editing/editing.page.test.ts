@@ -6,7 +6,16 @@ import { openChat } from "../../model/chats/open-chat.ts";
 import { rememberPrompt } from "../../model/chats/prompt-history.ts";
 import { openInSplit } from "../../model/chats/split.ts";
 import { paneForChat } from "../../model/panes.ts";
-import { becomes, box, drawn, openComposer, sent } from "../composer.fixture.ts";
+import {
+  becomes,
+  box,
+  drawn,
+  openComposer,
+  queue,
+  queueButton,
+  sent,
+  startTurn,
+} from "../composer.fixture.ts";
 
 const LOG = "a line\n".repeat(12);
 const token = (number: number) => `[Pasted text #${number} +12 lines]`;
@@ -83,6 +92,22 @@ test("a copied composer comes back whole under a free number, and a forged one i
   assert.match(sent()[0]!, /^\/drops\/a\.txt\n\n.*#1 .*pastes\/2\] .*#2 .*pastes\/1\]$/);
   await person.press("Control+z");
   assert.equal(held(), "");
+});
+
+test("a long paste that waits behind a turn keeps its file through Edit, beside another one too", async () => {
+  await open();
+  await startTurn();
+  bridge.answer("chatJoin", () => ({ ok: false, reason: "settings" }));
+  paste(LOG);
+  await becomes(held, `${token(1)} |/agent-pastes/1`);
+  await person.press("Enter");
+  await becomes(() => queue().length, 1);
+  paste(LOG);
+  await becomes(held, `${token(1)} |/agent-pastes/2`);
+  await person.click(queueButton(0, "edit"));
+  await becomes(held, `${token(1)}\n\n${token(2)}|/agent-pastes/2|/agent-pastes/1`);
+  await person.press("Backspace");
+  await becomes(held, `${token(1)}\n\n|/agent-pastes/2`);
 });
 
 test("a saved paste shows under the pointer, and one that can't be saved is back in the box", async () => {

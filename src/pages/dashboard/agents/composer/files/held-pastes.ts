@@ -1,12 +1,12 @@
 /** A long paste is saved to a file, and a short token stands for it in the box. */
-import { ANY_TOKEN, newToken, pasteName } from "../../../../../common/rules/composer/paste-tokens.ts";
+import { newToken, pasteName, tokensIn } from "../../../../../common/rules/composer/paste-tokens.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
 import { editDraft } from "../../model/chats/draft-edits.ts";
 import { messageBox, readComposer, storePaste } from "../../model/chats/message-box.ts";
 import { flashNote } from "../../model/notes.ts";
 import { type Pane, paneSlots } from "../../model/panes.ts";
 import { redraw } from "../../model/redraw.ts";
-import type { Draft, HeldPaste } from "../../model/work/unsent.ts";
+import type { HeldPaste } from "../../model/work/unsent.ts";
 import { keepExcerpt } from "../../turns/rows/attachment-tile.ts";
 
 /** Making a message of a longer text takes a frame or more, so its token is drawn first. */
@@ -14,14 +14,10 @@ const SLOW_TO_SEND_CHARS = 500_000;
 
 export function pasteAsToken(pane: Pane, text: string): void {
   const draft = readComposer(pane);
-  const held = { token: newToken(text, tokensIn(draft)), text, name: pasteName(text), path: "" };
+  // Also beside a token whose paste is gone, as a recalled message may hold one.
+  const held = { token: newToken(text, tokensIn(draft.text)), text, name: pasteName(text), path: "" };
   editDraft(pane, { insert: spacedAtCaret(pane, held.token), pastes: [...draft.pastes, held] });
   void savePaste(held);
-}
-
-/** A recalled or restored message may hold tokens whose pastes are gone, and a new one must not be taken for them. */
-export function tokensIn({ text }: Draft): string[] {
-  return [...(text.match(ANY_TOKEN) ?? [])];
 }
 
 /** The text as a word of its own at the caret. */

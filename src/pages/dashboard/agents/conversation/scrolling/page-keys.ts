@@ -46,7 +46,12 @@ export function isReaderKey(event: KeyboardEvent): boolean {
   return /^(?:Arrow(?:Up|Down)|Home|End| )$/.test(event.key) && !event.shiftKey && !hasCommandKey(event);
 }
 
+/** While the box is empty. Words in it go on with the next space or arrow, wherever the user has clicked since. */
 export function isReading(): boolean {
+  return hasClicked() && messageBox(focusedPane()).value === "";
+}
+
+function hasClicked(): boolean {
   return reader.pane === focusedPane() && caretIsInBox();
 }
 
@@ -57,7 +62,7 @@ export function isForClicked(event: KeyboardEvent): boolean {
     goesOn &&
     !hasCommandKey(event) &&
     !belongsToInputMethod(event) &&
-    isReading() &&
+    (event.key === " " ? isReading() : hasClicked()) &&
     reader.control?.isConnected === true
   );
 }

@@ -1,4 +1,6 @@
 /** Changes to a whole draft, and each chat's history of them. It takes the place of the text field's own undo. */
+import type { Attachment } from "../../../../../common/contract/records/chat-message.ts";
+import { replaceTokens, tokenBeside, tokensIn } from "../../../../../common/rules/composer/paste-tokens.ts";
 import { ownState } from "../own-state.ts";
 import type { Pane } from "../panes.ts";
 import { redraw } from "../redraw.ts";
@@ -48,6 +50,33 @@ export function changeDraft(pane: Pane, { insert, range, keepsCaret, ...files }:
     pastes: draft.pastes.filter(({ token }) => draft.text.includes(token)),
   });
   redraw.composer();
+}
+
+/**
+ * What comes to stand beside a draft: its own words, with the files and pastes of both. Each paste keeps its token, under
+ * a new number if the draft has one of the same.
+ */
+export function joinDraft(here: Draft, added: Draft): Draft {
+  const pastes = [...here.pastes];
+  const taken = tokensIn(here.text);
+  const renamed = new Map<string, string>();
+  for (const held of added.pastes) {
+    const { token, path } = held;
+    const known = pastes.find((paste) => path && paste.path === path);
+    if (!known) {
+      // The same record, since its text may still be on its way.
+      held.token = tokenBeside(token, taken);
+      pastes.push(held);
+      taken.push(held.token);
+    }
+    renamed.set(token, (known ?? held).token);
+  }
+  const isNew = ({ path }: Attachment) => !here.attachments.some((attached) => attached.path === path);
+  return {
+    text: replaceTokens(added.text, (token) => renamed.get(token) ?? token),
+    attachments: [...here.attachments, ...added.attachments.filter(isNew)],
+    pastes,
+  };
 }
 
 export function rememberComposer(pane: Pane): void {

@@ -2,7 +2,7 @@
 import type { ComposerSettings } from "../../../../../common/contract/records/chat.ts";
 import type { Attachment } from "../../../../../common/contract/records/chat-message.ts";
 import { isAudioFile, toldPath } from "../../../../../common/rules/composer/attachment-kinds.ts";
-import { tokenWithPath } from "../../../../../common/rules/composer/paste-tokens.ts";
+import { byNumber, tokenWithPath } from "../../../../../common/rules/composer/paste-tokens.ts";
 import { composerConnectorConnectionIds } from "../settings/connectors.ts";
 import type { ComposerMessage, Draft, HeldPaste } from "../work/unsent.ts";
 
@@ -31,7 +31,9 @@ export function composeMessage(
 ): ComposerMessage | undefined {
   if (draft.pastes.some((paste) => paste.saving)) return undefined;
   const typed = draft.text.trim();
-  const live = draft.pastes.filter((paste) => !paste.token || typed.includes(paste.token));
+  const live = draft.pastes
+    .filter((paste) => !paste.token || typed.includes(paste.token))
+    .sort((one, other) => byNumber(one.token, other.token));
   if (!typed && !live.length && !draft.attachments.length) return undefined;
 
   const saved = live.filter((paste) => paste.path);

@@ -338,6 +338,23 @@ test("a joined message that the turn never read goes as the next turn", async ()
   await runningTurn("also");
 });
 
+test("a message that has joined the next turn is not taken for one that missed the last", async () => {
+  await openComposer();
+  bridge.answer("chatJoin", () => ({ ok: true }));
+  const turn = await startTurn();
+  const letThrough = bridge.hold("chatOpen");
+  turn.end("Done.");
+  await until(() => streamingFor("a") === undefined);
+  await send("two");
+  const second = await runningTurn("two");
+  await send("three");
+  assert.deepEqual(queue(), ["three: Sent"]);
+  letThrough();
+  await until(() => workOf("a").senders === 1);
+  assert.deepEqual(queue(), ["three: Sent"]);
+  second.end("Done.");
+});
+
 test("a joined message can be edited only when the agent gives it back", async () => {
   await joinedTurn();
   bridge.answer("chatJoinCancel", () => ({ ok: false, reason: "read" }));

@@ -1,11 +1,12 @@
 /** What the user does to the messages that wait for a chat's agent. */
-import { rememberComposer } from "../chats/draft-edits.ts";
-import { draftOf, focusComposer, readComposer, replaceDraft } from "../chats/message-box.ts";
+import { pastesIn, replaceTokens } from "../../../../../common/rules/composer/paste-tokens.ts";
+import { joinDraft, rememberComposer } from "../chats/draft-edits.ts";
+import { draftOf, focusComposer, pasteFromFile, readComposer, replaceDraft } from "../chats/message-box.ts";
 import { paneForChat } from "../panes.ts";
 import { announce } from "../view-events.ts";
 import { leaveQueue } from "../work/chat-work.ts";
 import { queueFor } from "../work/send-state.ts";
-import type { ComposerMessage } from "../work/unsent.ts";
+import type { ComposerMessage, Draft } from "../work/unsent.ts";
 import { paragraphs } from "./composer-message.ts";
 
 /** The user takes a message back. False when it is gone already. */
@@ -20,13 +21,24 @@ export function removeQueued(chatId: string, message: ComposerMessage): boolean 
 export function editQueued(chatId: string, message: ComposerMessage, intoChatId = chatId): void {
   if (!removeQueued(chatId, message)) return;
   const pane = paneForChat(intoChatId);
-  const { text, attachments, pastes } = pane ? readComposer(pane) : draftOf(intoChatId);
+  const draft = pane ? readComposer(pane) : draftOf(intoChatId);
   if (pane) rememberComposer(pane);
-  replaceDraft(intoChatId, {
-    text: paragraphs(text.trim(), message.text),
-    attachments: [...attachments, ...message.attachments],
-    pastes: [...pastes, ...message.pastes],
-  });
+  const { text, ...files } = joinDraft(draft, draftFrom(message));
+  replaceDraft(intoChatId, { text: paragraphs(draft.text.trim(), text), ...files });
   // The user may have moved on while the agent gave the message back.
   if (pane?.isFocused) focusComposer();
+}
+
+/** As it stood in the box, where a saved paste is no file like the others. */
+function draftFrom({ text, attachments, pastes }: ComposerMessage): Draft {
+  const unsaved = pastes.map(({ token }) => token);
+  const saved = pastesIn(
+    replaceTokens(text, (token) => (unsaved.includes(token) ? "" : token)),
+    attachments.map(({ path }) => path),
+  );
+  return {
+    text,
+    attachments: attachments.filter(({ path }) => !saved.some((paste) => paste.path === path)),
+    pastes: [...pastes, ...saved.map(({ token, path }) => pasteFromFile(token, path))],
+  };
 }

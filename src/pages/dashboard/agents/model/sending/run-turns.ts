@@ -117,14 +117,12 @@ async function finishTurn(address: ChatAddress, sent: ComposerMessage, outcome: 
   const hasRow = !outcome.lost && !workOf(chatId).handedOver.includes(sent);
   announce({ kind: "send-ended", chatId, outcome, hasRow });
 
+  // They have missed the turn. Whatever joins from now on joins the next one, which may begin during the reads.
+  const late = queueFor(chatId).filter(({ joining }) => joining);
   if (outcome.ok) takeJoined(chatId, sent.id);
   else await settleHandOvers(address, [sent]);
   await readFinishedChat(chatId);
-  // One that was still on its way into the turn has missed it.
-  await settleHandOvers(
-    address,
-    queueFor(chatId).filter(({ joining }) => joining),
-  );
+  await settleHandOvers(address, late);
 }
 
 /** A turn that began meanwhile takes the queue over. */
