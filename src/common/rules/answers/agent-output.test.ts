@@ -45,7 +45,13 @@ test("code stays as written", () => {
 test("a list marker alone on its line goes, but a number may be an answer", () => {
   assert.equal(sanitizeText("a\n - \n1. :codex-x{}\n- :codex-x{}\n- b"), "a\n\n\n\n- b");
   assert.equal(sanitizeText("1. a\n2.\n\n3.\n"), "1. a\n\n\n\n");
-  for (const text of ["42.\n", "How many rows are left:\n1024.", "It took\n12)\n\nThat is all."])
+  for (const text of [
+    "42.\n",
+    "How many rows are left:\n1024.",
+    "It took\n12)\n\nThat is all.",
+    "-",
+    "2.\n3.",
+  ])
     assert.equal(sanitizeText(text), text);
   assert.equal(sanitizeText("Steps:\n1.", { streaming: true }), "Steps:\n");
 });

@@ -37,7 +37,10 @@ export function sanitizeText(value: unknown, options?: { streaming?: boolean }):
     const isWords = clean === line && !isArriving && isNumberInText(all, index);
     return isWords ? clean : "";
   });
-  return lines.join("\n");
+  const clean = lines.join("\n");
+  // A sign or a number alone can be the whole answer.
+  const isAnswer = !streaming && !/\S/.test(clean) && !DIRECTIVE_PREFIX.test(text);
+  return isAnswer ? text : clean;
 }
 
 /** The very same record when there is nothing to clean. The user's own words are never touched. */

@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import test from "node:test";
 import { hasChoices, rewriteChoices, withoutChoices } from "./agent-choices.ts";
 import { foldersNamedIn, looksLikePath, plainNamesIn } from "./file-names.ts";
+import { readInline } from "./inline-marks.ts";
 import { asksYesOrNo } from "./quick-replies.ts";
 import { readSourceBlock } from "./sources.ts";
 
@@ -26,6 +27,22 @@ test("a file's name is told from symbols, versions and addresses", () => {
     plainNamesIn(sentence).map(({ name }) => name),
     ["cart.test.ts", "~/x/b.md", "../c.py"],
   );
+});
+
+test("an address ends where its sentence goes on", () => {
+  for (const [text, address] of [
+    ["See https://en.wikipedia.org/wiki/Moore's_law.", "https://en.wikipedia.org/wiki/Moore's_law"],
+    [
+      "the page https://fr.wikipedia.org/wiki/L'%C3%89tranger",
+      "https://fr.wikipedia.org/wiki/L'%C3%89tranger",
+    ],
+    ["open 'https://a.org/x' now", "https://a.org/x"],
+    ["['https://a.org','https://b.org']", "https://a.org"],
+    ["https://a.org's docs", "https://a.org"],
+  ] as const) {
+    const found = readInline(text).find((part) => typeof part === "object" && "address" in part);
+    assert.deepEqual(found, { kind: "address", address, bracketed: false });
+  }
 });
 
 test("an answer names at most eight folders", () => {

@@ -1,13 +1,19 @@
 /** Web addresses as they stand in running text. */
 
-/** It ends before Chinese and Japanese punctuation, which stands without a blank, and before the end of a link's label. */
+/**
+ * It ends before Chinese and Japanese punctuation, which stands without a blank, and before the end of a link's label. An
+ * apostrophe belongs to it within a word, as in "Moore's_law".
+ */
 export const BARE_ADDRESS =
-  /(?:https?:\/\/|www\.)(?:(?!\]\()[^\s<>"'`，。；：！？、（）「」『』【】《》“”‘’…])+/i;
+  /(?:https?:\/\/|www\.)(?:(?!\]\()[^\s<>"'`，。；：！？、（）「」『』【】《》“”‘’…]|'(?=[\w%\u00c0-\u024f]))+/i;
+/** In "example.com's" it is the sentence's. */
+const HOST_BEFORE_APOSTROPHE = /^(?:https?:\/\/)?[^/?#']+(?=')/i;
 
 const PUNCTUATION = ".,;:!?*";
 
 /** Without the punctuation of the sentence around it, and without brackets that it never opened. */
-export function trimWebAddress(raw: string): string {
+export function trimWebAddress(token: string): string {
+  const raw = HOST_BEFORE_APOSTROPHE.exec(token)?.[0] ?? token;
   const count = (bracket: string) => raw.split(bracket).length;
   const unopened: Record<string, number> = { ")": count(")") - count("("), "]": count("]") - count("[") };
   let end = raw.length;

@@ -83,7 +83,7 @@ for (const [name, items, drawn] of [
   [
     "a failure said twice",
     [said("No luck"), other("error", "No luck"), other("error", "No  luck ")],
-    ["No luck"],
+    ["No luckTry again"],
   ],
   ["an unknown kind", [other("weather", "Sunny")], ["Sunny"]],
 ] as const) {
@@ -92,6 +92,14 @@ for (const [name, items, drawn] of [
     assert.deepEqual(outline(), ["> Go", ...drawn, "footer"]);
   });
 }
+
+test("a turn that a crash cut off keeps its last note, and says that it stopped", async () => {
+  const cutOff = ["> Go", "Activity · 1 tool", "Let me look.", LAST_NOTE];
+  const chatId = await openWith([user("Go"), said("Let me look."), ls()]);
+  assert.deepEqual(outline(), cutOff);
+  await ask(chatId);
+  assert.deepEqual(outline().slice(0, 4), cutOff);
+});
 
 test("what the reader opened stays open through a whole redraw, and is built only then", async () => {
   const chatId = await openWith([user("Go"), tool("Bash", "ls -la · List files"), said("Done."), closing()]);

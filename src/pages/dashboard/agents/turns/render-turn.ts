@@ -80,7 +80,8 @@ function stretchRows(
   isLast: boolean,
 ): HTMLElement[] {
   const notes = isLast ? work.filter(isAgentText) : [];
-  const unanswered = turn.meta !== null && !answer.length;
+  // A crash leaves no closing row. What begins without the user's message is no turn, or the end of one.
+  const unanswered = (turn.meta !== null || turn.user !== null) && !answer.length;
   const lastNote = unanswered ? notes.findLast((note) => !isLeakedBlock(note)) : undefined;
   const isOffer = (note: ChatMessage) => drawing.asks && !isLeakedBlock(note) && hasChoices(note.text);
   const standing = notes.filter((note) => note === lastNote || isOffer(note));

@@ -76,7 +76,11 @@ drawsAs("quotes, alerts and the box of risks", [
 drawsAs("tables", [
   [
     "a\n# b|c\n-|:-:\nd|\ne|f|g\n> h|i",
-    "p(a)table(tr(th(# b)th:center(c))tr(td(d)td:center())tr(td(e)td:center(f)))blockquote(p(h|i))",
+    "p(a)table(tr(th(# b)th:center(c))tr(td(d)td:center())tr(td(e)td:center(f | g)))blockquote(p(h|i))",
+  ],
+  [
+    "a|b\n-|-\nc|`string | null`|\nd|e||",
+    "table(tr(th(a)th(b))tr(td(c)td(code(string | null)))tr(td(d)td(e)))",
   ],
   ["a|b\n-|-\n`c`<br>d|12 ms\ne", "table(tr(th(a)th:right(b))tr(td(code(c)br()d)td:right(12 ms)))p(e)"],
   ["|a|\n|---|", "p(|a|\n|---|)"],

@@ -40,7 +40,7 @@ function tableBoxNode(table: PipeTable): HTMLElement {
 export function tableNode(table: PipeTable): HTMLElement {
   const aligns = columnAligns(table);
   const rowNode = (tag: "th" | "td", row: string[]) => {
-    const cells = table.header.map((_, column) => row[column] ?? "");
+    const cells = cellsUnder(table.header, row);
     return h(
       "tr",
       { "data-plain": cells.map(plainCell).join("\t") },
@@ -59,6 +59,14 @@ export function tableNode(table: PipeTable): HTMLElement {
       h("thead", {}, rowNode("th", table.header)),
       h("tbody", {}, ...table.rows.map((row) => rowNode("td", row))),
     ),
+  );
+}
+
+/** A `|` that the agent forgot to escape, as in `string | null`, makes a cell too many, whose words belong to the last. */
+function cellsUnder({ length }: string[], row: string[]): string[] {
+  const surplus = row.slice(length).filter(Boolean);
+  return Array.from({ length }, (_, column) =>
+    [row[column] ?? "", ...(column === length - 1 ? surplus : [])].join(" | "),
   );
 }
 

@@ -76,6 +76,29 @@ test("an agent that can't go on says why, and what the user can do", async () =>
   }
 });
 
+test("a message whose turn failed can be sent again as it stands, from the error and from Edit", async () => {
+  const sent = () => bridge.calls("chatSend").map(([{ text }]) => text);
+  const failed = async () => {
+    await openWith([...exchange("Hello", "Hi."), user("Go"), error({}), closing()]);
+    allowRewind();
+  };
+  await failed();
+  assert.deepEqual(ways(), ["Try again"]);
+  await assertAccessible("a failed turn");
+  await picture("failed-turn");
+  await person.click(buttons()[0]!);
+  await until(() => sent().join() === "Go");
+
+  await failed();
+  const [answered, unanswered] = all('[aria-label="Edit and send again"]');
+  await person.click(answered!);
+  await person.press("Enter");
+  await person.click(unanswered!);
+  await person.press("Enter");
+  await until(() => sent().length > 0);
+  assert.deepEqual(sent(), ["Go"]);
+});
+
 test("the buttons go once anything follows, and the app's own report is never sent as the user's words", async () => {
   const chatId = await openWith([
     user("The job ended", { origin: "job" }),

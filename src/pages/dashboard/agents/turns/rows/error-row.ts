@@ -1,5 +1,7 @@
 import type { OpenedChat } from "../../../../../common/contract/records/chat.ts";
 import type { ChatMessage, ErrorMessage } from "../../../../../common/contract/records/chat-message.ts";
+import { visibleTurnItems } from "../../../../../common/rules/chats/turn-order.ts";
+import { opensTurn } from "../../../../../common/rules/chats/turns.ts";
 import { CLI_FACTS, cliOf } from "../../../../../common/rules/clis/agent-clis.ts";
 import { signedOutCli } from "../../../../../common/rules/clis/agent-signed-out.ts";
 import { h } from "../../../../design/elements.ts";
@@ -7,38 +9,58 @@ import { iconElement } from "../../../../design/icons.ts";
 import { alternativesFor } from "../../model/settings/other-agents.ts";
 import { isAnswering } from "../../model/work/send-state.ts";
 import { lightenText } from "../heavy-text.ts";
-import { limitCard, signedOutLine } from "./holdup-rows.ts";
+import { buttonRow, limitCard, signedOutLine, tryAgain } from "./holdup-rows.ts";
 
 export function errorRow(message: ErrorMessage, chat: OpenedChat): HTMLElement {
   if (message.limit) return limitCard(message.limit, chat, endsInError(chat, message));
-  if (message.crash) return crashRow(message.crash);
   const cli = signedOutCli(message, cliOf(chat.coderChoiceId));
   if (cli !== null) return signedOutLine(cli, chat, endsInError(chat, message));
+  const title = message.crash && `${CLI_FACTS[message.crash.cli].label} stopped unexpectedly`;
   return h(
     "div",
-    { class: "agent-msg-error" },
+    { class: "agent-msg-error", ...(title && { role: "group", "aria-label": title }) },
     iconElement("warning"),
-    lightenText(h("p", {}, message.text)),
+    h(
+      "div",
+      {},
+      message.crash ? crashWords(title!, message.crash.lastWords) : lightenText(h("p", {}, message.text)),
+      isWhyTurnFailed(chat, message) && buttonRow(tryAgain(chat)),
+    ),
   );
 }
 
 /** What the row's look depends on beside its message. */
 export function errorRowSources(message: ErrorMessage, chat: OpenedChat): unknown[] {
   const offered = message.limit ? alternativesFor(message.limit, chat) : [];
-  return [endsInError(chat, message), ...offered.map(({ id }) => id)];
+  return [endsInError(chat, message), isWhyTurnFailed(chat, message), ...offered.map(({ id }) => id)];
 }
 
-/** Once anything follows an error, it is only a record of what happened. */
-export function endsInError(chat: OpenedChat, message: ChatMessage | undefined): boolean {
-  return message?.kind === "error" && message === chat.messages.at(-1) && !isAnswering(chat.id);
+/** Once anything but its turn's closing row follows an error, it is only a record of what happened. */
+export function endsInError({ id, messages }: OpenedChat, message: ChatMessage | undefined): boolean {
+  return (
+    message?.kind === "error" &&
+    message === messages.findLast(({ kind }) => kind !== "meta") &&
+    !isAnswering(id)
+  );
 }
 
-function crashRow({ cli, lastWords }: NonNullable<ErrorMessage["crash"]>): HTMLElement {
-  const title = `${CLI_FACTS[cli].label} stopped unexpectedly`;
+/**
+ * Whether the newest turn ended with this error. What is told behind a closing row is about something else, such as a disk
+ * that took no more.
+ */
+function isWhyTurnFailed({ id, messages }: OpenedChat, message: ErrorMessage): boolean {
+  if (isAnswering(id)) return false;
+  const turn = messages.slice(messages.findLastIndex(opensTurn) + 1);
+  if (turn.at(-1)?.kind === "meta") turn.pop();
+  return visibleTurnItems(turn).at(-1) === message && turn.every(({ kind }) => kind !== "meta");
+}
+
+function crashWords(title: string, lastWords: string): HTMLElement {
   return h(
-    "div",
-    { class: "agent-msg-error", role: "group", "aria-label": title },
-    iconElement("warning"),
-    h("p", {}, h("strong", {}, title), "Send a message to carry on.", lightenText(h("samp", {}, lastWords))),
+    "p",
+    {},
+    h("strong", {}, title),
+    "Send a message to carry on.",
+    lightenText(h("samp", {}, lastWords)),
   );
 }

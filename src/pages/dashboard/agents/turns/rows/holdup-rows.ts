@@ -95,7 +95,7 @@ async function continueWithAgent(
   else report(`This chat now uses ${label}. Send your message to carry on.`);
 }
 
-function tryAgain(chat: OpenedChat, { filled = false } = {}): Way[] {
+export function tryAgain(chat: OpenedChat, { filled = false } = {}): Way[] {
   const user = failedTurnMessage(chat);
   const tip = "Send your last message again on the same agent";
   return user ? [{ label: "Try again", tip, filled, take: () => sendAgain(chat, user) }] : [];
@@ -114,7 +114,7 @@ function failedTurnMessage({ messages }: OpenedChat): UserMessage | undefined {
 }
 
 /** While one way is being taken the others wait, so that two presses can't start two turns. */
-function buttonRow(ways: Way[]): HTMLElement | null {
+export function buttonRow(ways: Way[]): HTMLElement | null {
   if (ways.length === 0) return null;
   const result = h("span", { class: "agent-holdup-result" });
   const report: Report = (text, how) => inlineResult(result, text, how);
