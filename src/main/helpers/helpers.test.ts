@@ -1,6 +1,6 @@
 /** Helpers of a Claude chat, played by the stand-in through the real rooms of an agent. */
 import assert from "node:assert/strict";
-import { mkdirSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import type { AgentScript } from "../../../stand-ins/agent-cli/script.ts";
@@ -428,4 +428,10 @@ test("a note goes to the helper through its main agent, and only the tool's good
     return (await statusOf("note-apart")) === "failed";
   });
   assert.deepEqual(rowsOf(onDisk(address)).filter((row) => row.startsWith("user: Message")).length, 3);
+
+  const folder = join(app.host.dataDir, "agent-mailbox");
+  const written = () => readdirSync(folder).map((name) => readFileSync(join(folder, name), "latin1"));
+  assert.match(written().join(), /Also Europe/);
+  await app.zp.chatDelete(address);
+  assert.doesNotMatch(written().join(), /Also (?:Europe|Asia)/);
 });

@@ -94,6 +94,7 @@ export function createHelpers(host: Host, needs: HelpersNeeds): Helpers {
     chatDeleted({ chatId }) {
       helpers.get(chatId)?.dispose();
       helpers.delete(chatId);
+      mailbox.forgetChat(chatId);
     },
   };
 

@@ -83,7 +83,7 @@ export function createNotifications(host: Host, { chats, backend }: Notification
 
   return {
     ...nudges,
-    participant: chatNotices.participant,
+    participant: { ...chatNotices.participant, chatDeleted: ({ chatId }) => center.forgetChat(chatId) },
     notifyAgentChat: chatNotices.notifyAgentChat,
     leaveReports: chatNotices.leaveReports,
     showCard: cards.show,

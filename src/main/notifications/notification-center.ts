@@ -15,6 +15,8 @@ export interface NotificationCenter {
   record(nudge: AgentNudge, target: NudgeTarget): void;
   markAllSeen(): void;
   markChatsSeen(chatIds: readonly string[]): void;
+  /** An entry names its chat, whose name may be the user's own words. */
+  forgetChat(chatId: string): void;
   clear(): void;
   snapshot(): NotificationList;
 }
@@ -67,6 +69,10 @@ export function createNotificationCenter({ clock, file, onChange }: CenterParts)
     },
     markAllSeen: () => markSeen(() => true),
     markChatsSeen: (chatIds) => markSeen(({ chatId }) => chatId !== "" && chatIds.includes(chatId)),
+    forgetChat(chatId) {
+      const rest = items().filter((item) => item.chatId !== chatId);
+      if (rest.length < items().length) replace(rest);
+    },
     clear: () => void (items().length > 0 && replace([])),
     snapshot,
   };

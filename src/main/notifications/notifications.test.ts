@@ -93,8 +93,11 @@ test("the bell keeps one unseen entry for each alert, and its fifty newest", asy
   ]);
 
   for (let chat = 0; chat < 50; chat++) await nudge({ target_id: `tamsel:chat:${chat}`, popup: false });
-  const kept = await (await openNotifications(t, { folder })).bell();
+  const restarted = await openNotifications(t, { folder });
+  const kept = await restarted.bell();
   assert.deepEqual([kept.length, kept.at(-1)!.chatId], [50, "0"]);
+  restarted.notifications.participant.chatDeleted?.({ repoPath: "", chatId: "0" });
+  assert.deepEqual((await restarted.bell()).at(-1)!.chatId, "1");
   await ask("clearNotifications");
   assert.deepEqual(await (await openNotifications(t, { folder })).bell(), []);
 });

@@ -42,6 +42,7 @@ const SETTINGS = `
   PRAGMA journal_mode = WAL;
   PRAGMA synchronous = FULL;
   PRAGMA busy_timeout = 4000;
+  PRAGMA secure_delete = ON;
 `;
 const TABLES = `
   CREATE TABLE IF NOT EXISTS targets (
@@ -299,6 +300,12 @@ export function createMailboxStore(
         error,
         clock.now(),
       );
+    },
+
+    /** Nothing of what was written there is left in the file, nor in the journal beside it. */
+    forgetChat(chatId: string): void {
+      change("DELETE FROM messages WHERE target IN (SELECT key FROM targets WHERE chatId = ?)", chatId);
+      if (change("DELETE FROM targets WHERE chatId = ?", chatId)) db.exec("PRAGMA wal_checkpoint(TRUNCATE)");
     },
 
     /** The projects' folders have moved. Their notes are found by the new paths. */

@@ -72,7 +72,7 @@ export function createMailbox(
   }
 
   /** Without their mailbox, helpers are followed and reported on all the same. */
-  function quietly(work: () => void): void {
+  function quietly(work: () => unknown): void {
     try {
       work();
     } catch (error) {
@@ -147,6 +147,7 @@ export function createMailbox(
     stop: () => opened?.worker.stop(),
     close: () => opened?.store.close(),
     holdAll: () => opened?.store.holdAll("Tamsel stopped all work. This message was not sent."),
+    forgetChat: (chatId: string) => quietly(() => existsSync(file) && use().store.forgetChat(chatId)),
     moved({ source, destination }: { source: string; destination: string }): void {
       if (!existsSync(file)) return;
       use().store.moveProjects((path) => rewriteRootPath(path, source, destination));
