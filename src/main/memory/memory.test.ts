@@ -238,13 +238,15 @@ for (const [name, spoil] of Object.entries(SPOILT))
 test("no secret reaches memory, from the command, a pass or the dialog", async (t) => {
   const app = open(t);
   const { repoPath } = app;
-  const secret = "sk-0123456789abcdef";
+  const variable = "a variable's value";
+  const token = "sk-0123456789abcdef";
+  const secret = `${variable} or ${token}`;
   given(
     await app.zp.envSet({
       worktreeId: "",
       repoPath,
       name: "API_KEY",
-      value: secret,
+      value: variable,
       secret: true,
     }),
   );
@@ -257,12 +259,14 @@ test("no secret reaches memory, from the command, a pass or the dialog", async (
   const env = app.engine.agents[0]?.options.env ?? {};
   given(await runMemoryCommand(["trap", `Curl wants ${secret} quoted`, `--proof=${secret}`], env, repoPath));
   given(await runMemoryCommand(["goal", secret], env, repoPath));
-  given(await app.zp.writeMemory({ repoPath, updates: { rules: [`Rotate ${secret} monthly`] } }));
+  given(await app.zp.writeMemory({ repoPath, updates: { rules: [`Rotate ${variable} monthly`] } }));
 
   assert.equal((await listEntries(await memoryOf(repoPath), ["active"], 9)).length, 3);
   const files = readdirSync(join(repoPath, ".tamsel", "memory"), { recursive: true, withFileTypes: true });
-  for (const file of files.filter((entry) => entry.isFile()))
-    assert.ok(!readFileSync(join(file.parentPath, file.name), "latin1").includes(secret), file.name);
+  for (const file of files.filter((entry) => entry.isFile())) {
+    const content = readFileSync(join(file.parentPath, file.name), "latin1");
+    for (const word of [variable, token]) assert.ok(!content.includes(word), `${word} in ${file.name}`);
+  }
 });
 
 test("a rule from the dialog reaches agents until it is deleted, and a damaged note is set aside", async (t) => {

@@ -43,6 +43,8 @@ test("tokens of every make go, and the names that make a stack worth reading sta
     `sk_${"live"}_${"4eC39HqLyjWDarjtT1zdp7dc"}`,
     `AKIA${"IOSFODNN7EXAMPLE"}`,
     "Hq3tVb9ZkLw2Xr7NcYp5Gd8M",
+    "r4vwmnZaPwrHtkXNeqvlpdyR",
+    `hf_${"qWkRtzmoPlaNebstuVxyGhjk"}loremipsum`,
     `MTk4NjIyNDgzNDcxOTI1MjQ4.Cl2FMQ.${"ZnCjm1XVW7vRze4b7Cq4se7kKWs"}`,
   ];
   for (const token of tokens) {

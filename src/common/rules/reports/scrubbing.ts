@@ -6,6 +6,8 @@ const MOST_ENTRIES = 100;
 const DEEPEST = 6;
 const MOST_NAME_CHARS = 100;
 
+const TOKEN_MARK = "<REDACTED_TOKEN>";
+
 /** Where things lie on this computer. */
 export interface Places {
   home: string;
@@ -30,6 +32,16 @@ const APOSTROPHE = String.raw`['"\`](?=\w)`;
 /** The system's own folders, and the routes of our services, tell nothing of the user. */
 const PUBLIC_ROOTS =
   "usr|bin|sbin|lib|lib64|etc|dev|proc|sys|Applications|System|Library|api|auth|me|events|support|catalog|connectors|remote";
+
+/** Their services give them a mark of their own. */
+const TOKENS: [RegExp, string][] = [
+  [
+    /\b(?:sk-|gh[a-z]_|github_pat_|glpat-|gl[a-z]+t-|xox[a-z]-|[a-z]{2,5}_(?:live|test)_|whsec_|hf_)[\w-]{8,}/gi,
+    TOKEN_MARK,
+  ],
+  [/\bA[KSRI][A-Z]{2}[A-Z\d]{16}\b/g, TOKEN_MARK],
+  [/\beyJ[\w-]{8,}\.[\w-]{8,}\.[\w-]{8,}\b/g, TOKEN_MARK],
+];
 
 /**
  * In this order, each on what the one before has left. The app waits while they run, so none may look at a long text
@@ -67,9 +79,7 @@ const RULES: [RegExp, string][] = [
   [/(:\/\/)[^/\s@]{1,500}@/g, "$1<REDACTED>@"],
   [/(?<![\w.+-])[\w.+-]{1,64}@(?=[\w-]{1,63}\.[a-z])/gi, "<REDACTED>@"],
   [/\b(Bearer|Basic)\s+[\w.~+/-]+=*/gi, "$1 <REDACTED>"],
-  [/\b(?:glpat-|gl[a-z]+t-|[a-z]{2,5}_(?:live|test)_|whsec_)[\w-]{8,}/gi, "<REDACTED_TOKEN>"],
-  [/\bA[KSRI][A-Z]{2}[A-Z\d]{16}\b/g, "<REDACTED_TOKEN>"],
-  [/\beyJ[\w-]{8,}\.[\w-]{8,}\.[\w-]{8,}\b/g, "<REDACTED_TOKEN>"],
+  ...TOKENS,
   [
     /(password|passcode|passphrase|authorization|cookie|secret|api[_-]?key|(?:access|refresh|id)[_-]?token|(?<=[a-z\d][_-])(?:token|key|pass))\\?["']?\s*[:=]\s*(?:"(?:[^"\\]|\\.)*"|'[^']*'|[^\s,;]+)/gi,
     "$1=<REDACTED>",
@@ -90,12 +100,17 @@ export function sanitizeString(value: unknown, { home, app = "" }: Places): stri
     .replace(PAGES_ORIGIN, "<APP>");
   const marked = withoutFolder(withoutFolder(cut, app, "<APP>"), home, "<HOME>");
   const clean = RULES.reduce((rest, [pattern, mark]) => rest.replace(pattern, mark), marked);
-  return clean
-    .replace(LONG_RUN, (run, at: number) => {
-      const isToken = /[a-z]/i.test(run) && /\d/.test(run) && !clean.startsWith("<APP>/", at - 6);
-      return isToken ? "<REDACTED_TOKEN>" : run;
-    })
-    .replace(SHORT_RUN, (run) => (looksRandom(run) ? "<REDACTED_TOKEN>" : run));
+  const withoutLong = clean.replace(LONG_RUN, (run, at: number) => {
+    const isToken = /[a-z]/i.test(run) && /\d/.test(run) && !clean.startsWith("<APP>/", at - 6);
+    return isToken ? TOKEN_MARK : run;
+  });
+  return withoutRandom(withoutLong, SHORT_RUN);
+}
+
+/** For a text that stays here and is shown to others. Paths, names and the hashes of commits stay in it. */
+export function withoutTokens(text: string): string {
+  const unmarked = TOKENS.reduce((rest, [pattern, mark]) => rest.replace(pattern, mark), text);
+  return withoutRandom(withoutRandom(unmarked, LONG_RUN), SHORT_RUN);
 }
 
 /** Call stacks have it as part of an address, in which blanks and umlauts are written as numbers. */
@@ -106,11 +121,15 @@ function withoutFolder(text: string, folder: string, mark: string): string {
   return text.replaceAll(folder, mark).replaceAll(inAddress, mark);
 }
 
-/** In a name that a person made up, capitals begin words. In a random text, every second sign is of another kind. */
+function withoutRandom(text: string, runs: RegExp): string {
+  return text.replace(runs, (run) => (looksRandom(run) ? TOKEN_MARK : run));
+}
+
+/** In a name that a person made up, capitals begin words. In a random text, such words have two or three letters. */
 function looksRandom(run: string): boolean {
-  if (!/[a-z]/.test(run) || !/[A-Z]/.test(run) || !/\d/.test(run)) return false;
-  const changes = run.match(/[a-z](?=[A-Z\d])|[A-Z](?=[a-z\d])|\d(?=[a-zA-Z])/g)?.length ?? 0;
-  return changes / run.length > 0.46;
+  if (!/[a-z]/.test(run) || !/[A-Z]/.test(run)) return false;
+  const words = run.match(/[A-Z]?[a-z]+|[A-Z]+/g) ?? [];
+  return words.join("").length / words.length < (/\d/.test(run) ? 3.6 : 3.2);
 }
 
 /** A record of any shape. Its size is bounded, and a cycle in it does no harm. */

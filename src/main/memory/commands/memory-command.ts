@@ -5,6 +5,7 @@ import type { ProductEvent } from "../../../common/rules/analytics/events.ts";
 import { fieldsOf, textOf } from "../../../common/rules/loose-json.ts";
 import { oneLine } from "../../../common/rules/one-line.ts";
 import { redactor } from "../../../common/rules/redactor.ts";
+import { withoutTokens } from "../../../common/rules/reports/scrubbing.ts";
 import { messageOf } from "../../base/page-registry.ts";
 import { runProgram } from "../../base/run-program.ts";
 import { askAsChat } from "../../base/socket-client.ts";
@@ -113,7 +114,9 @@ export async function runMemoryCommand(
   cwd: string,
 ): Promise<{ ok: boolean; text: string }> {
   const secrets = (env.TAMSEL_MASKED_VARIABLES ?? "").split(",").map((name) => env[name] ?? "");
-  const [first = "", ...args] = redactor([...secrets, ...secrets.map(oneLine)]).deep(argv);
+  const [first = "", ...args] = redactor([...secrets, ...secrets.map(oneLine)])
+    .deep(argv)
+    .map(withoutTokens);
   const verb = first
     .trim()
     .toLowerCase()

@@ -6,6 +6,7 @@ import { existsSync } from "node:fs";
 import { basename, join, relative, resolve } from "node:path";
 import { fieldsOf, numberOf } from "../../../common/rules/loose-json.ts";
 import type { Redactor } from "../../../common/rules/redactor.ts";
+import { withoutTokens } from "../../../common/rules/reports/scrubbing.ts";
 import type { Host } from "../../base/host.ts";
 import { readJsonFile, writeWhole } from "../../base/whole-file.ts";
 import type { WorkStep } from "../../chats/index.ts";
@@ -92,7 +93,9 @@ export class MemoryExtractor {
     const { repoPath, facts, runModel, neighbours: pickNeighbours } = this.#conversation;
     const before = facts();
     if (!before) return false;
-    const transcript = before.redact(renderTurns(this.#gathered));
+    // What is learnt here, the agents of every maker are told.
+    const read = (redact: Redactor) => withoutTokens(redact(renderTurns(this.#gathered)));
+    const transcript = read(before.redact);
     const asked = this.#gathered.flatMap(({ role, text }) => (role === "user" ? text : []));
     const neighbours = await pickNeighbours(place, [...asked, ...written].join(" "));
     const recentTasks = await listTasks(place, RECENT_TASKS_SHOWN, before.source.sessionId);
@@ -104,7 +107,7 @@ export class MemoryExtractor {
     if (!after || (!ok && texts.length === 0)) return false;
 
     const { source, cwd, redact } = after;
-    const answer = redact.deep(jsonIn(texts.join("\n")));
+    const answer = redact.deep(jsonIn(withoutTokens(texts.join("\n"))));
     const now = this.#host.clock.now();
     // A path that the model invented must not become a lesson's scope.
     const isReal = (path: string) =>
@@ -112,7 +115,7 @@ export class MemoryExtractor {
       [cwd, repoPath].some((folder) => existsSync(this.#absolutePath(path, folder)));
 
     const from = { source: "extractor", chatId: source.sessionId, agentName: source.agentName, now } as const;
-    for (const lesson of provenLessons(answer, redact(renderTurns(this.#gathered)))) {
+    for (const lesson of provenLessons(answer, read(redact))) {
       const target = neighbours.some(({ id }) => id === lesson.id) ? lesson.id : "";
       await fileLesson(place, { ...lesson, files: lesson.files.filter(isReal) }, target, from);
     }
