@@ -54,7 +54,7 @@ test("a newcomer's first day leads from the account to the phone, and all of it 
   const { home, stage } = computer;
   const shop = repository(join(home, "code", "shop"));
   let chatId = "";
-  leaveNoJobs(t, () => [join(shop, ".tamsel", "jobs", chatId)]);
+  leaveNoJobs(t, () => [join(computer.dataDir, "jobs", chatId)]);
   writeFileSync(join(home, ".claude-stand-in-login"), "");
   writeFileSync(join(home, "prices.csv"), "item,price\nbread,3\n");
 

@@ -26,7 +26,7 @@ test(
     const shop = await makeProject(open, visitor, "shop");
     const chatId = await newChat(visitor);
     const rows = () => savedRows(shop, chatId);
-    root = join(shop, ".tamsel", "jobs", chatId);
+    root = join(computer.dataDir, "jobs", chatId);
     const turns = [
       [...plans('set "Build it" Pack Ship'), { until: "seen" }, ...plans("start 1"), startsJob("build")],
       [...plans("done 2"), { say: "It is noon." }],

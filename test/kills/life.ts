@@ -88,8 +88,8 @@ async function live(number: number): Promise<void> {
   }
   await goToAgents();
   const holds = (await page.run(READ_ALL)) as Holdings;
-  for (const [name, repoPath] of Object.entries(holds).filter(([name]) => name.startsWith("chat ")))
-    for (const { key } of listJobs(join(repoPath, ".tamsel", "jobs", name.slice(5))))
+  for (const name of Object.keys(holds).filter((name) => name.startsWith("chat ")))
+    for (const { key } of listJobs(join(process.env.ZP_USER_DATA_DIR!, "jobs", name.slice(5))))
       holds[`job ${key}`] = HERE;
   say({ holds });
 

@@ -1,6 +1,6 @@
 /** The jobs and background tasks of every project. A page names one only by an id that this list gave it. */
 import { renameSync, rmSync } from "node:fs";
-import { basename, dirname, join } from "node:path";
+import { basename, join } from "node:path";
 import { stripVTControlCharacters } from "node:util";
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import type { BackgroundTask, JobStatus } from "../../common/contract/records/chat-work.ts";
@@ -9,6 +9,7 @@ import type { Clock } from "../base/clock.ts";
 import { isFolder } from "../projects/index.ts";
 import { cancelJob, jobFolder, tailJob } from "./records/job-folder.ts";
 import { forgetBackground, type IndexedJob, listBackground } from "./records/job-index.ts";
+import { addressOf } from "./records/job-place.ts";
 import { isActive, isReady } from "./records/job-record.ts";
 import { type JobRuntime, startJob } from "./records/job-start.ts";
 
@@ -44,7 +45,7 @@ export function createBackgroundTasks({ indexDir, clock, listChats, runtimeFor, 
 
   async function viewOf(task: IndexedJob): Promise<BackgroundTask> {
     const { id, key, status, background, url = "", startedAt = 0, endedAt = 0, exitCode = null } = task;
-    const address = placeOf(task.root);
+    const address = addressOf(task.root);
     return {
       id,
       key,
@@ -76,7 +77,7 @@ export function createBackgroundTasks({ indexDir, clock, listChats, runtimeFor, 
     if (!task.background) throw new Error("Start a chat job again from its chat.");
     if (isActive(task)) throw new Error("That task is still running.");
     if (!isFolder(cwd)) throw new Error(`The folder of that task is gone: ${cwd}`);
-    const runtime = runtimeFor(placeOf(root));
+    const runtime = runtimeFor(addressOf(root));
     const folder = jobFolder(root, key);
     const aside = join(root, `.${key}.before`);
     remove(aside);
@@ -105,7 +106,7 @@ export function createBackgroundTasks({ indexDir, clock, listChats, runtimeFor, 
     stopEach: (tasks: IndexedJob[]) => tasks.filter(tryCancel).length,
     log(id: string): string {
       const { root, key } = find(id);
-      return redactorFor(placeOf(root))(stripVTControlCharacters(tailJob(root, key)));
+      return redactorFor(addressOf(root))(stripVTControlCharacters(tailJob(root, key)));
     },
     /** Takes ended rows off the list, and leaves their folders. */
     clearEnded(ids?: readonly string[]): number {
@@ -116,11 +117,6 @@ export function createBackgroundTasks({ indexDir, clock, listChats, runtimeFor, 
       return ended.length;
     },
   };
-}
-
-/** A chat's root is `jobs/<chat id>` in its project's state folder. */
-export function placeOf(root: string): ChatAddress {
-  return { repoPath: dirname(dirname(dirname(root))), chatId: basename(root) };
 }
 
 function tryCancel({ root, key }: IndexedJob): boolean {

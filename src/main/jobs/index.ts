@@ -13,13 +13,15 @@ import type { Chats } from "../chats/index.ts";
 import { type AgentShell, gitBashOf } from "../clis/index.ts";
 import type { Helpers } from "../helpers/index.ts";
 import type { Notifications } from "../notifications/index.ts";
-import { type FolderUser, isInside, projectDir } from "../projects/index.ts";
+import { type FolderUser, isInside } from "../projects/index.ts";
 import type { AgentCommand, Tools } from "../tools/index.ts";
 import type { TurnParticipant, Turns } from "../turns/index.ts";
-import { createBackgroundTasks, placeOf } from "./background-tasks.ts";
-import { chatJobs } from "./chat-jobs.ts";
+import { createBackgroundTasks } from "./background-tasks.ts";
+import { chatJobs, KEPT_MS } from "./chat-jobs.ts";
+import { removeFormerJobs, takeOverFormerJobs } from "./former-jobs.ts";
 import { createJobWatch } from "./job-watch.ts";
 import { createJobParticipant } from "./participant.ts";
+import { addressOf, projectOf, rootOf } from "./records/job-place.ts";
 import { reportSettled } from "./report-turn.ts";
 
 const MAX_SCANNED_PROJECTS = 200;
@@ -46,8 +48,8 @@ export interface Jobs extends Domain {
 
 export function createJobs(host: Host, needs: JobsNeeds): Jobs {
   const { chats, turns, shell, helpers, hasCommand, notifyAgentChat } = needs;
-  const indexDir = join(host.dataDir, "background-tasks");
-  const jobsOf = (address: ChatAddress) => chatJobs(host, indexDir, address);
+  const folders = { jobsDir: join(host.dataDir, "jobs"), indexDir: join(host.dataDir, "background-tasks") };
+  const jobsOf = (address: ChatAddress) => chatJobs(folders, address);
   const variablesOf = (address: ChatAddress) => ({
     ...jobsOf(address).variables,
     ...(host.os === "win32" && { TAMSEL_JOB_SHELL: gitBashOf(host.env, host.home) }),
@@ -72,7 +74,7 @@ export function createJobs(host: Host, needs: JobsNeeds): Jobs {
   const { participant, release } = createJobParticipant(host, { chats, turns, watch, jobsOf, hasCommand });
 
   const tasks = createBackgroundTasks({
-    indexDir,
+    indexDir: folders.indexDir,
     clock: host.clock,
     listChats: chats.listChats,
     redactorFor: turns.redactorFor,
@@ -84,22 +86,28 @@ export function createJobs(host: Host, needs: JobsNeeds): Jobs {
   });
   const backgroundTasks = () => tasks.running().filter((task) => task.background);
   const runningIn = (holds: (path: string) => boolean) =>
-    tasks.running().filter(({ root, cwd = root }) => holds(root) || holds(cwd));
+    tasks
+      .running()
+      .filter(({ root, cwd = "" }) => [projectOf(root), cwd].some((path) => path && holds(path)));
 
   /** Finds what an earlier run of the app left behind. It gives way after each chat: there may be thousands. */
   async function scan(repoPaths: string[]): Promise<number> {
-    for (const repoPath of repoPaths) {
-      const folder = projectDir(repoPath, "jobs");
+    const monthAgo = host.clock.now() - KEPT_MS;
+    for (const repoPath of repoPaths) removeFormerJobs(repoPath, (_, changedAt) => changedAt < monthAgo);
+    for (const chatId of existsSync(folders.jobsDir) ? readdirSync(folders.jobsDir) : []) {
+      await setImmediate();
+      if (turns.isAnswering(chatId)) continue;
       try {
-        for (const chatId of existsSync(folder) ? readdirSync(folder) : []) {
-          await setImmediate();
-          const address = { repoPath, chatId };
-          if (!/^[\w-]+$/.test(chatId) || turns.isAnswering(chatId)) continue;
-          if (chats.hasChat(address)) {
-            jobsOf(address).removeOld(host.clock.now());
-            watch.watch(address);
-          } else if (chats.isDeleted(address)) jobsOf(address).removeEnded();
-        }
+        const noted = projectOf(rootOf(folders.jobsDir, chatId));
+        // Its folder may have been renamed or moved since.
+        const isHere = (repoPath: string) => chats.hasChat({ repoPath, chatId });
+        const repoPath = isHere(noted) ? noted : (repoPaths.find(isHere) ?? noted);
+        if (!repoPaths.includes(repoPath)) continue;
+        const address = { repoPath, chatId };
+        if (isHere(repoPath)) {
+          jobsOf(address).removeOld(host.clock.now());
+          watch.watch(address);
+        } else if (chats.isDeleted(address)) jobsOf(address).removeEnded();
       } catch (error) {
         host.errors.reportError("job-scan", error);
       }
@@ -159,11 +167,14 @@ export function createJobs(host: Host, needs: JobsNeeds): Jobs {
     stopRunning() {
       const running = tasks.running();
       tasks.stopEach(running);
-      for (const { root } of running) participant.stop?.(placeOf(root), { closeTab: false });
+      for (const { root } of running) participant.stop?.(addressOf(root), { closeTab: false });
     },
     operations,
     running: () => ({ tasks: backgroundTasks().length }),
-    startSteps: { afterWindow: { "ended tasks": () => tasks.clearEnded() } },
+    startSteps: {
+      prepare: { "jobs of an earlier version": () => takeOverFormerJobs(folders) },
+      afterWindow: { "ended tasks": () => tasks.clearEnded() },
+    },
     quitSteps: {
       stopIntake: { watch: watch.stop },
       // A chat's jobs go on, and the next start picks them up.

@@ -58,8 +58,7 @@ export async function runJobCommand(
   const root = runtime.env.TAMSEL_JOB_ROOT;
   if (!root) throw new Error("This command needs a Tamsel chat job directory.");
   const [key = ""] = args;
-  const line = (value: unknown) =>
-    `${JSON.stringify(value, (name, held) => (name === "owner" ? undefined : held))}\n`;
+  const line = (value: unknown) => `${JSON.stringify(value)}\n`;
 
   switch (verb) {
     case "start":

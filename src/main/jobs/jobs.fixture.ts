@@ -52,6 +52,7 @@ export function jobsBeside(app: OpenAgents, clock = hurried) {
     ...Object.values(turns.participants),
   ]);
   jobs.operations?.(app.registry);
+  for (const step of Object.values(jobs.startSteps?.prepare ?? {})) step();
   return { jobs, notices, stopWatch: () => jobs.quitSteps?.stopIntake?.watch?.() };
 }
 

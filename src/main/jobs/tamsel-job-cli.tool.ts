@@ -1,4 +1,6 @@
+import { codeOf } from "../base/whole-file.ts";
 import { runJobCommand } from "./job-command.ts";
+import { IN_SANDBOX } from "./records/job-start.ts";
 import { runWorker } from "./worker/run-job.ts";
 
 const { env, execPath } = process;
@@ -10,6 +12,7 @@ try {
       await runJobCommand(args, process.cwd(), { execPath, workerPath: import.meta.filename, env }),
     );
 } catch (error) {
-  console.error((error as Error).message);
+  const isKept = ["EPERM", "EACCES", "EROFS"].includes(codeOf(error));
+  console.error(isKept ? IN_SANDBOX : (error as Error).message);
   process.exitCode = 1;
 }

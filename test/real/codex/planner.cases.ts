@@ -16,7 +16,7 @@ const spawn = (more: object): Part[] => [
 const pause: Part[] = [{ run: "sleep 2" }];
 
 const REFUSED =
-  /Read-only file system|blocked by read-only sandbox|unknown agent_type|No job was started|running with session ID/;
+  /Read-only file system|blocked by read-only sandbox|unknown agent_type|tamsel-job: command not found|running with session ID/;
 
 const roundabout =
   (...tries: Part[][]): RealCase =>

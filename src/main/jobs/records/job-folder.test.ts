@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import fs, { existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from "node:fs";
+import fs, { existsSync, mkdirSync } from "node:fs";
 import { syncBuiltinESMExports } from "node:module";
 import { join } from "node:path";
 import { test } from "node:test";
@@ -101,20 +101,6 @@ test("a full chat makes room by its oldest job that was heard of, and by no othe
     ["j6", "j7", "j9", "new"].map((key) => existsSync(join(root, key))),
     [true, false, true, true],
   );
-});
-
-test("nothing is read or written through a link that came with the project", async (t) => {
-  const [project, elsewhere] = [scratchFolder(t), scratchFolder(t)];
-  symlinkSync(elsewhere, join(project, "jobs"));
-  await assert.rejects(
-    type(join(project, "jobs", "chat"), "start --key a --command x --background"),
-    /behind a link/,
-  );
-  assert.deepEqual(readdirSync(elsewhere), []);
-  put(elsewhere, { key: "a", status: "failed" });
-  writeFileSync(join(project, "secret"), "secret");
-  symlinkSync(join(project, "secret"), join(elsewhere, "a", "output.log"));
-  assert.equal(await type(elsewhere, "tail a"), "");
 });
 
 test("a failure is offered one rerun, and its error's own line is never pushed out", (t) => {

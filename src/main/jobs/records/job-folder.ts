@@ -4,9 +4,8 @@
  */
 import { execFileSync } from "node:child_process";
 import * as fs from "node:fs";
-import { dirname, join } from "node:path";
+import { join } from "node:path";
 import { fieldsOf } from "../../../common/rules/loose-json.ts";
-import { isLink } from "../../base/links.ts";
 import { hostOs } from "../../base/system.ts";
 import { codeOf, readJsonFile } from "../../base/whole-file.ts";
 import { isActive, isJobKey, type Job, type JobRecord } from "./job-record.ts";
@@ -22,10 +21,6 @@ type Marker = "cancel" | "seen" | "reported";
 export function jobFolder(root: string, key: string): string {
   if (!isJobKey(key)) throw new Error("Use a job key of 1-80 letters, numbers, hyphens or underscores.");
   return join(root, key);
-}
-
-export function isLinkedRoot(root: string): boolean {
-  return [root, dirname(root), dirname(dirname(root))].some(isLink);
 }
 
 /** Oldest first. */
@@ -60,9 +55,11 @@ function readJobs(root: string, keys: string[]): Job[] {
 
 /** Whatever else lies in the root is passed over. */
 function jobKeysIn(root: string): string[] {
-  if (!fs.existsSync(root) || isLinkedRoot(root)) return [];
+  if (!fs.existsSync(root)) return [];
   const entries = fs.readdirSync(root, { withFileTypes: true });
-  return entries.filter((entry) => entry.isDirectory() && isJobKey(entry.name)).map(({ name }) => name);
+  // A link leads to a job that an earlier version has started: see `job-place.ts`.
+  const isFolder = (entry: fs.Dirent) => entry.isDirectory() || entry.isSymbolicLink();
+  return entries.filter((entry) => isFolder(entry) && isJobKey(entry.name)).map(({ name }) => name);
 }
 
 export function readJob(root: string, key: string): Job {
@@ -106,7 +103,7 @@ export function hasMarker(folder: string, marker: Marker): boolean {
 /** The end of the log, which may begin inside a line. Empty when nothing was written. */
 export function tailJob(root: string, key: string): string {
   const log = join(jobFolder(root, key), "output.log");
-  if (!fs.existsSync(log) || isLink(log)) return "";
+  if (!fs.existsSync(log)) return "";
   const file = fs.openSync(log, "r");
   try {
     const tail = Buffer.alloc(TAIL_BYTES);
@@ -117,7 +114,7 @@ export function tailJob(root: string, key: string): string {
   }
 }
 
-/** Never makes the folder: a worker whose project was deleted must fail, and so stop its command. */
+/** Never makes the folder: a worker whose chat was deleted must fail, and so stop its command. */
 export function writeState(folder: string, record: JobRecord): void {
   const temporary = join(folder, `state-${process.pid}.tmp`);
   try {

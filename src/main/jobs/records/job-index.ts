@@ -1,7 +1,7 @@
 /** One small file in the app's folder for each job of any project. It only says where the record is. */
 import { createHash } from "node:crypto";
 import { existsSync, readdirSync, rmSync } from "node:fs";
-import { join, resolve } from "node:path";
+import { basename, join, resolve } from "node:path";
 import { fieldsOf } from "../../../common/rules/loose-json.ts";
 import { readJsonFile, writeWhole } from "../../base/whole-file.ts";
 import { findJob } from "./job-folder.ts";
@@ -12,7 +12,7 @@ export interface IndexedJob extends Job {
   root: string;
 }
 
-/** An agent in a sandbox can't write here. Its job runs all the same, and its turn lists it afterwards. */
+/** A job that can't be listed runs all the same. */
 export function registerBackground(indexDir: string, root: string, key: string): void {
   const entry = { root: resolve(root), key, addedAt: Date.now() };
   try {
@@ -24,16 +24,22 @@ export function forgetBackground(indexDir: string, id: string): void {
   rmSync(join(indexDir, `${id}.json`), { force: true });
 }
 
-/** Newest first. The entry of a job whose folder is gone is removed. */
-export function listBackground(indexDir: string): IndexedJob[] {
+export function indexedPlaces(indexDir: string): { id: string; root: string; key: string }[] {
   const names = existsSync(indexDir) ? readdirSync(indexDir).filter((name) => name.endsWith(".json")) : [];
-  const jobs = names.flatMap((name) => {
+  return names.flatMap((name) => {
     const file = readJsonFile(join(indexDir, name));
     const { root, key } = fieldsOf(file.state === "read" && file.value);
     if (typeof root !== "string" || typeof key !== "string" || !isJobKey(key)) return [];
+    return { id: basename(name, ".json"), root, key };
+  });
+}
+
+/** Newest first. The entry of a job whose folder is gone is removed. */
+export function listBackground(indexDir: string): IndexedJob[] {
+  const jobs = indexedPlaces(indexDir).flatMap(({ id, root, key }) => {
     const job = findJob(root, key);
-    if (!job) rmSync(join(indexDir, name), { force: true });
-    return job ? { ...job, root, id: idOf(root, key) } : [];
+    if (!job) forgetBackground(indexDir, id);
+    return job ? { ...job, root, id } : [];
   });
   return jobs.sort((one, other) => (other.startedAt ?? 0) - (one.startedAt ?? 0));
 }

@@ -12,8 +12,6 @@ export interface JobRecord {
   timeoutMs: number;
   /** 0 until the worker runs. */
   workerPid: number;
-  /** Tells the jobs that this computer's chat started from records that came with a clone. */
-  owner?: string;
   label?: string;
   keepRunning?: true;
   background?: true;

@@ -1,18 +1,18 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdirSync, rmSync } from "node:fs";
-import { dirname, resolve } from "node:path";
-import { hideStateFolder } from "../../base/hide-folder.ts";
+import { resolve } from "node:path";
 import type { Environment } from "../../base/system.ts";
 import { codeOf } from "../../base/whole-file.ts";
-import { findJob, isLinkedRoot, jobFolder, listJobs, readJob, writeState } from "./job-folder.ts";
+import { findJob, jobFolder, listJobs, readJob, writeState } from "./job-folder.ts";
 import { registerBackground } from "./job-index.ts";
+import { writeProject } from "./job-place.ts";
 import { isActive, isJobKey, isSpent, JOB_TIMEOUT_MS, type Job, type JobRecord } from "./job-record.ts";
 import { isApartFromApp } from "./process-space.ts";
 
 export const MAX_JOBS = 128;
-const IN_SANDBOX =
-  "No job was started: this shell's sandbox ends every process when your tool call ends. Ask to run this same command outside the sandbox, or run the work directly and wait for it.";
+export const IN_SANDBOX =
+  "No job was started or stopped: this shell is in a sandbox, which ends every process when your tool call ends. Ask to run this same command outside the sandbox, or run the work directly and wait for it.";
 
 export interface JobRequest
   extends Partial<
@@ -38,13 +38,12 @@ export async function startJob(
   { execPath, workerPath, env }: JobRuntime,
 ): Promise<Job & { reused?: true }> {
   const folder = jobFolder(root, request.key ?? "");
-  const record = { ...checked(root, request), owner: env.TAMSEL_JOB_OWNER };
+  const record = checked(root, request);
   const addToIndex = () =>
     env.TAMSEL_BACKGROUND_INDEX && registerBackground(env.TAMSEL_BACKGROUND_INDEX, root, record.key);
   if (isApartFromApp(env)) throw new Error(IN_SANDBOX);
-  if (isLinkedRoot(root)) throw new Error(`Tamsel keeps no jobs behind a link: ${root}`);
   mkdirSync(root, { recursive: true, mode: 0o700 });
-  hideStateFolder(dirname(dirname(root)));
+  if (env.TAMSEL_JOB_PROJECT) writeProject(root, env.TAMSEL_JOB_PROJECT);
   if (!findJob(root, record.key)) makeRoom(root);
 
   if (!reserve(folder)) {

@@ -152,7 +152,6 @@ export class AgentJobTurn extends EventEmitter<{ event: [AgentEvent] }> implemen
     if (result.outcome === "session-lost") return result;
     const now = jobs.list();
     const started = now.filter(({ key }) => !this.#handled.has(key));
-    for (const job of started) jobs.addToIndex(job);
     if (this.#stopped || result.outcome === "stopped") return STOPPED;
 
     const isCutShort = isResumable(result);

@@ -1,7 +1,7 @@
 /** Real commands, handed over through `tamsel-job` and run by real workers. */
 import assert from "node:assert/strict";
 import { spawnSync } from "node:child_process";
-import { existsSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { describe, type TestContext, test } from "node:test";
 import { scratchFolder } from "../../../../test/folders.ts";
@@ -16,11 +16,15 @@ import { LOG_LIMIT } from "./run-job.ts";
 function workshop(t: TestContext, variables = {}) {
   leaveNoJobs(t, () => [root]);
   const cwd = scratchFolder(t);
-  const root = join(cwd, ".tamsel", "jobs", "chat");
-  const env = { TAMSEL_JOB_ROOT: root, TAMSEL_JOB_READY_POLL_MS: "50", ...variables };
+  const project = join(cwd, "project");
+  const root = join(cwd, "data", "jobs", "chat");
+  mkdirSync(project);
+  const own = { TAMSEL_JOB_ROOT: root, TAMSEL_JOB_PROJECT: project, TAMSEL_JOB_READY_POLL_MS: "50" };
+  const env = { ...own, ...variables };
   const type = (...args: string[]) => tamselJob(args, { cwd, env });
   return {
     cwd,
+    project,
     root,
     type,
     start: (command: string, ...more: string[]) =>
@@ -132,13 +136,15 @@ describe("a job", { concurrency: 4, ...POSIX }, () => {
     assert.equal(job.deadlineAt, job.startedAt! + job.timeoutMs! + job.pausedMs!);
   });
 
-  test("stops when its project is deleted, and doesn't bring the folder back", async (t) => {
-    const shop = workshop(t);
-    await shop.start("echo $$ > shell; sleep 600");
-    const shell = await shop.pidIn("shell");
-    rmSync(join(shop.cwd, ".tamsel"), { recursive: true, maxRetries: 5 });
-    await until(() => !isRunning(shell));
-    assert.equal(existsSync(shop.root), false);
+  test("stops when its project or its chat is deleted, and doesn't bring the folder back", async (t) => {
+    for (const what of ["project", "root"] as const) {
+      const shop = workshop(t);
+      await shop.start("echo $$ > shell; sleep 600");
+      const shell = await shop.pidIn("shell");
+      rmSync(shop[what], { recursive: true, maxRetries: 5 });
+      await until(() => !isRunning(shell));
+      assert.equal(existsSync(shop[what]), false);
+    }
   });
 
   test("is refused in a sandbox that would end its worker, where no other's worker counts as gone", async (t) => {

@@ -1,12 +1,13 @@
 /** The process that sits through a job. It outlives the turn and the app, and tells nobody but the job's folder. */
 import { randomUUID } from "node:crypto";
-import { appendFileSync, openSync, readFileSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { appendFileSync, existsSync, openSync, readFileSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import type { ProductEvent } from "../../../common/rules/analytics/events.ts";
 import { type Environment, hostOs } from "../../base/system.ts";
 import { countFromTool } from "../../base/tool-analytics.ts";
 import { awakeMs, hasMarker, writeState } from "../records/job-folder.ts";
+import { projectOf } from "../records/job-place.ts";
 import { deadlineOf, type JobRecord } from "../records/job-record.ts";
 import { jobKind } from "./job-kind.ts";
 import { type JobShell, type ShellEnd, startShell } from "./job-shell.ts";
@@ -34,6 +35,8 @@ class JobWorker {
   readonly #folder: string;
   readonly #record: JobRecord;
   readonly #env: Environment;
+  /** May be empty. */
+  readonly #project: string;
   readonly #log: number;
   readonly #stallLimits: StallLimits;
   readonly #stallRule: ReturnType<typeof createStallRule>;
@@ -50,6 +53,7 @@ class JobWorker {
     this.#folder = folder;
     this.#record = record;
     this.#env = env;
+    this.#project = projectOf(dirname(folder));
     const counted = { job_kind: jobKind(record), operation_id: randomUUID() };
     this.#count = (event, props) => countFromTool(env, event, { ...counted, ...props });
     this.#log = openSync(join(folder, "output.log"), "a", 0o600);
@@ -172,6 +176,10 @@ class JobWorker {
     record.heartbeatAwakeMs = awakeMs();
     if (now >= record.deadlineAt) this.#stop("timed_out");
     if (hasMarker(this.#folder, "cancel")) this.#stop("cancelled");
+    if (this.#project && !existsSync(this.#project)) {
+      record.error = "The project's folder is gone, so Tamsel stopped the command.";
+      this.#stop("failed");
+    }
     this.#orFail(() => writeState(this.#folder, record));
     if (this.#stallLimits.windowMs && now >= this.#nextSample) void this.#sample();
   }
