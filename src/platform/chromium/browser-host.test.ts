@@ -1,24 +1,30 @@
 import assert from "node:assert/strict";
-import { mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { TEST_ICON } from "../../../test/desktop.ts";
 import { scratchFolder } from "../../../test/folders.ts";
+import { lacksDisplay, openOwnDisplay } from "../../../test/own-display.ts";
 import { createBrowserHost } from "./browser-host.ts";
 import { type BrowserSeat, findBrowser } from "./find-browser.ts";
-import type { Origin } from "./origin.ts";
+import { createOrigin } from "./origin.ts";
 
-function hostOn(t: TestContext, seats: BrowserSeat[]) {
-  const options = { seats, icon: TEST_ICON, display: false, isRoot: process.getuid?.() === 0 };
-  const host = createBrowserHost(
-    options,
-    {} as Origin,
-    () => ({ tone: "dark", background: "#000000" }),
-    () => {},
-  );
+function hostOn(t: TestContext, seats: BrowserSeat[], { xDisplay = "", log = (_line: string) => {} } = {}) {
+  const options = {
+    seats,
+    icon: TEST_ICON,
+    display: xDisplay !== "",
+    xDisplay,
+    isRoot: process.getuid?.() === 0,
+  };
+  const look = () => ({ tone: "dark", background: "#000000" }) as const;
+  const host = createBrowserHost(options, createOrigin(scratchFolder(t)), look, log);
   t.after(host.close);
   return host;
 }
+
+const installed = () => findBrowser({ os: "linux", env: process.env })!;
 
 test("the browser starts on the first seat that it can use, and says why it can use none", async (t) => {
   const folder = scratchFolder(t);
@@ -32,7 +38,7 @@ test("the browser starts on the first seat that it can use, and says why it can 
     `case "$*" in *--user-data-dir=*/.hidden*)
        echo "Failed to create ${folder}/.hidden/SingletonLock: Permission denied (13)" >&2; exit 21;;
      esac
-     exec '${findBrowser({ os: "linux", env: process.env })}' "$@"`,
+     exec '${installed()}' "$@"`,
   );
   const hidden = join(folder, ".hidden");
   const open = join(folder, "open");
@@ -59,4 +65,28 @@ test("the browser starts on the first seat that it can use, and says why it can 
     );
     return true;
   });
+});
+
+test("once its last window has closed, the browser starts again without one, whatever hidden pages it had", {
+  skip: lacksDisplay(),
+}, async (t) => {
+  const display = await openOwnDisplay();
+  const profile = mkdtempSync(join(tmpdir(), "tamsel-test-"));
+  const lines: string[] = [];
+  const host = hostOn(t, [{ program: installed(), profile }], {
+    xDisplay: display.env.DISPLAY,
+    log: (line) => lines.push(line),
+  });
+  t.after(async () => {
+    await display.close();
+    rmSync(profile, { recursive: true, force: true });
+  });
+  await host.start();
+  const window = await host.newPage("main");
+  await host.service();
+
+  const isBack = new Promise((resolve) => host.onRestarted.listen(resolve));
+  host.closePage(window);
+  await isBack;
+  assert.deepEqual(lines, ["The browser ended (0) and starts again, without a window."]);
 });

@@ -60,6 +60,9 @@ export interface BrowserHost {
   readonly onRestarted: Signal<[exitCode: number]>;
 }
 
+/** One that the user sees. */
+const isWindow = (kind: PageKind): kind is "main" | "other" => kind === "main" || kind === "other";
+
 const PERMISSIONS = [
   "audioCapture",
   "clipboardReadWrite",
@@ -125,7 +128,7 @@ export function createBrowserHost(
   const onServiceEvent = new Signal<[ServiceEvent]>();
   const onDisplays = new Signal<[change: "added" | "removed" | "changed", display: Display]>();
   const awaited = new Map<string, (page: string) => void>();
-  const ours = new Set<string>();
+  const ours = new Map<string, PageKind>();
   /** All that the browser has. It was started with a window, and so it ends with the last of them. */
   const open = new Set<string>();
   let isEnding = false;
@@ -226,8 +229,9 @@ export function createBrowserHost(
   }
 
   async function restart(exitCode: number, livedMs: number): Promise<void> {
-    // The user has closed the last window, or there was none.
-    const withWindow = ours.size > 0;
+    // Hidden pages and panels live on without one. If they counted, a window that nobody asked for would open, close and
+    // end the browser again, for ever.
+    const withWindow = [...ours.values()].some(isWindow);
     ours.clear();
     // A browser that keeps crashing is restarted with a growing delay.
     quickDeaths = exitCode !== 0 && livedMs < QUICK_DEATH_MS ? quickDeaths + 1 : 0;
@@ -311,9 +315,8 @@ export function createBrowserHost(
   }
 
   async function newPage(kind: PageKind): Promise<string> {
-    const isWindow = kind === "main" || kind === "other";
-    const page = await (isWindow && (onScreen || spareWindow) ? windowPage(kind) : plainPage(kind));
-    ours.add(page);
+    const page = await (isWindow(kind) && (onScreen || spareWindow) ? windowPage(kind) : plainPage(kind));
+    ours.set(page, kind);
     return page;
   }
 
