@@ -1,20 +1,41 @@
-/** The tools of each CLI that only look. A tool that isn't named here changes something. */
+/** The tools of each CLI that change nothing. A tool that isn't named here changes something. */
 import type { AgentCli } from "../../contract/records/clis.ts";
 import type { Effect } from "./rights.ts";
 
-/**
- * Some hand work to another agent, whose every call comes to the gate by itself. A CLI without a row has no tools that
- * the app could tell apart: its own sandbox keeps it, or it doesn't work below full access.
- */
-const LOOKING_TOOLS: Partial<Record<AgentCli, readonly string[]>> = {
-  claude: ["Read", "Glob", "Grep", "WebFetch", "WebSearch", "Agent", "Skill", "ToolSearch", "TodoWrite"],
-  opencode: ["read", "glob", "grep", "list", "todowrite", "todoread", "skill"],
+interface Tools {
+  /**
+   * Some of them hand work to another agent, whose every call comes to the gate by itself, or deal with work that was
+   * let through before.
+   */
+  looks: readonly string[];
+  browses: readonly string[];
+}
+
+/** A CLI without a row has no tools that the app could tell apart: its own sandbox keeps it, or it doesn't work below full access. */
+const TOOLS: Partial<Record<AgentCli, Tools>> = {
+  claude: {
+    looks: [
+      ...["Read", "Glob", "Grep", "Skill", "ToolSearch", "ReportFindings"],
+      ...["Agent", "Task", "SendMessage", "ListAgents", "TaskOutput", "TaskStop", "BashOutput", "KillShell"],
+      ...["TodoWrite", "TaskCreate", "TaskGet", "TaskList", "TaskUpdate"],
+    ],
+    browses: ["WebFetch", "WebSearch"],
+  },
+  opencode: {
+    looks: ["read", "glob", "grep", "list", "todowrite", "todoread", "skill"],
+    browses: ["webfetch", "websearch"],
+  },
 };
 
 export function lookingTools(cli: AgentCli): readonly string[] {
-  return LOOKING_TOOLS[cli] ?? [];
+  return TOOLS[cli]?.looks ?? [];
+}
+
+export function browsingTools(cli: AgentCli): readonly string[] {
+  return TOOLS[cli]?.browses ?? [];
 }
 
 export function effectOfTool(cli: AgentCli, tool: string): Effect {
-  return lookingTools(cli).includes(tool) ? "looks" : "changes";
+  if (lookingTools(cli).includes(tool)) return "looks";
+  return browsingTools(cli).includes(tool) ? "browses" : "changes";
 }

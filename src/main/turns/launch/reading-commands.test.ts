@@ -50,6 +50,8 @@ test("a Planner's line that only reads does what it says", { skip }, async (t) =
     ["git status -sb; git branch --show-current", /M sub\/a\.txt\n\w+\n$/],
     ["git blame sub/a.txt | tail -n 1", /three/],
     ["ls sub || echo 'none'", /^a\.txt\n$/],
+    ["git describe --always --dirty", /^\w+-dirty\n$/],
+    ["git worktree list", /it's a project/],
     ["echo 'it'\\''s' \"a \\\"word\\\"\" $", /undefined/],
   ] as const)
     assert.match(String(await run(line)), printed, line);
@@ -80,6 +82,10 @@ test("no line of a Planner writes, or runs another program", () => {
     "git tag v1",
     "git remote add x y",
     "git stash",
+    "git stash pop",
+    "git worktree add x",
+    "git constructor",
+    "toString",
     "git reflog expire --all",
     "git checkout .",
     "GIT_EXTERNAL_DIFF=touch git diff",
@@ -125,6 +131,8 @@ test("a repository that came with its own settings and hooks starts no program f
   writeFileSync(join(cwd, "a.txt"), "two\n");
   git("commit", "-am", "Two");
   git("merge", "other", "-X", "ours");
+  writeFileSync(join(cwd, "a.txt"), "put aside\n");
+  git("stash");
   const inner = repository(join(cwd, "inner"));
   git("add", "inner");
   git("commit", "-m", "Inner");
@@ -181,10 +189,12 @@ test("a repository that came with its own settings and hooks starts no program f
     "git show HEAD~1",
     "git blame a.txt",
     "git ls-files -m -o",
+    "git grep -n three",
     "git branch -vv",
     "git shortlog -sn HEAD",
     "git stash list",
-    "git describe --all",
+    "git stash show -p",
+    "git describe --all --dirty",
     "git -C inner status",
     "cd inner && git diff",
   ]) {

@@ -4,6 +4,11 @@
  * means anything to a shell, and no alias or function of the user's stands in for a command.
  */
 import { resolve } from "node:path";
+import {
+  LOOKING_GIT,
+  LOOKING_PROGRAMS,
+  type LookingCommand,
+} from "../../../common/rules/rights/looking-commands.ts";
 import { quoteLine } from "../../clis/launch/index.ts";
 
 /** A piece of the line that will run, or a call of git that its repository's settings must be kept out of. */
@@ -16,60 +21,6 @@ const WORD_PART = /'([^']*)'|"((?:[^"\\$`]|\\[^\n])*)"|\\([^\n])|([^\s'"\\$`|&;<
 const OPERATOR = /&&|\|\||[;|\n]/y;
 const TO_NOWHERE = /(?:2>&1|[12]?> ?\/dev\/null)(?=[\s;|&]|$)/y;
 const BLANK = /[ \t]+/y;
-
-const DIFF =
-  "-[pusabwzRWMC]|-[UMCB]\\d+%?|-[SG].*|--(patch|no-patch|stat|numstat|shortstat|dirstat|summary|compact-summary|name-only|name-status|raw|cached|staged|merge-base|minimal|patience|histogram|word-diff|color|no-color|ignore-all-space|ignore-space-change|ignore-blank-lines|find-renames|no-renames|diff-filter|unified|function-context|text|check|quiet|relative|pickaxe-regex|abbrev)(=.*)?";
-const LOG = `-\\d+|-n\\d*|-[iEFgcm]|-L.*|--(oneline|max-count|skip|since|until|after|before|author|committer|grep|all|branches|tags|remotes|graph|decorate|no-decorate|pretty|format|date|abbrev-commit|merges|no-merges|first-parent|follow|reverse|topo-order|date-order|left-right|cherry-pick|full-history|ancestry-path|walk-reflogs|cc|count)(=.*)?|${DIFF}`;
-const LIST =
-  "-[arv]|-vv|--(all|remotes|verbose|show-current|list|sort|format|contains|merged|no-merged|points-at|column)(=.*)?";
-
-/** Words that git gets before those of the agent. With `bare`, any further word would be something to make or change. */
-const NO_PROGRAMS = ["--no-ext-diff", "--no-textconv", "--ignore-submodules=all"];
-const GIT: Record<string, { options: string; first?: string[]; bare?: true }> = {
-  diff: { options: DIFF, first: NO_PROGRAMS },
-  log: { options: LOG, first: NO_PROGRAMS },
-  show: { options: LOG, first: NO_PROGRAMS },
-  status: {
-    options:
-      "-[sbz]+|-u\\w*|--(short|branch|long|porcelain|untracked-files|ignored|no-renames|show-stash)(=.*)?",
-    first: ["--ignore-submodules=all"],
-  },
-  blame: { options: "-[wMCelsn]|-L.*|--(date|porcelain|show-email)(=.*)?", first: ["--no-textconv"] },
-  "stash list": { options: LOG, first: NO_PROGRAMS },
-  reflog: { options: "-\\d+|-n\\d+", bare: true },
-  branch: { options: LIST, bare: true },
-  tag: { options: `-l|-n\\d*|${LIST}`, bare: true },
-  remote: { options: "-v|--verbose", bare: true },
-  "ls-files": { options: "-[comdsz]|--(cached|others|modified|deleted|stage|exclude-standard|full-name)" },
-  "ls-tree": { options: "-[rtdlz]|--(name-only|full-tree|long)" },
-  "rev-parse": {
-    options: "--(show-toplevel|abbrev-ref|short|verify|is-inside-work-tree|show-prefix|git-dir)(=.*)?",
-  },
-  "rev-list": { options: LOG },
-  "merge-base": { options: "--(all|is-ancestor|fork-point)" },
-  describe: { options: "--(tags|always|all|long|abbrev|match)(=.*)?" },
-  shortlog: { options: `-[sne]+|--(summary|numbered|email)|${LOG}` },
-};
-
-const NUMBERS = "-\\d+|-[nc]( ?[+-]?\\d+)?|--(lines|bytes)=[+-]?\\d+";
-/** They read what they are named or handed. `sort -o` and the second file of `uniq` would be written. */
-const READERS: Record<string, { options: string; bare?: true }> = {
-  cat: { options: "-[nbsAet]+" },
-  head: { options: `-q|${NUMBERS}` },
-  tail: { options: `-q|${NUMBERS}` },
-  wc: { options: "-[lwcm]+" },
-  cut: { options: "-[dfcbs].*" },
-  ls: { options: "-[aAlhtrRS1dFp]+|--color=never" },
-  grep: {
-    options:
-      "-[ivnEFPwxcoqshHlLrRaI]+|-[ABCm] ?\\d*|-e.*|--(include|exclude|exclude-dir|color|max-count)=.*|--(line-number|ignore-case|recursive|count|only-matching|files-with-matches)",
-  },
-  sort: { options: "-[nrufbhVs]+|-k[\\d.,nr]+|-t.", bare: true },
-  uniq: { options: "-[cdui]+", bare: true },
-  pwd: { options: "-P", bare: true },
-  echo: { options: "-.*" },
-  true: { options: "(?!)", bare: true },
-};
 
 /**
  * The app's own, which know by themselves what a chat that only reads may have. They know it by its turn, so nothing may
@@ -136,7 +87,7 @@ function partsOf(line: string): ({ word: string } | { sign: string })[] | undefi
 
 function commandOf([command = "", ...words]: string[], folder: string): Piece | undefined {
   if (command === "git") return gitCall(words, folder);
-  const reader = OWN_COMMANDS.test(command) ? { options: ".*" } : READERS[command];
+  const reader = OWN_COMMANDS.test(command) ? { options: ".*" } : LOOKING_PROGRAMS.get(command);
   return reader && fits(words, reader) ? `command ${quoteLine([command, ...words])}` : undefined;
 }
 
@@ -148,16 +99,17 @@ function gitCall(given: string[], from: string): Piece | undefined {
     if (option === "-C" && words[0]) folder = resolve(folder, words.shift()!);
     else if (option !== "--no-pager" && option !== "-P") return undefined;
   }
-  const isStash = words[0] === "stash" && words[1] === "list";
-  const name = isStash ? words.splice(0, 2).join(" ") : (words.shift() ?? "");
-  const rules = GIT[name];
+  const pair = words.slice(0, 2).join(" ");
+  const name = LOOKING_GIT.has(pair) ? pair : (words[0] ?? "");
+  words.splice(0, name.split(" ").length);
+  const rules = LOOKING_GIT.get(name);
   // An option that misses its value takes "--" for it, and then options may follow.
   const named = words.filter((word) => word !== "--");
   if (!rules || !fits(named, rules)) return undefined;
   return { folder, words: [...name.split(" "), ...(rules.first ?? []), ...words] };
 }
 
-function fits(words: string[], { options, bare }: { options: string; bare?: true }): boolean {
+function fits(words: string[], { options, bare }: LookingCommand): boolean {
   const allowed = new RegExp(`^(?:${options})$`, "s");
   const end = words.indexOf("--");
   const free = end < 0 ? [] : words.slice(end);

@@ -1,0 +1,77 @@
+/**
+ * The commands that an agent which only looks may run, with the options that they may be given. Each must write nothing
+ * and start nothing, also in a repository whose own settings name programs.
+ */
+export interface LookingCommand {
+  /** A pattern for each word that begins with a dash. */
+  options: string;
+  /** It takes no other words: they would name something to make or change. */
+  bare?: true;
+  /** Words that it gets before those of the agent. */
+  first?: readonly string[];
+}
+
+const DIFF =
+  "-[pusabwzRWMC]|-[UMCB]\\d+%?|-[SG].*|--(patch|no-patch|stat|numstat|shortstat|dirstat|summary|compact-summary|name-only|name-status|raw|cached|staged|merge-base|minimal|patience|histogram|word-diff|color|no-color|ignore-all-space|ignore-space-change|ignore-blank-lines|find-renames|no-renames|diff-filter|unified|function-context|text|check|quiet|relative|pickaxe-regex|abbrev)(=.*)?";
+const LOG = `-\\d+|-n\\d*|-[iEFgcm]|-L.*|--(oneline|max-count|skip|since|until|after|before|author|committer|grep|all|branches|tags|remotes|graph|decorate|no-decorate|pretty|format|date|abbrev-commit|merges|no-merges|first-parent|follow|reverse|topo-order|date-order|left-right|cherry-pick|full-history|ancestry-path|walk-reflogs|cc|count)(=.*)?|${DIFF}`;
+const LIST =
+  "-[arv]|-vv|--(all|remotes|verbose|show-current|list|sort|format|contains|merged|no-merged|points-at|column)(=.*)?";
+const NO_PROGRAMS = ["--no-ext-diff", "--no-textconv", "--ignore-submodules=all"];
+
+const GIT: Readonly<Record<string, LookingCommand>> = {
+  diff: { options: DIFF, first: NO_PROGRAMS },
+  log: { options: LOG, first: NO_PROGRAMS },
+  show: { options: LOG, first: NO_PROGRAMS },
+  status: {
+    options:
+      "-[sbz]+|-u\\w*|--(short|branch|long|porcelain|untracked-files|ignored|no-renames|show-stash)(=.*)?",
+    first: ["--ignore-submodules=all"],
+  },
+  blame: { options: "-[wMCelsn]|-L.*|--(date|porcelain|show-email)(=.*)?", first: ["--no-textconv"] },
+  "stash list": { options: LOG, first: NO_PROGRAMS },
+  "stash show": { options: DIFF, first: NO_PROGRAMS },
+  "worktree list": { options: "-[vz]|--(verbose|porcelain)", bare: true },
+  reflog: { options: "-\\d+|-n\\d+", bare: true },
+  branch: { options: LIST, bare: true },
+  tag: { options: `-l|-n\\d*|${LIST}`, bare: true },
+  remote: { options: "-v|--verbose", bare: true },
+  grep: {
+    options:
+      "-[invwlLcEFPhHIoq]+|-[ABC]\\d+|-e.*|--(line-number|ignore-case|count|name-only|files-with-matches|untracked|cached|all-match|and|or|not)",
+    first: ["--no-textconv", "--no-recurse-submodules"],
+  },
+  "ls-files": { options: "-[comdsz]|--(cached|others|modified|deleted|stage|exclude-standard|full-name)" },
+  "ls-tree": { options: "-[rtdlz]|--(name-only|full-tree|long)" },
+  "rev-parse": {
+    options: "--(show-toplevel|abbrev-ref|short|verify|is-inside-work-tree|show-prefix|git-dir)(=.*)?",
+  },
+  "rev-list": { options: LOG },
+  "merge-base": { options: "--(all|is-ancestor|fork-point)" },
+  describe: { options: "--(tags|always|all|long|abbrev|match|dirty)(=.*)?" },
+  shortlog: { options: `-[sne]+|--(summary|numbered|email)|${LOG}` },
+};
+
+const NUMBERS = "-\\d+|-[nc]( ?[+-]?\\d+)?|--(lines|bytes)=[+-]?\\d+";
+
+/** `sort -o` and the second file of `uniq` would be written. */
+const PROGRAMS: Readonly<Record<string, LookingCommand>> = {
+  cat: { options: "-[nbsAet]+" },
+  head: { options: `-q|${NUMBERS}` },
+  tail: { options: `-q|${NUMBERS}` },
+  wc: { options: "-[lwcm]+" },
+  cut: { options: "-[dfcbs].*" },
+  ls: { options: "-[aAlhtrRS1dFp]+|--color=never" },
+  grep: {
+    options:
+      "-[ivnEFPwxcoqshHlLrRaI]+|-[ABCm] ?\\d*|-e.*|--(include|exclude|exclude-dir|color|max-count)=.*|--(line-number|ignore-case|recursive|count|only-matching|files-with-matches)",
+  },
+  sort: { options: "-[nrufbhVs]+|-k[\\d.,nr]+|-t.", bare: true },
+  uniq: { options: "-[cdui]+", bare: true },
+  pwd: { options: "-P", bare: true },
+  echo: { options: "-.*" },
+  true: { options: "(?!)", bare: true },
+};
+
+/** By the words after "git". */
+export const LOOKING_GIT: ReadonlyMap<string, LookingCommand> = new Map(Object.entries(GIT));
+export const LOOKING_PROGRAMS: ReadonlyMap<string, LookingCommand> = new Map(Object.entries(PROGRAMS));
