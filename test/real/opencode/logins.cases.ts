@@ -51,8 +51,8 @@ export const CASES: Record<string, RealCase> = {
     assert.deepEqual(
       models.map(({ id, label }) => [id, label]),
       [
+        ["opencode:fake/~new/m2@default", "fake / ~new M2@default"],
         ["opencode:fake/m1", "fake / M1"],
-        ["opencode:fake/m2", "fake / M2"],
       ],
     );
   },

@@ -25,7 +25,8 @@ export const REAL_OPENCODE: RealCli = {
     const fake = {
       npm: "@ai-sdk/openai-compatible",
       options: { baseURL: `${serverUrl}/v1`, apiKey: "made-up" },
-      models: { m1: MODEL, m2: MODEL },
+      // Providers use both signs.
+      models: { m1: MODEL, "~new/m2@default": MODEL },
     };
     write(".config/opencode/opencode.json", {
       enabled_providers: ["fake"],

@@ -37,13 +37,13 @@ export const CASES: Record<string, RealCase> = {
   async "another model takes over on the same session, and one that it lacks is an error"(open) {
     const pc = await open({ script: { Hello: [[{ say: "Hi." }]] } });
     given(await pc.send("Hello"));
-    given(await pc.send("Hello", { coderChoiceId: "opencode:fake/m2" }));
+    given(await pc.send("Hello", { coderChoiceId: "opencode:fake/~new/m2@default" }));
     assert.match((await pc.send("Hello", { coderChoiceId: "opencode:fake/m3" })).error ?? "", /fake\/m3/);
     assert.deepEqual(
       pc.model.received("Hello").map(({ model, messages }) => [model, messages.length]),
       [
         ["m1", 1],
-        ["m2", 3],
+        ["~new/m2@default", 3],
       ],
     );
   },

@@ -109,7 +109,10 @@ test("each CLI's own list takes the place of the built-in one, and one that fail
   ];
   script(".local/bin/codex", `[ "$*" = "debug models" ] && echo '${JSON.stringify({ models: codex })}'`);
   script(".local/bin/agy", "printf 'pro-low\\tPro (Low)\\npro-high\\tPro (High)\\nno slug\\tx\\n'; exit 1");
-  script(".local/bin/opencode", "printf 'zai/glm-5\\nbare\\nzai/glm-5\\n-x/y\\n'");
+  script(
+    ".local/bin/opencode",
+    "printf 'zai/glm-5\\nbare\\nzai/glm-5\\n-x/y\\na/claude-5@default\\nkilo/~x/kimi\\n'",
+  );
   script(
     ".local/bin/cursor-agent",
     "printf 'Models\\n\\033[1mauto\\033[0m - Auto (current, default)\\nauto - Twice\\n'",
@@ -149,6 +152,8 @@ test("each CLI's own list takes the place of the built-in one, and one that fail
     "muse:auto Auto",
     "kimi:k3 K3 low,high,max",
     "opencode:zai/glm-5 zai / GLM 5",
+    "opencode:a/claude-5@default a / Claude 5@default",
+    "opencode:kilo/~x/kimi kilo / ~x Kimi",
     "cursor:auto Auto",
   ]);
   const row = (id: string) => live.choices.find((choice) => choice.id === id)!;

@@ -7,6 +7,9 @@ import { withAutoChoices } from "./auto-model.ts";
 import { createInstalledClis, type Installed } from "./installed-clis.ts";
 import type { LiveLists } from "./lists/live-lists.ts";
 
+/** OpenCode's first list takes half a minute on a busy computer, and until then nobody can choose it. */
+const FIRST_LIST_TIMEOUT_MS = 100_000;
+
 export interface ModelParts {
   shell: AgentShell;
   models: AgentModels;
@@ -40,7 +43,8 @@ export function registerModelOperations(
     await shell.warmLoginPath({ fresh: true });
     const installed = installedClis.lookFor(AGENT_CLIS);
     // Claude's list costs a start of the whole CLI, so it is read only when asked for by name.
-    await Promise.all(AGENT_CLIS.filter((cli) => cli !== "claude" && installed[cli]).map(readCliCatalog));
+    const asked = AGENT_CLIS.filter((cli) => cli !== "claude" && installed[cli]);
+    await Promise.all(asked.map((cli) => readCliCatalog(cli)));
     onListed();
     return pickerCatalog(installed);
   });
@@ -51,7 +55,8 @@ export function registerModelOperations(
     await shell.warmLoginPath({ fresh: true });
     const installed = installedClis.lookFor([cli]);
     const found = installed[cli] !== "";
-    const answered = found && (await readCliCatalog(cli));
+    const hasList = models.listChoices().some((choice) => choice.cli === cli);
+    const answered = found && (await readCliCatalog(cli, hasList ? undefined : FIRST_LIST_TIMEOUT_MS));
     if (found && cli === "claude") onClaudeRefreshed();
     return { ...pickerCatalog(installed), refreshed: { cli, found, answered } };
   });

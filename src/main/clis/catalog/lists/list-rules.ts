@@ -4,8 +4,9 @@ import { readJsonFile, writeWhole } from "../../../base/whole-file.ts";
 
 export const MAX_ROWS = 60;
 
+/** With all signs that the eight thousand models have which OpenCode knows. */
 export function isModelId(value: unknown): value is string {
-  return typeof value === "string" && /^[a-z0-9][\w./:[\]-]{0,119}$/i.test(value);
+  return typeof value === "string" && /^[a-z0-9][\w./:@~[\]-]{0,119}$/i.test(value);
 }
 
 export function isLabel(value: unknown): value is string {

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { type AgentCli, CLI_FACTS } from "../../../../common/rules/clis/agent-clis.ts";
 import { runGuarded } from "../../../base/orphan-guard.ts";
 import type { Log } from "../../../base/reporting.ts";
+import type { RunLimits } from "../../../base/run-program.ts";
 import type { AgentShell } from "../../launch/index.ts";
 import type { ModelRow } from "../built-in-models.ts";
 import {
@@ -27,8 +28,8 @@ export interface LiveListParts {
 export interface LiveLists {
   /** Takes the lists that the last run saved, so that a turn before the first read runs on real ids. */
   loadSaved(): void;
-  /** Answers whether the CLI gave a list. Those who ask meanwhile share the read. Never rejects. */
-  readCliCatalog(cli: AgentCli): Promise<boolean>;
+  /** Answers whether the CLI gave a list in time. Those who ask meanwhile share the read. Never rejects. */
+  readCliCatalog(cli: AgentCli, timeoutMs?: number): Promise<boolean>;
 }
 
 const LIST_TIMEOUT_MS = 15_000;
@@ -45,27 +46,27 @@ export function createLiveLists({ shell, models, dataDir, log, closing }: LiveLi
   const reading = new Map<AgentCli, Promise<boolean>>();
 
   /** A command that fails may still have printed its list. */
-  async function printed(cli: AgentCli, args: readonly string[], limits = {}): Promise<string> {
+  async function printed(cli: AgentCli, args: readonly string[], limits: RunLimits): Promise<string> {
     const launch = shell.launchFor(CLI_FACTS[cli].command, args);
     if (!launch.ok || closing?.aborted) return "";
     const program = { ...launch, cwd: shell.home };
-    return (await runGuarded(program, { timeoutMs: LIST_TIMEOUT_MS, signal: closing, ...limits })).stdout;
+    return (await runGuarded(program, { signal: closing, ...limits })).stdout;
   }
 
   function folderOf(variable: string, ...inHome: string[]): string {
     return shell.runEnv()[variable]?.trim() || join(shell.home, ...inHome);
   }
 
-  async function rowsOf(cli: Exclude<AgentCli, "claude">): Promise<ModelRow[]> {
+  async function rowsOf(cli: Exclude<AgentCli, "claude">, timeoutMs: number): Promise<ModelRow[]> {
     switch (cli) {
       case "codex":
-        return parsers.parseCodexCatalog(await printed(cli, ["debug", "models"]));
+        return parsers.parseCodexCatalog(await printed(cli, ["debug", "models"], { timeoutMs }));
       case "agy":
-        return parsers.parseAgyCatalog(await printed(cli, ["models"]));
+        return parsers.parseAgyCatalog(await printed(cli, ["models"], { timeoutMs }));
       case "opencode":
-        return parsers.parseOpencodeCatalog(await printed(cli, ["models"]));
+        return parsers.parseOpencodeCatalog(await printed(cli, ["models"], { timeoutMs }));
       case "cursor":
-        return parsers.parseCursorCatalog(await printed(cli, ["models"]));
+        return parsers.parseCursorCatalog(await printed(cli, ["models"], { timeoutMs }));
       case "grok":
         return parsers.parseGrokCatalog(await textIn(folderOf("GROK_HOME", ".grok"), "models_cache.json"));
       case "kimi":
@@ -77,14 +78,14 @@ export function createLiveLists({ shell, models, dataDir, log, closing }: LiveLi
     }
   }
 
-  async function read(cli: AgentCli): Promise<boolean> {
+  async function read(cli: AgentCli, timeoutMs: number): Promise<boolean> {
     if (cli === "claude") {
       const { args, ...limits } = CLAUDE_LIST_QUESTION;
       const reported = parseClaudeInitModels(await printed(cli, args, limits));
       if (reported.length > 0) saved.claude.writeCache(reported);
       return models.useClaudeReport(reported);
     }
-    const rows = await rowsOf(cli);
+    const rows = await rowsOf(cli, timeoutMs);
     if (rows.length > 0 && cli in saved) saved[cli as keyof typeof saved].writeCache(rows);
     return models.useList(cli, rows);
   }
@@ -96,10 +97,10 @@ export function createLiveLists({ shell, models, dataDir, log, closing }: LiveLi
       models.useList("agy", parsers.agyRows(saved.agy.readCache()));
       models.useList("opencode", parsers.opencodeRows(saved.opencode.readCache()));
     },
-    readCliCatalog(cli) {
+    readCliCatalog(cli, timeoutMs = LIST_TIMEOUT_MS) {
       const answer =
         reading.get(cli) ??
-        read(cli).then((answered) => {
+        read(cli, timeoutMs).then((answered) => {
           reading.delete(cli);
           models.noteCliCheck(cli, answered);
           return answered;

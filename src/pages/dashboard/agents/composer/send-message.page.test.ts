@@ -1,3 +1,4 @@
+import { CATALOG } from "../../../../../test/pages/agents/bridge.ts";
 import { chatRecord, project } from "../../../../../test/pages/agents/records.ts";
 import { bridge, setTheme, toastText } from "../../../../../test/pages/agents/view.ts";
 import { assert, frame, person, test, until } from "../../../../../test/pages/harness.ts";
@@ -15,6 +16,7 @@ import {
   box,
   drawn,
   MODELS,
+  model,
   openComposer,
   openWelcome,
   PROJECT,
@@ -161,6 +163,29 @@ test("the first message waits for an installed agent that has not named its mode
   assert.deepEqual([sent(), toastText()], [[], ""]);
   named();
   await reading;
+  await becomes(sent, ["hello"]);
+});
+
+test("an installed agent that was too slow to name its models is asked again, and then gets the message", async () => {
+  const choices = MODELS.map((choice) => ({ ...choice, available: false }));
+  const silent = { ok: true, ...CATALOG, choices, installed: { opencode: "/bin/opencode" } } as const;
+  let listed = () => {};
+  await openWelcome({
+    prepare() {
+      bridge.answer("listModels", () => silent);
+      bridge.answer("listSavedModels", () => silent);
+      bridge.answer("refreshModels", () => ({ ...silent, choices: [model("opencode:a/b", "B")] }));
+      listed = bridge.hold("refreshModels");
+    },
+  });
+  await until(() => !catalog.loading);
+  await send("hello");
+  assert.deepEqual(
+    [drawn("#agentModelBtn").ariaLabel, sent(), toastText()],
+    ["Agent: Loading models", [], ""],
+  );
+  assert.ok(!document.body.textContent.includes("Add an agent"));
+  listed();
   await becomes(sent, ["hello"]);
 });
 

@@ -11,7 +11,7 @@ import { chip, describe, fillOnce } from "../../model/controls.ts";
 import type { Pane } from "../../model/panes.ts";
 import { type RoleState, roleState } from "../../model/settings/composer-settings.ts";
 import { loginFor, loginsFor } from "../../model/settings/logins.ts";
-import { catalog, shortModelLabel } from "../../model/settings/model-choices.ts";
+import { awaitsFirstModels, catalog, shortModelLabel } from "../../model/settings/model-choices.ts";
 import type { PanePart } from "../../model/view-part.ts";
 import { modelMenu } from "./model-menu-state.ts";
 import { openModelMenu, readModelMenu } from "./open-model-menu.ts";
@@ -70,7 +70,8 @@ function renderModelChips(pane: Pane): void {
 
 function renderAgentChip(pane: Pane, agent: RoleState): void {
   const { choice, choiceId, effort, speed } = agent;
-  const label = shortModelLabel(choice, choiceId) || (catalog.loading ? "Loading models" : "Choose a model");
+  const isLoading = catalog.loading || awaitsFirstModels();
+  const label = shortModelLabel(choice, choiceId) || (isLoading ? "Loading models" : "Choose a model");
   const cli = cliOf(choiceId);
   fillOnce(pane.part("agentModelMark"), cli, () => [agentMarkElement(cli)]);
   setText(pane.part("agentModelLabel"), label);

@@ -2,7 +2,7 @@
 import { h } from "../../../../design/elements.ts";
 import { openAgentSettings, openModelSettings } from "../../model/settings/agent-settings.ts";
 import { reloadModelCatalog } from "../../model/settings/model-catalog.ts";
-import { catalog, modelPrefs } from "../../model/settings/model-choices.ts";
+import { awaitsFirstModels, catalog, modelPrefs } from "../../model/settings/model-choices.ts";
 import { leaveFor } from "./model-menu-parts.ts";
 
 const NOTES = {
@@ -26,7 +26,7 @@ const NOTES = {
 
 export function whyMenuIsEmpty(): keyof typeof NOTES {
   if (modelPrefs().disabledClis.length) return "disabled";
-  if (catalog.loading) return "reading";
+  if (catalog.loading || awaitsFirstModels()) return "reading";
   return catalog.error ? "failed" : "none";
 }
 

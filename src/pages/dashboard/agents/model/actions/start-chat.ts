@@ -15,6 +15,7 @@ import { composerSettings, currentEffort } from "../settings/composer-settings.t
 import { TamselConnectors } from "../settings/connectors.ts";
 import { readLastModels } from "../settings/last-models.ts";
 import {
+  awaitsFirstModels,
   catalog,
   listedChoices,
   modelPrefs,
@@ -49,12 +50,13 @@ export async function startChat(
   return chat;
 }
 
-/** Says so and answers true when no agent is installed. */
+/** Says so and answers true when no agent is installed, or none has said yet which models it has. */
 export function refuseWithoutAgent(): boolean {
-  const refused = noAgentInstalled();
-  if (refused)
-    flashNote("Add an agent first, in Settings, Agents. Your message is still in the box.", "error");
-  return refused;
+  const why = noAgentInstalled()
+    ? "Add an agent first, in Settings, Agents."
+    : awaitsFirstModels() && "Your agent has not listed its models yet. Tamsel keeps asking it.";
+  if (why) flashNote(`${why} Your message is still in the box.`, "error");
+  return Boolean(why);
 }
 
 /** A chat that is there goes on with its agent, but no new one starts on an agent that is switched off. */

@@ -5,13 +5,21 @@ import { viewIsShown } from "../frame.ts";
 import { answerWithin } from "../late-answers.ts";
 import { redraw } from "../redraw.ts";
 import { redrawLimitOffers } from "./logins.ts";
-import { catalog, noAgentInstalled, runnableChoices } from "./model-choices.ts";
+import {
+  awaitsFirstModels,
+  catalog,
+  noAgentInstalled,
+  runnableChoices,
+  silentAgents,
+} from "./model-choices.ts";
 
 const READ_GAP_MS = 30_000;
 /** A read starts every CLI, so a view that is only looked at asks far less often than one that is used. */
 const UNASKED_READ_MS = 600_000;
 export const READ_TIMEOUT_MS = 60_000;
 const SAVED_AGAIN_MS = 500;
+/** After an agent that failed at once. The pause grows, since each try starts the agent's program. */
+const SILENT_AGAIN_MS = 5_000;
 
 type CatalogAnswer = Answer<ModelCatalog> | undefined;
 
@@ -25,6 +33,7 @@ export function loadModelCatalog(): Promise<void> {
 /** Resolves once it is known whether a chat can run here. */
 export async function agentsKnown(): Promise<void> {
   if (runnableChoices().length === 0) await Promise.race([catalog.request, catalog.firstList]);
+  if (awaitsFirstModels() && catalog.asking) await answerWithin(READ_TIMEOUT_MS, catalog.asking);
 }
 
 /** Reads at once, however recent the last read is. */
@@ -81,6 +90,21 @@ async function readCatalog(): Promise<void> {
   catalog.readAt = Date.now();
   catalog.request = null;
   redrawAfter(hadNoAgent);
+  catalog.asking ??= askSilentAgents().finally(() => {
+    catalog.asking = null;
+  });
+}
+
+async function askSilentAgents(): Promise<void> {
+  for (let pause = SILENT_AGAIN_MS; silentAgents().length > 0; pause *= 2) {
+    await Promise.all(
+      silentAgents().map(async (cli) => {
+        const listed = await answerWithin(READ_TIMEOUT_MS, window.zpAgent.refreshModels(cli));
+        if (usableModelCatalog(listed)) applyModelCatalog(listed);
+      }),
+    );
+    if (silentAgents().length > 0) await new Promise((resolve) => setTimeout(resolve, pause));
+  }
 }
 
 /** On a first launch there is none until the live read has found the CLIs, which is long before the last has answered. */

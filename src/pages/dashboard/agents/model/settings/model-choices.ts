@@ -34,6 +34,8 @@ export const catalog = ownState(() => ({
   /** Some agent can run a chat, if only by the list of the last run, or the read that should bring one is over. */
   firstList: null as Promise<void> | null,
   readAt: null as number | null,
+  /** The silent agents are being asked, until none is left. */
+  asking: null as Promise<void> | null,
 }));
 
 export function choiceFor(choiceId: string): ListedModel | undefined {
@@ -66,9 +68,16 @@ export function noAgentInstalled(): boolean {
   return catalog.choices.length > 0 && runnableChoices().length === 0 && !awaitsFirstModels();
 }
 
-/** An agent is installed, and only it can say which models it has. OpenCode takes many seconds for that. */
-function awaitsFirstModels(): boolean {
-  return catalog.loading && Object.values(catalog.installed).some(Boolean);
+/** The installed agents that have never said which models they have. Nobody else can tell, so they can't be chosen. */
+export function silentAgents(): AgentCli[] {
+  return AGENT_CLIS.filter(
+    (cli) => catalog.installed[cli] && !catalog.choices.some((choice) => choice.cli === cli),
+  );
+}
+
+/** No chat can run before one of those has answered. */
+export function awaitsFirstModels(): boolean {
+  return runnableChoices().length === 0 && silentAgents().length > 0;
 }
 
 /** A model that left the catalogue keeps its CLI's ladder, because its runs still receive a level. */
