@@ -42,10 +42,15 @@ export function jsonOf(value: unknown, indent?: number): string {
 /** Undefined for a text that is no JSON. */
 export function parseJson(text: string): unknown {
   try {
-    return JSON.parse(text);
+    return parseJsonFile(text);
   } catch {
     return undefined;
   }
+}
+
+/** Throws for a text that is no JSON. Some editors put a byte order mark before it, which `JSON.parse` refuses. */
+export function parseJsonFile(text: string): unknown {
+  return JSON.parse(text.startsWith("\uFEFF") ? text.slice(1) : text);
 }
 
 /** A program's answer, before which the user's shell may have printed anything, with or without a line's end. */

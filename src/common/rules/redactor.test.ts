@@ -11,6 +11,11 @@ test("every occurrence is masked as it is written, the longer secret whole, a sh
   );
 });
 
+test("an input of thousands of levels is masked as far as real data goes", () => {
+  const deep = JSON.parse(`${'{"a":'.repeat(5000)}1${"}".repeat(5000)}`);
+  assert.match(JSON.stringify(redactor(["hunter22"]).deep({ text: "hunter22", deep })), /^\{"text":"•+/);
+});
+
 test("texts are masked however deep, in a copy, apart from the fields that are kept", () => {
   const eventWith = (word: string) => ({
     kind: "approval",

@@ -3,6 +3,7 @@
  * net for a value that is echoed, not a wall: one that comes back encoded is not caught.
  */
 import { REDACTED_MARK } from "./chats/redacted-mark.ts";
+import { withinDepth } from "./loose-json.ts";
 
 export const MASK = REDACTED_MARK;
 /** Shorter values occur inside ordinary words, and masking them would riddle a chat with bullets. */
@@ -11,7 +12,7 @@ const MIN_REDACT_LENGTH = 6;
 export interface Redactor {
   (text: string): string;
   /**
-   * A copy with every text masked, however deep. Texts in the fields named in `keep` stay as they are: the app's own ids and
+   * A copy with every text masked, and without what lies deeper than real data does. Texts in the fields named in `keep` stay as they are: the app's own ids and
    * kinds, which a secret that happens to be an ordinary word must not spoil.
    */
   deep<Value>(value: Value, keep?: ReadonlySet<string>): Value;
@@ -51,7 +52,8 @@ export function redactor(
   }
 
   function deep<Value>(value: Value, keep?: ReadonlySet<string>): Value {
-    return secrets.length === 0 ? value : (maskDeep(value, keep) as Value);
+    // An agent may give a tool an input of any depth.
+    return secrets.length === 0 ? value : (maskDeep(withinDepth(value), keep) as Value);
   }
 
   function stream(): StreamMasker {

@@ -30,6 +30,12 @@ test("what a killed app was writing goes once nobody can be writing it any more"
   assert.deepEqual(readdirSync(folder).sort(), ["notes.tmp", "session.json"]);
 });
 
+test("the mark that some editors put before a text is no damage", (t) => {
+  const file = join(scratchFolder(t), "settings.json");
+  writeFileSync(file, '\uFEFF{"theme":"dark"}');
+  assert.deepEqual(readJsonFile(file), { state: "read", value: { theme: "dark" } });
+});
+
 test("a damaged file is told from a missing one, and keeps its content when it is set aside", (t) => {
   const file = join(scratchFolder(t), "store.json");
   writeFileSync(file, '{"half');

@@ -11,6 +11,7 @@ import {
 } from "node:fs";
 import { chmod, mkdir, rename, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { parseJsonFile } from "../../common/rules/loose-json.ts";
 
 const LONGEST_WRITE_MS = 60_000;
 
@@ -82,7 +83,7 @@ export type JsonFile =
 
 export function readJsonFile(file: string): JsonFile {
   try {
-    return { state: "read", value: JSON.parse(readFileSync(file, "utf8")) };
+    return { state: "read", value: parseJsonFile(readFileSync(file, "utf8")) };
   } catch (error) {
     return codeOf(error) === "ENOENT" ? { state: "missing" } : { state: "damaged", error };
   }
