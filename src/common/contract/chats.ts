@@ -18,7 +18,7 @@ export const chatOperations = {
   chatList: request<[payload: { repoPath: string }], Answer<{ chats: ListedChat[] }>>(),
   /** What has become of a project's chats behind the app's back. */
   chatTrouble: request<[payload: { repoPath: string }], Answer<ChatTrouble>>(),
-  /** Chats that had vanished. Answers how many. */
+  /** Chats that their project has lost. Answers how many. */
   bringChatsBack: request<[payload: { repoPath: string; chatIds: string[] }], Answer<{ chats: number }>>(),
   chatsInGitSeen: request<[payload: { repoPath: string }], Done>(),
   chatCreate: request<[payload: NewChat], Answer<{ chat: ChatRecord }>>(),
@@ -58,15 +58,24 @@ export const chatOperations = {
     Answer<{ savedAnswers: SavedAnswer[] }>
   >(),
   onChatEvent: push<ChatEvent>(),
-  /** A project's index was damaged, and has been made again from its chats. */
+  /** A project's index was damaged, and has been made again from all of its chats. */
   onChatListRebuilt: push<{ repoPath: string }>(),
 };
 
 export interface ChatTrouble {
-  /** Their files are gone, though nobody has deleted them in the app. */
-  lost: { id: string; title: string; updatedAt: number }[];
+  lost: LostChat[];
   /** Git tracks the chats, and the user has not been told yet. */
   isInGit: boolean;
+}
+
+/** Its file is gone, though nobody has deleted it in the app, or can't be read. */
+export interface LostChat {
+  id: string;
+  title: string;
+  /** A sentence on why its file can't be read. Empty when there is none. */
+  reason: string;
+  /** The app has a copy. */
+  canComeBack: boolean;
 }
 
 export type MessageAddress = ChatAddress & { messageId: string };

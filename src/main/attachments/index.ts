@@ -140,7 +140,7 @@ export function createAttachments(
           },
         };
       },
-      chatDeleted: (address) => kept.deleted(address.chatId, chats.readChat(address)?.messages ?? null),
+      chatDeleted: ({ chatId }, chat) => kept.deleted(chatId, chat?.messages ?? null),
       chatCut({ chatId }, { chat, dropped, isKept }) {
         if (!isKept) kept.deleted(chatId, dropped, chat.messages);
       },

@@ -44,11 +44,12 @@ test("no id leaves the chat folder, or reaches another chat's file", async (t) =
 
   const { store, repoPath, chatOf } = project(t);
   const chat = chatOf([]);
-  for (const chatId of [`../${chat.chatId}`, "index", "../Index"]) store.deleteChat({ repoPath, chatId });
+  for (const chatId of [`../${chat.chatId}`, "index", "../Index"])
+    await store.deleteChat({ repoPath, chatId });
   await store.flushWrites();
   assert.deepEqual([existsSync(chatPath(chat)), existsSync(indexPath(repoPath))], [true, true]);
 
-  store.deleteChat(chat);
+  await store.deleteChat(chat);
   assert.deepEqual([store.readChat(chat), await store.listChats(repoPath)], [null, []]);
 });
 
@@ -64,7 +65,7 @@ test("a file from an older version or written by hand opens, lists and takes mes
     messages: [null, { id: "m" }],
   };
   mkdirSync(join(repoPath, ".quenbar", "chats"), { recursive: true });
-  writeFileSync(chatPath(chat), JSON.stringify(stored));
+  writeFileSync(chatPath(chat), `\uFEFF${JSON.stringify(stored)}`);
 
   const [row] = await store.listChats(repoPath);
   assert.deepEqual(
@@ -117,7 +118,7 @@ test("a list opens only the chats that a crash left ahead of the index", async (
   const [quiet, busy, deleted] = [chatOf([user("Quiet")]), chatOf([user("Busy")]), chatOf([])];
   await store.flushWrites();
   store.appendMessage(busy, said("Late words"));
-  store.deleteChat(deleted);
+  await store.deleteChat(deleted);
   await clock.turn(2000);
   // Were this one opened, it would drop out.
   writeFileSync(chatPath(quiet), "{");
@@ -151,8 +152,9 @@ test("long reads give way after each chat, and lose no change that is made meanw
   const lists = [restarted.listChats(repoPath)];
   assert.ok((await parsedInThreeRounds()) <= 4);
   lists.push(restarted.listChats(repoPath));
-  restarted.deleteChat(chats[0]!);
+  const deleting = restarted.deleteChat(chats[0]!);
   for (const chat of chats.slice(1)) restarted.updateChat(chat, { title: "New" });
+  await deleting;
   for (const rows of await Promise.all(lists))
     assert.deepEqual(
       rows.map(({ title }) => title),

@@ -13,7 +13,7 @@ import { CHAT_GONE } from "./chat-address.ts";
 import { type MessageDraft, savedMessage } from "./chat-message-fields.ts";
 import { titleFrom } from "./chat-titles.ts";
 import type { ChatFiles } from "./disk/chat-files.ts";
-import { whyNotSaved } from "./disk/save-failures.ts";
+import { whyNotSaved } from "./disk/disk-failures.ts";
 
 const MAX_REWINDS = 3;
 

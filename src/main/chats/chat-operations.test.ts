@@ -215,7 +215,7 @@ test("a project whose folder is away is not one without chats, and has them agai
   renameSync(repoPath, `${repoPath}-away`);
   const answer = await restarted.zp.chatList({ repoPath });
   renameSync(`${repoPath}-away`, repoPath);
-  assert.deepEqual(answer, { ok: false, error: "That project folder is gone. Pick it again." });
+  assert.deepEqual(answer, { ok: false, error: "Missing folders are read again when they are back." });
   assert.equal((await restarted.list())[0]?.id, chatId);
 });
 

@@ -8,7 +8,7 @@ import { listOf, numberOf, textOf } from "../../common/rules/loose-json.ts";
 import type { Clock } from "../base/clock.ts";
 import { type PageRegistry, type ReplyOf, refusalOf } from "../base/page-registry.ts";
 import type { AgentModels } from "../clis/catalog/index.ts";
-import { isFolder, isInside, type OwnFolders, PROJECT_GONE } from "../projects/index.ts";
+import { isFolder, isInside, type OwnFolders } from "../projects/index.ts";
 import type { ChatStore } from "./agent-chats.ts";
 import { addressOf, CHAT_GONE } from "./chat-address.ts";
 import { AGENT_MAX_CHARS, cleanNotes } from "./chat-notes.ts";
@@ -16,11 +16,13 @@ import { chatPage, renderedChat } from "./chat-pages.ts";
 import { chatProperties, createPropertiesSum } from "./chat-properties.ts";
 import { createOwnChatList } from "./copied-chats.ts";
 import { summarise } from "./disk/chat-index-row.ts";
-import { whyNotSaved } from "./disk/save-failures.ts";
+import { whyNotSaved } from "./disk/disk-failures.ts";
 import { nextSavedAnswers } from "./saved-answers.ts";
 
 const MAX_NAME_CHARS = 80;
 const MAX_SUMMED_CHATS = 2000;
+/** The window keeps the chats that it had, and asks again by itself. */
+const FOLDER_AWAY = "Missing folders are read again when they are back.";
 
 export interface ChatOperationParts {
   chats: ChatStore;
@@ -135,12 +137,14 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
 
   let lastList = Promise.resolve();
   async function listChats(repoPath: string): Promise<ReplyOf<typeof members.chatList>> {
+    // A drive that is not plugged in must not look as if its chats had been deleted. It may come or go meanwhile.
+    const isAway = () => repoPath !== "" && !isFolder(repoPath);
+    const wasAway = isAway();
     const rows = repoPath ? await listOwnChats(repoPath) : [];
     // The view asks for those of all projects at once, and answered in one go, they would hold up everything else.
     lastList = lastList.then(() => setImmediate());
     await lastList;
-    // A drive that is not plugged in must not look as if its chats had been deleted.
-    if (repoPath && rows.length === 0 && !isFolder(repoPath)) return { ok: false, error: PROJECT_GONE };
+    if (wasAway || isAway()) return { ok: false, error: FOLDER_AWAY };
     return {
       ok: true,
       chats: rows.map((row) => ({
@@ -164,13 +168,14 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
   async function openChat(request: ChatAddress & PageOfChat): Promise<ReplyOf<typeof members.chatOpen>> {
     const address = addressOf(request);
     const saved = await chats.loadChat(address);
-    if (!saved) return CHAT_GONE;
+    if (!saved) return { ok: false, error: chats.whyUnread(address) };
     const chat = inItsProject(address.repoPath, saved);
     if (chat !== saved) chats.updateChat(address, { cwd: chat.cwd }, { quiet: true });
     const opened = request.exchangeLimit ? chatPage(chat, request) : renderedChat(chat);
     if (!opened)
       return { ok: false, error: "This conversation changed. Reopen it to load earlier messages." };
-    return { ok: true, chat: opened };
+    const unsaved = chats.whyUnsaved(address);
+    return { ok: true, chat: unsaved ? { ...opened, unsaved } : opened };
   }
 }
 

@@ -26,6 +26,8 @@ export function openStore(clock: Clock, writer: ChatWriter) {
     writer,
     loginFor: (_, accountId) => accountId || "default",
     onSaveError: ({ error }) => reports.push(error),
+    onSaved() {},
+    onNoCopy: (_, { error }) => reports.push(error),
     onIndexRebuilt: () => reports.push("rebuilt"),
     onFirstChat() {},
     access: createChatAccess({

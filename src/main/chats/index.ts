@@ -13,7 +13,7 @@ import { type ChatStore, createChatStore } from "./agent-chats.ts";
 import { createChatAccess } from "./chat-access.ts";
 import { type ChatOperationParts, registerChatOperations } from "./chat-operations.ts";
 import { type ChatWriter, createChatWriter } from "./disk/chat-writer.ts";
-import { whyNotSaved } from "./disk/save-failures.ts";
+import { whyNoCopy, whyNotSaved } from "./disk/disk-failures.ts";
 import { type ExportParts, registerExportOperations } from "./export-operations.ts";
 import { createStreamedTexts } from "./streamed-texts.ts";
 import { pasteReader, type ReadPaste } from "./told-words.ts";
@@ -31,11 +31,12 @@ export { withoutThread } from "./chat-threads.ts";
 export { titleFrom } from "./chat-titles.ts";
 export { briefChat, exportChat, handoverTranscript } from "./chat-transcripts.ts";
 export { stepText, turnsFrom, type WorkStep } from "./chat-work-record.ts";
+export type { SaveFailure } from "./disk/agent-chat-persistence.ts";
 export { readStoredChat } from "./disk/chat-file-write.ts";
 export { summarise } from "./disk/chat-index-row.ts";
 export { changesDir, chatPath, chatsDir, sanitizeId } from "./disk/chat-paths.ts";
 export type { ChatWriter } from "./disk/chat-writer.ts";
-export { whyNotSaved } from "./disk/save-failures.ts";
+export { whyNotSaved } from "./disk/disk-failures.ts";
 export { isAgentsWork, threadKey, unheard } from "./thread-knowledge.ts";
 export { filesIn, pastedWith, type ReadPaste, wordsWithPastes, wordsWithPaths } from "./told-words.ts";
 
@@ -98,6 +99,11 @@ export function createChats(host: Host, needs: ChatsNeeds): Chats {
       const chatId = basename(file, ".json");
       // An index that lags behind is mended from the chats, so there is nothing to worry anybody with.
       if (chatId !== "index" && !isAnswered) sendChatEvent(chatId, { kind: "save-error", text: NOT_SAVED });
+    },
+    onSaved: (file) => sendChatEvent(basename(file, ".json"), { kind: "unsaved", text: "" }),
+    onNoCopy(file, why) {
+      log(`[chat-save] no copy: ${why.code || "error"}: ${why.error}`);
+      sendChatEvent(basename(file, ".json"), { kind: "save-error", text: whyNoCopy(why) });
     },
     onIndexRebuilt(repoPath) {
       log(`[chat-save] index rebuilt in ${repoPath}`);

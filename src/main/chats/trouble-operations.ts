@@ -15,12 +15,14 @@ import { savedMessage } from "./chat-message-fields.ts";
 import { chatsDir } from "./disk/chat-paths.ts";
 
 const BROUGHT_BACK =
-  "This chat's file was deleted outside Tamsel. You had it brought back from Tamsel's own copy.";
+  "This chat's file was deleted or damaged outside Tamsel. You had it brought back from Tamsel's own copy.";
 
 export function registerTroubleOperations(
   registry: PageRegistry,
   { dataDir, clock, errors }: Pick<Host, "dataDir" | "clock" | "errors">,
-  chats: Pick<ChatStore, "lostChats" | "bringBack"> & { sendChatEvent(chatId: string, news: ChatNews): void },
+  chats: Pick<ChatStore, "lostChats" | "bringBack" | "listChats"> & {
+    sendChatEvent(chatId: string, news: ChatNews): void;
+  },
 ): void {
   const { members } = zpAgent;
   const toldFile = openStoreFile({
@@ -34,9 +36,13 @@ export function registerTroubleOperations(
   async function troubleOf(repoPath: string): Promise<Answer<ChatTrouble>> {
     if (!repoPath) return { ok: true, lost: [], isInGit: false };
     const lost = await chats.lostChats(repoPath);
+    const listed = lost.length > 0 ? await chats.listChats(repoPath) : [];
     return {
       ok: true,
-      lost: lost.map((chat) => ({ id: chat.id, title: shownName(chat), updatedAt: chat.updatedAt })),
+      lost: lost.map(({ id, copy, reason }) => {
+        const known = copy ?? listed.find((row) => row.id === id);
+        return { id, title: known ? shownName(known) : id, reason, canComeBack: copy !== null };
+      }),
       isInGit: !toldOf()[repoPath] && (await isTracked(chatsDir(repoPath))),
     };
   }

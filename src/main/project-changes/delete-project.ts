@@ -8,6 +8,7 @@ import { listOf, textOf } from "../../common/rules/loose-json.ts";
 import { reasonOf } from "../base/page-registry.ts";
 import { moveToTrash } from "../base/trash.ts";
 import { codeOf } from "../base/whole-file.ts";
+import { whyNotSaved } from "../chats/index.ts";
 import {
   belongsTo,
   defaultProjectPath,
@@ -97,18 +98,16 @@ function holds(folder: string, path: string): boolean {
 
 /** Two projects may name one folder, and its chats count once. */
 async function chatsOf(parts: ChangeParts, repoPaths: string[], worktreeId: string) {
-  const addresses: ChatAddress[] = [];
+  const addresses = new Map<string, ChatAddress>();
   for (const repoPath of new Map(repoPaths.map((path) => [realPath(path), path])).values()) {
     // The Trash gets the chats whole.
     await parts.chats.flushProject(repoPath);
     // Chats that have vanished from the folder must not come back either.
-    for (const row of [
-      ...(await parts.chats.listChats(repoPath)),
-      ...(await parts.chats.lostChats(repoPath)),
-    ])
-      if (!worktreeId || row.worktreeId === worktreeId) addresses.push({ repoPath, chatId: row.id });
+    const lost = (await parts.chats.lostChats(repoPath)).map(({ id, copy }) => ({ ...copy, id }));
+    for (const { id, worktreeId: row } of [...(await parts.chats.listChats(repoPath)), ...lost])
+      if (!worktreeId || row === worktreeId) addresses.set(`${repoPath}\n${id}`, { repoPath, chatId: id });
   }
-  return addresses;
+  return [...addresses.values()];
 }
 
 async function removeChats(
@@ -126,9 +125,12 @@ async function removeChats(
     await releaseBranches();
   }
   for (const address of addresses) {
-    await chats.loadChat(address);
-    turns.forgetDeletedChat(address);
-    if (!goingAlong.includes(address.repoPath)) chats.deleteChat(address);
+    if (goingAlong.includes(address.repoPath)) {
+      turns.forgetDeletedChat(address);
+      continue;
+    }
+    const failure = await turns.deleteChat(address);
+    if (failure) throw new Error(whyNotSaved(failure));
   }
   for (const repoPath of repoPaths) {
     if (goingAlong.includes(repoPath)) chats.dropProject(repoPath);

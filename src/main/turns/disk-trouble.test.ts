@@ -1,10 +1,10 @@
 import assert from "node:assert/strict";
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { watchedDisk } from "../chats/chats.fixture.ts";
 import { chatPath } from "../chats/index.ts";
-import { agentsFor, onDisk, openAgents, rowsOf } from "./agents.fixture.ts";
+import { agentsFor, given, onDisk, openAgents, rowsOf } from "./agents.fixture.ts";
 
 const NOT_SAVED = "The latest chat changes could not be saved.";
 const GONE = "That project folder is gone. Pick it again.";
@@ -25,8 +25,8 @@ async function twoProjects(t: TestContext) {
 }
 
 for (const [trouble, code, sentence] of [
-  ["a full disk", "ENOSPC", /The disk is full\. Free some space and try again\.$/],
-  ["a read-only folder", "EACCES", /Tamsel is not allowed to write in .*project, where it keeps/],
+  ["a full disk", "ENOSPC", /The disk of .*project is full\. Free some space and try again\.$/],
+  ["a read-only folder", "EACCES", /Tamsel is not allowed to write in .*project.*chats, where it keeps/],
 ] as const)
   test(`${trouble} is named, costs no other project anything, and loses nothing once it is over`, async (t) => {
     const { app, disk, troubled, assertOtherIsWell } = await twoProjects(t);
@@ -40,7 +40,7 @@ for (const [trouble, code, sentence] of [
       stopped: false,
       error: NOT_SAVED,
     });
-    assert.match((await app.open(troubled)).messages.at(-1)!.text, sentence);
+    assert.match((await app.open(troubled)).unsaved!, sentence);
     assert.equal(app.events.filter(({ kind }) => kind === "save-error").length, 1);
     await assert.rejects(app.newChat(), new RegExp(sentence.source.replace("$", "")));
     assert.equal((await app.list()).length, 1);
@@ -49,7 +49,9 @@ for (const [trouble, code, sentence] of [
 
     disk.refuses = () => "";
     await app.chats.saveAll();
-    assert.deepEqual(rowsOf(onDisk(troubled)).slice(0, 3), ["user: Go", "text: Done.", "meta"]);
+    assert.deepEqual(rowsOf(onDisk(troubled)), ["user: Go", "text: Done.", "meta"]);
+    const told = app.events.flatMap((event) => (event.kind === "unsaved" ? event.text : []));
+    assert.deepEqual([told.length, told.at(-1), (await app.open(troubled)).unsaved], [2, "", undefined]);
   });
 
 test("an answer that the disk doesn't take is not called saved", async (t) => {
@@ -57,7 +59,7 @@ test("an answer that the disk doesn't take is not called saved", async (t) => {
   disk.refuses = () => "ENOSPC";
   const answer = await app.zp.chatSavedAnswer({ ...troubled, action: "save", id: "m", text: "Kept" });
   disk.refuses = () => "";
-  assert.match(answer.ok ? "saved" : answer.error, /The disk is full/);
+  assert.match(answer.ok ? "saved" : answer.error, /The disk of .* is full/);
   assert.deepEqual((await app.open(troubled)).savedAnswers, []);
 });
 
@@ -68,7 +70,7 @@ test("a message that the disk doesn't take is refused, and leaves no trace in th
   assert.deepEqual(await app.zp.chatSend({ ...troubled, text: "Go" }), {
     ok: false,
     refused: true,
-    error: "The disk is full. Free some space and try again.",
+    error: `The disk of ${app.repoPath} is full. Free some space and try again.`,
   });
   assert.deepEqual([app.events, app.engine.agents, (await app.open(troubled)).messages], [[], [], []]);
   assert.partialDeepStrictEqual(await app.list(), [{ title: "New chat", messageCount: 0 }]);
@@ -94,12 +96,8 @@ test("a project folder that vanishes during a turn is named, and not made again"
 
   assert.equal((await app.zp.chatSend({ ...troubled, text: "Go" })).error, NOT_SAVED);
 
-  assert.deepEqual(rowsOf(await app.open(troubled)), [
-    "user: Go",
-    "text: Last words",
-    "meta",
-    `error: ${NOT_SAVED} ${GONE}`,
-  ]);
+  const held = await app.open(troubled);
+  assert.deepEqual([rowsOf(held), held.unsaved], [["user: Go", "text: Last words", "meta"], GONE]);
   assert.deepEqual(await app.zp.chatSend({ ...troubled, text: "Again" }), {
     ok: false,
     refused: true,
@@ -109,6 +107,48 @@ test("a project folder that vanishes during a turn is named, and not made again"
   await assertOtherIsWell();
   await app.chats.saveAll();
   assert.equal(existsSync(app.repoPath), false);
+});
+
+test("a project that is away says so in the place of its chats, and has all of them when it is back", async (t) => {
+  const app = agentsFor(t);
+  const [running, quiet] = [await app.newChat(), await app.newChat()];
+  given(await app.zp.chatSend({ ...quiet, text: "Earlier" }));
+  const elsewhere = join(app.folder, "elsewhere");
+  const { repoPath } = app;
+  app.engine.next.push(async (agent) => {
+    renameSync(repoPath, elsewhere);
+    agent.tell({ kind: "text", text: "Said meanwhile" });
+    assert.equal((await app.zp.chatList({ repoPath })).ok, false);
+    assert.deepEqual(await app.zp.chatOpen(quiet), { ok: false, error: GONE });
+    assert.deepEqual(await app.zp.chatDelete(quiet), { ok: false, error: GONE });
+  });
+  assert.equal((await app.zp.chatSend({ ...running, text: "Go" })).error, NOT_SAVED);
+
+  renameSync(elsewhere, repoPath);
+  assert.deepEqual((await app.list()).map(({ id }) => id).sort(), [running.chatId, quiet.chatId].sort());
+  assert.deepEqual(rowsOf(await app.open(quiet)), ["user: Earlier", "text: Done.", "meta"]);
+  await app.chats.saveAll();
+  assert.deepEqual(rowsOf(onDisk(running)), ["user: Go", "text: Said meanwhile", "meta"]);
+});
+
+test("a chat that the disk doesn't delete stays as it was, and says why", async (t) => {
+  const { app, disk, troubled } = await twoProjects(t);
+  given(await app.zp.chatSend({ ...troubled, text: "Go" }));
+  disk.refuses = () => "EROFS";
+  // Its latest change is in memory alone.
+  await app.zp.chatRename({ ...troubled, agentName: "Ada" });
+
+  const answer = await app.zp.chatDelete(troubled);
+  assert.match(answer.ok ? "deleted" : answer.error, /is not allowed to write in .*project/);
+  assert.deepEqual(
+    (await app.list()).map(({ agentName }) => agentName),
+    ["Ada"],
+  );
+  disk.refuses = () => "";
+  await app.chats.saveAll();
+  assert.equal(onDisk(troubled).agentName, "Ada");
+  given(await app.zp.chatDelete(troubled));
+  assert.deepEqual([await app.list(), existsSync(chatPath(troubled))], [[], false]);
 });
 
 test("a running chat outlives whatever its agent does to its file", async (t) => {

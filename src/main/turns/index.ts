@@ -14,7 +14,7 @@ import type { Stopped } from "../../common/contract/turns.ts";
 import { within } from "../base/clock.ts";
 import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
-import type { Chats } from "../chats/index.ts";
+import type { Chats, SaveFailure } from "../chats/index.ts";
 import { type ReviewedSize, reviewerPrompt } from "../clis/catalog/index.ts";
 import type { Clis } from "../clis/index.ts";
 import { accountFor } from "../clis/logins/index.ts";
@@ -32,6 +32,7 @@ import { ownParticipants } from "./participants/index.ts";
 import {
   chatProcesses,
   closeIfIdle,
+  deleteChat,
   endChatProcesses,
   forgetDeletedChat,
   isWorking,
@@ -89,7 +90,9 @@ export interface Turns extends Domain {
   processesOf(address: ChatAddress): Promise<ChatProcesses>;
   /** Ends the processes that wait for the chat's next message, with the background agents in them. */
   endChatProcesses(address: ChatAddress): void;
-  /** Ends all that runs for a chat which is about to be deleted. */
+  /** Deletes a chat with all that belongs to it. Returns why when the disk refuses: then all of it stays. */
+  deleteChat(address: ChatAddress): Promise<SaveFailure | null>;
+  /** Lets go of all that belongs to a chat whose files have gone with their folder. */
   forgetDeletedChat(address: ChatAddress): void;
   /** What is kept under a project's path, such as its variables, follows the folder. */
   moveRepoPath(from: string, to: string): void;
@@ -186,7 +189,8 @@ export function createTurns(host: Host, { clis, chats, engine, projects }: Turns
     workOf: (chatId) => participants.call("workOf", chatId),
     processesOf: (address) => chatProcesses(services, address),
     endChatProcesses: (address) => endChatProcesses(services, address),
-    forgetDeletedChat: (address) => forgetDeletedChat(services, address),
+    deleteChat: (address) => deleteChat(services, address),
+    forgetDeletedChat: (address) => forgetDeletedChat(services, address, chats.readChat(address)),
     moveRepoPath(from, to) {
       variables.moveRepoPath(from, to);
       usedProjects.move(from, to);

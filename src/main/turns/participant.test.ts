@@ -361,7 +361,8 @@ test("a participant's own work shows in the chat, keeps a closed tab waiting, an
       return { stopped: true, cancelling: 2 };
     },
     chatCut: (_, { from, dropped }) => heard.push(`cut ${dropped.length} from ${from}`),
-    chatDeleted: (address) => heard.push(`deleted ${app.chats.readChat(address)?.agentName}`),
+    chatDeleted: (address, chat) =>
+      heard.push(`deleted ${chat?.agentName}`, `${app.chats.readChat(address)}`),
   };
   const app = agentsFor(t, { participants: [jobs] });
   const chat = await app.newChat();
@@ -377,7 +378,7 @@ test("a participant's own work shows in the chat, keeps a closed tab waiting, an
   app.turns.workEnded(chat.chatId);
   await app.zp.chatRewind({ ...chat, messageId: onDisk(chat).messages[0]!.id });
   await app.zp.chatDelete(chat);
-  assert.deepEqual(heard, ["stop", "let go", "cut 3 from 0", "deleted Helper"]);
+  assert.deepEqual(heard, ["stop", "let go", "cut 3 from 0", "deleted Helper", "null"]);
 });
 
 test("a listener hears what the window hears, whatever another listener does", async (t) => {

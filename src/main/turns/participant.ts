@@ -58,8 +58,8 @@ export interface TurnParticipant {
   stop?(address: ChatAddress, how: { closeTab: boolean }): Awaitable<Stopped | undefined>;
   /** Messages were taken out of the chat, so what was made from them may no longer hold. */
   chatCut?(address: ChatAddress, cut: Cut): void;
-  /** The chat is about to be deleted, and can still be read. */
-  chatDeleted?(address: ChatAddress): void;
+  /** The chat has been deleted, with all that it held. That is null when it could not be read. */
+  chatDeleted?(address: ChatAddress, chat: ChatRecord | null): void;
 }
 
 /**

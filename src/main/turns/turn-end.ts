@@ -54,7 +54,8 @@ export async function endTurn(
 ): Promise<{ end: TurnEnd; outcome: TurnOutcome }> {
   const { address, rows } = turn;
   const failure = await chats.flushChat(address);
-  if (failure) rows.addError(`${NOT_SAVED} ${whyNotSaved(failure)}`);
+  // No row: it would be saved with the first save that works, and stay.
+  if (failure) rows.tell({ kind: "unsaved", text: whyNotSaved(failure) });
   const end = failure ? { ...closed, result: turnFailure(NOT_SAVED) } : closed;
   const { result, usage } = end;
   const outcome = outcomeFor(result);

@@ -7,7 +7,15 @@ import type { Shortened } from "../../common/contract/turns.ts";
 import { cliOf } from "../../common/rules/clis/agent-clis.ts";
 import type { Sender } from "../../platform/desktop.ts";
 import type { PageRegistry } from "../base/page-registry.ts";
-import { addressOf, CHAT_GONE, CHAT_LOCKED, type Cut, renderedChat, summarise } from "../chats/index.ts";
+import {
+  addressOf,
+  CHAT_GONE,
+  CHAT_LOCKED,
+  type Cut,
+  renderedChat,
+  summarise,
+  whyNotSaved,
+} from "../chats/index.ts";
 import { prewarmChat } from "./launch/prewarm.ts";
 import { switchModels } from "./launch/turn-settings.ts";
 import type { LiveJoins } from "./participants/agent-live-join.ts";
@@ -15,8 +23,8 @@ import {
   answerApproval,
   chatProcesses,
   closeChat,
+  deleteChat,
   endChatProcesses,
-  forgetDeletedChat,
   reopenChat,
   stopChat,
 } from "./running/agent-chat-processes.ts";
@@ -89,11 +97,8 @@ export function registerTurnOperations(
   );
 
   registry.handle(members.chatDelete, async (_, payload) => {
-    const address = addressOf(payload);
-    forgetDeletedChat(services, address);
-    chats.deleteChat(address);
-    await chats.flushChat(address);
-    return { ok: true };
+    const failure = await deleteChat(services, addressOf(payload));
+    return failure ? { ok: false, error: whyNotSaved(failure) } : { ok: true };
   });
 }
 

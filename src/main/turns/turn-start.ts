@@ -104,7 +104,7 @@ function refusal(error: string): Extract<TurnOutcome, { refused: true }> {
 function objectionTo(services: TurnServices, request: ChatSendRequest, chat: ChatRecord | null): string {
   const { repoPath } = addressOf(request);
   if (repoPath && !isFolder(repoPath)) return PROJECT_GONE;
-  if (!chat) return CHAT_GONE.error;
+  if (!chat) return services.chats.whyUnread(addressOf(request));
   const cli = cliOf(chat.coderChoiceId);
   const hasReport = cli && services.engine.hasAdoptable(cli, services.chats.firstSession(chat), chat.id);
   if (request.adopt && !hasReport) return "There is no background agent report to show.";

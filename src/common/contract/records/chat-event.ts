@@ -57,6 +57,8 @@ interface ChatHappenings {
   /** A turn began, or (0) ended. */
   activity: { startedAt: number };
   "save-error": { text: string };
+  /** Why the latest words are in memory alone. Empty once they are on disk. */
+  unsaved: { text: string };
 }
 
 /** What a running turn has streamed and no saved message holds yet. */

@@ -165,6 +165,8 @@ export interface ToldContext {
 export interface OpenedChat extends ChatRecord {
   /** Only on a page of a chat: its first message when there are older ones, else null. */
   historyBefore?: string | null;
+  /** Why its latest words are in memory alone, when they are. */
+  unsaved?: string;
 }
 
 /** A chat in its project's list, without the conversation. */

@@ -12,6 +12,7 @@ import type { ChatMutation } from "./agent-chat-mutation.ts";
 import {
   FILE_CHANGED,
   isFolded,
+  type Refused,
   readStored,
   readStoredChat,
   type StoredFile,
@@ -32,12 +33,7 @@ const LAST_RETRY_MS = 30_000;
 /** How often one save merges a file that keeps changing, before it counts as failed. */
 const MAX_MERGES = 5;
 
-export interface SaveFailure {
-  file: string;
-  error: string;
-  /** The system's name for it, such as "ENOSPC"; may be empty. */
-  code: string;
-}
+export type SaveFailure = { file: string } & Refused;
 
 /** What the queue has to know about a chat, or about an index. */
 export interface FileKind<Value extends object> {
@@ -62,12 +58,13 @@ export interface ChatPersistenceOptions {
   writer: ChatWriter;
   /** Told when a file's saves begin to fail, and not again before one has worked. */
   onError(failure: SaveFailure): void;
+  /** Told of such a file when a save has worked again. */
+  onSaved(file: string): void;
 }
 
 interface Entry {
   kind: FileKind<object>;
-  /** Null stands for a deleted file. */
-  value: object | null;
+  value: object;
   /** What the file held when it was last read or written, and its stamp then; empty when there was none. */
   base: object | null;
   stamp: string;
@@ -80,7 +77,7 @@ interface Entry {
   /** When what lies beside the file is due to be put into it. */
   foldAt?: number;
   /** The last save failed, so the disk lacks changes that only `value` still has. */
-  retry?: { at: number; waitMs: number };
+  retry?: { at: number; waitMs: number; failure: SaveFailure };
 }
 
 interface Save {
@@ -93,6 +90,8 @@ export class ChatPersistence {
   /** The least recently used first. */
   readonly #entries = new Map<string, Entry>();
   readonly #kept = new Set<string>();
+  /** The files that were there when they were last read, and of no use. Each has the system's reason, if it gave one. */
+  readonly unread = new Map<string, string>();
   /** The writes under way. */
   #round: Promise<void> | undefined;
   #cancelWake: CancelTimer | undefined;
@@ -111,7 +110,7 @@ export class ChatPersistence {
     this.#entries.delete(file);
     this.#entries.set(file, entry);
     this.#trim();
-    return entry.value as Value | null;
+    return entry.value as Value;
   }
 
   /** Brings a chat into memory, as `read` does, but lets others go on while a long one is parsed. */
@@ -127,9 +126,20 @@ export class ChatPersistence {
     this.#queue(file, kind, next).changes?.push(mutation);
   }
 
-  /** Null deletes the file. */
-  write<Value extends object>(file: string, kind: FileKind<Value>, value: Value | null): void {
+  write<Value extends object>(file: string, kind: FileKind<Value>, value: Value): void {
     this.#queue(file, kind, value).changes = null;
+  }
+
+  /** Deletes the file. When the disk refuses that, nothing has changed, and the reason comes back. */
+  async remove(file: string): Promise<SaveFailure | null> {
+    while (this.#round) await this.#round;
+    const removal = this.#options.writer({ file, baseStamp: "", data: null });
+    this.#round = removal.then((result) => {
+      if ("stamp" in result) this.drop(file);
+      this.#endRound();
+    });
+    const result = await removal;
+    return "error" in result ? result : null;
   }
 
   /** Until the returned function is called, the value stays in memory, whatever becomes of the file. */
@@ -140,6 +150,11 @@ export class ChatPersistence {
     this.#catchUp(file);
     this.#kept.add(file);
     return () => this.#kept.delete(file);
+  }
+
+  /** Why the last save of a file has failed. */
+  failureOf(file: string): SaveFailure | undefined {
+    return this.#entries.get(file)?.retry?.failure;
   }
 
   /** The files whose latest value is not on disk. */
@@ -176,8 +191,10 @@ export class ChatPersistence {
     this.#entries.delete(file);
   }
 
-  #hold(file: string, kind: FileKind<object>, { stamp, stored }: StoredFile): Entry | undefined {
+  #hold(file: string, kind: FileKind<object>, { stamp, stored, code = "" }: StoredFile): Entry | undefined {
     const value = kind.revive(stored);
+    if (value || !stamp) this.unread.delete(file);
+    else this.unread.set(file, code);
     if (!value) return undefined;
     const entry: Entry = { kind, value, base: value, stamp, changes: [] };
     this.#noteStamp(entry, stamp);
@@ -197,7 +214,6 @@ export class ChatPersistence {
   /** Returns false when our version was given up. */
   #merge(file: string, entry: Entry): boolean {
     const { kind, base, value: ours } = entry;
-    if (!ours) return true;
     const { stamp, stored } = readStored(file);
     const theirs = kind.revive(stored);
     const isDamaged = stamp !== "" && !theirs;
@@ -208,15 +224,14 @@ export class ChatPersistence {
     return value !== null;
   }
 
-  #queue(file: string, kind: FileKind<object>, value: object | null): Entry {
+  #queue(file: string, kind: FileKind<object>, value: object): Entry {
     const entry = this.#entries.get(file) ?? { kind, value, base: null, stamp: "", changes: null };
     const hold = isIndex(file) ? INDEX_HOLD_MS : CHAT_HOLD_MS;
     entry.value = value;
     // A change does not restart the timer of a pending save, so a file that changes all the time is still written.
     entry.waiting ??= newSave(this.#options.clock.now() + hold);
-    if (!value) entry.waiting.dueAt = 0;
-
     this.#entries.set(file, entry);
+    this.unread.delete(file);
     // The write starts only after the caller has returned, because the caller still has to add the chat's row to the
     // index.
     queueMicrotask(() => this.#pump());
@@ -267,11 +282,13 @@ export class ChatPersistence {
     const folds = folding
       .filter(([, entry]) => !entry.writing)
       .map(([file, entry]) => this.#fold(file, entry));
-    this.#round = Promise.all([...writes, ...folds]).then(() => {
-      this.#round = undefined;
-      this.#trim();
-      this.#pump();
-    });
+    this.#round = Promise.all([...writes, ...folds]).then(() => this.#endRound());
+  }
+
+  #endRound(): void {
+    this.#round = undefined;
+    this.#trim();
+    this.#pump();
   }
 
   async #save(file: string, entry: Entry, save: Save): Promise<void> {
@@ -282,9 +299,11 @@ export class ChatPersistence {
       failure = this.#merge(file, entry) ? await this.#send(file, entry) : null;
     entry.writing = undefined;
 
+    const hadFailed = entry.retry !== undefined;
     if (failure) this.#noteFailure(entry, failure);
     else entry.retry = undefined;
     save.done.resolve(failure);
+    if (hadFailed && !failure) this.#options.onSaved(file);
   }
 
   async #send(file: string, entry: Entry): Promise<SaveFailure | null> {
@@ -326,7 +345,7 @@ export class ChatPersistence {
     const { clock, onError } = this.#options;
     const earlier = entry.retry;
     const waitMs = earlier ? Math.min(earlier.waitMs * 2, LAST_RETRY_MS) : FIRST_RETRY_MS;
-    entry.retry = { at: clock.now() + waitMs, waitMs };
+    entry.retry = { at: clock.now() + waitMs, waitMs, failure };
     // A repeating timer, because that kind doesn't keep the process alive for a disk that stays full.
     this.#cancelRetries ??= clock.every(FIRST_RETRY_MS, () => this.#retryFailed());
     if (earlier) return;

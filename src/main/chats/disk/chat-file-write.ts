@@ -13,7 +13,7 @@ import {
 import { readFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import type { ChatRecord } from "../../../common/contract/records/chat.ts";
-import { isFields, withinDepth } from "../../../common/rules/loose-json.ts";
+import { fieldsOf, isFields, parseJsonFile, withinDepth } from "../../../common/rules/loose-json.ts";
 import { hideStateFolder } from "../../base/hide-folder.ts";
 import { isLink } from "../../base/links.ts";
 import { messageOf } from "../../base/thrown.ts";
@@ -28,7 +28,7 @@ import {
   readJournal,
   withJournal,
 } from "./chat-journal.ts";
-import { changesBeside, keepAlike, keepCopy, matchChanges, renewCopy } from "./copy-file.ts";
+import { changesBeside, isAlike, keepAlike, keepCopy, matchChanges } from "./copy-file.ts";
 import { parseLongChat } from "./long-chat.ts";
 
 export const TEMPORARY_ENDING = ".chat-write.tmp";
@@ -56,48 +56,98 @@ export type ChatWriteRequest = { file: string; baseStamp: string; copy?: string 
   | { renewsCopy: true }
 );
 
-export type ChatWriteResult = { file: string; stamp: string } | { file: string; error: string; code: string };
+/** What the disk has refused. */
+export interface Refused {
+  error: string;
+  /** The system's name for it, such as "ENOSPC"; may be empty. */
+  code: string;
+  /** The folder at fault, unless it is that of the file. */
+  folder?: string;
+}
+
+/** A save that has worked can tell that it left no second copy. */
+export type ChatWriteResult =
+  { file: string; stamp: string; copyFailure?: Refused | undefined } | ({ file: string } & Refused);
 
 export function writeChatFile(request: ChatWriteRequest): ChatWriteResult {
   const { file, copy } = request;
+  let copyFailure: Refused | undefined;
+  /** The user's words matter more than their copy. */
+  function forCopy(work: (copy: string) => void): void {
+    try {
+      if (copy) work(copy);
+    } catch (error) {
+      copyFailure = refusalBy(error);
+    }
+  }
+
   if (isLinked(dirname(file))) return { file, error: "The chat folder is a link", code: LINKED_FOLDER };
   try {
     if ("renewsCopy" in request) {
-      if (copy) renewAll(file, copy);
-      return { file, stamp: "" };
+      forCopy((copy) => renewCopy(file, copy));
+      return { file, stamp: "", copyFailure };
     }
     if ("data" in request && !request.data) {
-      // First, or a kill between the two would leave a copy of what the user has deleted.
-      for (const path of copy ? [copy, file] : [file]) {
-        dropJournal(path);
-        rmSync(path, { force: true });
-        rmSync(changesBeside(path), { recursive: true, force: true });
-      }
+      remove(file, copy);
       return { file, stamp: "" };
     }
     assertUnchanged(request);
     if ("changes" in request && !request.folds && appendToJournal(file, request.changes)) {
-      if (copy) keepAlike(journalOf(file), journalOf(copy), projectOf(file));
-      return { file, stamp: stampBeside(request) };
+      forCopy((copy) => keepAlike(journalOf(file), journalOf(copy), projectOf(file)));
+      return { file, stamp: stampBeside(request), copyFailure };
     }
     const value = "data" in request ? request.data : changed(file, request.changes);
-    return { file, stamp: replace(request, markedText(value!)) };
+    const stamp = replace(request, markedText(value!), forCopy);
+    return { file, stamp, copyFailure };
   } catch (error) {
-    return { file, error: messageOf(error), code: codeOf(error) };
+    return { file, ...refusalBy(error) };
   }
 }
 
-function renewAll(file: string, copy: string): void {
+function refusalBy(error: unknown): Refused {
+  const { path } = fieldsOf(error);
+  const refused = { error: messageOf(error), code: codeOf(error) };
+  return typeof path === "string" && path ? { ...refused, folder: dirname(path) } : refused;
+}
+
+/** For a chat that was written by an older version, by another copy of the app, or just before a crash. */
+function renewCopy(file: string, copy: string): void {
   const project = projectOf(file);
-  renewCopy(file, copy, project);
+  // What somebody has damaged must not take the place of the last good one.
+  if (!isAlike(file, copy) && fieldsOf(readStored(file).stored).id) keepCopy(file, copy, project);
   keepAlike(journalOf(file), journalOf(copy), project);
   matchChanges(file, copy);
+}
+
+/** All of it or nothing. */
+function remove(file: string, copy?: string): void {
+  // A project that is away still has the chat, and would bring it back.
+  lstatSync(projectOf(file));
+  try {
+    // The copy goes first, or a kill between the two would leave one of what the user has deleted.
+    for (const path of copy ? [copy, file] : [file])
+      for (const part of [path, journalOf(path)]) if (factsOf(part)) rmSync(part);
+  } catch (error) {
+    if (copy && factsOf(file)) attempt(() => renewCopy(file, copy));
+    throw error;
+  }
+  // Without the chat these are of no use to anybody.
+  for (const path of copy ? [copy, file] : [file])
+    attempt(() => rmSync(changesBeside(path), { recursive: true, force: true }));
+}
+
+function attempt(work: () => void): void {
+  try {
+    work();
+  } catch {}
 }
 
 export interface StoredFile {
   stamp: string;
   /** Undefined for a file that is missing or holds no JSON. */
   stored?: unknown;
+  /** The system's name for why it refuses a file that is there. */
+  code?: string;
 }
 
 export function readStored(file: string): StoredFile {
@@ -106,9 +156,9 @@ export function readStored(file: string): StoredFile {
   if (!stamp || isLinked(dirname(file))) return { stamp: "" };
   try {
     const journal = readJournal(file);
-    return { stamp, stored: withJournal(withinDepth(JSON.parse(readFileSync(file, "utf8"))), journal) };
-  } catch {
-    return { stamp };
+    return { stamp, stored: withJournal(withinDepth(parseJsonFile(readFileSync(file, "utf8"))), journal) };
+  } catch (error) {
+    return { stamp, code: codeOf(error) };
   }
 }
 
@@ -119,8 +169,8 @@ export async function readStoredChat(file: string): Promise<StoredFile> {
   try {
     const journal = readJournal(file);
     return { stamp, stored: withJournal(await parseLongChat(await readFile(file)), journal) };
-  } catch {
-    return { stamp };
+  } catch (error) {
+    return { stamp, code: codeOf(error) };
   }
 }
 
@@ -181,7 +231,11 @@ function changed(file: string, changes: ChatMutation[]): object {
 }
 
 /** Returns the new file's stamp. */
-function replace(request: ChatWriteRequest, text: string): string {
+function replace(
+  request: ChatWriteRequest,
+  text: string,
+  forCopy: (work: (copy: string) => void) => void,
+): string {
   const { file } = request;
   // The state folder and its chat folder, and no more: a project that was moved or deleted must not come back.
   makeFolder(dirname(dirname(file)));
@@ -201,11 +255,12 @@ function replace(request: ChatWriteRequest, text: string): string {
     // The stamp is checked again: git or an editor takes no lock, and may have written during the flush.
     assertUnchanged(request);
     if ("data" in request && request.setsAside && factsOf(file)?.size) setAside(file);
-    if (request.copy) keepCopy(temporary, request.copy, projectOf(file));
+    forCopy((copy) => keepCopy(temporary, copy, projectOf(file)));
     renameSync(temporary, file);
     // A power cut must not keep the next step without this one.
     if (beside) flushFolder(file);
-    for (const path of request.copy ? [request.copy, file] : [file]) dropJournal(path);
+    forCopy(dropJournal);
+    dropJournal(file);
     return stamp;
   } catch (error) {
     rmSync(temporary, { force: true });

@@ -10,20 +10,21 @@ import type { ChatMessage } from "../../../common/contract/records/chat-message.
 import { withinDepth } from "../../../common/rules/loose-json.ts";
 import type { Clock } from "../../base/clock.ts";
 import type { Unlock } from "../../base/process-lock.ts";
-import { isTracked } from "../../projects/index.ts";
+import { isFolder, isTracked, PROJECT_GONE } from "../../projects/index.ts";
 import type { ChatAccess } from "../chat-access.ts";
+import { CHAT_GONE } from "../chat-address.ts";
 import { type NewChatRequest, newChat, revivedChat, worktreeFields } from "../chat-record.ts";
 import { applyChatMutation, type ChatMutation } from "./agent-chat-mutation.ts";
 import { ChatPersistence, type SaveFailure } from "./agent-chat-persistence.ts";
 import { createChatCopies } from "./chat-copies.ts";
-import { isLinked, projectOf, readStored } from "./chat-file-write.ts";
+import { isLinked, projectOf, type Refused, readStored } from "./chat-file-write.ts";
 import { createChatIndex } from "./chat-index.ts";
 import { lockTurn } from "./chat-locks.ts";
 import { CHAT_FILE, hasOtherWords } from "./chat-merge.ts";
 import { changesDir, chatPath, chatsDir, INDEX_FILE, indexPath, sanitizeId } from "./chat-paths.ts";
 import type { ChatWriter } from "./chat-writer.ts";
+import { whyNotSaved } from "./disk-failures.ts";
 import { createLostChats } from "./lost-chats.ts";
-import { whyNotSaved } from "./save-failures.ts";
 
 export interface ChatStoreOptions {
   clock: Clock;
@@ -32,6 +33,10 @@ export interface ChatStoreOptions {
   loginFor(choiceId: string, accountId: string): string;
   /** With `isAnswered`, whoever asked for the save tells the user. */
   onSaveError(failure: SaveFailure, facts: { isAnswered: boolean }): void;
+  /** A file that could not be saved is on disk by now. */
+  onSaved(file: string): void;
+  /** For the first time in this run, a save has left no second copy. */
+  onNoCopy(file: string, why: Refused): void;
   onIndexRebuilt(repoPath: string): void;
   access: ChatAccess;
   /** The folder for a second copy of each chat. */
@@ -47,18 +52,23 @@ export function createChatFiles(options: ChatStoreOptions) {
   /** The files of the chats that wait in `flushOrRefuse`. */
   const answered = new Set<string>();
   const copies = createChatCopies(options.copiesDir);
-  const writer: ChatWriter = (request) =>
-    options.writer({ ...request, copy: copies.copyOf(request.file, projectOf(request.file)) });
+  let hasToldOfCopies = false;
+  const writer: ChatWriter = async (request) => {
+    const { file } = request;
+    const result = await options.writer({ ...request, copy: copies.copyOf(file, projectOf(file)) });
+    if ("copyFailure" in result && result.copyFailure && !hasToldOfCopies) {
+      hasToldOfCopies = true;
+      options.onNoCopy(file, result.copyFailure);
+    }
+    return result;
+  };
   const queue = new ChatPersistence({
     clock,
     writer,
     onError: (failure) => options.onSaveError(failure, { isAnswered: answered.has(failure.file) }),
+    onSaved: options.onSaved,
   });
-  const lost = createLostChats({
-    copies,
-    writer,
-    isHeld: (file) => queue.read(file, CHAT_FILE) !== null,
-  });
+  const lost = createLostChats({ copies, queue, writer });
   const index = createChatIndex({ queue, clock, onRebuilt: options.onIndexRebuilt });
   /** The chats that this copy has locked, by file. Each resolves when its lock is free. */
   const locks = new Map<string, Promise<void>>();
@@ -89,6 +99,12 @@ export function createChatFiles(options: ChatStoreOptions) {
   async function loadChat(address: ChatAddress): Promise<ChatRecord | null> {
     if (address.repoPath && !isIndexName(address)) await queue.load(chatPath(address), CHAT_FILE);
     return readChat(address);
+  }
+
+  /** Why a chat could not be read, for the user. */
+  function whyUnread({ repoPath, chatId }: ChatAddress): string {
+    if (repoPath && !isFolder(repoPath)) return PROJECT_GONE;
+    return lost.whyUnread(chatPath({ repoPath, chatId })) || CHAT_GONE.error;
   }
 
   /** Without reading it: this is asked every few seconds. */
@@ -130,14 +146,16 @@ export function createChatFiles(options: ChatStoreOptions) {
     return access.allowed(address, next);
   }
 
-  function deleteChat(address: ChatAddress): void {
+  /** Returns why when the disk refuses it. The chat is then as it was. */
+  async function deleteChat(address: ChatAddress): Promise<SaveFailure | null> {
     const { repoPath, chatId } = address;
-    if (isLinked(chatsDir(repoPath))) return;
     // A damaged chat can be deleted too, but never by an id that is another file's name.
-    if (isIndexName(address) || (sanitizeId(chatId) !== chatId && !readChat(address))) return;
-    queue.write(chatPath(address), CHAT_FILE, null);
+    if (isIndexName(address) || (sanitizeId(chatId) !== chatId && !readChat(address))) return null;
+    const failure = await queue.remove(chatPath(address));
+    if (failure) return failure;
     access.forget(address);
     index.remove(repoPath, chatId);
+    return null;
   }
 
   /** Puts another record, of another id, in the chat's place. A chat whose successor can't be written stays. */
@@ -149,18 +167,16 @@ export function createChatFiles(options: ChatStoreOptions) {
     index.put(address.repoPath, successor);
     if (await flushOrRefuse(next)) return discardChat(next);
     await rename(changesDir(address), changesDir(next)).catch(() => {});
-    deleteChat(address);
+    if (!(await deleteChat(address))) return;
+    await rename(changesDir(next), changesDir(address)).catch(() => {});
+    await deleteChat(next);
   }
 
   /** Takes back a new chat that could not be written. */
   function discardChat(address: ChatAddress): void {
-    dropUnsaved(address);
-    access.forget(address);
-  }
-
-  function dropUnsaved(address: ChatAddress): void {
     queue.drop(chatPath(address));
     index.remove(address.repoPath, address.chatId);
+    access.forget(address);
   }
 
   /**
@@ -211,19 +227,31 @@ export function createChatFiles(options: ChatStoreOptions) {
 
   /** Answers which have come back. `note` is added to each. */
   async function bringBack(repoPath: string, chatIds: string[], note: ChatMessage): Promise<string[]> {
-    const chats = (await lost.find(repoPath)).filter(({ id }) => chatIds.includes(id));
+    const chats = (await lost.find(repoPath)).flatMap(({ id, copy }) =>
+      copy && chatIds.includes(id) ? copy : [],
+    );
     const outcomes = chats.map(async (chat) => {
       const address = { repoPath, chatId: chat.id };
-      queue.write(chatPath(address), CHAT_FILE, { ...chat, messages: [...chat.messages, note] });
-      index.put(repoPath, chat);
+      const broughtBack = { ...chat, messages: [...chat.messages, note] };
+      queue.write(chatPath(address), CHAT_FILE, broughtBack);
       const failure = await flushOrRefuse(address);
-      if (failure) dropUnsaved(address);
-      else await renewCopy(address);
-      return failure;
+      if (failure) {
+        queue.drop(chatPath(address));
+        return failure;
+      }
+      index.put(repoPath, broughtBack);
+      await renewCopy(address);
+      return null;
     });
     const failure = (await Promise.all(outcomes)).find((outcome) => outcome !== null);
     if (failure) throw new Error(whyNotSaved(failure));
     return chats.map(({ id }) => id);
+  }
+
+  /** Why words of the chat are still in memory alone, for the user. Empty when none are. */
+  function whyUnsaved(address: ChatAddress): string {
+    const failure = queue.failureOf(chatPath(address));
+    return failure && holdsUnsavedWords(failure.file) ? whyNotSaved(failure) : "";
   }
 
   /** Waits until the chat is on disk as it is now, and returns why when it can't be. */
@@ -269,7 +297,8 @@ export function createChatFiles(options: ChatStoreOptions) {
   async function flushWrites(): Promise<SaveFailure | null> {
     for (let files = queue.unsaved(); files.length > 0; files = queue.unsaved()) {
       const failures = await queue.flush(files);
-      const lost = failures.filter(({ file }) => holdsUnsavedWords(file));
+      // Not worth keeping the app open for: a read mark, an index, and the chats of a project that is gone.
+      const lost = failures.filter(({ file }) => existsSync(projectOf(file)) && holdsUnsavedWords(file));
       for (const failure of failures) if (!lost.includes(failure)) queue.drop(failure.file);
       if (lost[0]) return lost[0];
     }
@@ -277,9 +306,8 @@ export function createChatFiles(options: ChatStoreOptions) {
     return null;
   }
 
-  /** Not worth keeping the app open for: a read mark, an index, and the chats of a project that is gone. */
   function holdsUnsavedWords(file: string): boolean {
-    if (!existsSync(projectOf(file)) || basename(file) === INDEX_FILE) return false;
+    if (basename(file) === INDEX_FILE) return false;
     const held = queue.read(file, CHAT_FILE);
     return held !== null && hasOtherWords(held, revivedChat(readStored(file).stored));
   }
@@ -288,6 +316,8 @@ export function createChatFiles(options: ChatStoreOptions) {
     createChat,
     readChat,
     loadChat,
+    whyUnread,
+    whyUnsaved,
     hasChat,
     isDeleted,
     updateChat,

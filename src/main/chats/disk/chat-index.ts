@@ -10,16 +10,22 @@ import type { ChatIndexRow, ChatRecord } from "../../../common/contract/records/
 import { fieldsOf, recordsOf } from "../../../common/rules/loose-json.ts";
 import type { Clock } from "../../base/clock.ts";
 import { hideStateFolder } from "../../base/hide-folder.ts";
+import { codeOf } from "../../base/whole-file.ts";
+import { isFolder } from "../../projects/index.ts";
 import { newChat, withDefaults, worktreeFields } from "../chat-record.ts";
 import type { ChatPersistence, FileKind, Versions } from "./agent-chat-persistence.ts";
 import { isLinked, TEMPORARY_ENDING } from "./chat-file-write.ts";
 import { summarise } from "./chat-index-row.ts";
 import { JOURNAL_ENDING, journalOf } from "./chat-journal.ts";
 import { CHAT_FILE } from "./chat-merge.ts";
-import { chatFileName, INDEX_FILE, indexPath } from "./chat-paths.ts";
+import { chatFileName, INDEX_FILE, indexPath, isChatFile } from "./chat-paths.ts";
+import { whyNotRead } from "./disk-failures.ts";
 
 /** No write takes this long, so a temporary file of that age is what a crash left. */
 const ABANDONED_AFTER_MS = 10 * 60_000;
+
+/** A chat that the system refuses for now is looked for again after so long. */
+const LOOK_AGAIN_AFTER_MS = 10_000;
 
 interface Index {
   chats: ChatIndexRow[];
@@ -31,7 +37,7 @@ type Reading = Generator<string, ChatIndexRow[]>;
 export interface ChatIndexOptions {
   queue: ChatPersistence;
   clock: Clock;
-  /** An index that could not be read was made anew. */
+  /** An index that could not be read was made anew, from all of the project's chats. */
   onRebuilt(repoPath: string): void;
 }
 
@@ -40,6 +46,8 @@ export function createChatIndex({ queue, clock, onRebuilt }: ChatIndexOptions) {
 
   /** The values that are known to match their chats. Any other has just come from the disk. */
   const checked = new WeakSet<Index>();
+  /** The projects that have refused a chat, and when they are asked again. */
+  const refusing = new Map<string, number>();
 
   /** The readings under way, by project. Whoever needs the rows goes on with the one that another has begun. */
   const readings = new Map<string, Reading>();
@@ -58,12 +66,21 @@ export function createChatIndex({ queue, clock, onRebuilt }: ChatIndexOptions) {
     }
   }
 
-  /** The project's rows at once, which holds up the main process while they are read. */
-  function rowsOf(repoPath: string): ChatIndexRow[] {
-    for (;;) {
-      const rows = readFurther(repoPath);
-      if (typeof rows !== "string") return rows;
+  /**
+   * Changes the rows at once, which holds up the main process while they are read. When the folder can't be asked, the
+   * index is mended from the chats as soon as it can.
+   */
+  function change(repoPath: string, changed: (rows: ChatIndexRow[]) => ChatIndexRow[]): void {
+    if (!isFolder(repoPath)) return;
+    let rows: ChatIndexRow[] | string;
+    try {
+      do rows = readFurther(repoPath);
+      while (typeof rows === "string");
+    } catch {
+      return;
     }
+    const next = changed(rows);
+    if (next !== rows) save(repoPath, next);
   }
 
   /** The rows, or the file of the chat that is read next. */
@@ -77,30 +94,40 @@ export function createChatIndex({ queue, clock, onRebuilt }: ChatIndexOptions) {
 
   function* read(repoPath: string): Reading {
     const file = indexPath(repoPath);
+    const folder = dirname(file);
+    // A folder that is away says nothing about its chats. What is known of them holds until it is back.
+    if (!isFolder(repoPath)) return [];
     const index = queue.read(file, kind);
-    if (index && checked.has(index)) return index.chats;
-    if (isLinked(dirname(file))) return [];
-    hideStateFolder(dirname(dirname(file)));
+    const isDue = clock.now() >= (refusing.get(repoPath) ?? Number.POSITIVE_INFINITY);
+    if (index && checked.has(index) && !isDue) return index.chats;
+    if (isLinked(folder)) return [];
+    hideStateFolder(dirname(folder));
 
     const writtenAt = modifiedAt(file);
-    const { rows, outdated } = yield* matchedWithFiles(dirname(file), index?.chats ?? [], writtenAt);
+    const { rows, outdated } = yield* matchedWithFiles(folder, index?.chats ?? [], writtenAt);
+    if (!isFolder(repoPath)) return [];
     const damaged = !index && writtenAt > 0;
-    if (damaged) onRebuilt(repoPath);
+    const unread = [...queue.unread].filter(([path]) => dirname(path) === folder && isChatFile(path));
+    if (unread.some(([, code]) => code)) refusing.set(repoPath, clock.now() + LOOK_AGAIN_AFTER_MS);
+    else refusing.delete(repoPath);
+    if (damaged && unread.length === 0) onRebuilt(repoPath);
     if (outdated || damaged) return save(repoPath, rows);
     if (index) checked.add(index);
     return rows;
   }
 
   function put(repoPath: string, chat: ChatRecord): void {
-    const rows = rowsOf(repoPath);
-    const at = rows.findIndex((row) => row.id === chat.id);
-    save(repoPath, at < 0 ? [...rows, summarise(chat)] : rows.with(at, summarise(chat)));
+    change(repoPath, (rows) => {
+      const at = rows.findIndex((row) => row.id === chat.id);
+      return at < 0 ? [...rows, summarise(chat)] : rows.with(at, summarise(chat));
+    });
   }
 
   function remove(repoPath: string, chatId: string): void {
-    const rows = rowsOf(repoPath);
-    const others = rows.filter((row) => row.id !== chatId);
-    if (others.length < rows.length) save(repoPath, others);
+    change(repoPath, (rows) => {
+      const others = rows.filter((row) => row.id !== chatId);
+      return others.length < rows.length ? others : rows;
+    });
   }
 
   function save(repoPath: string, rows: ChatIndexRow[]): ChatIndexRow[] {
@@ -130,6 +157,8 @@ export function createChatIndex({ queue, clock, onRebuilt }: ChatIndexOptions) {
       if (isListed && !unsaved.has(file) && !names.has(basename(journalOf(file)))) continue;
       yield file;
       const row = rowFrom(file);
+      // One that can't be read is still there, and keeps the row that it had.
+      if (!row && queue.unread.has(file)) continue;
       if (row) rows.set(file, row);
       if (row || rows.delete(file)) outdated = true;
     }
@@ -182,11 +211,13 @@ function rowsById({ chats }: Index): Map<string, ChatIndexRow> {
   return new Map(chats.map((row) => [row.id, row]));
 }
 
+/** Throws when the folder is there and can't be read. */
 function namesIn(folder: string): string[] {
   try {
     return readdirSync(folder);
-  } catch {
-    return [];
+  } catch (error) {
+    if (codeOf(error) === "ENOENT") return [];
+    throw new Error(whyNotRead(folder, codeOf(error)));
   }
 }
 

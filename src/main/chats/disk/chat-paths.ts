@@ -1,5 +1,5 @@
 /** A project's chats are one JSON file each in its state folder, with an index beside them for the lists. */
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import type { ChatAddress } from "../../../common/contract/records/chat.ts";
 import { projectDir } from "../../projects/index.ts";
 
@@ -20,6 +20,11 @@ export function changesDir({ repoPath, chatId }: ChatAddress): string {
 
 export function chatFileName(chatId: string): string {
   return `${sanitizeId(chatId)}.json`;
+}
+
+/** By its name alone. Whatever else lies in the folder was left there by somebody else. */
+export function isChatFile(file: string): boolean {
+  return basename(file).startsWith("chat-");
 }
 
 export function indexPath(repoPath: string): string {

@@ -1,4 +1,4 @@
-/** The writer thread's part in keeping a second copy of each chat. */
+/** The writer thread's part in keeping a second copy of each chat. None of this may fail a save: see `CopyFailure`. */
 import {
   constants,
   copyFileSync,
@@ -13,14 +13,13 @@ import {
 } from "node:fs";
 import { dirname, join } from "node:path";
 import { isLink } from "../../base/links.ts";
-import { readJsonFile } from "../../base/whole-file.ts";
 
 /** Names the project of a folder of copies. No chat's file has a name without an ending. */
 export const PROJECT_FILE = "project";
 
 /**
- * Gives the file its second name. It is called before the file takes the place of an older one, so that words which the
- * user has deleted are never left in the copy alone. A copy that can't be made fails no save, but an old one must go.
+ * Copies the file. It is called before the file takes the place of an older one, so that words which the user has deleted
+ * are never left in the copy alone. When no copy can be made, the old one goes too, if it can.
  */
 export function keepCopy(file: string, copy: string, repoPath: string): void {
   const temporary = `${copy}.tmp`;
@@ -30,23 +29,25 @@ export function keepCopy(file: string, copy: string, repoPath: string): void {
       writeFileSync(join(dirname(copy), PROJECT_FILE), repoPath, { mode: 0o600 });
     }
     rmSync(temporary, { force: true });
-    linkOrCopy(file, temporary);
+    copyFileSync(file, temporary, constants.COPYFILE_FICLONE);
     renameSync(temporary, copy);
-  } catch {
+  } catch (error) {
     for (const stale of [temporary, copy]) rmSync(stale, { force: true });
+    throw error;
   }
 }
 
-/** For a chat that was written by an older version, by another copy of the app, or just before a crash. */
-export function renewCopy(file: string, copy: string, repoPath: string): void {
-  // What somebody has damaged must not take the place of the last good one.
-  if (!isAlike(file, copy) && (!existsSync(copy) || readJsonFile(file).state === "read"))
-    keepCopy(file, copy, repoPath);
-}
-
-/** For a file that grows where it is: its second name grows with it, and a real copy is made again. */
+/** For a file that grows where it is. */
 export function keepAlike(file: string, copy: string, repoPath: string): void {
   if (!isAlike(file, copy)) keepCopy(file, copy, repoPath);
+}
+
+/** Also when there is nothing to copy. Earlier versions made a second name of the file, which is damaged with it. */
+export function isAlike(file: string, copy: string): boolean {
+  const [own, second] = [file, copy].map((path) => lstatSync(path, { throwIfNoEntry: false }));
+  if (!own?.isFile()) return true;
+  if (!second || (own.ino === second.ino && own.dev === second.dev)) return false;
+  return own.size === second.size && own.mtimeMs <= second.mtimeMs;
 }
 
 /** The folder beside a chat's file with what each of its turns changed. */
@@ -87,13 +88,4 @@ function linkOrCopy(file: string, copy: string): void {
   } catch {
     copyFileSync(file, copy, constants.COPYFILE_FICLONE);
   }
-}
-
-/** Also when there is nothing to copy. */
-function isAlike(file: string, copy: string): boolean {
-  const [own, second] = [file, copy].map((path) => lstatSync(path, { throwIfNoEntry: false }));
-  if (!own?.isFile()) return true;
-  if (!second) return false;
-  const isSame = own.ino === second.ino && own.dev === second.dev;
-  return isSame || (own.size === second.size && own.mtimeMs <= second.mtimeMs);
 }

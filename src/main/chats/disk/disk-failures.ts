@@ -1,17 +1,38 @@
+/** Sentences for the user, who can do something about most of these. */
 import { existsSync } from "node:fs";
 import { dirname } from "node:path";
 import { PROJECT_GONE } from "../../projects/index.ts";
 import type { SaveFailure } from "./agent-chat-persistence.ts";
-import { LINKED_FOLDER, projectOf } from "./chat-file-write.ts";
+import { LINKED_FOLDER, projectOf, type Refused } from "./chat-file-write.ts";
 
-/** A sentence for the user, who can do something about most of these. */
-export function whyNotSaved({ file, code, error }: SaveFailure): string {
+export function whyNotSaved({ file, folder = dirname(file), code, error }: SaveFailure): string {
   const project = projectOf(file);
   if (!existsSync(project)) return PROJECT_GONE;
   if (code === LINKED_FOLDER)
-    return `${dirname(file)} is reached through a link, and Tamsel keeps chats only in the project itself.`;
-  if (code === "ENOSPC" || code === "EDQUOT") return "The disk is full. Free some space and try again.";
-  if (code === "EACCES" || code === "EPERM" || code === "EROFS")
-    return `Tamsel is not allowed to write in ${project}, where it keeps this project's chats.`;
-  return `The chats in ${project} could not be written (${code || error}).`;
+    return `${folder} is reached through a link, and Tamsel keeps chats only in the project itself.`;
+  if (isFull(code)) return `The disk of ${project} is full. Free some space and try again.`;
+  if (isForbidden(code))
+    return `Tamsel is not allowed to write in ${folder}, where it keeps this project's chats.`;
+  return `The chats in ${folder} could not be written (${code || error}).`;
+}
+
+export function whyNoCopy({ folder = "its folder", code, error }: Refused): string {
+  const isSaved = "Your chats are saved, but Tamsel keeps no second copy of them";
+  if (isFull(code)) return `${isSaved}: the disk of ${folder} is full.`;
+  if (isForbidden(code)) return `${isSaved}: it is not allowed to write in ${folder}.`;
+  return `${isSaved}: ${folder} could not be written (${code || error}).`;
+}
+
+export function whyNotRead(path: string, code: string): string {
+  return isForbidden(code)
+    ? `Tamsel is not allowed to read ${path}.`
+    : `${path} could not be read (${code}).`;
+}
+
+function isFull(code: string): boolean {
+  return code === "ENOSPC" || code === "EDQUOT";
+}
+
+function isForbidden(code: string): boolean {
+  return ["EACCES", "EPERM", "EROFS"].includes(code);
 }

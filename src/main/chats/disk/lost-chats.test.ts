@@ -2,20 +2,24 @@ import assert from "node:assert/strict";
 import {
   existsSync,
   globSync,
+  mkdirSync,
   mkdtempSync,
   readFileSync,
   renameSync,
   rmSync,
   statSync,
+  truncateSync,
   writeFileSync,
 } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { scratchFolder } from "../../../../test/folders.ts";
 import { git, repository } from "../../../../test/git.ts";
 import { UNTITLED } from "../../../common/rules/chats/agent-chat-name.ts";
 import { agentsFor, given, type OpenAgents, openAgents, rowsOf } from "../../turns/agents.fixture.ts";
-import { keepAlike, keepCopy, renewCopy } from "./copy-file.ts";
+import { chatPath } from "../index.ts";
+import { writeChatFile } from "./chat-file-write.ts";
+import { keepAlike, keepCopy } from "./copy-file.ts";
 
 async function withChats(t: TestContext, ...words: string[]) {
   const app = agentsFor(t);
@@ -115,7 +119,97 @@ test("chats from before there were copies get theirs, and one copy alone when th
   assert.equal((await lostIn(restarted, renamed)).length, 1);
 });
 
-test("a copy costs no room on the same disk, and is a real one on another", (t) => {
+test("a chat whose file was damaged keeps its row, is named with the reason, and comes back from its copy", async (t) => {
+  const app = await withChats(t, "Cart", "Search");
+  const chats = app.made;
+  given(await app.zp.chatSend({ ...chats[0]!, text: "Long ago. ".repeat(20_000) }));
+  const damages: Record<string, (file: string) => void> = {
+    "cut in place": (file) => truncateSync(file, 100),
+    "replaced by half of itself": (file) => {
+      writeFileSync(`${file}.half`, readFileSync(file).subarray(0, statSync(file).size / 2));
+      renameSync(`${file}.half`, file);
+    },
+    "written over": (file) => writeFileSync(file, "{}"),
+    emptied: (file) => writeFileSync(file, ""),
+  };
+  for (const [damage, cause] of Object.entries(damages)) {
+    const before = await Promise.all(chats.map(async (chat) => rowsOf(await app.open(chat))));
+    await app.chats.saveAll();
+    for (const chat of chats) cause(chatPath(chat));
+    const damaged = chats.map((chat) => readFileSync(chatPath(chat), "utf8")).filter(Boolean);
+
+    const restarted = openAgents(app.folder);
+    assert.equal((await restarted.list()).length, 2, damage);
+    const reason = "Its file is damaged.";
+    assert.deepEqual(
+      (await lostIn(restarted)).toSorted((one, other) => one.title.localeCompare(other.title)),
+      chats.map(({ chatId }, at) => ({
+        id: chatId,
+        title: ["Cart", "Search"][at],
+        reason,
+        canComeBack: true,
+      })),
+      damage,
+    );
+    assert.deepEqual(await restarted.zp.chatOpen(chats[0]!), { ok: false, error: reason });
+
+    const chatIds = chats.map(({ chatId }) => chatId);
+    const answer = await restarted.zp.bringChatsBack({ repoPath: app.repoPath, chatIds });
+    assert.deepEqual(answer, { ok: true, chats: 2 });
+    const after = await Promise.all(chats.map(async (chat) => rowsOf(await restarted.open(chat))));
+    assert.deepEqual(
+      after.map((rows) => rows.slice(0, -1)),
+      before,
+      damage,
+    );
+    assert.deepEqual(await lostIn(restarted), []);
+    const aside = globSync(`${dirname(chatPath(chats[0]!))}/*.damaged-*`).map((file) =>
+      readFileSync(file, "utf8"),
+    );
+    assert.ok(
+      damaged.every((text) => aside.includes(text)),
+      damage,
+    );
+    await restarted.close();
+  }
+});
+
+test("a list is called made again only when all of its chats were read", async (t) => {
+  const app = await withChats(t, "Cart", "Search");
+  const { repoPath } = app;
+  const [cart, search] = app.made.map(chatPath);
+  const rebuilt = async () => {
+    writeFileSync(join(dirname(cart!), "index.json"), "{");
+    const restarted = openAgents(app.folder);
+    await restarted.list();
+    const titles = (await lostIn(restarted)).map(({ title }) => title);
+    await restarted.close();
+    return [restarted.rebuilt, titles];
+  };
+  assert.deepEqual(await rebuilt(), [[{ repoPath }], []]);
+  writeFileSync(search!, "{");
+  assert.deepEqual(await rebuilt(), [[], ["Search"]]);
+});
+
+test("a folder of copies that takes none costs no chat anything, and is named once", async (t) => {
+  const app = agentsFor(t);
+  const copies = join(app.folder, "data", "chat-copies");
+  mkdirSync(dirname(copies), { recursive: true });
+  writeFileSync(copies, "");
+  const chats = [await app.newChat(), await app.newChat()];
+  for (const chat of chats)
+    for (const text of ["Long ago. ".repeat(20_000), "Go"]) given(await app.zp.chatSend({ ...chat, text }));
+  const restarted = openAgents(app.folder);
+  assert.deepEqual(rowsOf(await restarted.open(chats[0]!)).slice(-2), ["text: Done.", "meta"]);
+  await restarted.close();
+  const told = app.events.flatMap((event) => (event.kind === "save-error" ? event.text : []));
+  assert.equal(told.length, 1);
+  assert.ok(told[0]!.startsWith("Your chats are saved") && told[0]!.includes(copies), told[0]);
+  given(await app.zp.chatDelete(chats[0]!));
+  await app.chats.saveAll();
+});
+
+test("a copy grows with its file on any disk, and what somebody has damaged never takes its place", (t) => {
   const folder = scratchFolder(t);
   const places = [folder];
   if (existsSync("/dev/shm") && statSync("/dev/shm").dev !== statSync(folder).dev) {
@@ -123,24 +217,21 @@ test("a copy costs no room on the same disk, and is a real one on another", (t) 
     t.after(() => rmSync(other, { recursive: true }));
     places.push(other);
   }
-  const file = join(folder, "chat.json");
+  const file = join(folder, "project", ".tamsel", "chats", "chat-1.json");
+  mkdirSync(dirname(file), { recursive: true });
   for (const place of places) {
-    const copy = join(place, "copies", "chat.json");
+    const copy = join(place, "copies", "chat-1.json");
     writeFileSync(file, '"first"');
     keepCopy(file, copy, folder);
-    assert.equal(statSync(file).ino === statSync(copy).ino, place === folder);
     writeFileSync(file, " and grown", { flag: "a" });
     keepAlike(file, copy, folder);
     assert.equal(readFileSync(copy, "utf8"), '"first" and grown');
 
-    rmSync(file);
-    writeFileSync(file, '"one later"');
-    renewCopy(file, copy, folder);
-    rmSync(file);
-    writeFileSync(file, "damaged");
-    renewCopy(file, copy, folder);
-    assert.equal(readFileSync(copy, "utf8"), '"one later"', place);
-    rmSync(file);
+    for (const text of ['{"id":"chat-1"}', "damaged", "{}"]) {
+      writeFileSync(file, text);
+      writeChatFile({ file, baseStamp: "", copy, renewsCopy: true });
+    }
+    assert.equal(readFileSync(copy, "utf8"), '{"id":"chat-1"}', place);
   }
 });
 

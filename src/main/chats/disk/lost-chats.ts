@@ -1,50 +1,84 @@
 /**
- * Chats whose files have vanished from their project though nobody has deleted them in the app: an agent has cleaned the
- * project out, or it was cloned anew. They come back from their copies, and only when the user says so.
+ * Chats that their project has lost, though nobody has deleted them in the app. The file of some has vanished: an agent
+ * has cleaned the project out, or it was cloned anew. That of others can't be read. They come back from their copies, and
+ * only when the user says so.
  */
 import { existsSync, readdirSync } from "node:fs";
-import { join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import type { ChatRecord } from "../../../common/contract/records/chat.ts";
 import { isFolder } from "../../projects/index.ts";
 import { revivedChat } from "../chat-record.ts";
+import type { ChatPersistence } from "./agent-chat-persistence.ts";
 import type { ChatCopies } from "./chat-copies.ts";
 import { isLinked, readStored } from "./chat-file-write.ts";
-import { chatFileName, chatsDir } from "./chat-paths.ts";
+import { CHAT_FILE } from "./chat-merge.ts";
+import { chatFileName, chatsDir, INDEX_FILE, isChatFile } from "./chat-paths.ts";
 import type { ChatWriter } from "./chat-writer.ts";
+import { whyNotRead } from "./disk-failures.ts";
+
+export interface LostChat {
+  id: string;
+  /** The chat as its copy has it. Null without one that can be read. */
+  copy: ChatRecord | null;
+  /** Why its file can't be read. Empty when there is none. */
+  reason: string;
+}
 
 interface LostParts {
   copies: ChatCopies;
+  queue: Pick<ChatPersistence, "read" | "unread">;
   writer: ChatWriter;
-  /** Also while its file is missing, when this copy of the app still has to write it. */
-  isHeld(file: string): boolean;
 }
 
-export function createLostChats({ copies, writer, isHeld }: LostParts) {
+export function createLostChats({ copies, queue, writer }: LostParts) {
   const matched = new Set<string>();
 
-  /** Without those in which nothing was said. */
-  async function find(repoPath: string): Promise<ChatRecord[]> {
+  async function find(repoPath: string): Promise<LostChat[]> {
     const folder = chatsDir(repoPath);
     if (!isFolder(repoPath) || isLinked(folder)) return [];
     const here = existsSync(folder) ? readdirSync(folder).filter((name) => name.endsWith(".json")) : [];
     if (!matched.has(repoPath)) await matchCopies(repoPath, here);
-    return copies
-      .names(repoPath)
-      .filter((name) => !here.includes(name) && !isHeld(join(folder, name)))
-      .flatMap((name) => {
-        const chat = revivedChat(readStored(join(copies.folderOf(repoPath), name)).stored);
-        const isWorthIt = chat && (chat.messages.length > 0 || chat.notes) && chatFileName(chat.id) === name;
-        return isWorthIt ? chat : [];
-      });
+    const vanished = copies.names(repoPath).filter((name) => !here.includes(name));
+    const unread = [...queue.unread.keys()]
+      .filter((file) => dirname(file) === folder && basename(file) !== INDEX_FILE)
+      .map((file) => basename(file));
+    return [...new Set([...vanished, ...unread])].flatMap((name) => lostChat(repoPath, name) ?? []);
   }
 
-  /** Once a run is enough: from then on every save keeps the copy alike. */
+  function lostChat(repoPath: string, name: string): LostChat | undefined {
+    const file = join(chatsDir(repoPath), name);
+    // This copy of the app may still have to write it, or somebody has mended it.
+    if (queue.read(file, CHAT_FILE)) return undefined;
+    const reason = whyUnread(file);
+    const copy = copyNamed(repoPath, name);
+    // Nobody misses a vanished chat in which nothing was said, and a file of another kind is none.
+    const isWorthIt = copy ? reason || copy.messages.length > 0 || copy.notes : reason && isChatFile(name);
+    return isWorthIt ? { id: copy?.id ?? name.slice(0, -".json".length), copy, reason } : undefined;
+  }
+
+  /** Empty when the file is missing, or was sound when it was last read. */
+  function whyUnread(file: string): string {
+    const code = queue.unread.get(file);
+    if (code === undefined) return "";
+    return code ? whyNotRead(file, code) : "Its file is damaged.";
+  }
+
+  function copyNamed(repoPath: string, name: string): ChatRecord | null {
+    const copy = revivedChat(readStored(join(copies.folderOf(repoPath), name)).stored);
+    return copy && chatFileName(copy.id) === name ? copy : null;
+  }
+
+  /** Once a run is enough: from then on every save keeps the copy alike. A save that is due meanwhile waits for one file. */
   async function matchCopies(repoPath: string, names: string[]): Promise<void> {
     matched.add(repoPath);
-    copies.forgetFormerPlaces(repoPath, names);
-    const files = names.map((name) => join(chatsDir(repoPath), name));
-    await Promise.all(files.map((file) => writer({ file, baseStamp: "", renewsCopy: true })));
+    try {
+      copies.forgetFormerPlaces(repoPath, names);
+    } catch {
+      // The next save tells of a folder of copies that can't be written.
+    }
+    for (const name of names)
+      await writer({ file: join(chatsDir(repoPath), name), baseStamp: "", renewsCopy: true });
   }
 
-  return { find };
+  return { find, whyUnread };
 }

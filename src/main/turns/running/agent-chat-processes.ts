@@ -5,6 +5,7 @@ import type { ChatProcesses } from "../../../common/contract/records/chat-work.t
 import type { ApprovalAnswer, Stopped } from "../../../common/contract/turns.ts";
 import { opensTurn } from "../../../common/rules/chats/turns.ts";
 import { textOf } from "../../../common/rules/loose-json.ts";
+import type { SaveFailure } from "../../chats/index.ts";
 import type { Turn } from "../turn.ts";
 import type { TurnServices } from "../turn-services.ts";
 
@@ -60,15 +61,27 @@ export function reopenChat({ runtimes }: TurnServices, chatId: string): boolean 
   return runtimes.closing.delete(chatId);
 }
 
-/** Ends all that runs for a chat which is about to be deleted. */
-export function forgetDeletedChat(services: TurnServices, address: ChatAddress): void {
-  const sessions = sessionsOf(address.chatId, services.chats.readChat(address));
+/** Returns why when the disk refuses it. The chat then stays, with its files and all that runs for it. */
+export async function deleteChat(services: TurnServices, address: ChatAddress): Promise<SaveFailure | null> {
+  const chat = await services.chats.loadChat(address);
+  const failure = await services.chats.deleteChat(address);
+  if (!failure) forgetDeletedChat(services, address, chat);
+  return failure;
+}
+
+/** Ends all that runs for a chat which has been deleted, and lets go of its files. */
+export function forgetDeletedChat(
+  services: TurnServices,
+  address: ChatAddress,
+  chat: ChatRecord | null,
+): void {
+  const sessions = sessionsOf(address.chatId, chat);
   const release = () => void services.engine.stopSessions(sessions);
   reopenChat(services, address.chatId);
   services.runtimes.startedAhead.delete(address.chatId);
   services.runtimes.lastAsked.delete(address.chatId);
   services.passes.stop(address.chatId);
-  services.participants.call("chatDeleted", address);
+  services.participants.call("chatDeleted", address, chat);
   services.variables.forget(address);
   release();
   void services.runtimes.stop(address.chatId)?.then(release);

@@ -92,7 +92,7 @@ function followVisibility(): void {
     reportVisibleChats();
     // The user may come from a terminal, with another branch checked out.
     redraw.lists();
-    readFailedListsAgain();
+    void readFailedListsAgain();
   });
   window.addEventListener("blur", () => window.zpAgent.setVisibleChat(""));
 }

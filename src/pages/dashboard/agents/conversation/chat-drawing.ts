@@ -2,6 +2,8 @@ import type { OpenedChat } from "../../../../common/contract/records/chat.ts";
 import type { UserMessage } from "../../../../common/contract/records/chat-message.ts";
 import { lastPassed } from "../../../../common/rules/chats/landmarks.ts";
 import { type Turn, turnsOf } from "../../../../common/rules/chats/turns.ts";
+import { h } from "../../../design/elements.ts";
+import { iconElement } from "../../../design/icons.ts";
 import { loaded } from "../model/chats/loaded-chats.ts";
 import { chatBodyOf } from "../model/chats/selection.ts";
 import type { Pane } from "../model/panes.ts";
@@ -78,6 +80,7 @@ function drawChat(pane: Pane, chat: OpenedChat, keep: boolean, endsOpening = fal
     ]),
     ...liveRows(pane, liveTurnToShow(chat.id, turns.at(-1)), edges),
     ...sideAnswerRows(asides, view.turnDom.find(({ running }) => running)?.turn, chat.cwd, edges),
+    ...unsavedRows(chat, edges),
     duringWorkBlock(view.column),
   ];
   placeRows(view.column, rows);
@@ -108,6 +111,14 @@ function drawChat(pane: Pane, chat: OpenedChat, keep: boolean, endsOpening = fal
   // for again at each event of a running turn.
   if (endsOpening || view.turnDom[0]?.host !== top) loadOlderAtTop(pane);
   drawTurnsNearby(pane);
+}
+
+/** It goes with the first save that works. */
+function unsavedRows({ id, unsaved }: OpenedChat, rows: KeptRows): HTMLElement[] {
+  if (!unsaved) return [];
+  const words = h("p", {}, `The latest chat changes could not be saved. ${unsaved}`);
+  const row = () => h("div", { class: "agent-msg-error" }, iconElement("warning"), words);
+  return [rows.keep("unsaved", [id, unsaved], row)];
 }
 
 /** What the user has just sent, while the main process is saving it. */

@@ -17,6 +17,8 @@ interface PageHappenings {
   "turn-asked": { userId: string };
   /** An answer was saved, renamed or taken out of the saved ones. Only one that is new has an item to mark. */
   "answers-saved": { highlightId: string };
+  /** The chat is listed, and could not be read. */
+  "chat-unread": object;
   /** The user has asked to see the chat, and the view has gone to its place. */
   "chat-opened": object;
   /**

@@ -9,6 +9,7 @@ import {
   readFailedListsAgain,
   viewHasStarted,
 } from "../model/chats/chat-list-loading.ts";
+import { lookForUnreadAgain } from "../model/chats/lost-chats.ts";
 import { element, viewIsShown } from "../model/frame.ts";
 import { redraw } from "../model/redraw.ts";
 import { state } from "../model/state.ts";
@@ -35,6 +36,8 @@ import { buildWorkspaceSwitcher, renderWorkspaceSwitcher } from "./workspace-swi
 
 /** The rows say how many minutes ago a chat spoke. */
 const CLOCK_TICK_MS = 30_000;
+/** How soon a project is noticed whose disk is back. */
+const AWAY_TICK_MS = 5000;
 /** Files change without any news of it. */
 const DIFF_TICK_MS = 15_000;
 
@@ -120,8 +123,11 @@ function bindSidebar(): void {
   setInterval(() => {
     if (!viewIsShown()) return;
     redraw.lists();
-    readFailedListsAgain();
+    void lookForUnreadAgain();
   }, CLOCK_TICK_MS);
+  setInterval(() => {
+    if (viewIsShown()) void readFailedListsAgain();
+  }, AWAY_TICK_MS);
   setInterval(() => {
     if (viewIsShown() && !document.hidden && !treeMode() && folderDiffs.byFolder.size > 0)
       redraw.topic(FOLDER_DIFFS);

@@ -40,7 +40,7 @@ test("an empty pane names what is missing", async () => {
   assert.match(says().join(" / "), /^No agents in trial \/ A worktree is a separate copy/);
   show({ activeWorktreeId: "dir" });
   assert.deepEqual(says().slice(0, 2), ["No agents in docs", "Each chat is one agent, in this folder."]);
-  chatLists.errors = [...state.spaces];
+  for (const { id } of state.spaces) chatLists.errors.set(id, "");
   show({ activeWorktreeId: null, chats: [] });
   assert.match(says()[0]!, /^The chats of .* can't be read$/);
   show({ activeSpaceId: null, activeWorktreeId: null });
@@ -64,6 +64,30 @@ test("a chat that can't be read says why, and can be tried again", async () => {
   setTheme("light");
   await picture("unreadable-chat-light");
   bridge.reset();
+  await person.click(layer().querySelector("button")!);
+  await until(() => layer().hidden && paneView().column.textContent.includes("Question 0"));
+});
+
+test("a chat whose file is damaged comes back from its copy with one press", async () => {
+  const chat = chatRecord({ messages: exchanges(1) });
+  const lost = { id: chat.id, title: "Totals", reason: "Its file is damaged.", canComeBack: true };
+  await openAgentsView({
+    projects: [SHOP],
+    chats: [chat],
+    open: chat.id,
+    stored,
+    prepare() {
+      bridge.answer("chatOpen", () => ({ ok: false, error: lost.reason }));
+      bridge.answer("chatTrouble", () => ({ ok: true, lost: [lost], isInGit: false }));
+      bridge.answer("bringChatsBack", () => {
+        bridge.reset();
+        return { ok: true, chats: 1 };
+      });
+    },
+  });
+  await until(() => layer().querySelector("button")?.textContent === "Bring back from its copy");
+  assert.equal(says()[1], lost.reason);
+  await picture("damaged-chat-open");
   await person.click(layer().querySelector("button")!);
   await until(() => layer().hidden && paneView().column.textContent.includes("Question 0"));
 });

@@ -10,6 +10,7 @@ import { chatLists, retryChats, viewHasStarted } from "../../model/chats/chat-li
 import { loadChat } from "../../model/chats/chat-loading.ts";
 import { chatsForSpace, chatWorktreeId } from "../../model/chats/listed-chats.ts";
 import { loaded } from "../../model/chats/loaded-chats.ts";
+import { comebackOf } from "../../model/chats/lost-chats.ts";
 import { activeSpace, activeWorktree } from "../../model/chats/selection.ts";
 import { welcomePending, welcomeWanted } from "../../model/chats/welcome-state.ts";
 import type { Pane } from "../../model/panes.ts";
@@ -69,11 +70,14 @@ export function paintFirstRun(pane: Pane, chat: OpenedChat): void {
 
 /** The button stays when the pane goes on to another such chat, so it asks for the chat when it is pressed. */
 function unreadable(pane: Pane): EmptyState {
+  const comeback = () => comebackOf(pane.chatId ?? "");
   return {
     icon: "warning",
     title: "This chat could not be opened",
     note: loaded.failures.get(pane.chatId ?? "") || "Its file could not be read.",
-    action: { label: "Try again", icon: "retry", run: () => loadChat(pane.chatId) },
+    action: comeback()
+      ? { label: "Bring back from its copy", icon: "retry", run: () => comeback()?.() }
+      : { label: "Try again", icon: "retry", run: () => loadChat(pane.chatId) },
   };
 }
 
@@ -96,7 +100,7 @@ function paintAddAgentFirst(empty: HTMLElement): void {
 function noAgentsIn(space: ProjectSpace): EmptyState | null {
   const row = activeWorktree();
   if (chatsForSpace(space.id).some((chat) => chatWorktreeId(chat) === (row?.id ?? ""))) return null;
-  if (chatLists.errors.some(({ id }) => id === space.id))
+  if (chatLists.errors.has(space.id))
     return {
       icon: "warning",
       title: `The chats of ${space.name} can't be read`,

@@ -37,7 +37,11 @@ export async function removeChat(chatId: string): Promise<void> {
   if (!address) return;
   const answer = await answerOf(window.zpAgent.chatDelete(address));
   // A list that can't be read again keeps its rows.
-  if (answer.ok) state.chats = state.chats.filter((chat) => chat.id !== chatId);
+  if (answer.ok) {
+    state.chats = state.chats.filter((chat) => chat.id !== chatId);
+    // A chat in which the user is writing would stay on screen.
+    forgetDraft(chatId);
+  }
   await refreshChats();
 
   if (!answer.ok && findChat(chatId)) flashNote(answer.error || "That chat could not be deleted.", "error");

@@ -1,21 +1,23 @@
 import type { ListedChat } from "../../../../../common/contract/records/chat.ts";
 import type { ProjectSpace } from "../../../../../common/contract/records/project.ts";
+import { answerOf } from "../../../../shared/main-answers.ts";
 import { ownState } from "../own-state.ts";
-import { visibleChatIds } from "../panes.ts";
+import { focusedPane, visibleChatIds } from "../panes.ts";
 import { redraw } from "../redraw.ts";
 import { type ChatRow, state } from "../state.ts";
 import { announce } from "../view-events.ts";
 import { loadChat } from "./chat-loading.ts";
 import { chatsForSpace, findChat, spaceOfChat } from "./listed-chats.ts";
 import { loaded } from "./loaded-chats.ts";
+import { holdsDraft } from "./message-box.ts";
 import { pruneSplitPanes } from "./pane-focus.ts";
 import { activeSpace, setActiveChatId } from "./selection.ts";
 import { chatToResume } from "./tab-memory.ts";
 import { endWelcomeForExistingChats } from "./welcome-state.ts";
 
 export const chatLists = ownState(() => ({
-  /** Projects whose chats could not be read the last time. Their earlier rows stay listed. */
-  errors: [] as ProjectSpace[],
+  /** Why a project's chats could not be read the last time, by its id. Their earlier rows stay listed. */
+  errors: new Map<string, string>(),
   /** All of them have been read once. */
   hasRead: false,
   readsBegun: 0,
@@ -63,10 +65,11 @@ async function readLists(spaces: ProjectSpace[]): Promise<void> {
   for (const id of lists.keys()) chatLists.readTaken.set(id, number);
   chatLists.hasRead ||= state.spaces.every(({ id }) => chatLists.readTaken.has(id));
 
-  chatLists.errors = state.spaces.filter((space) =>
-    lists.has(space.id) ? lists.get(space.id) === null : chatLists.errors.some(({ id }) => id === space.id),
-  );
-  const readIds = new Set([...lists.values()].flatMap((rows) => rows?.map(({ id }) => id) ?? []));
+  for (const [id, list] of lists) {
+    if (typeof list === "string") chatLists.errors.set(id, list);
+    else chatLists.errors.delete(id);
+  }
+  const readIds = new Set([...lists.values()].flatMap((list) => rowsIn(list).map(({ id }) => id)));
   const rowsBefore = state.chats;
   state.chats = state.spaces
     .flatMap(({ id }) =>
@@ -85,12 +88,24 @@ async function readLists(spaces: ProjectSpace[]): Promise<void> {
 /** For the user who tries again: the chats on screen may have failed with their list. */
 export async function retryChats(): Promise<void> {
   await refreshChats();
-  await Promise.all(visibleChatIds().map((id) => loaded.chatById.has(id) || loadChat(id)));
+  await readMissingChats();
 }
 
-/** For a project on a disk that was away, and may be back. */
-export function readFailedListsAgain(): void {
-  if (chatLists.errors.length > 0) void retryChats();
+/** For projects on a disk that was away, and may be back. */
+export async function readFailedListsAgain(): Promise<void> {
+  const failed = unreadProjects();
+  if (failed.length === 0) return;
+  await readLists(failed);
+  if (unreadProjects().length < failed.length) await readMissingChats();
+}
+
+/** Those whose chats could not be read the last time. */
+export function unreadProjects(): ProjectSpace[] {
+  return state.spaces.filter(({ id }) => chatLists.errors.has(id));
+}
+
+async function readMissingChats(): Promise<void> {
+  await Promise.all(visibleChatIds().map((id) => loaded.chatById.has(id) || loadChat(id)));
 }
 
 /** Until the chats have been read, or the start has failed, whatever says that there are none would be wrong. */
@@ -103,20 +118,27 @@ export function openProjectIsListed(): boolean {
   return viewHasStarted() || chatLists.readTaken.has(state.activeSpaceId ?? "");
 }
 
-async function readList(repoPath: string): Promise<ListedChat[] | null> {
-  const answer = await window.zpAgent.chatList({ repoPath }).catch(() => null);
-  return answer?.ok ? answer.chats : null;
+/** Or why it can't be read. */
+type ReadList = ListedChat[] | string;
+
+async function readList(repoPath: string): Promise<ReadList> {
+  const answer = await answerOf(window.zpAgent.chatList({ repoPath }));
+  return answer.ok ? answer.chats : (answer.error ?? "");
+}
+
+function rowsIn(list: ReadList | undefined): ListedChat[] {
+  return Array.isArray(list) ? list : [];
 }
 
 function rowsOf(
   spaceId: string,
-  read: ListedChat[] | null | undefined,
+  read: ReadList | undefined,
   listedBefore: Set<string>,
   readIds: Set<string>,
 ): ChatRow[] {
   const held = chatsForSpace(spaceId);
   // A folder that was renamed and added again has its chats there now, and a message must not go to the old place.
-  if (!read) return held.filter(({ id }) => !readIds.has(id));
+  if (!Array.isArray(read)) return held.filter(({ id }) => !readIds.has(id));
   const madeMeanwhile = held.filter(({ id }) => !listedBefore.has(id) && !read.some((row) => row.id === id));
   // A read mark is set here first, and may not have reached the list that was read.
   const marks = new Map(held.map(({ id, readAt }) => [id, readAt]));
@@ -126,7 +148,8 @@ function rowsOf(
 
 /** With no chat open too: that is how a start comes back to the last one. */
 function replaceLostChat(): void {
-  if (findChat(state.activeChatId)) return;
+  // Somebody who is writing would go on in another chat.
+  if (findChat(state.activeChatId) || (state.activeChatId && holdsDraft(focusedPane()))) return;
   const chatId = chatToResume(state.activeSpaceId)?.id ?? null;
   if (chatId === state.activeChatId) return;
   setActiveChatId(chatId);

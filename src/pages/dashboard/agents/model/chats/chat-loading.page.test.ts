@@ -24,6 +24,7 @@ import {
 } from "../../conversation/conversation.fixture.ts";
 import { ticker } from "../../conversation/streaming/working-line.ts";
 import { element } from "../frame.ts";
+import { focusedPane } from "../panes.ts";
 import { checkWorkingLines } from "../sending/running-check.ts";
 import { state } from "../state.ts";
 import { beginSending } from "../work/chat-work.ts";
@@ -32,6 +33,7 @@ import { chatLists, refreshChats } from "./chat-list-loading.ts";
 import { loadChat } from "./chat-loading.ts";
 import { findChat } from "./listed-chats.ts";
 import { loaded } from "./loaded-chats.ts";
+import { messageBox } from "./message-box.ts";
 import { openChat, setActiveChat } from "./open-chat.ts";
 
 const questions = () => texts(".agent-question");
@@ -200,13 +202,30 @@ test("a project whose list fails keeps its rows; a chat deleted elsewhere gives 
   const chatId = await openWith(exchanges(1), [other]);
   bridge.answer("chatList", () => ({ ok: false, error: "No." }));
   await refreshChats();
-  assert.deepEqual([state.chats.length, chatLists.errors.some(({ id }) => id === SHOP.id)], [2, true]);
+  assert.deepEqual([state.chats.length, chatLists.errors.has(SHOP.id)], [2, true]);
 
   bridge.reset();
   bridge.chats.delete(chatId);
   await refreshChats();
   await until(() => questions()[0] === "The other one");
-  assert.deepEqual(chatLists.errors, []);
+  assert.equal(chatLists.errors.size, 0);
+});
+
+test("whoever is writing in a chat that drops out of the list stays there, with their words", async () => {
+  const other = chatRecord({ messages: exchange("The other one", "Yes.") });
+  const chatId = await openWith(exchanges(1), [other]);
+  await person.click(messageBox(focusedPane()));
+  await person.type("Half a thought");
+  bridge.chats.delete(chatId);
+  await refreshChats();
+  await atRest();
+  assert.deepEqual([state.activeChatId, questions()], [chatId, ["Question 0"]]);
+  assert.equal(messageBox(focusedPane()).value, "Half a thought");
+
+  await person.press("Control+A");
+  await person.press("Delete");
+  await refreshChats();
+  await until(() => questions()[0] === "The other one");
 });
 
 test("a chat whose folder was renamed and added again is the new project's alone", async () => {

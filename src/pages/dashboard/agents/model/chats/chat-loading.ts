@@ -2,6 +2,7 @@ import type { OpenedChat } from "../../../../../common/contract/records/chat.ts"
 import type { ChatMessage } from "../../../../../common/contract/records/chat-message.ts";
 import { redraw } from "../redraw.ts";
 import { state } from "../state.ts";
+import { announce } from "../view-events.ts";
 import { keepNewerSettings } from "./chat-settings.ts";
 import { addressOf } from "./listed-chats.ts";
 import { loaded } from "./loaded-chats.ts";
@@ -88,7 +89,10 @@ async function readIntoCache(chatId: string, live: boolean): Promise<void> {
   const answer = await window.zpAgent
     .chatOpen({ ...address, exchangeLimit: PAGE_EXCHANGES, fromMessageId })
     .catch(() => null);
-  if (!answer?.ok) return void loaded.failures.set(chatId, answer?.error ?? "");
+  if (!answer?.ok) {
+    loaded.failures.set(chatId, answer?.error ?? "");
+    return announce({ kind: "chat-unread", chatId });
+  }
   loaded.failures.delete(chatId);
 
   const chat = keepNewerSettings(chatId, answer.chat, startedAt);

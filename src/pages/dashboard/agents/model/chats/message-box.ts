@@ -59,6 +59,11 @@ export function readComposer(pane: Pane): Draft {
   return { text: messageBox(pane).value, attachments, pastes };
 }
 
+export function holdsDraft(pane: Pane): boolean {
+  const { text, attachments, pastes } = readComposer(pane);
+  return /\S/.test(text) || attachments.length > 0 || pastes.length > 0;
+}
+
 /** Keeps what is in the box with the chat it was written for. Cheap enough for every key press. */
 export function saveDraft(pane: Pane): void {
   setDraft(draftIdOf(pane), readComposer(pane));

@@ -6,7 +6,7 @@ import { saveSpaces } from "../projects/project-store.ts";
 import { redraw } from "../redraw.ts";
 import { state } from "../state.ts";
 import { findChat } from "./listed-chats.ts";
-import { focusComposer, restoreDraft } from "./message-box.ts";
+import { focusComposer, holdsDraft, restoreDraft } from "./message-box.ts";
 import { activeChat, goToPlaceOf, setActiveChatId } from "./selection.ts";
 
 /** The view follows the pane's chat to its place. The pane keeps its rows, so the press that focuses it is not lost. */
@@ -44,9 +44,10 @@ export function closePane(pane: Pane): void {
   redraw.all();
 }
 
-/** Closes the panes whose chat is no longer listed. */
+/** Closes the panes whose chat is no longer listed, unless the user is writing there. */
 export function pruneSplitPanes(): void {
-  for (const pane of paneSlots.panes) if (pane.chatId && !findChat(pane.chatId)) closePane(pane);
+  for (const pane of paneSlots.panes)
+    if (pane.chatId && !findChat(pane.chatId) && !holdsDraft(pane)) closePane(pane);
 }
 
 export function notePaneCount(): void {

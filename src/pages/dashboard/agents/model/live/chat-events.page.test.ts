@@ -12,7 +12,7 @@ import {
   reloadAgentsView,
   toastText,
 } from "../../../../../../test/pages/agents/view.ts";
-import { assert, frame, test, until } from "../../../../../../test/pages/harness.ts";
+import { assert, frame, picture, test, until } from "../../../../../../test/pages/harness.ts";
 import { hasUnseen } from "../../../../../common/rules/chats/agent-chat-status.ts";
 import { refreshChats } from "../chats/chat-list-loading.ts";
 import { findChat } from "../chats/listed-chats.ts";
@@ -136,6 +136,16 @@ test("a new name reaches the list and the tab, and a failed save is told", async
   assert.match(element("agentTabs")!.textContent, /Cart totals/);
   assert.match(element("agentNavList")!.textContent, /Cart totals/);
   assert.equal(toastText(), "A chat could not be saved.");
+});
+
+test("words that are in memory alone are told of in their chat, until they are on disk", async () => {
+  await open();
+  const warning = () => element("agentChatMessages")!.querySelector(".agent-msg-error")?.textContent;
+  bridge.tell(first.id, { kind: "unsaved", text: "The disk of /work/shop is full." });
+  await until(() => warning()?.endsWith("could not be saved. The disk of /work/shop is full."));
+  await picture("unsaved-words");
+  bridge.tell(first.id, { kind: "unsaved", text: "" });
+  await until(() => !warning());
 });
 
 test("how full an agent's memory is reaches the list too, from which Home tells it", async () => {

@@ -114,6 +114,9 @@ function updateModel(event: ChatEvent): void {
       if (state.spaces.some((space) => samePath(space.path, event.repoPath))) void refreshChats();
       else void bringBackDefaultFor(event.repoPath);
       break;
+    case "unsaved":
+      noteUnsaved(chatId, event.text);
+      break;
     case "save-error":
       flashNote(event.text, "error");
       break;
@@ -133,6 +136,13 @@ function noteReview(chatId: string, event: Extract<ChatEvent, { kind: "review-pr
 function noteContext(chatId: string, { tokens, window }: { tokens: number; window: number }): void {
   if (tokens >= 0) patchChat(chatId, { contextTokens: tokens });
   if (window > 0) patchChat(chatId, { contextWindow: window });
+}
+
+function noteUnsaved(chatId: string, text: string): void {
+  const body = loaded.chatById.get(chatId);
+  if (!body || (body.unsaved ?? "") === text) return;
+  body.unsaved = text;
+  redraw.chatLive(chatId);
 }
 
 function noteNotesSent(chatId: string, messageId: string): void {

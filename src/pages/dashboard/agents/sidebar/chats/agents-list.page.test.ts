@@ -1,7 +1,7 @@
 import { assertAccessible } from "../../../../../../test/pages/accessibility.ts";
 import { project, said } from "../../../../../../test/pages/agents/records.ts";
 import { bridge, openAgentsView } from "../../../../../../test/pages/agents/view.ts";
-import { assert, frame, person, test, until } from "../../../../../../test/pages/harness.ts";
+import { assert, frame, person, picture, test, until } from "../../../../../../test/pages/harness.ts";
 import { refreshChats } from "../../model/chats/chat-list-loading.ts";
 import { loaded } from "../../model/chats/loaded-chats.ts";
 import { openChat } from "../../model/chats/open-chat.ts";
@@ -117,10 +117,13 @@ test("a project that could not be read keeps its rows, is named, and can be trie
   loaded.chatById.clear();
   bridge.answer("chatOpen", () => ({ ok: false, error: "No." }));
   await openChat("Cart");
-  bridge.answer("chatList", () => ({ ok: false, error: "No." }));
+  bridge.answer("chatList", () => ({ ok: false, error: "Its folder is away." }));
   await refreshChats();
   redraw.lists();
-  assert.equal(find("#agentNavList .agent-nav-empty").firstChild?.textContent, "Could not refresh shop.");
+  assert.equal(
+    find("#agentNavList .agent-nav-empty").firstChild?.textContent,
+    "Could not refresh shop. Its folder is away.",
+  );
   assert.ok(lines().includes("Cart"));
 
   bridge.reset();
@@ -243,7 +246,7 @@ test("a long name is cut in the middle, and again for another width once a drag 
 });
 
 test("chats that vanished from a project come back when the user says so, and only then", async () => {
-  const cart = { id: "Cart", title: "Cart", updatedAt: 1 };
+  const cart = { id: "Cart", title: "Cart", reason: "", canComeBack: true };
   let lost = [cart];
   await openAgentsView({
     projects: [project("shop")],
@@ -278,6 +281,40 @@ test("chats that vanished from a project come back when the user says so, and on
   lost = [cart];
   await refreshChats();
   await until(() => notice().textContent?.startsWith("1 chat of shop vanished"));
+});
+
+test("a chat whose file is damaged is named with the reason, and one press brings it back", async () => {
+  const search = { id: "Search", title: "Search", reason: "Its file is damaged.", canComeBack: true };
+  let lost = [search, { ...search, id: "Old", title: "Old", canComeBack: false }];
+  await openAgentsView({
+    projects: [project("shop")],
+    chats: [chat("Cart", 1), chat("Search", 2)],
+    prepare() {
+      bridge.answer("chatTrouble", ({ repoPath }) => ({
+        ok: true,
+        lost: repoPath === "/work/shop" ? lost : [],
+        isInGit: false,
+      }));
+      bridge.answer("bringChatsBack", ({ chatIds }) => {
+        lost = lost.filter(({ id }) => !chatIds.includes(id));
+        return { ok: true, chats: chatIds.length };
+      });
+    },
+  });
+  const notice = () => find("#agentSpacesList .agent-nav-notice");
+  await until(() => notice().textContent?.startsWith("shop: Search and 1 more can't be read. Its file is"));
+  await picture("damaged-chat");
+  await person.click(notice().querySelector("button")!);
+  await until(() => notice().textContent?.startsWith("shop: Old can't be read."));
+  assert.deepEqual(bridge.calls("bringChatsBack"), [[{ repoPath: "/work/shop", chatIds: ["Search"] }]]);
+
+  // There is no copy of the other.
+  await person.click(notice().querySelector("button")!);
+  await assertAccessible("a chat that can't be read");
+  await picture("unread-chat-explained");
+  await person.press("Escape");
+  await until(() => !document.querySelector("[role=alertdialog]"));
+  assert.deepEqual(bridge.calls("chatDelete"), []);
 });
 
 test("the user is told once that Git has a project's chats", async () => {

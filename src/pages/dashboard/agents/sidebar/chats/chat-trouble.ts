@@ -1,34 +1,36 @@
-/** Tells the user what became of their chats outside the app: files that have vanished, and chats that Git tracks. */
+/** Tells the user what became of their chats outside the app: lost ones, and chats that Git tracks. */
 
-import type { ChatTrouble } from "../../../../../common/contract/chats.ts";
+import type { LostChat } from "../../../../../common/contract/chats.ts";
 import type { ProjectSpace } from "../../../../../common/contract/records/project.ts";
+import { busy } from "../../../../design/busy.ts";
 import { dialog } from "../../../../design/dialog.ts";
 import { h } from "../../../../design/elements.ts";
 import { afterStart } from "../../../../shared/after-start.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
-import { refreshChats } from "../../model/chats/chat-list-loading.ts";
-import { findChat } from "../../model/chats/listed-chats.ts";
-import { flashNote } from "../../model/notes.ts";
-import { ownState } from "../../model/own-state.ts";
-import { redraw } from "../../model/redraw.ts";
+import { retryChats } from "../../model/chats/chat-list-loading.ts";
+import { findChat, spaceOfChat } from "../../model/chats/listed-chats.ts";
+import { bringBack, chatsOf, lookForTrouble, troubles, unreadIn } from "../../model/chats/lost-chats.ts";
 import { state } from "../../model/state.ts";
 import type { ViewPart } from "../../model/view-part.ts";
 import type { Notice } from "../list/nav-list.ts";
 
 const LISTED_TITLES = 8;
 
-const troubles = ownState(() => ({ byProject: new Map<string, ChatTrouble>() }));
-
 /** An agent that cleans a project out does so within a turn. When somebody else does, the lists tell. */
 export const chatTrouble: ViewPart = {
-  load: () => void afterStart().then(() => look(state.spaces)),
+  load: () => void afterStart().then(() => lookForTrouble(state.spaces)),
   hears: {
     activity({ chatId, startedAt }) {
       // Its own chat may be among those that have vanished, and then nobody knows any more where it was.
       const spaceId = findChat(chatId)?.spaceId;
-      if (!startedAt) void look(state.spaces.filter(({ id }) => !spaceId || id === spaceId));
+      if (!startedAt) void lookForTrouble(state.spaces.filter(({ id }) => !spaceId || id === spaceId));
     },
-    "chats-unlisted": ({ spaceIds }) => void look(state.spaces.filter(({ id }) => spaceIds.includes(id))),
+    "chat-unread"({ chatId }) {
+      const space = spaceOfChat(chatId);
+      if (space) void lookForTrouble([space]);
+    },
+    "chats-unlisted": ({ spaceIds }) =>
+      void lookForTrouble(state.spaces.filter(({ id }) => spaceIds.includes(id))),
   },
 };
 
@@ -36,10 +38,12 @@ export const chatTrouble: ViewPart = {
 export function troubleNotice(): Notice | null {
   for (const space of state.spaces) {
     const { lost = [], isInGit = false } = troubles.byProject.get(space.id) ?? {};
+    const unread = unreadIn(space.id);
+    if (unread.length > 0) return unreadNotice(space, unread);
     if (lost.length > 0)
       return {
         text: `${chatsOf(lost.length, space)} vanished from its folder.`,
-        action: { label: "Bring back", run: () => offerLost(space, lost) },
+        action: { label: "Bring back", run: () => offerVanished(space, lost) },
       };
     if (isInGit)
       return {
@@ -50,49 +54,56 @@ export function troubleNotice(): Notice | null {
   return null;
 }
 
-async function look(spaces: readonly ProjectSpace[]): Promise<void> {
-  for (const { id, path } of spaces.filter((space) => space.path)) {
-    const answer = await answerOf(window.zpAgent.chatTrouble({ repoPath: path }));
-    if (answer.ok) troubles.byProject.set(id, answer);
-    else troubles.byProject.delete(id);
-  }
-  redraw.lists();
+/** The damaged files stay, under other names, so bringing the chats back needs no question. */
+function unreadNotice(space: ProjectSpace, unread: LostChat[]): Notice {
+  const [first, ...others] = unread;
+  const names = others.length > 0 ? `${first!.title} and ${others.length} more` : first!.title;
+  return {
+    text: `${space.name}: ${names} can't be read. ${first!.reason}`,
+    action: unread.some(({ canComeBack }) => canComeBack)
+      ? { label: "Bring back", run: (button) => busy(button, () => bringBack(space, unread)) }
+      : { label: "What to do", run: () => explainUnread(space, unread) },
+  };
 }
 
-function offerLost(space: ProjectSpace, lost: ChatTrouble["lost"]): void {
-  const more = lost.length - LISTED_TITLES;
-  const titles = lost.slice(0, LISTED_TITLES).map(({ title }) => h("li", {}, title));
-  const repoPath = space.path;
-  const chatIds = lost.map(({ id }) => id);
+function explainUnread(space: ProjectSpace, unread: LostChat[]): void {
+  const { close } = dialog.open({
+    kind: "alert",
+    title: `${chatsOf(unread.length, space)} can't be read`,
+    text: "Tamsel has no copy that it could bring back. As soon as their files can be read again, the chats are here.",
+    body: listOf(unread.map(({ title, reason }) => `${title}. ${reason}`)),
+    buttons: [
+      { label: "Delete for good", danger: true, act: () => void deleteLost(space, unread).then(close) },
+      { spacer: true },
+      { label: "OK", primary: true, default: true, cancel: true },
+    ],
+  });
+}
+
+function offerVanished(space: ProjectSpace, lost: LostChat[]): void {
   const { close } = dialog.open({
     kind: "alert",
     title: `Bring back ${chatsOf(lost.length, space)}?`,
     text: "Their files were deleted outside Tamsel, perhaps by an agent that cleaned the folder. Tamsel has a copy of each.",
-    body: h("ul", { class: "agent-lost-chats" }, ...titles, more > 0 && h("li", {}, `and ${more} more`)),
+    body: listOf(lost.map(({ title }) => title)),
     buttons: [
-      { label: "Delete for good", danger: true, act: () => finish(deleteThem) },
+      { label: "Delete for good", danger: true, act: () => finish(deleteLost) },
       { spacer: true },
       { label: "Not now", cancel: true },
       { label: "Bring back", primary: true, default: true, act: () => finish(bringBack) },
     ],
   });
 
-  async function finish(work: () => Promise<void>): Promise<void> {
+  function finish(work: typeof bringBack): Promise<void> {
     close();
-    await work();
-    await refreshChats();
-    await look([space]);
+    return work(space, lost);
   }
+}
 
-  async function bringBack(): Promise<void> {
-    const answer = await answerOf(window.zpAgent.bringChatsBack({ repoPath, chatIds }));
-    if (answer.ok) flashNote(`Brought back ${chatsOf(answer.chats, space)}.`);
-    else flashNote(answer.error ?? "", "error");
-  }
-
-  async function deleteThem(): Promise<void> {
-    for (const chatId of chatIds) await answerOf(window.zpAgent.chatDelete({ repoPath, chatId }));
-  }
+async function deleteLost(space: ProjectSpace, lost: readonly LostChat[]): Promise<void> {
+  for (const { id } of lost) await answerOf(window.zpAgent.chatDelete({ repoPath: space.path, chatId: id }));
+  await retryChats();
+  await lookForTrouble([space]);
 }
 
 function explainGit(space: ProjectSpace): void {
@@ -103,11 +114,15 @@ function explainGit(space: ProjectSpace): void {
     body: h("pre", {}, h("code", {}, "git rm -r --cached .tamsel")),
     buttons: [{ spacer: true }, { label: "OK", primary: true, default: true, cancel: true }],
     onClose() {
-      void answerOf(window.zpAgent.chatsInGitSeen({ repoPath: space.path })).then(() => look([space]));
+      void answerOf(window.zpAgent.chatsInGitSeen({ repoPath: space.path })).then(() =>
+        lookForTrouble([space]),
+      );
     },
   });
 }
 
-function chatsOf(count: number, { name }: ProjectSpace): string {
-  return `${count} ${count === 1 ? "chat" : "chats"} of ${name}`;
+function listOf(lines: string[]): HTMLElement {
+  const more = lines.length - LISTED_TITLES;
+  const shown = lines.slice(0, LISTED_TITLES).map((line) => h("li", {}, line));
+  return h("ul", { class: "agent-lost-chats" }, ...shown, more > 0 && h("li", {}, `and ${more} more`));
 }

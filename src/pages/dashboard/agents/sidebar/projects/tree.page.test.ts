@@ -75,7 +75,10 @@ test("a project whose disk is away says so, and its chats come back with the dis
   await refreshChats();
   redraw.all();
   redraw.now();
-  assert.equal(find("#agentSpacesList .agent-nav-notice").textContent, "Could not refresh shop.Retry");
+  assert.equal(
+    find("#agentSpacesList .agent-nav-notice").textContent,
+    "Could not refresh shop. No such folder.Retry",
+  );
 
   bridge.reset();
   window.dispatchEvent(new Event("focus"));

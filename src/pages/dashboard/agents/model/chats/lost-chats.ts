@@ -1,0 +1,59 @@
+/** Chats that their projects have lost outside the app, and those that Git tracks, as the main process finds them. */
+import type { ChatTrouble, LostChat } from "../../../../../common/contract/chats.ts";
+import type { ProjectSpace } from "../../../../../common/contract/records/project.ts";
+import { answerOf } from "../../../../shared/main-answers.ts";
+import { flashNote } from "../notes.ts";
+import { ownState } from "../own-state.ts";
+import { visibleChatIds } from "../panes.ts";
+import { redraw } from "../redraw.ts";
+import { state } from "../state.ts";
+import { retryChats } from "./chat-list-loading.ts";
+import { spaceOfChat } from "./listed-chats.ts";
+import { loaded } from "./loaded-chats.ts";
+
+export const troubles = ownState(() => ({ byProject: new Map<string, ChatTrouble>() }));
+
+export async function lookForTrouble(spaces: readonly ProjectSpace[]): Promise<void> {
+  for (const { id, path } of spaces.filter((space) => space.path)) {
+    const answer = await answerOf(window.zpAgent.chatTrouble({ repoPath: path }));
+    if (answer.ok) troubles.byProject.set(id, answer);
+    else troubles.byProject.delete(id);
+  }
+  redraw.lists();
+  // In the place of a chat that can't be read stands whether it can come back.
+  for (const chatId of visibleChatIds()) if (loaded.failures.has(chatId)) redraw.chat(chatId);
+}
+
+/** A file that could not be read may be sound again, as when somebody has given it back to its owner. */
+export async function lookForUnreadAgain(): Promise<void> {
+  const unread = () => state.spaces.filter(({ id }) => unreadIn(id).length > 0);
+  const before = unread();
+  if (before.length === 0) return;
+  await lookForTrouble(before);
+  if (unread().length < before.length) await retryChats();
+}
+
+/** The chats of a project whose files are there and can't be read. */
+export function unreadIn(spaceId: string): LostChat[] {
+  return troubles.byProject.get(spaceId)?.lost.filter(({ reason }) => reason) ?? [];
+}
+
+/** Null for a chat that has no copy to come back from, or isn't lost. */
+export function comebackOf(chatId: string): (() => Promise<void>) | null {
+  const space = spaceOfChat(chatId);
+  const lost = space && troubles.byProject.get(space.id)?.lost.find(({ id }) => id === chatId);
+  return space && lost?.canComeBack ? () => bringBack(space, [lost]) : null;
+}
+
+export async function bringBack(space: ProjectSpace, lost: readonly LostChat[]): Promise<void> {
+  const chatIds = lost.filter(({ canComeBack }) => canComeBack).map(({ id }) => id);
+  const answer = await answerOf(window.zpAgent.bringChatsBack({ repoPath: space.path, chatIds }));
+  if (answer.ok) flashNote(`Brought back ${chatsOf(answer.chats, space)}.`);
+  else flashNote(answer.error ?? "", "error");
+  await retryChats();
+  await lookForTrouble([space]);
+}
+
+export function chatsOf(count: number, { name }: ProjectSpace): string {
+  return `${count} ${count === 1 ? "chat" : "chats"} of ${name}`;
+}
