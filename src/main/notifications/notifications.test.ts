@@ -96,7 +96,7 @@ test("the bell keeps one unseen entry for each alert, and its fifty newest", asy
   const restarted = await openNotifications(t, { folder });
   const kept = await restarted.bell();
   assert.deepEqual([kept.length, kept.at(-1)!.chatId], [50, "0"]);
-  restarted.notifications.participant.chatDeleted?.({ repoPath: "", chatId: "0" });
+  restarted.notifications.participant.chatDeleted?.({ repoPath: "", chatId: "0" }, null);
   assert.deepEqual((await restarted.bell()).at(-1)!.chatId, "1");
   await ask("clearNotifications");
   assert.deepEqual(await (await openNotifications(t, { folder })).bell(), []);
