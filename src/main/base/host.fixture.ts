@@ -18,6 +18,7 @@ type SomeDesktop = { [Room in keyof Desktop]?: Partial<Desktop[Room]> };
 /** Anybody can read what it encrypts. */
 export const openSecrets: SecretStore = {
   unlock: async () => true,
+  unlockQuietly: async () => true,
   isLocked: () => false,
   encrypt: (text) => text,
   decrypt: (text) => text,

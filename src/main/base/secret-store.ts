@@ -16,13 +16,15 @@ import { setAside } from "./whole-file.ts";
 
 export type Protection = "system" | "key-file";
 
-/** Only `unlock` asks the system's store, which may take as long as its user to answer. Nothing else waits for it. */
+/** Only the first two ask the system's store, which may take as long as its user to answer. Nothing else waits for it. */
 export interface SecretStore {
   /**
    * Has the key at hand, and makes one when there is none yet. False while the system's store is locked, which is then
    * left alone for a moment.
    */
   unlock(): Promise<boolean>;
+  /** The same for what nobody has just asked for: a store that has refused is left alone for a minute. */
+  unlockQuietly(): Promise<boolean>;
   isLocked(): boolean;
   /** Returns base64 text. Throws without the key. */
   encrypt(text: string): string;
@@ -145,6 +147,7 @@ export function createSecretStore({
 
   return {
     unlock: () => unlock(ASK_AGAIN_AFTER_MS),
+    unlockQuietly: () => unlock(READ_AGAIN_AFTER_MS),
     isLocked: () => !held(),
 
     encrypt(text) {

@@ -54,8 +54,14 @@ test("a locked secret store signs nobody out, and a session that begins meanwhil
   secrets.locked = true;
   const later = launch();
   assert.deepEqual([later.auth.currentUser()?.email, await later.auth.getValidSession()], [ADA.email, null]);
+  // Which decides between the dashboard and the sign-in screen, at the launch and every hour.
+  assert.deepEqual([await later.account.isSignedIn(), await later.account.syncUsage()], [true, true]);
+  const opened = Promise.withResolvers<void>();
+  secrets.opening = opened.promise;
+  const session = later.auth.getValidSession();
   secrets.locked = false;
-  assert.ok((await later.auth.getValidSession())?.accessToken);
+  opened.resolve();
+  assert.ok((await session)?.accessToken, "as soon as its user has opened it");
 
   secrets.locked = true;
   await signIn(GRACE);

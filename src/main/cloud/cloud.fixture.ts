@@ -13,8 +13,14 @@ export const HOUR_MS = 3_600_000;
 export function fakeSecrets() {
   const secrets = {
     locked: false,
+    /** Its user is being asked. */
+    opening: undefined as Promise<void> | undefined,
     isLocked: () => secrets.locked,
     unlock: async () => !secrets.locked,
+    unlockQuietly: async () => {
+      await secrets.opening;
+      return !secrets.locked;
+    },
     protection: () => "key-file" as const,
     onRefused: () => () => {},
     encrypt(text: string) {

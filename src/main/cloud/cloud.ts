@@ -34,7 +34,7 @@ export interface CloudParts {
   dataDir: string;
   clock: Clock;
   log: Log;
-  secrets: Pick<SecretStore, "encrypt" | "decrypt" | "isLocked">;
+  secrets: Pick<SecretStore, "encrypt" | "decrypt" | "isLocked" | "unlockQuietly">;
   desktop: { app: Pick<DesktopApp, "os" | "version">; shell: Pick<Shell, "openExternal"> };
 }
 
@@ -91,6 +91,7 @@ export function createCloud(parts: CloudParts): Cloud {
     account: {
       currentUser: session.currentUser,
       async isSignedIn() {
+        if (session.isLocked()) return true;
         const valid = await within(clock, RENEWAL_WAIT_MS, session.getValidSession(), "still renewing");
         return valid !== null && session.isAuthenticated();
       },

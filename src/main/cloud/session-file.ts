@@ -23,11 +23,13 @@ export interface SessionFile {
   /** Returns whether it is on disk. */
   persist(session: AuthSession): boolean;
   clear(): void;
+  /** Waits for a secret store that is slow, or asks its user. */
+  unlock(): Promise<unknown>;
 }
 
 export interface SessionFileParts {
   dataDir: string;
-  secrets: Pick<SecretStore, "encrypt" | "decrypt" | "isLocked">;
+  secrets: Pick<SecretStore, "encrypt" | "decrypt" | "isLocked" | "unlockQuietly">;
   log: Log;
 }
 
@@ -68,6 +70,8 @@ export function openSessionFile({ dataDir, secrets, log }: SessionFileParts): Se
         return false;
       }
     },
+
+    unlock: secrets.unlockQuietly,
 
     clear() {
       // In place, which works in a folder that refuses the removal: an empty record signs nobody in.

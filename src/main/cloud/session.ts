@@ -13,7 +13,10 @@ const RENEW_BEFORE_MS = 60_000;
 const DEFAULT_LIFE_S = 3600;
 
 export interface SessionKeeper {
-  /** Renewed first when it is due. A cloud out of reach leaves it as it is: being offline signs nobody out. */
+  /**
+   * Renewed first when it is due. A cloud out of reach leaves it as it is: being offline signs nobody out. It waits for a
+   * slow secret store, and is null while that is locked.
+   */
   getValidSession(): Promise<AuthSession | null>;
   /** Null when it is due for renewal. */
   freshSession(): AuthSession | null;
@@ -22,6 +25,8 @@ export interface SessionKeeper {
   /** These two don't look at the expiry. */
   isAuthenticated(): boolean;
   currentUser(): AccountUser | null;
+  /** Somebody is signed in, and the tokens can be had once the system's secret store is open. */
+  isLocked(): boolean;
   /** Changes when a session begins or ends, and not with a renewal. */
   sessionNumber(): number;
   /** Takes nothing over from the session before, which may have been someone else's. */
@@ -59,7 +64,12 @@ export function createSessionKeeper(parts: {
     return held?.accessToken && clock.now() < held.expires_at - RENEW_BEFORE_MS ? held : null;
   }
 
+  function isLocked(): boolean {
+    return current()?.accessToken === "";
+  }
+
   async function getValidSession(): Promise<AuthSession | null> {
+    if (isLocked()) await file.unlock();
     return freshSession() ?? refreshSession();
   }
 
@@ -109,6 +119,7 @@ export function createSessionKeeper(parts: {
     refreshSession,
     isAuthenticated: () => current() !== null,
     currentUser: () => current()?.user ?? null,
+    isLocked,
     sessionNumber: () => number,
     begin(tokens) {
       // Should the write fail, the next launch must find nobody rather than the account before.

@@ -37,7 +37,7 @@ export async function syncUsage(parts: UsageSyncParts): Promise<boolean> {
   const number = session.sessionNumber();
   const isStillWanted = () => session.sessionNumber() === number && !parts.isBeingDeleted();
   const first = parts.isBeingDeleted() ? null : await session.getValidSession();
-  if (!first) return false;
+  if (!first) return session.isLocked();
   const days = await readDays(parts);
 
   async function isRefused(as: AuthSession): Promise<boolean> {
