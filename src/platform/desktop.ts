@@ -397,6 +397,11 @@ export interface Screen {
   cursor(): Promise<Point | null>;
   /** All that a display shows, as a PNG in its own pixels. Rejects where the system can't take one. */
   picture(display: Display): Promise<Uint8Array>;
+  /**
+   * The user picks a part of the screen in a box of the desktop's own. Answers the file of the picture, which stays the
+   * user's, or null once they cancel. Rejects where the desktop has no such box.
+   */
+  pickPicture(): Promise<string | null>;
   readonly onChange: Listen<[change: "added" | "removed" | "changed", display: Display]>;
 }
 

@@ -15,6 +15,8 @@ import { turnedClock } from "../../../test/clock.ts";
 import { scratchFolder } from "../../../test/folders.ts";
 import { until } from "../../../test/until.ts";
 import { keptFilesIn } from "../../common/rules/composer/attachment-kinds.ts";
+import { hostIn } from "../base/host.fixture.ts";
+import { callsFrom } from "../base/page-calls.fixture.ts";
 import { agentsFor, given, untilStopped } from "../turns/agents.fixture.ts";
 import { createDropFolder } from "./drop-folder.ts";
 import { imageBlocks } from "./image-blocks.ts";
@@ -149,4 +151,29 @@ test("pictures reach a turn and a joined message, and the Planner may read what 
   const { sendOptions, joined, options } = engine.last;
   assert.deepEqual([sendOptions.images?.length, joined[0]?.images?.length], [1, 1]);
   assert.deepEqual(options.extraDirs, [dirname(dirname(paste.path))]);
+});
+
+test("under Wayland the desktop's own box takes the screenshot, also where a program for the X server is there", async (t) => {
+  const folder = scratchFolder(t);
+  const [picked, program] = [join(folder, "Screenshot.png"), join(folder, "scrot")];
+  writeFileSync(picked, "what is on the screen");
+  writeFileSync(program, '#!/bin/sh\necho black > "$2"', { mode: 0o755 });
+  const answers = [async () => picked, async () => null, () => Promise.reject(new Error("No such box"))];
+  const host = hostIn(folder, {
+    os: "linux",
+    env: { WAYLAND_DISPLAY: "wayland-0" },
+    desktop: { screen: { pickPicture: () => answers.shift()!() } },
+  });
+  const shell = { resolveExecutable: (name: string) => (name === "scrot" ? program : "") };
+  const domain = createAttachments(host, { shell, chats: { readChat: () => null } });
+  const { request } = callsFrom("dashboard", (registry) => domain.operations?.(registry));
+  const capture = () => request("zpAgent.captureScreenshot");
+
+  const { path } = (await capture()) as { path: string };
+  assert.equal(readFileSync(path, "utf8"), "what is on the screen");
+  assert.deepEqual(await capture(), { ok: false, canceled: true });
+  assert.deepEqual(await capture(), {
+    ok: false,
+    error: "Screenshots are not available on this computer yet.",
+  });
 });

@@ -1,6 +1,6 @@
 /** The files that go with a message: picking, saving and capturing them, and handing pictures to the model. */
 import { existsSync } from "node:fs";
-import { stat, writeFile } from "node:fs/promises";
+import { copyFile, stat, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { zpAgent } from "../../common/contract/agents.ts";
 import type { Answer, Cancelable } from "../../common/contract/answers.ts";
@@ -18,7 +18,7 @@ import { holdsPath } from "../../common/rules/projects/folder-path.ts";
 import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
 import { type PageRegistry, refusalOf } from "../base/page-registry.ts";
-import { runProgram } from "../base/run-program.ts";
+import { type Program, runProgram } from "../base/run-program.ts";
 import type { Chats } from "../chats/index.ts";
 import { type AgentShell, isReadOnly } from "../clis/index.ts";
 import type { TurnParticipant } from "../turns/index.ts";
@@ -79,17 +79,29 @@ export function createAttachments(
   }
 
   async function captureScreenshot(): Promise<Cancelable<{ path: string }>> {
-    const program = captureProgram(host.os, shell.resolveExecutable);
-    if (!program) return { ok: false, error: "Screenshots are not available on this computer yet." };
     const path = await kept.newPath(FILES_FOLDER, "screenshot.png");
     const wasVisible = mainWindow.window()?.isVisible();
+    const program = captureProgram(host.os, env, shell.resolveExecutable);
+    const isTaken = await (program ? captureWith(program, path) : copyPicked(path));
+    if (wasVisible)
+      void mainWindow.openDashboard(undefined, { userAsked: true, reason: "screenshot-restore" });
+    return isTaken && existsSync(path) ? { ok: true, path } : CANCELED;
+  }
+
+  async function captureWith(program: Program, path: string): Promise<boolean> {
     const { ok } = await runProgram(
       { ...program, args: [...program.args, path], env },
       { timeoutMs: CAPTURE_TIMEOUT_MS, signal: quitting.signal },
     );
-    if (wasVisible)
-      void mainWindow.openDashboard(undefined, { userAsked: true, reason: "screenshot-restore" });
-    return ok && existsSync(path) ? { ok: true, path } : CANCELED;
+    return ok;
+  }
+
+  async function copyPicked(path: string): Promise<boolean> {
+    const picked = await desktop.screen.pickPicture().catch(() => {
+      throw new Error("Screenshots are not available on this computer yet.");
+    });
+    if (picked) await copyFile(picked, path);
+    return picked !== null;
   }
 
   /** Only a single picture is ever opened to the page, whatever a chat's file names. */

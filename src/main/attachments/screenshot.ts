@@ -1,4 +1,4 @@
-/** The user picks a part of the screen with the system's own program. */
+/** The program with which the user picks a part of the screen. */
 
 import type { Os } from "../../platform/desktop.ts";
 import type { Program } from "../base/run-program.ts";
@@ -13,9 +13,14 @@ const LINUX_PROGRAMS = {
 };
 
 /** `find` answers a program's path, or nothing when it is not installed. */
-export function captureProgram(os: Os, find: (name: string) => string): Program | undefined {
+export function captureProgram(
+  os: Os,
+  env: NodeJS.ProcessEnv,
+  find: (name: string) => string,
+): Program | undefined {
   if (os === "darwin") return { command: "/usr/sbin/screencapture", args: ["-i", "-x"] };
-  if (os !== "linux") return undefined;
+  // Most of them read the X server, which under Wayland has only a black picture.
+  if (os !== "linux" || env.WAYLAND_DISPLAY) return undefined;
   return Object.entries(LINUX_PROGRAMS)
     .map(([name, args]) => ({ command: find(name), args }))
     .find(({ command }) => command);

@@ -23,7 +23,7 @@ export function createScreen(
   displays: () => Display[],
   onChange: Screen["onChange"],
   cursor: Screen["cursor"],
-): Omit<Screen, "picture"> {
+): Omit<Screen, "picture" | "pickPicture"> {
   const distance = (display: Display, { x, y }: Point) => {
     const { bounds } = display;
     const dx = Math.max(bounds.x - x, 0, x - (bounds.x + bounds.width));

@@ -404,6 +404,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
         const { screenPicture } = await import("../system/screen-picture.ts");
         return screenPicture(os, bounds, host.running().profile);
       },
+      pickPicture: around.pickPicture,
     },
     power: { ...createPower(host.onServiceEvent.listen), ...around.power },
     sound: around.sound,

@@ -8,7 +8,16 @@ import type { Bus } from "../dbus/connection.ts";
 import type { LastingBus } from "../dbus/lasting-bus.ts";
 import type { Notify } from "../dbus/services.ts";
 import type { TrayItem } from "../dbus/tray.ts";
-import type { Notifications, Os, Point, Power, Sound, SystemNotification, Trays } from "../desktop.ts";
+import type {
+  Notifications,
+  Os,
+  Point,
+  Power,
+  Screen,
+  Sound,
+  SystemNotification,
+  Trays,
+} from "../desktop.ts";
 import { Signal } from "../signal.ts";
 import type { LoginItem } from "../system/login-item.ts";
 import { acceleratorPattern } from "./accelerators.ts";
@@ -34,6 +43,7 @@ export interface Surroundings {
   readonly sound: Sound;
   readonly loginItem: LoginItem;
   cursor(): Promise<Point | null>;
+  readonly pickPicture: Screen["pickPicture"];
   close(): void;
 }
 
@@ -102,6 +112,12 @@ export function createSurroundings(
     return found ? toPoints({ x: found.rootX, y: found.rootY }) : null;
   }
 
+  async function pickPicture(): Promise<string | null> {
+    const found = await bus();
+    if (!found) throw new Error("This desktop has no box for pictures of the screen.");
+    return (await import("../dbus/services.ts")).pickScreenshot(found);
+  }
+
   const notifiers = new WeakMap<Bus, Notify>();
   async function notifier(): Promise<Notify | undefined> {
     const found = await bus();
@@ -160,6 +176,7 @@ export function createSurroundings(
   return {
     tray,
     cursor,
+    pickPicture,
     globalKeys: createGlobalKeys(os, inputServer),
     notifications: {
       isSupported: () => true,

@@ -23,13 +23,15 @@ export interface ServedInterface {
 }
 
 export interface Bus {
+  /** By which others on the bus know this connection, such as ":1.42". */
+  readonly name: string;
   /** Rejects with the bus's error, and when no answer comes. */
   call(to: BusObject, member: string, signature?: string, body?: Body): Promise<Body>;
-  /** Hears a signal, from whichever program. */
+  /** Hears a signal, from whichever program. The answer ends the subscription. */
   onSignal(
-    from: { interface: string; member: string; arg0?: string },
+    from: { interface: string; member: string; path?: string; arg0?: string },
     listener: (...body: Body) => void,
-  ): void;
+  ): () => void;
   /** Each path has one interface. */
   serve(path: string, served: ServedInterface): void;
   emit(path: string, name: string, member: string, signature: string, body: Body): void;
@@ -72,8 +74,8 @@ export async function connectToBus(address: string): Promise<Bus | null> {
   const stream = connect(path).unref();
   const bus = wrap(library.createConnection({ stream, authMethods: ["EXTERNAL"] }), stream);
   try {
-    await bus.call(THE_BUS, "Hello");
-    return bus;
+    const [name] = await bus.call(THE_BUS, "Hello");
+    return { ...bus, name };
   } catch {
     bus.close();
     return null;
@@ -86,7 +88,7 @@ function socketOf(address: string): string | null {
   return kind ? `${kind === "abstract" ? "\0" : ""}${Buffer.from(path, "latin1")}` : null;
 }
 
-function wrap(wire: Wire, stream: Socket): Bus {
+function wrap(wire: Wire, stream: Socket): Omit<Bus, "name"> {
   const signals = new Signal<[Message]>();
   const waiting = new Map<number, (answer: Message) => void>();
   const objects = new Map<string, ServedInterface>();
@@ -144,11 +146,18 @@ function wrap(wire: Wire, stream: Socket): Bus {
     call,
     onSignal(from, listener) {
       const rule = Object.entries({ type: "signal", ...from }).map(([key, value]) => `${key}='${value}'`);
-      call(THE_BUS, "AddMatch", "s", [rule.join(",")]).catch(() => {});
-      signals.listen(({ member, body = [], ...signal }) => {
-        const isAbout = from.arg0 === undefined || from.arg0 === body[0];
-        if (signal.interface === from.interface && member === from.member && isAbout) listener(...body);
+      const match = (how: "AddMatch" | "RemoveMatch") =>
+        void call(THE_BUS, how, "s", [rule.join(",")]).catch(() => {});
+      match("AddMatch");
+      const stop = signals.listen(({ member, path, body = [], ...signal }) => {
+        const found = { interface: signal.interface, member, path, arg0: body[0] };
+        const keys = Object.keys(from) as (keyof typeof from)[];
+        if (keys.every((key) => found[key] === from[key])) listener(...body);
       });
+      return () => {
+        stop();
+        match("RemoveMatch");
+      };
     },
     serve: (path, served) => void objects.set(path, served),
     emit: (path, name, member, signature, body) =>

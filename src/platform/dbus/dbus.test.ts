@@ -3,7 +3,7 @@ import { type TestContext, test } from "node:test";
 import { lacks, openOwnBus } from "../../../test/own-display.ts";
 import { until } from "../../../test/until.ts";
 import { connectToBus, THE_BUS } from "./connection.ts";
-import { createNotifier } from "./services.ts";
+import { createNotifier, pickScreenshot } from "./services.ts";
 import { openTray } from "./tray.fixture.ts";
 import { serveTrayItem } from "./tray.ts";
 
@@ -79,4 +79,39 @@ test("a notification's words are never markup, and each click reaches its own no
   server.emit(path, name, "ActionInvoked", "us", [1, "default"]);
   await until(() => did.length === 2);
   assert.deepEqual([bodies[0], did], ['&lt;img src="x"&gt;', ["undo", "first"]]);
+});
+
+test("a screenshot is the file that the desktop names for this request, or none after a cancel", {
+  skip,
+}, async (t) => {
+  const { daemon, bus } = await onOwnBus(t);
+  await assert.rejects(pickScreenshot(bus), "nobody takes screenshots yet");
+
+  const path = "/org/freedesktop/portal/desktop";
+  const desktop = await until(() => connectToBus(daemon.address), "the bus");
+  const answers: [number, unknown[]][] = [
+    [0, [["uri", ["s", "file:///home/ada/Bilder/Foto%20%C3%BC.png"]]]],
+    [1, []],
+  ];
+  const answer = (request: string, body: unknown[]) =>
+    desktop.emit(request, "org.freedesktop.portal.Request", "Response", "ua{sv}", body);
+  desktop.serve(path, {
+    properties: {},
+    methods: {
+      Screenshot: [
+        "o",
+        (_, [[, [, [token]]]]) => {
+          const request = `${path}/request/${bus.name.slice(1).replace(".", "_")}/${token}`;
+          answer(`${request}_of_another`, [1, []]);
+          answer(request, answers.shift()!);
+          return [request];
+        },
+      ],
+    },
+  });
+  await desktop.call(THE_BUS, "RequestName", "su", ["org.freedesktop.portal.Desktop", 0]);
+  assert.deepEqual(
+    [await pickScreenshot(bus), await pickScreenshot(bus)],
+    ["/home/ada/Bilder/Foto ü.png", null],
+  );
 });

@@ -1,4 +1,6 @@
-/** What other programs of a Linux session do for the app: show notifications, and keep the display on. */
+/** What other programs of a Linux session do for the app: show notifications, keep the display on, take a picture of it. */
+import { randomUUID } from "node:crypto";
+import { fileURLToPath } from "node:url";
 import type { SystemNotification } from "../desktop.ts";
 import type { Bus, BusObject } from "./connection.ts";
 
@@ -13,7 +15,13 @@ const SCREEN_SAVER: BusObject = {
   path: "/org/freedesktop/ScreenSaver",
   interface: "org.freedesktop.ScreenSaver",
 };
+const SCREENSHOTS: BusObject = {
+  destination: "org.freedesktop.portal.Desktop",
+  path: "/org/freedesktop/portal/desktop",
+  interface: "org.freedesktop.portal.Screenshot",
+};
 const SERVERS_CHOICE = -1;
+const LONGEST_PICK_MS = 5 * 60_000;
 
 /** Rejects where no program shows notifications. */
 export type Notify = (notification: SystemNotification, onClick: () => void) => Promise<void>;
@@ -51,4 +59,38 @@ function escapeMarkup(text: string): string {
 export async function keepDisplayOn(bus: Bus, reason: string): Promise<() => void> {
   const [cookie] = await bus.call(SCREEN_SAVER, "Inhibit", "ss", [APP_NAME, reason]);
   return () => void bus.call(SCREEN_SAVER, "UnInhibit", "u", [cookie]).catch(() => {});
+}
+
+/**
+ * The user picks a part of the screen in the desktop's own box. Null once they cancel. The file that comes back is theirs,
+ * among their pictures. Rejects where the desktop has no such box.
+ */
+export async function pickScreenshot(bus: Bus): Promise<string | null> {
+  const token = `tamsel_${randomUUID().slice(0, 8)}`;
+  const asker = bus.name.slice(1).replaceAll(".", "_");
+  const from = {
+    path: `${SCREENSHOTS.path}/request/${asker}/${token}`,
+    interface: "org.freedesktop.portal.Request",
+    member: "Response",
+  };
+  const { promise: answer, resolve } = Promise.withResolvers<string | null>();
+  const stop = bus.onSignal(from, (_, results: [name: string, value: [type: unknown, [string]]][]) => {
+    // There is none after a cancel.
+    const [, [address] = [null]] = results.find(([name]) => name === "uri")?.[1] ?? [];
+    resolve(address);
+  });
+  const limit = setTimeout(resolve, LONGEST_PICK_MS, null);
+  void bus.closed.then(() => resolve(null));
+  try {
+    const options = [
+      ["handle_token", ["s", token]],
+      ["interactive", ["b", true]],
+    ];
+    await bus.call(SCREENSHOTS, "Screenshot", "sa{sv}", ["", options]);
+    const address = await answer;
+    return address && fileURLToPath(address);
+  } finally {
+    clearTimeout(limit);
+    stop();
+  }
 }
