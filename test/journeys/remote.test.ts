@@ -25,7 +25,7 @@ test("a project is shared from the window, written to from another browser, and 
   await visitor.reads(".remote-state", "1 browser connected");
   await visitor.choose("Stop sharing");
   await visitor.reads(".remote-state", "Not sharing");
-  await assert.rejects(fetch(link));
+  await phone.sees("Remote session ended. Open a new link from your computer.");
 });
 
 test("a developer's prototype window opens on the agents without a sign-in, and ends the app with it", async (t) => {

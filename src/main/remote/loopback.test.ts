@@ -38,13 +38,14 @@ function callsTo(url: string) {
       headers: own,
       body: { token },
     });
-    const [cookie = ""] = String(headers["set-cookie"] ?? "").split(";");
-    return { status, headers: { ...own, cookie, "x-tamsel-csrf": String(json.csrf) } };
+    // It would go to every port of this computer.
+    assert.equal(headers["set-cookie"], undefined);
+    return { status, headers: { ...own, "x-tamsel-session": String(json.session) } };
   }
   return { call, own, pair, origin };
 }
 
-test("only a paired browser on the server's own page gets in, and each command needs its token", async (t) => {
+test("only a page that was paired gets in, and a command only from the server's own page", async (t) => {
   const { app, start, ask } = await openRemote(t);
   await app.newChat();
   const { url = "" } = await start();
@@ -58,22 +59,22 @@ test("only a paired browser on the server's own page gets in, and each command n
   const requestId = "create-00000000000";
   const create = { requestId, action: "create", settings: { coderChoiceId: OPUS } };
   const command = { method: "POST", path: "/api/command", headers: paired.headers, body: create };
-  const { cookie } = paired.headers;
+  const { headers } = paired;
   const refused: [why: string, call: Call, status: number][] = [
-    ["no cookie", { path: "/api/state" }, 401],
-    ["another host", { path: "/", headers: { host: `localhost:${new URL(origin).port}` } }, 403],
+    ["no key", { path: "/api/state" }, 401],
     [
-      "a page of another site",
-      { ...command, headers: { ...paired.headers, origin: "http://evil.example" } },
-      403,
+      "a key in a cookie",
+      { path: "/api/state", headers: { cookie: `x=${headers["x-tamsel-session"]}` } },
+      401,
     ],
-    ["a form", { ...command, headers: { ...paired.headers, "content-type": "text/plain" } }, 415],
-    ["a cookie alone", { ...command, headers: { ...own, cookie } }, 403],
-    ["another session's token", { ...command, headers: { ...second.headers, cookie } }, 403],
+    ["another host", { path: "/", headers: { host: `localhost:${new URL(origin).port}` } }, 403],
+    ["a page of another site", { ...command, headers: { ...headers, origin: "http://evil.example" } }, 403],
+    ["a form", { ...command, headers: { ...headers, "content-type": "text/plain" } }, 415],
+    ["a command without a key", { ...command, headers: own }, 401],
     ["too much", { ...command, body: "x".repeat(40_000) }, 413],
     ["no JSON", { ...command, body: "x" }, 400],
-    ["no such route", { path: "/api/anything", headers: { cookie } }, 404],
-    ["no such file", { path: "/../package.json", headers: { cookie } }, 404],
+    ["no such route", { path: "/api/anything", headers }, 404],
+    ["no such file", { path: "/../package.json", headers }, 404],
     ["no such method", { method: "PUT", path: "/" }, 404],
   ];
   for (const [why, each, status] of refused) assert.equal((await call(each)).status, status, why);
@@ -82,7 +83,7 @@ test("only a paired browser on the server's own page gets in, and each command n
   assert.equal((await call(command)).status, 202);
   assert.equal((await call(command)).status, 202, "sent again after a lost answer");
   assert.equal((await app.list()).length, 2);
-  const outcome = { path: `/api/request?id=${requestId}`, headers: { cookie } };
+  const outcome = { path: `/api/request?id=${requestId}`, headers };
   await until(async () => (await call(outcome)).json.state === "done");
   assert.equal(
     (await call({ ...outcome, headers: second.headers })).status,
@@ -91,9 +92,8 @@ test("only a paired browser on the server's own page gets in, and each command n
   );
 
   await ask("stop");
-  await assert.rejects(call({ path: "/" }), "no port is open");
   const again = callsTo(String((await start()).url));
-  assert.equal((await again.call({ path: "/api/state", headers: { cookie } })).status, 401);
+  assert.equal((await again.call({ path: "/api/state", headers })).status, 401);
 });
 
 test("the phone page has its typefaces", async (t) => {
@@ -185,7 +185,13 @@ test("a link lasts five minutes, and sharing ends by itself after two hours", as
   assert.equal((await call({ path: "/api/state", headers })).status, 200);
   await clock.turn(115 * 60_000);
   assert.equal((await ask("status")).state, "off");
-  await assert.rejects(call({ path: "/api/state", headers }));
+  const last = await call({ path: "/api/state", headers });
+  assert.deepEqual(
+    [last.status, last.json.error],
+    [401, "Remote session ended. Open a new link from your computer."],
+  );
+  await clock.turn(65_000);
+  await assert.rejects(call({ path: "/api/state", headers }), "no port is open");
 });
 
 test("a computer that slept through the two hours ends sharing as it wakes", async (t) => {

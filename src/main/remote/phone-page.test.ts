@@ -105,7 +105,8 @@ test("a phone that loses its connection keeps what was written, and sends it onc
   await until(() => phone.run("document.querySelector('textarea').value === 'A thought'"));
 
   await ask("stop");
-  await phone.sees("Connection interrupted");
+  await phone.sees("Remote session ended. Open a new link from your computer.");
+  await phone.picture("phone-ended");
   const { url: another = "" } = await start();
   await phone.open(another);
   await phone.sees("Cart", ".phone-chat");

@@ -1,9 +1,12 @@
 /** Requests to the computer that serves this page. */
 import type { PhoneState } from "../../common/contract/records/remote.ts";
 import { fieldsOf, textOf } from "../../common/rules/loose-json.ts";
+import { keep, readKept } from "./storage.ts";
 
 /** On a connection that was lost without a word, the browser itself would wait for minutes. */
 const ANSWER_MS = 30_000;
+
+const SESSION_KEY = "tamsel-remote-session";
 
 export class RequestFailed extends Error {
   /** 0 when no answer came, so that nobody knows whether the request arrived. */
@@ -18,12 +21,16 @@ export class RequestFailed extends Error {
 export type Connection = ReturnType<typeof createConnection>;
 
 export function createConnection() {
-  /** Shows that a command comes from this page, and not from another one that the browser has open. */
-  let csrf = "";
+  /** Opens the computer's agents to this page. The browser keeps it for this tab and this port, unlike a cookie. */
+  let session = readKept(sessionStorage, SESSION_KEY);
 
   async function ask<Answer>(path: string, options: RequestInit = {}): Promise<Answer> {
     // A developer's tunnel would otherwise answer with a page of its own.
-    const headers = { "ngrok-skip-browser-warning": "true", ...options.headers };
+    const headers = {
+      "ngrok-skip-browser-warning": "true",
+      "x-tamsel-session": session,
+      ...options.headers,
+    };
     const signal = AbortSignal.timeout(ANSWER_MS);
     const response = await fetch(path, { ...options, headers, signal }).catch((error: Error) => {
       throw new RequestFailed(error.message);
@@ -38,7 +45,7 @@ export function createConnection() {
   const post = <Answer>(path: string, body: object) =>
     ask<Answer>(path, {
       method: "POST",
-      headers: { "content-type": "application/json", "x-tamsel-csrf": csrf },
+      headers: { "content-type": "application/json" },
       body: JSON.stringify(body),
     });
 
@@ -46,13 +53,12 @@ export function createConnection() {
     ask,
     post,
     async pair(token: string): Promise<void> {
-      csrf = (await post<{ csrf: string }>("/api/pair", { token })).csrf;
+      session = (await post<{ session: string }>("/api/pair", { token })).session;
+      keep(sessionStorage, SESSION_KEY, session);
     },
-    async readState(chat: string, place: string): Promise<PhoneState> {
+    readState(chat: string, place: string): Promise<PhoneState> {
       const query = new URLSearchParams({ ...(chat && { chat }), ...(place && { place }) });
-      const state = await ask<PhoneState & { csrf: string }>(`/api/state?${query}`);
-      csrf = state.csrf;
-      return state;
+      return ask<PhoneState>(`/api/state?${query}`);
     },
   };
 }

@@ -13,10 +13,12 @@ import type { Analytics } from "../../base/analytics.ts";
 import type { Clock } from "../../base/clock.ts";
 import type { PhoneRequests } from "../phone/phone-requests.ts";
 import { LOCAL_HISTORY_CHARS } from "../phone/public-chat.ts";
-import { RemoteRefusal, sharingEnded } from "../refusal.ts";
-import { createPairing, type PhoneSession, SESSION_TTL } from "./pairing.ts";
+import { RemoteRefusal } from "../refusal.ts";
+import { createPairing, type PhoneSession } from "./pairing.ts";
 
 const LONGEST_BODY = 32_768;
+/** A page in a tab that nobody looks at asks once a minute. */
+const FAREWELL_MS = 65_000;
 
 /** What the page is made of, as the build leaves it. */
 const FILES: Record<string, { file: string; type: string }> = {
@@ -52,7 +54,8 @@ export interface LoopbackTransport {
   pairing(): Pick<RemotePairing, "url">;
   /** Makes a new link, and ends the one before. */
   renew(): void;
-  close(): Promise<void>;
+  /** For a minute more it tells the pages that are open that sharing has ended, and nothing else. */
+  close(): void;
 }
 
 interface Reply {
@@ -76,7 +79,6 @@ export async function openLoopbackTransport(parts: LoopbackParts): Promise<Loopb
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     try {
-      if (ended.aborted) throw new RemoteRefusal("Remote access is disabled.", 503);
       if (request.headers.host !== host) throw new RemoteRefusal("Host is not allowed.", 403);
       const { pathname, searchParams } = new URL(request.url ?? "/", origin);
       const file = request.method === "GET" && FILES[pathname];
@@ -90,7 +92,9 @@ export async function openLoopbackTransport(parts: LoopbackParts): Promise<Loopb
         const content = written.replaceAll("your Mac", `your ${computer}`);
         response.writeHead(200, { ...HEADERS, "content-type": file.type }).end(content);
       } else send(response, await route(request, pathname, searchParams));
-    } catch (error) {
+    } catch (fault) {
+      // Whatever still waited when sharing ended has failed of that.
+      const error = ended.aborted ? sessionEnded() : fault;
       const known = error instanceof RemoteRefusal;
       const message = known
         ? error.message
@@ -101,6 +105,7 @@ export async function openLoopbackTransport(parts: LoopbackParts): Promise<Loopb
   }
 
   async function route(request: IncomingMessage, path: string, query: URLSearchParams): Promise<Reply> {
+    if (ended.aborted) throw sessionEnded();
     const called = `${request.method} ${path}`;
     if (called === "POST /api/pair") {
       checkOrigin(request);
@@ -113,7 +118,7 @@ export async function openLoopbackTransport(parts: LoopbackParts): Promise<Loopb
       const place = query.get("place") || query.get("workspace");
       const state = await requests.stateFor(query.get("chat") ?? "", LOCAL_HISTORY_CHARS, place);
       checkCurrent(request, session);
-      return { json: { ok: true, csrf: session.csrf, ...state } };
+      return { json: { ok: true, ...state } };
     }
     if (called === "GET /api/request") {
       const outcome = requests.outcomeOf(session.id, query.get("id") ?? "");
@@ -122,8 +127,6 @@ export async function openLoopbackTransport(parts: LoopbackParts): Promise<Loopb
     }
     if (called === "POST /api/command") {
       checkOrigin(request);
-      if (request.headers["x-tamsel-csrf"] !== session.csrf)
-        throw new RemoteRefusal("Request is not authorized.", 403);
       const command = await bodyOf(request);
       checkCurrent(request, session);
       await requests.command(session.id, command);
@@ -133,30 +136,32 @@ export async function openLoopbackTransport(parts: LoopbackParts): Promise<Loopb
   }
 
   function pair({ token }: Fields): Reply {
-    if (ended.aborted) throw sharingEnded();
-    const paired = pairing.pair(token);
-    if (!paired)
+    if (ended.aborted) throw sessionEnded();
+    const session = pairing.pair(token);
+    if (!session)
       throw new RemoteRefusal(
         `This link expired or was already used. Make a new one on your ${computer}.`,
         401,
       );
     track("remote_pairing_requested", { browser_category: "other" });
     track("remote_session_connected", { browser_category: "other" });
-    const cookie = `tamsel_remote=${paired.cookie}; HttpOnly; SameSite=Strict; Path=/; Max-Age=${SESSION_TTL / 1000}`;
-    return { json: { ok: true, csrf: paired.session.csrf }, headers: { "set-cookie": cookie } };
+    return { json: { ok: true, session } };
   }
 
+  /** The page sends its key with each call. As a cookie it would go to every port of this computer, whosever that is. */
   function sessionOf({ headers }: IncomingMessage): PhoneSession {
-    const [, cookie] = /(?:^|;\s*)tamsel_remote=([\w-]+)/.exec(headers.cookie ?? "") ?? [];
-    const session = cookie && pairing.sessionOf(cookie);
-    if (!session)
-      throw new RemoteRefusal(`Remote session ended. Open a new link from your ${computer}.`, 401);
+    const key = headers["x-tamsel-session"];
+    const session = typeof key === "string" && pairing.sessionOf(key);
+    if (!session) throw sessionEnded();
     return session;
   }
 
+  const sessionEnded = () =>
+    new RemoteRefusal(`Remote session ended. Open a new link from your ${computer}.`, 401);
+
   /** Sharing or the session may have ended while the request waited. */
   function checkCurrent(request: IncomingMessage, session: PhoneSession): void {
-    if (ended.aborted || sessionOf(request) !== session) throw sharingEnded();
+    if (ended.aborted || sessionOf(request) !== session) throw sessionEnded();
   }
 
   function checkOrigin({ headers }: IncomingMessage): void {
@@ -192,10 +197,13 @@ export async function openLoopbackTransport(parts: LoopbackParts): Promise<Loopb
       const secret = pairing.secret();
       return secret ? { url: `${origin}/#pair=${secret}` } : {};
     },
-    async close() {
-      server.closeAllConnections();
-      server.close();
-      await once(server, "close");
+    close() {
+      server.unref();
+      const stop = clock.every(FAREWELL_MS, () => {
+        stop();
+        server.closeAllConnections();
+        server.close();
+      });
     },
   };
 }

@@ -3,14 +3,12 @@ import { createHash, randomBytes, timingSafeEqual } from "node:crypto";
 import type { Clock } from "../../base/clock.ts";
 
 const PAIR_TTL = 5 * 60_000;
-export const SESSION_TTL = 2 * 3_600_000;
+const SESSION_TTL = 2 * 3_600_000;
 const SECRET_CHARS = 43;
 
 export interface PhoneSession {
-  /** The digest of its cookie, by which its commands are known too. */
+  /** The digest of its key, by which its commands are known too. */
   id: string;
-  /** Sent with every command: a cookie alone would also go along with a request that another site makes. */
-  csrf: string;
   expires: number;
 }
 
@@ -31,19 +29,19 @@ export function createPairing(clock: Clock) {
     /** When the last link ends, used or not. */
     expires: () => expires,
 
-    /** A new session with the cookie that opens it. Null for a wrong, used or expired secret. */
-    pair(token: unknown): { cookie: string; session: PhoneSession } | null {
+    /** The key of a new session. Null for a wrong, used or expired secret. */
+    pair(token: unknown): string | null {
       const offered = current();
       if (typeof token !== "string" || token.length !== SECRET_CHARS || !offered) return null;
       if (!timingSafeEqual(digest(token), digest(offered.secret))) return null;
       code = null;
-      const cookie = newSecret();
-      const session = { id: idOf(cookie), csrf: newSecret(), expires: clock.now() + SESSION_TTL };
+      const key = newSecret();
+      const session = { id: idOf(key), expires: clock.now() + SESSION_TTL };
       sessions.set(session.id, session);
-      return { cookie, session };
+      return key;
     },
-    sessionOf(cookie: string): PhoneSession | null {
-      const session = sessions.get(idOf(cookie));
+    sessionOf(key: string): PhoneSession | null {
+      const session = sessions.get(idOf(key));
       return session && session.expires > clock.now() ? session : null;
     },
     count(): number {
@@ -55,4 +53,4 @@ export function createPairing(clock: Clock) {
 
 const newSecret = () => randomBytes(32).toString("base64url");
 const digest = (text: string) => createHash("sha256").update(text).digest();
-const idOf = (cookie: string) => digest(cookie).toString("hex");
+const idOf = (key: string) => digest(key).toString("hex");
