@@ -1,4 +1,5 @@
 import type { Answer, Done } from "./answers.ts";
+import type { LoginAddress } from "./clis.ts";
 import { bridgeObject, given, lasting, packed, push, request, signal } from "./operations.ts";
 import type { AccountUser, AuthStatus, NotificationSettings, PermissionStatus } from "./records/app.ts";
 import type {
@@ -6,6 +7,7 @@ import type {
   AgentProfile,
   AgentStatus,
   InstallState,
+  LoginStatus,
   SignInOutput,
   SignInProvider,
 } from "./records/clis.ts";
@@ -43,6 +45,8 @@ export const zp = bridgeObject("zp", ["onboarding"], {
   agentStatus: packed((payload?: { fresh?: unknown }) => ({
     fresh: payload?.fresh === true,
   })).answers<Answer<{ agents: AgentStatus[] }>>(),
+  /** For a login whose CLI was too slow for `agentStatus`. */
+  agentLoginStatus: request<[payload: LoginAddress], Answer<{ login: LoginStatus }>>(),
   agentProfileAdd: request<[payload: { cli: AgentCli; label?: string }], Answer<{ profile: AgentProfile }>>(),
   agentProfileRemove: request<[payload: { cli: AgentCli; id: string }], Answer<{ profile: AgentProfile }>>(),
   agentLogin: request<[payload: { cli: AgentCli; profileId: string; provider?: string }], Done>(),

@@ -7,7 +7,7 @@ import { one } from "../design/page.fixture.ts";
 import { agentsWith, installState, login } from "../shared/clis/agent-setup.fixture.ts";
 import { openSetupScreen } from "./setup-screen.ts";
 
-async function open(agents: AgentStatus[] | null) {
+async function open(agents: AgentStatus[] | null, more = {}) {
   const asked: unknown[] = [];
   let push = (_state: InstallState) => {};
   const zp = {
@@ -18,6 +18,7 @@ async function open(agents: AgentStatus[] | null) {
     onAgentInstallState(listener: typeof push) {
       push = listener;
     },
+    ...more,
   };
   Object.assign(window, { zp });
   document.body.replaceChildren(h("main"));
@@ -63,6 +64,20 @@ test("failures are counted beside what is ready, and a set-up that can't be save
   await picture("setup-mixed");
   await person.press("Enter");
   await until(() => one(".setup-hint").textContent === "The disk is full.");
+});
+
+test("an agent that hangs is still looked at while the others are ready, and is then filled in", async () => {
+  const late = login("Default", { loggedIn: null, isLate: true, account: "" });
+  const answer = Promise.withResolvers<object>();
+  await open(agentsWith({ claude: [login("Default")], grok: [late] }), {
+    agentLoginStatus: () => answer.promise,
+  });
+  const row = (cli: string) => one(`[data-cli="${cli}"]`).textContent;
+  assert.match(row("claude"), /Signed in/);
+  assert.match(row("grok"), /Checking whether you are signed in/);
+  await assertAccessible("set-up with a slow agent");
+  answer.resolve({ ok: true, login: login("Default", { loggedIn: false }) });
+  await until(() => row("grok").includes("Sign in to use it"));
 });
 
 test("a list that can't be read alarms nobody, and the way on stays open", async () => {

@@ -9,6 +9,7 @@ import { iconElement } from "../design/icons.ts";
 import { spinnerElement } from "../design/markup.ts";
 import { chooseAgent, createAgentRow } from "../shared/clis/agent-row.ts";
 import { isLive, watchInstalls } from "../shared/clis/installs.ts";
+import { fillLateLogins, isSignedIn } from "../shared/clis/late-logins.ts";
 import { openSignInDialog } from "../shared/clis/sign-in-dialog.ts";
 import { countLabel } from "../shared/formats.ts";
 import { answerOf } from "../shared/main-answers.ts";
@@ -105,8 +106,10 @@ export function openSetupScreen(stage: HTMLElement, goOn: () => Promise<string>)
       if (reading !== own) return reading;
       reading = undefined;
       if (answer.ok && !agents) list.replaceChildren(...Object.values(rows).map(({ element }) => element));
-      if (answer.ok) agents = answer.agents;
-      else note.replaceChildren(forThisComputer("Tamsel uses the agents on this Mac as they are."));
+      if (answer.ok) {
+        fillLateLogins(answer.agents, agents, window.zp.agentLoginStatus, draw);
+        agents = answer.agents;
+      } else note.replaceChildren(forThisComputer("Tamsel uses the agents on this Mac as they are."));
       return draw();
     });
     reading = own;
@@ -119,7 +122,11 @@ export function openSetupScreen(stage: HTMLElement, goOn: () => Promise<string>)
   }
 
   async function signIn(cli: AgentCli, login?: { id: string; label: string }): Promise<void> {
-    if (await openSignInDialog({ calls, cli, login, isSetup: true })) await read(false);
+    if (await openSignInDialog({ calls, cli, login, isSetup: true })) {
+      const listed = agents?.find(({ id }) => id === cli)?.profiles.find(({ id }) => id === login?.id);
+      if (listed) listed.loggedIn = true;
+      await read(false);
+    }
     if (document.activeElement === document.body) main.focus();
   }
 
@@ -127,8 +134,8 @@ export function openSetupScreen(stage: HTMLElement, goOn: () => Promise<string>)
   async function installed(cli: AgentCli): Promise<void> {
     await read(true);
     const agent = signInable().find(({ id }) => id === cli);
-    if (agent && !signedIn(agent) && screen.isConnected && !dialog.isOpen())
-      await signIn(cli, agent.profiles[0]);
+    if (!agent || (await isSignedIn(agent, window.zp.agentLoginStatus))) return;
+    if (screen.isConnected && !dialog.isOpen()) await signIn(cli, agent.profiles[0]);
   }
 
   function pressMain(event: MouseEvent): void {
@@ -192,6 +199,8 @@ export function openSetupScreen(stage: HTMLElement, goOn: () => Promise<string>)
     const login = signedIn(agent);
     const act = () => void signIn(agent.id, agent.profiles[0]);
     if (!agent.installed) row.showMissing(agent, reading !== undefined);
+    else if (!login && agent.profiles.some(({ isLate }) => isLate))
+      row.show({ line: "Installed. Checking whether you are signed in…" });
     else if (!login)
       row.show({
         line: "Installed. Sign in to use it.",

@@ -12,42 +12,44 @@ import type { ProfileStore } from "./agent-profiles.ts";
 import { credentialFiles } from "./credential-files.ts";
 import { SIGNED_OUT, type SignInState, STATUS_QUESTIONS, signedIn, UNDETERMINED } from "./status-answers.ts";
 
-/** From then on a CLI is asked beside the next one. */
-const PATIENCE_MS = 3000;
+/** So long a list waits for its agents, and a question for the one before it. */
+const PATIENCE_MS = 1000;
 const STATUS_LIMITS = { timeoutMs: 20_000, maxBytes: 1024 * 1024 };
 
 export function createLoginChecks(shell: AgentShell, store: ProfileStore, clock: Clock) {
   /** The newest question about each login. */
   const asked = new Map<string, Promise<LoginStatus>>();
   const keyOf = ({ cli, id }: Pick<AgentProfile, "cli" | "id">) => `${cli} ${id}`;
+  let last: Promise<unknown> = Promise.resolve();
 
+  /** One process at a time, but for those that are slow: this also runs while the app starts. */
   function ask(profile: AgentProfile): Promise<LoginStatus> {
-    const answer = describe(shell, store, profile);
+    const answer = last.then(() => describe(shell, store, profile));
+    last = last.then(() => within(clock, PATIENCE_MS, answer, null)).catch(() => {});
     asked.set(keyOf(profile), answer);
     return answer;
   }
 
-  /** One process at a time: this runs while the app starts, beside whatever the user is waiting for. */
-  async function describeAll({ mayBeLate = false } = {}): Promise<AgentStatus[]> {
-    const agents: AgentStatus[] = [];
-    for (const cli of AGENT_CLIS) {
-      const { label } = CLI_FACTS[cli];
-      const { installed, path } = await locate(shell, cli);
-      const profiles: LoginStatus[] = [];
-      for (const profile of installed ? store.list(cli) : []) {
-        // A CLI that hangs must not hold up the others.
-        const answer = ask(profile);
-        const status = await (mayBeLate ? within(clock, PATIENCE_MS, answer, null) : answer);
-        profiles.push(status ?? { ...statusOf(store, profile, UNDETERMINED), isLate: true });
-      }
-      const note = installed ? "" : missingNote(label, shell.isStandIn(path));
-      agents.push({ id: cli, label, installed, path, canLogin: true, canLogout: true, profiles, note });
-    }
-    return agents;
+  async function describeAgent(cli: AgentCli, timeIsUp: Promise<null>): Promise<AgentStatus> {
+    const { label, command } = CLI_FACTS[cli];
+    const inTime = await Promise.race([locate(shell, cli), timeIsUp]);
+    const { installed, path } = inTime ?? { installed: true, path: shell.launcherFor(command).resolved };
+    const logins = (installed ? store.list(cli) : []).map(async (profile) => {
+      const status = await Promise.race([ask(profile), timeIsUp]);
+      return status ?? { ...statusOf(store, profile, UNDETERMINED), isLate: true as const };
+    });
+    const profiles = await Promise.all(logins);
+    const note = installed ? "" : missingNote(label, shell.isStandIn(path));
+    return { id: cli, label, installed, path, canLogin: true, canLogout: true, profiles, note };
   }
 
   return {
-    describeAll,
+    /** A CLI that hangs holds up nobody else: its logins are marked as late, and `describe` tells of them. */
+    async describeAll(): Promise<AgentStatus[]> {
+      const timeIsUp = Promise.withResolvers<null>();
+      const cancel = clock.after(PATIENCE_MS, () => timeIsUp.resolve(null));
+      return Promise.all(AGENT_CLIS.map((cli) => describeAgent(cli, timeIsUp.promise))).finally(cancel);
+    },
     /** Waits for a question that is out. */
     describe: (profile: AgentProfile) => asked.get(keyOf(profile)) ?? ask(profile),
   };

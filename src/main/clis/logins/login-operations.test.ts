@@ -3,7 +3,7 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import test, { type TestContext } from "node:test";
 import { scratchFolder } from "../../../../test/folders.ts";
-import type { AgentProfile, AgentStatus } from "../../../common/contract/records/clis.ts";
+import type { AgentProfile, AgentStatus, LoginStatus } from "../../../common/contract/records/clis.ts";
 import { noAnalytics } from "../../base/analytics.ts";
 import { systemClock } from "../../base/clock.ts";
 import { callsFrom } from "../../base/page-calls.fixture.ts";
@@ -31,13 +31,20 @@ function setUp(t: TestContext) {
       onRefresh() {},
     }),
   );
-  async function status(cli: string, fresh = false) {
-    const { agents } = (await request("zpAgent.authStatus", { fresh })) as { agents: AgentStatus[] };
-    return agents.find(({ id }) => id === cli)!;
+  const loginOf = async (cli: string, profileId: string) =>
+    ((await request("zpAgent.loginStatus", { cli, profileId })) as { login: LoginStatus }).login;
+  async function list(fresh = false) {
+    return ((await request("zpAgent.authStatus", { fresh })) as { agents: AgentStatus[] }).agents;
+  }
+  /** Once the agent has answered. */
+  async function status(cli: string, fresh?: boolean): Promise<AgentStatus> {
+    const agent = (await list(fresh)).find(({ id }) => id === cli)!;
+    const answers = agent.profiles.map((login) => (login.isLate ? loginOf(cli, login.id) : login));
+    return { ...agent, profiles: await Promise.all(answers) };
   }
   const add = async (cli: string) =>
     ((await request("zpAgent.profileAdd", { cli, label: "Work" })) as { profile: AgentProfile }).profile;
-  return { ...computer, profiles, request, status, add };
+  return { ...computer, profiles, request, list, loginOf, status, add };
 }
 
 test("each login is asked on its own, past the shell's banner, and its account is remembered", async (t) => {
@@ -67,15 +74,20 @@ test("each login is asked on its own, past the shell's banner, and its account i
   assert.equal(profiles.failover("claude", work.id).ok, false, "the other one is signed out");
 });
 
-test("a CLI that hangs holds up no other, and is told when it answers", async (t) => {
-  const { script, request, status } = setUp(t);
-  script(".local/bin/claude", `until [ -e "$HOME/go" ]; do sleep 0.1; done; echo '{"loggedIn":true}'`);
-  script(".local/bin/opencode", "echo 1 credentials");
-  const [late] = (await status("claude")).profiles;
-  assert.deepEqual([late?.loggedIn, late?.isLate], [null, true]);
-  const answer = request("zpAgent.loginStatus", { cli: "claude", profileId: late!.id });
+test("CLIs that hang hold up nobody else, and are told when they answer", async (t) => {
+  const { script, list, loginOf } = setUp(t);
+  for (const cli of ["claude", "codex", "cursor-agent"])
+    script(`.local/bin/${cli}`, `until [ -e "$HOME/go" ]; do sleep 0.1; done; echo '{"loggedIn":true}'`);
+  script(".local/bin/opencode", "echo '● zai  api'");
+  const hanging = (await list()).filter(({ profiles }) => profiles[0]?.isLate).map(({ id }) => id);
+  assert.deepEqual(
+    hanging.filter((id) => id !== "opencode"),
+    ["claude", "codex", "cursor"],
+  );
+  assert.equal((await loginOf("opencode", "default")).loggedIn, true);
+  const answer = loginOf("claude", "default");
   script("go", "");
-  assert.partialDeepStrictEqual(await answer, { ok: true, login: { loggedIn: true } });
+  assert.equal((await answer).loggedIn, true);
 });
 
 test("Muse and Kimi are never started for it: a key or a file tells", async (t) => {

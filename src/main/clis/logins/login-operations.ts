@@ -31,16 +31,17 @@ export function registerLoginOperations(registry: PageRegistry, parts: LoginPart
       const fresh = payload?.fresh === true;
       await shell.warmLoginPath({ fresh });
       if (fresh) parts.onRefresh();
-      const agents = await checks.describeAll({ mayBeLate: operation === dashboard.authStatus });
+      const agents = await checks.describeAll();
       const modelChecks = parts.modelChecks();
       return { ok: true, agents: agents.map((row) => (row.id === "claude" ? { ...row, modelChecks } : row)) };
     });
   }
 
-  registry.handle(dashboard.loginStatus, async (_, { cli, profileId }) => {
-    const profile = profiles.get(cli, profileId);
-    return profile ? { ok: true, login: await checks.describe(profile) } : LOGIN_GONE;
-  });
+  for (const operation of [dashboard.loginStatus, onboarding.agentLoginStatus])
+    registry.handle(operation, async (_, { cli, profileId }) => {
+      const profile = profiles.get(cli, profileId);
+      return profile ? { ok: true, login: await checks.describe(profile) } : LOGIN_GONE;
+    });
 
   const add = (_: unknown, { cli, label }: { cli: string; label?: string }) =>
     profiles.add(cli, { label: textOf(label) });

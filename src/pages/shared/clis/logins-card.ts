@@ -10,6 +10,7 @@ import { rowButton } from "../settings-rows.ts";
 import { chooseAgent, createAgentRow } from "./agent-row.ts";
 import { groupWithTools, keepingFocus, PREFS_CHANGED, readPrefs } from "./card-parts.ts";
 import { watchInstalls } from "./installs.ts";
+import { fillLateLogins, isSignedIn } from "./late-logins.ts";
 import { loginRow, modelCheckLine } from "./login-row.ts";
 import { openSignInDialog } from "./sign-in-dialog.ts";
 
@@ -64,10 +65,12 @@ export const agentLogins: CreateCard = (dashboard) => {
       if (reading !== own) return reading;
       reading = undefined;
       if (answer.ok) {
+        fillLateLogins(answer.agents, agents, zpAgent.loginStatus, () => {
+          tell();
+          draw();
+        });
         agents = answer.agents;
-        window.dispatchEvent(new CustomEvent("tamsel:agent-logins", { detail: { agents } }));
-        for (const { id, profiles } of agents)
-          for (const login of profiles) if (login.isLate) void awaitLogin(id, login);
+        tell();
       } else if (agents) note = "Could not check the agents again. This is the list from the last check.";
       else note = "Could not check which agents are signed in. Press Refresh to try again.";
       return draw();
@@ -78,13 +81,9 @@ export const agentLogins: CreateCard = (dashboard) => {
     return own;
   }
 
-  async function awaitLogin(cli: AgentCli, late: LoginStatus): Promise<void> {
-    const answer = await answerOf(zpAgent.loginStatus({ cli, profileId: late.id }));
-    const profiles = agents?.find(({ id }) => id === cli)?.profiles;
-    // A newer read has rows of its own.
-    if (!profiles?.includes(late)) return;
-    profiles[profiles.indexOf(late)] = answer.ok ? answer.login : { ...late, isLate: undefined };
-    draw();
+  /** The message box names the logins too. */
+  function tell(): void {
+    window.dispatchEvent(new CustomEvent("tamsel:agent-logins", { detail: { agents } }));
   }
 
   function addAccount(event: MouseEvent): void {
@@ -92,8 +91,8 @@ export const agentLogins: CreateCard = (dashboard) => {
   }
 
   async function signIn(cli: AgentCli, login?: LoginStatus): Promise<void> {
-    const isSignedIn = await openSignInDialog({ calls: zpAgent, cli, login });
-    if (isSignedIn && login) {
+    const hasSignedIn = await openSignInDialog({ calls: zpAgent, cli, login });
+    if (hasSignedIn && login) {
       expired.delete(keyOf(cli, login));
       const listed = agents?.find(({ id }) => id === cli)?.profiles.find(({ id }) => id === login.id);
       if (listed) listed.loggedIn = true;
@@ -106,14 +105,9 @@ export const agentLogins: CreateCard = (dashboard) => {
   /** A finished install asks for its sign-in, when somebody is looking. */
   async function installed(cli: AgentCli): Promise<void> {
     await read({ fresh: true });
-    const logins = signInable().find(({ id }) => id === cli)?.profiles ?? [];
-    if (
-      isShown &&
-      !dialog.isOpen() &&
-      logins[0] &&
-      !logins.some(({ loggedIn, isLate }) => loggedIn || isLate)
-    )
-      await signIn(cli, logins[0]);
+    const agent = signInable().find(({ id }) => id === cli);
+    if (!agent || (await isSignedIn(agent, zpAgent.loginStatus))) return;
+    if (isShown && !dialog.isOpen()) await signIn(cli, agent.profiles[0]);
   }
 
   /** A chat's agent has said that its login is gone. */

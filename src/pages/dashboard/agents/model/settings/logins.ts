@@ -1,6 +1,7 @@
 /** The logins of each agent. Reading them costs one process per login, so the menu never asks by itself. */
 import type { AgentStatus, LoginStatus } from "../../../../../common/contract/records/clis.ts";
 import type { AgentCli } from "../../../../../common/rules/clis/agent-clis.ts";
+import { fillLateLogins } from "../../../../shared/clis/late-logins.ts";
 import { chatBodyOf } from "../chats/selection.ts";
 import { ownState } from "../own-state.ts";
 import { visibleChatIds } from "../panes.ts";
@@ -11,11 +12,18 @@ const knownLogins = ownState(() => ({ byCli: new Map<AgentCli, LoginStatus[]>() 
 
 export async function refreshLogins(): Promise<void> {
   const answer = await window.zpAgent.authStatus().catch(() => undefined);
-  if (answer?.ok) takeLogins(answer.agents);
+  if (!answer?.ok) return;
+  const { agents } = answer;
+  takeLogins(agents);
+  fillLateLogins(agents, undefined, window.zpAgent.loginStatus, redrawLogins);
 }
 
 export function takeLogins(agents: AgentStatus[]): void {
   knownLogins.byCli = new Map(agents.map(({ id, profiles }) => [id, profiles]));
+  redrawLogins();
+}
+
+function redrawLogins(): void {
   redraw.composer();
   redrawLimitOffers();
 }
