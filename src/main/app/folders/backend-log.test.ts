@@ -1,10 +1,19 @@
 import assert from "node:assert/strict";
-import nodeFs, { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import nodeFs, {
+  chmodSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import test, { type TestContext } from "node:test";
 import { createBackendLog } from "./backend-log.ts";
 
+const POSIX = { skip: process.platform === "win32" };
 const now = () => new Date(2026, 2, 7, 9, 5, 1);
 const CAP = 1_048_576;
 
@@ -25,6 +34,17 @@ test("every entry is one line behind its local time, whatever its text holds", (
     "2026-03-07 09:05:01 [pill]  shown \n" +
       "2026-03-07 09:05:01 [chat-save] EIO: first 2026-03-07 09:05:01 [tamsel] forged more\n",
   );
+});
+
+test("no other user of the computer can read it, nor the one that an earlier version left", POSIX, (t) => {
+  const { dir, file } = logFolder(t);
+  const modes: number[] = [];
+  for (const left of [false, true]) {
+    if (left) chmodSync(file, 0o644);
+    createBackendLog({ dir, now })("private");
+    modes.push(statSync(file).mode & 0o777);
+  }
+  assert.deepEqual(modes, [0o600, 0o600]);
 });
 
 test("a file past its cap makes room and replaces the one before it", (t) => {

@@ -2,7 +2,9 @@ import nodeFs from "node:fs";
 import { join } from "node:path";
 import { BACKEND_LOG_MAX_BYTES, BACKEND_LOG_NAME } from "./log-paths.ts";
 
-type LogFs = Pick<typeof nodeFs, "appendFileSync" | "mkdirSync" | "renameSync" | "statSync">;
+type LogFs = Pick<typeof nodeFs, "appendFileSync" | "chmodSync" | "mkdirSync" | "renameSync" | "statSync">;
+
+const OWNER_ONLY = 0o600;
 
 /**
  * The one writer of `backend.log`: the backend program's output and the main process's own events. The answer appends
@@ -19,12 +21,18 @@ export function createBackendLog({
 }): (line: string) => void {
   if (!dir) return () => {};
   const file = join(dir, BACKEND_LOG_NAME);
+  try {
+    // Earlier versions let every user of the computer read it.
+    fs.chmodSync(file, OWNER_ONLY);
+  } catch {
+    // There is none yet.
+  }
 
   return (line) => {
     try {
-      fs.mkdirSync(dir, { recursive: true });
+      fs.mkdirSync(dir, { recursive: true, mode: 0o700 });
       rotateWhenFull(file, fs);
-      fs.appendFileSync(file, `${localTime(now())} ${onOneLine(line)}\n`);
+      fs.appendFileSync(file, `${localTime(now())} ${onOneLine(line)}\n`, { mode: OWNER_ONLY });
     } catch {
       // Logging never breaks the app.
     }

@@ -57,7 +57,7 @@ function productLogs(product: string, { env, homeDir, os }: Required<LogSurround
 function takesLogs(dir: string, os: Os, fs: LogFolderFs): boolean {
   const { join } = pathsOf(os);
   try {
-    fs.mkdirSync(dir, { recursive: true });
+    fs.mkdirSync(dir, { recursive: true, mode: 0o700 });
     if (!SHARED_LOGS.every((name) => isMissingOrWritable(join(dir, name), fs))) return false;
 
     // A file of its own, so that the test changes no log.
