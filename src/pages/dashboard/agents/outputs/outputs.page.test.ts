@@ -301,7 +301,7 @@ test("a saved answer is renamed, saved as a file and removed from its menu, and 
 
   bridge.answer("chatSavedAnswer", () => ({ ok: false, error: "The disk is full." }));
   await pickForTab("Open Prices", "Rename…");
-  await person.type("Net/gross: 2026");
+  await person.type("Net/gross: मूल्य");
   await picture("artifacts-rename");
   await press("Enter");
   await until(() => toastText() === "The disk is full.");
@@ -311,17 +311,17 @@ test("a saved answer is renamed, saved as a file and removed from its menu, and 
     return { ok: true, savedAnswers: [] };
   });
   await click("Rename");
-  await until(() => texts(".agent-artifact-main")[0] === "Net/gross: 2026" && !find(".t-dialog"));
+  await until(() => texts(".agent-artifact-main")[0] === "Net/gross: मूल्य" && !find(".t-dialog"));
 
   bridge.answer("chatSaveExport", () => ({ ok: true, path: "/answer.md" }));
-  await pickForTab("Open Net/gross: 2026", "Save as a Markdown file…");
+  await pickForTab("Open Net/gross: मूल्य", "Save as a Markdown file…");
   assert.deepEqual(bridge.calls("chatSaveExport").flat(), [
-    { filename: "Net-gross- 2026.md", text: "All prices hold the tax.", title: "Save answer" },
+    { filename: "Net-gross- मूल्य.md", text: "All prices hold the tax.", title: "Save answer" },
   ]);
   await click("Grid");
   await until(() => find(".agent-artifact-tile agent-chart-plot :is(svg, canvas)"));
   await picture("artifacts-chart-card");
-  await pickForTab("Open Net/gross: 2026", "Remove from Artifacts");
+  await pickForTab("Open Net/gross: मूल्य", "Remove from Artifacts");
   await until(() => texts(".agent-artifact-main").join() === "Sales");
 
   await pickForTab("Open Sales", "Open in a new tab");
