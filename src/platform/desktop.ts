@@ -293,8 +293,6 @@ export interface Page {
   readonly onDestroyed: Listen<[]>;
   readonly onGone: Listen<[details: { reason: PageGoneReason; exitCode: number }]>;
   readonly onUnresponsive: Listen<[]>;
-  /** It answers again. */
-  readonly onResponsive: Listen<[]>;
   readonly onBridgeError: Listen<[script: string, error: Error]>;
   readonly onConsole: Listen<[message: ConsoleMessage]>;
   readonly onFocus: Listen<[]>;

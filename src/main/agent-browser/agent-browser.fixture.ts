@@ -1,7 +1,7 @@
 /** Agents' tabs as real pages, with a browser of their own and no app around them. */
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { basename, join } from "node:path";
+import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { buildSync } from "esbuild";
 import type { Size } from "../../common/contract/records/geometry.ts";
@@ -12,7 +12,6 @@ import type { Host } from "../base/host.ts";
 import { agentToolsDir, toolScript } from "../base/tool-scripts.ts";
 import { writeWhole } from "../base/whole-file.ts";
 import { type AgentPage, checkAgentBrowserTarget } from "../preview/index.ts";
-import { createOpenCommand } from "../preview/open-command/command.ts";
 import { createTools } from "../tools/index.ts";
 import type { OpenAgents } from "../turns/agents.fixture.ts";
 import { createBrowserEngine, type TabDriver } from "./engine.ts";
@@ -105,21 +104,19 @@ export function openEngine() {
 }
 
 /**
- * Gives the app's agents the browser, as a command and as an MCP server, and what opens files beside the chat. The
- * server makes the file "server-started" in the project.
+ * Gives the app's agents the browser, as a command and as an MCP server. The server makes the file "server-started" in
+ * the project.
  */
 export async function browserBeside(app: OpenAgents) {
   const pages = openPages();
   const resourcesPath = join(app.host.dataDir, "resources");
-  const script = (file: string, before = "") => {
-    const source = pathToFileURL(join(import.meta.dirname, `${file}.tool.ts`));
-    const here = toolScript(agentToolsDir(resourcesPath), basename(file));
-    writeWhole(here, `${before}await import("${source}");`);
+  const script = (name: string, before = "") => {
+    const source = pathToFileURL(join(import.meta.dirname, "commands", `${name}.tool.ts`));
+    writeWhole(toolScript(agentToolsDir(resourcesPath), name), `${before}import("${source}");`);
   };
-  script("commands/tamsel-browser-cli");
-  script("../preview/open-command/tamsel-open-cli");
+  script("tamsel-browser-cli");
   script(
-    "commands/tamsel-browser-mcp",
+    "tamsel-browser-mcp",
     'import { writeFileSync } from "node:fs"; writeFileSync("server-started", "");',
   );
   writeWhole(
@@ -133,8 +130,7 @@ export async function browserBeside(app: OpenAgents) {
     preview: { openAgentTab: async (_, { owner, driver }) => pages.open(owner.chat, driver) },
     attachments: { newDrop: async (name) => join(app.host.dataDir, `${Date.now()}-${name}`) },
   });
-  const open = createOpenCommand(host, { placeOf: () => null });
-  const tools = createTools(host, { commands: [browser.command, open] });
+  const tools = createTools(host, { commands: [browser.command] });
   await tools.startSteps?.serve?.sockets?.();
   app.turns.setParticipants([
     tools.participant,

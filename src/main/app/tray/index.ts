@@ -58,13 +58,14 @@ export function createTray(host: Host, { backend }: { backend: Pick<Backend, "st
 
   /** The menu in its window hangs with it, so this is the only way to reload it. */
   function noteHang(page: Page): void {
-    function note(now: Page | null): void {
-      hanging = now;
+    page.onUnresponsive(() => {
+      hanging = page;
       tray?.setMenu(trayMenu());
-    }
-    page.onUnresponsive(() => note(page));
-    for (const ending of [page.onResponsive, page.onGone, page.onDestroyed])
-      ending(() => hanging === page && note(null));
+    });
+    page.onGone(() => {
+      hanging = null;
+      tray?.setMenu(trayMenu());
+    });
   }
 
   function trayMenu(): MenuItem[] {

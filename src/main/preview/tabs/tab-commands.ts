@@ -3,7 +3,7 @@ import { fileURLToPath } from "node:url";
 import { zpAgent } from "../../../common/contract/agents.ts";
 import type { Answer } from "../../../common/contract/answers.ts";
 import { zpPreviewWindow } from "../../../common/contract/preview-window.ts";
-import type { NativePageState, PageCommand } from "../../../common/contract/records/preview.ts";
+import type { PageCommand } from "../../../common/contract/records/preview.ts";
 import type { ViewKey } from "../../../common/contract/records/web-view.ts";
 import {
   captureKey,
@@ -19,15 +19,8 @@ import { navigationState, type Tab } from "./tab.ts";
 import { checkAgentBrowserTarget } from "./targets.ts";
 
 const { members: panel } = zpAgent;
-const OLD_PAGE = "This page has changed since. Reload it once you no longer need what you have filled in.";
 
-interface CommandParts {
-  load(tab: Tab, url: string): unknown;
-  notify(tab: Tab, text: string): void;
-  report(tab: Tab, changes: Partial<NativePageState>): void;
-}
-
-export function createTabCommands(host: Host, { load, notify, report }: CommandParts) {
+export function createTabCommands(host: Host, { load }: { load(tab: Tab, url: string): unknown }) {
   const { pages, desktop, mainWindow } = host;
 
   function command(tab: Tab, asked: PageCommand): Answer {
@@ -35,19 +28,12 @@ export function createTabCommands(host: Host, { load, notify, report }: CommandP
     if (asked.action === "back" || asked.action === "forward") view.go(asked.action === "back" ? -1 : 1);
     else if (asked.action === "reload" || asked.action === "stop") view[asked.action]();
     else if (asked.action === "zoom") view.zoom(asked.step);
-    else if (asked.action === "follow-files") void followFiles(tab);
     else if (asked.action === "navigate" && tab.kind === "browser") {
       const checked = checkAgentBrowserTarget(asked.url);
       if (!checked.ok) return checked;
       void load(tab, checked.url);
     } else return { ok: false, error: "Unknown preview action." };
     return { ok: true };
-  }
-
-  async function followFiles(tab: Tab): Promise<void> {
-    if (!(await tab.view.followFiles())) return;
-    report(tab, { isOld: true });
-    if (tab.window) notify(tab, OLD_PAGE);
   }
 
   /** Returns whether the key was the app's. */

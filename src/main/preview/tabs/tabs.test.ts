@@ -127,7 +127,7 @@ function setUp(t: TestContext) {
     changed: (view) => heard.push(["follower", `changed ${view.state().url}`]),
     closed: (view) => heard.push(["follower", `closed ${view.state().url}`]),
   };
-  const parts = { themeArguments: () => [], followers: [follower] };
+  const parts = { themeArguments: () => [], isAnswering: () => false, followers: [follower] };
   const tabs = createTabs(host, { open, ...stores }, parts);
 
   return {
@@ -328,6 +328,7 @@ test("a selection is copied a moment after it ends, unless the switch is off", a
 function openAgentTab({ tabs }: ReturnType<typeof setUp>, driver: Partial<AgentDriver> = {}) {
   const page = tabs.openForAgent("https://a.test/", {
     owner: { agent: "Claude", chatTitle: "Shop", chat: "c", busy: true, takenOver: false },
+    folder: "",
     place: null,
     driver: { touched: nothing, control: () => true, ...driver },
   });

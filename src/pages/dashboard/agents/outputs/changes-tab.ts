@@ -104,8 +104,7 @@ export function createChangesTab() {
     if (!newest) {
       chat.selected = "";
       const list = await uncommitted();
-      // Its first edit may have come meanwhile, and stands there by now.
-      if (chat === shown && chat.turns.length === 0) draw(list);
+      if (chat === shown) draw(list);
     } else if (chat.isListed(metaId)) await select(chat, metaId, { byUser: metaId !== newest, path });
     else await select(chat, chat.next());
   }
