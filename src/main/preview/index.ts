@@ -173,6 +173,10 @@ function windowOperations(registry: PageRegistry, tabs: () => Promise<Tabs>): vo
     async ({ page }, asked) => (await tabs()).ofWindow(page)?.command(asked) ?? closed,
   );
   registry.handle(
+    members.openFile,
+    async ({ page }, typed) => (await tabs()).ofWindow(page)?.openFile(textOf(typed)) ?? closed,
+  );
+  registry.handle(
     members.agentControl,
     async ({ page }, { action }) => (await tabs()).ofWindow(page)?.agentControl(action) ?? closed,
   );

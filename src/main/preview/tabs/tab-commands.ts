@@ -1,10 +1,13 @@
 /** What the user does with a tab's page, by buttons and by keys. */
-import { fileURLToPath } from "node:url";
+import { stat } from "node:fs/promises";
+import { join, resolve } from "node:path";
+import { fileURLToPath, pathToFileURL } from "node:url";
 import { zpAgent } from "../../../common/contract/agents.ts";
 import type { Answer } from "../../../common/contract/answers.ts";
 import { zpPreviewWindow } from "../../../common/contract/preview-window.ts";
 import type { PageCommand } from "../../../common/contract/records/preview.ts";
 import type { ViewKey } from "../../../common/contract/records/web-view.ts";
+import { kindForPath } from "../../../common/rules/preview/file-kinds.ts";
 import {
   captureKey,
   isAddressKey,
@@ -77,6 +80,19 @@ export function createTabCommands(host: Host, { load }: { load(tab: Tab, url: st
     }
   }
 
+  /** As the column does with a path that is typed there. */
+  async function openFile({ folder }: Tab, typed: string): Promise<Answer<{ url: string }>> {
+    const path = typed.startsWith("~/")
+      ? join(host.home, typed.slice(2))
+      : resolve(folder || host.home, typed);
+    const facts = await stat(path).catch(() => null);
+    if (!facts?.isFile()) return { ok: false, error: `No file at ${typed}` };
+    if (kindForPath(path) === "html") return { ok: true, url: pathToFileURL(path).href };
+    pages.push(panel.onPreviewOpenPath, { path });
+    mainWindow.window()?.focus();
+    return { ok: true, url: "" };
+  }
+
   return {
     command,
     takeKey,
@@ -92,6 +108,7 @@ export function createTabCommands(host: Host, { load }: { load(tab: Tab, url: st
         }) as const,
       agentControl: (action: unknown) => agentControl(tab, action),
       command: (asked: PageCommand) => command(tab, asked),
+      openFile: (typed: string) => openFile(tab, typed),
       openOutside: () => openOutside(tab),
       dock: () => tab.window?.window.close(),
     }),
