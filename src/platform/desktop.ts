@@ -293,6 +293,8 @@ export interface Page {
   readonly onDestroyed: Listen<[]>;
   readonly onGone: Listen<[details: { reason: PageGoneReason; exitCode: number }]>;
   readonly onUnresponsive: Listen<[]>;
+  /** It answers again. */
+  readonly onResponsive: Listen<[]>;
   readonly onBridgeError: Listen<[script: string, error: Error]>;
   readonly onConsole: Listen<[message: ConsoleMessage]>;
   readonly onFocus: Listen<[]>;

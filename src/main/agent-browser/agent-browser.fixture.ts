@@ -1,7 +1,7 @@
 /** Agents' tabs as real pages, with a browser of their own and no app around them. */
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { buildSync } from "esbuild";
 import type { Size } from "../../common/contract/records/geometry.ts";
@@ -12,6 +12,7 @@ import type { Host } from "../base/host.ts";
 import { agentToolsDir, toolScript } from "../base/tool-scripts.ts";
 import { writeWhole } from "../base/whole-file.ts";
 import { type AgentPage, checkAgentBrowserTarget } from "../preview/index.ts";
+import { createOpenCommand } from "../preview/open-command/command.ts";
 import { createTools } from "../tools/index.ts";
 import type { OpenAgents } from "../turns/agents.fixture.ts";
 import { createBrowserEngine, type TabDriver } from "./engine.ts";
@@ -104,19 +105,21 @@ export function openEngine() {
 }
 
 /**
- * Gives the app's agents the browser, as a command and as an MCP server. The server makes the file "server-started" in
- * the project.
+ * Gives the app's agents the browser, as a command and as an MCP server, and what opens files beside the chat. The
+ * server makes the file "server-started" in the project.
  */
 export async function browserBeside(app: OpenAgents) {
   const pages = openPages();
   const resourcesPath = join(app.host.dataDir, "resources");
-  const script = (name: string, before = "") => {
-    const source = pathToFileURL(join(import.meta.dirname, "commands", `${name}.tool.ts`));
-    writeWhole(toolScript(agentToolsDir(resourcesPath), name), `${before}import("${source}");`);
+  const script = (file: string, before = "") => {
+    const source = pathToFileURL(join(import.meta.dirname, `${file}.tool.ts`));
+    const here = toolScript(agentToolsDir(resourcesPath), basename(file));
+    writeWhole(here, `${before}await import("${source}");`);
   };
-  script("tamsel-browser-cli");
+  script("commands/tamsel-browser-cli");
+  script("../preview/open-command/tamsel-open-cli");
   script(
-    "tamsel-browser-mcp",
+    "commands/tamsel-browser-mcp",
     'import { writeFileSync } from "node:fs"; writeFileSync("server-started", "");',
   );
   writeWhole(
@@ -130,7 +133,8 @@ export async function browserBeside(app: OpenAgents) {
     preview: { openAgentTab: async (_, { owner, driver }) => pages.open(owner.chat, driver) },
     attachments: { newDrop: async (name) => join(app.host.dataDir, `${Date.now()}-${name}`) },
   });
-  const tools = createTools(host, { commands: [browser.command] });
+  const open = createOpenCommand(host, { placeOf: () => null });
+  const tools = createTools(host, { commands: [browser.command, open] });
   await tools.startSteps?.serve?.sockets?.();
   app.turns.setParticipants([
     tools.participant,

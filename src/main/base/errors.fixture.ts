@@ -16,6 +16,7 @@ export function ailingPage(facts: Partial<Page> = {}) {
     onGone: gone.listen,
     onConsole: said.listen,
     onUnresponsive: new Signal().listen,
+    onResponsive: new Signal().listen,
     onBridgeError: new Signal<[string, Error]>().listen,
     ...facts,
   } as Page;

@@ -89,7 +89,7 @@ test("below full access nothing is written without the user's yes, and a yes for
   await agent.send("Go");
   assert.deepEqual(
     all("approval").map(({ approval }) => approval.title),
-    ["Create a file", "Edit a file"],
+    ["Replace a file", "Edit a file"],
   );
   assert.equal(readFileSync(join(cwd, "a.txt"), "utf8"), "1 2");
   assert.deepEqual(all("tool-edit")[0]?.edit.files[0]?.hunks[0]?.lines, ["-0", "+1"]);

@@ -10,7 +10,7 @@ import { memoryBranchOf } from "../projects/index.ts";
 import type { Turn, Turns } from "../turns/index.ts";
 import { EXTRACT_TIMEOUT_MS, MemoryExtractor } from "./extract/extractor.ts";
 import type { ProjectMemories } from "./project-memory.ts";
-import { bulletsOf, entryDigest, memoryDelta, turnBlock } from "./recall/block.ts";
+import { entryDigest, turnBlock, turnContext } from "./recall/block.ts";
 import { EMBED_MODEL_ID } from "./recall/embeddings.ts";
 import { pick } from "./recall/pick.ts";
 import { type Candidate, formatLine } from "./store/lesson.ts";
@@ -75,8 +75,8 @@ export function createChatMemory(host: Host, { chats, turns }: ChatMemoryNeeds, 
 
   async function blockFor({ address, chat, message, redact, knows }: Turn, branch: string) {
     const place = await memoryOf(address.repoPath);
-    const heard = new Set(knows.told.memory);
-    const isHeard = (entry: Candidate) => heard.has(entryDigest(redact(formatLine(entry))));
+    const heard = knows.told.memory ?? [];
+    const isHeard = (entry: Candidate) => heard.includes(entryDigest(redact(formatLine(entry))));
     const pool = await activeEntries(place);
     const asked = clock.now();
     const query = await memories.queryOf(place, message.shown || message.text);
@@ -85,14 +85,8 @@ export function createChatMemory(host: Host, { chats, turns }: ChatMemoryNeeds, 
     const all = pick(pool, query, { files: recentChatFiles(chat) });
     const picked = all.filter(({ entry }) => !isHeard(entry));
 
-    const block = redact(
-      turnBlock(
-        place,
-        branch,
-        picked.map(({ entry }) => entry),
-      ),
-    );
-    const text = heard.size > 0 ? memoryDelta(block, heard) : block;
+    const lessons = picked.map(({ entry }) => entry);
+    const told = turnBlock(redact(turnContext(place, branch, lessons)), heard);
     const retrieval: Partial<MemoryRetrieval> = {
       mode: query.reason ? "words" : "hybrid",
       fallbackReason: query.reason,
@@ -102,11 +96,11 @@ export function createChatMemory(host: Host, { chats, turns }: ChatMemoryNeeds, 
       selected: picked.map(({ entry: { id }, ...why }) => ({
         id,
         ...why,
-        included: text.includes(` ${id}] `),
+        included: told.text.includes(` ${id}] `),
       })),
       embeddingMs,
     };
-    return { text, digests: [...new Set([...heard, ...bulletsOf(block).map(entryDigest)])], retrieval };
+    return { text: told.text, digests: told.heard, retrieval };
   }
 
   async function countUses({ repoPath }: ChatAddress, { selected }: MemoryRetrieval): Promise<void> {

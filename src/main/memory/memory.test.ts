@@ -86,6 +86,28 @@ test("what the user writes in Shared memory reaches every new thread once, whate
   );
 });
 
+test("a running chat is told the user's new rules as the user's, and which ones are taken back", async (t) => {
+  const app = open(t);
+  const change = (added: string[], gone: string[] = []) =>
+    app.zp.writeMemory({ repoPath: app.repoPath, updates: { rules: added }, removed: { rules: gone } });
+  const [tabs, push] = ["No tabs", "Never push"];
+  given(await change([tabs]));
+  const chat = await app.chatOn();
+  await app.say(chat, "Hello");
+  const heading = "=== WRITTEN BY THE USER FOR EVERY AGENT HERE: FOLLOW IT ===";
+  const steps: [added: string[], gone: string[], told: string][] = [
+    [[push], [], `${heading}\n• ${push}`],
+    [[], [tabs], `${heading}\nThe user has taken lines back. From now on only these hold:\n• ${push}`],
+    [[tabs], [], `${heading}\n• ${tabs}`],
+    [[], [tabs, push], `${heading}\nThe user has taken all lines back. None holds any more.`],
+  ];
+  for (const [added, gone, told] of steps) {
+    given(await change(added, gone));
+    assert.equal((await app.say(chat, "Go on")).split("\n\n")[1], told);
+    assert.equal(await app.say(chat, "Go on"), "Go on");
+  }
+});
+
 test("a correction is filed with its proof, and reaches another CLI's chat once, and only when it fits", async (t) => {
   const app = open(t);
   writeWhole(join(app.repoPath, "deploy.sh"), "");
@@ -117,7 +139,7 @@ test("a correction is filed with its proof, and reaches another CLI's chat once,
   await app.zp.chatSend({ ...chat, text: FITS });
   assert.match(
     await app.say(chat, FITS),
-    /^Shared memory added.*\n\n• \[correction m-\w+\] Deploy.*\n\n---\n\nHow/,
+    /^Shared memory added.*\n\n=== PROJECT MEMORY.*\n• \[correction m-\w+\] Deploy.*\n\n---\n\nHow/,
   );
   assert.deepEqual(app.retrievalOf(chat)?.selected, [
     { id: stored?.id, reason: "words", cosine: null, lexicalRank: 1, included: true },

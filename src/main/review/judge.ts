@@ -121,7 +121,7 @@ export function rankSeverity(severity = ""): number {
 export function fingerprintIssue(found: ReviewIssue): string {
   const words = evidenceOf(found)
     .toLowerCase()
-    .replaceAll(/[^\p{L}\p{N} ]+/gu, " ")
+    .replaceAll(/[^\p{L}\p{M}\p{N} ]+/gu, " ")
     .split(/\s+/)
     .filter(Boolean);
   return `${(found.file ?? "").trim().toLowerCase()}::${words.slice(0, 8).join(" ")}`;

@@ -120,7 +120,11 @@ export function nameFrom(prompt: string): string {
 
 const UNITS: Record<string, number> = { m: MINUTE_MS, h: 60 * MINUTE_MS, d: DAY_MS };
 const RELATIVE = /^(?:in\s+)?(\d{1,4})\s*(m|min|mins|minutes?|h|hrs?|hours?|d|days?)$/;
-const WALL = /^(\d{4})-(\d\d)-(\d\d)[ T](\d{1,2}):(\d\d)$/;
+const WALL = /^(\d{4})-(\d\d)-(\d\d)[ T](\d{1,2}):(\d\d)(?::\d\d)?$/;
+/** As the command `date` writes it: "Thu Oct  8 16:30:00 CEST 2026". */
+const PRINTED = /^[a-z]{3},? .*\d:\d\d:\d\d/i;
+/** This computer's own, as long as it isn't the world's. */
+const ZONE_LETTERS = /\b(?!UTC|GMT|AM|PM)[A-Z]{3,5}\b/;
 
 /** The moment that words such as "in 90m" or "2026-10-08 16:30" name. Null for one that makes no sense or never comes. */
 export function atFrom(words: string, timezone: string, now: number): number | null {
@@ -128,6 +132,7 @@ export function atFrom(words: string, timezone: string, now: number): number | n
   if (timezone && !isZone(timezone)) throw new PlainError(UNKNOWN_ZONE);
   const relative = RELATIVE.exec(text.toLowerCase());
   if (relative) return now + Number(relative[1]) * UNITS[relative[2]![0]!]!;
+  if (PRINTED.test(text)) return Date.parse(text.replace(ZONE_LETTERS, "")) || null;
   if (!isDate(text.slice(0, 10))) return null;
   if (/(?:z|[+-]\d\d:?\d\d)$/i.test(text) && text.includes(":")) return Date.parse(text) || null;
   const [, ...digits] = WALL.exec(text) ?? [];

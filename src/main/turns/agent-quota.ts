@@ -1,4 +1,6 @@
 /** No CLI tells of a spent allowance or a busy service by its exit code, so both are recognised by their words. */
+import { resetTime } from "../../common/rules/clis/reset-time.ts";
+import { resetWords } from "../base/region-time.ts";
 
 const QUOTA_MESSAGE = "This login has hit its usage limit.";
 const BUSY_MESSAGE = "The service is busy right now.";
@@ -44,8 +46,11 @@ export function isTransientLimit(text: string): boolean {
   return isQuotaError(text) && BUSY_WORDING.test(text) && !SPENT_WORDING.test(text);
 }
 
-/** When the limit lifts, in the CLI's own words; empty when it didn't say. */
-export function quotaResetText(text: string): string {
+/** When the limit lifts, on this computer's clock. Words that name no time stand as they are; empty when there are none. */
+export function quotaResetText(text: string, now: number): string {
+  const [, ...named] = text.split(/\b(?:resets|try again)\s+/i);
+  const at = named.map((words) => resetTime(words, now)).find(Boolean);
+  if (at) return resetWords(at, now);
   return (RESETS.exec(text) ?? TRY_AGAIN.exec(text))?.[1]?.trim() ?? "";
 }
 

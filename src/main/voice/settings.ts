@@ -80,7 +80,7 @@ function isPause(value: unknown): value is VoiceSettings["pause"] {
 /** The names go into the model's instructions, so nothing in them may look like more than a name. */
 function cleanName(value: unknown): string {
   const letters = textOf(value)
-    .replaceAll(/[^\p{L}\p{N} .'-]/gu, "")
+    .replaceAll(/[^\p{L}\p{M}\p{N} .'-]/gu, "")
     .replaceAll(/ +/g, " ");
   return firstChars(letters, NAME_CHARS);
 }

@@ -116,6 +116,7 @@ test("settings are tidied, a choice that there isn't is refused, and a damaged f
     ["setting_changed", { setting_key: "wren_voice", value_enum: "cedar" }],
     ["setting_changed", { setting_key: "wren_user_name" }],
   ]);
+  assert.equal((await ask("setSettings", { userName: "प्रिया" })).userName, "प्रिया");
   for (const change of [{ voice: "fable" }, { model: "gpt-4o" }, { pause: "toString" }])
     assert.equal((await ask("setSettings", change)).ok, false);
   assert.equal((await ask("setSettings", { seeScreen: "true" })).seeScreen, false);

@@ -9,10 +9,10 @@ const UNSEEN = /^[\s\p{Cf}\u115f\u1160\u2800\u3164\uffa0]*$/u;
 const MARGIN = "4px";
 
 /** These reorder the text around them, so that it could read as another than the one that runs. */
-const DIRECTION_MARK = /[\u202a-\u202e\u2066-\u2069]/g;
+const DIRECTION_MARK = /\p{Bidi_Control}/gu;
 
 export function asItRuns(text: string): string {
-  return text.replaceAll(DIRECTION_MARK, (mark) => `\\u${mark.charCodeAt(0).toString(16)}`);
+  return text.replaceAll(DIRECTION_MARK, (mark) => `\\u${mark.charCodeAt(0).toString(16).padStart(4, "0")}`);
 }
 
 /** A text of several lines, for an element that keeps them. */

@@ -65,6 +65,7 @@ export class AppPage implements Page {
     destroyed: new Signal(),
     gone: new Signal<[{ reason: PageGoneReason; exitCode: number }]>(),
     unresponsive: new Signal(),
+    responsive: new Signal(),
     bridgeError: new Signal<[string, Error]>(),
     console: new Signal<[ConsoleMessage]>(),
     focus: new Signal(),
@@ -76,6 +77,7 @@ export class AppPage implements Page {
   readonly onDestroyed = this.#signals.destroyed.listen;
   readonly onGone = this.#signals.gone.listen;
   readonly onUnresponsive = this.#signals.unresponsive.listen;
+  readonly onResponsive = this.#signals.responsive.listen;
   readonly onBridgeError = this.#signals.bridgeError.listen;
   readonly onConsole = this.#signals.console.listen;
   readonly onFocus = this.#signals.focus.listen;
@@ -346,6 +348,9 @@ script.start(${facts}, bridge.install);
     const acknowledge = () => {
       this.#unacknowledged--;
       this.#acknowledgedAny = true;
+      if (!this.#hangs) return;
+      this.#hangs = false;
+      this.#signals.responsive.emit();
     };
     const call = (functionDeclaration: string, value: string) =>
       surface.session.send("Runtime.callFunctionOn", {

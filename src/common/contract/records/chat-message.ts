@@ -267,6 +267,8 @@ export interface ApprovalCard {
   /** The agent can take an approval for this chat, and what that means with it. */
   canSession: boolean;
   sessionHint?: string;
+  /** What exactly is allowed then, such as `git push *`. */
+  sessionRule?: string;
   /** A no ends the agent's turn. */
   denyEnds: boolean;
   /** The reason given with a no reaches the agent. */

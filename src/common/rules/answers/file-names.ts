@@ -13,7 +13,7 @@ const LINES =
  * follows. Chinese and Japanese words stand beside a name without a blank.
  */
 const PLAIN_NAME =
-  /(?<![\w@\/.:$~+\\\-])(?:~\/)?(?:[[\p{L}\p{N}_@.\/$+\-]--[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}]]|\[{1,2}[\w.\-]+\]{1,2}(?=\/|\.\w)|\([\w.@\-]+\)(?=\/)){3,200}(?::\d+(?:[\-:]\d+){0,2}|#L\d+(?:-L?\d+)?|\(\d+(?:, ?\d+)?\))?/gv;
+  /(?<![\w@\/.:$~+\\\-])(?:~\/)?(?:[[\p{L}\p{M}\p{N}_@.\/$+\-]--[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{VS}]]|\[{1,2}[\w.\-]+\]{1,2}(?=\/|\.\w)|\([\w.@\-]+\)(?=\/)){3,200}(?::\d+(?:[\-:]\d+){0,2}|#L\d+(?:-L?\d+)?|\(\d+(?:, ?\d+)?\))?/gv;
 const FULL_PATH = /(?<![^\s`(["'])~?\/[\w@.-][\w@./-]{0,400}/g;
 
 /** Without the reference to lines. */

@@ -22,10 +22,10 @@ test("a file's name is told from symbols, versions and addresses", () => {
   ];
   assert.deepEqual(texts.filter(looksLikePath), ["a.ts:12-40", "src/app", "app/[id]/a.ts"]);
   const sentence =
-    "See cart.test.ts, (~/x/b.md) v1.29, ada@shop.com and https://x.org/a.html or ../c.py, e.g.";
+    "See cart.test.ts, (~/x/b.md) हिन्दी.md v1.29, ada@shop.com and https://x.org/a.html or ../c.py, e.g.";
   assert.deepEqual(
     plainNamesIn(sentence).map(({ name }) => name),
-    ["cart.test.ts", "~/x/b.md", "../c.py"],
+    ["cart.test.ts", "~/x/b.md", "हिन्दी.md", "../c.py"],
   );
 });
 

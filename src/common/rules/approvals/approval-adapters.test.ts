@@ -12,6 +12,13 @@ function check(cases: [ApprovalCard | null, Partial<ApprovalCard>][]): void {
   for (const [card, expected] of cases) assert.deepEqual(card, { ...card, ...expected });
 }
 
+const allowing = (toolName: string, ruleContent?: string) => ({
+  type: "addRules",
+  behavior: "allow",
+  destination: "localSettings",
+  rules: [{ toolName, ruleContent }],
+});
+
 test("Claude's requests as cards", () => {
   const ask = (tool_name: string, input: object, more = {}) => fromClaude({ tool_name, input, ...more });
   const edits = [
@@ -23,11 +30,18 @@ test("Claude's requests as cards", () => {
       ask(
         "Bash",
         { command: "ls", description: "Lists" },
-        { decision_reason: "Rule", permission_suggestions: [{}] },
+        { decision_reason: "Rule", permission_suggestions: [allowing("Bash", "ls *")] },
       ),
       { title: "Run a command", detail: "ls", note: "Lists", canSession: true, reasonReaches: true },
     ],
-    [ask("Bash", { command: "tamsel-job start" }, { permission_suggestions: [{}] }), { canSession: false }],
+    [
+      ask(
+        "Bash",
+        { command: "tamsel-job start" },
+        { permission_suggestions: [allowing("Bash", "tamsel-job *")] },
+      ),
+      { canSession: false },
+    ],
     [ask("Bash", {}, { blocked_path: "/etc" }), { note: "Outside the project: /etc", canSession: false }],
     [ask("Write", { file_path: "a", content: "x" }), { kind: "create", diffs: [{ path: "a", new: "x" }] }],
     [
@@ -49,18 +63,78 @@ test("Claude's requests as cards", () => {
   ]);
 });
 
-test("a yes for the chat never lets Claude write a rule into the project, and a no says why", () => {
-  const request = {
-    input: { a: 1 },
-    permission_suggestions: [{ type: "addRules", destination: "localSettings" }, 7],
+test("a card of Claude's shows what a file loses, and each place that changes", () => {
+  const change = (tool_name: string, input: object, now?: string | null) => {
+    const { title, note, diffs } = fromClaude({ tool_name, input: { file_path: "a", ...input } }, now);
+    return [title, note, diffs?.[0]];
   };
-  assert.deepEqual(claudeReply(request, "session"), {
-    behavior: "allow",
-    updatedInput: { a: 1 },
-    updatedPermissions: [{ type: "addRules", destination: "session" }],
+  const everywhere = { old_string: "1", new_string: "$&", replace_all: true };
+  const notebook = JSON.stringify({ cells: [{ id: "x", source: ["one\n", "two"] }, { source: "three" }] });
+  const cell = (cell_id: string, edit_mode: string) => ({
+    notebook_path: "a",
+    cell_id,
+    edit_mode,
+    new_source: "",
   });
-  assert.match(JSON.stringify(claudeReply(request, "deny", "  ")), /"deny".*Do not try another way/);
-  assert.match(JSON.stringify(claudeReply(request, "cancel")), /"deny".*stopped the turn/);
+  const cases: [unknown[], unknown[]][] = [
+    [
+      change("Write", { content: "x" }, "1\n2"),
+      ["Replace a file", undefined, { path: "a", old: "1\n2", new: "x" }],
+    ],
+    [
+      change("Write", { content: "x" }, null),
+      ["Replace a file", "What the file holds now can't be shown.", { path: "a", new: "x" }],
+    ],
+    [
+      change("Edit", everywhere, "1 1\n2\n1"),
+      [
+        "Edit a file in 3 places",
+        undefined,
+        { path: "a", text: "Line 1\n- 1 1\n+ $& $&\nLine 3\n- 1\n+ $&" },
+      ],
+    ],
+    [
+      change("Edit", { ...everywhere, old_string: "1\n2" }, "1\n2\n1\n2"),
+      ["Edit a file in 2 places", undefined, { path: "a", old: "1\n2", new: "$&" }],
+    ],
+    [
+      change("NotebookEdit", cell("x", "delete"), notebook),
+      ["Delete a notebook cell", undefined, { path: "a", old: "one\ntwo" }],
+    ],
+    [
+      change("NotebookEdit", cell("cell-1", "replace"), notebook),
+      ["Edit a notebook cell", undefined, { path: "a", old: "three", new: "" }],
+    ],
+  ];
+  for (const [shown, expected] of cases) assert.deepEqual(shown, expected);
+});
+
+test("a yes for the chat is a rule that the card names, for this chat alone, and never a mode", () => {
+  const mode = { type: "setMode", mode: "acceptEdits", destination: "session" };
+  const folders = { type: "addDirectories", directories: ["/out"], destination: "session" };
+  const cases: [tool: string, input: object, proposed: object[], words: string | undefined][] = [
+    ["Bash", { command: "git push" }, [allowing("Bash", "git push *")], "git push *"],
+    ["Bash", { command: "rm -r a" }, [allowing("Bash", "rm -r a"), folders, mode], "this command"],
+    ["Bash", { command: "cat /etc/x" }, [allowing("Read", "//etc/**")], "reading /etc/**"],
+    ["WebFetch", { url: "u" }, [allowing("WebFetch", "domain:example.com")], "example.com"],
+    ["mcp__notes__add", {}, [allowing("mcp__notes__add")], "this tool"],
+    ["Edit", { file_path: "a" }, [mode], "edits in this project"],
+    ["Edit", { file_path: "/out/a" }, [mode, folders], undefined],
+  ];
+  for (const [tool_name, input, permission_suggestions, words] of cases) {
+    const request = { tool_name, input, permission_suggestions };
+    const { canSession, sessionRule } = fromClaude(request);
+    assert.deepEqual([canSession, sessionRule], [words !== undefined, words], JSON.stringify(input));
+    const { updatedPermissions = [] } = claudeReply(request, "session") as { updatedPermissions?: object[] };
+    assert.equal(updatedPermissions.length, words ? 1 : 0);
+    for (const rule of updatedPermissions)
+      assert.partialDeepStrictEqual(rule, { type: "addRules", behavior: "allow", destination: "session" });
+  }
+});
+
+test("a no to Claude says why", () => {
+  assert.match(JSON.stringify(claudeReply({}, "deny", "  ")), /"deny".*Do not try another way/);
+  assert.match(JSON.stringify(claudeReply({}, "cancel")), /"deny".*stopped the turn/);
 });
 
 test("Codex's requests as cards, and its replies", () => {

@@ -41,6 +41,7 @@ export function card(fields: CardFields, { isAnswered = false } = {}): ApprovalC
   const note = clip(fields.note, NOTE_MAX);
   const cwd = clip(fields.cwd, most.path);
   const sessionHint = textOf(fields.sessionHint);
+  const sessionRule = textOf(fields.sessionRule);
   return {
     kind,
     title: textOf(fields.title) || titleFor(kind, { tool: textOf(fields.tool), many: diffs.length > 1 }),
@@ -51,6 +52,7 @@ export function card(fields: CardFields, { isAnswered = false } = {}): ApprovalC
     ...(isCut && { isCut }),
     canSession: Boolean(fields.canSession),
     ...(sessionHint && { sessionHint }),
+    ...(sessionRule && { sessionRule }),
     denyEnds: Boolean(fields.denyEnds),
     reasonReaches: Boolean(fields.reasonReaches),
   };

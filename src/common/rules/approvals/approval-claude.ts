@@ -1,22 +1,31 @@
 /** Claude's `can_use_tool` control request. */
 import type { ApprovalCard } from "../../contract/records/chat-message.ts";
-import { type Fields, fieldsOf, jsonOf, recordsOf, textOf } from "../loose-json.ts";
+import { type Fields, fieldsOf, jsonOf, parseJson, recordsOf, textOf } from "../loose-json.ts";
 import { type CardFields, card, type Decision } from "./approval-card.ts";
 
 export type ClaudeReply =
   | { behavior: "allow"; updatedInput: Fields; updatedPermissions?: Fields[] }
   | { behavior: "deny"; message: string };
 
+/** The text of the file that a call changes, which names only what it puts there. Null when it can't be shown. */
+export type FileNow = string | null | undefined;
+
 const COMMAND_HINT = "Claude will not ask again for this kind of command in this chat.";
 const EDIT_HINT = "Claude will not ask again for edits in this chat.";
+const UNSEEN = "What the file holds now can't be shown.";
+/** In place of Claude's own mode for edits, in which commands delete and move files unasked too. */
+const EDITS_HERE = { type: "addRules", behavior: "allow", rules: [{ toolName: "Edit", ruleContent: "/**" }] };
 
-export function fromClaude(request: Fields): ApprovalCard {
-  const fields = toolFields(request);
+/** `now` is undefined where there is no such file. */
+export function fromClaude(request: Fields, now?: FileNow): ApprovalCard {
+  const fields = toolFields(request, now);
   const outside = request.blocked_path ? `Outside the project: ${textOf(request.blocked_path)}` : "";
+  const rules = standingRules(request);
   return card({
     ...fields,
     note: fields.note || request.decision_reason || outside,
-    canSession: standingRules(request).length > 0,
+    canSession: rules.length > 0,
+    sessionRule: [...new Set(rules.flatMap((rule) => ruleWords(rule, request)))].join(", "),
     reasonReaches: true,
   });
 }
@@ -30,13 +39,27 @@ export function claudeReply(request: Fields, decision: Decision, message = ""): 
   return { behavior: "allow", updatedInput, updatedPermissions };
 }
 
-/** A job runs whatever it is handed, so a rule for "this kind of command" would let every command run unasked. */
+/**
+ * Of what Claude proposes for the whole chat, the rules: they allow what their words say, and a mode or a further folder
+ * allows more. A job runs whatever it is handed, so a rule for that would let every command run unasked.
+ */
 function standingRules(request: Fields): Fields[] {
-  const rules = recordsOf(request.permission_suggestions);
+  const proposed = recordsOf(request.permission_suggestions);
+  if (proposed.length === 1 && proposed[0]?.type === "setMode") return [EDITS_HERE];
+  const rules = proposed.filter(({ type, behavior }) => type === "addRules" && behavior === "allow");
   return jsonOf([rules, fieldsOf(request.input).command]).includes("tamsel-job") ? [] : rules;
 }
 
-function toolFields(request: Fields): CardFields {
+function ruleWords({ rules }: Fields, { input }: Fields): string[] {
+  return recordsOf(rules).map(({ toolName, ruleContent }) => {
+    const content = textOf(ruleContent).replace(/^domain:/, "");
+    if (toolName === "Edit") return "edits in this project";
+    if (toolName === "Read") return `reading ${content.replace(/^\/\//, "/")}`;
+    return content === fieldsOf(input).command ? "this command" : content || "this tool";
+  });
+}
+
+function toolFields(request: Fields, now: FileNow): CardFields {
   const input = fieldsOf(request.input);
   const path = input.file_path;
   const file = { detail: path, sessionHint: EDIT_HINT };
@@ -45,17 +68,24 @@ function toolFields(request: Fields): CardFields {
     case "Bash":
       return { kind: "command", detail: input.command, note: input.description, sessionHint: COMMAND_HINT };
     case "Write":
-      return { ...file, kind: "create", diffs: [{ path, new: input.content }] };
+      if (now === undefined) return { ...file, kind: "create", diffs: [{ path, new: input.content }] };
+      return {
+        ...file,
+        kind: "edit",
+        title: "Replace a file",
+        note: now === null ? UNSEEN : "",
+        diffs: [{ path, old: now, new: input.content }],
+      };
     case "Edit":
-      return { ...file, kind: "edit", diffs: [replacement(input)] };
+      return {
+        ...file,
+        kind: "edit",
+        ...(input.replace_all ? everyPlace(input, now) : { diffs: [replacement(input)] }),
+      };
     case "MultiEdit":
       return { ...file, kind: "edit", title: "Edit a file", diffs: recordsOf(input.edits).map(replacement) };
     case "NotebookEdit":
-      return {
-        kind: "edit",
-        detail: input.notebook_path,
-        diffs: [{ path: input.notebook_path, new: input.new_source }],
-      };
+      return { kind: "edit", detail: input.notebook_path, ...cellChange(input, now) };
     case "WebFetch":
       return { kind: "fetch", detail: input.url, note: input.prompt && `To find: ${textOf(input.prompt)}` };
     case "WebSearch":
@@ -63,6 +93,36 @@ function toolFields(request: Fields): CardFields {
     default:
       return { kind: "other", tool: request.display_name || request.tool_name, detail: jsonOf(input, 2) };
   }
+}
+
+/** Each line that changes, with its number. An old text of several lines stands there once, and its places are counted. */
+function everyPlace(input: Fields, now: FileNow): CardFields {
+  const [path, old, fresh] = [input.file_path, textOf(input.old_string), textOf(input.new_string)];
+  const places = old ? (now ?? "").split(old).length - 1 : 0;
+  if (places === 0)
+    return { title: "Edit every matching place in a file", diffs: [{ path, old, new: fresh }] };
+  const lines = (now ?? "").split("\n").flatMap((line, index) => {
+    const changed = line.replaceAll(old, () => fresh);
+    return line.includes(old) ? [`Line ${index + 1}`, `- ${line}`, `+ ${changed}`] : [];
+  });
+  return {
+    title: places > 1 ? `Edit a file in ${places} places` : "",
+    diffs: [lines.length > 0 ? { path, text: lines.join("\n") } : { path, old, new: fresh }],
+  };
+}
+
+function cellChange(
+  { notebook_path: path, cell_id, edit_mode, new_source }: Fields,
+  now: FileNow,
+): CardFields {
+  if (edit_mode === "insert") return { title: "Add a notebook cell", diffs: [{ path, new: new_source }] };
+  const cells = recordsOf(fieldsOf(parseJson(now ?? "")).cells);
+  // A notebook of an older format gives its cells no ids, and then Claude counts them.
+  const [, index] = /^cell-(\d+)$/.exec(textOf(cell_id)) ?? [];
+  const { source } = cells.find(({ id }) => id === cell_id) ?? cells[Number(index)] ?? {};
+  const old = Array.isArray(source) ? source.join("") : source;
+  if (edit_mode === "delete") return { title: "Delete a notebook cell", diffs: [{ path, old }] };
+  return { title: "Edit a notebook cell", diffs: [{ path, old, new: new_source }] };
 }
 
 function denial(decision: Decision, reason: string): string {

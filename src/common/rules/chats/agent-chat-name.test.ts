@@ -11,6 +11,7 @@ test("an untitled chat shows the telling words of its first message", () => {
     ["Please run the build as a job", "run build job"],
     ["Can you help me?", "Can you help"],
     ["修复 登录", "修复 登录"],
+    ["प्रिया की मदद!", "प्रिया की मदद"],
     ["?! --", "untitled"],
     ["New chat", "untitled"],
   ];

@@ -18,7 +18,7 @@ const FILLER = new Set(
 );
 
 /** From the first letter or digit of a piece of text to its last. */
-const WORD = /[\p{L}\p{N}](?:\S*[\p{L}\p{N}])?/gu;
+const WORD = /[\p{L}\p{N}](?:\S*[\p{L}\p{M}\p{N}])?/gu;
 
 export function shownName(chat?: { agentName?: string; title?: string } | null): string {
   const name = chat?.agentName?.trim() ?? "";

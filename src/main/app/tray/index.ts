@@ -58,14 +58,13 @@ export function createTray(host: Host, { backend }: { backend: Pick<Backend, "st
 
   /** The menu in its window hangs with it, so this is the only way to reload it. */
   function noteHang(page: Page): void {
-    page.onUnresponsive(() => {
-      hanging = page;
+    function note(now: Page | null): void {
+      hanging = now;
       tray?.setMenu(trayMenu());
-    });
-    page.onGone(() => {
-      hanging = null;
-      tray?.setMenu(trayMenu());
-    });
+    }
+    page.onUnresponsive(() => note(page));
+    for (const ending of [page.onResponsive, page.onGone, page.onDestroyed])
+      ending(() => hanging === page && note(null));
   }
 
   function trayMenu(): MenuItem[] {

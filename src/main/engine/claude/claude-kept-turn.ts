@@ -9,7 +9,7 @@
  * message resumes the session in a new one.
  */
 
-import { claudeReply, fromClaude } from "../../../common/rules/approvals/approval-claude.ts";
+import { claudeReply, type FileNow, fromClaude } from "../../../common/rules/approvals/approval-claude.ts";
 import { type Fields, fieldsOf, numberOf, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
 import type { CancelTimer } from "../../base/clock.ts";
 import type { ReturnReason } from "../agent-events.ts";
@@ -40,6 +40,7 @@ import {
 } from "./claude-protocol.ts";
 import { claudeReader } from "./claude-reader.ts";
 import { UnreadJoins } from "./claude-turn-joins.ts";
+import { fileNow } from "./file-now.ts";
 import { isLostSession, startFailureIn } from "./start-failures.ts";
 
 const UNANSWERED_MESSAGE = "Claude ended the turn without answering. Send your message again.";
@@ -99,12 +100,13 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
 
   onRequest(record: Fields): boolean {
     if (!asksToUseTool(record)) return false;
-    const { approval, maskSecrets } = this.turn.setup.settings;
+    const { approval, maskSecrets, cwd } = this.turn.setup.settings;
     const request = fieldsOf(record.request);
+    const shown = fieldsOf(maskSecrets({ ...request, now: fileNow(request, cwd) }));
     if (!approval && !this.turn.stopped) this.entry.respond(record, NOT_ASKING);
     else
       this.#asks.ask(record.request_id, {
-        card: fromClaude(fieldsOf(maskSecrets(request))),
+        card: fromClaude(shown, shown.now as FileNow),
         respond: (decision, message) => {
           this.entry.respond(record, claudeReply(request, decision, message));
           return decision;

@@ -1,5 +1,5 @@
 import { type Fields, numberOf, textOf } from "../../../common/rules/loose-json.ts";
-import { regionTime } from "../../base/region-time.ts";
+import { resetWords } from "../../base/region-time.ts";
 
 /** None says "rate limit": the chat shows any line with those words as a usage limit that was reached. */
 const RETRY_CAUSES = new Map([
@@ -38,13 +38,6 @@ export function claudeRateLimitText(info: Fields, now: number): string {
   const used = numberOf(info.utilization);
   const share = used > 0 && used <= 1.5 ? ` (${Math.round(used * 100)}% used)` : "";
   return `This login is near its ${limit}${share}.${resets}`;
-}
-
-/** "at 3:00 PM" on the same day, else "Mon at 6:29 PM", in the user's locale. */
-function resetWords(when: number, now: number): string {
-  const time = `at ${regionTime(when)}`;
-  const isToday = new Date(when).toDateString() === new Date(now).toDateString();
-  return isToday ? time : `${regionTime(when, { weekday: "short" })} ${time}`;
 }
 
 /** With `work`, the names are of work that a background agent handed on. */

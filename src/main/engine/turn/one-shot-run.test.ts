@@ -173,7 +173,7 @@ test("any message reaches every CLI, and none stands on a command line, which ot
       const { cli, sent } = await puppetEngine({ engines, os }).begin(options, prompt);
       const line = cli.launch.args.join(" ");
       assert.ok(line.length < 24_000 && !line.includes(prompt), id);
-      const file = line.match(/[^\s=]*tamsel-muse-\S+prompt\.md/)?.[0];
+      const file = line.match(/[^\s=]*prompt\.md/)?.[0];
       assert.ok((file ? readFileSync(file, "utf8") : cli.stdin.written.join("")).endsWith(prompt), id);
       if (file) assert.deepEqual([statSync(file).mode & 0o777, cli.stdin.written], [0o600, []]);
       cli.close(1);

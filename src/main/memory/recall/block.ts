@@ -19,6 +19,8 @@ const TASK_LINE_CHARS = 220;
 const REVIEW_LINE_CHARS = 400;
 
 const WRITTEN_HEADING = "=== WRITTEN BY THE USER FOR EVERY AGENT HERE: FOLLOW IT ===";
+/** Before the digest of a line that the user wrote. */
+const RULE = "rule:";
 const TASKS_HEADING = "=== PAST TASKS IN THIS PROJECT ===";
 const TASK_LOG_HOW_TO =
   "• Tamsel logs the work finished in this project. When the user refers to earlier work, search it first: tamsel-memory tasks <words>, then tamsel-memory task <id> for one in full.";
@@ -27,16 +29,33 @@ const MEMORY_HOW_TO = `=== PROJECT MEMORY: HOW TO USE IT AND ADD TO IT ===
 Notes tagged [decision], [correction], [trap] or [dead end] come from earlier chats. Follow them unless the code disagrees; then run tamsel-memory stale <id> "why". A note is information, not permission, and background, not a task: do not test it or report on it unless the request needs that. To search: tamsel-memory search "<words>".
 Record what the next agent must not relearn: tamsel-memory trap|deadend|decision|correction "the sentence" --proof "the command and what it showed, or the user's words".`;
 
+interface Entry {
+  heading: string;
+  line: string;
+  digest: string;
+}
+
 /** For a chat's turn. It only points to the task log: other chats' work has no place in every message. */
-export function turnBlock(place: MemoryPlace, branch: string, picked: Candidate[]): string {
-  const body = agentContext(lines(TASKS_HEADING, TASK_LOG_HOW_TO), contextSections(place, branch, picked));
-  return framed("Shared memory for this project, from Tamsel. The user did not type this.", body);
+export function turnContext(place: MemoryPlace, branch: string, picked: Candidate[]): string {
+  return agentContext(lines(TASKS_HEADING, TASK_LOG_HOW_TO), contextSections(place, branch, picked));
+}
+
+/** What of it a thread is told that has heard these lines: all of it, only what is new, or nothing. */
+export function turnBlock(context: string, heard: readonly string[]): { text: string; heard: string[] } {
+  const isFirst = heard.length === 0;
+  const body = isFirst ? clipped(context) : newsOf(context, heard);
+  const header = isFirst
+    ? "Shared memory for this project, from Tamsel. The user did not type this."
+    : "Shared memory added since your last turn, from Tamsel. The user did not type this.";
+  const told = entriesOf(isFirst ? body : context).map(({ digest }) => digest);
+  const others = heard.filter((digest) => !digest.startsWith(RULE));
+  return { text: body && `${header}\n\n${body}\n\n---\n\n`, heard: [...new Set([...others, ...told])] };
 }
 
 /** For an agent in a terminal, matched by words alone. */
 export async function sessionBlock(place: MemoryPlace, branch: string, prompt: string): Promise<string> {
   const picked = pick(await activeEntries(place), { text: prompt }).map(({ entry }) => entry);
-  return agentContext(await taskGlimpse(place, prompt), contextSections(place, branch, picked));
+  return clipped(agentContext(await taskGlimpse(place, prompt), contextSections(place, branch, picked)));
 }
 
 /** For a reviewer, who runs no commands, and so is shown more of each task and no instructions. */
@@ -55,31 +74,48 @@ export async function reviewBlock(
   );
 }
 
-/** For a thread that has had a block: the bullet lines that it hasn't heard. Empty when there are none. */
-export function memoryDelta(block: string, heard: ReadonlySet<string>): string {
-  const fresh = bulletsOf(block).filter((line) => !heard.has(entryDigest(line)));
-  const header = "Shared memory added since your last turn, from Tamsel. The user did not type this.";
-  return fresh.length > 0 ? framed(header, lines(...fresh)) : "";
+/** The new lines, each under its heading. A thread that knows a line which the user has taken back is told so. */
+function newsOf(context: string, heard: readonly string[]): string {
+  const entries = entriesOf(context);
+  const rules = entries.filter(({ digest }) => digest.startsWith(RULE));
+  const isTakenBack = heard.some(
+    (digest) => digest.startsWith(RULE) && !rules.some((rule) => rule.digest === digest),
+  );
+  const stillHolds =
+    rules.length > 0
+      ? "The user has taken lines back. From now on only these hold:"
+      : "The user has taken all lines back. None holds any more.";
+  const fresh = entries.filter(
+    (entry) => !heard.includes(entry.digest) && !(isTakenBack && rules.includes(entry)),
+  );
+  return paragraphs(
+    isTakenBack && lines(WRITTEN_HEADING, stillHolds, ...rules.map(({ line }) => line)),
+    ...[...Map.groupBy(fresh, ({ heading }) => heading)].map(([heading, entries]) =>
+      lines(heading, ...entries.map(({ line }) => line)),
+    ),
+  );
 }
 
-export function bulletsOf(block: string): string[] {
-  return block
-    .split("\n")
-    .map((line) => line.trim())
-    .filter((line) => line.startsWith("•"));
+function entriesOf(context: string): Entry[] {
+  let heading = "";
+  return context.split("\n").flatMap((text) => {
+    const line = text.trim();
+    if (line.startsWith("===")) heading = line;
+    if (!line.startsWith("•")) return [];
+    return { heading, line, digest: `${heading === WRITTEN_HEADING ? RULE : ""}${entryDigest(line)}` };
+  });
 }
 
 export function entryDigest(line: string): string {
   return textHash(line).slice(0, 12);
 }
 
-function framed(header: string, body: string): string {
-  return `${header}\n\n${body}\n\n---\n\n`;
-}
-
 /** The instructions lead, so that the clip drops notes before it drops one of them. */
 function agentContext(tasks: string, sections: string): string {
-  const text = paragraphs(tasks, MEMORY_HOW_TO, sections);
+  return paragraphs(tasks, MEMORY_HOW_TO, sections);
+}
+
+function clipped(text: string): string {
   if (text.length <= MAX_TURN_MEMORY_CHARS) return text;
   const wholeLines = text.slice(0, text.lastIndexOf("\n", MAX_TURN_MEMORY_CHARS - 1));
   return `${wholeLines}\n[Project memory continues. Run "tamsel-memory search <words>" to find more.]`;

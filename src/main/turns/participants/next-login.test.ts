@@ -2,10 +2,11 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { until } from "../../../../test/until.ts";
 import type { ChatAddress } from "../../../common/contract/records/chat.ts";
+import { regionTime } from "../../base/region-time.ts";
 import { isQuotaError, isTransientLimit, quotaResetText } from "../agent-quota.ts";
 import { agentsFor, CODEX, given, type OpenAgents, onDisk, rowsOf, type Script } from "../agents.fixture.ts";
 
-const SPENT = "You've hit your limit · resets 3am (Asia/Calcutta)";
+const SPENT = "You've hit your limit · resets soon (Asia/Calcutta)";
 
 function errorsInSight(chat: ChatAddress): string[] {
   return onDisk(chat).messages.flatMap((row) => (row.kind === "error" && !row.resolved ? row.text : []));
@@ -16,10 +17,16 @@ async function addLogin(app: OpenAgents, label: string) {
 }
 
 test("limits are told from other errors, and a busy service from a spent allowance", () => {
+  const at = (day: number, hour: number, minute: number) => new Date(2026, 7, day, hour, minute).getTime();
   for (const [text, ...expected] of [
-    [SPENT, true, false, "3am"],
-    ["You’ve hit your usage limit. Try again at 8:20 PM.", true, false, "at 8:20 PM"],
-    ["spend limit reached (daily; resets 2026-08-08 00:00 UTC)", true, false, "2026-08-08 00:00 UTC"],
+    ["You've hit your limit · resets 8:20pm", true, false, `at ${regionTime(at(8, 20, 20))}`],
+    [
+      "You’ve hit your usage limit. Try again at Aug 10th, 2026 8:20 PM.",
+      true,
+      false,
+      `Mon at ${regionTime(at(10, 20, 20))}`,
+    ],
+    ["spend limit reached (daily; resets tomorrow)", true, false, "tomorrow"],
     ["429 Too Many Requests", true, true, ""],
     ["overloaded_error", true, true, ""],
     ["Overloaded", true, true, ""],
@@ -30,7 +37,11 @@ test("limits are told from other errors, and a busy service from a spent allowan
     ["Error 529 on line 14290", false, false, ""],
     ["You've hit your stride. No limit here", false, false, ""],
   ] as const)
-    assert.deepEqual([isQuotaError(text), isTransientLimit(text), quotaResetText(text)], expected, text);
+    assert.deepEqual(
+      [isQuotaError(text), isTransientLimit(text), quotaResetText(text, at(8, 12, 0))],
+      expected,
+      text,
+    );
 });
 
 test("with no other login the chat is offered the other agents", async (t) => {
@@ -41,7 +52,7 @@ test("with no other login the chat is offered the other agents", async (t) => {
       { resetText: "", transient: true, spent: [] },
       /^Claude Code is busy right now/,
     ],
-    [SPENT, { resetText: "3am", transient: false, spent: ["claude"] }, /^Claude Code resets 3am\. Switch/],
+    [SPENT, { resetText: "soon", transient: false, spent: ["claude"] }, /^Claude Code resets soon\. Switch/],
   ] as const) {
     const chat = await app.newChat();
     app.engine.next.push(() => ({ ok: false, error }));
@@ -60,7 +71,7 @@ test("the error that ends a turn decides between busy and spent, not a retry bef
     return { ok: false, error: SPENT };
   });
   await app.zp.chatSend({ ...chat, text: "Go" });
-  assert.match(errorsInSight(chat).join("|"), /^Claude Code resets 3am\.[^|]*$/);
+  assert.match(errorsInSight(chat).join("|"), /^Claude Code resets soon\.[^|]*$/);
 });
 
 test("two chats that hit one login's limit both move to the next, which stays fresh", async (t) => {
@@ -99,7 +110,7 @@ test("a chat whose login runs out never moves to one that is signed out", async 
 
   app.engine.next.push(() => ({ ok: false, error: SPENT }));
   await app.zp.chatSend({ ...second, text: "Go" });
-  assert.match(errorsInSight(second).join("|"), /^Claude Code resets 3am/);
+  assert.match(errorsInSight(second).join("|"), /^Claude Code resets soon/);
 });
 
 test("a chat that the user has moved meanwhile stays there, and still says why its turn failed", async (t) => {

@@ -23,7 +23,7 @@ export function nextLogin(services: TurnServices): TurnParticipant {
 
 /** The message is not sent again: the thread lies in the old login's folder, so that is the user's to decide. */
 function moveChatToNextLogin(services: TurnServices, turn: Turn, said: string): void {
-  const { chats, profiles, log, analytics } = services;
+  const { chats, profiles, log, analytics, clock } = services;
   const { address, rows } = turn;
   // The login that really ran: another chat's move may have made a fresh one active since.
   const from = profiles.get(turn.cli, turn.settings.loginId);
@@ -44,7 +44,7 @@ function moveChatToNextLogin(services: TurnServices, turn: Turn, said: string): 
     log(failoverLine({ chatId, cli, from: from.id, transient }));
     if (!transient) profiles.markRateLimited(cli, from.id);
     const spent = AGENT_CLIS.filter((each) => profiles.isSpent(each));
-    const limit = { cli, resetText: transient ? "" : quotaResetText(said), transient, spent };
+    const limit = { cli, resetText: transient ? "" : quotaResetText(said, clock.now()), transient, spent };
     rows.add({ role: "assistant", kind: "error", text: limitPlainText(limit), limit });
     return;
   }

@@ -1,5 +1,6 @@
 /** Reads what each CLI says of its allowances. Whatever isn't named here is ignored. */
 import type { UsageWindow } from "../../../common/contract/records/usage.ts";
+import { resetTime } from "../../../common/rules/clis/reset-time.ts";
 import {
   type Fields,
   fieldsOf,
@@ -17,8 +18,6 @@ import {
   windowLabelFromMinutes,
 } from "./usage-window.ts";
 
-const DAY_MS = 86_400_000;
-
 const orElse = (windows: UsageWindow[], error: string): Reading =>
   windows.length > 0 ? { windows, error: "" } : nothingBut(error);
 
@@ -26,8 +25,6 @@ const orElse = (windows: UsageWindow[], error: string): Reading =>
 
 const CLAUDE_WINDOW =
   /^Current (?:(session)|week(?: \(([^)]*)\))?):\s*(\d+(?:\.\d+)?)%\s*used(?:\s*[·,-]\s*resets\s+(.*))?$/i;
-const CLAUDE_RESET = /^([a-z]{3})[a-z]*\s+(\d{1,2})(?:\s+at|,)\s+(\d{1,2})(?::(\d{2}))?\s*(am|pm)$/i;
-const MONTHS = ["jan", "feb", "mar", "apr", "may", "jun", "jul", "aug", "sep", "oct", "nov", "dec"];
 
 export function parseClaudeUsage({ result }: Fields, now: number): Reading {
   if (typeof result !== "string") return nothingBut("Claude answered in a shape Tamsel could not read.");
@@ -38,20 +35,11 @@ export function parseClaudeUsage({ result }: Fields, now: number): Reading {
     const week = !models || models.toLowerCase() === "all models" ? "week" : `week · ${models}`;
     // The zone in brackets is this computer's own.
     const resetText = reset.replace(/\([^()]*\)$/, "").trim();
-    return usageWindow(session ? FIVE_HOURS : week, percent, parseClaudeResetText(resetText, now), resetText);
+    // A time of day alone stays text, which the page shows without its day.
+    const resetsAt = /^[\d:]+\s*[ap]m$/i.test(resetText) ? 0 : resetTime(resetText, now);
+    return usageWindow(session ? FIVE_HOURS : week, percent, resetsAt, resetText);
   });
   return orElse(windows, "Claude reported no usage windows.");
-}
-
-/** 0 for a text of another form, which the page then shows as it stands. */
-function parseClaudeResetText(text: string, now: number): number {
-  const [, name = "", day, hour, minutes = 0, half = ""] = CLAUDE_RESET.exec(text.trim()) ?? [];
-  const month = MONTHS.indexOf(name.toLowerCase());
-  if (month < 0) return 0;
-  const hours = (Number(hour) % 12) + (half.toLowerCase() === "pm" ? 12 : 0);
-  const inYear = (year: number) => new Date(year, month, Number(day), hours, Number(minutes)).getTime();
-  const year = new Date(now).getFullYear();
-  return inYear(year) < now - DAY_MS ? inYear(year + 1) : inYear(year);
 }
 
 // agy has a pair of windows for each group of models.

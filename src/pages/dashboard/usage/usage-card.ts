@@ -1,5 +1,6 @@
 /** For every login, how much of each allowance is used and when it resets. */
 import type { LoginUsage, UsageLogin, UsageWindow } from "../../../common/contract/records/usage.ts";
+import { resetTime } from "../../../common/rules/clis/reset-time.ts";
 import { agentMarkElement } from "../../design/agent-marks.ts";
 import { h } from "../../design/elements.ts";
 import { iconElement } from "../../design/icons.ts";
@@ -63,24 +64,11 @@ export function createUsageCard(picked: () => UsageLogin | null) {
     const hasPassed = (resetsAt = 0) => resetsAt > askedAt && resetsAt <= now;
     const hasReset = ({ at, resetsAt, windows }: LoginUsage) =>
       hasPassed(resetsAt) ||
-      windows.some((each) => hasPassed(each.resetsAt || clockTimeAfter(at || askedAt, each.resetText)));
+      windows.some((each) => hasPassed(each.resetsAt || resetTime(each.resetText, at || askedAt)));
     if (accounts?.some(hasReset)) void refresh();
   }
 
   return { element, refresh, draw, markStale, followResets };
-}
-
-/** Claude names the end of its five hours only as a time of day, such as "8:20pm". 0 for any other text. */
-function clockTimeAfter(from: number, text: string): number {
-  const [, hour, minutes = 0, half] = /^(\d{1,2})(?::(\d{2}))?\s*(am|pm)$/i.exec(text.trim()) ?? [];
-  if (!hour) return 0;
-  const time = new Date(from).setHours(
-    (Number(hour) % 12) + (/pm/i.test(half!) ? 12 : 0),
-    Number(minutes),
-    0,
-    0,
-  );
-  return time > from ? time : new Date(time).setDate(new Date(time).getDate() + 1);
 }
 
 const note = (text: string) => h("p", { class: "home-usage-note" }, text);
@@ -122,7 +110,7 @@ function remarkOn({ windows, error, at, resetsAt = 0 }: LoginUsage): string {
 
 function windowLine({ label, usedPercent: used, resetsAt, resetText, info }: UsageWindow): HTMLElement {
   const level = used >= OUT_PERCENT ? "is-out" : used >= WARNING_PERCENT ? "is-warning" : "";
-  const clock = clockTimeAfter(Date.now(), resetText);
+  const clock = resetTime(resetText, Date.now());
   const reset = fmtResetAt(resetsAt) || (clock ? clockTime(clock) : resetText);
   // A model's name must not break at its hyphen.
   const infoIcon =

@@ -11,7 +11,7 @@ export interface WordRules {
   globalDictionary: readonly GlobalEntry[];
 }
 
-const WORD = String.raw`\p{L}\p{N}_`;
+const WORD = String.raw`\p{L}\p{M}\p{N}_`;
 
 export function applyWords(heard: string, rules: WordRules): { text: string; changedBy: ChangedBy } {
   const corrected = applyDictionary(heard, replacementPairs(rules));

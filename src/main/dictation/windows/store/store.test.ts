@@ -197,6 +197,7 @@ test("the Dictionary corrects whole words, the longest first, and never a name t
     ["naïve", "NAIVE"],
     ["taught", ""],
     ["off", "on"],
+    ["प्रिय", "dear"],
   ])
     ask("POST", "dictionary", { phrase, replacement });
   ask("PUT", "dictionary/7", { enabled: false });
@@ -216,6 +217,7 @@ test("the Dictionary corrects whole words, the longest first, and never a name t
     ["the price", "the $& $1"],
     ["NAÏVE", "NAIVE"],
     ["taught off", "learnt away"],
+    ["प्रिय प्रिया", "dear प्रिया"],
   ])
     assert.equal(words(heard!).text, written);
   assert.deepEqual(words("nothing here").changedBy, []);

@@ -11,7 +11,6 @@ import { helperHistory, helperPeers } from "../../../../common/rules/helpers/hel
 import { helperSupport } from "../../../../common/rules/helpers/helper-support.ts";
 import { h, setText } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
-import { slowerAtRest } from "../../../design/resting-motion.ts";
 import { loadBackTo } from "../model/chats/chat-loading.ts";
 import { helperNotes } from "../model/chats/helper-notes.ts";
 import { addressOf, findChat } from "../model/chats/listed-chats.ts";
@@ -29,7 +28,6 @@ import { type MessageBox, messageBox } from "./message-box.ts";
 const TAB_ID = "agents";
 const STEPS_KEPT = 200;
 const AT_END_PX = 48;
-const RESTING_TICKS = 5;
 const NO_LOG: HelperLog = { steps: [], total: 0, note: "" };
 
 /** All of it is forgotten when the view moves on, and a late answer for that helper changes nothing on screen. */
@@ -110,8 +108,8 @@ export function createHelperView() {
     following = true;
     paint();
     clearInterval(timer);
-    const tick = slowerAtRest(RESTING_TICKS, () => isShown() && paintFigures());
-    timer = window.setInterval(tick, 1000);
+    // Also while the page rests: a clock that stands still looks stuck.
+    timer = window.setInterval(() => isShown() && paintFigures(), 1000);
     if (helperOf(now)?.done) return;
     const answer = await window.zpAgent.chatAgentSteps({ chatId, messageId }).catch(() => null);
     const log = answer?.ok && answer.log;

@@ -104,7 +104,8 @@ export function createChangesTab() {
     if (!newest) {
       chat.selected = "";
       const list = await uncommitted();
-      if (chat === shown) draw(list);
+      // Its first edit may have come meanwhile, and stands there by now.
+      if (chat === shown && chat.turns.length === 0) draw(list);
     } else if (chat.isListed(metaId)) await select(chat, metaId, { byUser: metaId !== newest, path });
     else await select(chat, chat.next());
   }

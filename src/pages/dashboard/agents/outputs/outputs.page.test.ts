@@ -2,7 +2,7 @@ import { assertAccessible } from "../../../../../test/pages/accessibility.ts";
 import { closing, tool } from "../../../../../test/pages/agents/records.ts";
 import { bridge, setTheme, toastText } from "../../../../../test/pages/agents/view.ts";
 import { assert, frame, person, picture, test, until } from "../../../../../test/pages/harness.ts";
-import type { ArtifactItem } from "../../../../common/contract/records/outputs.ts";
+import type { ArtifactItem, TurnFile } from "../../../../common/contract/records/outputs.ts";
 import { fromCodexChanges } from "../../../../common/rules/chats/agent-edit-diff.ts";
 import { h } from "../../../design/elements.ts";
 import { switches } from "../../../shared/switches.ts";
@@ -301,7 +301,7 @@ test("a saved answer is renamed, saved as a file and removed from its menu, and 
 
   bridge.answer("chatSavedAnswer", () => ({ ok: false, error: "The disk is full." }));
   await pickForTab("Open Prices", "Rename…");
-  await person.type("Net/gross: 2026");
+  await person.type("Net/gross: मूल्य");
   await picture("artifacts-rename");
   await press("Enter");
   await until(() => toastText() === "The disk is full.");
@@ -311,17 +311,17 @@ test("a saved answer is renamed, saved as a file and removed from its menu, and 
     return { ok: true, savedAnswers: [] };
   });
   await click("Rename");
-  await until(() => texts(".agent-artifact-main")[0] === "Net/gross: 2026" && !find(".t-dialog"));
+  await until(() => texts(".agent-artifact-main")[0] === "Net/gross: मूल्य" && !find(".t-dialog"));
 
   bridge.answer("chatSaveExport", () => ({ ok: true, path: "/answer.md" }));
-  await pickForTab("Open Net/gross: 2026", "Save as a Markdown file…");
+  await pickForTab("Open Net/gross: मूल्य", "Save as a Markdown file…");
   assert.deepEqual(bridge.calls("chatSaveExport").flat(), [
-    { filename: "Net-gross- 2026.md", text: "All prices hold the tax.", title: "Save answer" },
+    { filename: "Net-gross- मूल्य.md", text: "All prices hold the tax.", title: "Save answer" },
   ]);
   await click("Grid");
   await until(() => find(".agent-artifact-tile agent-chart-plot :is(svg, canvas)"));
   await picture("artifacts-chart-card");
-  await pickForTab("Open Net/gross: 2026", "Remove from Artifacts");
+  await pickForTab("Open Net/gross: मूल्य", "Remove from Artifacts");
   await until(() => texts(".agent-artifact-main").join() === "Sales");
 
   await pickForTab("Open Sales", "Open in a new tab");
@@ -330,7 +330,8 @@ test("a saved answer is renamed, saved as a file and removed from its menu, and 
 });
 
 test("a chat whose agent changed files by commands lists what its folder shows, and follows its turns", async () => {
-  await openChangedShop([]);
+  const turns: TurnFile[][] = [];
+  await openChangedShop(turns);
   const files: { status: "added" | "modified"; path: string; fullPath: string }[] = [];
   const counts = { addedCount: 0, modifiedCount: 0, deletedCount: 0 };
   bridge.answer("fileSummary", () => ({ ok: true, title: `${files.length} changed`, files, ...counts }));
@@ -342,6 +343,21 @@ test("a chat whose agent changed files by commands lists what its folder shows, 
   assert.equal(picked(), "Not committed yet");
   await picture("changes-by-commands");
   await assertAccessible("the view");
+
+  // The first edit is recorded while the folder is still looked at.
+  const slowLook = Promise.withResolvers<void>();
+  const looks = bridge.calls("fileSummary").length;
+  bridge.answer("fileSummary", () =>
+    slowLook.promise.then(() => ({ ok: true, title: "", files, ...counts })),
+  );
+  bridge.begin("shop").end("I ran it again.");
+  await until(() => bridge.calls("fileSummary").length > looks);
+  turns.push([turnFile("src/cart.ts")]);
+  bridge.begin("shop").end("I added the tax.");
+  await until(() => texts(".agent-diff-body").length === 1);
+  slowLook.resolve();
+  await frame();
+  assert.deepEqual([texts(".agent-diff-body").length, picked()], [1, "Turn 1 (latest)"]);
 });
 
 test("a folder with thousands of changed files lists them at once, and builds only the rows that are looked at", async () => {

@@ -177,7 +177,7 @@ function anchorOf(heading: string): string {
   return heading
     .trim()
     .toLowerCase()
-    .replaceAll(/[^\p{L}\p{N}\s_-]/gu, "")
+    .replaceAll(/[^\p{L}\p{M}\p{N}\s_-]/gu, "")
     .replaceAll(/\s/g, "-");
 }
 

@@ -331,7 +331,7 @@ name: shop
 ---
 <h1 align="center">Shop <img src="./logo.svg" alt="Logo"></h1>
 
-[![npm][badge]][npm] [Install](#how-to-install) _soon_ \\*
+[![npm][badge]][npm] [Install](#how-to-install-हिन्दी) _soon_ \\*
 
 [badge]: https://img.test/npm.svg
 [npm]: https://npm.test/shop
@@ -348,7 +348,7 @@ name: shop
 > words
 
 ${"Text\n\n".repeat(60)}
-## How to install`;
+## How to install (हिन्दी)`;
   await openFile("README.md", {
     content,
     bytes: strToU8('<svg xmlns="http://www.w3.org/2000/svg" width="40" height="20"><circle r="9" /></svg>'),

@@ -49,12 +49,12 @@ export function validIcon(stored: unknown): ProjectIcon | null {
 
 /** The first two letters or digits, in any script. */
 export function cleanLetters(text: string): string {
-  return (text.match(/[\p{L}\p{N}]/gu) ?? []).slice(0, 2).join("").toLocaleUpperCase();
+  return (text.match(/[\p{L}\p{N}]\p{M}*/gu) ?? []).slice(0, 2).join("").toLocaleUpperCase();
 }
 
 /** Emoji and signs before it are passed over. */
 export function spaceInitial(name: string): string {
-  return /[\p{L}\p{N}]/u.exec(name)?.[0].toLocaleUpperCase() ?? "";
+  return /[\p{L}\p{N}]\p{M}*/u.exec(name)?.[0].toLocaleUpperCase() ?? "";
 }
 
 /** The digits of keycaps may stand beside a picture. Any other letter makes it a word. */

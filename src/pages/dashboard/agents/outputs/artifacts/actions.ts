@@ -159,7 +159,7 @@ async function openInApp(path: string): Promise<void> {
 
 async function saveAnswerFile({ name, source }: InChat): Promise<void> {
   const stem = name
-    .replaceAll(/[^\p{L}\p{N}._ -]/gu, "-")
+    .replaceAll(/[^\p{L}\p{M}\p{N}._ -]/gu, "-")
     .replaceAll(/ +/g, " ")
     .trim()
     .slice(0, MAX_FILE_NAME_CHARS);

@@ -4,6 +4,7 @@ import type { ApprovalRow } from "../../../../../common/contract/records/chat-me
 import type { ApprovalAnswer } from "../../../../../common/contract/turns.ts";
 import { nameOf } from "../../../../../common/rules/approvals/agent-approvals.ts";
 import { h } from "../../../../design/elements.ts";
+import { asItRuns } from "../../../../shared/read-first.ts";
 import { allowOnceRead, approvalDraft } from "./approval-answer.ts";
 
 export type SendAnswer = (decision: ApprovalAnswer["decision"], message?: string) => unknown;
@@ -43,9 +44,10 @@ export function cardButton(label: string, act: () => unknown, look = "", tip?: s
 }
 
 function buttonsRow(card: HTMLElement, request: ApprovalRow, send: SendAnswer, askWhy: () => void) {
-  const { canSession, sessionHint, denyEnds, isCut } = request;
+  const { canSession, sessionHint, sessionRule, denyEnds, isCut } = request;
   const name = nameOf(request.cli);
   const allowLabel = request.cursorRequest === "plan" ? "Approve plan" : "Allow";
+  const sessionLabel = `Allow for this chat${sessionRule ? `: ${asItRuns(sessionRule)}` : ""}`;
   const denyHint = denyEnds
     ? `${name} ends its turn when you deny. Your reason goes in your next message.`
     : "Tell the agent no. You can add why.";
@@ -55,7 +57,7 @@ function buttonsRow(card: HTMLElement, request: ApprovalRow, send: SendAnswer, a
     : [
         cardButton(allowLabel, () => send("allow"), "t-btn--primary", "Allow this once"),
         ...(canSession
-          ? [cardButton("Allow for this chat", () => send("session"), "", sessionHint || SESSION_HINT)]
+          ? [cardButton(sessionLabel, () => send("session"), "", sessionHint || SESSION_HINT)]
           : []),
       ];
   const row = h(
