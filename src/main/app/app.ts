@@ -131,8 +131,6 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
   });
   const usage = createUsage(host, { chats, clis, engine });
   const preview = createPreview(host, {
-    chats,
-    turns,
     shell,
     git: projects.git,
     projectsListed: (folders) => void projectChanges.projectsListed(folders),
@@ -208,7 +206,6 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     turns,
     cloud,
     showAgentNudge: notifications.showAgentNudge,
-    leaveReports: notifications.leaveReports,
     connectors,
   });
   const remote = createRemote(host, {

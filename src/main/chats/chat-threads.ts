@@ -35,12 +35,13 @@ export function createThreads(files: ChatFiles, loginFor: ChatStoreOptions["logi
     return threadKey(chat.coderChoiceId, threadLoginOf(chat), chat.threadAside);
   }
 
-  /** The thread that helpers and commands report to, also while the chat goes on beside it. */
-  function firstSession(chat: ChatRecord): string {
-    return chat.threadAside
-      ? (chat.threads[threadKey(chat.coderChoiceId, threadLoginOf(chat))] ?? "")
-      : chat.sessionId;
+  /** Of the thread that the chat has for such an `aside`; empty when it has none. */
+  function sessionOn(chat: ChatRecord, aside: string): string {
+    if (aside === (chat.threadAside ?? "")) return chat.sessionId;
+    return chat.threads[threadKey(chat.coderChoiceId, threadLoginOf(chat), aside)] ?? "";
   }
+
+  const firstSession = (chat: ChatRecord) => sessionOn(chat, "");
 
   function onThread(chat: ChatRecord, key: string): Partial<ChatRecord> {
     const sessionId = chat.threads[key] ?? "";
@@ -133,6 +134,7 @@ export function createThreads(files: ChatFiles, loginFor: ChatStoreOptions["logi
   return {
     threadLoginOf,
     currentKey,
+    sessionOn,
     firstSession,
     setAside,
     threadToCopy,

@@ -124,11 +124,8 @@ export function createKeeper(
     const writer = { repoPath: address.repoPath, run: new AbortController() };
     writers.set(chatId, writer);
     chats.sendChatEvent(chatId, { kind: "context-note", writing: true });
-    // The user may have chosen another agent for the next message, and has not sent it yet.
-    const last = chat.messages.findLast((row) => row.kind === "meta")?.model;
-    const coderChoiceId = last?.choiceId || chat.coderChoiceId;
     try {
-      return await writeNote(address, { ...chat, coderChoiceId }, upTo, writer.run.signal);
+      return await writeNote(address, chat, upTo, writer.run.signal);
     } finally {
       if (writers.get(chatId) === writer) writers.delete(chatId);
       chats.sendChatEvent(chatId, { kind: "context-note", writing: writers.has(chatId) });
@@ -152,10 +149,8 @@ export function createKeeper(
   }
 
   async function askWriters(on: ChatAddress, chat: ChatRecord, prompt: string, stop: AbortSignal) {
-    const { coderChoiceId: answeredBy } = chat;
-    const run = { on: { ...on, answeredBy }, effort: "medium", timeoutMs: SUMMARY_TIMEOUT_MS };
-    const pass = { kind: NOTE_PASS, ...run, prompt, stop };
-    for (const choiceId of writerChoices(clis.models.cheapChoiceFor(answeredBy))) {
+    const pass = { kind: NOTE_PASS, on, prompt, stop, effort: "medium", timeoutMs: SUMMARY_TIMEOUT_MS };
+    for (const choiceId of writerChoices(clis.models.cheapChoiceFor(chat.coderChoiceId))) {
       const result = await turns.cheapPass({ ...pass, choiceId }).catch(() => null);
       if (result?.outcome === "stopped" || stop.aborted) return "stopped" as const;
       const text = result?.ok && acceptNote(result.texts.join("\n\n"));
@@ -186,8 +181,8 @@ export function createKeeper(
     const { chatId } = address;
     const chat = chats.readChat(address);
     // Background agents report into the thread that started them.
-    if (!chat?.contextSwapReady || turns.isAnswering(chatId) || turns.workOf(chatId).includes("helpers"))
-      return false;
+    const holdsThread = turns.work.of(chatId).some(({ kind }) => kind === "agent" || kind === "command");
+    if (!chat?.contextSwapReady || turns.isAnswering(chatId) || holdsThread) return false;
     const note = chat.sessionId && noteOf(chat);
     if (!note || !transcriptOf(chat, HANDOVER_CHARS, note.through).complete) {
       save(address, { contextSwapReady: false });

@@ -3,7 +3,7 @@ import type { ApprovalLevel } from "../../common/contract/records/clis.ts";
 import type { Environment } from "../base/system.ts";
 import type { ModePaths } from "../clis/modes/index.ts";
 import { CODEX_EXIT_WAIT_MS, TURN_TIMEOUT_MS, WARM_QUIET_MS } from "./engine-constants.ts";
-import type { AgentWatch } from "./processes/kept-process.ts";
+import type { KeptProcess } from "./processes/kept-process.ts";
 
 /**
  * A copy of something that the CLI printed, with the secrets in it masked, and each line of one that has several. The
@@ -55,8 +55,10 @@ export interface AgentOptions {
   warmKey?: string;
   /** The caller resumes a turn that ended short, so that end makes no `error` event. */
   deferIncomplete?: boolean;
-  /** With a watch a turn may end while its background agents go on. */
-  agentWatch?: AgentWatch;
+  /**
+   * Gives the turn's process its `watch` and its `tap`. With a watch a turn may end while its background agents go on.
+   */
+  agentWatch?: { attach(entry: KeptProcess): void };
   maskSecrets?: MaskSecrets;
   warmQuietMs?: number;
   codexExitWaitMs?: number;

@@ -18,9 +18,6 @@ export const INTERRUPT_GRACE_MS = 3000;
 /** Without it Claude gives up on its background agents after ten minutes, and exits as if all were well. */
 export const CLAUDE_CHAT_ENV = { CLAUDE_CODE_PRINT_BG_WAIT_CEILING_MS: "0" } as const;
 
-/** For a turn whose background work nobody would follow: it would last as long as a server that was left running. */
-export const CLAUDE_UNWATCHED_ENV = { CLAUDE_CODE_DISABLE_BACKGROUND_TASKS: "1" } as const;
-
 export const HELD_SETTINGS_NOTE =
   "Background agents are still running in this chat, so this message uses the settings they started with. Your new settings apply once they finish.";
 

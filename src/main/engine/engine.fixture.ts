@@ -149,7 +149,8 @@ export function listenTo(agent: HeadlessAgent) {
 }
 
 /** Lets a turn go while only agents and commands are left, and is busy while Claude lists any. */
-export function simpleWatch(): AgentWatch & { releases: number; wanted: number } {
+export function simpleWatch(): AgentWatch &
+  AgentOptions["agentWatch"] & { releases: number; wanted: number } {
   let listed = false;
   return {
     releases: 0,

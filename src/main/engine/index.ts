@@ -22,7 +22,7 @@ export type { HeadlessAgent, SendOptions } from "./agent-headless.ts";
 export type { AgentOptions } from "./agent-options.ts";
 export { readClaudeEvent } from "./claude/claude-stream-reader.ts";
 export { readCodexContext } from "./codex/codex-log.ts";
-export { CLAUDE_CHAT_ENV, CLAUDE_UNWATCHED_ENV, contextWindowFor } from "./engine-constants.ts";
+export { CLAUDE_CHAT_ENV, contextWindowFor } from "./engine-constants.ts";
 export { createHeadlessEngine, type HeadlessEngineOptions } from "./headless-engine.ts";
 export type { AgentWatch, KeptProcess } from "./processes/kept-process.ts";
 export type { Answer as ProcessAnswer } from "./processes/line-protocol.ts";

@@ -1,4 +1,4 @@
-/** All that the app keeps of one chat's helpers: the watch over them, their rows, and the turns that report on them. */
+/** All that the app keeps of one chat's helpers: the watch over each of its processes, their rows, and their reports. */
 import { createHash } from "node:crypto";
 import { basename } from "node:path";
 import type { ChatAddress, ChatRecord } from "../../common/contract/records/chat.ts";
@@ -9,17 +9,25 @@ import type { Fields } from "../../common/rules/loose-json.ts";
 import type { CancelTimer, Clock } from "../base/clock.ts";
 import type { ReportError } from "../base/reporting.ts";
 import type { Chats } from "../chats/index.ts";
-import { type AgentEvent, type Engine, readClaudeEvent } from "../engine/index.ts";
-import type { Turn, TurnHooks, Turns } from "../turns/index.ts";
+import {
+  type AgentEvent,
+  type AgentOptions,
+  type Engine,
+  type KeptProcess,
+  readClaudeEvent,
+} from "../engine/index.ts";
+import type { Errand, Turn, TurnHooks, Turns } from "../turns/index.ts";
 import { HelperRows } from "./rows/helper-rows.ts";
 import { WatchedRows } from "./rows/watched-rows.ts";
-import { ChatWatch } from "./watch/chat-watch.ts";
+import type { Follow } from "./watch/follower.ts";
 import { FOLLOWERS } from "./watch/followers.ts";
-import type { ReportItem } from "./watch/report-queue.ts";
+import { ProcessWatch } from "./watch/process-watch.ts";
+import { errandsOf, type ReportItem } from "./watch/report-queue.ts";
 import type { WatchedHelper } from "./watch/watched-helper.ts";
 
 /** Claude starts the turn that reports on a helper 0.3 s after that one's end, or never. */
 const UNCLAIMED_MS = 10_000;
+const ENDED_KEPT = 20;
 
 export interface ChatHelpersParts {
   chats: Chats;
@@ -27,8 +35,8 @@ export interface ChatHelpersParts {
   turns: Turns;
   clock: Clock;
   reportError: ReportError;
-  /** What the chat's process has printed, before anything is made of it. */
-  onRecord(chat: ChatHelpers, record: Fields): void;
+  /** What one of the chat's processes has printed, before anything is made of it. */
+  onRecord(chat: ChatHelpers, watch: ProcessWatch, record: Fields): void;
   onChange(chat: ChatHelpers): void;
 }
 
@@ -36,65 +44,58 @@ export class ChatHelpers {
   address: ChatAddress;
   readonly #parts: ChatHelpersParts;
   readonly #rows: HelperRows;
-  readonly #watchedRows: WatchedRows;
-  #watch?: ChatWatch;
+  /** The oldest first, with the rows of those helpers of which the turns say nothing. */
+  readonly #watches = new Map<ProcessWatch, WatchedRows>();
   /** The newest turn. Its way to write rows, and its secrets, hold on after it. */
-  #turn?: Pick<Turn, "rows" | "redact">;
+  #turn?: Pick<Turn, "rows" | "redact" | "errands">;
   #saidWaiting = "[]";
-  #cancelUnclaimed?: CancelTimer;
+  readonly #unclaimed = new Map<ProcessWatch, CancelTimer>();
 
   constructor(address: ChatAddress, parts: ChatHelpersParts) {
     this.address = address;
     this.#parts = parts;
     this.#rows = new HelperRows(parts.clock);
-    this.#watchedRows = new WatchedRows(parts.clock);
   }
 
-  /** Undefined for a CLI whose helpers can't be followed, and while helpers of another one still work in the chat. */
-  watchFor(cli: AgentCli | ""): ChatWatch | undefined {
-    if (this.#watch?.cli === cli) return this.#watch;
+  /** For a turn of that CLI. Undefined when its helpers can't be followed. */
+  watchFor(cli: AgentCli | ""): AgentOptions["agentWatch"] {
     const follow = cli && FOLLOWERS[cli];
-    const former = this.#watch;
-    if (!follow || former?.busy()) return undefined;
-    const { engine, clock, reportError, onRecord } = this.#parts;
-    // The turn that it has begun meanwhile would be seen by nobody, like those that it begins from now on.
-    if (former?.hasOwnTurn) engine.dropAdoptable(former.cli, former.sessionId, this.address.chatId);
-    const watch: ChatWatch = new ChatWatch(cli, follow, {
+    return follow ? { attach: (entry) => this.#attach(cli, follow, entry) } : undefined;
+  }
+
+  #attach(cli: AgentCli, follow: Follow, entry: KeptProcess): void {
+    for (const watch of this.#watches.keys()) watch.loseIfEnding();
+    const known = [...this.#watches.keys()].find((watch) => watch === entry.watch);
+    (known ?? this.#follow(cli, follow, entry)).turnBegins(this.#turn?.errands ?? []);
+  }
+
+  #follow(cli: AgentCli, follow: Follow, entry: KeptProcess): ProcessWatch {
+    const { engine, turns, clock, reportError, onRecord } = this.#parts;
+    const watch: ProcessWatch = new ProcessWatch(cli, follow, entry, {
+      chatId: this.address.chatId,
       clock,
       reportError,
+      work: turns.work,
       userStops: engine.userStops,
       onRecord: (record) => {
-        onRecord(this, record);
-        this.#followRows(record);
+        onRecord(this, watch, record);
+        if (cli === "claude") this.#followRows(record);
       },
       // What a helper does next may come at once, long before the chat's turn is closed.
       onReleased: () => this.#turnEnds(),
-      onChange: () => this.#changed(),
-      onOwnTurn: () => {
-        if (watch === this.#watch) this.#reportWaiting();
-        // The chat has gone on to another agent, and nobody would see that turn.
-        else engine.dropAdoptable(cli, watch.sessionId, this.address.chatId);
-      },
+      onChange: () => this.#changed(watch),
+      onOwnTurn: () => this.#reportWaiting(),
     });
-    this.#watch = watch;
+    this.#watches.set(watch, new WatchedRows(clock));
     return watch;
-  }
-
-  get watch(): ChatWatch | undefined {
-    return this.#watch;
-  }
-
-  /** Helpers work, or the chat is still to hear of one. */
-  get areOut(): boolean {
-    return Boolean(this.#watch?.busy() || this.#watch?.hasOwnTurn) || this.waiting().length > 0;
   }
 
   begin(turn: Turn): TurnHooks {
     this.address = turn.address;
     this.#turn = turn;
     turn.onDispose(() => {
-      const { rows, redact } = turn;
-      if (this.#turn === turn) this.#turn = { rows, redact };
+      const { rows, redact, errands } = turn;
+      if (this.#turn === turn) this.#turn = { rows, redact, errands };
       // The turn still counts as running here.
       setImmediate(() => this.#reportWaiting());
     });
@@ -111,26 +112,31 @@ export class ChatHelpers {
 
   /** What the chat goes on with by itself. */
   waiting(): WaitItem[] {
-    if (!this.#watch) return [];
-    const { running, reports } = this.#watch.table;
     const itemOf = ({ name, kind, startedAt }: WatchedHelper | ReportItem): WaitItem => ({
       name: taskLabel(this.masked(name)),
       shell: kind === "shell",
       startedAt,
     });
+    const tables = [...this.#watches.keys()].map(({ table }) => table);
     return [
-      ...running.filter(({ foreground }) => !foreground).map(itemOf),
-      ...reports.all.map((item) => ({ ...itemOf(item), report: true as const })),
+      ...tables.flatMap(({ running }) => running.filter(({ foreground }) => !foreground)).map(itemOf),
+      ...tables
+        .flatMap(({ reports }) => reports.all)
+        .map((item) => ({ ...itemOf(item), report: true as const })),
     ];
   }
 
   views(): HelperAgentView[] {
-    return [...(this.#watch?.table.helpers.values() ?? [])].map((helper) => this.#viewOf(helper));
+    return this.#all().map(([helper, watch]) => this.#viewOf(helper, watch));
   }
 
-  find(id: string): WatchedHelper | undefined {
-    const helpers = [...(this.#watch?.table.helpers.values() ?? [])];
-    return helpers.find(({ taskId }) => this.idOf(taskId) === id);
+  find(id: string): { helper: WatchedHelper; watch: ProcessWatch } | undefined {
+    const [helper, watch] = this.#all().find(([{ taskId }]) => this.idOf(taskId) === id) ?? [];
+    return helper && watch && { helper, watch };
+  }
+
+  isRunning(taskId: string): boolean {
+    return [...this.#watches.keys()].some(({ table }) => table.isRunning(taskId));
   }
 
   idOf(taskId: string): string {
@@ -138,11 +144,21 @@ export class ChatHelpers {
   }
 
   clearEnded(ids?: readonly string[]): number {
-    return this.#watch?.table.clearEnded(({ taskId }) => ids?.includes(this.idOf(taskId)) ?? true) ?? 0;
+    const isMeant = ({ taskId }: WatchedHelper) => ids?.includes(this.idOf(taskId)) ?? true;
+    return [...this.#watches.keys()].reduce((sum, { table }) => sum + table.clearEnded(isMeant), 0);
   }
 
-  dispose(): void {
-    this.#cancelUnclaimed?.();
+  /** Its processes end, also in threads that the chat has left, and nobody hears of their helpers. */
+  end(): void {
+    for (const watch of this.#watches.keys()) watch.end();
+    for (const cancel of this.#unclaimed.values()) cancel();
+    this.#unclaimed.clear();
+  }
+
+  #all(): [WatchedHelper, ProcessWatch][] {
+    return [...this.#watches.keys()].flatMap((watch) =>
+      [...watch.table.helpers.values()].map((helper): [WatchedHelper, ProcessWatch] => [helper, watch]),
+    );
   }
 
   /** A thread that begins as a copy has work in its history that runs in another process, and takes it for lost. */
@@ -153,10 +169,9 @@ export class ChatHelpers {
     return `Still running in the background of this conversation, whatever a notice says: ${names}. You can't reach it with your own tools for such work.\n\n`;
   }
 
-  #viewOf(helper: WatchedHelper): HelperAgentView {
+  #viewOf(helper: WatchedHelper, { cli, canStop }: ProcessWatch): HelperAgentView {
     const { taskId, kind, status, lost, foreground, startedAt, endedAt, tokens, tokenBasis, tools } = helper;
     const { repoPath, chatId } = this.address;
-    const { cli, canStop } = this.#watch!;
     return {
       id: this.idOf(taskId),
       kind: "agent",
@@ -182,26 +197,35 @@ export class ChatHelpers {
   }
 
   #messageIdOf(helper: WatchedHelper): string {
-    return this.#watchedRows.messageIdOf(helper) || this.#rows.messageIdOf(helper);
+    const rows = [this.#rows, ...this.#watches.values()];
+    return rows.map((kept) => kept.messageIdOf(helper)).find(Boolean) ?? "";
   }
 
   masked(text: string): string {
     return this.#turn?.redact(text) ?? text;
   }
 
-  #changed(): void {
-    const { turns, onChange } = this.#parts;
-    const watch = this.#watch!;
+  #changed(watch: ProcessWatch): void {
     if (watch.cli === "claude") this.#syncHeldRows(watch);
-    else if (this.#turn) this.#watchedRows.sync(watch.table, this.#turn);
-    onChange(this);
+    else if (this.#turn) this.#watches.get(watch)?.sync(watch.table, this.#turn);
+    this.#parts.onChange(this);
     this.#sayWaiting();
+    this.#trim();
     setImmediate(() => this.#reportWaiting());
-    if (!this.areOut) turns.workEnded(this.address.chatId);
+  }
+
+  /** Lets the oldest ended ones go. Their rows have heard of their end by now. */
+  #trim(): void {
+    const ended = this.#all().flatMap(([helper]) => (helper.endedAt > 0 ? helper : []));
+    const oldest = ended.sort((one, other) => other.endedAt - one.endedAt).slice(ENDED_KEPT);
+    for (const watch of this.#watches.keys()) {
+      watch.table.clearEnded((helper) => oldest.includes(helper));
+      if (watch.isOver && watch.table.helpers.size === 0) this.#watches.delete(watch);
+    }
   }
 
   /** A turn's own helpers are told of by its events. */
-  #syncHeldRows({ table }: ChatWatch): void {
+  #syncHeldRows({ table }: ProcessWatch): void {
     for (const helper of table.helpers.values()) {
       if (helper.status === "running") this.#rows.reopen(helper.taskId);
       else if (helper.lost) this.#rows.lose(helper);
@@ -210,16 +234,16 @@ export class ChatHelpers {
 
   #followRows(record: Fields): void {
     const redact = this.#turn?.redact;
-    if (!redact || this.#watch?.cli !== "claude" || !this.#rows.holdsAny) return;
+    if (!redact || !this.#rows.holdsAny) return;
     for (const event of readClaudeEvent(record, { cwd: "", maskSecrets: redact.deep }))
       this.#rows.onWatchEvent(maskedWords(event, redact));
   }
 
   #turnEnds(): void {
-    this.#watch?.turnEnds();
-    const table = this.#watch?.table;
-    this.#rows.turnEnds((taskId) => table?.isRunning(taskId) ?? false);
-    this.#rows.tidy((taskId) => table?.helpers.has(taskId) ?? false);
+    for (const watch of this.#watches.keys()) watch.turnEnds();
+    this.#rows.turnEnds((taskId) => this.isRunning(taskId));
+    const known = new Set(this.#all().map(([{ taskId }]) => taskId));
+    this.#rows.tidy((taskId) => known.has(taskId));
   }
 
   #sayWaiting(): void {
@@ -232,62 +256,68 @@ export class ChatHelpers {
 
   /** Passes reports on that wait. It is called whenever the chat may have become free. */
   #reportWaiting(): void {
-    const watch = this.#watch;
-    const { chats, engine, turns } = this.#parts;
-    const chat = chats.readChat(this.address);
-    if (!watch || !chat || turns.isAnswering(this.address.chatId)) return;
-    const { reports } = watch.table;
-    const thread = chats.firstSession(chat);
-    // After a change of login or agent, the old thread's agent talks to nobody.
-    reports.takeOver(thread);
-    const isLeft = watch.sessionId !== "" && watch.sessionId !== thread;
-    if (isLeft && !watch.busy()) engine.dropAdoptable(watch.cli, watch.sessionId, this.address.chatId);
-    if (!isLeft && this.#hasOwnTurn(watch)) void this.#adopt();
-    else if (reports.waitingFor("app").length > 0) void this.#askForReport(watch);
-    else if (reports.waitingFor("cli").length > 0) this.#awaitClaim(watch);
+    const chat = this.#parts.chats.readChat(this.address);
+    if (!chat) return;
+    for (const watch of this.#watches.keys()) {
+      // The report on one makes the chat busy for the next.
+      if (this.#parts.turns.isAnswering(this.address.chatId)) return;
+      this.#reportOn(watch, chat);
+    }
   }
 
-  #hasOwnTurn({ cli, sessionId }: ChatWatch): boolean {
+  #reportOn(watch: ProcessWatch, chat: ChatRecord): void {
+    const { chats, engine } = this.#parts;
+    const { cli, sessionId, table } = watch;
+    const isLeft = sessionId !== "" && sessionId !== chats.firstSession(chat) && sessionId !== chat.sessionId;
+    if (isLeft) {
+      // After a change of login or agent, the old thread's agent talks to nobody.
+      table.reports.takeOver();
+      if (!watch.busy()) engine.dropAdoptable(cli, sessionId, this.address.chatId);
+    }
+    if (!isLeft && this.#hasOwnTurn(watch)) void this.#adopt(watch);
+    else if (table.reports.waitingFor("app").length > 0) void this.#askForReport(watch);
+    else if (table.reports.waitingFor("cli").length > 0) this.#awaitClaim(watch);
+  }
+
+  #hasOwnTurn({ cli, sessionId }: ProcessWatch): boolean {
     return this.#parts.engine.hasAdoptable(cli, sessionId, this.address.chatId);
   }
 
   /** The CLI told its agent within the last turn, and begins none for it. */
-  #awaitClaim(watch: ChatWatch): void {
+  #awaitClaim(watch: ProcessWatch): void {
+    if (this.#unclaimed.has(watch)) return;
     const items = watch.table.reports.waitingFor("cli");
-    this.#cancelUnclaimed ??= this.#parts.clock.after(UNCLAIMED_MS, () => {
-      this.#cancelUnclaimed = undefined;
-      const isClaimed = this.#parts.turns.isAnswering(this.address.chatId) || this.#hasOwnTurn(watch);
-      if (isClaimed || watch !== this.#watch) return;
+    const cancel = this.#parts.clock.after(UNCLAIMED_MS, () => {
+      this.#unclaimed.delete(watch);
+      if (this.#parts.turns.isAnswering(this.address.chatId) || this.#hasOwnTurn(watch)) return;
       watch.table.reports.drop(items);
-      this.#changed();
+      this.#changed(watch);
     });
+    this.#unclaimed.set(watch, cancel);
   }
 
   /** Runs the turn that the CLI has begun by itself as one of the chat's. */
-  async #adopt(): Promise<void> {
-    const { engine } = this.#parts;
-    const watch = this.#watch!;
+  async #adopt(watch: ProcessWatch): Promise<void> {
     const { reports } = watch.table;
     const { note, items } = reports.take("cli");
-    const outcome = await this.#send({ text: note, display: note, adopt: true });
+    const outcome = await this.#send({ text: note, display: note, adopt: true }, errandsOf(items));
     reports.finish(items);
     // When the chat is busy, the message that makes it so takes the report along.
     if (outcome.refused && !outcome.busy && this.#hasOwnTurn(watch))
-      engine.dropAdoptable(watch.cli, watch.sessionId, this.address.chatId);
-    this.#changed();
+      this.#parts.engine.dropAdoptable(watch.cli, watch.sessionId, this.address.chatId);
+    this.#changed(watch);
   }
 
-  async #askForReport({ table: { reports } }: ChatWatch): Promise<void> {
+  async #askForReport({ table: { reports } }: ProcessWatch): Promise<void> {
     const { note, prompt, items } = reports.take("app");
-    const outcome = await this.#send({ text: prompt, display: note });
+    const outcome = await this.#send({ text: prompt, display: note }, errandsOf(items));
     if (outcome.refused) reports.putBack(items);
     else reports.finish(items);
     this.#sayWaiting();
-    if (!this.areOut) this.#parts.turns.workEnded(this.address.chatId);
   }
 
-  #send(words: { text: string; display: string; adopt?: boolean }) {
-    return this.#parts.turns.send({ ...this.address, ...words, origin: "agents" }, "background_continuation");
+  #send(words: { text: string; display: string; adopt?: boolean }, errands: readonly Errand[]) {
+    return this.#parts.turns.report({ ...this.address, ...words, origin: "agents" }, errands);
   }
 }
 

@@ -47,7 +47,10 @@ test("a background subagent outlives its turn, is listed, and is reported once",
   });
   given(await send("Delegate"));
   assert.deepEqual(rows(), ["user: Delegate", "agent", "text: It is under way.", "meta"]);
-  assert.deepEqual(app.turns.workOf(chat.chatId), ["helpers"]);
+  assert.deepEqual(
+    app.turns.work.of(chat.chatId).map(({ kind, name }) => [kind, name]),
+    [["agent", "Scout"]],
+  );
   const [view] = helpers.list();
   assert.deepEqual([view?.name, view?.running, view?.messageId], ["Scout", true, helperRow().id]);
   const { background } = given(await app.zp.chatProcesses(chat));
@@ -144,10 +147,10 @@ test("a closed tab waits for its helpers, a quit asks about them, and a deleted 
   });
   await send("Delegate");
   assert.equal(given(await app.zp.chatStop({ ...chat, closeTab: true })).deferred, true);
-  assert.deepEqual(helpers.running?.(), { agents: 1 });
+  assert.deepEqual(helpers.running?.(), { agents: 1, tasks: 0 });
   given(await app.zp.chatDelete(chat));
   await until(() => !stage.pids("claude").some(isRunning));
-  assert.deepEqual([helpers.list(), helpers.running?.()], [[], { agents: 0 }]);
+  assert.deepEqual([helpers.list(), helpers.running?.()], [[], { agents: 0, tasks: 0 }]);
 });
 
 test("helpers end when their message is taken back, and when their chat leaves its folder", async (t) => {
@@ -229,7 +232,7 @@ async function withPuppet(t: TestContext, { prepare = () => {}, atOnce = [] }: P
   prepare(app.host.dataDir);
   const helpers = helpersBeside(app);
   const chat = await app.newChat();
-  const process = { process: { usable: true }, pendingLines: [], sessionId: "thread-1" };
+  const process = { process: { usable: true, kill() {} }, pendingLines: [], sessionId: "thread-1" };
   const entry = process as unknown as KeptProcess;
   const print = (...records: object[]) => {
     for (const record of records) entry.tap?.(record as Fields);
@@ -260,7 +263,7 @@ test("a report that its CLI begins before the running turn has ended follows tha
     () => {
       print({ ...scout, subtype: "task_notification", status: "completed", summary: "Three." });
       engine.adoptable.add(chat.chatId);
-      entry.watch!.wantsTurn(entry);
+      entry.watch!.wantsTurn();
       return undefined;
     },
     (agent) => {
@@ -276,7 +279,7 @@ test("a report that its CLI begins before the running turn has ended follows tha
   );
 });
 
-test("a thread beside a helper's is told that the helper still works, and is left no such work itself", async (t) => {
+test("a thread beside a helper's is told that the helper still works", async (t) => {
   const { app, chat } = await withPuppet(t);
   app.engine.heldOtherwise.add(chat.chatId);
   for (const briefing of [
@@ -284,10 +287,91 @@ test("a thread beside a helper's is told that the helper still works, and is lef
     "",
   ]) {
     given(await app.zp.chatSend({ ...chat, text: "And?" }));
-    const { options, prompt } = app.engine.last;
-    assert.deepEqual([prompt.split(" You can't")[0], options.agentWatch], [briefing || "And?", undefined]);
-    assert.equal(options.env?.CLAUDE_CODE_DISABLE_BACKGROUND_TASKS, "1");
+    assert.equal(app.engine.last.prompt.split(" You can't")[0], briefing || "And?");
   }
+});
+
+test("Codex: a helper that a Planner left working and one that was started beside it both finish and are reported", async (t) => {
+  const app = agentsFor(t);
+  const { engine } = app;
+  const helpers = helpersBeside(app);
+  const chat = await app.newChat({ coderChoiceId: CODEX });
+  const process = (sessionId: string) =>
+    ({ process: { usable: true }, pendingLines: [], sessionId }) as unknown as KeptProcess;
+  const processes = [process("planner"), process("builder")] as const;
+  const item = (threadId: string, agentThreadId: string, kind: string) => ({
+    method: "item/completed",
+    params: { threadId, item: { type: "subAgentActivity", kind, agentThreadId, agentPath: agentThreadId } },
+  });
+  for (const entry of processes) {
+    const { sessionId } = entry;
+    engine.next.push((agent) => {
+      agent.tell({ kind: "session", sessionId });
+      agent.options.agentWatch?.attach(entry);
+      entry.tap?.(item(sessionId, `${sessionId}'s`, "started"));
+      entry.watch!.released();
+      return undefined;
+    });
+    given(await app.zp.chatSend({ ...chat, text: "Delegate" }));
+    engine.heldOtherwise.add(chat.chatId);
+  }
+  assert.deepEqual(
+    processes.map((entry) => entry.watch?.busy()),
+    [true, true],
+    "neither process is ended for the other's sake",
+  );
+
+  const reported = () => rowsOf(onDisk(chat)).filter((row) => row.startsWith("user: Background"));
+  for (const [index, { sessionId, tap }] of processes.entries()) {
+    tap?.(item(sessionId, `${sessionId}'s`, "completed"));
+    // A process that waits for its next turn ends after a while, and may do so before the chat is free.
+    tap?.();
+    await until(() => reported().length > index);
+  }
+  assert.deepEqual(reported(), [
+    `user: Background agent "planner's" finished`,
+    `user: Background agent "builder's" finished`,
+  ]);
+  assert.deepEqual(
+    helpers.list().map(({ status }) => status),
+    ["completed", "completed"],
+  );
+  await until(() => app.turns.work.all.length === 0);
+});
+
+test("only a chat's twenty newest ended helpers stay in the lists", async (t) => {
+  const clock = turnedClock();
+  const app = agentsFor(t, { clock });
+  const helpers = helpersBeside(app);
+  const chat = await app.newChat();
+  const entry = {
+    process: { usable: true },
+    pendingLines: [],
+    sessionId: "thread-1",
+  } as unknown as KeptProcess;
+  app.engine.next.push(async (agent) => {
+    agent.options.agentWatch?.attach(entry);
+    for (let index = 0; index < 25; index++) {
+      const task = {
+        type: "system",
+        task_id: `h${index}`,
+        task_type: "local_agent",
+        description: `h${index}`,
+      };
+      entry.tap?.({ ...task, subtype: "task_started" });
+      if (index > 0) entry.tap?.({ ...task, subtype: "task_notification", status: "completed" });
+      await clock.turn(1);
+    }
+    assert.deepEqual(
+      helpers
+        .list()
+        .slice(0, 2)
+        .map(({ name }) => name),
+      ["h0", "h5"],
+    );
+    return undefined;
+  });
+  given(await app.zp.chatSend({ ...chat, text: "Go" }));
 });
 
 test("a helper's steps and its answer are kept that come while its turn is being closed", async (t) => {
@@ -314,8 +398,6 @@ test("a helper's steps and its answer are kept that come while its turn is being
 test("a helper of an earlier thread is reported by the agent of the present one", async (t) => {
   const { app, chat, entry, print, scout } = await withPuppet(t);
   const { engine } = app;
-  let ended = 0;
-  Object.assign(entry.process, { kill: () => ended++ });
   // As after a change of login.
   app.chats.updateChat(chat, { sessionId: "thread-2" });
   const next = { process: { usable: true }, pendingLines: [], sessionId: "thread-2" };
@@ -325,9 +407,10 @@ test("a helper of an earlier thread is reported by the agent of the present one"
   });
   given(await app.zp.chatSend({ ...chat, text: "And?" }));
   print({ ...scout, subtype: "task_notification", status: "completed", summary: "Three." });
-  entry.watch!.wantsTurn(entry);
+  engine.adoptable.add(chat.chatId);
+  entry.watch!.wantsTurn();
   await until(() => /Background agent "Scout" finished\. Its final message:\nThree/.test(engine.last.prompt));
-  assert.deepEqual([engine.last.sendOptions.adopt ?? false, ended], [false, 1]);
+  assert.deepEqual([engine.last.sendOptions.adopt ?? false, engine.adoptable.size], [false, 0]);
 });
 
 test("when a process dies with more than twenty helpers, no row goes on working", async (t) => {
@@ -369,10 +452,10 @@ test("a result that its agent has heard within a turn is waited for only ten sec
   });
   given(await app.zp.chatSend({ ...chat, text: "And?" }));
   await clock.turn(9000);
-  assert.deepEqual(app.turns.workOf(chat.chatId), ["helpers"]);
+  assert.equal(app.turns.work.of(chat.chatId).length, 1);
   given(await app.zp.chatStop({ ...chat, closeTab: true }));
   await clock.turn(1000);
-  assert.deepEqual(app.turns.workOf(chat.chatId), []);
+  assert.deepEqual(app.turns.work.of(chat.chatId), []);
   assert.ok(app.log.some((line) => line.endsWith("released after its work")));
   const waits = app.events.flatMap((event) => (event.kind === "background-wait" ? [event.items.length] : []));
   assert.deepEqual(waits, [1, 1, 0]);

@@ -8,7 +8,7 @@ import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
 import { refusalOf } from "../base/page-registry.ts";
 import type { Chats } from "../chats/index.ts";
-import { CLAUDE_UNWATCHED_ENV, type Engine } from "../engine/index.ts";
+import type { Engine } from "../engine/index.ts";
 import type { FolderUser } from "../projects/index.ts";
 import type { TurnParticipant, Turns } from "../turns/index.ts";
 import { ChatHelpers } from "./chat-helpers.ts";
@@ -70,29 +70,29 @@ export function createHelpers(host: Host, needs: HelpersNeeds): Helpers {
 
   async function stop(id: string): Promise<void> {
     for (const chat of helpers.values()) {
-      const helper = chat.find(id);
-      if (helper) return chat.watch?.stop(helper.taskId);
+      const { helper, watch } = chat.find(id) ?? {};
+      if (helper) return watch?.stop(helper.taskId);
     }
     throw new Error("That agent is gone.");
   }
 
+  const list = () => [...helpers.values()].flatMap((chat) => chat.views());
+
   const participant: TurnParticipant = {
     name: "helpers",
     begin: (turn) => helpersOf(turn.address).begin(turn),
-    launch: ({ address, chat, settings }) =>
-      // Beside its thread a chat has a process of its own, and the watch stays with the work.
-      chat.threadAside
-        ? { env: CLAUDE_UNWATCHED_ENV }
-        : { options: { agentWatch: helpersOf(address).watchFor(cliOf(settings.choiceId)) } },
-    workOf: (chatId) => (helpers.get(chatId)?.areOut ? "helpers" : undefined),
+    launch: ({ address, settings }) => ({
+      options: { agentWatch: helpersOf(address).watchFor(cliOf(settings.choiceId)) },
+    }),
     async processesOf(address) {
       // It is asked while the chat opens. Reading a long one at once would hold up the main process, and read it twice.
       if (!tidied.has(address.chatId)) await chats.loadChat(address);
       closeLeftOver(address);
       return { background: helpers.get(address.chatId)?.waiting() ?? [] };
     },
+    endProcesses: ({ chatId }) => helpers.get(chatId)?.end(),
     chatDeleted({ chatId }) {
-      helpers.get(chatId)?.dispose();
+      helpers.get(chatId)?.end();
       helpers.delete(chatId);
       mailbox.forgetChat(chatId);
     },
@@ -100,7 +100,7 @@ export function createHelpers(host: Host, needs: HelpersNeeds): Helpers {
 
   return {
     participant,
-    list: () => [...helpers.values()].flatMap((chat) => chat.views()),
+    list,
     clearEnded: (ids) => [...helpers.values()].reduce((sum, chat) => sum + chat.clearEnded(ids), 0),
     folderUser: { moved: mailbox.moved },
     stopRunning: mailbox.holdAll,
@@ -122,10 +122,14 @@ export function createHelpers(host: Host, needs: HelpersNeeds): Helpers {
     },
     startSteps: { afterWindow: { "helper mailbox": mailbox.start } },
     quitSteps: { stopIntake: { "helper mailbox": mailbox.stop }, exit: { "helper mailbox": mailbox.close } },
-    /** Those whose turn is over. A running turn counts itself. */
-    running: () => ({
-      agents: [...helpers].filter(([chatId, chat]) => chat.watch?.busy() && !turns.isAnswering(chatId))
-        .length,
-    }),
+    /** Agents count by their chats, and not in one whose turn runs, since that counts itself. */
+    running() {
+      const running = list().filter((view) => view.running);
+      const agents = running.filter(({ shell, chatId }) => !shell && !turns.isAnswering(chatId));
+      return {
+        agents: new Set(agents.map(({ chatId }) => chatId)).size,
+        tasks: running.filter(({ shell }) => shell).length,
+      };
+    },
   };
 }

@@ -58,18 +58,16 @@ export function createJobs(host: Host, needs: JobsNeeds): Jobs {
   const watch = createJobWatch({
     clock: host.clock,
     reportError: host.errors.reportError,
+    work: turns.work,
     jobsOf,
     isBusy: turns.isAnswering,
-    onSettled: (address, settled) =>
+    onSettled: (address, settled, errands) =>
       reportSettled(
         { chats, turns, notifyAgentChat, jobs: jobsOf(address), isQuitting: host.quit.isQuitting },
         address,
-        settled,
+        { settled, errands },
       ),
-    onChange(chatId, running) {
-      chats.sendChatEvent(chatId, { kind: "job-running", running });
-      if (!running) turns.workEnded(chatId);
-    },
+    onChange: (chatId, running) => chats.sendChatEvent(chatId, { kind: "job-running", running }),
   });
   const { participant, release } = createJobParticipant(host, { chats, turns, watch, jobsOf, hasCommand });
 

@@ -3,8 +3,10 @@
  */
 
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
+import { jobName } from "../../common/rules/chats/job-name.ts";
 import type { CancelTimer, Clock } from "../base/clock.ts";
 import type { ReportError } from "../base/reporting.ts";
+import type { Errand, Work, WorkRecord } from "../turns/index.ts";
 import type { ChatJobs } from "./chat-jobs.ts";
 import { awaited, isOwed, type Job } from "./records/job-record.ts";
 
@@ -13,20 +15,25 @@ const POLL_MS = 5000;
 interface WatchParts {
   clock: Clock;
   reportError: ReportError;
+  work: Pick<WorkRecord, "begin" | "close">;
   jobsOf(address: ChatAddress): ChatJobs;
   /** A turn runs, which follows the chat's jobs itself. */
   isBusy(chatId: string): boolean;
   /** Makes the chat busy before it returns. It is not waited for: its turn may wait hours for a job of its own. */
-  onSettled(address: ChatAddress, settled: Job[]): Promise<void>;
+  onSettled(address: ChatAddress, settled: Job[], errands: Errand[]): Promise<void>;
   onChange(chatId: string, running: boolean): void;
 }
 
 export type JobWatch = ReturnType<typeof createJobWatch>;
 
-export function createJobWatch({ clock, reportError, jobsOf, isBusy, onSettled, onChange }: WatchParts) {
-  const watched = new Map<string, { address: ChatAddress; keys: string[] }>();
+export function createJobWatch(parts: WatchParts) {
+  const { clock, reportError, work, jobsOf, isBusy, onSettled, onChange } = parts;
+  /** The followed jobs of each chat, by their keys. */
+  const watched = new Map<string, { address: ChatAddress; jobs: Map<string, Work> }>();
   /** Keeps a marker that could not be written from starting one report after another. */
   const handedOn = new Set<string>();
+  /** What the jobs are for that a running turn has started, by chat and key. */
+  const started = new Map<string, Map<string, readonly Errand[]>>();
   const idOf = ({ chatId }: ChatAddress, { key, startedAt }: Job) => `${chatId}/${key}/${startedAt}`;
   let cancelTimer: CancelTimer | undefined;
   let isStopped = false;
@@ -35,6 +42,7 @@ export function createJobWatch({ clock, reportError, jobsOf, isBusy, onSettled, 
   function watch(address: ChatAddress): boolean {
     const owed = owedJobs(address).filter((job) => !job.unrecorded);
     follow(address, owed);
+    started.delete(address.chatId);
     return watched.has(address.chatId);
   }
 
@@ -48,7 +56,11 @@ export function createJobWatch({ clock, reportError, jobsOf, isBusy, onSettled, 
   function follow(address: ChatAddress, jobs: Job[]): void {
     const { chatId } = address;
     const before = watched.has(chatId);
-    if (jobs.length > 0 && !isStopped) watched.set(chatId, { address, keys: jobs.map(({ key }) => key) });
+    const known = watched.get(chatId)?.jobs ?? new Map<string, Work>();
+    const followed = new Map(
+      (isStopped ? [] : jobs).map((job) => [job.key, known.get(job.key) ?? begin(address, job)]),
+    );
+    if (followed.size > 0) watched.set(chatId, { address, jobs: followed });
     else watched.delete(chatId);
     if (watched.size > 0) cancelTimer ??= clock.every(POLL_MS, poll);
     else {
@@ -56,29 +68,52 @@ export function createJobWatch({ clock, reportError, jobsOf, isBusy, onSettled, 
       cancelTimer = undefined;
     }
     if (before !== watched.has(chatId)) onChange(chatId, !before);
+    for (const [key, entry] of known) if (!followed.has(key)) work.close(entry, { isTold: true });
+  }
+
+  function begin(address: ChatAddress, job: Job): Work {
+    const { chatId } = address;
+    const errands = started.get(chatId)?.get(job.key) ?? [];
+    return work.begin({ chatId, kind: "job", name: jobName(job), errands });
   }
 
   function poll(): void {
-    for (const { address, keys } of [...watched.values()]) {
+    for (const { address, jobs } of [...watched.values()]) {
       try {
-        if (!isBusy(address.chatId)) check(address, keys);
+        if (!isBusy(address.chatId)) check(address, jobs);
       } catch (error) {
         reportError("job-watch", error);
       }
     }
   }
 
-  function check(address: ChatAddress, keys: string[]): void {
-    const jobs = owedJobs(address).filter(({ key }) => keys.includes(key));
+  function check(address: ChatAddress, followed: Map<string, Work>): void {
+    const jobs = owedJobs(address).filter(({ key }) => followed.has(key));
     const settled = jobs.filter((job) => !awaited(job));
     for (const job of settled) handedOn.add(idOf(address, job));
-    // The report comes first, or a closed tab that waits for the chat's work would be let go before it.
-    if (settled.length > 0) onSettled(address, settled).catch((error) => reportError("job-report", error));
+    if (settled.length > 0) tell(address, settled, followed);
     follow(address, jobs.filter(awaited));
+  }
+
+  /** They stay in the record until the report on them is over. */
+  function tell(address: ChatAddress, settled: Job[], followed: Map<string, Work>): void {
+    const told = settled.flatMap(({ key }) => followed.get(key) ?? []);
+    for (const { key } of settled) followed.delete(key);
+    const errands = [...new Set(told.flatMap((entry) => entry.errands))];
+    onSettled(address, settled, errands)
+      .catch((error) => reportError("job-report", error))
+      .finally(() => {
+        for (const entry of told) work.close(entry, { isTold: true });
+      });
   }
 
   return {
     watch,
+    /** A turn has started the job. */
+    noteStart({ chatId }: ChatAddress, { key }: Job, errands: readonly Errand[]): void {
+      const keys = started.get(chatId) ?? new Map<string, readonly Errand[]>();
+      started.set(chatId, keys.set(key, errands));
+    },
     poll,
     unwatch: (address: ChatAddress) => follow(address, []),
     watching: (chatId: string) => watched.has(chatId),

@@ -266,6 +266,24 @@ describe("jobs in a chat", { concurrency: 3, ...POSIX }, () => {
     assert.match(pc.prompts[1]!, /"lastLines":\["no such file"\].*Failed: build\./s);
   });
 
+  test("a schedule's run waits for its own job, and not for one that the user's message left", async (t) => {
+    const pc = await openChat(t);
+    const own = ["start", "--key", "own", "--verify", "true", "--command", "true"];
+    pc.plays(
+      pc.says("Have you signed in?", ["start", ...BUILD, WAITS]),
+      pc.says("Looking.", own),
+      pc.says("No new errors."),
+      pc.says("Built."),
+    );
+    await pc.send();
+    const run = { ...pc.chat, text: "Check the logs", origin: "schedule" } as const;
+    given(await pc.app().turns.carryOut(run, "schedule"));
+    assert.equal(pc.rows().at(-2), "text: No new errors.");
+    pc.letJobEnd();
+    await pc.atRest();
+    assert.equal(pc.rows().at(-2), "text: Built.");
+  });
+
   test("a report that waits for a job of its own holds up no other chat's", async (t) => {
     const pc = await openChat(t);
     const other = await pc.app().newChat();

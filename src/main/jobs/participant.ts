@@ -35,8 +35,6 @@ export function createJobParticipant(
 ) {
   const { clock, log } = host;
   const jobTurns = new Map<string, AgentJobTurn>();
-  /** The model of each chat's last turn, whose maker may read what its jobs print. */
-  const answeredBy = new Map<string, string>();
   const poll = sharedTimer(clock, POLL_MS);
   const progress = createJobProgress(host);
 
@@ -45,7 +43,6 @@ export function createJobParticipant(
     const { chatId } = address;
     let stamp = "";
     turn.onDispose(() => jobTurns.delete(chatId));
-    answeredBy.set(chatId, turn.settings.choiceId);
     return {
       wrap(agent) {
         const jobs = jobsOf(address);
@@ -61,6 +58,9 @@ export function createJobParticipant(
           notes: new InterimNotes(turn, chats),
           sessionId: chat.sessionId,
           isTold: knows.told.jobs?.[0] === stamp,
+          // Whoever waits for this turn wants to hear of its own work.
+          awaitsEarlier: !turn.errands.some(({ isAwaited }) => isAwaited),
+          onStart: (job) => watch.noteStart(address, job, turn.errands),
           canSchedule: has("tamsel-schedule"),
           redact: turn.redact,
           isQuitting: host.quit.isQuitting,
@@ -70,7 +70,8 @@ export function createJobParticipant(
         return jobTurn;
       },
       told: () => (jobTurns.get(chatId)?.isThreadTold ? [stamp] : undefined),
-      inBackground: async () => void watch.watch(address),
+      // The others are to find them in the record of what goes on.
+      beforeClosingRow: () => void watch.watch(address),
     };
   }
 
@@ -96,8 +97,7 @@ export function createJobParticipant(
     }));
   }
 
-  async function summarize(address: ChatAddress, prompt: string) {
-    const on = { ...address, answeredBy: answeredBy.get(address.chatId) };
+  async function summarize(on: ChatAddress, prompt: string) {
     const pass = await turns.cheapPass({ kind: "job-progress", on, prompt, timeoutMs: SUMMARY_TIMEOUT_MS });
     const { ok, texts, error, tokens = { input: 0, output: 0 } } = pass;
     return { text: (ok && texts.at(-1)) || "", tokens, error: ok ? "" : error || "the run did not finish" };
@@ -142,7 +142,6 @@ export function createJobParticipant(
     begin,
     // The job turn resumes a run that was cut short, and tells of the cut only when that fails too.
     launch: () => ({ options: { deferIncomplete: true } }),
-    workOf: (chatId) => (watch.watching(chatId) ? "job" : undefined),
     processesOf: (address) => ({ jobs: runningJobs(address) }),
     stop,
     chatCut,

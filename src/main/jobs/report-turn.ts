@@ -5,7 +5,7 @@ import type { JobStatus } from "../../common/contract/records/chat-work.ts";
 import { jobName } from "../../common/rules/chats/job-name.ts";
 import type { Chats } from "../chats/index.ts";
 import type { Notifications } from "../notifications/index.ts";
-import type { Turns } from "../turns/index.ts";
+import type { Errand, Turns } from "../turns/index.ts";
 import type { ChatJobs } from "./chat-jobs.ts";
 import { isReady, type Job } from "./records/job-record.ts";
 import { settledReport } from "./records/job-report.ts";
@@ -25,7 +25,11 @@ interface ReportParts extends Pick<Notifications, "notifyAgentChat"> {
   isQuitting(): boolean;
 }
 
-export async function reportSettled(parts: ReportParts, address: ChatAddress, settled: Job[]): Promise<void> {
+export async function reportSettled(
+  parts: ReportParts,
+  address: ChatAddress,
+  { settled, errands }: { settled: Job[]; errands: Errand[] },
+): Promise<void> {
   const { chats, turns, jobs, notifyAgentChat } = parts;
   if (!chats.hasChat(address)) return;
   const news = settledLine(settled);
@@ -33,7 +37,7 @@ export async function reportSettled(parts: ReportParts, address: ChatAddress, se
   const text = `Tamsel: these jobs in this chat ended, or came up as ready servers, after your last answer:\n${summary}\nRead their status and logs as needed. ${note} Tell the user the result: what finished, what failed, was interrupted, timed out or was stopped as stuck, what you fixed and started again, and what needs the user's decision.`;
   const display = `${news} Asking the agent to report.`;
 
-  const outcome = await turns.send({ ...address, origin: "job", text, display }, "background_continuation");
+  const outcome = await turns.report({ ...address, origin: "job", text, display }, errands);
   // A turn that came first lists every job to its agent, and after a quit the next start reports them.
   if ((outcome.refused && outcome.busy) || (!outcome.ok && parts.isQuitting())) return;
   const now = jobs.list();

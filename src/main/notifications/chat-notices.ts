@@ -18,8 +18,6 @@ export interface ChatNotices {
   setVisibleChats(chatIds: string[]): void;
   /** Those of them that the user sees now. */
   watchedChats(): string[];
-  /** Whoever calls it tells the user how the chat's background agents end, until the returned function is called. */
-  leaveReports(chatId: string): () => void;
 }
 
 interface ChatNoticeParts {
@@ -34,7 +32,6 @@ export function createChatNotices(
   parts: ChatNoticeParts,
 ): ChatNotices {
   let visibleChats: string[] = [];
-  const leftReports = new Set<{ chatId: string }>();
 
   function watchedChats(): string[] {
     const window = mainWindow.window();
@@ -61,8 +58,7 @@ export function createChatNotices(
 
   const participant: TurnParticipant = {
     name: "notices",
-    begin({ address, request, message }) {
-      const isSchedule = request.origin === "schedule";
+    begin({ address, errands, message }) {
       parts.expectNudge();
       return {
         onEvent(event) {
@@ -70,21 +66,18 @@ export function createChatNotices(
         },
         ended({ result }) {
           if (["stopped", "nothing", "released"].includes(result.outcome)) return;
-          if (!isSchedule && watchedChats().includes(address.chatId)) return;
-          if (request.origin === "agents" && [...leftReports].some(({ chatId }) => chatId === address.chatId))
-            return;
           const answer = lastAssistantMessageText(parts.chats.readChat(address));
           // Such an answer may ask for something without a question mark.
           const { reason, question } =
             result.outcome === "needs-user"
               ? ({ reason: "question", question: needsUser(answer) } as const)
               : chatTurnNudge(result.ok, answer);
-          // Whoever runs a schedule tells of its runs itself.
-          if (isSchedule)
-            return { needsUser: reason === "question", question, summary: sanitizeAgentTaskPreview(answer) };
           const task = question || answer || result.error || message.shown || message.text;
-          notifyAgentChat(address, reason, task);
-          return undefined;
+          if (errands.some(({ isAwaited }) => !isAwaited)) notifyAgentChat(address, reason, task);
+          // Whoever waits for it tells the user of it, as of a schedule's run.
+          return errands.some(({ isAwaited }) => isAwaited)
+            ? { needsUser: reason === "question", question, summary: sanitizeAgentTaskPreview(answer) }
+            : undefined;
         },
       };
     },
@@ -96,11 +89,6 @@ export function createChatNotices(
     watchedChats,
     setVisibleChats(chatIds) {
       visibleChats = chatIds;
-    },
-    leaveReports(chatId) {
-      const left = { chatId };
-      leftReports.add(left);
-      return () => leftReports.delete(left);
     },
   };
 }

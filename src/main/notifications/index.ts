@@ -25,10 +25,7 @@ export interface NotificationsNeeds {
   backend: SwitchBackend & Pick<Backend, "backendRequest" | "onEvent">;
 }
 
-export interface Notifications
-  extends Domain,
-    Nudges,
-    Pick<ChatNotices, "participant" | "notifyAgentChat" | "leaveReports"> {
+export interface Notifications extends Domain, Nudges, Pick<ChatNotices, "participant" | "notifyAgentChat"> {
   /** A card for other news than an agent's, such as an update or a meeting. */
   readonly showCard: NoticeCards["show"];
   /** For a card whose click opens one of the app's windows. */
@@ -85,7 +82,6 @@ export function createNotifications(host: Host, { chats, backend }: Notification
     ...nudges,
     participant: { ...chatNotices.participant, chatDeleted: ({ chatId }) => center.forgetChat(chatId) },
     notifyAgentChat: chatNotices.notifyAgentChat,
-    leaveReports: chatNotices.leaveReports,
     showCard: cards.show,
     cardActivation: activation,
     chooseNotifications: switches.choose,

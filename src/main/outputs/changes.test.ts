@@ -19,7 +19,7 @@ import type { TurnFile } from "../../common/contract/records/outputs.ts";
 import { fromCodexChanges } from "../../common/rules/chats/agent-edit-diff.ts";
 import { changesDir } from "../chats/index.ts";
 import { given } from "../turns/agents.fixture.ts";
-import type { TurnParticipant } from "../turns/index.ts";
+import type { TurnParticipant, Work } from "../turns/index.ts";
 import { outputsFor, reportEdit } from "./outputs.fixture.ts";
 
 const numbers = (count: number) => Array.from({ length: count }, (_, at) => `line ${at + 1}\n`).join("");
@@ -253,17 +253,23 @@ test("a turn that the CLI began by itself is compared with what the last one lef
   const { repoPath, newChat, send, changesOf, engine, turns, outputs } = outputsFor(t);
   commit(repository(repoPath), { "a.txt": numbers(30) });
   const address = await newChat();
-  let isWorking = true;
-  const helpers: TurnParticipant = { name: "helpers", workOf: () => (isWorking ? "helpers" : undefined) };
+  let work: Work | undefined;
+  const helpers: TurnParticipant = {
+    name: "helpers",
+    begin({ errands }) {
+      work ??= turns.work.begin({ chatId: address.chatId, kind: "agent", name: "Scout", errands });
+      return undefined;
+    },
+  };
   turns.setParticipants([...Object.values(turns.participants), helpers, outputs.participant]);
   await send(address, () => {});
-  isWorking = false;
-  await until(() => !turns.isWorking(address.chatId));
+  await until(() => !turns.isAnswering(address.chatId));
   appendFileSync(join(repoPath, "a.txt"), "By the agent, before the app knew\n");
   engine.adoptable.add(address.chatId);
   engine.next.push((agent) => void reportEdit(agent, "a.txt"));
   const report = { text: "A helper has finished.", origin: "agents", adopt: true } as const;
-  given(await turns.send({ ...address, ...report }, "background_continuation"));
+  given(await turns.report({ ...address, ...report }, work!.errands));
+  turns.work.close(work!, { isTold: true });
   assert.deepEqual(
     (await changesOf(address)).flatMap(({ files }) => files.map(brief)),
     ["modified a.txt +1 -0"],

@@ -29,7 +29,7 @@ export async function changeReader() {
 
 export interface OutputsNeeds {
   chats: Chats;
-  turns: Pick<Turns, "lineMasker" | "folderOf" | "workOf">;
+  turns: Pick<Turns, "lineMasker" | "folderOf" | "work">;
   projects: Pick<Projects, "git">;
   terminals: Pick<Terminals, "folderOf">;
 }

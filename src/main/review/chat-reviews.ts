@@ -46,6 +46,14 @@ export interface ReviewNeeds {
   keepAwake: Pick<KeepAwake, "noteAgentRun">;
 }
 
+/** From where a turn's change is read. */
+interface Start {
+  /** How the files were: before the turn, or when the work that it tells of was left to itself. */
+  before: Promise<TurnSnapshot | null>;
+  /** The rows of the requests that the change answers. */
+  requests: string[];
+}
+
 /** A finished turn as it ended, so that a review which has to wait still judges this turn and no later one. */
 interface FinishedTurn {
   address: ChatAddress;
@@ -56,7 +64,7 @@ interface FinishedTurn {
   askedAt: number;
   folder: string;
   exchange: Exchange;
-  before: TurnSnapshot | null;
+  start: Start;
   change: Promise<Change>;
 }
 
@@ -64,8 +72,8 @@ interface FinishedTurn {
 interface ReviewedChat {
   /** The repositories beside its folder that its turns worked in. */
   outside: Parameters<ChangeReader["rememberOutside"]>[0];
-  /** What the turn began from whose review ended without a verdict, for when it is run again. */
-  before: TurnSnapshot | null;
+  /** Of the turn whose review ended without a verdict, for when it is run again. It may hold megabytes of files. */
+  unjudged: Start | null;
   /** The change that is being read. The next turn must not add to it. */
   reading: Promise<unknown>;
   /** The reviews that run or wait, in order, by what stops each. */
@@ -98,7 +106,7 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
     const known = reviewed.get(chatId);
     const state = known ?? {
       outside: [],
-      before: null,
+      unjudged: null,
       reviews: new Map<AbortController, FinishedTurn>(),
       reading: Promise.resolve(),
       last: Promise.resolve(),
@@ -109,33 +117,36 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
 
   async function snapshot(turn: Turn): Promise<TurnSnapshot | null> {
     const { address, chat } = turn;
-    const { outside, reading } = stateOf(address.chatId);
-    const left = await leftFiles.foundBy(turn);
-    if (left) return left;
-    const folder = turns.folderOf(address.repoPath, chat);
+    const { reading } = stateOf(address.chatId);
     const [before] = await Promise.all([
-      reader.snapshotWithin(surroundings, folder, { outside, limitMs: REVIEW_SNAPSHOT_LIMIT_MS }),
+      filesNow(address, chat),
       within(clock, REVIEW_SNAPSHOT_LIMIT_MS, reading, null),
     ]);
     return before;
   }
 
-  /** A turn is over, however it ended. */
-  function leave(address: ChatAddress, chat: ChatRecord): void {
-    const { outside } = stateOf(address.chatId);
-    const folder = turns.folderOf(address.repoPath, chat);
-    void leftFiles.leave(address.chatId, () =>
-      reader.snapshotWithin(surroundings, folder, { outside, limitMs: REVIEW_SNAPSHOT_LIMIT_MS }),
+  /** With a moment that is just over, as they were then. */
+  function filesNow({ repoPath, chatId }: ChatAddress, chat: ChatRecord, at?: number) {
+    const { outside } = stateOf(chatId);
+    const limitMs = REVIEW_SNAPSHOT_LIMIT_MS;
+    return reader.snapshotWithin(surroundings, turns.folderOf(repoPath, chat), { at, outside, limitMs });
+  }
+
+  /** A turn is over. Answers its review when it ended well, for when the chat is idle. */
+  function end(turn: Turn, chat: ChatRecord, found: TurnSnapshot | null, { isWell }: { isWell: boolean }) {
+    const { address } = turn;
+    const told = leftFiles.toldBy(turn);
+    const before = leftFiles.of(told).then((left) => left ?? found);
+    void leftFiles.leave(turn, Promise.resolve(isWell ? found : null), () =>
+      filesNow(address, chat, clock.now()),
     );
+    if (!isWell) return async () => {};
+    const finished = finish(address, chat, turn.chat, { before, requests: told.map(({ rowId }) => rowId) });
+    return () => review(finished);
   }
 
   /** Reads what the newest turn has changed, from now on. */
-  function finish(
-    address: ChatAddress,
-    chat: ChatRecord,
-    settings: ReviewerSettings,
-    before: TurnSnapshot | null,
-  ) {
+  function finish(address: ChatAddress, chat: ChatRecord, settings: ReviewerSettings, start: Start) {
     const state = stateOf(address.chatId);
     const { messages } = chat;
     const asked = messages.findLastIndex(opensTurn);
@@ -143,8 +154,8 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
     const folder = turns.folderOf(address.repoPath, chat);
     const askedAt = messages[asked]?.at ?? 0;
     const toolRows = messages.slice(asked + 1).filter((message) => message.kind === "tool");
-    const change = reader
-      .wholeChange(surroundings, { folder, before, since: askedAt, toolRows })
+    const change = start.before
+      .then((before) => reader.wholeChange(surroundings, { folder, before, since: askedAt, toolRows }))
       .then((repositories) => {
         const outside = repositories.filter((repository) => repository.outside);
         state.outside = reader.rememberOutside(state.outside, outside);
@@ -157,11 +168,11 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
       settings,
       folder,
       askedAt,
-      before,
+      start,
       change,
       anchorId: closing?.id ?? "",
       actorName: `${cli} ${label}`.trim(),
-      exchange: lastExchange(chat, (path) => masked(address, chats.readPaste(path))),
+      exchange: lastExchange(chat, start.requests, (path) => masked(address, chats.readPaste(path))),
     };
     return turn;
   }
@@ -171,6 +182,7 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
     const { chatId } = turn.address;
     const state = stateOf(chatId);
     const stop = new AbortController();
+    const work = turns.work.begin({ chatId, kind: "review", name: "", errands: [] });
     state.reviews.set(stop, turn);
     state.last = state.last
       .then(() => reviewNow(turn, state, stop.signal))
@@ -180,7 +192,7 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
       })
       .finally(() => {
         state.reviews.delete(stop);
-        turns.workEnded(chatId);
+        turns.work.close(work, { isTold: true });
       });
     return state.last;
   }
@@ -199,7 +211,7 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
     // A message may be no more than a picture.
     const request = turn.exchange.request || (await memory.branchGoal(address.repoPath, branch));
     const exchange = { ...turn.exchange, request };
-    const hadSnapshot = [...(turn.before?.repos.values() ?? [])].some(Boolean);
+    const hadSnapshot = [...((await turn.start.before)?.repos.values() ?? [])].some(Boolean);
     const prompt = buildReviewPrompt({
       change,
       exchange,
@@ -226,8 +238,7 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
     });
     if (!isStillThere(turn)) return;
     const ending = endingFor(outcome);
-    // It may hold megabytes of files.
-    state.before = ending ? turn.before : null;
+    state.unjudged = ending ? turn.start : null;
     // Unless the user has stopped it, the signal says who did.
     outcome.error = masked(address, typeof stop.reason === "string" ? stop.reason : outcome.error);
     const draft = ending ? endingRow(rounds, outcome, ending) : verdictRow(rounds, outcome, changeFrom(turn));
@@ -342,7 +353,8 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
 
     const message = chats.updateMessage(address, last.id, { retried: true });
     if (message) chats.sendChatEvent(address.chatId, { kind: "message-update", message });
-    void review(finish(address, chat, chat, stateOf(address.chatId).before));
+    const start = stateOf(address.chatId).unjudged ?? { before: Promise.resolve(null), requests: [] };
+    void review(finish(address, chat, chat, start));
     return { ok: true };
   }
 
@@ -370,19 +382,14 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
 
   return {
     snapshot,
-    leave,
-    finish,
-    review,
+    end,
     reviewAgain,
     stopCurrent,
     stopAllOf,
     cut,
-    isReviewing: (chatId: string) => (reviewed.get(chatId)?.reviews.size ?? 0) > 0,
-    count: () => [...reviewed.values()].reduce((sum, { reviews }) => sum + reviews.size, 0),
     forget(chatId: string): void {
       stopAllOf(chatId);
       reviewed.delete(chatId);
-      leftFiles.forget(chatId);
     },
     /** Resolves when they have saved how they ended. */
     async stopEvery(): Promise<void> {

@@ -44,15 +44,11 @@ export function createReviews(host: Host, needs: ReviewNeeds): Reviews {
           const ended = needs.chats.readChat(address);
           const { loaded } = reviews;
           if (!ended || !loaded) return;
-          loaded.leave(address, ended);
-          if (!result.ok) return;
-          const finished = loaded.finish(address, ended, chat, before);
-          judge = () => loaded.review(finished);
+          judge = loaded.end(turn, ended, before, { isWell: result.ok });
         },
         afterTurn: () => judge(),
       };
     },
-    workOf: (chatId) => (reviews.loaded?.isReviewing(chatId) ? "review" : undefined),
     stop: ({ chatId }) => ({ stopped: reviews.loaded?.stopAllOf(chatId) ?? false }),
     chatCut: ({ chatId }, { dropped }) => reviews.loaded?.cut(chatId, dropped),
     chatDeleted: ({ chatId }) => reviews.loaded?.forget(chatId),
@@ -69,7 +65,7 @@ export function createReviews(host: Host, needs: ReviewNeeds): Reviews {
         (await reviews.load()).reviewAgain(addressOf(payload)),
       );
     },
-    running: () => ({ reviews: reviews.loaded?.count() ?? 0 }),
+    running: () => ({ reviews: needs.turns.work.all.filter(({ kind }) => kind === "review").length }),
     quitSteps: { stopWork: { reviews: stopRunning } },
   };
 }

@@ -60,7 +60,7 @@ test("what the user added while the agent worked is part of the request, and a j
     said("assistant", "All green."),
   ];
   assert.deepEqual(
-    lastExchange({ messages }, () => ""),
+    lastExchange({ messages }, [], () => ""),
     {
       request: "Do it\n\nAnd test",
       pasted: [],

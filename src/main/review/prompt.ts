@@ -50,14 +50,28 @@ export interface PromptParts {
   previousFindings: string[];
 }
 
-/** From the user's last own message on. What a job or a helper reported since carries that request on. */
-export function lastExchange({ messages }: Pick<ChatRecord, "messages">, readPaste: ReadPaste): Exchange {
+/**
+ * The newest turn, with the requests that it answers and what was said to those. They may be older than others, when it
+ * reports on work in the background. Where none of them is known, it is the user's last one.
+ */
+export function lastExchange(
+  { messages }: Pick<ChatRecord, "messages">,
+  requests: readonly string[],
+  readPaste: ReadPaste,
+): Exchange {
   const isRequest = (message: ChatRecord["messages"][number]) =>
     opensTurn(message) && !isReport(message) && message.text.trim() !== "";
-  const start = messages.findLastIndex(isRequest);
-  const since = messages.slice(Math.max(0, start));
+  const known = messages.filter((message) => isRequest(message) && requests.includes(message.id));
+  const answered = known.length > 0 ? known : messages.filter(isRequest).slice(-1);
+  const start = answered[0] ? messages.indexOf(answered[0]) : -1;
+  const newest = messages.findLastIndex(opensTurn);
+  let request: ChatRecord["messages"][number] | undefined;
+  const own = messages.filter((message, index) => {
+    if (isRequest(message)) request = message;
+    return index >= newest || (request && answered.includes(request));
+  });
   const textsOf = (role: "user" | "assistant") =>
-    since.filter((message) => message.kind === "text" && message.role === role && !isReport(message));
+    own.filter((message) => message.kind === "text" && message.role === role && !isReport(message));
   return {
     request: start < 0 ? "" : joined(textsOf("user").map(({ text }) => text)),
     pasted: start < 0 ? [] : textsOf("user").flatMap((message) => pastedWith(message, readPaste)),

@@ -1,12 +1,12 @@
 import assert from "node:assert/strict";
 import { writeFileSync } from "node:fs";
-import { test } from "node:test";
+import { type TestContext, test } from "node:test";
 import { turnedClock } from "../../../test/clock.ts";
 import { git } from "../../../test/git.ts";
 import { until } from "../../../test/until.ts";
 import { type Clock, systemClock } from "../base/clock.ts";
 import { given, onDisk, rowsOf, untilStopped } from "../turns/agents.fixture.ts";
-import type { TurnParticipant } from "../turns/index.ts";
+import type { TurnParticipant, Work } from "../turns/index.ts";
 import { CRASH, judges, reviewsFor } from "./reviews.fixture.ts";
 
 test("the reviewer is given the turn's own change, can do nothing, and its findings wait for the user", async (t) => {
@@ -38,7 +38,7 @@ test("the reviewer is given the turn's own change, can do nothing, and its findi
   assert.match(row!.feedback!, /1\. \[CRITICAL\] a\.txt:1: It crashes\./);
   assert.match(row!.text, /```choices\n[^`]*Leave it[^`]*```$/);
   assert.equal(engine.agents.length, 2);
-  assert.deepEqual([turns.workOf(chat.chatId), awake.runs], [[], 0]);
+  assert.deepEqual([turns.work.all, awake.runs], [[], 0]);
 
   const told = events.filter((event) => event.kind === "review-progress");
   assert.deepEqual([told[0]!.done, told.at(-1)!.done], [undefined, true]);
@@ -111,27 +111,51 @@ test("turns that end while a review runs are reviewed after it, each by its own 
   await turn("three\n", judges("APPROVED"));
 });
 
+/** A chat whose first turn has left a helper at work, which has written a file by now. */
+async function withHelper(t: TestContext) {
+  const pc = await reviewsFor(t);
+  const { chat, file, reviews, turns } = pc;
+  let work: Work | undefined;
+  const helpers: TurnParticipant = {
+    name: "helpers",
+    begin({ errands }) {
+      work ??= turns.work.begin({ chatId: chat.chatId, kind: "agent", name: "Scout", errands });
+      return undefined;
+    },
+  };
+  turns.setParticipants([...Object.values(turns.participants), helpers, reviews.participant]);
+  given(await turns.send({ ...chat, text: "Delegate" }, "user"));
+  await until(() => !turns.isAnswering(chat.chatId));
+  writeFileSync(file("early.txt"), "early\n");
+  return { ...pc, work: work! };
+}
+
 for (const adopt of [false, true])
-  test(`what a helper writes is reviewed with the report on it, ${adopt ? "begun by the CLI" : "asked for"}`, async (t) => {
-    const { chat, engine, file, reviews, reviewRows, turns } = await reviewsFor(t);
-    const working = { helper: true };
-    const helpers: TurnParticipant = {
-      name: "helpers",
-      workOf: () => (working.helper ? "helpers" : undefined),
-    };
-    turns.setParticipants([...Object.values(turns.participants), helpers, reviews.participant]);
-    await turns.send({ ...chat, text: "Delegate" }, "user");
-    writeFileSync(file("helper.txt"), "by the helper\n");
-    working.helper = false;
+  test(`all that a helper writes is reviewed with the report on it, ${adopt ? "begun by the CLI" : "asked for"}`, async (t) => {
+    const { chat, engine, file, reviewRows, turns, work } = await withHelper(t);
+    engine.next.push(() => void writeFileSync(file("own.txt"), "own\n"), judges("APPROVED"));
+    given(await turns.send({ ...chat, text: "How is it going?" }, "user"));
+    await until(() => reviewRows().length === 1);
+    assert.match(engine.last.prompt, /Request:\nHow is it going\?.*\+own/s);
+    assert.doesNotMatch(engine.last.prompt, /early/);
+
+    writeFileSync(file("late.txt"), "late\n");
     if (adopt) engine.adoptable.add(chat.chatId);
     engine.next.push(() => undefined, judges("APPROVED"));
-    await turns.send(
-      { ...chat, text: "It has finished.", origin: "agents", adopt },
-      "background_continuation",
-    );
-    await until(() => reviewRows().length > 0);
-    assert.match(engine.last.prompt, /\+by the helper/);
+    const report = { ...chat, text: "It has finished.", origin: "agents", adopt } as const;
+    given(await turns.report(report, work.errands));
+    await until(() => reviewRows().length === 2);
+    assert.match(engine.last.prompt, /Request:\nDelegate.*\+early.*\+late/s);
+    assert.doesNotMatch(engine.last.prompt, /own\.txt/);
   });
+
+test("what a helper wrote is reviewed with the user's next turn when it ended in that", async (t) => {
+  const { chat, engine, reviewRows, turns, work } = await withHelper(t);
+  engine.next.push(() => void turns.work.ended(work, "completed", "Written."), judges("APPROVED"));
+  given(await turns.send({ ...chat, text: "How is it going?" }, "user"));
+  await until(() => reviewRows().length === 1);
+  assert.match(engine.last.prompt, /Request:\nDelegate\n\nHow is it going\?.*\+early/s);
+});
 
 test("a turn that the user takes back takes its review along, and the same change is then reviewed anew", async (t) => {
   const { chat, zp, engine, file, turn, reviewRows, chats, turns } = await reviewsFor(t);

@@ -43,7 +43,7 @@ export async function schedulesBeside(app: OpenAgents, connectors = noAccounts) 
   const host = { ...app.host, clock, desktop, account } as unknown as Host;
   const hourly = { add: (_: string, ...count: unknown[]) => counted.push(count.join(" ")), setSnapshot() {} };
   const chatNotices: AgentNudge[] = [];
-  const { participant, leaveReports } = createChatNotices(host, {
+  const { participant } = createChatNotices(host, {
     chats: app.chats,
     showAgentNudge: (notice) => chatNotices.push(notice),
     expectNudge() {},
@@ -53,15 +53,15 @@ export async function schedulesBeside(app: OpenAgents, connectors = noAccounts) 
     connectors,
     cloud: { hourly },
     showAgentNudge: (notice) => notices.push(notice),
-    leaveReports,
   });
   const tools = createTools(host, { commands: [schedules.command] });
-  app.turns.setParticipants([
+  const participants = [
     tools.participant,
     ...Object.values(app.turns.participants),
     schedules.participant,
     participant,
-  ]);
+  ];
+  app.turns.setParticipants(participants);
   schedules.operations?.(app.registry);
   mkdirSync(host.dataDir, { recursive: true });
   await tools.startSteps?.serve?.sockets?.();
@@ -70,6 +70,7 @@ export async function schedulesBeside(app: OpenAgents, connectors = noAccounts) 
   return {
     clock,
     schedules,
+    participants,
     notices,
     chatNotices,
     counted,

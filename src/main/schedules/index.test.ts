@@ -7,6 +7,7 @@ import { promisify } from "node:util";
 import { until } from "../../../test/until.ts";
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import { agentsFor, given, OPUS, onDisk, rowsOf, type ScriptedAgent } from "../turns/agents.fixture.ts";
+import type { Work } from "../turns/index.ts";
 import type { ConnectorAccounts } from "./accounts.ts";
 import { SCHEDULE_SCRIPT, schedulesBeside } from "./beside.fixture.ts";
 import { DAILY } from "./schedules.fixture.ts";
@@ -100,35 +101,56 @@ test("an agent proposes, the user turns it on, and its run can't schedule anythi
   );
 });
 
-test("a run that hands its work to background agents ends with their report", async (t) => {
+test("a run ends with the agents that it began, and tells their result, whatever else works in its chat", async (t) => {
   const pc = await open(t);
-  const scout = { name: "Scout", shell: false, startedAt: 1 };
-  const server = { name: "npm run dev", shell: true, startedAt: 1 };
-  const processes = { busy: false, reviewing: false, jobs: [], background: [scout, server] };
-  t.mock.method(pc.turns, "processesOf", async () => processes);
+  const chat = await pc.newChat();
+  const { work } = pc.turns;
+  const turnBegins = t.mock.method(work, "turnBegins").mock;
   const says = (text: string) => (agent: ScriptedAgent) => agent.tell({ kind: "text", text });
-  pc.engine.next.push(says("It is under way."), says("Three files are stale."));
-  given(await pc.call({ op: "create", input: { ...DAILY, repoPath: pc.repoPath } }));
-  const { id } = given(await pc.call({ op: "list" })).schedules[0]!;
-  given(await pc.call({ op: "run", id }));
+  const leaves = (name: string) => (agent: ScriptedAgent) => {
+    const [errands] = turnBegins.calls.at(-1)!.arguments;
+    left.push(work.begin({ chatId: chat.chatId, kind: "agent", name, errands }));
+    return says("It is under way.")(agent);
+  };
+  const left: Work[] = [];
+  const tellOf = async ({ errands }: Work, text: string) => {
+    pc.engine.next.push(says(text));
+    given(await pc.turns.report({ ...chat, text: "Report", origin: "agents" }, errands));
+  };
+  const input = { ...DAILY, repoPath: pc.repoPath, target: { chatId: chat.chatId } };
+  const [made] = given(await pc.call({ op: "create", input })).schedules;
   const run = async () => given(await pc.call({ op: "list" })).schedules[0]!.runs[0]!;
-  await until(() => pc.engine.last?.prompt && !pc.turns.isAnyRunning());
-  await pc.clock.turn(60_000);
-  const { chatId, status } = await run();
-  assert.deepEqual([status, pc.notices], ["running", []]);
+  const ended = () => until(async () => [await run()].find(({ finishedAt }) => finishedAt));
 
-  await pc.turns.send(
-    { repoPath: pc.repoPath, chatId, text: "Report", origin: "agents" },
-    "background_continuation",
+  pc.engine.next.push(leaves("Refactoring"));
+  given(await pc.zp.chatSend({ ...chat, text: "Refactor it" }));
+  const told = pc.chatNotices.length;
+  for (const [endsAs, status, summary] of [
+    ["told", "done", "Three files are stale."],
+    // Its agent heard of it in a turn of the user's.
+    ["completed", "done", "Two files are stale."],
+    ["failed", "failed", undefined],
+  ] as const) {
+    pc.engine.next.push(leaves("Scout"));
+    given(await pc.call({ op: "run", id: made!.id }));
+    await until(() => left.length > 1 && !pc.turns.isAnyRunning());
+    const scout = left.pop()!;
+    assert.equal((await run()).status, "running");
+    if (endsAs === "told") {
+      await tellOf(left[0]!, "The refactoring is done.");
+      assert.equal((await run()).status, "running");
+      assert.equal(pc.chatNotices.length, told + 1, "the refactoring is told by its chat's name");
+      await tellOf(scout, summary);
+    } else work.ended(scout, endsAs, summary ?? "");
+    work.close(scout, { isTold: endsAs === "told" });
+    const end = await ended();
+    assert.deepEqual([end.status, end.summary], [status, summary]);
+  }
+  assert.deepEqual(
+    pc.notices.map(({ title }) => title),
+    ["Check the logs finished", "Check the logs finished", "Check the logs failed"],
   );
-  processes.background = [server];
-  const ended = await until(async () => {
-    await pc.clock.turn(5000);
-    const one = await run();
-    return one.finishedAt ? one : null;
-  });
-  assert.deepEqual([ended.status, ended.summary], ["done", "Three files are stale."]);
-  assert.deepEqual([pc.notices.length, pc.chatNotices], [1, []], "it is told once, by the schedule's name");
+  assert.equal(pc.chatNotices.length, told + 1, "the runs are told by their schedule's name alone");
 });
 
 test("the command without its chat, or with words it doesn't know, says what to do", POSIX, async (t) => {
@@ -229,7 +251,6 @@ test("a run fails with the name of the app that it can't use", async (t) => {
     label: "Ada",
     status: "expired",
     identity: { displayName: "" },
-    wantsRights: false,
     isServer: false,
   };
   const chosen: string[][] = [];

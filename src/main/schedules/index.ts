@@ -39,7 +39,7 @@ import { createUsageCounts } from "./usage-counts.ts";
 
 const TICK_MS = 15_000;
 
-export interface SchedulesNeeds extends Pick<Notifications, "showAgentNudge" | "leaveReports"> {
+export interface SchedulesNeeds extends Pick<Notifications, "showAgentNudge"> {
   chats: Chats;
   turns: Turns;
   cloud: Pick<Cloud, "hourly">;
@@ -56,7 +56,7 @@ export interface Schedules extends Domain {
 
 export function createSchedules(host: Host, needs: SchedulesNeeds): Schedules {
   const { os, home, clock, dataDir, account, desktop, analytics } = host;
-  const { chats, turns, connectors, cloud, showAgentNudge, leaveReports } = needs;
+  const { chats, turns, connectors, cloud, showAgentNudge } = needs;
   const report = host.errors.reportError;
   const checks = createRunChecks();
   /** While an account is being deleted, nothing of it may start. */
@@ -79,7 +79,7 @@ export function createSchedules(host: Host, needs: SchedulesNeeds): Schedules {
       isDefaultProjectPath(path, home) ? ensureDefaultProject(home).ok : isFolder(path),
     chatExists: chats.hasChat,
     checkAccounts: (row) => checkAccounts(connectors, row),
-    ...scheduleRuns({ chats, turns, connectors, checks, clock, leaveReports }),
+    ...scheduleRuns({ chats, turns, connectors, checks }),
     changed: () => host.pages.push(zpScheduler.members.onChanged, { attention: schedules.attentionCount() }),
     finished(schedule, run) {
       const notice = noticeOf(schedule, run);

@@ -3,10 +3,8 @@ import { basename } from "node:path";
 import type { AgentNudge } from "../../common/contract/records/backend.ts";
 import type { ChatAddress, TurnOutcome } from "../../common/contract/records/chat.ts";
 import type { Schedule, ScheduleRun } from "../../common/contract/schedules.ts";
-import { chatTurnNudge, sanitizeAgentTaskPreview } from "../../common/rules/chats/answer-lines.ts";
-import { type Clock, sleep } from "../base/clock.ts";
+import { sanitizeAgentTaskPreview } from "../../common/rules/chats/answer-lines.ts";
 import type { Chats } from "../chats/index.ts";
-import type { Notifications } from "../notifications/index.ts";
 import type { Turns } from "../turns/index.ts";
 import type { ConnectorAccounts } from "./accounts.ts";
 import type { RunChecks } from "./run-checks.ts";
@@ -14,15 +12,13 @@ import { clean } from "./schedule-input.ts";
 import type { RunOutcome, ScheduleHooks, ScheduleRow } from "./schedules.ts";
 
 const MAX_LINE_CHARS = 300;
-const LOOK_MS = 5000;
 const UNFINISHED = "The run did not finish. Open its chat to see why.";
 
-interface RunParts extends Pick<Notifications, "leaveReports"> {
+interface RunParts {
   chats: Chats;
   turns: Turns;
   connectors: ConnectorAccounts;
   checks: RunChecks;
-  clock: Clock;
 }
 
 export function scheduleRuns({
@@ -30,8 +26,6 @@ export function scheduleRuns({
   turns,
   connectors,
   checks,
-  clock,
-  leaveReports,
 }: RunParts): Pick<ScheduleHooks, "createChat" | "send"> {
   /** The connectors know a chat by its file. */
   async function selectAccounts(address: ChatAddress, row: ScheduleRow): Promise<void> {
@@ -72,15 +66,7 @@ export function scheduleRuns({
         },
         check,
       );
-      const tellOfReports = leaveReports(chatId);
-      try {
-        const outcome = await turns.send(request, "schedule");
-        const isUnderWay = outcome.ok && !outcome.needsUser;
-        const later = isUnderWay && (await helpersEnding({ chats, turns, clock }, address));
-        return later || endingOf(outcome);
-      } finally {
-        tellOfReports();
-      }
+      return endingOf(await turns.carryOut(request, "schedule"));
     },
   };
 }
@@ -93,37 +79,6 @@ function endingOf(outcome: TurnOutcome): RunOutcome {
   }
   const error = clean(outcome.error, MAX_LINE_CHARS) || UNFINISHED;
   return { status: outcome.stopped ? "stopped" : "failed", error };
-}
-
-/** Undefined for a run whose last turn says how it ended: none of its background agents worked on. */
-async function helpersEnding(
-  { chats, turns, clock }: Pick<RunParts, "chats" | "turns" | "clock">,
-  address: ChatAddress,
-): Promise<RunOutcome | undefined> {
-  const areOut = async () => (await turns.processesOf(address)).background.some(({ shell }) => !shell);
-  const closings = () =>
-    (chats.readChat(address)?.messages ?? []).flatMap((row) => (row.kind === "meta" ? row : []));
-  if (!(await areOut())) return undefined;
-  const before = closings().length;
-  // Their reports are further turns of the chat.
-  do await sleep(clock, LOOK_MS);
-  while (turns.isAnswering(address.chatId) || (await areOut()));
-
-  const messages = chats.readChat(address)?.messages ?? [];
-  const last = messages.findLast(
-    ({ role, kind, text }) => role === "assistant" && kind !== "meta" && text.trim(),
-  );
-  const wasStopped = closings().slice(before).at(-1)?.stopped;
-  if (wasStopped) return { status: "stopped" };
-  const wereLost = closings().length === before && messages.some((row) => row.kind === "agent" && row.failed);
-  if (!last || last.kind === "error" || wereLost)
-    return {
-      status: "failed",
-      error: (last?.kind === "error" && clean(last.text, MAX_LINE_CHARS)) || UNFINISHED,
-    };
-  const question = chatTurnNudge(true, last.text).question;
-  const summary = clean(question || sanitizeAgentTaskPreview(last.text), MAX_LINE_CHARS);
-  return { status: question ? "needs-you" : "done", summary };
 }
 
 const ENDINGS: Partial<Record<ScheduleRun["status"], string>> = {

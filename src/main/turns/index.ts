@@ -25,7 +25,7 @@ import type { ChatEngine } from "./launch/chat-agent.ts";
 import { chatFolder, claudeContextPlace } from "./launch/run-env.ts";
 import { chatTurnSettings, threadAsideFor } from "./launch/turn-settings.ts";
 import { createUsedProjects } from "./launch/used-projects.ts";
-import type { ChatWork, TurnParticipant } from "./participant.ts";
+import type { TurnParticipant } from "./participant.ts";
 import { Participants } from "./participant-runner.ts";
 import { createLiveJoins } from "./participants/agent-live-join.ts";
 import { ownParticipants } from "./participants/index.ts";
@@ -43,6 +43,7 @@ import { ChatPasses, type PassResult } from "./running/chat-passes.ts";
 import { ChatRuntimes } from "./running/chat-runtimes.ts";
 import { createSummaries, type Summarise } from "./running/chat-summary.ts";
 import { type CheapPass, cheapPass, type PassRun, startPassAhead } from "./running/cheap-pass.ts";
+import { type Errand, newErrand, WorkRecord } from "./running/work-record.ts";
 import type { TurnTrigger } from "./turn.ts";
 import { chatSecrets, toolCallMasker } from "./turn-masking.ts";
 import { registerTurnOperations } from "./turn-operations.ts";
@@ -55,6 +56,7 @@ export type { ChatAgent, ChatEngine } from "./launch/chat-agent.ts";
 export type { TurnEnd, TurnHooks, TurnParticipant } from "./participant.ts";
 export { createPlanningChats } from "./planning-chats.ts";
 export { NOTE_PASS } from "./running/cheap-pass.ts";
+export { type Ending, type Errand, newErrand, type Work, WorkRecord } from "./running/work-record.ts";
 export type { Turn } from "./turn.ts";
 export type { TurnSwitch } from "./turn-services.ts";
 
@@ -73,19 +75,26 @@ export interface TurnsNeeds {
 export interface Turns extends Domain {
   /** Takes the same road as a message from the window, and answers when the turn is over. */
   send(request: ChatSendRequest, trigger: TurnTrigger): Promise<TurnOutcome>;
+  /**
+   * Answers only when the agents and jobs that the turn has left at work are over too, with how the last of it ended.
+   * Nobody but the sender tells the user of that. A turn that asks the user something is answered at once.
+   */
+  carryOut(request: ChatSendRequest, trigger: TurnTrigger): Promise<TurnOutcome>;
+  /** Has the chat's agent report on what went on for these errands. Without any, the report is one of its own. */
+  report(request: ChatSendRequest, errands: readonly Errand[]): Promise<TurnOutcome>;
   /** Does what the Stop button does. */
   stop(address: ChatAddress): Promise<Stopped>;
   isAnswering(chatId: string): boolean;
-  /** The chat's next turn may do other things than its helpers, and so can't reach them. */
-  isApartFromHelpers(chat: ChatRecord): boolean;
+  /** Where the chat's next turn would run. It reaches only the helpers that were started there. */
+  nextSession(chat: ChatRecord): string;
   /** Masks the chat's secrets in lines of a file, where one of several lines may show only in part. */
   lineMasker(address: ChatAddress): (text: string) => string;
   /** A turn runs, or work after one, or a job, a review or a background agent. */
   isWorking(chatId: string): boolean;
   /** Its tab was closed, also while it still works. Nothing is made ready for a next message then. */
   isClosed(chatId: string): boolean;
-  /** What the participants still run for the chat outside its turns. */
-  workOf(chatId: string): ChatWork[];
+  /** What goes on outside the turns, of all chats. */
+  readonly work: WorkRecord;
   /** What runs for the chat now, named one by one. */
   processesOf(address: ChatAddress): Promise<ChatProcesses>;
   /** Ends the processes that wait for the chat's next message, with the background agents in them. */
@@ -129,8 +138,6 @@ export interface Turns extends Domain {
   stopAll(): Promise<void>;
   /** Called once with the app's whole list, when every domain is made. */
   setParticipants(list: readonly TurnParticipant[]): void;
-  /** A participant's `workOf` the chat has ended, so a closed tab that waited for it may be let go. */
-  workEnded(chatId: string): void;
 }
 
 export function createTurns(host: Host, { clis, chats, engine, projects }: TurnsNeeds): Turns {
@@ -141,6 +148,7 @@ export function createTurns(host: Host, { clis, chats, engine, projects }: Turns
   const usedProjects = createUsedProjects(dataDir, reportError);
   const runtimes = new ChatRuntimes(chats.sendChatEvent);
   const passes = new ChatPasses(engine);
+  const work = new WorkRecord(clock, (chatId) => closeIfIdle(services, chatId));
   const participants = new Participants(reportError);
   const services: TurnServices = {
     chats,
@@ -162,11 +170,24 @@ export function createTurns(host: Host, { clis, chats, engine, projects }: Turns
     onLoginMoved: (move) => host.pages.push(members.onLoginChanged, move),
     runtimes,
     passes,
+    work,
     participants,
   };
   const liveJoins = createLiveJoins(services);
   const scopesOf = (address: ChatAddress) =>
     chatScopes(address.repoPath, chats.readChat(address)?.worktreeId ?? "", address.chatId);
+
+  async function carryOut(request: ChatSendRequest, trigger: TurnTrigger): Promise<TurnOutcome> {
+    const errand = { ...newErrand(), isAwaited: true };
+    try {
+      const outcome = await sendMessage(services, request, trigger, [errand]);
+      if (!outcome.ok || outcome.needsUser) return outcome;
+      await work.finished(errand);
+      return errand.ended?.outcome ?? outcome;
+    } finally {
+      errand.isAwaited = false;
+    }
+  }
 
   /** Stops all turns for good. Resolves when every turn has ended and saved its last rows. */
   function stopAll(): Promise<void> {
@@ -176,6 +197,9 @@ export function createTurns(host: Host, { clis, chats, engine, projects }: Turns
 
   return {
     send: (request, trigger) => sendMessage(services, request, trigger),
+    carryOut,
+    report: (request, errands) =>
+      sendMessage(services, request, "background_continuation", errands.length > 0 ? errands : [newErrand()]),
     stop: (address) => stopChat(services, address),
     lineMasker(address) {
       const chat = chats.readChat(address);
@@ -183,10 +207,11 @@ export function createTurns(host: Host, { clis, chats, engine, projects }: Turns
       return (text) => String(mask(text));
     },
     isAnswering: (chatId) => runtimes.isAnswering(chatId),
-    isApartFromHelpers: (chat) => threadAsideFor(services, chat, chatTurnSettings(services, chat)) !== "",
+    nextSession: (chat) =>
+      chats.sessionOn(chat, threadAsideFor(services, chat, chatTurnSettings(services, chat))),
     isWorking: (chatId) => isWorking(services, chatId),
     isClosed: (chatId) => runtimes.isClosed(chatId),
-    workOf: (chatId) => participants.call("workOf", chatId),
+    work,
     processesOf: (address) => chatProcesses(services, address),
     endChatProcesses: (address) => endChatProcesses(services, address),
     deleteChat: (address) => deleteChat(services, address),
@@ -221,12 +246,11 @@ export function createTurns(host: Host, { clis, chats, engine, projects }: Turns
     summaryOf: createSummaries(services),
     activityOf: (chatId) => ({
       activeStartedAt: runtimes.runtimeOf(chatId)?.startedAt ?? 0,
-      jobRunning: participants.call("workOf", chatId).includes("job"),
+      jobRunning: work.of(chatId).some(({ kind }) => kind === "job"),
       asksUser: runtimes.asksUser(chatId),
     }),
     isAnyRunning: () => runtimes.answering().length > 0,
     setParticipants: (list) => participants.set(list),
-    workEnded: (chatId) => closeIfIdle(services, chatId),
 
     async stopRunning() {
       passes.stopAll();

@@ -231,10 +231,10 @@ test("a participant that fails in every hook costs the turn and the others nothi
     launch: reject,
     refusesJoin: fail,
     imagesToJoin: fail,
-    workOf: fail,
     processesOf: reject,
     tabClosed: fail,
     stop: reject,
+    endProcesses: fail,
     chatCut: fail,
     chatDeleted: fail,
     beforeHandover: reject,
@@ -348,14 +348,12 @@ test("work after a turn runs in order, and background work waits for none of it"
   await until(() => ran.includes("swap"));
 });
 
-test("a participant's own work shows in the chat, keeps a closed tab waiting, and hears Stop, cut and delete", async (t) => {
-  const job = { key: "build", status: "running" } as RunningJob;
+test("work in the background shows in the chat and keeps a closed tab waiting, and participants hear Stop, cut and delete", async (t) => {
+  const row = { key: "build", status: "running" } as RunningJob;
   const heard: string[] = [];
-  let running = true;
   const jobs: TurnParticipant = {
     name: "jobs",
-    workOf: () => (running ? "job" : undefined),
-    processesOf: async () => ({ jobs: [job] }),
+    processesOf: async () => ({ jobs: [row] }),
     stop: (_, { closeTab }) => {
       heard.push(closeTab ? "let go" : "stop");
       return { stopped: true, cancelling: 2 };
@@ -368,14 +366,17 @@ test("a participant's own work shows in the chat, keeps a closed tab waiting, an
   const chat = await app.newChat();
   await app.zp.chatSend({ ...chat, text: "Go" });
 
+  const { work } = app.turns;
+  const [job, review] = (["job", "review"] as const).map((kind) =>
+    work.begin({ chatId: chat.chatId, kind, name: "", errands: [] }),
+  );
   assert.equal((await app.list())[0]?.jobRunning, true);
-  assert.deepEqual(given(await app.zp.chatProcesses(chat)).jobs, [job]);
+  assert.deepEqual(given(await app.zp.chatProcesses(chat)).jobs, [row]);
   assert.deepEqual(await app.zp.chatStop(chat), { ok: true, stopped: true, cancelling: 2 });
   assert.equal(given(await app.zp.chatStop({ ...chat, closeTab: true })).deferred, true);
-  app.turns.workEnded(chat.chatId);
+  work.close(job!, { isTold: true });
   assert.deepEqual(heard, ["stop"]);
-  running = false;
-  app.turns.workEnded(chat.chatId);
+  work.close(review!, { isTold: true });
   await app.zp.chatRewind({ ...chat, messageId: onDisk(chat).messages[0]!.id });
   await app.zp.chatDelete(chat);
   assert.deepEqual(heard, ["stop", "let go", "cut 3 from 0", "deleted Helper", "null"]);

@@ -46,8 +46,6 @@ export interface TurnParticipant {
     address: ChatAddress,
   ): Promise<ImageBlock[] | undefined>;
 
-  /** What the participant still runs for a chat outside its turns. A closed tab waits for it, until `workEnded`. */
-  workOf?(chatId: string): ChatWork | undefined;
   /** Its rows for the window's poll of a chat that is on screen. */
   processesOf?(
     address: ChatAddress,
@@ -56,6 +54,10 @@ export interface TurnParticipant {
   tabClosed?(address: ChatAddress): void;
   /** The user stopped the chat, or its closed tab is let go. The turn has been told to stop by then. */
   stop?(address: ChatAddress, how: { closeTab: boolean }): Awaitable<Stopped | undefined>;
+  /**
+   * The chat has another folder now, or another conversation. What still works for it can report to nobody, and ends.
+   */
+  endProcesses?(address: ChatAddress): void;
   /** Messages were taken out of the chat, so what was made from them may no longer hold. */
   chatCut?(address: ChatAddress, cut: Cut): void;
   /** The chat has been deleted, with all that it held. That is null when it could not be read. */
@@ -107,7 +109,7 @@ export interface TurnHooks {
   /** Rows that are added here still reach the disk before `turn-end`. */
   afterClosingRow?(end: TurnEnd): void;
   /**
-   * The turn is on disk and the window has heard `turn-end`. What is answered of a schedule's run goes to the sender.
+   * The turn is on disk and the window has heard `turn-end`. What is answered goes to the sender.
    */
   ended?(end: TurnEnd): Partial<RunReport> | undefined;
 
@@ -139,8 +141,6 @@ interface LaunchAdditions {
   stateFolders?: string[];
   options?: Pick<AgentOptions, "agentWatch" | "deferIncomplete">;
 }
-
-export type ChatWork = "job" | "helpers" | "review";
 
 export interface TurnEnd {
   result: TurnResult;

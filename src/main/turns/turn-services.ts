@@ -14,6 +14,7 @@ import type { UsedProjects } from "./launch/used-projects.ts";
 import type { Participants } from "./participant-runner.ts";
 import type { ChatPasses } from "./running/chat-passes.ts";
 import type { ChatRuntimes } from "./running/chat-runtimes.ts";
+import type { WorkRecord } from "./running/work-record.ts";
 
 export type TurnSwitch = "agentModePicker" | "agentApprovalPicker" | "agentBackupModel";
 
@@ -40,5 +41,6 @@ export interface TurnServices {
   onLoginMoved(move: LoginMove): void;
   runtimes: ChatRuntimes;
   passes: ChatPasses;
+  work: WorkRecord;
   participants: Participants;
 }

@@ -24,6 +24,7 @@ import {
   chatTurnSettings,
   chosenIn,
   objectionToLevel,
+  reportingAside,
   switchModels,
   switchThread,
   threadAsideFor,
@@ -35,6 +36,7 @@ import { TurnRunner } from "./participant-runner.ts";
 import { receivedMessage } from "./received-message.ts";
 import { closeIfIdle, releaseOutdatedProcesses, reopenChat } from "./running/agent-chat-processes.ts";
 import type { Admission } from "./running/chat-runtimes.ts";
+import { type Errand, newErrand } from "./running/work-record.ts";
 import type { OwnTurn, Turn, TurnTrigger } from "./turn.ts";
 import { closeTurn, closeUnrunTurn, endTurn, type TurnRun } from "./turn-end.ts";
 import { TurnEvents } from "./turn-events.ts";
@@ -51,11 +53,15 @@ const STOPPED: TurnResult = { ok: false, outcome: "stopped" };
 /** Unicode's tags and further variation selectors: a model reads them, and no screen shows them to the user. */
 const UNDRAWN_LETTERS = /[\u{E0000}-\u{E01EF}]/gu;
 
-/** A refusal means that nothing was saved or started. Once the user's row is saved, every ending is a turn's. */
+/**
+ * A refusal means that nothing was saved or started. Once the user's row is saved, every ending is a turn's. A message is
+ * an errand of its own, and a report carries on those of the work.
+ */
 export async function sendMessage(
   services: TurnServices,
   request: ChatSendRequest,
   trigger: TurnTrigger,
+  sentFor: readonly Errand[] = [newErrand()],
 ): Promise<TurnOutcome> {
   const { chats, runtimes } = services;
   const address = addressOf(request);
@@ -65,7 +71,10 @@ export async function sendMessage(
   if (!admission) return { ...refusal("That agent is still answering."), busy: true };
   reopenFor(services, request, address.chatId);
 
+  const errands = withJobs(services, address.chatId, sentFor);
+  const turnOver = services.work.turnBegins(errands);
   const hooks = new TurnRunner(services.reportError);
+  let outcome: TurnOutcome | undefined;
   let end: TurnEnd | undefined;
   let unlock: Unlock | null = null;
   try {
@@ -73,7 +82,7 @@ export async function sendMessage(
     if (!unlock) return refusal(CHAT_LOCKED.error);
     const objection = objectionTo(services, request, await chats.loadChat(address));
     if (objection) return refusal(objection);
-    const turn = beginTurn(services, { request, trigger, stopped: admission.stopped }, hooks);
+    const turn = beginTurn(services, { request, trigger, errands, stopped: admission.stopped }, hooks);
     const intercepted = await unlessStopped(turn.stopped, () => interception(hooks));
     if (intercepted) return intercepted;
     const saving = saveUserRow(turn);
@@ -84,17 +93,26 @@ export async function sendMessage(
     const run = { turn, hooks, events: new TurnEvents(services, turn, hooks) };
     const ended = await endTurn(services, run, await runTurn(services, run, { admission, start }));
     end = ended.end;
-    return ended.outcome;
+    outcome = ended.outcome;
+    return outcome;
   } finally {
     hooks.dispose();
     unlock?.();
     admission.leave();
+    turnOver(outcome);
     if (end) runAfterTurn(services, address, hooks, end);
     else {
       hooks.release();
       closeIfIdle(services, address.chatId);
     }
   }
+}
+
+/** A turn also tells of the jobs that its chat was left with, unless somebody waits for it alone. */
+function withJobs({ work }: TurnServices, chatId: string, errands: readonly Errand[]): readonly Errand[] {
+  if (errands.some(({ isAwaited }) => isAwaited)) return errands;
+  const jobs = work.of(chatId).filter(({ kind }) => kind === "job");
+  return [...new Set([...errands, ...jobs.flatMap((job) => job.errands)])];
 }
 
 function refusal(error: string): Extract<TurnOutcome, { refused: true }> {
@@ -105,9 +123,8 @@ function objectionTo(services: TurnServices, request: ChatSendRequest, chat: Cha
   const { repoPath } = addressOf(request);
   if (repoPath && !isFolder(repoPath)) return PROJECT_GONE;
   if (!chat) return services.chats.whyUnread(addressOf(request));
-  const cli = cliOf(chat.coderChoiceId);
-  const hasReport = cli && services.engine.hasAdoptable(cli, services.chats.firstSession(chat), chat.id);
-  if (request.adopt && !hasReport) return "There is no background agent report to show.";
+  if (request.adopt && reportingAside(services, chat) === undefined)
+    return "There is no background agent report to show.";
   return services.runtimes.isQuitting ? "Tamsel is quitting." : whyFolderIsUnusable(services, repoPath, chat);
 }
 
@@ -124,7 +141,7 @@ function continuesTurn({ origin }: ChatSendRequest): boolean {
 /** Stores the message's settings first, so that a queued message never runs with later clicks in the composer. */
 function beginTurn(
   services: TurnServices,
-  { request, trigger, stopped }: Pick<Turn, "request" | "trigger" | "stopped">,
+  { request, trigger, errands, stopped }: Pick<Turn, "request" | "trigger" | "errands" | "stopped">,
   hooks: TurnRunner,
 ): OwnTurn {
   const { chats, profiles, clock } = services;
@@ -134,7 +151,9 @@ function beginTurn(
   const asked = withMessageLevel(saved, request.settings);
   const settings = chatTurnSettings(services, asked);
   // A turn that the CLI began by itself is that of the work.
-  const aside = request.adopt ? "" : threadAsideFor(services, asked, settings);
+  const aside = request.adopt
+    ? (reportingAside(services, asked) ?? "")
+    : threadAsideFor(services, asked, settings);
   const chat = switchThread(services, address, asked, aside);
   const cli = cliOf(settings.choiceId);
   const login = profiles.get(cli, settings.loginId);
@@ -143,6 +162,7 @@ function beginTurn(
     request,
     message: receivedMessage(request),
     trigger: continuesTurn(request) ? "background_continuation" : trigger,
+    errands,
     chat,
     cli,
     login: login
@@ -216,6 +236,7 @@ async function saveUserRow(turn: OwnTurn): Promise<Answer> {
   });
   if (!saved.ok) return saved;
   turn.userRowId = saved.message.id;
+  for (const errand of turn.errands) errand.rowId ||= saved.message.id;
   const title = turn.chat.title === NEW_CHAT && titleFrom(saved.message);
   if (title) turn.rows.tell({ kind: "titled", title });
   return saved;

@@ -11,6 +11,7 @@ import type { Redactor } from "../clis/variables/index.ts";
 import type { ChatRows } from "./chat-rows.ts";
 import type { TurnSettings } from "./launch/chat-agent.ts";
 import type { ReceivedMessage } from "./received-message.ts";
+import type { Errand } from "./running/work-record.ts";
 
 /** Who sent a message. A job's or a helper's report is a "background_continuation". */
 export type TurnTrigger = "user" | "phone" | "schedule" | "background_continuation";
@@ -24,6 +25,8 @@ export interface OwnTurn {
   readonly request: ChatSendRequest;
   readonly message: ReceivedMessage;
   readonly trigger: TurnTrigger;
+  /** What it is for. A report can be on work for several. */
+  readonly errands: readonly Errand[];
   /** With the message's settings, and before the message itself. It changes only when its thread turns out lost. */
   chat: ChatRecord;
   readonly cli: AgentCli | "";

@@ -33,9 +33,7 @@ const tellHelper =
   };
 
 export const CASES: Record<string, RealCase> = {
-  async "a message beside a server that runs knows of it, and ends, since it can leave none running itself"(
-    open,
-  ) {
+  async "a message beside a server that runs knows of it, and leaves one of its own running"(open) {
     const serve = [{ tool: "Bash", input: { command: "touch serving; sleep 600", run_in_background: true } }];
     const pc = await open({
       script: {
@@ -51,6 +49,11 @@ export const CASES: Record<string, RealCase> = {
     assert.match(
       conversationOf(pc.model.received("Serve the pictures")[0]),
       /<status>stopped<.*Still running in the background .*: "touch serving; sleep 600"/s,
+    );
+    const servers = pc.helpers().list();
+    assert.deepEqual(
+      servers.map(({ running }) => running),
+      [true, true],
     );
   },
   "at Ask a running subagent of a turn at full access can't be sent to work": tellHelper({ running: true }),

@@ -1,5 +1,7 @@
 /** What Claude leaves running after its turn. */
 import assert from "node:assert/strict";
+import { schedulesBeside } from "../../../src/main/schedules/beside.fixture.ts";
+import { DAILY } from "../../../src/main/schedules/schedules.fixture.ts";
 import { given } from "../../../src/main/turns/agents.fixture.ts";
 import { until } from "../../until.ts";
 import type { RealCase } from "../computer.ts";
@@ -7,7 +9,46 @@ import { conversationOf } from "../model-server.ts";
 
 const WAITS = "touch begun; until [ -e go ]; do sleep 0.1; done; echo built";
 
+/** It goes to the background, works until that file is there, and says these words. */
+const helper = (task: string, file: string, says: string) => ({
+  [task]: [[{ run: `until [ -e ${file} ]; do sleep 0.1; done` }], [{ say: says }]],
+});
+
 export const CASES: Record<string, RealCase> = {
+  async "a schedule's run tells of its own subagent, in a chat where one of the user's works on"(open) {
+    const pc = await open({
+      script: {
+        "Refactor it": [[{ helper: "Rename the files", background: true }], [{ say: "It is under way." }]],
+        ...helper("Rename the files", "renamed", "40 files changed."),
+        "40 files changed.": [[{ say: "The refactoring is done." }]],
+        "Check the logs": [[{ helper: "Read the logs", background: true }], [{ say: "I am at it." }]],
+        ...helper("Read the logs", "read", "No new errors."),
+        "No new errors.": [[{ say: "All is well." }]],
+      },
+    });
+    const { call, notices, chatNotices, participants, close } = await schedulesBeside(pc.app());
+    pc.app().turns.setParticipants([...participants, pc.helpers().participant]);
+    given(await pc.send("Refactor it"));
+
+    const { repoPath, chatId } = pc.chat;
+    const input = { ...DAILY, repoPath, prompt: "Check the logs", target: { chatId } };
+    const [made] = given(await call({ op: "create", input })).schedules;
+    given(await call({ op: "run", id: made!.id }));
+    await until(() => pc.rows().includes("text: I am at it."));
+    pc.write("renamed", "");
+    await until(() => pc.rows().includes("text: The refactoring is done."));
+    await until(() => !pc.app().turns.isAnswering(chatId));
+    assert.equal(chatNotices.at(-1)?.task, "The refactoring is done.");
+    const run = async () => given(await call({ op: "list" })).schedules[0]!.runs[0]!;
+    assert.equal((await run()).status, "running");
+
+    pc.write("read", "");
+    const ended = await until(async () => [await run()].find(({ finishedAt }) => finishedAt));
+    assert.deepEqual([ended.status, ended.summary], ["done", "All is well."]);
+    assert.deepEqual([notices.length, chatNotices.length], [1, 2]);
+    close();
+  },
+
   async "a command in the background outlives its turn, is listed, and its end is reported once"(open) {
     const pc = await open({
       script: {

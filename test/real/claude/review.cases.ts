@@ -46,15 +46,19 @@ export const CASES: Record<string, RealCase> = {
     assert.match(second.name!, /^Codex /);
   },
 
-  async "reviews: what a subagent wrote in the background is judged with the turn that reports on it"(open) {
+  async "reviews: all that a subagent wrote in the background is judged with the turn that reports on it"(
+    open,
+  ) {
     const pc = await open({
       script: {
         Delegate: [[{ helper: "Write the total", background: true }], [{ say: "It is under way." }]],
         "Write the total": [
+          [{ write: "early", content: "1\n" }],
           [{ run: "until [ -e go ]; do sleep 0.1; done" }],
-          [{ write: "total", content: "1\n" }],
+          [{ write: "late", content: "1\n" }],
           [{ say: "Written." }],
         ],
+        "How is it going": [[{ say: "It is half done." }]],
         "Written.": [[{ say: "The helper has written it." }]],
         "Reply with this JSON only": [[{ say: verdict("CHANGES_REQUESTED", [FAULT]) }]],
       },
@@ -68,12 +72,13 @@ export const CASES: Record<string, RealCase> = {
     ]);
     repository(pc.project);
     given(await pc.send("Delegate", { reviewerChoiceId: pc.saved().coderChoiceId }));
+    await until(() => pc.file("early"));
+    given(await pc.send("How is it going"));
     pc.write("go", "");
     await until(() => pc.rows().includes("text: The helper has written it."));
-    await until(() => pc.saved().messages.some((row) => row.kind === "review"), "a review");
-    assert.match(
-      conversationOf(pc.model.received("Reply with this JSON only").at(-1)),
-      /\+\+\+ b\/total.*\+1/s,
-    );
+    // The other turn has a review too when its end was read only after this file had been written.
+    const judged = () => pc.model.received("Reply with this JSON only").map(conversationOf);
+    const whole = /Request:\nDelegate.*\+\+\+ b\/early.*\+\+\+ b\/late.*\+1/s;
+    await until(() => judged().some((request) => whole.test(request)), "the review of the whole work");
   },
 };

@@ -26,11 +26,49 @@ const endsKnown =
   async (open) => {
     const pc = await open({ chat, script });
     given(await pc.send("Delegate"));
-    await until(() => pc.app().turns.workOf(pc.chat.chatId).length === 0);
+    await until(() => pc.app().turns.work.all.length === 0);
     assert.deepEqual(pc.rows().slice(-2), ["text: All told.", "meta"]);
   };
 
 export const CASES: Record<string, RealCase> = {
+  async "a Planner's subagent and one that Build has started beside it are both listed and reported on"(
+    open,
+  ) {
+    const works = (file: string, says: string) => [
+      [{ run: `until [ -e ${file} ]; do sleep 0.1; done` }],
+      [{ say: says }],
+    ];
+    const pc = await open({
+      script: {
+        "Plan it": [[{ helper: "Count the files" }], [{ say: "Planned." }]],
+        "Count the files": works("counted", "There are three."),
+        "Build it": [[{ helper: "Write the total" }], [{ say: "Under way." }]],
+        "Write the total": works("written", "Written."),
+        "Thank you": [[{ say: "You are welcome." }]],
+        "There are three.": [[{ say: "The scout found three." }]],
+        "Written.": [[{ say: "The total is there." }]],
+      },
+    });
+    given(await pc.send("Plan it", { mode: "planner" }));
+    given(await pc.send("Build it", { mode: "build" }));
+    const states = () =>
+      pc
+        .helpers()
+        .list()
+        .map(({ status }) => status);
+    assert.deepEqual(states(), ["running", "running"]);
+    pc.write("counted", "");
+    await until(() => pc.rows().includes("text: The scout found three."));
+    await until(() => !pc.app().turns.isAnswering(pc.chat.chatId));
+    // The chat is back in its first thread, and the other one's process goes on.
+    given(await pc.send("Thank you"));
+    assert.deepEqual(states(), ["completed", "running"]);
+    pc.write("written", "");
+    await until(() => pc.rows().includes("text: The total is there."));
+    await until(() => pc.app().turns.work.all.length === 0);
+    assert.deepEqual(states(), ["completed", "completed"]);
+  },
+
   "a subagent that ended during a command is not reported again": endsKnown({
     Delegate: [[{ helper: "Count the files" }], [{ run: "sleep 3" }], [{ say: "All told." }]],
     "Count the files": [[{ say: "There are three." }]],
@@ -94,7 +132,7 @@ export const CASES: Record<string, RealCase> = {
       },
     });
     given(await pc.send("Delegate"));
-    await until(() => pc.app().turns.workOf(pc.chat.chatId).length === 0);
+    await until(() => pc.app().turns.work.all.length === 0);
     assert.deepEqual(pc.rows().slice(1), [
       "agent: There are three.",
       "agent: There are nine.",

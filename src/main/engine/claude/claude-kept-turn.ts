@@ -208,9 +208,8 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
   }
 
   get #releasable(): boolean {
-    const watch = this.turn.setup.settings.agentWatch;
     if (this.#joins.any || this.#mayBeAsked) return false;
-    return Boolean(watch?.releasable(this.#background, [...this.#work.pendingTasks]));
+    return Boolean(this.entry.watch?.releasable(this.#background, [...this.#work.pendingTasks]));
   }
 
   /** A card needs a turn that shows it, and an agent in the background may ask at any time. A command there never does. */

@@ -164,7 +164,7 @@ export class KeptProcessPool {
     if (!this.#rules.startsTurn(record)) return;
     if (watch && this.#rules.adopts) {
       pendingLines.push(record);
-      watch.wantsTurn(entry);
+      watch.wantsTurn();
       return;
     }
     // No chat would show this work. The CLI's session file keeps it, and the next turn resumes from there.

@@ -23,10 +23,8 @@ export class KeptProcess extends LineProtocol {
   pendingLines: Fields[] = [];
 }
 
-/** Follows the background agents of one chat beyond their turn. The engine only consults it. */
+/** Follows the background agents in one process beyond their turn. The engine only consults it. */
 export interface AgentWatch {
-  /** Becomes the process's `watch`, and sets its `tap`. */
-  attach(entry: KeptProcess): void;
   /** An agent that it follows still runs. */
   busy(): boolean;
   /** Whether a record of a parked process is its agents' own work. */
@@ -34,7 +32,7 @@ export interface AgentWatch {
   /** A turn has let go of the process, and only the watch still hears its agents. More may come in the same moment. */
   released(): void;
   /** The CLI began a turn by itself, which the chat should run with `adopt`. */
-  wantsTurn(entry: KeptProcess): void;
+  wantsTurn(): void;
   /** Whether it will report on all of this work, so that the turn need not wait for it. */
   releasable(tasks: readonly Fields[], pendingTaskIds: readonly string[]): boolean;
 }

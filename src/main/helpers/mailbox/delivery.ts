@@ -24,19 +24,17 @@ export function createDelivery({ chats, turns, store, receipts, helpersOf }: Del
     const { repoPath, chatId, cli } = note;
     const chat = chats.readChat({ repoPath, chatId });
     if (!chat) return fail("The parent chat no longer exists.");
-    const isOtherSession = note.parentSession !== "" && note.parentSession !== chats.firstSession(chat);
-    if (isOtherSession || note.accountId !== (chat.accountId ?? ""))
+    const session = note.parentSession || chats.firstSession(chat);
+    const isKnown = session === chats.firstSession(chat) || session === chat.sessionId;
+    if (!isKnown || note.accountId !== (chat.accountId ?? ""))
       return fail("The parent conversation or login changed. This message was not sent.");
-    const helpers = helpersOf(chatId);
-    if (helpers?.watch && (helpers.address.repoPath !== repoPath || helpers.watch.cli !== cli))
-      return fail("The parent chat moved or changed agent. This message was not sent.");
     const { relays, reason } = helperSupport(cli);
     if (!relays) return fail(reason);
     if (turns.isAnswering(chatId))
       return { status: "waiting", error: "Waiting for the main agent to finish its turn." };
     if (cliOf(chat.coderChoiceId) !== cli)
       return fail("The parent chat changed agent. Switch it back before retrying.");
-    if (turns.isApartFromHelpers(chat))
+    if (turns.nextSession(chat) !== session)
       return fail("The parent chat has other permissions now. Switch it back before retrying.");
     return undefined;
   }
@@ -45,7 +43,7 @@ export function createDelivery({ chats, turns, store, receipts, helpersOf }: Del
     const obstacle = obstacleTo(note);
     if (obstacle) return obstacle;
     const { id, repoPath, chatId, taskId, name, text } = note;
-    const isRunning = helpersOf(chatId)?.watch?.table.isRunning(taskId) ?? false;
+    const isRunning = helpersOf(chatId)?.isRunning(taskId) ?? false;
     receipts.expect(note);
     try {
       const outcome = await turns.send(

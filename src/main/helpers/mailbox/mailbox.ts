@@ -10,6 +10,7 @@ import type { Chats } from "../../chats/index.ts";
 import { rewriteRootPath } from "../../projects/index.ts";
 import type { Turns } from "../../turns/index.ts";
 import type { ChatHelpers } from "../chat-helpers.ts";
+import type { ProcessWatch } from "../watch/process-watch.ts";
 import { createDelivery } from "./delivery.ts";
 import { createMailboxStore } from "./mailbox-store.ts";
 import { createMailboxWorker } from "./mailbox-worker.ts";
@@ -52,19 +53,20 @@ export function createMailbox(
 
   /** Gives each helper that has a row its address. */
   function remember(chat: ChatHelpers): void {
-    const { address, watch } = chat;
+    const { address } = chat;
     for (const { id, shell, messageId, name } of chat.views()) {
       const seen = JSON.stringify([messageId, name]);
-      const helper = !shell && messageId && registered.get(id) !== seen && chat.find(id);
-      if (!helper) continue;
+      const found = !shell && messageId && registered.get(id) !== seen && chat.find(id);
+      if (!found) continue;
+      const { helper, watch } = found;
       use().store.register({
         ...address,
         key: id,
         messageId,
         name,
         taskId: helper.taskId,
-        cli: watch!.cli,
-        parentSession: watch!.sessionId,
+        cli: watch.cli,
+        parentSession: watch.sessionId,
         accountId: chats.readChat(address)?.accountId ?? "",
       });
       registered.set(id, seen);
@@ -141,7 +143,8 @@ export function createMailbox(
   return {
     operations,
     remember: (chat: ChatHelpers) => quietly(() => remember(chat)),
-    observe: (chat: ChatHelpers, record: Fields) => quietly(() => opened?.receipts.observe(chat, record)),
+    observe: (chat: ChatHelpers, watch: ProcessWatch, record: Fields) =>
+      quietly(() => opened?.receipts.observe(chat, watch, record)),
     /** Takes up what a closed app left waiting. */
     start: () => void (existsSync(file) && use()),
     stop: () => opened?.worker.stop(),

@@ -5,6 +5,7 @@
 import { createHash } from "node:crypto";
 import { type Fields, textOf } from "../../../common/rules/loose-json.ts";
 import type { ChatHelpers } from "../chat-helpers.ts";
+import type { ProcessWatch } from "../watch/process-watch.ts";
 import type { ClaimedNote, MailboxStore } from "./mailbox-store.ts";
 import { type MessageResult, RELAY_READERS, type RelayEvents } from "./relay-readers.ts";
 import { envelope } from "./relay-text.ts";
@@ -15,6 +16,12 @@ const WORDS_FIELDS = ["message", "content", "text", "Message"];
 const OWN_NOTE = "[Tamsel message ";
 const RECEIPT_CHARS = 8000;
 const TOOL_FAILED = "The messaging tool reported an error. Delivery is not confirmed.";
+
+/** A main agent. A chat may have one in each of several sessions. */
+interface MainAgent {
+  chat: ChatHelpers;
+  sessionId: string;
+}
 
 interface ExpectedNote {
   note: ClaimedNote;
@@ -47,17 +54,16 @@ export class RelayReceipts {
       if ("noteId" in call && call.noteId === id) this.#calls.delete(key);
   }
 
-  observe(chat: ChatHelpers, record: Fields): void {
-    const read = chat.watch && RELAY_READERS[chat.watch.cli];
-    read?.(record, this.#eventsOf(chat), chat.watch!.sessionId);
+  observe(chat: ChatHelpers, { cli, sessionId }: ProcessWatch, record: Fields): void {
+    RELAY_READERS[cli]?.(record, this.#eventsOf({ chat, sessionId }), sessionId);
   }
 
-  #eventsOf(chat: ChatHelpers): RelayEvents {
-    const { chatId } = chat.address;
+  #eventsOf(agent: MainAgent): RelayEvents {
+    const { chatId } = agent.chat.address;
     return {
       call: (callId, tool, input) => this.#call(chatId, callId, tool, input),
-      result: (result) => this.#result(chat, result),
-      reached: (taskId, callId) => this.#reached(chat, taskId, callId),
+      result: (result) => this.#result(agent, result),
+      reached: (taskId, callId) => this.#reached(agent, taskId, callId),
       roused: (taskId, turnId) => this.#roused(chatId, taskId, turnId),
     };
   }
@@ -78,7 +84,8 @@ export class RelayReceipts {
     else if (taskId && !text.startsWith(OWN_NOTE)) this.#calls.set(key, { taskId, text });
   }
 
-  #result(chat: ChatHelpers, { callId, failed, output }: MessageResult): void {
+  #result(agent: MainAgent, { callId, failed, output }: MessageResult): void {
+    const { chat } = agent;
     const key = `${chat.address.chatId}:${callId}`;
     const call = this.#calls.get(key);
     this.#calls.delete(key);
@@ -91,20 +98,21 @@ export class RelayReceipts {
           receipt: receiptOf({ toolCall: callId, output: chat.masked(textOf(output)) }),
         } as const);
     if ("noteId" in call) this.#settle(call.noteId, outcome);
-    else this.#recordMain(chat, call.taskId, callId, { text: call.text, ...outcome });
+    else this.#recordMain(agent, call.taskId, callId, { text: call.text, ...outcome });
   }
 
-  #reached(chat: ChatHelpers, taskId: string, callId: string): void {
-    const isRunning = chat.watch?.table.isRunning(taskId) ?? false;
+  #reached(agent: MainAgent, taskId: string, callId: string): void {
+    const { chatId } = agent.chat.address;
+    const isRunning = agent.chat.isRunning(taskId);
     const receipt = receiptOf({ toolCall: callId, kind: "interacted" });
-    const expected = this.#notesFor(chat.address.chatId, taskId).find(({ awaitsTurn }) => !awaitsTurn);
+    const expected = this.#notesFor(chatId, taskId).find(({ awaitsTurn }) => !awaitsTurn);
     if (expected && isRunning) this.#settle(expected.note.id, { status: "delivered", receipt });
     else if (expected) expected.awaitsTurn = true;
-    else if (isRunning) this.#recordMain(chat, taskId, callId, { text: "", status: "delivered", receipt });
+    else if (isRunning) this.#recordMain(agent, taskId, callId, { text: "", status: "delivered", receipt });
     else {
       const error = "Waiting for the helper to start a new turn.";
-      const id = this.#recordMain(chat, taskId, callId, { text: "", status: "uncertain", error });
-      const key = `${chat.address.chatId}:${taskId}`;
+      const id = this.#recordMain(agent, taskId, callId, { text: "", status: "uncertain", error });
+      const key = `${chatId}:${taskId}`;
       if (id) this.#sleeping.set(key, [...(this.#sleeping.get(key) ?? []), id]);
     }
   }
@@ -126,7 +134,7 @@ export class RelayReceipts {
 
   /** Answers the note's id; empty for a helper that has no row, and so no mailbox. */
   #recordMain(
-    chat: ChatHelpers,
+    { chat, sessionId }: MainAgent,
     taskId: string,
     callId: string,
     note: Omit<Parameters<MailboxStore["recordMain"]>[2], "turnMessageId">,
@@ -135,7 +143,7 @@ export class RelayReceipts {
     const target = this.#store.targetByTask(chatId, taskId);
     if (!target) return "";
     // Some CLIs number their calls anew in each session.
-    const about = createHash("sha256").update(`${chatId}\0${chat.watch?.sessionId}\0${callId}`).digest("hex");
+    const about = createHash("sha256").update(`${chatId}\0${sessionId}\0${callId}`).digest("hex");
     const id = `main-${about.slice(0, 32)}`;
     const text = chat.masked(note.text);
     this.#store.recordMain(target.key, id, { ...note, text, turnMessageId: this.#newestMessageOf(chat) });

@@ -1,9 +1,9 @@
-/** Where each helper of one chat stands, and what it has used. The order is that of their first starts. */
+/** Where each helper of one process stands, and what it has used. The order is that of their first starts. */
 import type { Clock } from "../../base/clock.ts";
+import type { Work, WorkRecord } from "../../turns/index.ts";
 import { ReportQueue } from "./report-queue.ts";
 import type { End, Figures, HelperEnding, WatchedHelper } from "./watched-helper.ts";
 
-const ENDED_KEPT = 20;
 const ACTIVITY_CHARS = 160;
 
 export interface Progress extends Figures {
@@ -11,16 +11,24 @@ export interface Progress extends Figures {
   activity?: string;
 }
 
+/** The record of what goes on, for one process. */
+export interface WorkNotes extends Pick<WorkRecord, "ended" | "close"> {
+  begin(kind: "agent" | "command", name: string): Work;
+}
+
 type Start = Partial<Pick<WatchedHelper, "toolUseId" | "kind" | "name" | "askedTo" | "foreground">>;
 
 export class HelperTable {
   readonly helpers = new Map<string, WatchedHelper>();
-  readonly reports = new ReportQueue();
+  readonly reports: ReportQueue;
   readonly #clock: Clock;
+  readonly #notes: WorkNotes;
   #changes = 0;
 
-  constructor(clock: Clock) {
+  constructor(clock: Clock, notes: WorkNotes) {
     this.#clock = clock;
+    this.#notes = notes;
+    this.reports = new ReportQueue(notes);
   }
 
   /** Differs after every change. */
@@ -44,9 +52,10 @@ export class HelperTable {
     if (known) {
       known.toolUseId ||= toolUseId;
       Object.assign(known, { status: "running", endedAt: 0, lost: false });
+      known.work ??= this.#begin(known);
       return;
     }
-    this.helpers.set(taskId, {
+    const helper: WatchedHelper = {
       taskId,
       toolUseId,
       kind,
@@ -63,7 +72,9 @@ export class HelperTable {
       durationMs: 0,
       activity: "",
       answer: "",
-    });
+    };
+    helper.work = this.#begin(helper);
+    this.helpers.set(taskId, helper);
   }
 
   rename(taskId: string, name: string): void {
@@ -100,16 +111,23 @@ export class HelperTable {
     this.#changes++;
     Object.assign(helper, { status, answer, endedAt: this.#clock.now() });
     raise(helper, figures);
-    const { name, kind, startedAt } = helper;
+    const { name, kind, startedAt, work = this.#begin(helper) } = helper;
+    helper.work = undefined;
     const isNews = reporter !== "none" && !helper.foreground && !(kind === "shell" && status === "stopped");
-    if (isNews) this.reports.add({ taskId, name, status, answer, kind, startedAt, reporter });
+    this.#notes.ended(work, status, answer);
+    if (isNews) this.reports.add({ taskId, name, status, answer, kind, startedAt, reporter, work });
+    else this.#notes.close(work, { isTold: false });
   }
 
   /** Their process is gone. */
-  lose(helpers: readonly WatchedHelper[]): void {
-    for (const helper of helpers) {
+  lose(): void {
+    for (const helper of this.running) {
+      const { work, answer } = helper;
       this.#changes++;
-      Object.assign(helper, { status: "stopped", lost: true, endedAt: this.#clock.now() });
+      Object.assign(helper, { status: "stopped", lost: true, endedAt: this.#clock.now(), work: undefined });
+      if (!work) continue;
+      this.#notes.ended(work, "failed", answer);
+      this.#notes.close(work, { isTold: false });
     }
   }
 
@@ -120,11 +138,8 @@ export class HelperTable {
     return ended.length;
   }
 
-  /** Lets the oldest ended ones go. Their rows must have heard of their end by then. */
-  trim(): void {
-    const ended = [...this.helpers.values()].filter(({ endedAt }) => endedAt > 0);
-    const oldest = ended.sort((one, other) => other.endedAt - one.endedAt).slice(ENDED_KEPT);
-    this.clearEnded((helper) => oldest.includes(helper));
+  #begin({ kind, name }: WatchedHelper): Work {
+    return this.#notes.begin(kind === "shell" ? "command" : "agent", name);
   }
 }
 

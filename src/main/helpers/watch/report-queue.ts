@@ -1,7 +1,7 @@
 /** The helpers that have ended and of which the user has not been told, and the words for that. */
 
 import { taskLabel } from "../../../common/rules/helpers/task-label.ts";
-import type { KeptProcess } from "../../engine/index.ts";
+import type { Errand, Work, WorkRecord } from "../../turns/index.ts";
 import type { End, HelperEnding, WatchedHelper } from "./watched-helper.ts";
 
 const ANSWER_CHARS = 6000;
@@ -10,8 +10,7 @@ export interface ReportItem
   extends Readonly<Pick<WatchedHelper, "taskId" | "name" | "answer" | "kind" | "startedAt">> {
   readonly status: HelperEnding;
   readonly reporter: Exclude<End["reporter"], "none">;
-  /** The process in which the helper ran. */
-  readonly process?: KeptProcess;
+  readonly work: Work;
 }
 
 export interface Report {
@@ -26,9 +25,12 @@ export class ReportQueue {
   /** Oldest first. */
   #waiting: ReportItem[] = [];
   #delivering: ReportItem[] = [];
+  readonly #notes: Pick<WorkRecord, "close">;
   revision = 0;
-  /** Whose records are being read. */
-  process?: KeptProcess;
+
+  constructor(notes: Pick<WorkRecord, "close">) {
+    this.#notes = notes;
+  }
 
   /** Those that a turn is telling right now come first. */
   get all(): ReportItem[] {
@@ -40,51 +42,68 @@ export class ReportQueue {
   }
 
   add(item: ReportItem): void {
-    this.#waiting.push({ ...item, process: this.process });
+    this.#waiting.push(item);
     this.revision++;
   }
 
-  /** What a CLI would tell in a thread that the chat has left, the app has to ask for in the present one. */
-  takeOver(presentThread: string): void {
-    this.#waiting = this.#waiting.map((item) =>
-      item.process && item.process.sessionId !== presentThread ? { ...item, reporter: "app" } : item,
-    );
+  /** What the CLI would tell in a thread that the chat has left, the app has to ask for in the present one. */
+  takeOver(): void {
+    this.#waiting = this.#waiting.map((item) => ({ ...item, reporter: "app" }));
   }
 
-  /** They count as waited for until they are finished or put back. */
+  /**
+   * They count as waited for until they are finished or put back. A CLI tells of all at once. The app asks for those that
+   * are for the same errand, so that each is told to whom it concerns.
+   */
   take(reporter: ReportItem["reporter"]): Report {
-    const items = this.waitingFor(reporter);
-    this.drop(items);
+    const waiting = this.waitingFor(reporter);
+    const first = waiting[0]?.work.errands ?? [];
+    const isConcerned = ({ work }: ReportItem) => work.errands.some((errand) => first.includes(errand));
+    const items = reporter === "cli" ? waiting : waiting.filter(isConcerned);
+    this.#waiting = without(this.#waiting, items);
     this.#delivering.push(...items);
+    this.revision++;
     return { note: reportNote(items), prompt: reportPrompt(items), items };
   }
 
   finish(items: readonly ReportItem[]): void {
-    this.#delivering = this.#delivering.filter((item) => !items.includes(item));
+    this.#delivering = without(this.#delivering, items);
     this.revision++;
+    for (const { work } of items) this.#notes.close(work, { isTold: true });
   }
 
   /** Ahead of whatever has ended since. */
   putBack(items: readonly ReportItem[]): void {
     const returned = this.#delivering.filter((item) => items.includes(item));
-    this.finish(returned);
+    this.#delivering = without(this.#delivering, returned);
     this.#waiting.unshift(...returned);
+    this.revision++;
   }
 
+  /** No turn tells of these. */
   drop(items: readonly ReportItem[]): void {
-    this.#waiting = this.#waiting.filter((item) => !items.includes(item));
+    if (items.length === 0) return;
+    this.#waiting = without(this.#waiting, items);
     this.revision++;
+    for (const { work } of items) this.#notes.close(work, { isTold: false });
   }
 
   clear(): void {
-    if (this.all.length === 0) return;
-    this.#waiting = [];
-    this.#delivering = [];
-    this.revision++;
+    this.#waiting.push(...this.#delivering.splice(0));
+    this.drop([...this.#waiting]);
   }
 }
 
-export function reportNote(items: readonly ReportItem[]): string {
+/** All that they are for, each once. */
+export function errandsOf(items: readonly ReportItem[]): Errand[] {
+  return [...new Set(items.flatMap(({ work }) => work.errands))];
+}
+
+function without(items: readonly ReportItem[], gone: readonly ReportItem[]): ReportItem[] {
+  return items.filter((item) => !gone.includes(item));
+}
+
+export function reportNote(items: readonly Pick<ReportItem, "name" | "status" | "kind">[]): string {
   if (items.length === 0) return "A background agent reported back";
   const names = [...new Set(items.map(({ name }) => name))];
   const verb = items.some(({ status }) => status === "completed") ? "finished" : "stopped";

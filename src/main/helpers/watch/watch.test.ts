@@ -9,9 +9,10 @@ import { scratchFolder } from "../../../../test/folders.ts";
 import type { AgentCli } from "../../../common/contract/records/clis.ts";
 import type { Fields } from "../../../common/rules/loose-json.ts";
 import type { KeptProcess } from "../../engine/index.ts";
-import { ChatWatch, type WatchParts } from "./chat-watch.ts";
+import { WorkRecord } from "../../turns/index.ts";
 import { codexActivity } from "./clis/codex-helpers.ts";
 import { FOLLOWERS } from "./followers.ts";
+import { ProcessWatch, type WatchParts } from "./process-watch.ts";
 import { reportNote } from "./report-queue.ts";
 
 function watching(cli: AgentCli, clock: TurnedClock = turnedClock(), parts: Partial<WatchParts> = {}) {
@@ -28,8 +29,11 @@ function watching(cli: AgentCli, clock: TurnedClock = turnedClock(), parts: Part
     },
   };
   const entry = process as unknown as KeptProcess;
-  const watch = new ChatWatch(cli, FOLLOWERS[cli]!, {
+  const work = new WorkRecord(clock, () => {});
+  const watch = new ProcessWatch(cli, FOLLOWERS[cli]!, entry, {
+    chatId: "chat",
     clock,
+    work,
     userStops: {
       markUserStop: (id) => void marks.push(id),
       clearUserStop: () => void marks.pop(),
@@ -42,10 +46,10 @@ function watching(cli: AgentCli, clock: TurnedClock = turnedClock(), parts: Part
     onOwnTurn() {},
     ...parts,
   });
-  watch.attach(entry);
   const { table } = watch;
   return {
     watch,
+    work,
     clock,
     marks,
     asked,
@@ -97,21 +101,6 @@ test("Claude: what is followed, what is reported, and what ends unseen", () => {
   assert.equal(reports().length, 3);
 });
 
-test("each process takes its own helpers along, also one that the chat has left behind", async () => {
-  const { print, table, entry, watch, asked } = watching("claude");
-  print(started("Scout", { is_backgrounded: true }), listed({ task_id: "Scout" }));
-  const next = watching("claude");
-  watch.attach(next.entry);
-  next.entry.tap!(started("Second", { is_backgrounded: true }));
-  await watch.stop("Scout");
-  assert.deepEqual([asked.length, next.asked.length], [1, 0]);
-
-  entry.tap!();
-  assert.deepEqual([table.helpers.get("Scout")?.lost, table.isRunning("Second")], [true, true]);
-  next.entry.tap!();
-  assert.deepEqual([table.helpers.get("Second")?.lost, watch.busy()], [true, false]);
-});
-
 test("a turn that lets its process go hears nothing of what fails here", () => {
   const faults: unknown[] = [];
   const onReleased = () => {
@@ -126,11 +115,13 @@ test("a turn that lets its process go hears nothing of what fails here", () => {
 });
 
 test("a process that was told to end has lost its helpers before it closes", () => {
-  const { print, table, process, watch } = watching("claude");
+  const { print, table, process, watch, work } = watching("claude");
   print(started("Scout", { is_backgrounded: true }), listed({ task_id: "Scout" }));
+  watch.loseIfEnding();
+  assert.equal(table.isRunning("Scout"), true);
   process.process.usable = false;
-  watch.attach(watching("claude").entry);
-  assert.deepEqual([table.helpers.get("Scout")?.lost, watch.busy()], [true, false]);
+  watch.loseIfEnding();
+  assert.deepEqual([table.helpers.get("Scout")?.lost, watch.busy(), work.all], [true, false, []]);
 });
 
 test("Codex: by its notes or by the calls of its main agent, and never twice what that has heard", () => {
@@ -329,16 +320,6 @@ test("a failed stop leaves no mark that the user has stopped the helper", async 
   assert.deepEqual(marks, []);
 });
 
-test("only the twenty newest ended helpers stay", async () => {
-  const { print, table, clock } = watching("claude");
-  for (let index = 0; index < 25; index++) {
-    print(started(`h${index}`, { is_backgrounded: true }));
-    if (index > 0) print(ended(`h${index}`, "completed"));
-    await clock.turn(1);
-  }
-  assert.deepEqual([...table.helpers.keys()].slice(0, 2), ["h0", "h5"]);
-});
-
 test("the words of a report's note, and of what Codex does", () => {
   const item = (
     name: string,
@@ -349,9 +330,6 @@ test("the words of a report's note, and of what Codex does", () => {
     name,
     kind,
     status,
-    answer: "",
-    startedAt: 0,
-    reporter: "cli" as const,
   });
   const notes = [
     [item("a"), item("a")],

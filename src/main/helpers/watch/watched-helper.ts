@@ -1,3 +1,5 @@
+import type { Work } from "../../turns/index.ts";
+
 export interface WatchedHelper {
   /** The CLI's own id of it. */
   readonly taskId: string;
@@ -22,6 +24,8 @@ export interface WatchedHelper {
   activity: string;
   /** Its final message, or as much of it as has arrived. */
   answer: string;
+  /** Its entry in the record of what goes on. The report on its end takes that over. */
+  work?: Work;
 }
 
 export type HelperEnding = "completed" | "failed" | "stopped";

@@ -37,6 +37,9 @@ export interface JobTurnParts {
   /** That session has heard the instructions. */
   isTold: boolean;
   canSchedule: boolean;
+  /** It also waits for the jobs that it found in the chat. */
+  awaitsEarlier: boolean;
+  onStart(job: Job): void;
   redact(text: string): string;
   isQuitting(): boolean;
   onResume(reason: string, attempt: number): void;
@@ -55,7 +58,9 @@ export class AgentJobTurn extends EventEmitter<{ event: [AgentEvent] }> implemen
   #wordsOfRun: string[] = [];
   #resumes = 0;
   #retryOffers = 0;
-  /** The jobs that the agent has heard of. */
+  /** The jobs that the turn found in the chat. */
+  readonly #earlier = new Set<string>();
+  /** Those that the agent has heard of. */
   readonly #handled = new Set<string>();
   /** Those whose outcome it has heard, whether or not their marker could be written. */
   readonly #known = new Set<string>();
@@ -118,7 +123,7 @@ export class AgentJobTurn extends EventEmitter<{ event: [AgentEvent] }> implemen
 
   async #converse(prompt: string, options: SendOptions): Promise<TurnResult> {
     const earlier = this.#parts.jobs.list();
-    for (const { key } of earlier) this.#handled.add(key);
+    for (const { key } of earlier) for (const set of [this.#earlier, this.#handled]) set.add(key);
     // An adopted run is sent no text, so it hears of nothing.
     const ended = options.adopt ? [] : earlier.filter((job) => !awaited(job));
     for (const { key } of ended) this.#known.add(key);
@@ -148,10 +153,11 @@ export class AgentJobTurn extends EventEmitter<{ event: [AgentEvent] }> implemen
 
   /** The turn's result, or the agent's next message. */
   async #afterRun(result: TurnResult): Promise<TurnResult | string> {
-    const { jobs, notes, canSchedule, onResume } = this.#parts;
+    const { jobs, notes, canSchedule, awaitsEarlier, onStart, onResume } = this.#parts;
     if (result.outcome === "session-lost") return result;
     const now = jobs.list();
     const started = now.filter(({ key }) => !this.#handled.has(key));
+    for (const job of started) onStart(job);
     if (this.#stopped || result.outcome === "stopped") return STOPPED;
 
     const isCutShort = isResumable(result);
@@ -164,7 +170,8 @@ export class AgentJobTurn extends EventEmitter<{ event: [AgentEvent] }> implemen
     if (isCutShort && result.error) this.emit("event", { kind: "error", message: result.error });
 
     jobs.markReported(now.filter(({ seen }) => seen));
-    const pending = now.filter((job) => isOwed(job) && !this.#known.has(job.key));
+    const owed = now.filter((job) => isOwed(job) && !this.#known.has(job.key));
+    const pending = awaitsEarlier ? owed : owed.filter(({ key }) => !this.#earlier.has(key));
     if (pending.length === 0) return this.#finished(result, now);
     if (needsUser(this.#wordsOfRun.join("\n"))) return { ok: true, outcome: "needs-user" };
     if (!result.ok && !hitTimeLimit(result)) {

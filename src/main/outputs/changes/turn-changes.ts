@@ -45,7 +45,7 @@ const MOVED = { ok: false, moved: true } as const;
 
 interface Needs extends Surroundings {
   chats: Chats;
-  turns: Pick<Turns, "lineMasker" | "folderOf" | "workOf">;
+  turns: Pick<Turns, "lineMasker" | "folderOf" | "work">;
   log(line: string): void;
 }
 
@@ -60,9 +60,9 @@ export function createTurnChanges(needs: Needs) {
     snapshotWithin(needs, folderOf(turn), { at, outside: outside.get(turn.address.chatId) ?? [] });
 
   async function snapshot(turn: Turn): Promise<TurnSnapshot | null> {
-    const left = await leftFiles.foundBy(turn);
     // A turn that was asked for begins now. Only one that its CLI began by itself may have changed files already.
-    if (left && turn.request.adopt) return left;
+    const left = turn.request.adopt ? await leftFiles.of(turn.errands) : null;
+    if (left) return left;
     // First the message goes to the agent, and its first words come, if it has some ready.
     await setTimeout(HEAD_START_MS);
     return snapshotFor(turn, turn.startedAt);
@@ -77,7 +77,7 @@ export function createTurnChanges(needs: Needs) {
   /** A failure costs the card and nothing else. */
   function record(turn: Turn, closingId: string, before: Promise<TurnSnapshot | null>): Promise<void> {
     const { chatId } = turn.address;
-    const left = leftFiles.leave(chatId, () => snapshotFor(turn));
+    const left = leftFiles.leave(turn, before, () => snapshotFor(turn, clock.now()));
     const done = save(turn, closingId, before)
       .then(() => left)
       .catch(() => log(`[agent] turn changes not recorded for ${chatId}`))
@@ -141,12 +141,15 @@ export function createTurnChanges(needs: Needs) {
     return { ok: true as const, from, lines: shown.map(turns.lineMasker(address)) };
   }
 
-  function forget(chatId: string): void {
-    outside.delete(chatId);
-    leftFiles.forget(chatId);
-  }
-
-  return { snapshot, recorded, record, list, read, lines, forget };
+  return {
+    snapshot,
+    recorded,
+    record,
+    list,
+    read,
+    lines,
+    forget: (chatId: string) => void outside.delete(chatId),
+  };
 }
 
 /** Newest first. Turn 3 answers the third thing that the user asked. */

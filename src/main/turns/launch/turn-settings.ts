@@ -106,6 +106,13 @@ export function threadAsideFor(
   return full || approval !== "full" ? approval : "limited";
 }
 
+/** The thread of the chat whose process has begun a turn by itself. Undefined when none has. */
+export function reportingAside({ chats, engine }: TurnServices, chat: ChatRecord): string | undefined {
+  const cli = cliOf(chat.coderChoiceId);
+  const asides = new Set(["", chat.threadAside ?? ""]);
+  return [...asides].find((aside) => cli && engine.hasAdoptable(cli, chats.sessionOn(chat, aside), chat.id));
+}
+
 /** The chat on the thread for a turn with these settings. */
 export function switchThread(
   services: TurnServices,

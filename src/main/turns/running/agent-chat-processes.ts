@@ -43,13 +43,13 @@ export function closeIfIdle(services: TurnServices, chatId: string): void {
 }
 
 export async function chatProcesses(
-  { runtimes, participants }: TurnServices,
+  { runtimes, participants, work }: TurnServices,
   address: ChatAddress,
 ): Promise<ChatProcesses> {
   const lists = await participants.together("processesOf", address);
   return {
     busy: runtimes.isAnswering(address.chatId),
-    reviewing: participants.call("workOf", address.chatId).includes("review"),
+    reviewing: work.of(address.chatId).some(({ kind }) => kind === "review"),
     jobs: lists.flatMap(({ jobs = [] }) => jobs),
     background: lists.flatMap(({ background = [] }) => background),
   };
@@ -107,8 +107,10 @@ function releaseProcesses({ chats, engine }: TurnServices, address: ChatAddress)
  * Ends those too in which background agents run, because their thread or their folder is no longer the chat's: they
  * could report to nobody, and the next message would join them there.
  */
-export function endChatProcesses({ chats, engine, runtimes }: TurnServices, address: ChatAddress): void {
+export function endChatProcesses(services: TurnServices, address: ChatAddress): void {
+  const { chats, engine, runtimes, participants } = services;
   runtimes.startedAhead.delete(address.chatId);
+  participants.call("endProcesses", address);
   engine.stopSessions(sessionsOf(address.chatId, chats.readChat(address)));
 }
 
@@ -124,8 +126,8 @@ export function releaseOutdatedProcesses(services: TurnServices, { address, chat
 }
 
 /** What a closed tab waits for, and so does a project that is to be moved or deleted. */
-export function isWorking({ runtimes, participants }: TurnServices, chatId: string): boolean {
-  return runtimes.isWorking(chatId) || participants.call("workOf", chatId).length > 0;
+export function isWorking({ runtimes, work }: TurnServices, chatId: string): boolean {
+  return runtimes.isWorking(chatId) || work.of(chatId).length > 0;
 }
 
 function letGo(services: TurnServices, address: ChatAddress): Promise<Stopped> {

@@ -9,7 +9,6 @@ export const GMAIL: ConnectorConnection = {
   label: "",
   identity: { displayName: "ada@example.com" },
   status: "connected",
-  wantsRights: false,
   isServer: false,
 };
 export const NOTES: ConnectorConnection = {
@@ -19,7 +18,6 @@ export const NOTES: ConnectorConnection = {
   label: "Team notes",
   identity: { displayName: "notes.example.com" },
   status: "connected",
-  wantsRights: false,
   isServer: true,
 };
 const APPS = [

@@ -35,7 +35,10 @@ export function createAnswers(talk: TalkContext, { screen, switches, announcemen
     },
   };
 
-  const output = ({ call_id }: Fields, result: object) => talk.tellResult(textOf(call_id), result);
+  function output({ call_id }: Fields, result: object): void {
+    const item = { type: "function_call_output", call_id, output: JSON.stringify(result) };
+    talk.send({ type: "conversation.item.create", item });
+  }
 
   async function runTool(name: string, args: Fields): Promise<object> {
     const result = await actions.run(name, { ...args }, forTools);
