@@ -12,6 +12,8 @@ export interface ConnectorConnection {
   identity: { displayName: string };
   /** "connected" when it can be used, "expired" when it must sign in again. */
   status: string;
+  /** The server has refused a call until the user signs in again and allows more. */
+  wantsRights: boolean;
   /** An MCP server, which not every agent can use. */
   isServer: boolean;
 }

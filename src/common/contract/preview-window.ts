@@ -26,6 +26,11 @@ export const zpPreviewWindow = bridgeObject("zpPreviewWindow", ["preview-window"
     { ok: true; state: NativePageState; hasToolbar: boolean; agent: AgentTabOwner | null } | { ok: false }
   >(),
   command: request<[payload: PageCommand], Answer>(),
+  /**
+   * For a path that was typed. A local page is answered with its address; any other file opens in the panel, and the
+   * address is empty then. Refused when there is no such file.
+   */
+  openFile: request<[typed: string], Answer<{ url: string }>>(),
   agentControl: request<[payload: { action: "take-over" | "hand-back" }], { ok: boolean; error?: string }>(),
   openExternal: request<[], Answer>(),
   /** Closes the window, which puts its tab back into the panel. */

@@ -21,6 +21,10 @@ import type { CompactSpace } from "./records/project.ts";
 /** The preview column: files, web pages, tabs in windows of their own, agents' tabs, dev servers. */
 export const previewOperations = {
   previewReadFile: request<[payload: { path: string; status?: string }], PreviewFileAnswer>(),
+  /** The file that the column shows now, as it was read. Null when it shows none. */
+  previewFollowFile: notice<[shown: { path: string; version: string } | null]>(),
+  /** The followed file is another by now, whoever has written it. */
+  onPreviewFileWritten: push<{ path: string }>(),
   previewSaveCsv: request<[payload: PreviewEdit], PreviewSaveAnswer>(),
   /** Holds what is typed into a file too long for the page's store. Null lets it go. */
   previewKeepText: request<[payload: { id: string; text: string | null }], Done>(),

@@ -12,8 +12,8 @@ const MIN_REDACT_LENGTH = 6;
 export interface Redactor {
   (text: string): string;
   /**
-   * A copy with every text masked, and without what lies deeper than real data does. Texts in the fields named in `keep` stay as they are: the app's own ids and
-   * kinds, which a secret that happens to be an ordinary word must not spoil.
+   * A copy with every text masked, and without what lies deeper than real data does. Texts in the fields named in `keep`
+   * stay as they are: the app's own ids and kinds, which a secret that happens to be an ordinary word must not spoil.
    */
   deep<Value>(value: Value, keep?: ReadonlySet<string>): Value;
   /** For one text that arrives in pieces, which may cut a secret in two. */

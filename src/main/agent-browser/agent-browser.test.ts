@@ -45,6 +45,8 @@ const LONG_FORM = `<title>Booking</title>
   <p id="code"><input aria-label="Code" maxlength="1"><input maxlength="1"><input maxlength="1"></p>
   <div class="drawn"><input type="checkbox" aria-label="Breakfast" onchange="say('breakfast')"><span>[ ]</span></div>
   <div class="under"><input aria-label="Country" onfocus="say('country')"><span onclick="this.previousSibling.focus()">Choose</span></div>
+  <div><div role="listbox" style="width: 0; height: 0; overflow: hidden"><div role="option" aria-label="Sea view">1</div></div>
+    <div title="Sea view" onclick="say('sea view')"><div>Sea view</div></div></div>
   <fieldset disabled><button>Cancel</button></fieldset>
   <label>Photo of the guest<input type="file" hidden onchange="say(this.files[0].name)"></label>
   <p>${"It was a long day. ".repeat(20)}The key lies <b>under</b> the third stone.</p>
@@ -167,13 +169,14 @@ test("what libraries draw works far down a page, also while it moves", async (t)
     { action: "type", ...on("Code"), text: "4.1" },
     { action: "click", ...on("Breakfast") },
     { action: "click", ...on("Country") },
+    { action: "click", ...on("Sea view") },
     { action: "upload", ...on("Photo of the guest"), paths: [letter] },
     { action: "click", selector: "button", name: "Slide" },
     { action: "click", selector: "#panel" },
   ]);
   assert.equal(done.ok, true, done.text);
   await hears("removed", "paid", "2026-03-14", "09:30", "#ff8800", "guests 4", "Towel+Late", "4.1");
-  await hears("breakfast", "country", "guest.png", "in the panel");
+  await hears("breakfast", "country", "guest.png", "sea view", "in the panel");
 });
 
 test("a step that would do nothing fails and says what works", async () => {

@@ -131,6 +131,8 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
   });
   const usage = createUsage(host, { chats, clis, engine });
   const preview = createPreview(host, {
+    chats,
+    turns,
     shell,
     git: projects.git,
     projectsListed: (folders) => void projectChanges.projectsListed(folders),

@@ -65,10 +65,17 @@ export function createAccounts({ store, account, hasChat, changed }: AccountsPar
   }
 
   /** Never throws. What can't be saved, the next call finds out again. */
-  function expire(row: ConnectionRow): void {
+  function note(row: ConnectionRow, trouble: Partial<ConnectionRow>): void {
     try {
-      if (find(row.id)) update(row, { status: "expired" });
+      if (find(row.id)) update(row, trouble);
     } catch {}
+  }
+
+  const expire = (row: ConnectionRow) => note(row, { status: "expired" });
+
+  /** The user gives them by signing in again. Until then the account does whatever needs none of them. */
+  function wantRights(row: ConnectionRow, scopes: readonly string[]): void {
+    note(row, { wantsRights: true, scopes: [...new Set([...row.scopes, ...scopes])] });
   }
 
   function add(row: Omit<ConnectionRow, "ownerId">): ConnectionRow {
@@ -162,6 +169,7 @@ export function createAccounts({ store, account, hasChat, changed }: AccountsPar
     add,
     update,
     expire,
+    wantRights,
     remove,
     startingWith,
     startWith,
@@ -219,8 +227,8 @@ export function asSelected(row: ConnectionRow): SelectedAccount {
 }
 
 export function asShown(row: ConnectionRow): ConnectorConnection {
-  const { id, providerId, name, label, identity, status } = row;
-  return { id, providerId, name, label, identity, status, isServer: isServer(row) };
+  const { id, providerId, name, label, identity, status, wantsRights = false } = row;
+  return { id, providerId, name, label, identity, status, wantsRights, isServer: isServer(row) };
 }
 
 async function realProject(path: string): Promise<string> {

@@ -201,6 +201,24 @@ test("calls that are refused together renew the sign-in once, and only a refusal
   assert.deepEqual(await connectors.selectedForChat(one.chat), []);
 });
 
+test("a server that wants more rights for a tool gets them from the user, and its others go on", async (t) => {
+  const pc = await openConnectors(t);
+  const { ask } = pc;
+  const server = await openNotesServer(t);
+  const { connection } = given(await ask("connect", { name: "notes", address: server.address }));
+  const one = await chatWith(pc, [connection.id]);
+  const wantsRights = async () => given(await ask("state")).connections[0]!.wantsRights;
+  server.needs = "notes:write";
+  await one.during(async () => {
+    assert.match(await one.call(), /wants more rights for this.*Connectors/);
+    assert.match(await one.call({ tool: "read_notes" }), /"ok":true/);
+    assert.equal(await wantsRights(), true);
+    given(await ask("reconnect", { connectionId: connection.id }));
+    assert.match(await one.call(), /"ok":true/);
+    assert.equal(await wantsRights(), false);
+  });
+});
+
 test("a sign-in that is renewed while the disk is full goes on, and is saved once there is room", async (t) => {
   const pc = await openConnectors(t);
   const { ask, connectors, storeFile } = pc;

@@ -3,6 +3,16 @@ import { PlainError } from "../../common/rules/plain-error.ts";
 /** The account's sign-in no longer holds. */
 export class SignedOutError extends Error {}
 
+/** The account's sign-in holds, but the server wants the user to allow more for what was asked. */
+export class TooFewRights extends Error {
+  readonly scopes: string[];
+
+  constructor(scopes: string[]) {
+    super("the server wants more rights");
+    this.scopes = scopes;
+  }
+}
+
 /** A server's own words on what is wrong with a call. The agent can mend it, but they may quote what was sent. */
 export class RefusedCall extends PlainError {}
 

@@ -121,9 +121,9 @@ export function createSignIns(parts: SignInsParts) {
   }
 
   const signInToServer =
-    (address: string) =>
+    (address: string, scopes: string[] = []) =>
     async (signal: AbortSignal): Promise<SignedIn> => {
-      const signedIn = await servers.signIn({ address, openExternal: openBrowser, signal });
+      const signedIn = await servers.signIn({ address, scopes, openExternal: openBrowser, signal });
       const found = { address, ...signedIn };
       return { found, undo: () => servers.revoke(found) };
     };
@@ -174,7 +174,7 @@ export function createSignIns(parts: SignInsParts) {
 
   async function reconnect(row: ConnectionRow): Promise<ConnectionRow> {
     const signIn = row.address
-      ? signInToServer(row.address)
+      ? signInToServer(row.address, row.scopes)
       : (signal: AbortSignal) => signInToApp(row.providerId.replace(/^composio:/, ""), signal);
     return attempt(row.name, signIn, (found) => {
       const [before, now] = [row.identity.displayName, found.identity?.displayName];
@@ -187,7 +187,12 @@ export function createSignIns(parts: SignInsParts) {
 
   /** It keeps its id, by which chats and schedules know it. */
   function renewed(row: ConnectionRow, found: Found): ConnectionRow {
-    const updated = accounts.update(row, { ...found, status: "connected", updatedAt: clock.now() });
+    const updated = accounts.update(row, {
+      ...found,
+      status: "connected",
+      wantsRights: false,
+      updatedAt: clock.now(),
+    });
     servers.accountIsGone(row.id);
     // The access before is of no more use, as far as the other side can be reached.
     const told = row.remoteId ? apps.disconnect(row.remoteId) : servers.revoke(row);

@@ -30,7 +30,9 @@ export interface ConnectionRow extends OwnRow, Pick<ConnectorConnection, "id" | 
   name: string;
   identity: { displayName: string };
   status: "connected" | "expired";
+  wantsRights?: boolean;
   settings: { offTools: string[] };
+  /** Of a server, only what it has asked for since it was connected. */
   scopes: string[];
   createdAt: number;
   updatedAt: number;

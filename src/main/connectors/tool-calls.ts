@@ -9,7 +9,7 @@ import { statusOf } from "../cloud/index.ts";
 import { type Accounts, fullName, isServer } from "./accounts.ts";
 import type { ChatAccess } from "./chat-access.ts";
 import type { CloudApps } from "./cloud-apps.ts";
-import { kindOf, SignedOutError } from "./failures.ts";
+import { kindOf, SignedOutError, TooFewRights } from "./failures.ts";
 import type { ServerAccounts } from "./servers/server-accounts.ts";
 import type { ConnectionRow, ConnectorTool } from "./store.ts";
 
@@ -81,6 +81,12 @@ export function createToolCalls({ accounts, access, apps, servers, analytics, lo
     if (error instanceof SignedOutError) {
       accounts.expire(row);
       return needsSignIn(row);
+    }
+    if (error instanceof TooFewRights) {
+      accounts.wantRights(row, error.scopes);
+      return new PlainError(
+        `${fullName(row)} wants more rights for this. The user can give them in Tamsel, in Connectors, with Reconnect.`,
+      );
     }
     const status = statusOf(error);
     // What is wrong with its request, only the agent can mend.

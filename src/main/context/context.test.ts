@@ -4,7 +4,7 @@ import { dirname, join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { until } from "../../../test/until.ts";
 import { REDACTED_MARK } from "../../common/rules/chats/redacted-mark.ts";
-import { agentsFor, CODEX, given, type Script, untilStopped } from "../turns/agents.fixture.ts";
+import { agentsFor, CODEX, given, OPUS, type Script, untilStopped } from "../turns/agents.fixture.ts";
 import { parseClaudeContextMarkdown } from "./claude-figures.ts";
 import { createContext } from "./index.ts";
 
@@ -140,12 +140,15 @@ test("a note that lands during an answer waits for its end, and one after a swit
   assert.notEqual(app.saved().sessionId, "");
 });
 
-test("complaints are no notes: every writer is tried, the thread stays, and the next turn doesn't ask again", async (t) => {
+test("complaints are no notes: every writer is tried, the one that answered first, the thread stays, and the next turn doesn't ask again", async (t) => {
   const app = await open(t);
   app.writer.play = (agent) => agent.tell({ kind: "text", text: "Not logged in · Please run /login" });
   await app.say("One", "Two");
   app.fill(150_000);
+  // Chosen for the next message, which is not sent yet.
+  app.chats.updateChat(app.chat, { coderChoiceId: CODEX });
   assert.equal(await app.compact(), "failed");
+  app.chats.updateChat(app.chat, { coderChoiceId: OPUS });
   await app.say("Three");
   assert.deepEqual(
     app.writers().map(({ options }) => options.choiceId?.split(":")[0]),

@@ -124,8 +124,11 @@ export function createKeeper(
     const writer = { repoPath: address.repoPath, run: new AbortController() };
     writers.set(chatId, writer);
     chats.sendChatEvent(chatId, { kind: "context-note", writing: true });
+    // The user may have chosen another agent for the next message, and has not sent it yet.
+    const last = chat.messages.findLast((row) => row.kind === "meta")?.model;
+    const coderChoiceId = last?.choiceId || chat.coderChoiceId;
     try {
-      return await writeNote(address, chat, upTo, writer.run.signal);
+      return await writeNote(address, { ...chat, coderChoiceId }, upTo, writer.run.signal);
     } finally {
       if (writers.get(chatId) === writer) writers.delete(chatId);
       chats.sendChatEvent(chatId, { kind: "context-note", writing: writers.has(chatId) });
@@ -149,8 +152,10 @@ export function createKeeper(
   }
 
   async function askWriters(on: ChatAddress, chat: ChatRecord, prompt: string, stop: AbortSignal) {
-    const pass = { kind: NOTE_PASS, on, prompt, stop, effort: "medium", timeoutMs: SUMMARY_TIMEOUT_MS };
-    for (const choiceId of writerChoices(clis.models.cheapChoiceFor(chat.coderChoiceId))) {
+    const { coderChoiceId: answeredBy } = chat;
+    const run = { on: { ...on, answeredBy }, effort: "medium", timeoutMs: SUMMARY_TIMEOUT_MS };
+    const pass = { kind: NOTE_PASS, ...run, prompt, stop };
+    for (const choiceId of writerChoices(clis.models.cheapChoiceFor(answeredBy))) {
       const result = await turns.cheapPass({ ...pass, choiceId }).catch(() => null);
       if (result?.outcome === "stopped" || stop.aborted) return "stopped" as const;
       const text = result?.ok && acceptNote(result.texts.join("\n\n"));

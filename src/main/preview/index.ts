@@ -14,11 +14,14 @@ import type { Domain } from "../base/domain.ts";
 import { onFirstUse } from "../base/first-use.ts";
 import type { Host } from "../base/host.ts";
 import { type PageRegistry, refusalOf } from "../base/page-registry.ts";
+import type { Chats } from "../chats/index.ts";
 import type { AgentShell } from "../clis/index.ts";
 import type { FolderUser, Git } from "../projects/index.ts";
 import type { AgentCommand } from "../tools/index.ts";
+import type { Turns } from "../turns/index.ts";
 import type { Files } from "./files/files.ts";
 import { createKeptTexts } from "./files/kept-texts.ts";
+import { followShownFile } from "./files/shown-file.ts";
 import { createOpenCommand } from "./open-command/command.ts";
 import { createPreviewPlaces, type PreviewPlaces } from "./places.ts";
 import type { DevServers } from "./servers/dev-servers.ts";
@@ -30,6 +33,8 @@ export type { AgentPage } from "./tabs/agent-tabs.ts";
 export { checkAgentBrowserTarget } from "./tabs/targets.ts";
 
 export interface PreviewNeeds {
+  chats: Pick<Chats, "onChatEvent">;
+  turns: Pick<Turns, "isAnswering">;
   shell: AgentShell;
   git: Git;
   /** Hears the folders of all projects whenever the user's list has changed. */
@@ -54,7 +59,7 @@ export interface Preview extends Domain, Pick<PreviewPlaces, "placeOf"> {
 
 export function createPreview(
   host: Host,
-  { shell, git, projectsListed, themeArguments }: PreviewNeeds,
+  { chats, turns, shell, git, projectsListed, themeArguments }: PreviewNeeds,
 ): Preview {
   const { clock, dataDir } = host;
   const places = createPreviewPlaces(join(dataDir, "agent-preview-places.json"));
@@ -63,7 +68,10 @@ export function createPreview(
   const followers: WebTabFollower[] = [];
   const tabs = onFirstUse(async () => {
     const [{ createTabs }, views] = await Promise.all([import("./tabs/tabs.ts"), host.desktop.webViews()]);
-    return createTabs(host, views, { themeArguments, followers });
+    return createTabs(host, views, { themeArguments, followers, isAnswering: turns.isAnswering });
+  });
+  chats.onChatEvent((event) => {
+    if (event.kind === "activity" && event.startedAt === 0) tabs.loaded?.chatRests(event.chatId);
   });
   const servers = onFirstUse(async () =>
     (await import("./servers/dev-servers.ts")).createDevServers({
@@ -74,6 +82,9 @@ export function createPreview(
     }),
   );
 
+  const followFile = followShownFile((path) =>
+    host.pages.push(zpAgent.members.onPreviewFileWritten, { path }),
+  );
   const files = onFirstUse(async () => (await import("./files/files.ts")).createFiles(host, { shell, git }));
 
   async function cleanupLeftovers(): Promise<void> {
@@ -85,11 +96,12 @@ export function createPreview(
     command: createOpenCommand(host, places),
     placeOf: places.placeOf,
     openAgentTab: async (url, { folder, ...asked }) =>
-      (await tabs.load()).openForAgent(url, { ...asked, place: places.placeOf(folder) }),
+      (await tabs.load()).openForAgent(url, { ...asked, folder, place: places.placeOf(folder) }),
     followWebTabs: (follower) => void followers.push(follower),
     webTab: async (id) => (await tabs.load()).webTab(id),
     folderUser: {
       worksIn: (folder) => (servers.loaded?.runsIn(folder) ? "server" : undefined),
+      moved: ({ source, destination }) => tabs.loaded?.folderMoved(source, destination),
       async deleted({ covers, projectIds, worktreeId }) {
         servers.loaded?.stopWhere(covers);
         // A worktree shares its project's cookie store.
@@ -108,6 +120,9 @@ export function createPreview(
       windowOperations(registry, tabs.load);
       serverOperations(registry, servers.load);
       fileOperations(registry, files.load);
+      registry.onNotice(zpAgent.members.previewFollowFile, (_, shown) =>
+        followFile(shown && { path: textOf(shown.path), version: textOf(shown.version) }),
+      );
       const texts = createKeptTexts(join(dataDir, "preview-edits"));
       const { members } = zpAgent;
       registry.handle(members.previewKeepText, (_, { id, text }) =>
@@ -122,6 +137,7 @@ export function createPreview(
         "dev servers": () => servers.loaded?.stopAll(),
         tabs: () => tabs.loaded?.destroyAll(),
         slides: () => files.loaded?.stop(),
+        "shown file": () => followFile(null),
       },
     },
   };
@@ -155,6 +171,10 @@ function windowOperations(registry: PageRegistry, tabs: () => Promise<Tabs>): vo
   registry.handle(
     members.command,
     async ({ page }, asked) => (await tabs()).ofWindow(page)?.command(asked) ?? closed,
+  );
+  registry.handle(
+    members.openFile,
+    async ({ page }, typed) => (await tabs()).ofWindow(page)?.openFile(textOf(typed)) ?? closed,
   );
   registry.handle(
     members.agentControl,

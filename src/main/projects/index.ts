@@ -21,7 +21,7 @@ export {
 export { belongsTo, type FolderDeletion, type FolderUser } from "./folder-user.ts";
 export { type Git, isLink } from "./git.ts";
 export { isTracked } from "./git-index.ts";
-export { memoryBranchOf, UNTITLED_SLUG } from "./memory-branch.ts";
+export { commitLogOf, memoryBranchOf, UNTITLED_SLUG } from "./memory-branch.ts";
 export type { OwnFolders } from "./own-folders.ts";
 export { isPrivateMediaFolder } from "./private-folders.ts";
 export {

@@ -29,6 +29,16 @@ export function checkoutOf(folder: string): string {
   return dirname(folder) === folder ? "" : checkoutOf(dirname(folder));
 }
 
+/** Where git notes each commit that a folder's checkout comes to. Empty outside of any. */
+export function commitLogOf(folder: string): string {
+  const checkout = checkoutOf(resolve(folder));
+  try {
+    return checkout && join(gitFolderOf(checkout), "logs", "HEAD");
+  } catch {
+    return "";
+  }
+}
+
 function headBranchOf(checkout: string): string {
   try {
     const head = readFileSync(join(gitFolderOf(checkout), "HEAD"), "utf8");

@@ -251,6 +251,7 @@ test("a run fails with the name of the app that it can't use", async (t) => {
     label: "Ada",
     status: "expired",
     identity: { displayName: "" },
+    wantsRights: false,
     isServer: false,
   };
   const chosen: string[][] = [];

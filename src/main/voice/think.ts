@@ -2,6 +2,7 @@
 import type { Answer } from "../../common/contract/answers.ts";
 import { type Fields, fieldsOf, parseJson, recordsOf, textOf } from "../../common/rules/loose-json.ts";
 import { sentenceOf } from "../../common/rules/plain-error.ts";
+import { withoutTokens } from "../../common/rules/reports/scrubbing.ts";
 import { errorOf, type OpenAi, UNREACHABLE } from "./openai.ts";
 
 export const THINK_MODEL = "gpt-6.1-terra";
@@ -27,7 +28,7 @@ export async function think(
   if (!key) return { ok: false, error: "No OpenAI key is saved." };
   const question = textOf(asked.question).trim().slice(0, QUESTION_CHARS);
   if (!question) return { ok: false, error: "No question to think about." };
-  const context = textOf(asked.context).slice(0, CONTEXT_CHARS) || "(nothing)";
+  const context = withoutTokens(textOf(asked.context).slice(0, CONTEXT_CHARS)) || "(nothing)";
   const body = {
     model: THINK_MODEL,
     instructions: THINK_INSTRUCTIONS,

@@ -172,9 +172,9 @@ test("what a talk costs is told by day, and its questions count towards it", asy
   // 500 text at 0.6, 500 cached at 0.06, 1000 sound at 10, and 1000 spoken at 20 dollars a million.
   const cost = (500 * 0.6 + 500 * 0.06 + 1000 * 10 + 1000 * 20) / 1e6;
   assert.equal((await ask("usage", { kind: "talk", usage })).costUsd, cost);
-  const thought = await ask("think", { question: "  Are they done? ", context: "" });
+  const thought = await ask("think", { question: "  Are they done? ", context: `The key is ${KEY}` });
   assert.equal(thought.answer, "They are both done.");
-  assert.match(openAi.requests.at(-1)!.body, /Question: Are they done\?\\n\\n.*\(nothing\)/);
+  assert.match(openAi.requests.at(-1)!.body, /Question: Are they done\?\\n\\n.*The key is <REDACTED/);
   await ask("log", { kind: "action", action: "dance", ok: false });
   await ask("usage", { talkMs: 61_000, end: "crash" });
 

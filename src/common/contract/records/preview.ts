@@ -6,13 +6,20 @@ export type NativeTab = {
   reload?: boolean;
   /** Load `url` even though the tab already has a page. */
   navigate?: boolean;
-} & ({ kind: "browser"; url?: string; partition?: string } | { kind: "pdf"; path: string });
+} & (
+  | {
+      kind: "browser";
+      url?: string;
+      partition?: string;
+      /** Where the chat works in whose place the tab stands. */
+      folder?: string;
+    }
+  | { kind: "pdf"; path: string }
+);
 
 export type PageCommand =
   | { action: "back" | "forward" | "reload" | "stop" }
   | { action: "zoom"; step: ZoomStep }
-  /** Its files may have changed. */
-  | { action: "follow-files" }
   | { action: "navigate"; url: string };
 
 /** What changed about a native page. A page that died brings little more than `error`. */
@@ -133,9 +140,13 @@ export interface CellStyle {
   color: string | null;
 }
 
-export type PreviewFileAnswer =
+export type PreviewFileAnswer = (
   | ({ ok: true } & PreviewFile)
-  | { ok: false; code?: "missing" | "not_file" | "too_large" | "unreadable"; error: string };
+  | { ok: false; code?: "missing" | "not_file" | "too_large" | "unreadable"; error: string }
+) & {
+  /** Differs once the file was written, or another commit has changed what is new in it. */
+  version?: string;
+};
 
 export interface PreviewEdit {
   path: string;

@@ -8,6 +8,7 @@ import { kindForPath } from "./file-kinds.ts";
 export type AddressCheck = Answer<{ url: string }>;
 
 const SEARCH_HOST = "www.google.com";
+const LOOPBACK = /^(?:(?:.+\.)?localhost|::1|0\.0\.0\.0|127(?:\.\d{1,3}){3})$/i;
 const BRACKETED = /^\[([\da-f:]+)\](?::\d+)?$/i;
 /** A page that opens windows in a loop must not cover the screen. */
 const MAX_POPUP_WINDOWS = 2;
@@ -25,6 +26,12 @@ export function normalizeBrowserAddress(value: unknown): AddressCheck {
   if (!isWhole && isRelativePath(text)) return { ok: false, error: `No file at ${text}` };
   const url = parseUrl(isWhole ? text : withSchemeOrAsSearch(text));
   return url ? { ok: true, url: url.href } : { ok: false, error: "That address is not valid." };
+}
+
+/** Whether a server on this computer has the page. */
+export function isLocalServer(address: string): boolean {
+  const url = parseUrl(address);
+  return isWebUrl(url) && LOOPBACK.test(url.host.replace(/:\d+$/, "").replace(/^\[|\]$/g, ""));
 }
 
 /**
@@ -146,9 +153,8 @@ function checkLocalPage(text: string): AddressCheck {
 function withSchemeOrAsSearch(text: string): string {
   const first = text.split("/")[0]!;
   if (!isHost(first)) return `https://${SEARCH_HOST}/search?q=${encodeURIComponent(text)}`;
-  const host = (BRACKETED.exec(first)?.[1] ?? first.split(/[:?#]/)[0]!).toLowerCase();
-  const isLoopback = /^(?:(?:.+\.)?localhost|::1|0\.0\.0\.0|127(?:\.\d{1,3}){3})$/.test(host);
-  return `${isLoopback ? "http" : "https"}://${text}`;
+  const host = BRACKETED.exec(first)?.[1] ?? first.split(/[:?#]/)[0]!;
+  return `${LOOPBACK.test(host) ? "http" : "https"}://${text}`;
 }
 
 /** Whether an address can begin so. A sentence with a full stop in it can't. */

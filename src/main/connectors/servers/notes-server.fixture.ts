@@ -1,6 +1,7 @@
 /** A remote MCP server with a sign-in, made of the official library, whose tokens a test can spoil. */
 import { randomUUID } from "node:crypto";
 import { once } from "node:events";
+import type { ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import type { TestContext } from "node:test";
 import { InvalidGrantError, InvalidTokenError } from "@modelcontextprotocol/sdk/server/auth/errors.js";
@@ -38,6 +39,8 @@ export async function openNotesServer(t: Pick<TestContext, "after">, { takesNewA
 
   const clients = new Map<string, OAuthClientInformationFull>();
   const challenges = new Map<string, string>();
+  /** Of the last sign-in. */
+  let scopes: string[] = [];
   const valid = new Set<string>();
   const state = {
     notes: [] as unknown[],
@@ -47,6 +50,8 @@ export async function openNotesServer(t: Pick<TestContext, "after">, { takesNewA
     revoked: [] as string[],
     /** What a renewal meets. */
     trouble: "" as "" | "refuses" | "is down",
+    /** The scope that `take_note` needs. */
+    needs: "",
     /** As when an hour has passed. */
     endAccess: () => {
       for (const token of valid) if (token.startsWith("access")) valid.delete(token);
@@ -68,7 +73,8 @@ export async function openNotesServer(t: Pick<TestContext, "after">, { takesNewA
 
   const provider: OAuthServerProvider = {
     clientsStore: { getClient: (id) => clients.get(id), ...(takesNewApps && { registerClient }) },
-    async authorize(_, { codeChallenge, redirectUri, state: sent = "" }, response) {
+    async authorize(_, { codeChallenge, redirectUri, state: sent = "", scopes: asked = [] }, response) {
+      scopes = asked;
       const code = randomUUID();
       challenges.set(code, codeChallenge);
       response.redirect(`${redirectUri}?${new URLSearchParams({ code, state: sent })}`);
@@ -97,6 +103,17 @@ export async function openNotesServer(t: Pick<TestContext, "after">, { takesNewA
   const signedIn = requireBearerAuth({ verifier: provider, resourceMetadataUrl });
   app.all("/mcp", signedIn, async (request: never, response: never) => {
     const { body, headers } = request as { body: unknown; headers: Record<string, string> };
+    const { method, params } = (body ?? {}) as { method?: string; params?: { name?: string } };
+    if (
+      method === "tools/call" &&
+      params?.name === "take_note" &&
+      state.needs &&
+      !scopes.includes(state.needs)
+    ) {
+      const challenge = `Bearer error="insufficient_scope", scope="${state.needs}"`;
+      (response as ServerResponse).writeHead(403, { "www-authenticate": challenge }).end();
+      return;
+    }
     const server = new Server({ name: "notes", version: "1" }, { capabilities: { tools: {} } });
     server.setRequestHandler(ListToolsRequestSchema, () => ({ tools: TOOLS }));
     server.setRequestHandler(CallToolRequestSchema, ({ params }) => {

@@ -1,5 +1,6 @@
 /** Speaks with remote MCP servers. The client library is large, so this file is read on first use. */
 import {
+  extractWWWAuthenticateParams,
   type OAuthClientProvider,
   type OAuthDiscoveryState,
   refreshAuthorization,
@@ -18,7 +19,7 @@ import type { OAuthClientInformationMixed, OAuthTokens } from "@modelcontextprot
 import type { FetchLike, Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
 import { ErrorCode, McpError, ResultSchema } from "@modelcontextprotocol/sdk/types.js";
 import { PlainError } from "../../../common/rules/plain-error.ts";
-import { RefusedCall, SignedOutError } from "../failures.ts";
+import { RefusedCall, SignedOutError, TooFewRights } from "../failures.ts";
 import type { ConnectorTool } from "../store.ts";
 import { listenForRedirect } from "./redirect-listener.ts";
 import { isSafe } from "./server-address.ts";
@@ -41,6 +42,8 @@ export interface Credentials {
 
 export interface SignInParts {
   address: string;
+  /** Asked for beside what the server names itself. */
+  scopes: string[];
   openExternal(url: string): Promise<void>;
   signal: AbortSignal;
 }
@@ -48,6 +51,7 @@ export interface SignInParts {
 /** Has the user sign in in their browser, unless the server asks for no sign-in. */
 export async function signIn({
   address,
+  scopes,
   openExternal,
   signal,
 }: SignInParts): Promise<{ credentials?: Credentials; tools: ConnectorTool[] }> {
@@ -77,6 +81,8 @@ export async function signIn({
     async redirectToAuthorization(url) {
       signal.throwIfAborted();
       if (!isSafe(url, new URL(address))) throw new PlainError(UNSAFE);
+      const named = url.searchParams.get("scope")?.split(" ") ?? [];
+      if (scopes.length > 0) url.searchParams.set("scope", [...new Set([...named, ...scopes])].join(" "));
       await openExternal(url.href);
     },
   };
@@ -158,10 +164,14 @@ export type ServerSession = Awaited<ReturnType<typeof openSession>>;
 export async function openSession(address: string, signing: Signing) {
   const send = safeFetch(address);
   const signed: FetchLike = async (url, init) => {
-    const sendWith = (token: string) => {
+    const sendWith = async (token: string) => {
       const headers = new Headers(init?.headers);
       if (token) headers.set("authorization", `Bearer ${token}`);
-      return send(url, { ...init, headers });
+      const answer = await send(url, { ...init, headers });
+      const { error, scope = "" } = extractWWWAuthenticateParams(answer);
+      if (answer.status !== 403 || error !== "insufficient_scope") return answer;
+      await answer.body?.cancel();
+      throw new TooFewRights(scope.split(" ").filter(Boolean));
     };
     const token = signing.token();
     const answer = await sendWith(token);

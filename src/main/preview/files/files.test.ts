@@ -5,6 +5,7 @@ import {
   lstatSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -12,9 +13,11 @@ import {
 } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
+import { setTimeout } from "node:timers/promises";
 import { strToU8, unzipSync, zipSync } from "fflate";
 import { scratchFolder } from "../../../../test/folders.ts";
 import { git, made, repository } from "../../../../test/git.ts";
+import { until } from "../../../../test/until.ts";
 import { hostIn } from "../../base/host.fixture.ts";
 import { failedRun, type RunProgram } from "../../base/run-program.ts";
 import { createAgentShell } from "../../clis/index.ts";
@@ -22,6 +25,7 @@ import { createGit } from "../../projects/git.ts";
 import { given } from "../../turns/agents.fixture.ts";
 import { decodeText } from "./decode-text.ts";
 import { createFiles } from "./files.ts";
+import { followShownFile } from "./shown-file.ts";
 import { createSlidesConverter } from "./slides.ts";
 import { formatKind, numberText } from "./workbook/cell-text.ts";
 import { readWorkbook } from "./workbook/xlsx-reader.ts";
@@ -230,4 +234,36 @@ test("a text in an older encoding is read as the computer's language writes it",
   ];
   for (const [bytes, language, text] of cases)
     assert.deepEqual(decodeText(Uint8Array.from(bytes), language), { text, isForeign: true });
+});
+
+test("the file on show is told of when it or its last commit is another, and not when others are written", async (t) => {
+  const { folder, put, read } = filesFor(t);
+  repository(folder);
+  const path = put("notes.txt", "second\n");
+  let told = 0;
+  const follow = followShownFile(() => told++);
+  t.after(() => follow(null));
+  const show = async () => follow({ path, version: (await read(path)).version! });
+  const changes: [string, () => unknown][] = [
+    ["written", () => put("notes.txt", "third\n")],
+    ["replaced", () => renameSync(put("new.txt", "fourth\n"), path)],
+    ["committed", () => git(folder, "commit", "-am", "Second")],
+    ["deleted", () => rmSync(path)],
+  ];
+  for (const [how, change] of changes) {
+    await show();
+    told = 0;
+    put("other.txt", how);
+    await read(path);
+    git(folder, "status");
+    await setTimeout(900);
+    assert.equal(told, 0);
+    change();
+    await until(() => told > 0, how);
+  }
+  await show();
+  put("notes.txt", "while another was in front\n");
+  told = 0;
+  follow({ path, version: "none" });
+  await until(() => told === 1);
 });

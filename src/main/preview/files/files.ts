@@ -15,6 +15,7 @@ import { type Git, isFolder } from "../../projects/index.ts";
 import { decodeText } from "./decode-text.ts";
 import { readAside } from "./read-aside.ts";
 import { saveEdit } from "./save-edit.ts";
+import { versionOf } from "./shown-file.ts";
 import { createSlidesConverter } from "./slides.ts";
 
 const MIB = 1024 * 1024;
@@ -54,6 +55,12 @@ export function createFiles(
   async function read(given: string): Promise<PreviewFileAnswer> {
     if (!given.trim()) return { ok: false, error: "A file path is required." };
     const path = resolve(given);
+    // First of all: what is written during the read is another version.
+    const version = versionOf(path);
+    return { ...(await readWhole(path)), version };
+  }
+
+  async function readWhole(path: string): Promise<PreviewFileAnswer> {
     const kind = kindForPath(path);
     const diff = NEVER_COMPARED.includes(kind) ? "" : await fileDiff(git, path);
     const known = { ok: true as const, path, name: basename(path), kind, diff };

@@ -18,7 +18,7 @@ const { members: panel } = zpAgent;
 const DOWNLOAD_REFUSED =
   "Downloads are blocked in the preview. Open the page in your default browser to download this file.";
 
-export type TabFacts = Pick<Tab, "id" | "kind" | "partition" | "opener">;
+export type TabFacts = Pick<Tab, "id" | "kind" | "partition" | "folder" | "opener">;
 
 interface OwnerParts {
   news: TabNews;
@@ -34,6 +34,7 @@ interface OwnerParts {
   /** Its project is being deleted, with the cookies that the page had. */
   losesCookies(tab: Tab): boolean;
   changed(tab: Tab): void;
+  loadFailed(tab: Tab, code: string): void;
   copied(tab: Tab): void;
 }
 
@@ -60,7 +61,10 @@ export function createPageOwners({ pages, desktop, mainWindow }: Host, parts: Ow
         report(tab());
         parts.changed(tab());
       },
-      loadFailed: (code) => fail(tab(), loadFailure(code, navigationState(tab()).url ?? "")),
+      loadFailed(code) {
+        fail(tab(), loadFailure(code, navigationState(tab()).url ?? ""));
+        parts.loadFailed(tab(), code);
+      },
       gone: (reason) => fail(tab(), `The preview process stopped (${reason}).`),
       closed() {
         const { id, opener } = tab();
@@ -82,7 +86,13 @@ export function createPageOwners({ pages, desktop, mainWindow }: Host, parts: Ow
     const target = popupTarget({ url, currentUrl, sized: size !== null, shown, openPopups: popups.length });
     if (target === "window" && size && accept) {
       const popup = add(
-        { id: `popup:${randomUUID()}`, kind: "browser", partition: tab.partition, opener: tab },
+        {
+          id: `popup:${randomUUID()}`,
+          kind: "browser",
+          partition: tab.partition,
+          folder: tab.folder,
+          opener: tab,
+        },
         accept,
       );
       popup.target = url;

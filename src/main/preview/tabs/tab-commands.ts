@@ -1,10 +1,13 @@
 /** What the user does with a tab's page, by buttons and by keys. */
-import { fileURLToPath } from "node:url";
+import { stat } from "node:fs/promises";
+import { join, resolve } from "node:path";
+import { fileURLToPath, pathToFileURL } from "node:url";
 import { zpAgent } from "../../../common/contract/agents.ts";
 import type { Answer } from "../../../common/contract/answers.ts";
 import { zpPreviewWindow } from "../../../common/contract/preview-window.ts";
-import type { NativePageState, PageCommand } from "../../../common/contract/records/preview.ts";
+import type { PageCommand } from "../../../common/contract/records/preview.ts";
 import type { ViewKey } from "../../../common/contract/records/web-view.ts";
+import { kindForPath } from "../../../common/rules/preview/file-kinds.ts";
 import {
   captureKey,
   isAddressKey,
@@ -19,15 +22,8 @@ import { navigationState, type Tab } from "./tab.ts";
 import { checkAgentBrowserTarget } from "./targets.ts";
 
 const { members: panel } = zpAgent;
-const OLD_PAGE = "This page has changed since. Reload it once you no longer need what you have filled in.";
 
-interface CommandParts {
-  load(tab: Tab, url: string): unknown;
-  notify(tab: Tab, text: string): void;
-  report(tab: Tab, changes: Partial<NativePageState>): void;
-}
-
-export function createTabCommands(host: Host, { load, notify, report }: CommandParts) {
+export function createTabCommands(host: Host, { load }: { load(tab: Tab, url: string): unknown }) {
   const { pages, desktop, mainWindow } = host;
 
   function command(tab: Tab, asked: PageCommand): Answer {
@@ -35,19 +31,12 @@ export function createTabCommands(host: Host, { load, notify, report }: CommandP
     if (asked.action === "back" || asked.action === "forward") view.go(asked.action === "back" ? -1 : 1);
     else if (asked.action === "reload" || asked.action === "stop") view[asked.action]();
     else if (asked.action === "zoom") view.zoom(asked.step);
-    else if (asked.action === "follow-files") void followFiles(tab);
     else if (asked.action === "navigate" && tab.kind === "browser") {
       const checked = checkAgentBrowserTarget(asked.url);
       if (!checked.ok) return checked;
       void load(tab, checked.url);
     } else return { ok: false, error: "Unknown preview action." };
     return { ok: true };
-  }
-
-  async function followFiles(tab: Tab): Promise<void> {
-    if (!(await tab.view.followFiles())) return;
-    report(tab, { isOld: true });
-    if (tab.window) notify(tab, OLD_PAGE);
   }
 
   /** Returns whether the key was the app's. */
@@ -91,6 +80,19 @@ export function createTabCommands(host: Host, { load, notify, report }: CommandP
     }
   }
 
+  /** As the column does with a path that is typed there. */
+  async function openFile({ folder }: Tab, typed: string): Promise<Answer<{ url: string }>> {
+    const path = typed.startsWith("~/")
+      ? join(host.home, typed.slice(2))
+      : resolve(folder || host.home, typed);
+    const facts = await stat(path).catch(() => null);
+    if (!facts?.isFile()) return { ok: false, error: `No file at ${typed}` };
+    if (kindForPath(path) === "html") return { ok: true, url: pathToFileURL(path).href };
+    pages.push(panel.onPreviewOpenPath, { path });
+    mainWindow.window()?.focus();
+    return { ok: true, url: "" };
+  }
+
   return {
     command,
     takeKey,
@@ -106,6 +108,7 @@ export function createTabCommands(host: Host, { load, notify, report }: CommandP
         }) as const,
       agentControl: (action: unknown) => agentControl(tab, action),
       command: (asked: PageCommand) => command(tab, asked),
+      openFile: (typed: string) => openFile(tab, typed),
       openOutside: () => openOutside(tab),
       dock: () => tab.window?.window.close(),
     }),

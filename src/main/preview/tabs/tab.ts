@@ -9,6 +9,8 @@ export interface Tab {
   readonly view: WebView;
   /** The cookie store is fixed when the page is made. */
   readonly partition: string;
+  /** Where the chat works in whose place it was opened. Empty for a tab in no project. */
+  folder: string;
   /** The address that it was last told to load. */
   target: string;
   /** Why the last load failed; empty when it did not. */

@@ -39,7 +39,7 @@ function fakeWindow(bounds: Partial<Rect>) {
   const pages: Page[] = [];
   const window = {
     ...Object.fromEntries(
-      ["show", "showInactive", "restore", "setParent", "setTitle"].map((name) => [name, nothing]),
+      ["show", "focus", "showInactive", "restore", "setParent", "setTitle"].map((name) => [name, nothing]),
     ),
     isOpen: true,
     hasFocus: true,
@@ -127,7 +127,7 @@ function setUp(t: TestContext) {
     changed: (view) => heard.push(["follower", `changed ${view.state().url}`]),
     closed: (view) => heard.push(["follower", `closed ${view.state().url}`]),
   };
-  const parts = { themeArguments: () => [], followers: [follower] };
+  const parts = { themeArguments: () => [], isAnswering: () => false, followers: [follower] };
   const tabs = createTabs(host, { open, ...stores }, parts);
 
   return {
@@ -311,6 +311,22 @@ test("a dragged-out tab follows the mouse, obeys only its window, and outlives a
   assert.deepEqual([windows[1]!.isOpen, told("Window").at(-1)], [false, { id: "leaves", open: true }]);
 });
 
+test("a path that is typed into a tab's own window opens its file: a page there, any other in the panel", async (t) => {
+  const { show, tabs, folder, windows, told } = setUp(t);
+  await show("a", { folder });
+  tabs.detach("a", null);
+  const page = windows[0]!.views()[0]!;
+  for (const name of ["plan.md", "page.html"]) writeFileSync(join(folder, name), "");
+  const open = (typed: string) => tabs.ofWindow(page)!.openFile(typed);
+  assert.deepEqual(await open("./page.html"), {
+    ok: true,
+    url: `${pathToFileURL(join(folder, "page.html"))}`,
+  });
+  assert.deepEqual(await open("plan.md"), { ok: true, url: "" });
+  assert.deepEqual(await open("docs/plan.md"), { ok: false, error: "No file at docs/plan.md" });
+  assert.deepEqual(told("OpenPath"), [{ path: join(folder, "plan.md") }]);
+});
+
 test("a selection is copied a moment after it ends, unless the switch is off", async (t) => {
   const { show, tabs, dashboard, clock, told, host } = setUp(t);
   await show("a");
@@ -328,6 +344,7 @@ test("a selection is copied a moment after it ends, unless the switch is off", a
 function openAgentTab({ tabs }: ReturnType<typeof setUp>, driver: Partial<AgentDriver> = {}) {
   const page = tabs.openForAgent("https://a.test/", {
     owner: { agent: "Claude", chatTitle: "Shop", chat: "c", busy: true, takenOver: false },
+    folder: "",
     place: null,
     driver: { touched: nothing, control: () => true, ...driver },
   });

@@ -13,10 +13,12 @@ import {
 import type { Page } from "../../../platform/desktop.ts";
 import type { WebView, WebViewOwner, WebViews } from "../../../platform/web-view.ts";
 import type { Host } from "../../base/host.ts";
+import { rewriteRootPath } from "../../projects/index.ts";
 import { type AgentPage, createAgentTabs, takesOver } from "./agent-tabs.ts";
 import { createCookieStores, storeOf } from "./cookie-stores.ts";
 import { createCopyOnSelect } from "./copy-on-select.ts";
 import { createDetachedTabs } from "./detached-tabs.ts";
+import { createLocalPages } from "./local-pages.ts";
 import { createPageOwners, type TabFacts } from "./page-owner.ts";
 import type { AgentDriver, Tab } from "./tab.ts";
 import { createTabCommands } from "./tab-commands.ts";
@@ -25,6 +27,7 @@ import { createTabWindows } from "./tab-windows.ts";
 import { checkTabTarget } from "./targets.ts";
 import { createViewers, type Watched } from "./viewers.ts";
 
+const OLD_PAGE = "This page has changed since. Reload it once you no longer need what you have filled in.";
 /** On the mouse. The next one goes forward. */
 const BACK_BUTTON = 3;
 
@@ -42,20 +45,33 @@ export interface WebTabFollower {
 
 export interface TabsParts {
   themeArguments(): string[];
+  isAnswering(chatId: string): boolean;
   followers: readonly WebTabFollower[];
 }
 
-export function createTabs(host: Host, views: WebViews, { themeArguments, followers }: TabsParts) {
+export function createTabs(
+  host: Host,
+  views: WebViews,
+  { themeArguments, isAnswering, followers }: TabsParts,
+) {
   const { mainWindow } = host;
   const tabs = new Map<string, Tab>();
   const stores = createCookieStores(join(host.dataDir, "agent-preview-partitions.json"), views);
-  const viewers = createViewers(host, tabs);
+  const viewers = createViewers(host, tabs, (tab) => localPages.free(tab));
   const windows = createTabWindows(host, themeArguments);
   const copyOnSelect = createCopyOnSelect(host);
   const news = createTabNews(host, tabs);
   const { report } = news;
   const agentTabs = createAgentTabs(host, tabs, { load, destroy, report });
-  const commands = createTabCommands(host, { load, notify: news.notify, report: news.report });
+  const commands = createTabCommands(host, { load });
+  const localPages = createLocalPages(host, {
+    isSeen: viewers.isSeen,
+    isInUse: ({ agent }) => agent !== null && isAnswering(agent.owner.chat),
+    isOld(tab) {
+      report(tab, { isOld: true });
+      if (tab.window) news.notify(tab, OLD_PAGE);
+    },
+  });
 
   const find = (id: unknown) => tabs.get(tabId(id));
   const inWindowOf = (page: Page) => [...tabs.values()].find((tab) => tab.window?.page === page);
@@ -83,7 +99,9 @@ export function createTabs(host: Host, views: WebViews, { themeArguments, follow
     isShown: (tab) => viewers.shows(mainWindow.dashboard(), tab),
     isInSight: agentTabs.isInSight,
     losesCookies: ({ partition }) => stores.isClearing(partition),
+    loadFailed: localPages.failed,
     changed(tab) {
+      if (tab.kind === "browser" && !tab.opener) localPages.changed(tab);
       for (const follower of followersOf(tab)) follower.changed(tab.view);
     },
     copied: copyOnSelect.pageCopied,
@@ -104,7 +122,10 @@ export function createTabs(host: Host, views: WebViews, { themeArguments, follow
       if (tab) destroy(tab);
       const partition =
         kind === "browser" && isPreviewPartition(asked.partition) ? asked.partition! : LEGACY_PARTITION;
-      tab = add({ id, kind, partition, opener: null }, (owner) => views.open(storeOf(partition), owner));
+      const folder = kind === "browser" ? textOf(asked.folder) : "";
+      tab = add({ id, kind, partition, folder, opener: null }, (owner) =>
+        views.open(storeOf(partition), owner),
+      );
       viewers.connect(tab);
     }
     followDashboard(dashboard);
@@ -128,10 +149,11 @@ export function createTabs(host: Host, views: WebViews, { themeArguments, follow
 
   function openForAgent(
     url: string,
-    asked: { owner: AgentTabOwner; place: Place | null; driver: AgentDriver },
+    asked: { owner: AgentTabOwner; folder: string; place: Place | null; driver: AgentDriver },
   ): AgentPage {
+    const { folder } = asked;
     const partition = asked.place?.partition ?? LEGACY_PARTITION;
-    const tab = add({ id: agentTabs.newId(), kind: "browser", partition, opener: null }, (owner) =>
+    const tab = add({ id: agentTabs.newId(), kind: "browser", partition, folder, opener: null }, (owner) =>
       views.open(storeOf(partition), owner),
     );
     tab.target = url;
@@ -143,6 +165,7 @@ export function createTabs(host: Host, views: WebViews, { themeArguments, follow
   /** A sign-in window goes with its tab, so that none hands its result to a page that is gone. */
   function destroy(tab: Tab): void {
     tabs.delete(tab.id);
+    localPages.forget(tab);
     for (const follower of followersOf(tab)) follower.closed(tab.view);
     for (const popup of popupsOf(tab)) destroy(popup);
     tab.view.close();
@@ -162,6 +185,16 @@ export function createTabs(host: Host, views: WebViews, { themeArguments, follow
     showAgentTabs: agentTabs.join,
     agentControl: (id: unknown, action: unknown) => commands.agentControl(find(id), action),
     forgetStores: stores.forget,
+    /** The chat's agent has left its tabs to themselves. */
+    chatRests(chatId: string): void {
+      for (const tab of tabs.values()) if (tab.agent?.owner.chat === chatId) localPages.free(tab);
+    },
+    folderMoved(from: string, to: string): void {
+      for (const tab of tabs.values()) {
+        tab.folder = rewriteRootPath(tab.folder, from, to);
+        localPages.changed(tab);
+      }
+    },
 
     webTab(id: string): WebView | null {
       const tab = find(id);

@@ -11,7 +11,7 @@ export type Watched = { id: string } & Size;
 
 const LONGEST_SIDE = 8192;
 
-export function createViewers(host: Host, tabs: ReadonlyMap<string, Tab>) {
+export function createViewers(host: Host, tabs: ReadonlyMap<string, Tab>, seen: (tab: Tab) => void) {
   const watches = new WeakMap<Page, Watched | null>();
   const lines = new Map<number, PictureLine>();
   const address = host.desktop.files.provideBytes(
@@ -32,13 +32,16 @@ export function createViewers(host: Host, tabs: ReadonlyMap<string, Tab>) {
   function connect(tab: Tab): void {
     const page = holderOf(tab);
     const watched = page && watches.get(page);
-    if (!page || watched?.id !== tab.id) tab.view.watch(null);
-    else
-      tab.view.watch({
-        size: { width: watched.width, height: watched.height },
-        draw: (frame) => lineTo(page).put(frame),
-        receive: (output) => host.pages.pushTo(page, zpWebView.members.onOutput, { id: tab.id, output }),
-      });
+    if (!page || watched?.id !== tab.id) {
+      tab.view.watch(null);
+      return;
+    }
+    tab.view.watch({
+      size: { width: watched.width, height: watched.height },
+      draw: (frame) => lineTo(page).put(frame),
+      receive: (output) => host.pages.pushTo(page, zpWebView.members.onOutput, { id: tab.id, output }),
+    });
+    seen(tab);
   }
 
   /** A web page keeps its own size whatever the app's zoom, so it is laid out in the window's pixels. */
@@ -53,11 +56,10 @@ export function createViewers(host: Host, tabs: ReadonlyMap<string, Tab>) {
     return { zoom, pictures: `${address}page=${page.id}` };
   }
 
-  return {
-    connect,
-    watch,
-    /** Whether this page shows the tab now, and so may send it input. */
-    shows: (page: Page | null, tab: Tab) =>
-      page !== null && page === holderOf(tab) && watches.get(page)?.id === tab.id,
-  };
+  /** Whether this page shows the tab now, and so may send it input. */
+  function shows(page: Page | null, tab: Tab): boolean {
+    return page !== null && page === holderOf(tab) && watches.get(page)?.id === tab.id;
+  }
+
+  return { connect, watch, shows, isSeen: (tab: Tab) => shows(holderOf(tab), tab) };
 }

@@ -9,6 +9,7 @@ export const GMAIL: ConnectorConnection = {
   label: "",
   identity: { displayName: "ada@example.com" },
   status: "connected",
+  wantsRights: false,
   isServer: false,
 };
 export const NOTES: ConnectorConnection = {
@@ -18,6 +19,7 @@ export const NOTES: ConnectorConnection = {
   label: "Team notes",
   identity: { displayName: "notes.example.com" },
   status: "connected",
+  wantsRights: false,
   isServer: true,
 };
 const APPS = [

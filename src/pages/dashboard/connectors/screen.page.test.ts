@@ -83,8 +83,11 @@ test("a server's mistyped address stays to be mended, and closing the sheet canc
 });
 
 test("an account is renamed, loses a tool, signs in again and is disconnected", async () => {
-  const main = await openScreen([{ ...GMAIL, status: "expired" }, NOTES]);
-  assert.deepEqual(texts(".connectors .t-badge"), ["Sign in again", "Connected"]);
+  const main = await openScreen([
+    { ...GMAIL, status: "expired" },
+    { ...NOTES, wantsRights: true },
+  ]);
+  assert.deepEqual(texts(".connectors .t-badge"), ["Sign in again", "Wants more rights"]);
   for (const width of [720, 1440]) {
     await person.resize(width, 900);
     await picture(`connectors-${width}`);

@@ -126,8 +126,8 @@ function note(text: string): HTMLElement {
 }
 
 function accountRow(account: ConnectorConnection): HTMLElement {
-  const { id, name, label, identity, status } = account;
-  const isExpired = status !== "connected";
+  const { id, name, label, identity, status, wantsRights } = account;
+  const trouble = status !== "connected" ? "Sign in again" : wantsRights ? "Wants more rights" : "";
   const more: HTMLElement = h(
     "button",
     {
@@ -148,11 +148,11 @@ function accountRow(account: ConnectorConnection): HTMLElement {
     },
     iconElement("more"),
   );
-  const badge = isExpired
-    ? h("span", { class: "t-badge t-badge--amber" }, "Sign in again")
+  const badge = trouble
+    ? h("span", { class: "t-badge t-badge--amber" }, trouble)
     : h("span", { class: "t-badge t-badge--accent" }, "Connected");
   const reconnectButton =
-    isExpired &&
+    trouble !== "" &&
     keyed(
       rowButton("Reconnect", () => reconnect(account)),
       `again ${id}`,

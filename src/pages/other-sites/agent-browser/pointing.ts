@@ -39,7 +39,7 @@ export async function placeOf(element: Element, misses: number): Promise<Place |
   if (!element.isConnected) return obstacle("gone");
   if (isDisabled(element)) return obstacle("disabled");
   // Many a checkbox is hidden under a drawn one, and its label takes the click.
-  const parts = [element, ...((element as HTMLInputElement).labels ?? [])];
+  const parts = [element, ...((element as HTMLInputElement).labels ?? []), ...drawnFor(element)];
   let found: Place | Obstacle = obstacle("not visible");
   for (const part of parts) {
     const here = await placeOfPart(part, element, misses);
@@ -191,14 +191,29 @@ function boxOf(element: Element): Element {
   return box;
 }
 
+/** Some libraries hide the options of a list, for screen readers alone, and draw others beside them without a role. */
+function drawnFor(element: Element): Element[] {
+  const around = element.matches("[role=option]") && element.closest("[role=listbox]")?.parentElement;
+  if (!around || middleOf(element)) return [];
+  const name = oneLine(element.ariaLabel || element.textContent);
+  const drawn = [...around.querySelectorAll("*")].filter(
+    (other) => oneLine(other.textContent) === name && middleOf(other),
+  );
+  // One lies in the other, or there are two of that name.
+  const isOne = drawn.every((other) => drawn[0]!.contains(other));
+  return isOne ? drawn.slice(0, 1) : [];
+}
+
 /** Whether an event with this path reaches the element, or what stands for it. */
 function isOn(element: Element, path: EventTarget[]): boolean {
   const closed = hostsOf(element).findLast(({ shadowRoot }) => !shadowRoot);
   const control = element instanceof HTMLLabelElement && element.control;
+  const [drawn] = drawnFor(element);
   return path.some(
     (node) =>
       node === element ||
       node === closed ||
+      node === drawn ||
       node === control ||
       (node instanceof HTMLLabelElement && node.control === element),
   );

@@ -6,6 +6,8 @@ import type { ViewInput, ViewOutput } from "../../../common/contract/records/web
 import { startPreviewWindow } from "./preview-window.ts";
 
 const commands: unknown[] = [];
+/** What typed paths lead to. */
+const files = new Map<string, string>();
 const inputs: ViewInput[] = [];
 let watched: unknown = null;
 let tell = (_: NativePageState) => {};
@@ -24,6 +26,8 @@ Object.assign(window, {
     }),
     command: async (asked: unknown) => ({ ok: commands.push(asked) > 0 }),
     onState: (listener: typeof tell) => (tell = listener),
+    openFile: async (typed: string) =>
+      files.has(typed) ? { ok: true, url: files.get(typed) } : { ok: false, error: "" },
     agentControl: async (asked: unknown) => ({ ok: commands.push(asked) > 0 }),
     onAgent: (listener: typeof tellOwner) => (tellOwner = listener),
     onNotice() {},
@@ -56,6 +60,23 @@ test("what is being typed outlasts the page's news, and Escape gives the page's 
   await person.press("Escape");
   assert.deepEqual([field.value, commands], ["http://a.test/next", []]);
   await assertAccessible("a tab's window");
+});
+
+test("a typed path opens its file, in the window or in the panel", async () => {
+  await openWindow();
+  const field = find<HTMLInputElement>("header input");
+  for (const [typed, url, sent] of [
+    ["docs/plan.md", "", []],
+    ["page.html", "file:///shop/page.html", [{ action: "navigate", url: "file:///shop/page.html" }]],
+  ] as const) {
+    commands.length = 0;
+    files.set(typed, url);
+    field.focus();
+    await person.type(`${typed}\n`);
+    await until(() => document.activeElement !== field);
+    assert.deepEqual([commands, find(".note").textContent], [sent, ""]);
+  }
+  commands.length = 0;
 });
 
 test("a failure stands in the page's place until a new load starts", async () => {

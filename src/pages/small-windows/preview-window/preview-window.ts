@@ -5,7 +5,11 @@ import type {
   NativePageState,
   PageCommand,
 } from "../../../common/contract/records/preview.ts";
-import { normalizeBrowserAddress, readableAddress } from "../../../common/rules/preview/address.ts";
+import {
+  mayBeLocalFile,
+  normalizeBrowserAddress,
+  readableAddress,
+} from "../../../common/rules/preview/address.ts";
 import { isAddressKey, zoomKey } from "../../../common/rules/preview/keys.ts";
 import { h, setText } from "../../design/elements.ts";
 import { type IconName, iconElement } from "../../design/icons.ts";
@@ -80,9 +84,15 @@ export async function startPreviewWindow(place: HTMLElement): Promise<void> {
     view.element.hidden = Boolean(error);
   }
 
-  function navigate(event: Event): void {
+  async function navigate(event: Event): Promise<void> {
     event.preventDefault();
-    const address = normalizeBrowserAddress(field.value);
+    const typed = field.value.trim();
+    const file = mayBeLocalFile(typed) ? await bridge.openFile(typed) : undefined;
+    if (file?.ok && !file.url) {
+      leaveField();
+      return;
+    }
+    const address = normalizeBrowserAddress(file?.ok ? file.url : typed);
     if (!address.ok) {
       showNote(address.error);
       return;

@@ -3,6 +3,7 @@
  * a connection to its page and tells it of changes by itself.
  */
 import { isUtf8 } from "node:buffer";
+import { existsSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import type { Session } from "../devtools.ts";
 import type { Target } from "./store-browser.ts";
@@ -20,6 +21,8 @@ interface Content {
 }
 
 const PARTS = /^(?:Document|Stylesheet|Script|Image)$/;
+/** So long after something was sent, the server has dealt with it. */
+const SETTLE_MS = 1000;
 /** More than that is no page without a build. */
 const MOST_FILES = 100;
 /** What the browser keeps of them while the page is open. */
@@ -29,18 +32,38 @@ export type PageFiles = ReturnType<typeof followPageFiles>;
 
 export function followPageFiles({ id, session }: Target) {
   let loaded: Loaded[] = [];
+  /** The local files that it asked for and, of those, the ones that weren't there. */
+  const asked = new Map<string, string>();
+  let missing: string[] = [];
   const connections = new Set<string>();
   let isFormsAnswer = false;
+  /** Most servers answer a form with the address of the page that thanks for it. */
+  let isThanks = false;
+  /** What the server says of the page since something was sent to it. That may be other than what the page shows. */
+  let saidSince: Promise<Content | null> | undefined;
+  let settling: NodeJS.Timeout | undefined;
 
-  session.on("Fetch.requestPaused", ({ frameId, request }) => {
-    if (frameId === id) isFormsAnswer = request.method !== "GET";
+  session.on("Fetch.requestPaused", ({ frameId, request, redirectedRequestId }) => {
+    if (frameId !== id) return;
+    isThanks = request.method === "GET" && Boolean(redirectedRequestId) && (isFormsAnswer || isThanks);
+    isFormsAnswer = request.method !== "GET";
+  });
+  session.on("Network.requestWillBeSent", ({ requestId, type, request }) => {
+    if (PARTS.test(type) && request.url.startsWith("file:")) asked.set(requestId, request.url);
+    if (type !== "Document" && request.method !== "GET" && isOnThisComputer(request.url)) hasSent();
   });
   session.on("Network.responseReceived", ({ requestId, frameId, type, response }) => {
     const isPage = type === "Document" && frameId === id;
-    if (isPage) forget();
+    if (isPage) {
+      forget();
+      if (isThanks) hasSent();
+    }
     if (type === "EventSource") connections.add(requestId);
     else if (PARTS.test(type) && isOnThisComputer(response.url))
       loaded.push({ url: response.url, request: requestId, isPage });
+  });
+  session.on("Network.loadingFailed", ({ requestId }) => {
+    if (asked.has(requestId)) missing.push(asked.get(requestId)!);
   });
   session.on("Network.webSocketCreated", ({ requestId }) => connections.add(requestId));
   for (const end of ["webSocketClosed", "loadingFinished", "loadingFailed"])
@@ -48,29 +71,49 @@ export function followPageFiles({ id, session }: Target) {
 
   function forget(): void {
     loaded = [];
+    missing = [];
+    asked.clear();
     connections.clear();
+    clearTimeout(settling);
+    settling = saidSince = undefined;
   }
 
-  async function hasChanged({ url, request, isPage }: Loaded): Promise<boolean> {
-    const [old, fresh] = await Promise.all([bodyOf(session, request), readAgain(session, id, url)]);
+  function hasSent(): void {
+    clearTimeout(settling);
+    settling = setTimeout(() => {
+      const page = loaded.find(({ isPage }) => isPage);
+      if (page && connections.size === 0) saidSince = readAgain(session, id, page.url);
+      settling = undefined;
+    }, SETTLE_MS).unref();
+  }
+
+  async function hasChanged({ url, request, isPage }: Loaded, isInUse: boolean): Promise<boolean> {
+    if (isPage && settling) return false;
+    const known = (isPage && saidSince) || bodyOf(session, request);
+    const [old, fresh] = await Promise.all([known, readAgain(session, id, url)]);
     // Text of another encoding comes as bytes from one side only.
     if (!old || !fresh || old.isBytes !== fresh.isBytes || old.text === fresh.text) return false;
-    return !isPage || differ(old.text, fresh.text, (await readAgain(session, id, url))?.text);
+    const again = (await readAgain(session, id, url))?.text ?? "";
+    // Time that has passed is no reason to disturb somebody.
+    const isTimeless = isPage && (isInUse || saidSince !== undefined);
+    const read = (text: string) => (isTimeless ? text.replaceAll(/\d+/g, "0") : text);
+    return differ(read(old.text), read(fresh.text), read(again));
   }
 
   return {
     /** It must come before the page's first address: the browser keeps no files of a request that has begun. */
     ready: session.send("Network.enable", KEPT),
     /** False too when that can't be told. */
-    async haveChanged(): Promise<boolean> {
+    async haveChanged(isInUse: boolean): Promise<boolean> {
       if (isFormsAnswer || connections.size > 0 || loaded.length > MOST_FILES) return false;
-      return (await Promise.all(loaded.map(hasChanged))).includes(true);
+      if (missing.some((url) => existsSync(new URL(url)))) return true;
+      return (await Promise.all(loaded.map((file) => hasChanged(file, isInUse)))).includes(true);
     },
   };
 }
 
-/** A server may write a time or a token into each copy of a page. Lines that differ in two new copies say nothing. */
-export function differ(old: string, fresh: string, again = ""): boolean {
+/** A server may write a time or a token into each copy of a file. Lines that differ in two new copies say nothing. */
+function differ(old: string, fresh: string, again: string): boolean {
   const [before, now, next] = [old.split("\n"), fresh.split("\n"), again.split("\n")];
   if (now.length !== next.length) return false;
   return before.length !== now.length || now.some((line, at) => line === next[at] && line !== before[at]);
@@ -86,7 +129,7 @@ function isOnThisComputer(address: string): boolean {
 
 async function bodyOf(session: Session, requestId: string): Promise<Content | null> {
   const answer = await session.send("Network.getResponseBody", { requestId }).catch(() => null);
-  return answer?.body ? contentOf(answer.body, answer.base64Encoded) : null;
+  return answer && contentOf(answer.body, answer.base64Encoded);
 }
 
 /** Through the browser, which has the page's cookies. */

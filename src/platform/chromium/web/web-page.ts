@@ -175,7 +175,7 @@ export class WebPage {
     this.#nextLook ??= this.#lastLook.then(async () => {
       await sleep(LOOK_MS, undefined, { ref: false });
       this.#nextLook = null;
-      if (!(await this.#files.haveChanged())) return false;
+      if (!(await this.#files.haveChanged(await this.#hasEdits()))) return false;
       const isNews = !this.#isKnownToBeOld;
       this.#isKnownToBeOld = await this.#hasEdits();
       if (!this.#isKnownToBeOld) this.navigation.reload();

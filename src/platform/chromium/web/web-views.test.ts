@@ -25,6 +25,8 @@ let views: ReturnType<typeof startViews>;
 let clipboard = "";
 let scaleFactor = 1;
 let opened: WebView[] = [];
+/** Its news are for whoever has just ordered, and are told once. */
+const shop = { title: "Cart", news: "" };
 
 function startViews() {
   const bounds = { x: 0, y: 0, width: 1440, height: 900 };
@@ -88,6 +90,15 @@ before(async () => {
         <i>${performance.now()}</i>
         <p style="height: 3000px"></p>
         <script>fetch("/said?made"); if (${url?.includes("pushed")}) new EventSource("/changes")</script>`),
+    "/cart": (response, { method }) => {
+      if (method === "POST") response.writeHead(303, { location: "/cart" }).end();
+      else
+        response.setHeader("content-type", "text/html").end(`<title>${shop.news || shop.title}</title>
+          <link rel="icon" href="data:,"><style>button { position: absolute; width: 300px; height: 40px }</style>
+          <i>${Math.floor(performance.now() / 500)}</i><form method="post"><button style="top: 0"></form>
+          <button style="top: 40px" onclick="fetch('/cart', { method: 'POST' }).then(() => (document.title = 'Added'))">`);
+      shop.news = method === "POST" ? "Ordered" : "";
+    },
     "/style.css": (response) =>
       response.setHeader("content-type", "text/css").end(readFileSync(join(folder, "style.css"))),
     "/changes": (response) =>
@@ -467,7 +478,13 @@ test("a page follows the files that it was made from, unless it is kept up to da
   };
   const page = join(folder, "page.html");
   writeFileSync(page, '<link rel="stylesheet" href="style.css"><h1>Tides</h1>');
+  const early = await visit(String(pathToFileURL(page)));
   size(10);
+  await early.view.followFiles();
+  await until(
+    async () => (await sizeIn(early.view)) === "10px at 0",
+    "a style that was written after its page",
+  );
   const [served, onDisk, pushed, filledIn] = [
     await visit("/made"),
     await visit(String(pathToFileURL(page))),
@@ -495,6 +512,25 @@ test("a page follows the files that it was made from, unless it is kept up to da
     "10px at 0",
   ]);
   assert.equal(await filledIn.view.followFiles(), false, "it was told already");
+});
+
+test("a page keeps what its server said to something that was sent, until its files have changed", async () => {
+  for (const [button, answer] of [
+    [row(0), "Ordered"],
+    [row(1), "Added"],
+  ] as const) {
+    shop.title = "Cart";
+    const { view, click, titled } = await visit("/cart");
+    click(button);
+    await titled(answer);
+    const asked = site.asked.length;
+    await until(() => site.asked.length > asked, "what the server says by now");
+    await view.followFiles();
+    assert.equal(view.state().title, answer);
+    shop.title = "Basket";
+    await view.followFiles();
+    await titled("Basket");
+  }
 });
 
 test("a page that nobody watches is hidden, unless a tool works on it", async () => {

@@ -32,10 +32,7 @@ export function previewParts(kinds: Record<string, TabKindRow>): ViewPart[] {
         followPlace();
         if (isCoveringChat()) showChat();
       },
-      "message-added": ({ message }) => message.kind === "tool" && followFiles(),
-      "message-update": ({ message }) => message.kind === "tool" && followFiles(),
       "turn-end"({ chatId }) {
-        followFiles();
         if (!column.open.preview || !paneForChat(chatId) || !isCoveringChat()) return;
         column.unseenReply = true;
         redrawPreview();
@@ -60,10 +57,6 @@ export function previewParts(kinds: Record<string, TabKindRow>): ViewPart[] {
   return [frame, columnButtons, englishChat];
 }
 
-function followFiles(): void {
-  previewHalf.ifUsed((code) => code.followFiles());
-}
-
 function followPlace(): void {
   previewHalf.code?.followPlace();
   terminalHalf.code?.followPlace();
@@ -76,6 +69,7 @@ function hearPushes(): void {
   zpAgent.onPreviewOpenPath(async (asked) => (await previewHalf.use()).onOpenPath(asked));
   zpAgent.onPreviewAgentTab(async (opened) => (await previewHalf.use()).onAgentTab(opened));
   zpAgent.onPreviewWindow(async (change) => (await previewHalf.use()).onTabWindow(change));
+  zpAgent.onPreviewFileWritten((written) => previewHalf.ifUsed((code) => code.onFileWritten(written)));
   zpAgent.onPreviewAgentState((news) => previewHalf.ifUsed((code) => code.onAgentState(news)));
   zpAgent.onPreviewNativeState((news) => previewHalf.ifUsed((code) => code.onNativeState(news)));
 }

@@ -56,7 +56,7 @@ export async function prepareConnectorsPanel(
   }
 
   function accountRow(account: ConnectorConnection, place: ConnectorContext): HTMLElement {
-    const { id, name, label, identity, status, isServer } = account;
+    const { id, name, label, identity, status, isServer, wantsRights } = account;
     const on = TamselConnectors.snapshot(place);
     const own = label || identity.displayName;
     const toggle = (wanted: boolean) =>
@@ -65,7 +65,9 @@ export async function prepareConnectorsPanel(
     const cli = composerCli(chatRecordOf(place.chatId || null));
     const trouble = isExpired
       ? "Needs to sign in again"
-      : isServer && !SPEAK_MCP.includes(cli) && "Only Claude Code and Codex can use it";
+      : wantsRights
+        ? "Wants more rights"
+        : isServer && !SPEAK_MCP.includes(cli) && "Only Claude Code and Codex can use it";
     return h(
       "div",
       { class: "agent-connector" },
@@ -76,7 +78,7 @@ export async function prepareConnectorsPanel(
         own && h("span", {}, own),
         trouble && h("span", { class: "is-error" }, trouble),
       ),
-      isExpired && panelButton("Reconnect", () => reconnect(account)),
+      (isExpired || wantsRights) && panelButton("Reconnect", () => reconnect(account)),
       switchButton(own ? `${name}, ${own}` : name, on.includes(id), toggle),
     );
   }

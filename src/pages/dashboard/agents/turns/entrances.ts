@@ -11,6 +11,9 @@ import { rowKeyOf } from "./kept-rows.ts";
 /** Longer than any entrance, so one under way is never forgotten. */
 const RISE_KEEP_MS = 1500;
 
+/** Of a flood of rows no eye follows each, and every one that moves costs the frame more than its drawing. */
+const MOST_UNDER_WAY = 20;
+
 export const EASE_OUT = "cubic-bezier(0, 0, 0.2, 1)";
 
 const RISE_MS = 150;
@@ -49,8 +52,9 @@ export function riseIn(row: HTMLElement, key: string): HTMLElement {
   const now = performance.now();
   const cameAt = arriving.get(key);
   arriving.delete(key);
-  if (cameAt !== undefined && now - cameAt < NEWS_MS) risingSince.set(key, now);
   for (const [id, at] of risingSince) if (now - at > RISE_KEEP_MS) risingSince.delete(id);
+  const isNews = cameAt !== undefined && now - cameAt < NEWS_MS;
+  if (isNews && risingSince.size < MOST_UNDER_WAY) risingSince.set(key, now);
   const at = risingSince.get(key);
   if (at !== undefined) enter(row, now - at, RISE_MS);
   return row;

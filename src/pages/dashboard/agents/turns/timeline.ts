@@ -3,10 +3,13 @@ import { isAgentText } from "../../../../common/rules/chats/turn-answer.ts";
 import { h } from "../../../design/elements.ts";
 import { type LiveTurn, liveTail } from "../model/work/live-turn.ts";
 import { replyRiseIn } from "./entrances.ts";
-import { placeRows } from "./kept-rows.ts";
+import { type KeptRows, placeRows } from "./kept-rows.ts";
 import { renderMarkdown } from "./markdown/blocks.ts";
 import { messageRow, type TurnDrawing } from "./message-row.ts";
 import { helperGroup } from "./rows/helper-row.ts";
+
+/** About as many as a tall screen shows. */
+const BLOCK_ROWS = 50;
 
 type Mark = LiveTurn["marks"][number];
 
@@ -33,9 +36,7 @@ export function timelineRows(parts: readonly ChatMessage[], drawing: TurnDrawing
   function endRun(): void {
     endHelpers();
     if (!run[0]) return;
-    const block = rows.keep(`run:${run[0].dataset.rowKey}`, [], () => h("div", { class: "agent-tool-run" }));
-    placeRows(block, run);
-    timeline.push(block);
+    timeline.push(toolRun(run, rows));
     run = [];
   }
 
@@ -71,6 +72,25 @@ export function timelineRows(parts: readonly ChatMessage[], drawing: TurnDrawing
   endRun();
   if (drawing.running) markNewest(timeline, parts, drawing);
   return timeline;
+}
+
+/**
+ * In blocks, so that the browser skips those off screen. A full one is laid out for one draw first: it then stands in at
+ * its true height.
+ */
+function toolRun(tools: readonly HTMLElement[], rows: KeptRows): HTMLElement {
+  const host = (kind: string, first: HTMLElement) =>
+    rows.keep(`${kind}:${first.dataset.rowKey}`, [], () => h("div", { class: "agent-tool-run" }));
+  const blocks: HTMLElement[] = [];
+  for (let at = 0; at < tools.length; at += BLOCK_ROWS) {
+    const block = host("block", tools[at]!);
+    block.classList.toggle("is-at-rest", block.childElementCount === BLOCK_ROWS);
+    placeRows(block, tools.slice(at, at + BLOCK_ROWS));
+    blocks.push(block);
+  }
+  const run = host("run", tools[0]!);
+  placeRows(run, blocks);
+  return run;
 }
 
 function streamedNote(words: string, cwd: string, live: LiveTurn, mark: Mark): HTMLElement {

@@ -5,6 +5,7 @@ import { baseName, kindForPath } from "../../../../common/rules/preview/file-kin
 import { NOT_UTF8 } from "../../../../common/rules/preview/text-form.ts";
 import { h } from "../../../design/elements.ts";
 import { segmented } from "../../../design/segmented.ts";
+import { guarded } from "../../../shared/guarded.ts";
 import { answerOf } from "../../../shared/main-answers.ts";
 import { here } from "../../../shared/platform-words.ts";
 import { flashNote } from "../model/notes.ts";
@@ -54,6 +55,7 @@ export class OpenFile {
     const answer = await reading;
     if (reading !== this.#reading) return false;
     this.#reading = undefined;
+    this.tab.version = "version" in answer ? answer.version : undefined;
     if (!answer.ok || answer.kind === "unsupported") {
       const isTooLarge = "code" in answer && answer.code === "too_large";
       const [title, text] = answer.ok
@@ -66,7 +68,8 @@ export class OpenFile {
     const views = Object.keys(this.#viewer.views?.(answer) ?? {});
     const before = asked || this.view;
     const wantsDiff = answer.diff !== "" && (preferDiff || answer.missing || before === "diff");
-    const kept = before !== "diff" && views.includes(before) ? before : "";
+    // A viewer that names no views, as that of a workbook, has a view for each of its sheets.
+    const kept = before !== "diff" && (views.length === 0 || views.includes(before)) ? before : "";
     const view = wantsDiff ? "diff" : kept || views.find((name) => name !== "diff") || "";
     if (isSame && view === this.view && !line) return true;
     Object.assign(this, { file: answer, line });
@@ -74,14 +77,14 @@ export class OpenFile {
     return true;
   }
 
-  /** Shows what an agent has changed meanwhile, where the reader is. */
+  /** Shows the file's new version, where the reader is. */
   async refresh(): Promise<void> {
     if (this.editor || this.#reading) return;
-    const { body } = this.#drawn;
-    const place = body instanceof Element && { left: body.scrollLeft, top: body.scrollTop };
+    const last = scrollerOf(this.#drawn);
+    const place = last && { left: last.scrollLeft, top: last.scrollTop };
     await this.read();
-    const fresh = this.#drawn.body;
-    if (place && fresh !== body && fresh instanceof Element) whenShown(fresh, () => fresh.scrollTo(place));
+    const fresh = scrollerOf(this.#drawn);
+    if (place && fresh && fresh !== last) whenShown(fresh, () => fresh.scrollTo(place));
   }
 
   /** Reads nothing: the file may be gone, and what was typed must be there all the same. */
@@ -135,7 +138,9 @@ export class OpenFile {
   #draw(view: string): void {
     this.view = view;
     this.tab.view = view;
-    const drawn = this.#viewer.draw(this);
+    const drawn = guarded(() => this.#viewer.draw(this)) ?? {
+      body: failure(this.tab, "Preview unavailable", "This file could not be drawn."),
+    };
     const holder = this.#switch?.parentElement ?? h("div", { class: "agent-viewer-tools" }, this.#switch);
     while (holder.lastChild && holder.lastChild !== this.#switch) holder.lastChild.remove();
     if (drawn.tools) holder.append(drawn.tools);
@@ -180,6 +185,11 @@ export function keepingPlace(view: TabView): TabView {
 /** The area in which a view scrolls, which the keyboard can reach. */
 export function scrollArea(label: string, ...content: Node[]): HTMLElement {
   return h("div", { class: "agent-viewer", role: "group", tabindex: 0, "aria-label": label }, ...content);
+}
+
+function scrollerOf({ body }: TabView): Element | null {
+  if (!(body instanceof Element)) return null;
+  return body.matches(".agent-viewer") ? body : body.querySelector(".agent-viewer");
 }
 
 /** A node that a viewer returns is in the page one frame later, once the column has been drawn. */

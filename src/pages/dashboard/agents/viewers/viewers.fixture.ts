@@ -9,9 +9,9 @@ import { settled } from "../preview/column.fixture.ts";
 /** Opens a file in the column. A change to the record that it answers is a change on disk. */
 export async function openFile(
   name: string,
-  more: Partial<PreviewFile>,
+  more: Partial<PreviewFile> & { version?: string },
   settings?: OpenSettings,
-): Promise<PreviewFile> {
+): Promise<PreviewFile & { version?: string }> {
   const path = `/files/${name}`;
   const file = {
     path,
@@ -28,7 +28,11 @@ export async function openFile(
   );
   bridge.answer("previewReadFile", () => ({ ok: true, ...file }));
   await (await previewColumn()).openPath(path, settings);
-  await until(() => document.querySelector(`.agent-viewer[aria-label="${name}"]`));
+  await until(() =>
+    document.querySelector(
+      `.agent-viewer[aria-label="${name}"], .agent-sheet, #agentPreviewNative:not([hidden])`,
+    ),
+  );
   await settled();
   return file;
 }

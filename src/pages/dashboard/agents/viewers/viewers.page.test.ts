@@ -3,13 +3,14 @@ import { assertAccessible } from "../../../../../test/pages/accessibility.ts";
 import { tool } from "../../../../../test/pages/agents/records.ts";
 import { bridge, setTheme, toastText } from "../../../../../test/pages/agents/view.ts";
 import { assert, person, picture, test, until } from "../../../../../test/pages/harness.ts";
+import type { SlidesPdfAnswer } from "../../../../common/contract/records/preview.ts";
 import { cursorFreeAfterAnswer } from "../model/chats/message-box.ts";
 import { previewColumn } from "../model/preview/column.ts";
 import type { TabEditor } from "../model/preview/tabs.ts";
 import { state } from "../model/state.ts";
 import { announce } from "../model/view-events.ts";
 import { find, texts } from "../outputs/outputs.fixture.ts";
-import { click, openShop, press, SHOP, settled, strip } from "../preview/column.fixture.ts";
+import { click, isSeen, openShop, press, SHOP, settled, strip } from "../preview/column.fixture.ts";
 import { openFile } from "./viewers.fixture.ts";
 
 function isInSight(node: Element): boolean {
@@ -391,23 +392,74 @@ test("a hostile Markdown file is only text", async () => {
   assert.deepEqual(texts(".agent-viewer-page a"), ["a", "f"]);
 });
 
-test("an open file follows the agent's changes where it is read, and an edit that was begun stays", async () => {
+test("an open file is read again only when it was written, and then stays where it is read, as an edit does", async () => {
   await openShop();
-  const file = await openFile("tides.js", { content: "old\n".repeat(200) });
+  const file = await openFile("tides.js", { content: "old\n".repeat(200), version: "1" });
+  const written = (version: string, changes: object) => {
+    Object.assign(file, { version, mtimeMs: Number(version), ...changes });
+    bridge.push("onPreviewFileWritten", { path: file.path });
+  };
+  assert.deepEqual(bridge.calls("previewFollowFile").at(-1), [{ path: file.path, version: "1" }]);
   const viewer = () => find(".agent-viewer");
   viewer().scrollTop = 900;
-  Object.assign(file, { content: "new\n".repeat(200), mtimeMs: 2 });
   const turn = bridge.begin(state.activeChatId!);
+  const reads = bridge.calls("previewReadFile").length;
   turn.save(tool("Edit", "tides.js"));
+  turn.end("Done");
+  await settled();
+  assert.equal(bridge.calls("previewReadFile").length, reads);
+  written("2", { content: "new\n".repeat(200) });
   await until(() => viewer().textContent.includes("new") && viewer().scrollTop === 900);
+  await settled();
+  assert.deepEqual(bridge.calls("previewFollowFile").at(-1), [{ path: file.path, version: "2" }]);
 
   const notes = await openFile("notes.md", { content: "Old" });
   await click("Edit");
   await until(() => document.activeElement === find(".agent-editor textarea"));
   Object.assign(notes, { content: "The agent's", mtimeMs: 2 });
-  turn.end("Done");
+  bridge.push("onPreviewFileWritten", { path: notes.path });
   await settled();
   assert.equal((find(".agent-editor textarea") as HTMLTextAreaElement).value, "Old");
+});
+
+test("a workbook that is written stays on its sheet and at its row, also behind a new sheet", async () => {
+  await openShop();
+  const sheet = (name: string, cell: string) => ({
+    name,
+    hidden: false,
+    rows: Array.from({ length: 200 }, () => [cell]),
+    cellStyles: {},
+    styles: [],
+    columns: 1,
+    truncated: false,
+    merges: [],
+  });
+  const file = await openFile("sums.xlsx", { sheets: [sheet("Jan", "1"), sheet("Feb", "2")] });
+  await click("Feb");
+  find(".agent-grid-area").scrollTop = 900;
+  await settled();
+  Object.assign(file, { sheets: [sheet("All", "0"), sheet("Jan", "1"), sheet("Feb", "3")], mtimeMs: 2 });
+  bridge.push("onPreviewFileWritten", { path: file.path });
+  await until(() => find(".agent-grid td").textContent === "3" && find(".agent-grid-area").scrollTop === 900);
+  assert.deepEqual(texts('.agent-sheet-tabs [aria-selected="true"]'), ["Feb"]);
+});
+
+test("a deck stays on screen until its next version is drawn", async () => {
+  await openShop();
+  const drawn = (pdfPath: string) => ({ ok: true, pdfPath, converter: "", cached: false }) as const;
+  const shown = () => bridge.calls("previewShowNative").map(([asked]) => asked.kind === "pdf" && asked.path);
+  const next = Promise.withResolvers<SlidesPdfAnswer>();
+  bridge.answer("previewSlidesPdf", () => drawn("/cache/1.pdf"));
+  const file = await openFile("talk.pptx", {});
+  file.mtimeMs = 2;
+  bridge.answer("previewSlidesPdf", () => next.promise);
+  bridge.push("onPreviewFileWritten", { path: file.path });
+  await until(() => bridge.calls("previewSlidesPdf").length === 2);
+  await settled();
+  assert.ok(isSeen("agentPreviewNative"));
+  next.resolve(drawn("/cache/2.pdf"));
+  await until(() => shown().length === 2);
+  assert.deepEqual(shown(), ["/cache/1.pdf", "/cache/2.pdf"]);
 });
 
 test("the line of a pointer to a Markdown file is found in its source, once", async () => {

@@ -13,7 +13,8 @@ export const workbookTab = fileKind({ draw: sheetView });
 function sheetView(open: OpenFile): TabView {
   const { sheets = [], size } = open.file;
   const offered = sheets.every(({ hidden }) => hidden) ? sheets : sheets.filter(({ hidden }) => !hidden);
-  const viewOf = (one: WorkbookSheet) => `sheet:${sheets.indexOf(one)}`;
+  // By its name, since an agent may add a sheet before it.
+  const viewOf = (one: WorkbookSheet) => `sheet:${one.name}`;
   const sheet = offered.find((one) => viewOf(one) === open.view) ?? offered[0];
   if (!sheet)
     return { body: { kind: "error", title: "This workbook is empty", text: "There are no sheets to show." } };

@@ -35,10 +35,7 @@ export function createAnswers(talk: TalkContext, { screen, switches, announcemen
     },
   };
 
-  function output({ call_id }: Fields, result: object): void {
-    const item = { type: "function_call_output", call_id, output: JSON.stringify(result) };
-    talk.send({ type: "conversation.item.create", item });
-  }
+  const output = ({ call_id }: Fields, result: object) => talk.tellResult(textOf(call_id), result);
 
   async function runTool(name: string, args: Fields): Promise<object> {
     const result = await actions.run(name, { ...args }, forTools);

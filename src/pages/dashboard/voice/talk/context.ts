@@ -1,5 +1,6 @@
 /** What the parts of a talk share: its flags, its link to the speech service, and the world around it. */
 import type { VoiceLogEntry } from "../../../../common/contract/records/voice.ts";
+import { withoutTokens } from "../../../../common/rules/reports/scrubbing.ts";
 import type { Exchange, TalkTools } from "../talk-tools.ts";
 import type { Link, LinkEvents, Microphone, MicTap } from "./devices.ts";
 import { type Phase, quietFlags } from "./flags.ts";
@@ -92,11 +93,15 @@ export class TalkContext {
   tellOthersWords(tool: string, result: object): void {
     this.flags.hasOthersWords = true;
     const call_id = `told-${++this.#told}`;
-    const items = [
-      { type: "function_call", call_id, name: tool, arguments: "{}" },
-      { type: "function_call_output", call_id, output: JSON.stringify(result) },
-    ];
-    for (const item of items) this.send({ type: "conversation.item.create", item });
+    const item = { type: "function_call", call_id, name: tool, arguments: "{}" };
+    this.send({ type: "conversation.item.create", item });
+    this.tellResult(call_id, result);
+  }
+
+  /** It may be read from any chat. A key in it was meant for that chat's agent, and not for the speech service. */
+  tellResult(call_id: string, result: object): void {
+    const item = { type: "function_call_output", call_id, output: withoutTokens(JSON.stringify(result)) };
+    this.send({ type: "conversation.item.create", item });
   }
 
   addMessage(role: "system" | "user", text: string): void {

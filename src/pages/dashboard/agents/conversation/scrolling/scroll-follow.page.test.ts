@@ -319,3 +319,30 @@ test("scrolling up through turns that were at rest moves the text by exactly wha
   while (view().scroller.scrollTop > 0) await scrollBy(-700);
   assert.deepEqual([distance(), view().scroller.scrollHeight], before);
 });
+
+test("a long run of tools stands still for a reader while more come, and has its true height on the way up", async () => {
+  const hunks = [{ oldStart: 1, newStart: 1, lines: ["+one", "+two"] }];
+  const edit = {
+    files: [{ path: "cart.ts", kind: "update" as const, added: 2, removed: 0, hunks, more: 0 }],
+    moreFiles: 0,
+  };
+  const turn = await ask(await openWith([]));
+  const more = async (name: string) => {
+    for (let at = 0; at < 130; at++) turn.save(tool("Edit", `${name}-${at}.ts`, at % 10 ? {} : { edit }));
+    await frame();
+    await frame();
+  };
+  await more("one");
+  await more("two");
+  await atRest();
+  assert.equal(new Set(texts(".agent-msg-tool")).size, 260);
+
+  const row = all(".agent-msg-tool")[100]!;
+  const top = () => row.getBoundingClientRect().top;
+  const distance = () => top() + view().scroller.scrollTop;
+  const before = distance();
+  while (top() < viewTop()) await scrollBy(-700);
+  assertStill(await inEveryFrame(top, () => more("three")));
+  while (view().scroller.scrollTop > 0) await scrollBy(-700);
+  assert.equal(distance(), before);
+});

@@ -29,6 +29,8 @@ export interface PreviewTab {
   /** Its opener's word for the file's change, such as "added" or "deleted". */
   status?: string;
   missing?: boolean;
+  /** That of its file as it was read. */
+  version?: string;
   /** Which of its file's views is shown. */
   view?: string;
   editor?: TabEditor | null;
@@ -38,8 +40,6 @@ export interface PreviewTab {
   isOpening?: boolean;
   /** The file is looked at when the tab is next shown. */
   pendingOpen?: OpenSettings;
-  /** An agent has worked since its file was read. */
-  mayBeOld?: boolean;
 
   /** The main process holds a page for it. */
   hasPage?: boolean;
@@ -114,7 +114,7 @@ export interface TabKindRow {
 export interface TabKind {
   /** The tab's file was opened, for the first time or again. */
   open?(tab: PreviewTab, settings: OpenSettings): void;
-  /** The tab's file may have changed. What the user edits in it stays. */
+  /** The tab's file was written. What the user edits in it stays. */
   refresh?(tab: PreviewTab): void;
   /** Runs at every drawing of the tab in front. Whoever changes a tab calls `redrawPreview`. */
   view(tab: PreviewTab): TabView;

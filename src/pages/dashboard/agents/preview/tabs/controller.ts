@@ -1,7 +1,7 @@
 /** The preview, put together: what other rooms, the keys and the main process may ask of it. */
 import { menu } from "../../../../design/menu.ts";
 import { flashNote } from "../../model/notes.ts";
-import { type CustomTab, redrawPreview } from "../../model/preview/column.ts";
+import type { CustomTab } from "../../model/preview/column.ts";
 import type { PreviewTab } from "../../model/preview/tabs.ts";
 import { PREVIEW_MENU } from "../column/controls.ts";
 import { column, isWanted } from "../column-state.ts";
@@ -13,7 +13,6 @@ import { createPanel } from "./panel.ts";
 import {
   activeTab,
   addInFront,
-  allTabs,
   followFolder,
   followPlace,
   forgetPlaces,
@@ -72,13 +71,9 @@ export async function startPreview() {
       followFolder(moved);
       followLocalPages(moved);
     },
-    /** Each tab looks at its file again when it is next shown. The page of one in its own window is on screen now. */
-    followFiles() {
-      for (const tab of allTabs()) {
-        tab.mayBeOld = true;
-        if (tab.detached) kindOf(tab)?.refresh?.(tab);
-      }
-      if (column.open.preview) redrawPreview();
+    onFileWritten({ path }: { path: string }) {
+      const tab = activeTab();
+      if (tab?.path === path) kindOf(tab)?.refresh?.(tab);
     },
     followPlace() {
       const before = placeKey();

@@ -3,6 +3,7 @@ import type { NativeTab } from "../../../../../common/contract/records/preview.t
 import { h } from "../../../../design/elements.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
 import { createWebView } from "../../../../shared/web-view/index.ts";
+import { workFolder } from "../../model/chats/place-on-screen.ts";
 import { redrawPreview } from "../../model/preview/column.ts";
 import type { PreviewTab } from "../../model/preview/tabs.ts";
 import { places } from "./places.ts";
@@ -29,7 +30,7 @@ async function askForPage(tab: PreviewTab): Promise<void> {
   const source =
     tab.type === "pdf" || pdfPath
       ? ({ kind: "pdf", path: pdfPath ?? path } as const)
-      : ({ kind: "browser", url, partition } as const);
+      : ({ kind: "browser", url, partition, folder: workFolder()?.cwd } as const);
   const request: NativeTab = { id, ...source, ...(reload && { reload }), ...(navigate && { navigate }) };
   Object.assign(tab, { retry: false, navigate: false, hasPage: true });
   const answer = await answerOf(window.zpAgent.previewShowNative(request));

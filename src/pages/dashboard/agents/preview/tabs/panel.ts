@@ -56,10 +56,12 @@ export function createPanel() {
   content.addEventListener("mouseup", (event) => copySelectionIn(content, event));
   document.addEventListener("keyup", (event) => isSelectionKey(event) && copySelectionIn(content, event));
   let shownTab: PreviewTab | undefined;
+  let followed = "";
 
   function draw(): void {
     layout.apply();
     const tab = activeTab();
+    followFile(isOnScreen("preview") ? tab : undefined);
     if (tab && isOnScreen("preview")) {
       const hadFocus = pane.contains(document.activeElement);
       drawTab(tab);
@@ -73,11 +75,17 @@ export function createPanel() {
     column.unseenAgentTabs = places.strip.tabs.filter(({ unseen }) => unseen).map(({ id }) => id);
   }
 
+  /** The main process says when the file on show is written. That of a tab behind it is compared when it comes in front. */
+  function followFile({ path = "", version }: Partial<PreviewTab> = {}): void {
+    const file = version ? { path, version } : null;
+    if (followed === JSON.stringify(file)) return;
+    followed = JSON.stringify(file);
+    window.zpAgent.previewFollowFile(file);
+  }
+
   function drawTab(tab: PreviewTab): void {
     tab.unseen = false;
     void loadPending(tab);
-    if (tab.mayBeOld) kindOf(tab)?.refresh?.(tab);
-    tab.mayBeOld = false;
     strip.draw();
     agentStrip.draw(tab.agent);
     markExpandButton(expand);

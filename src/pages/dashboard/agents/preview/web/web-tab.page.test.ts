@@ -1,13 +1,10 @@
 import { assertAccessible } from "../../../../../../test/pages/accessibility.ts";
-import { tool } from "../../../../../../test/pages/agents/records.ts";
 import { bridge, setTheme, toastText } from "../../../../../../test/pages/agents/view.ts";
 import { assert, person, picture, test, until } from "../../../../../../test/pages/harness.ts";
 import type { DevServer } from "../../../../../common/contract/records/preview.ts";
 import { menu } from "../../../../design/menu.ts";
-import { previewColumn } from "../../model/preview/column.ts";
 import { findSpace } from "../../model/projects/project-tree.ts";
 import { redraw } from "../../model/redraw.ts";
-import { state } from "../../model/state.ts";
 import {
   click,
   control,
@@ -104,30 +101,9 @@ test("typing outlasts a new title but not a new address, and a new load puts a f
   assert.ok(isSeen("agentPreviewNative"));
 });
 
-test("a page follows what an agent has changed, also while the preview was closed", async () => {
+test("a page that has changed, and keeps what was filled in, is loaded again by a button", async () => {
   await openShop();
   const [id] = await openPages("a");
-  const asked = () =>
-    bridge.calls("previewNativeCommand").filter(([{ action }]) => action === "follow-files").length;
-  const turn = bridge.begin(state.activeChatId!);
-  turn.save(tool("Edit", "index.html"));
-  await until(() => asked() === 1);
-  await click("Close preview");
-  turn.save(tool("Edit", "style.css"));
-  await settled();
-  assert.equal(asked(), 1);
-  (await previewColumn()).selectTab(id!);
-  await until(() => asked() === 2);
-
-  // Its own agent may be in the middle of a form.
-  const agent = { id: id!, agent: "Claude", chatTitle: "shop", chat: "shop", busy: false, takenOver: false };
-  await push("onPreviewAgentState", agent);
-  turn.save(tool("Edit", "index.html"));
-  await settled();
-  assert.equal(asked(), 2);
-  turn.end();
-  await until(() => asked() === 3);
-
   await push("onPreviewNativeState", { id, isOld: true });
   await push("onPreviewNativeState", { id, title: "Shop", loading: false });
   await picture("preview-old-page");

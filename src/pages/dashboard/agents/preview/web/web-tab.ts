@@ -4,9 +4,8 @@ import { normalizeBrowserAddress } from "../../../../../common/rules/preview/add
 import { iconElement } from "../../../../design/icons.ts";
 import { emptyState, textButton } from "../../model/preview/controls.ts";
 import type { PreviewTab, TabKind, TabView } from "../../model/preview/tabs.ts";
-import { isAnswering } from "../../model/work/send-state.ts";
 import { activeTab } from "../tabs/places.ts";
-import { commandPage, putBack, reloadTab, sendTo, showWindow } from "../tabs/web-tabs.ts";
+import { putBack, reloadTab, sendTo, showWindow } from "../tabs/web-tabs.ts";
 import { takeKeptKeys } from "../type-ahead.ts";
 import { applyServerState, createServerList, loadServers } from "./server-list.ts";
 import { createToolbar } from "./toolbar.ts";
@@ -37,9 +36,6 @@ export function createWebKind(): TabKind {
       if (address.ok) sendTo(tab, address.url);
       else Object.assign(tab, { type: "file" });
     },
-    // An agent at work in its own tab loads the page again when it needs to.
-    refresh: (tab) =>
-      tab.hasPage && !isAnswering(tab.agent?.chat) && commandPage(tab, { action: "follow-files" }),
     view: (tab) => ({
       toolbar: toolbar.drawnFor(tab),
       body: bodyOf(tab),

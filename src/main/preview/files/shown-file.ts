@@ -1,0 +1,56 @@
+/** Follows the file on show, whoever writes it: an agent's tool, a command that it runs, or the user's own editor. */
+import { statSync, unwatchFile, watchFile } from "node:fs";
+import { dirname } from "node:path";
+import type { PreviewFileKind } from "../../../common/contract/records/preview.ts";
+import { kindForPath } from "../../../common/rules/preview/file-kinds.ts";
+import { commitLogOf } from "../../projects/index.ts";
+
+/** Only one file is on show, so a look costs next to nothing, and it works on every disk. */
+const LOOK_MS = 400;
+/** A program may write a large file piece by piece. Half a workbook can't be read. */
+const SETTLE_MS = 120;
+/** Those that can be shown with what is new in them since the last commit. */
+const SHOWN_WITH_CHANGES: PreviewFileKind[] = ["html", "markdown", "csv", "code", "text"];
+
+export function versionOf(path: string): string {
+  return sourcesOf(path).map(stampOf).join(" ");
+}
+
+export function followShownFile(written: (path: string) => void) {
+  let stop = () => {};
+  return (shown: { path: string; version: string } | null): void => {
+    stop();
+    stop = () => {};
+    if (!shown) return;
+    const { path, version } = shown;
+    const sources = sourcesOf(path);
+    let settling: NodeJS.Timeout | undefined;
+    const look = () => {
+      const now = versionOf(path);
+      clearTimeout(settling);
+      if (now !== version)
+        settling = setTimeout(() => (versionOf(path) === now ? written(path) : look()), SETTLE_MS);
+    };
+    for (const source of sources) watchFile(source, { interval: LOOK_MS, persistent: false }, look);
+    stop = () => {
+      clearTimeout(settling);
+      for (const source of sources) unwatchFile(source, look);
+    };
+    // It may have been written while it was read, or while another tab was in front.
+    look();
+  };
+}
+
+function sourcesOf(path: string): string[] {
+  const log = SHOWN_WITH_CHANGES.includes(kindForPath(path)) && commitLogOf(dirname(path));
+  return log ? [path, log] : [path];
+}
+
+function stampOf(file: string): string {
+  try {
+    const { size, mtimeMs } = statSync(file);
+    return `${size}:${mtimeMs}`;
+  } catch {
+    return "none";
+  }
+}

@@ -1,0 +1,114 @@
+import assert from "node:assert/strict";
+import { once } from "node:events";
+import { mkdirSync, writeFileSync } from "node:fs";
+import { createServer, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { join } from "node:path";
+import { type TestContext, test } from "node:test";
+import { setTimeout } from "node:timers/promises";
+import { pathToFileURL } from "node:url";
+import { turnedClock } from "../../../../test/clock.ts";
+import { scratchFolder } from "../../../../test/folders.ts";
+import { until } from "../../../../test/until.ts";
+import type { WebView } from "../../../platform/web-view.ts";
+import { createLocalPages } from "./local-pages.ts";
+import type { Tab } from "./tab.ts";
+
+function pageAt(t: TestContext, url: string, folder: string) {
+  const clock = turnedClock();
+  const page = { url, looks: 0, reloads: 0, isSeen: true, isInUse: false };
+  const view = {
+    state: () => ({ url: page.url }),
+    followFiles: async () => ++page.looks < 0,
+    reload: () => page.reloads++,
+  } as unknown as WebView;
+  const tab = { view, folder, error: "" } as Tab;
+  const pages = createLocalPages(
+    { os: "linux", clock },
+    { isSeen: () => page.isSeen, isInUse: () => page.isInUse, isOld() {} },
+  );
+  t.after(() => pages.forget(tab));
+  pages.changed(tab);
+  return Object.assign(page, {
+    tab,
+    pages,
+    clock,
+    /** Writes until the page is looked at: a folder is followed a moment after it was asked for. */
+    async follows(file: string): Promise<void> {
+      const before = page.looks;
+      await until(async () => {
+        writeFileSync(file, `${Math.random()}`);
+        await setTimeout(20);
+        await clock.turn(300);
+        return page.looks > before;
+      }, `the page follows ${file}`);
+      await clock.turn(20_000);
+    },
+  });
+}
+
+test("a served page is looked at when a file is written from which it may be made, and for nothing else", async (t) => {
+  const folder = scratchFolder(t);
+  for (const name of ["views", "node_modules", ".git"]) mkdirSync(join(folder, name));
+  const page = pageAt(t, "http://localhost:5173/cart", folder);
+  await page.follows(join(folder, "views/cart.ejs"));
+  mkdirSync(join(folder, "data"));
+  await page.follows(join(folder, "data/products.json"));
+
+  page.looks = 0;
+  for (const file of ["access.log", "shop.sqlite", "node_modules/a.js", ".git/index.html"])
+    writeFileSync(join(folder, file), "");
+  await setTimeout(100);
+  await page.clock.turn(20_000);
+  assert.equal(page.looks, 0);
+
+  for (const reason of ["isSeen", "isInUse"] as const) {
+    page[reason] = !page[reason];
+    writeFileSync(join(folder, "views/cart.ejs"), reason);
+    await setTimeout(100);
+    await page.clock.turn(20_000);
+    assert.equal(page.looks, 0);
+    page[reason] = !page[reason];
+    page.pages.free(page.tab);
+    assert.equal(page.looks, 1, `${reason} held the look up`);
+    await page.clock.turn(1000);
+    page.looks = 0;
+  }
+});
+
+test("a page without a server follows what lies beside it", async (t) => {
+  const folder = scratchFolder(t);
+  mkdirSync(join(folder, "css"));
+  const page = pageAt(t, String(pathToFileURL(join(folder, "index.html"))), "");
+  await page.follows(join(folder, "css/main.css"));
+});
+
+test("a page whose server was down is loaded once that answers", async (t) => {
+  const listen = async (port = 0): Promise<Server> => {
+    const server = createServer((_, response) => response.end("Hello")).listen(port, "127.0.0.1");
+    await once(server, "listening");
+    t.after(() => server.close());
+    return server;
+  };
+  const first = await listen();
+  const { port } = first.address() as AddressInfo;
+  first.close();
+  const page = pageAt(t, `http://localhost:${port}/`, "");
+  const asks = async () => {
+    await page.clock.turn(10_000);
+    await setTimeout(20);
+  };
+  page.tab.error = "Nothing answers.";
+  page.pages.failed(page.tab, "ERR_CONNECTION_REFUSED");
+  for (let time = 0; time < 3; time++) await asks();
+  assert.equal(page.reloads, 0);
+
+  await listen(port);
+  await until(async () => {
+    await asks();
+    return page.reloads > 0;
+  });
+  page.tab.error = "";
+  await asks();
+  assert.equal(page.reloads, 1);
+});

@@ -1,0 +1,167 @@
+/**
+ * Keeps the pages of this computer up to date. They are looked at when a file was written from which they may be made, and
+ * one whose server was down is loaded once that answers.
+ */
+import { get as getPlain } from "node:http";
+import { get as getSecure } from "node:https";
+import { dirname } from "node:path";
+import { fileURLToPath } from "node:url";
+import { isLocalServer } from "../../../common/rules/preview/address.ts";
+import { type CancelTimer, isRecent } from "../../base/clock.ts";
+import type { Host } from "../../base/host.ts";
+import { createSourceFolders } from "./source-folders.ts";
+import type { Tab } from "./tab.ts";
+
+/** So long after a write. Some servers look for changes only now and then, or start anew with each. */
+const LOOKS_MS = [0, 1200, 4000, 12_000];
+/** So long after a look, what is written may be the server's own doing: a list of its visitors, say. */
+const ECHO_MS = 200;
+/** The longer a server has been down, the rarer it is asked. */
+const PAUSE = { shortest: 1000, longest: 10_000, share: 0.1 };
+const ANSWER_LIMIT_MS = 5000;
+const SERVER_IS_DOWN = /^ERR_(?:CONNECTION_(?:REFUSED|RESET|CLOSED)|EMPTY_RESPONSE)/;
+
+export interface LocalPagesParts {
+  isSeen(tab: Tab): boolean;
+  /** An agent works in the tab, and loads the page again when it needs to. */
+  isInUse(tab: Tab): boolean;
+  /** The page's files have changed, and it stays because somebody has filled something in. */
+  isOld(tab: Tab): void;
+}
+
+export type LocalPages = ReturnType<typeof createLocalPages>;
+
+export function createLocalPages({ os, clock }: Pick<Host, "os" | "clock">, parts: LocalPagesParts) {
+  const folders = createSourceFolders(os);
+  const pages = new Map<Tab, LocalPage>();
+
+  class LocalPage {
+    readonly folder: string;
+    readonly #tab: Tab;
+    readonly #unfollow: () => void;
+    /** Something was written that the page may not show yet. */
+    #isDue = false;
+    #isLooking = false;
+    #lookedAt = Number.NEGATIVE_INFINITY;
+    /** The last write came with a look. */
+    #wasEcho = false;
+    #looks: CancelTimer[] = [];
+    #question: CancelTimer | undefined;
+
+    constructor(tab: Tab, folder: string, depth?: number) {
+      this.#tab = tab;
+      this.folder = folder;
+      this.#unfollow = folder ? folders.follow(folder, () => this.#written(), depth) : () => {};
+    }
+
+    /** A page that nobody sees, or that an agent works in, is looked at when that is over. */
+    look(): void {
+      const tab = this.#tab;
+      if (!this.#isDue || this.#isLooking || !parts.isSeen(tab) || parts.isInUse(tab)) return;
+      this.#isDue = false;
+      this.#isLooking = true;
+      void tab.view
+        .followFiles()
+        .then((isOld) => isOld && parts.isOld(tab))
+        .finally(() => {
+          this.#isLooking = false;
+          this.#lookedAt = clock.now();
+        });
+    }
+
+    /** Until the page is loaded anew, by whomever. */
+    awaitServer(url: string, since = clock.now()): void {
+      const tab = this.#tab;
+      const down = clock.now() - since;
+      this.#question?.();
+      const own = clock.after(
+        Math.min(PAUSE.longest, Math.max(PAUSE.shortest, down * PAUSE.share)),
+        async () => {
+          const answers = tab.error && (await givesAnswer(url));
+          if (!tab.error || this.#question !== own) return;
+          if (answers && !parts.isInUse(tab)) tab.view.reload();
+          else this.awaitServer(url, since);
+        },
+      );
+      this.#question = own;
+    }
+
+    forget(): void {
+      this.#unfollow();
+      this.#question?.();
+      this.#question = undefined;
+      for (const cancel of this.#looks) cancel();
+    }
+
+    #written(): void {
+      const isEcho = this.#isLooking || isRecent(clock, this.#lookedAt, ECHO_MS);
+      // Somebody else may have written just then. But a server that writes at each visit must not be asked for ever.
+      if (isEcho && this.#wasEcho) return;
+      this.#wasEcho = isEcho;
+      for (const cancel of this.#looks) cancel();
+      this.#looks = LOOKS_MS.map((ms) =>
+        clock.after(ms, () => {
+          this.#isDue = true;
+          this.look();
+        }),
+      );
+    }
+  }
+
+  function forget(tab: Tab): void {
+    pages.get(tab)?.forget();
+    pages.delete(tab);
+  }
+
+  return {
+    forget,
+    /** The tab has come in sight, or its agent rests. */
+    free: (tab: Tab) => pages.get(tab)?.look(),
+
+    /** The tab may show another page. */
+    changed(tab: Tab): void {
+      const { url } = tab.view.state();
+      const file = fileOf(url);
+      const folder = file ? dirname(file) : isLocalServer(url) ? tab.folder : "";
+      if ((pages.get(tab)?.folder ?? "") === folder) return;
+      forget(tab);
+      // Without a server, a page has its style and its pictures beside it, and its folder may be the whole home folder.
+      if (folder) pages.set(tab, new LocalPage(tab, folder, file ? 1 : undefined));
+    },
+
+    /** `code` is the browser's word for why a page could not be loaded. */
+    failed(tab: Tab, code: string): void {
+      const { url } = tab.view.state();
+      if (!SERVER_IS_DOWN.test(code) || !isLocalServer(url)) return;
+      if (!pages.has(tab)) pages.set(tab, new LocalPage(tab, ""));
+      pages.get(tab)!.awaitServer(url);
+    },
+
+    close(): void {
+      for (const tab of [...pages.keys()]) forget(tab);
+    },
+  };
+}
+
+function fileOf(url: string): string {
+  try {
+    return url.startsWith("file:") ? fileURLToPath(url) : "";
+  } catch {
+    return "";
+  }
+}
+
+/** Whatever it says: the page can then tell more than that nobody answers. */
+function givesAnswer(url: string): Promise<boolean> {
+  const get = url.startsWith("https:") ? getSecure : getPlain;
+  return new Promise((resolve) => {
+    const options = { rejectUnauthorized: false, agent: false, signal: AbortSignal.timeout(ANSWER_LIMIT_MS) };
+    // A browser knows every name under localhost, and the system mostly that one alone.
+    const address = url.replace(/^(https?:\/\/)[^/:]+\.(?=localhost\b)/i, "$1");
+    const asked = get(address, options, () => {
+      resolve(true);
+      asked.destroy();
+    });
+    asked.on("error", () => resolve(false));
+  });
+}
