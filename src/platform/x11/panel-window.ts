@@ -120,7 +120,9 @@ export async function createPanelWindow(
     formerFocus = null;
     isShown = false;
     x.send((client) => {
-      if (former !== null) client.SetInputFocus(former, REVERT_TO_POINTER_ROOT);
+      // With the keyboard at a program that is on no X server, it was at none of the windows here. The window manager then
+      // gives it back, unless it is told that none shall have it.
+      if (former) client.SetInputFocus(former, REVERT_TO_POINTER_ROOT);
       client.UnmapWindow(window);
     });
   }
