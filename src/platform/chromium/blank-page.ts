@@ -9,6 +9,8 @@ export interface BlankPage {
   name: string;
   /** The key under which the browser remembers where windows with this name were. */
   placementKey: string;
+  /** By this a Wayland desktop looks for the entry of the window's app. */
+  desktopId: string;
 }
 
 /** Until a window or a frame holds a page, nothing in it has a use for keys or buttons, and the browser would take them. */
@@ -30,5 +32,11 @@ export function blankPage(
   const html = `${number}--><title>Tamsel</title><style>html{background:${background}}</style><script>${IGNORE_INPUT_WHILE_EMPTY}</script>`;
   // The browser reports the address as it has normalised it, which would change an apostrophe too.
   const query = encodeURIComponent(html).replaceAll("'", "%27");
-  return { url: `data:${path}?${query}`, name, placementKey: `_${path}` };
+  const placementKey = `_${path}`;
+  return {
+    url: `data:${path}?${query}`,
+    name,
+    placementKey,
+    desktopId: `chrome-${placementKey.replace(/[/<]/g, "_")}-Default`,
+  };
 }

@@ -38,6 +38,8 @@ export interface BrowserHost {
   newPage(kind: PageKind): Promise<string>;
   /** The system's window around a page; null where the host can't reach it. */
   nativeWindow(page: string): Promise<NativeWindow | null>;
+  /** Title bars follow the look that the app has from now on. */
+  lookChanged(): void;
   /** Makes a window with tabs that nobody sees, and returns its first page. */
   openCarrier(): Promise<string>;
   attach(page: string): Promise<Session>;
@@ -50,6 +52,8 @@ export interface BrowserHost {
   processIds(): Promise<number[]>;
   close(): Promise<void>;
 
+  /** A window is about to open, which a Wayland desktop will know by this id. */
+  readonly onWindowAhead: Signal<[desktopId: string]>;
   /** The window that the browser starts with is there. `newPage` gives it to the first who asks for one. */
   readonly onFirstWindow: Signal<[page: string]>;
   /** The user closed the window around a page. */
@@ -122,6 +126,7 @@ export function createBrowserHost(
   log: (line: string) => void,
 ): BrowserHost {
   const onScreen = options.display;
+  const onWindowAhead = new Signal<[string]>();
   const onFirstWindow = new Signal<[string]>();
   const onPageClosed = new Signal<[string]>();
   const onRestarted = new Signal<[number]>();
@@ -163,6 +168,7 @@ export function createBrowserHost(
     const blank = withWindow ? blankPage("main", ++lastWindow, look(), seat.profile) : undefined;
     if (blank && onScreen && !hasPlace(seat.profile, blank.placementKey))
       placeFirstWindow(seat.profile, blank.placementKey, await displayAtPointer(xDisplay));
+    if (blank) onWindowAhead.emit(blank.desktopId);
     const mine = startBrowser(running(), look(), blank);
     const window = blank ? windowOn(blank) : null;
     spareWindow = window;
@@ -308,7 +314,8 @@ export function createBrowserHost(
 
   /** Waits for the window that opens on this page. */
   async function windowOn({ url, name }: BlankPage, cover?: string): Promise<string> {
-    const native = newWindows ? claimWindow({ xDisplay, newWindows }, name, cover) : Promise.resolve(null);
+    const wanted = { name, tone: look().tone, cover };
+    const native = newWindows ? claimWindow({ xDisplay, newWindows }, wanted) : Promise.resolve(null);
     const page = await new Promise<string>((resolve) => void awaited.set(url, resolve));
     nativeByPage.set(page, native);
     return page;
@@ -333,6 +340,7 @@ export function createBrowserHost(
     if (isEnding && (await settlesWithin(LONGEST_END_MS, browser!.ended)))
       throw new Error("the browser has ended with its last window");
     const blank = blankPage(kind, ++lastWindow, look(), seat.profile);
+    onWindowAhead.emit(blank.desktopId);
     browser!.openAppWindow(blank.url);
     // A window of a browser that runs already paints one white frame before its first page.
     void endIfHung(browser!);
@@ -379,6 +387,9 @@ export function createBrowserHost(
       throw new Error("the window manager does not list their window");
     },
     nativeWindow: async (page) => nativeByPage.get(page) ?? null,
+    lookChanged() {
+      for (const native of nativeByPage.values()) void native.then((window) => window?.setTone(look().tone));
+    },
     attach,
     forget: (session) => tools().forget(session.id),
     closePage,
@@ -404,6 +415,7 @@ export function createBrowserHost(
         .catch(() => {});
       await browser.ended;
     },
+    onWindowAhead,
     onFirstWindow,
     onPageClosed,
     onRestarted,

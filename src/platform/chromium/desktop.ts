@@ -329,6 +329,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     setLook(next) {
       look = next;
       for (const window of everyWindow()) window.draw();
+      host.lookChanged();
     },
     loginItem: around.loginItem,
     windows: everyWindow,

@@ -1,8 +1,8 @@
 /** The system's window around a browser page, for what the DevTools protocol can't set. Only X11 lets another process in. */
-import type { Size } from "../desktop.ts";
+import type { Look, Size } from "../desktop.ts";
 import type { XDisplay } from "../x11/connection.ts";
 import type { NewWindows } from "../x11/new-windows.ts";
-import { keepAbove, keepMinimumSize } from "../x11/window-hints.ts";
+import { keepAbove, keepMinimumSize, setTitleBarTone } from "../x11/window-hints.ts";
 
 export interface NativeWindow {
   readonly id: number;
@@ -10,6 +10,7 @@ export interface NativeWindow {
   keepAbove(parent: NativeWindow): Promise<void>;
   /** In pixels. */
   setMinimumSize(size: Size): void;
+  setTone(tone: Look["tone"]): void;
   /** The window has its own page, and so its name. */
   show(): void;
   /** The window has painted its own page. */
@@ -20,15 +21,14 @@ export interface NativeWindow {
 const LONGEST_COVER_MS = 3000;
 
 /**
- * Finds the window that opens on the blank page of this name, and gives it the app's class. With `cover`, it shows only
- * that colour at first. Null where that can't be done.
+ * Finds the window that opens on the blank page of this name, and gives it the app's class and tone. With `cover`, it
+ * shows only that colour at first. Null where that can't be done.
  */
 export async function claimWindow(
   { xDisplay, newWindows }: { xDisplay: XDisplay; newWindows: NewWindows },
-  name: string,
-  cover?: string,
+  wanted: Parameters<NewWindows["dress"]>[0],
 ): Promise<NativeWindow | null> {
-  const found = await newWindows.dress(name, cover);
+  const found = await newWindows.dress(wanted);
   const x = found && (await xDisplay.connect());
   if (!x) return null;
   const limit = setTimeout(found.uncover, LONGEST_COVER_MS).unref();
@@ -40,6 +40,7 @@ export async function claimWindow(
       stopKeeping();
       stopKeeping = keepMinimumSize(x, found.window, size);
     },
+    setTone: (tone) => void setTitleBarTone(x, found.window, tone),
     show: found.show,
     uncover() {
       clearTimeout(limit);

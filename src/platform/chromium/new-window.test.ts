@@ -58,7 +58,7 @@ test("no window is made larger than the display, or the browser may paint it for
   assert.ok(Math.max(...widths) <= 1280, `made ${widths}`);
 });
 
-test("a new window has the keyboard and the app's icon, and title bars never show its address", {
+test("a new window has the keyboard the app's icon and a title bar in its tone, which never shows its address", {
   skip,
 }, async (t) => {
   const { x, start } = await openDisplay(t);
@@ -79,6 +79,7 @@ test("a new window has the keyboard and the app's icon, and title bars never sho
     const pixel = Buffer.from([blue, green, red, 255]);
     const hasIcon = async () => (await x.readProperty(shown, "_NET_WM_ICON")).includes(pixel);
     await until(hasIcon, `the icon of window ${opened}`);
+    assert.equal(String(await x.readProperty(shown, "_GTK_THEME_VARIANT")), "dark");
   }
   names.delete("");
   assert.deepEqual([...names], ["Tamsel"]);

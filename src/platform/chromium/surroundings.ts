@@ -19,6 +19,7 @@ import type {
   Trays,
 } from "../desktop.ts";
 import { Signal } from "../signal.ts";
+import { nameWindows } from "../system/desktop-entry.ts";
 import type { LoginItem } from "../system/login-item.ts";
 import { acceleratorPattern } from "./accelerators.ts";
 import type { BrowserHost } from "./browser-host.ts";
@@ -28,7 +29,7 @@ import type { RecordedTray, Records } from "./recorded.ts";
 export interface SurroundingsOptions {
   os: Os;
   env?: Readonly<Record<string, string | undefined>>;
-  browser: { display: boolean };
+  browser: { display: boolean; xDisplay?: string | undefined };
   pagesFolder: string;
   /** False only records sounds, the login item and keeping awake. */
   outside: boolean;
@@ -164,13 +165,16 @@ export function createSurroundings(
     return [sleep, display].map((held) => held.catch(() => null));
   }
 
+  const home = env.HOME ?? homedir();
+  const command = [process.execPath, ...process.execArgv, ...process.argv.slice(1)];
   const systemLoginItem = async () =>
-    (await import("../system/login-item.ts")).createLoginItem({
-      os,
-      env,
-      home: env.HOME ?? homedir(),
-      command: [process.execPath, ...process.execArgv, ...process.argv.slice(1)],
-    });
+    (await import("../system/login-item.ts")).createLoginItem({ os, env, home, command });
+
+  // An X server is told by the window itself.
+  if (os === "linux" && options.browser.display && !options.browser.xDisplay && outside)
+    host.onWindowAhead.listen((id) =>
+      nameWindows(id, { home, env, command, icon: join(options.pagesFolder, "icon.svg") }),
+    );
   const speakers = createSound(host.service);
 
   return {

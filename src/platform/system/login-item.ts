@@ -5,6 +5,7 @@ import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { promisify } from "node:util";
 import type { Os } from "../desktop.ts";
+import { desktopEntry } from "./desktop-entry.ts";
 
 export interface LoginItem {
   isOn(): Promise<boolean>;
@@ -35,7 +36,7 @@ export function createLoginItem({
   if (os === "linux")
     return inFile(
       join(env.XDG_CONFIG_HOME || join(home, ".config"), "autostart", "tamsel.desktop"),
-      autostartEntry(command),
+      desktopEntry(command),
     );
 
   const reg = (verb: string, ...more: string[]) => run("reg.exe", [verb, RUN_KEY, "/v", "Tamsel", ...more]);
@@ -65,16 +66,6 @@ function inFile(file: string, text: string): LoginItem {
       await writeFile(file, text);
     },
   };
-}
-
-function autostartEntry(command: string[]): string {
-  // Twice escaped: once as an argument in quotes, once as a value of the file.
-  const quote = (word: string) =>
-    `"${word.replace(/["`$\\]/g, "\\$&")}"`
-      .replaceAll("\\", "\\\\")
-      .replaceAll("\n", "\\n")
-      .replaceAll("%", "%%");
-  return `[Desktop Entry]\nType=Application\nName=Tamsel\nExec=${command.map(quote).join(" ")}\n`;
 }
 
 function launchAgent(command: string[]): string {

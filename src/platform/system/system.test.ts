@@ -1,9 +1,18 @@
 import assert from "node:assert/strict";
-import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { scratchFolder } from "../../../test/folders.ts";
 import { until } from "../../../test/until.ts";
+import { nameWindows } from "./desktop-entry.ts";
 import { createLoginItem } from "./login-item.ts";
 import { batteryPercent, blockSleep, percentInPmset } from "./power.ts";
 import { screenPicture } from "./screen-picture.ts";
@@ -24,6 +33,18 @@ test("the login item names the app's command so that no sign in a path can chang
     await item.set(false);
     assert.equal(existsSync(join(home, file)), false);
   }
+});
+
+test("the windows of a Wayland desktop get an entry that no menu shows, written again only when it changes", (t) => {
+  const home = scratchFolder(t);
+  const entry = { home, env: {}, command: ["/my apps/node"], icon: "/my apps/icon.svg" };
+  nameWindows("chrome-main", entry);
+  const file = join(home, ".local/share/applications/chrome-main.desktop");
+  const text = readFileSync(file, "utf8");
+  assert.match(text, /^Name=Tamsel\nExec="\/my apps\/node"\nIcon=\/my apps\/icon.svg\nNoDisplay=true$/m);
+  utimesSync(file, 1, 1);
+  nameWindows("chrome-main", entry);
+  assert.equal(statSync(file).mtimeMs, 1000);
 });
 
 test("a charge is told only while the computer runs on its own battery", async (t) => {

@@ -16,6 +16,7 @@ import {
   keepIcon,
   listWindows,
   putAside,
+  setTitleBarTone,
   setWindowClass,
   withdrawWindow,
 } from "./window-hints.ts";
@@ -40,7 +41,7 @@ let dressed: number | null = null;
 let withdrawn: Promise<number | null> = Promise.resolve(null);
 const undo = new Map<number, { show(): void; uncover(): void; release(): void }>();
 
-async function dress(x: XConnection, { id, name, cover }: Dress): Promise<number | null> {
+async function dress(x: XConnection, { id, name, tone, cover }: Dress): Promise<number | null> {
   // The browser makes a window's class of the address that it opens on.
   awaited++;
   const window = await findWindow(x, async (one) => {
@@ -62,7 +63,7 @@ async function dress(x: XConnection, { id, name, cover }: Dress): Promise<number
       for (const stop of corrections) stop();
     },
   });
-  await setWindowClass(x, window, windowClass);
+  await Promise.all([setWindowClass(x, window, windowClass), setTitleBarTone(x, window, tone)]);
   const isDressed = x.readProperty(window, "WM_CLASS").then(() => {
     // Whoever had asked for its class before has the answer by now, and the next browser uses the same numbers.
     taken.delete(window);

@@ -1,6 +1,7 @@
 /** The main process's end of the thread that dresses the browser's new windows. */
 import { extname, join } from "node:path";
 import { Worker } from "node:worker_threads";
+import type { Look } from "../desktop.ts";
 import type { IconShape } from "../draw-icon.ts";
 
 export interface Dress {
@@ -8,6 +9,7 @@ export interface Dress {
   id: number;
   /** Its class holds this. */
   name: string;
+  tone: Look["tone"];
   /** It shows only this colour at first. */
   cover?: string | undefined;
 }
@@ -29,8 +31,8 @@ export interface DressedWindow {
 }
 
 export interface NewWindows {
-  /** Gives the window its class, title and icon. Null where that can't be done. */
-  dress(name: string, cover?: string): Promise<DressedWindow | null>;
+  /** Gives the window its class, title, tone and icon. Null where that can't be done. */
+  dress(wanted: Omit<Dress, "kind" | "id">): Promise<DressedWindow | null>;
   /**
    * Keeps the next window with tabs off the screen. It may open once this has answered; what comes back then tells
    * whether one came.
@@ -68,9 +70,9 @@ export function watchNewWindows(display: string, marks: WindowMarks): NewWindows
   }
 
   return {
-    async dress(name, cover) {
+    async dress(wanted) {
       const id = ++lastId;
-      const window = await ask({ kind: "dress", id, name, cover });
+      const window = await ask({ kind: "dress", id, ...wanted });
       if (window === null) return null;
       return {
         window,

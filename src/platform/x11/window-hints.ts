@@ -1,6 +1,6 @@
 /** What a window manager is told about a window that another process, the browser, has made. */
 import type { XEvent } from "x11";
-import type { IconPixels, Size } from "../desktop.ts";
+import type { IconPixels, Look, Size } from "../desktop.ts";
 import { cardinals, type XConnection } from "./connection.ts";
 
 const FIND_MS = 30_000;
@@ -180,6 +180,15 @@ export async function holdBack(x: XConnection, window: number): Promise<() => Pr
 export function setWindowClass(x: XConnection, window: number, name: string): Promise<void> {
   const data = Buffer.from(`${name.toLowerCase()}\0${name}\0`, "latin1");
   return x.writeProperty(window, "WM_CLASS", { type: "STRING", format: 8, data });
+}
+
+/** GNOME makes its title bars light or dark by this. Other desktops follow their own theme. */
+export function setTitleBarTone(x: XConnection, window: number, tone: Look["tone"]): Promise<void> {
+  return x.writeProperty(window, "_GTK_THEME_VARIANT", {
+    type: "UTF8_STRING",
+    format: 8,
+    data: Buffer.from(tone),
+  });
 }
 
 export function keepAbove(x: XConnection, window: number, parent: number): Promise<void> {
