@@ -45,6 +45,17 @@ test("a call is told by what it acted on, with the agent's summary where that ad
   }
 });
 
+test("a path with a drive is shortened too, whichever way its separators and letters are written", () => {
+  const folders = { cwd: "C:\\Users\\Jo\\shop", home: "C:\\Users\\Jo" };
+  for (const [path, detail] of [
+    ["C:\\users\\jo\\Shop\\src\\a.ts", "src/a.ts"],
+    ["c:/Users/Jo/notes.md", "~/notes.md"],
+    ["C:\\Users\\Jo\\shop-two", "~/shop-two"],
+    ["D:\\shop\\a.ts", "D:/shop/a.ts"],
+  ])
+    assert.equal(toolDetail({ file_path: path }, folders), detail);
+});
+
 test("a file that the agent names by the real folder is shown from the one that the user chose", (t) => {
   const folder = scratchFolder(t);
   const [real, home] = [join(folder, "disk"), join(folder, "home")];

@@ -5,6 +5,7 @@
 import { homedir } from "node:os";
 import { basename } from "node:path";
 import { type Fields, fieldsOf, jsonOf, listOf, parseJson, textOf } from "../../common/rules/loose-json.ts";
+import { holdsPath, movedPath, slashPath } from "../../common/rules/projects/folder-path.ts";
 import { asChosen } from "../base/links.ts";
 import type { HelperUsage } from "./agent-events.ts";
 
@@ -68,11 +69,8 @@ export function toolDetail(given: unknown, folders: Folders = {}): string {
 
 export function shortenPath(given: unknown, { cwd = "", home = homedir() }: Folders = {}): string {
   if (typeof given !== "string") return "";
-  const folder = cwd.replace(/[/\\]+$/, "");
-  const path = asChosen(asChosen(given.trim(), folder), home);
-  if (folder && path === folder) return ".";
-  if (folder && path.startsWith(`${folder}/`)) return path.slice(folder.length + 1);
-  return home && (path === home || path.startsWith(`${home}/`)) ? `~${path.slice(home.length)}` : path;
+  const path = slashPath(asChosen(asChosen(given.trim(), cwd), home));
+  return holdsPath(cwd, path) ? movedPath(path, cwd, "").slice(1) || "." : movedPath(path, home, "~");
 }
 
 /** The agent's own description of a call, unless it only repeats what the row says anyway. */
