@@ -3,7 +3,14 @@ import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "n
 import { join } from "node:path";
 import { test } from "node:test";
 import { scratchFolder } from "../../../test/folders.ts";
-import { readJsonFile, removeCutWrites, setAside, writeWhole } from "./whole-file.ts";
+import {
+  readJsonFile,
+  removeCutWrites,
+  setAside,
+  whenFree,
+  whenFreeAside,
+  writeWhole,
+} from "./whole-file.ts";
 
 test("an owner-only file loses the wider rights that it and a leftover had", (t) => {
   const file = join(scratchFolder(t), "session.json");
@@ -18,6 +25,18 @@ test("a write that fails leaves nothing behind", (t) => {
   mkdirSync(join(folder, "taken"));
   assert.throws(() => writeWhole(join(folder, "taken"), "text"));
   assert.deepEqual(readdirSync(folder), ["taken"]);
+});
+
+test("Windows lets go of a file that another program has open, and only there is it tried again", async () => {
+  const held = (code: string, times: number) => () => {
+    if (times-- > 0) throw Object.assign(new Error(code), { code });
+    return "done";
+  };
+  assert.equal(whenFree(held("EBUSY", 2), "win32"), "done");
+  const late = held("EPERM", 2);
+  assert.equal(await whenFreeAside(async () => late(), "win32"), "done");
+  assert.throws(() => whenFree(held("ENOSPC", 1), "win32"), { code: "ENOSPC" });
+  assert.throws(() => whenFree(held("EPERM", 1), "linux"), { code: "EPERM" });
 });
 
 test("what a killed app was writing goes once nobody can be writing it any more", (t) => {

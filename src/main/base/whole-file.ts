@@ -11,9 +11,15 @@ import {
 } from "node:fs";
 import { chmod, mkdir, rename, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { parseJsonFile } from "../../common/rules/loose-json.ts";
+import type { Os } from "../../platform/desktop.ts";
+import { hostOs } from "./system.ts";
 
 const LONGEST_WRITE_MS = 60_000;
+/** Windows changes no file that a backup, a virus scan or a search index has open. So long it waits before each new try. */
+const PAUSES_MS = [10, 20, 40, 80, 150, 300, 600, 1000];
+const HELD: readonly string[] = ["EPERM", "EBUSY", "EACCES"];
 
 export interface WriteOptions {
   /** For accounts, keys and personal history: only their owner may read the file and the folders made for it. */
@@ -34,7 +40,7 @@ export function writeWhole(
     writeFileSync(temporary, content, { mode: ownerOnly ? 0o600 : undefined, flush });
     // A temporary file that a crash left behind keeps the rights it had.
     if (ownerOnly) chmodSync(temporary, 0o600);
-    renameSync(temporary, file);
+    whenFree(() => renameSync(temporary, file));
   } catch (error) {
     rmSync(temporary, { force: true });
     throw error;
@@ -55,12 +61,40 @@ export async function writeWholeAside(
   try {
     await writeFile(temporary, content, { mode: 0o600, flush });
     await chmod(temporary, 0o600);
-    await rename(temporary, file);
+    await whenFreeAside(() => rename(temporary, file));
   } catch (error) {
     await rm(temporary, { force: true });
     throw error;
   }
 }
+
+/** Does this to a file that somebody else may have open, and answers once they let it go. */
+export function whenFree<Result>(work: () => Result, os = hostOs()): Result {
+  for (const pauseMs of PAUSES_MS) {
+    try {
+      return work();
+    } catch (error) {
+      if (!isHeld(error, os)) throw error;
+    }
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, pauseMs);
+  }
+  return work();
+}
+
+/** The same, and others go on meanwhile. */
+export async function whenFreeAside<Result>(work: () => Promise<Result>, os = hostOs()): Promise<Result> {
+  for (const pauseMs of PAUSES_MS) {
+    try {
+      return await work();
+    } catch (error) {
+      if (!isHeld(error, os)) throw error;
+    }
+    await pause(pauseMs);
+  }
+  return work();
+}
+
+const isHeld = (error: unknown, os: Os) => os === "win32" && HELD.includes(codeOf(error));
 
 /**
  * Removes what a killed app was just writing in this folder. Nobody reads such a file again, and it may hold what the
@@ -100,7 +134,7 @@ export function refusalIn(found: JsonFile): Error | undefined {
 /** Moves a file that can't be read out of the way, under a dated name, which it answers. Throws when it can't. */
 export function setAside(file: string, now = Date.now()): string {
   const aside = `${file}.damaged-${new Date(now).toISOString().replaceAll(/[:.]/g, "-")}`;
-  renameSync(file, aside);
+  whenFree(() => renameSync(file, aside));
   return aside;
 }
 

@@ -17,7 +17,7 @@ import { fieldsOf, isFields, parseJsonFile, withinDepth } from "../../../common/
 import { hideStateFolder } from "../../base/hide-folder.ts";
 import { isLink } from "../../base/links.ts";
 import { messageOf } from "../../base/thrown.ts";
-import { codeOf, setAside } from "../../base/whole-file.ts";
+import { codeOf, setAside, whenFree } from "../../base/whole-file.ts";
 import { applyChatMutation, type ChatMutation } from "./agent-chat-mutation.ts";
 import {
   appendToJournal,
@@ -126,7 +126,7 @@ function remove(file: string, copy?: string): void {
   try {
     // The copy goes first, or a kill between the two would leave one of what the user has deleted.
     for (const path of copy ? [copy, file] : [file])
-      for (const part of [path, journalOf(path)]) if (factsOf(part)) rmSync(part);
+      for (const part of [path, journalOf(path)]) if (factsOf(part)) whenFree(() => rmSync(part));
   } catch (error) {
     if (copy && factsOf(file)) attempt(() => renewCopy(file, copy));
     throw error;
@@ -256,7 +256,7 @@ function replace(
     assertUnchanged(request);
     if ("data" in request && request.setsAside && factsOf(file)?.size) setAside(file);
     forCopy((copy) => keepCopy(temporary, copy, projectOf(file)));
-    renameSync(temporary, file);
+    whenFree(() => renameSync(temporary, file));
     // A power cut must not keep the next step without this one.
     if (beside) flushFolder(file);
     forCopy(dropJournal);

@@ -22,7 +22,7 @@ import {
 import { dirname } from "node:path";
 import { isFields, listOf, parseJson, withinDepth } from "../../../common/rules/loose-json.ts";
 import { isLink } from "../../base/links.ts";
-import { codeOf } from "../../base/whole-file.ts";
+import { codeOf, whenFree } from "../../base/whole-file.ts";
 import { applyChatMutation, type ChatMutation } from "./agent-chat-mutation.ts";
 
 export const JOURNAL_ENDING = ".journal";
@@ -78,7 +78,7 @@ export function withJournal(stored: unknown, journal: string): unknown {
 }
 
 export function dropJournal(file: string): void {
-  rmSync(journalOf(file), { force: true });
+  whenFree(() => rmSync(journalOf(file), { force: true }));
 }
 
 /** Makes certain of the names in a folder. Not every system can. */
@@ -111,7 +111,7 @@ function changedBy(chat: unknown, change: unknown): unknown {
 
 function append(journal: string, text: string): void {
   const { O_APPEND, O_CREAT, O_WRONLY, O_NOFOLLOW = 0 } = constants;
-  const target = openSync(journal, O_APPEND | O_CREAT | O_WRONLY | O_NOFOLLOW, 0o600);
+  const target = whenFree(() => openSync(journal, O_APPEND | O_CREAT | O_WRONLY | O_NOFOLLOW, 0o600));
   const { size } = fstatSync(target);
   try {
     writeFileSync(target, text);

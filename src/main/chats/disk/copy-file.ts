@@ -13,6 +13,7 @@ import {
 } from "node:fs";
 import { dirname, join } from "node:path";
 import { isLink } from "../../base/links.ts";
+import { whenFree } from "../../base/whole-file.ts";
 
 /** Names the project of a folder of copies. No chat's file has a name without an ending. */
 export const PROJECT_FILE = "project";
@@ -30,7 +31,7 @@ export function keepCopy(file: string, copy: string, repoPath: string): void {
     }
     rmSync(temporary, { force: true });
     copyFileSync(file, temporary, constants.COPYFILE_FICLONE);
-    renameSync(temporary, copy);
+    whenFree(() => renameSync(temporary, copy));
   } catch (error) {
     for (const stale of [temporary, copy]) rmSync(stale, { force: true });
     throw error;

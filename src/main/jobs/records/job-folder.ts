@@ -7,14 +7,13 @@ import * as fs from "node:fs";
 import { join } from "node:path";
 import { fieldsOf } from "../../../common/rules/loose-json.ts";
 import { hostOs } from "../../base/system.ts";
-import { codeOf, readJsonFile } from "../../base/whole-file.ts";
+import { codeOf, readJsonFile, whenFree } from "../../base/whole-file.ts";
 import { isActive, isJobKey, type Job, type JobRecord } from "./job-record.ts";
 import { isApartFromApp } from "./process-space.ts";
 
 const STALE_MS = 120_000;
 const START_GRACE_MS = 30_000;
 const TAIL_BYTES = 16_384;
-const REPLACE_TRIES = 10;
 
 type Marker = "cancel" | "seen" | "reported";
 
@@ -119,22 +118,10 @@ export function writeState(folder: string, record: JobRecord): void {
   const temporary = join(folder, `state-${process.pid}.tmp`);
   try {
     fs.writeFileSync(temporary, JSON.stringify(record), { mode: 0o600 });
-    replace(temporary, join(folder, "state.json"));
+    whenFree(() => fs.renameSync(temporary, join(folder, "state.json")));
   } catch (error) {
     fs.rmSync(temporary, { force: true });
     throw error;
-  }
-}
-
-/** Windows refuses for a moment while a reader or a virus scan has the file open. */
-function replace(from: string, to: string, tries = 1): void {
-  try {
-    fs.renameSync(from, to);
-  } catch (error) {
-    const isHeld = hostOs() === "win32" && ["EPERM", "EBUSY", "EACCES"].includes(codeOf(error));
-    if (!isHeld || tries === REPLACE_TRIES) throw error;
-    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 25 * tries);
-    replace(from, to, tries + 1);
   }
 }
 

@@ -6,7 +6,7 @@ import type { PreviewEdit, PreviewSaveAnswer } from "../../../common/contract/re
 import { textOf } from "../../../common/rules/loose-json.ts";
 import { kindForPath } from "../../../common/rules/preview/file-kinds.ts";
 import { NOT_UTF8 } from "../../../common/rules/preview/text-form.ts";
-import { codeOf } from "../../base/whole-file.ts";
+import { codeOf, whenFreeAside } from "../../base/whole-file.ts";
 
 const MAX_BYTES = 8 * 1024 * 1024;
 const TIME_TOLERANCE_MS = 1;
@@ -42,7 +42,7 @@ export async function saveEdit(kind: keyof typeof WRONG_KIND, edit: PreviewEdit)
     await access(real, constants.W_OK);
     await writeFile(temporary, text, { flag: "wx", mode: facts.mode, flush: true });
     await chmod(temporary, facts.mode);
-    await rename(temporary, real);
+    await whenFreeAside(() => rename(temporary, real));
     const { size, mtimeMs } = await stat(real);
     return { ok: true, size, mtimeMs };
   } catch (error) {

@@ -23,10 +23,6 @@ export interface DictationFileOptions {
   log: Log;
 }
 
-const SAVE_TRIES = 6;
-/** Windows answers one of these while a virus scanner or the search index has the file open. */
-const HELD = ["EPERM", "EBUSY", "EACCES"];
-
 /** Throws for a file that the disk refuses to read, since a later save would replace it. */
 export function createDictationFile({ file, clock, log }: DictationFileOptions): DictationFile {
   removeLeftovers(file);
@@ -40,7 +36,7 @@ export function createDictationFile({ file, clock, log }: DictationFileOptions):
       const before = JSON.stringify(state);
       try {
         const result = apply(state);
-        save(file, JSON.stringify(state));
+        writeWhole(file, JSON.stringify(state), { ownerOnly: true, flush: true });
         return result;
       } catch (error) {
         state = JSON.parse(before);
@@ -59,16 +55,6 @@ function load(file: string, log: Log): StoreState {
   renameSync(file, `${file}.corrupt`);
   log(`[dictation-store] ${file} was unreadable; kept as .corrupt, starting empty`);
   return emptyState();
-}
-
-function save(file: string, text: string, tries = 1): void {
-  try {
-    writeWhole(file, text, { ownerOnly: true, flush: true });
-  } catch (error) {
-    if (!HELD.includes(codeOf(error)) || tries === SAVE_TRIES) throw error;
-    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 20 * tries);
-    save(file, text, tries + 1);
-  }
 }
 
 /** A save that was cut short leaves the user's words in a file that nobody reads. */
