@@ -195,7 +195,7 @@ test("on Windows the fetched file runs in the system's own PowerShell, and OpenC
   assert.equal(installFolder("agy", windows), "C:\\Users\\Jo\\AppData\\Local\\agy\\bin");
 
   const queue = new InstallQueue(windows, () => {});
-  queue.enqueue(["opencode"]);
+  assert.ok(queue.enqueue(["opencode"]).manual.includes("opencode"), "its row has no Install button");
   await until(() => !queue.state().running);
   const row = queue.state().rows.opencode;
   assert.deepEqual(row?.status === "failed" && [row.kind, row.command], [

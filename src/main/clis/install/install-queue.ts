@@ -4,7 +4,7 @@ import type { InstallRow, InstallState } from "../../../common/contract/records/
 import { AGENT_CLIS, type AgentCli, CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
 import type { Unlock } from "../../base/process-lock.ts";
 import { type InstallParts, type InstallResult, installOne } from "./install-one.ts";
-import { guideAddress, hostOf, manualCommand } from "./recipes.ts";
+import { guideAddress, hostOf, manualCommand, scriptAddress } from "./recipes.ts";
 import { takeUpdateLock } from "./update-lock.ts";
 
 type Without<Row, Field extends string> = Row extends unknown ? Omit<Row, Field> : never;
@@ -36,7 +36,7 @@ export class InstallQueue {
     return {
       supported: true,
       running: this.#current !== undefined,
-      manual: AGENT_CLIS.filter((cli) => !hostOf(cli, env)),
+      manual: AGENT_CLIS.filter((cli) => !scriptAddress(cli, this.#parts)),
       guides: Object.fromEntries(guides),
       rows: structuredClone(this.#rows),
     };
