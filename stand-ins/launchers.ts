@@ -51,9 +51,12 @@ export function provideSpeechHelper(): string {
 }
 
 function writeLauncher(program: string, script: string): void {
-  if (isWindows) write(`${program}.cmd`, `@"${process.execPath}" "${script}" %*\r\n`);
+  if (isWindows) write(`${program}.cmd`, batchLauncher(process.execPath, script));
   else write(program, `#!/bin/sh\n${KEEP_COMPILED} exec '${process.execPath}' '${script}' "$@"\n`);
 }
+
+/** The app starts it too, and so has to read it. */
+export const batchLauncher = (node: string, script: string) => `@"${node}" "${script}" %*\r\n`;
 
 /** The programs for which nothing but their stand-in is found. */
 export function playedByStandIns(findProgram: (name: string) => string): string[] {

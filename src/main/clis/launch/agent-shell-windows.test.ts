@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import test from "node:test";
+import { batchLauncher } from "../../../../stand-ins/launchers.ts";
 import { failedRun } from "../../base/run-program.ts";
 import type { Environment } from "../../base/system.ts";
 import { createAgentShell } from "./agent-shell.ts";
@@ -10,6 +11,16 @@ import type { WindowsComputer } from "./windows-path.ts";
 const { raw } = String;
 const POWERSHELL = raw`\System32\WindowsPowerShell\v1.0\powershell.exe`;
 const NODE_WRAPPER = raw`endLocal & "%_prog%"  "%dp0%\node_modules\cli\cli.js" %*`;
+const PNPM_WRAPPER = [
+  "@SETLOCAL",
+  raw`@IF EXIST "%~dp0\node.exe" (`,
+  raw`  "%~dp0\node.exe"  "%~dp0\..\cli\cli.js" %*`,
+  ") ELSE (",
+  "  @SET PATHEXT=%PATHEXT:;.JS;=;%",
+  raw`  node  "%~dp0\..\cli\cli.js" %*`,
+  ")",
+  "",
+].join("\r\n");
 const MUSE_WRAPPER = raw`"%SystemRoot%${POWERSHELL}" -NoProfile -File "%~dp0muse.ps1" %*`;
 
 function windows(
@@ -68,6 +79,11 @@ test("a program starts without a shell, however it was installed", () => {
     [
       { "C:\\b\\x.cmd": raw`SET "NPX_CLI_JS=%~dp0\npx-cli.js"`, "C:\\a\\node.exe": "" },
       [raw`C:\a\node.exe`, raw`C:\b\npx-cli.js`],
+    ],
+    [{ "C:\\a\\x.cmd": PNPM_WRAPPER, "C:\\b\\node.exe": "" }, [raw`C:\b\node.exe`, raw`C:\cli\cli.js`]],
+    [
+      { "C:\\a\\x.cmd": batchLauncher(raw`C:\Jürgen\node.exe`, raw`C:\our own\x.ts`) },
+      [raw`C:\Jürgen\node.exe`, raw`C:\our own\x.ts`],
     ],
     [{ "C:\\a\\x.bat": raw`"%dp0%\bin\real.exe"   %*` }, [raw`C:\a\bin\real.exe`]],
     [

@@ -67,7 +67,10 @@ function unwrap(wrapper: string, pathValue: string, computer: WindowsComputer): 
       : resolveExecutable("node.exe", pathValue, computer);
     return runtime ? { command: runtime, args: [script], resolved: wrapper, runtime } : null;
   }
-  if (target.kind === "exe") return { command: target.exe, args: [], resolved: wrapper, runtime: "" };
+  if (target.kind === "exe") {
+    const { exe, script } = target;
+    return { command: exe, args: script ? [script] : [], resolved: wrapper, runtime: script ? exe : "" };
+  }
   if (!win32.isAbsolute(target.exe)) return null;
   return { command: target.exe, args: [...POWERSHELL_FLAGS, target.script], resolved: wrapper, runtime: "" };
 }

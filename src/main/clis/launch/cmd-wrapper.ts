@@ -5,10 +5,14 @@ import { envValue, expandEnvRefs, type WindowsComputer } from "./windows-path.ts
 export type WrapperTarget =
   /** `localNode` may not exist. */
   | { kind: "node"; script: string; localNode: string }
-  | { kind: "exe"; exe: string }
+  /** `script` is for a program that runs one. */
+  | { kind: "exe"; exe: string; script?: string }
   | { kind: "powershell"; exe: string; script: string };
 
-const NODE_SCRIPT = /"%_prog%"\s+"(?:%dp0%|%~dp0)([^"]+)"\s+%\*/i;
+/** As npm writes it, and as pnpm does. */
+const NODE_SCRIPT = /(?:"%_prog%"|^\s*node)\s+"(?:%dp0%|%~dp0)([^"]+)"\s+%\*/im;
+/** As our own launchers are written. */
+const PROGRAM_AND_SCRIPT = /^@"([a-z]:[^"]+\.exe)"\s+"([a-z]:[^"]+)"\s+%\*/im;
 const NPM_ITSELF = /SET\s+"NP[MX]_CLI_JS=(?:%dp0%|%~dp0)([^"]+)"/i;
 const POWERSHELL_SCRIPT = /"([^"\r\n]*\\powershell\.exe)".*-File\s+"(?:%dp0%|%~dp0)([^"]+\.ps1)"\s+%\*/i;
 const CURSOR_SCRIPT =
@@ -23,6 +27,9 @@ export function readCmdShim(wrapper: string, { env, readText }: WindowsComputer)
 
   const script = (NODE_SCRIPT.exec(text) ?? NPM_ITSELF.exec(text))?.[1];
   if (script) return { kind: "node", script: beside(script), localNode: beside("node.exe") };
+
+  const [, program, itsScript] = PROGRAM_AND_SCRIPT.exec(text) ?? [];
+  if (program && itsScript) return { kind: "exe", exe: program, script: itsScript };
 
   const [, powershell, powershellScript] = POWERSHELL_SCRIPT.exec(text) ?? [];
   if (powershell && powershellScript) {
