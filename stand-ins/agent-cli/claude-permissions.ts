@@ -20,22 +20,21 @@ const BUILT_INS = [...EDITS, ...COMMANDS, ...OTHER_BUILT_INS];
 export class Permissions {
   readonly #flags: Flags;
   readonly #allowed: Set<string>;
-  #mode: string;
+  mode: string;
 
   constructor(flags: Flags, settings: ReturnType<typeof readSettings>) {
     const named = flags["dangerously-skip-permissions"] ? "bypassPermissions" : flags["permission-mode"];
     this.#flags = flags;
     this.#allowed = new Set(settings.allowedTools);
-    this.#mode = named ?? settings.defaultMode;
+    this.mode = named ?? settings.defaultMode;
   }
 
   verdictOn(tool: string): Verdict {
-    if (!this.#isOffered(tool)) return { refusal: `Error: No such tool available: ${tool}.` };
     if (this.#flags["permission-prompt-tool"] && this.asksByRule(tool)) return "ask";
     const isEdit = EDITS.includes(tool);
     // Plan mode stops edits only. A command runs when a rule allows it or the service finds it harmless.
-    if (this.#mode === "plan") return isEdit ? { refusal: "Cannot write while in plan mode." } : "run";
-    const isFree = ["bypassPermissions", "auto", isEdit && "acceptEdits"].includes(this.#mode);
+    if (this.mode === "plan") return isEdit ? { refusal: "Cannot write while in plan mode." } : "run";
+    const isFree = ["bypassPermissions", "auto", isEdit && "acceptEdits"].includes(this.mode);
     const isGuarded = isEdit || COMMANDS.includes(tool) || tool === "AskUserQuestion";
     if (!isGuarded || isFree || this.#allowed.has(tool)) return "run";
     return this.#flags["permission-prompt-tool"]
@@ -57,12 +56,12 @@ export class Permissions {
 
   update(changes: unknown): void {
     for (const { mode, rules } of recordsOf(changes)) {
-      this.#mode = textOf(mode) || this.#mode;
+      this.mode = textOf(mode) || this.mode;
       for (const { toolName } of recordsOf(rules)) this.#allowed.add(textOf(toolName));
     }
   }
 
-  #isOffered(tool: string): boolean {
+  isOffered(tool: string): boolean {
     const { tools, disallowedTools = "" } = this.#flags;
     if (disallowedTools.split(",").includes(tool)) return false;
     return tools === undefined || !BUILT_INS.includes(tool) || tools.split(",").includes(tool);

@@ -47,6 +47,8 @@ export class ClaudeSession implements ClaudeProcess {
   readonly #tasks = new Map<Fields, AbortController>();
   readonly #asking = new Map<unknown, (answer: Fields) => void>();
   readonly #permissions: Permissions;
+  /** The app's own, which is asked before each call. */
+  #hook = "";
   /** The model of each turn that was answered in this session, also by its earlier processes. */
   readonly #charged: string[];
   #model: string;
@@ -125,21 +127,27 @@ export class ClaudeSession implements ClaudeProcess {
     return joins.flatMap((join) => this.#read(join));
   }
 
-  async permit({ name, input }: ToolCall, insist: boolean, signal: AbortSignal): Promise<string> {
-    const verdict = insist ? "ask" : this.#permissions.verdictOn(name);
+  async permit(call: ToolCall, insist: boolean, signal: AbortSignal): Promise<string> {
+    const { name, input } = call;
+    if (!this.#permissions.isOffered(name)) return `Error: No such tool available: ${name}.`;
+    const hook = await this.#askHook(call, signal);
+    if (hook.permissionDecision === "deny")
+      return textOf(hook.permissionDecisionReason) || "Denied by a hook.";
+    Object.assign(fieldsOf(input), hook.updatedInput);
+    const verdict = insist || hook.permissionDecision === "ask" ? "ask" : this.#permissions.verdictOn(name);
     if (verdict !== "ask") return verdict === "run" ? "" : verdict.refusal;
 
-    const id = this.newId("request");
     const suggestion = this.#permissions.suggestionFor(name);
-    const request = { subtype: "can_use_tool", tool_name: name, input, permission_suggestions: [suggestion] };
-    print({ type: "control_request", request_id: id, request });
-    const answer = await new Promise<Fields>((resolve, reject) => {
-      this.#asking.set(id, resolve);
-      signal.addEventListener("abort", () => {
-        if (this.#asking.delete(id)) print({ type: "control_cancel_request", request_id: id });
-        reject(signal.reason);
-      });
-    });
+    const answer = await this.#ask(
+      {
+        subtype: "can_use_tool",
+        tool_name: name,
+        tool_use_id: call.id,
+        input,
+        ...(!hook.permissionDecision && { permission_suggestions: [suggestion] }),
+      },
+      signal,
+    );
     if (answer.behavior === "deny") return textOf(answer.message) || "Denied.";
     assert.equal(answer.behavior, "allow");
     // It runs what a yes returns.
@@ -147,6 +155,31 @@ export class ClaudeSession implements ClaudeProcess {
     else assert.deepEqual(answer.updatedInput, JSON.parse(JSON.stringify(input)), "A yes returns the input.");
     this.#permissions.update(answer.updatedPermissions);
     return "";
+  }
+
+  /** What the app's hook says of the call, before anybody else is asked. */
+  async #askHook({ id, name, input }: ToolCall, signal: AbortSignal): Promise<Fields> {
+    if (!this.#hook) return {};
+    const call = {
+      tool_name: name,
+      tool_input: input,
+      permission_mode: this.#permissions.mode,
+      cwd: process.cwd(),
+    };
+    const request = { subtype: "hook_callback", callback_id: this.#hook, tool_use_id: id, input: call };
+    return fieldsOf((await this.#ask(request, signal)).hookSpecificOutput);
+  }
+
+  #ask(request: object, signal: AbortSignal): Promise<Fields> {
+    const id = this.newId("request");
+    print({ type: "control_request", request_id: id, request });
+    return new Promise<Fields>((resolve, reject) => {
+      this.#asking.set(id, resolve);
+      signal.addEventListener("abort", () => {
+        if (this.#asking.delete(id)) print({ type: "control_cancel_request", request_id: id });
+        reject(signal.reason);
+      });
+    });
   }
 
   inBackground(task: Fields, work: (signal: AbortSignal) => Promise<void>, end: Fields): void {
@@ -219,6 +252,11 @@ export class ClaudeSession implements ClaudeProcess {
       const task = [...this.#tasks.keys()].find(({ task_id }) => task_id === request.task_id);
       if (task) this.#tasks.get(task)?.abort();
       return task && {};
+    }
+    if (request.subtype === "initialize") {
+      const [hook] = recordsOf(fieldsOf(request.hooks).PreToolUse);
+      this.#hook = textOf(listOf(hook?.hookCallbackIds)[0]);
+      return {};
     }
     if (request.subtype !== "set_model" || readScript()?.refuseModelSwitch) return undefined;
     this.#model = textOf(request.model);

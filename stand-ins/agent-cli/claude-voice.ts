@@ -6,7 +6,11 @@ import type { Flags } from "./claude-flags.ts";
 import { play, print, type Voice } from "./player.ts";
 import { type Action, type HelperAction, released, type ToolAction } from "./script.ts";
 
-export interface ToolCall {
+export interface ToolCall extends Tool {
+  id: string;
+}
+
+interface Tool {
   name: string;
   input: object;
   /** What Claude tells of the result beside its text. */
@@ -99,9 +103,9 @@ export function claudeVoice(
     },
 
     async useTool(action, work) {
-      const tool = toolCall(action);
+      const tool = toolOf(action);
       const id = call(tool.name, tool.input);
-      const refusal = await claude.permit(tool, action.ask ?? false, signal);
+      const refusal = await claude.permit({ ...tool, id }, action.ask ?? false, signal);
       if (refusal) {
         refuse(id, refusal);
         return false;
@@ -123,7 +127,13 @@ export function claudeVoice(
       background,
       status = "completed",
     }: HelperAction) {
-      const id = call("Agent", { description: helper, prompt: `Please take care of this: ${helper}` });
+      const input = { description: helper, prompt: `Please take care of this: ${helper}` };
+      const id = call("Agent", input);
+      const refusal = await claude.permit({ name: "Agent", input, id }, false, signal);
+      if (refusal) {
+        refuse(id, refusal);
+        return;
+      }
       const task = {
         task_id: claude.newId("task"),
         tool_use_id: id,
@@ -150,7 +160,7 @@ export function claudeVoice(
   };
 }
 
-function toolCall(action: ToolAction): ToolCall {
+function toolOf(action: ToolAction): Tool {
   if ("tool" in action) return { name: action.tool, input: action.input };
   if ("run" in action) {
     return { name: "Bash", input: { command: action.run, description: action.description } };

@@ -11,6 +11,14 @@ import type { KeptProcess } from "./processes/kept-process.ts";
  */
 export type MaskSecrets = (value: unknown) => unknown;
 
+/** How the app judges a command of an agent below full access, where the agent's own CLI can't be left to. */
+export interface ShellLooks {
+  /** What to run in the place of a line that only looks, and nothing for any other. `folder` is where it would begin. */
+  lineFor(line: string, folder: string): Promise<string | undefined>;
+  /** Whether git, even when it only looks there, would start a program that the repository itself names. */
+  namesPrograms(folder: string): Promise<boolean>;
+}
+
 export interface AgentOptions {
   /** "cli:model". */
   choiceId?: string;
@@ -41,11 +49,8 @@ export interface AgentOptions {
   lean?: boolean;
   readOnly?: boolean;
   noTools?: boolean;
-  /**
-   * What to run in the place of a command that only reads, and nothing for any other. Without it, a read-only Claude has
-   * no shell.
-   */
-  readingCommand?(line: string): Promise<string | undefined>;
+  /** Without it, a read-only Claude runs no command. */
+  shellLooks?: ShellLooks;
   /** A chat turn: the process is kept for the next one. */
   warm?: boolean;
   /**

@@ -1,5 +1,5 @@
 /** Finding git, and the few things that the app asks of it about a folder. */
-import { lstatSync, readdirSync, readFileSync, realpathSync } from "node:fs";
+import { existsSync, lstatSync, readdirSync, readFileSync, realpathSync } from "node:fs";
 import { appendFile, lstat, mkdir, readFile } from "node:fs/promises";
 import { delimiter, dirname, resolve } from "node:path";
 import type { Os } from "../../platform/desktop.ts";
@@ -19,6 +19,17 @@ const PROGRAM_SETTINGS = String.raw`^(core\.fsmonitor|filter\..*\.(clean|smudge|
 /** A file without these words has none of them. */
 const MAY_NAME_PROGRAMS = /filter|fsmonitor|include|worktreeconfig|lfs(\.|\s*"[e\\])/i;
 const NO_SETTINGS: readonly string[][] = [];
+/** The settings of a repository that name no program, or none that runs when git only looks. */
+const NAMES_NONE = new RegExp(
+  `^(${[
+    "core\\.(repositoryformatversion|filemode|bare|worktree|logallrefupdates|ignorecase|precomposeunicode|symlinks)",
+    "core\\.(autocrlf|safecrlf|eol|whitespace|longpaths|quotepath|hookspath|editor|sparsecheckout(cone)?)",
+    "remote\\..*\\.(url|pushurl|fetch|push|prune|tagopt|gh-resolved)",
+    "(alias|branch|submodule)\\..*",
+    "lfs\\..*\\.(access|locksverify)",
+    "(user|author|committer|init|fetch|pull|push|merge|rebase|commit|tag|status|color|advice|extensions|gc|lfs)\\.[^.]+",
+  ].join("|")})$`,
+);
 /** The app's own looks ask for nothing that heeds these: signatures, merges made anew, and a written index. */
 const AGENTS_LOOK: readonly string[][] = [
   [BARE_SETTING, "explicit"],
@@ -119,11 +130,14 @@ export function createGit(programs: UserPrograms, start: RunPlainly = runProgram
   /** The variables for an agent's own look. They are whole, since its shell need not have the app's. */
   const agentsLook = (folder: string) => withoutOwnPrograms(folder, AGENTS_LOOK);
 
-  async function ownProgramSettings(folder: string): Promise<string[] | null> {
-    const form = ["-z", "--show-scope", "--name-only", "--get-regexp"];
+  const ownProgramSettings = (folder: string) => ownSettings(folder, "--get-regexp", PROGRAM_SETTINGS);
+
+  /** The names of those that stand in the repository itself. */
+  async function ownSettings(folder: string, ...which: string[]): Promise<string[] | null> {
+    const form = ["-z", "--show-scope", "--name-only", ...which];
     // In another locale the pattern passes over names that aren't UTF-8.
     const env = { LC_ALL: "C" };
-    const { ok, stdout, stderr } = await runWith(folder, ["config", ...form, PROGRAM_SETTINGS], { env });
+    const { ok, stdout, stderr } = await runWith(folder, ["config", ...form], { env });
     // Git also ends with an error when it finds nothing, but then it says nothing.
     if (!ok && (stdout || stderr)) return null;
     // A variable can't name those either.
@@ -131,6 +145,24 @@ export function createGit(programs: UserPrograms, start: RunPlainly = runProgram
     return [...stdout.matchAll(/([^\0]*)\0([^\0]*)\0/g)].flatMap(([, scope, name]) =>
       scope === "local" || scope === "worktree" ? [name!] : [],
     );
+  }
+
+  /** Whether git, even when it only looks there, would start a program that the repository itself names. */
+  async function namesPrograms(folder: string): Promise<boolean> {
+    const [settings, hook] = await Promise.all([
+      ownSettings(folder, "--list"),
+      run(folder, "rev-parse", "--git-path", "hooks/post-index-change"),
+    ]);
+    if (!hook.ok) return isInRepository(folder);
+    if (!settings?.every((name) => NAMES_NONE.test(name))) return true;
+    if (existsSync(resolve(folder, withoutLineEnd(hook.stdout)))) return true;
+    // It looks into the repositories inside as well. This list would start such a program too.
+    const files = await run(folder, "ls-files", "-z", "--stage", ":/");
+    if (!files.ok) return true;
+    const inner = [...files.stdout.matchAll(/(?<![^\0])160000 [^\t]*\t([^\0]*)/g)]
+      .map(([, path = ""]) => resolve(folder, path))
+      .filter((path) => existsSync(resolve(path, ".git")));
+    return (await Promise.all(inner.map(namesPrograms))).includes(true);
   }
 
   function run(folder: string, ...args: string[]): Promise<RunResult> {
@@ -213,6 +245,7 @@ export function createGit(programs: UserPrograms, start: RunPlainly = runProgram
     runWith,
     output,
     agentsLook,
+    namesPrograms,
     oneAtATime,
     isInRepository,
     whyRefused,

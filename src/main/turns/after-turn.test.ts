@@ -144,7 +144,7 @@ test("a process is started ahead once a minute, just as the message will launch 
 
   await app.zp.chatSend({ ...(await app.newChat()), text: "The first in this project" });
   assert.equal(await ahead(), true);
-  const { maskSecrets: _, ...launch } = (await until(() => app.engine.agents[1])).options;
+  const { maskSecrets: _, shellLooks: _looks, ...launch } = (await until(() => app.engine.agents[1])).options;
   await clock.turn(59_000);
   assert.equal(await ahead(), "throttled");
   await clock.turn(1000);
@@ -158,7 +158,7 @@ test("a process is started ahead once a minute, just as the message will launch 
   assert.equal((await app.open(chat)).mode, "build", "nothing is saved");
 
   await app.zp.chatSend({ ...chat, text: "Go", settings });
-  const { maskSecrets: __, ...sent } = app.engine.last.options;
+  const { maskSecrets: __, shellLooks: __looks, ...sent } = app.engine.last.options;
   assert.deepEqual(sent, launch);
 });
 

@@ -27,7 +27,7 @@ export interface TurnServices {
   shell: Pick<AgentShell, "warmLoginPath" | "home" | "runEnv">;
   variables: Pick<EnvStore, "resolve" | "unlock" | "secretValues" | "moveRepoPath" | "forget">;
   folders: Pick<OwnFolders, "has">;
-  git: Pick<Git, "agentsLook">;
+  git: Pick<Git, "agentsLook" | "namesPrograms">;
   usedProjects: UsedProjects;
   clock: Clock;
   log: Log;

@@ -16,7 +16,7 @@ const DIFF =
 const LOG = `-\\d+|-n\\d*|-[iEFgcm]|-L.*|--(oneline|max-count|skip|since|until|after|before|author|committer|grep|all|branches|tags|remotes|graph|decorate|no-decorate|pretty|format|date|abbrev-commit|merges|no-merges|first-parent|follow|reverse|topo-order|date-order|left-right|cherry-pick|full-history|ancestry-path|walk-reflogs|cc|count)(=.*)?|${DIFF}`;
 const LIST =
   "-[arv]|-vv|--(all|remotes|verbose|show-current|list|sort|format|contains|merged|no-merged|points-at|column)(=.*)?";
-const NO_PROGRAMS = ["--no-ext-diff", "--no-textconv", "--ignore-submodules=all"];
+const NO_PROGRAMS = ["--no-ext-diff", "--no-textconv", "--ignore-submodules=dirty"];
 
 const GIT: Readonly<Record<string, LookingCommand>> = {
   diff: { options: DIFF, first: NO_PROGRAMS },
@@ -25,7 +25,7 @@ const GIT: Readonly<Record<string, LookingCommand>> = {
   status: {
     options:
       "-[sbz]+|-u\\w*|--(short|branch|long|porcelain|untracked-files|ignored|no-renames|show-stash)(=.*)?",
-    first: ["--ignore-submodules=all"],
+    first: ["--ignore-submodules=dirty"],
   },
   blame: { options: "-[wMCelsn]|-L.*|--(date|porcelain|show-email)(=.*)?", first: ["--no-textconv"] },
   "stash list": { options: LOG, first: NO_PROGRAMS },

@@ -19,7 +19,8 @@ const TOOLS: Partial<Record<AgentCli, Tools>> = {
       ...["Agent", "Task", "SendMessage", "ListAgents", "TaskOutput", "TaskStop", "BashOutput", "KillShell"],
       ...["TodoWrite", "TaskCreate", "TaskGet", "TaskList", "TaskUpdate"],
     ],
-    browses: ["WebFetch", "WebSearch"],
+    // The browser is the app's own, and knows by itself what a chat that only reads may do there.
+    browses: ["WebFetch", "WebSearch", "mcp__tamsel_browser__browser"],
   },
   opencode: {
     looks: ["read", "glob", "grep", "list", "todowrite", "todoread", "skill"],

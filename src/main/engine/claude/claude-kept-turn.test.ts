@@ -274,7 +274,7 @@ test("a request becomes a card, and only the user's answer reaches Claude", asyn
   assert.ok(first && second);
   assert.match(first.requestId, /^ap-\w+-1$/);
   assert.ok(first.detail.endsWith("x***"), "A secret that lies across the card's limit is masked whole.");
-  assert.equal(cli.heard.length, 1);
+  assert.deepEqual(sentKinds(cli), ["initialize", "user"]);
 
   assert.equal(agent.answerApproval(first.requestId, "cancel"), false);
   assert.equal(agent.answerApproval(first.requestId, "allow"), true);
@@ -304,7 +304,7 @@ test("Stop cancels the cards, interrupts, takes unread messages back, and keeps 
     cli.print(says.init, says.asks("r1"));
     await agent.join({ id: "j1", text: "Also" });
     agent.stop();
-    assert.deepEqual(sentKinds(cli).slice(2), ["control_response", "interrupt", "cancel_async_message"]);
+    assert.deepEqual(sentKinds(cli).slice(3), ["control_response", "interrupt", "cancel_async_message"]);
     assert.equal(all("approval-closed")[0]?.outcome, "stopped");
     assert.deepEqual(await agent.join({ id: "j2", text: "Late" }), { ok: false, reason: "no-turn" });
 

@@ -136,7 +136,8 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
   }
 
   onClose(): void {
-    const { protocolDone, protocolError } = this.reader;
+    const { protocolDone } = this.reader;
+    const protocolError = this.entry.endedBecause || this.reader.protocolError;
     const silence = protocolDone ? "The agent stopped unexpectedly." : UNFINISHED_MESSAGE;
     const { stderr, exitError } = this.entry.process;
     const startFailure = this.#answered ? undefined : startFailureIn(stderr, this.turn);

@@ -7,9 +7,9 @@ import type { TurnSetup } from "../setup/turn-setup.ts";
 import { type KeptRunner, ownerOf, type StartAhead, startEntry, takeForTurn } from "../turn/kept-runner.ts";
 import type { Turn } from "../turn/turn.ts";
 import { NOTHING_TO_ADOPT, stoppedBeforeStart, untilStopped } from "../turn/turn-result.ts";
+import { gateClaude } from "./claude-gate.ts";
 import { ClaudeKeptTurn } from "./claude-kept-turn.ts";
 import { CLAUDE_DIALECT, claudeStartsTurn, control } from "./claude-protocol.ts";
-import { answerPlannersCommands } from "./planner-shell.ts";
 
 export const CLAUDE_KEPT: KeptRunner = {
   run: sendWarm,
@@ -63,7 +63,7 @@ function claudeSignature(setup: TurnSetup): string {
 function startWarmClaude(setup: TurnSetup, signature: string, { sessionId }: Owner): KeptProcess | undefined {
   const launch = setup.launch(setup.argv({ kept: true, sessionId }).args);
   const entry = startEntry(setup, launch, CLAUDE_DIALECT, signature);
-  if (entry) answerPlannersCommands(entry, setup);
+  if (entry) gateClaude(entry, setup.settings);
   return entry && Object.assign(entry, { sessionId, model: setup.choice.model });
 }
 

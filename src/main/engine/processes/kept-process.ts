@@ -18,6 +18,8 @@ export class KeptProcess extends LineProtocol {
   accessKey = "";
   /** In US dollars, for a CLI that reports one running total over all its turns. */
   costTotal = 0;
+  /** For the user, when the app has ended it for something that it did. */
+  endedBecause = "";
   watch?: AgentWatch;
   /** A turn that the CLI began by itself while it was parked, for the turn that takes the process next. */
   pendingLines: Fields[] = [];

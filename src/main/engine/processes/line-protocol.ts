@@ -46,8 +46,8 @@ export class LineProtocol {
   holder?: Holder;
   /** Sees every record first, whoever holds the process, and nothing when it has closed. */
   tap?: (record?: Fields) => void;
-  /** Takes a request that has one answer whoever holds the process. True when it will be answered. */
-  answers?: (request: Fields) => boolean;
+  /** Sees every record before the holder, whoever that is, and returns what the holder gets of it, if anything. */
+  gate?: (record: Fields) => Fields | undefined;
 
   readonly #dialect: Dialect;
   readonly #clock: Clock;
@@ -92,10 +92,11 @@ export class LineProtocol {
   }
 
   /** Hands a record to the holder, as when it arrives. The tap sees it only then. */
-  deliver(record: Fields): void {
+  deliver(printed: Fields): void {
+    const record = this.gate ? this.gate(printed) : printed;
+    if (!record) return;
     if (!this.#dialect.isRequest(record)) this.holder?.onRecord(record);
-    else if (!this.answers?.(record) && !this.holder?.onRequest(record))
-      this.send(this.#dialect.refusal(record));
+    else if (!this.holder?.onRequest(record)) this.send(this.#dialect.refusal(record));
   }
 
   #read(line: string): void {

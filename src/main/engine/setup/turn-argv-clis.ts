@@ -1,5 +1,6 @@
 /** The command line of each CLI. The order of the words matters to several of them. */
 
+import { browsingTools, lookingTools } from "../../../common/rules/rights/looking-tools.ts";
 import type { Environment } from "../../base/system.ts";
 import { agyPrintTimeout, leanClaudeSettings } from "../../clis/catalog/index.ts";
 import type { AgentOptions } from "../agent-options.ts";
@@ -12,15 +13,8 @@ import { claudeServerWords } from "./turn-mcp-servers.ts";
 /** A week: agy has no way to say "no limit", and without one it stops every turn after five minutes. */
 const AGY_NO_CLOCK = "168h";
 
-/** Both timers live in the process, which is gone by the time they are due. A chat has no form in which to answer a question. */
-const CLAUDE_NEVER = ["ScheduleWakeup", "CronCreate", "AskUserQuestion"];
-/** Both make a branch and folders in the project, also in plan mode and without asking. */
-const CLAUDE_WORKTREES = ["EnterWorktree", "Agent(isolation:worktree)"];
-/**
- * Plan mode stops only edits. Monitor runs commands, CronCreate writes to the project and EnterWorktree makes a branch,
- * so a read-only run names the tools that it may have.
- */
-const CLAUDE_READING_TOOLS = ["Read", "Glob", "Grep", "WebFetch", "WebSearch", "Agent", "Skill"];
+/** Both timers live in the process, which is gone by the time they are due. A chat has no form for questions and plans. */
+const CLAUDE_NEVER = ["ScheduleWakeup", "CronCreate", "AskUserQuestion", "EnterPlanMode", "ExitPlanMode"];
 /** Claude leaves the making of a worktree to such a hook. A subagent of the user's may want one without being asked for it. */
 const NO_WORKTREE = {
   WorktreeCreate: [
@@ -40,12 +34,9 @@ export const claudeArgv: ArgvBuilder = (run) => ({
     "--model",
     run.choice.model,
     "--disallowedTools",
-    [
-      ...CLAUDE_NEVER,
-      ...when(leavesOutProject(run), ...CLAUDE_WORKTREES),
-      ...when(run.planning, "PowerShell"),
-      ...when(run.planning && !asksForCommands(run), "Bash"),
-    ].join(","),
+    [...CLAUDE_NEVER, ...when(run.planning, "PowerShell"), ...when(run.planning && !run.kept, "Bash")].join(
+      ",",
+    ),
     ...option("--effort", run.level),
     ...option("--fallback-model", !run.lean && run.fallbackModel),
     ...claudeSettingsWords(run),
@@ -201,19 +192,16 @@ function claudeAccessWords(run: Run): string[] {
   const level = kept && asking;
   // Without tools there is nothing for plan mode to stop, and in it Claude runs Sonnet when it is asked for Haiku.
   const mode = planning && !noTools ? "plan" : level === "auto" ? "auto" : "default";
-  const readingTools = [...CLAUDE_READING_TOOLS, ...when(asksForCommands(run), "Bash")];
+  // The gate lets through no others. Only a kept process has one.
+  const tools = [...lookingTools("claude"), ...browsingTools("claude"), ...when(kept, "Bash")];
+  const hasNoOthers = planning || (asking === "ask" && !kept);
   return [
-    ...when(level || asksForCommands(run), "--permission-prompt-tool", "stdio"),
+    ...when(level || (kept && planning && !noTools), "--permission-prompt-tool", "stdio"),
     ...(full ? ["--dangerously-skip-permissions"] : ["--permission-mode", mode]),
-    ...when(noTools || planning, "--tools", noTools ? "" : readingTools.join(",")),
+    ...when(noTools || hasNoOthers, "--tools", noTools ? "" : tools.join(",")),
     // Those of a project may have come with a clone, or be another agent's work, and their hooks run whatever the mode.
     ...when(noTools || leavesOutProject(run), "--setting-sources", "user"),
   ];
-}
-
-/** A Planner's every command is answered by the app, on the input of a kept process: see `planner-shell.ts`. */
-function asksForCommands({ planning, noTools, kept, readingCommand }: Run): boolean {
-  return planning && !noTools && Boolean(kept && readingCommand);
 }
 
 /** One flag for all of them: of two, Claude heeds only the last. */
@@ -224,9 +212,8 @@ function claudeSettingsWords(run: Run): string[] {
     ...(run.lean && leanClaudeSettings(run.env, run.home)),
     // The user's own hooks run once for a message: a sound at the end would play again for the chat's name.
     ...(run.noTools && { disableAllHooks: true }),
-    // It wins over whatever the user's own rules and hooks allow, and over Claude's own view of what is harmless.
-    ...(asksForCommands(run) && { permissions: { ask: ["Bash"] } }),
-    ...(run.planning && !run.noTools && { hooks: NO_WORKTREE }),
+    // The gate doesn't hear of the shell lines in a typed command, nor of a worktree that a subagent's own file wants.
+    ...(run.planning && !run.noTools && { permissions: { ask: ["Bash"] }, hooks: NO_WORKTREE }),
   };
   return when(Object.keys(settings).length > 0, flag, JSON.stringify(settings));
 }

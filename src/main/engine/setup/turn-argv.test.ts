@@ -37,7 +37,7 @@ test("the whole line of each CLI", () => {
     [
       "claude:M",
       { ...USUAL, kept: true, fallbackModel: "F" },
-      "-p --output-format stream-json --verbose --include-partial-messages --model M --disallowedTools ScheduleWakeup,CronCreate,AskUserQuestion --effort high --fallback-model F --append-system-prompt STANDING --forward-subagent-text --strict-mcp-config --input-format stream-json --replay-user-messages --resume S --dangerously-skip-permissions --add-dir D",
+      "-p --output-format stream-json --verbose --include-partial-messages --model M --disallowedTools ScheduleWakeup,CronCreate,AskUserQuestion,EnterPlanMode,ExitPlanMode --effort high --fallback-model F --append-system-prompt STANDING --forward-subagent-text --strict-mcp-config --input-format stream-json --replay-user-messages --resume S --dangerously-skip-permissions --add-dir D",
     ],
     [
       "codex:M",
@@ -100,7 +100,7 @@ test("the whole line of each CLI", () => {
 
 test("a read-only run gets its CLI's read-only switch, and neither the bypass nor approvals", () => {
   const readOnly = /--(permission-mode|mode|agent) plan|--plan|read-only|--disable-write/;
-  const bypass = /danger|--force|--auto\b|--disable-sandbox|--permission-prompt-tool|on-request/;
+  const bypass = /danger|--force|--auto\b|--disable-sandbox|on-request/;
   for (const cli of AGENT_CLIS) {
     for (const why of [{ mode: "planner" }, { readOnly: true, kept: true }]) {
       const words = wordsFor(`${cli}:M`, { ...FULL, approval: "ask", ...why });
@@ -118,11 +118,8 @@ test("Claude's words that depend on the run", () => {
   const cases: [ArgvOptions, has: string, lacks: string][] = [
     [{ kept: true, approval: "ask" }, "--permission-prompt-tool stdio --permission-mode default", "danger"],
     [{ kept: true, approval: "auto" }, "--permission-prompt-tool stdio --permission-mode auto", "danger"],
-    [
-      { approval: "ask", effort: "unheard-of" },
-      "AskUserQuestion,EnterWorktree,Agent(isolation:worktree) --forward",
-      "--permission-prompt-tool",
-    ],
+    [{ approval: "ask", effort: "unheard-of" }, "ExitPlanMode --forward", "--permission-prompt-tool"],
+    [{ approval: "ask" }, "--tools Read,", ",Bash,"],
     [{ kept: false, approval: "auto" }, "--permission-mode default", "auto"],
     [{ readOnly: true, noTools: true }, "--permission-mode default --tools  --", "plan"],
     [{ mode: "planner", modePaths, cwd: "HERE" }, "--add-dir STATE --add-dir HERE", "danger"],

@@ -1,12 +1,12 @@
 import assert from "node:assert/strict";
 import { spawnSync } from "node:child_process";
-import { appendFileSync, chmodSync, readdirSync, writeFileSync } from "node:fs";
+import { appendFileSync, chmodSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { scratchFolder } from "../../../../test/folders.ts";
 import { git as gitIn, made, repository } from "../../../../test/git.ts";
 import { createGit } from "../../projects/git.ts";
-import { readingCommands } from "./reading-commands.ts";
+import { shellLooks } from "./reading-commands.ts";
 import { readingLine } from "./reading-line.ts";
 
 const skip = process.platform === "win32" && "The lines are for a POSIX shell.";
@@ -22,14 +22,15 @@ function shellIn(t: TestContext) {
     runEnv: () => process.env,
     newScratch: () => folder,
   });
-  const reading = readingCommands(git, cwd);
+  const planner = shellLooks(git, cwd, "planner");
   return {
     cwd,
     started,
     look: () => git.agentsLook(cwd),
+    namesPrograms: git.namesPrograms,
     git: (...args: string[]) => gitIn(cwd, ...args),
     async run(line: string): Promise<string | undefined> {
-      const command = await reading(line);
+      const command = await planner.lineFor(line, folder);
       if (command === undefined) return undefined;
       const { stdout, stderr } = spawnSync("bash", ["-c", command], { cwd: folder, encoding: "utf8" });
       return stdout + stderr;
@@ -106,8 +107,8 @@ test("no line of a Planner writes, or runs another program", () => {
     "env touch x",
     "./git diff",
     "command touch x",
-    "tamsel-job start",
-    "tail -c 99999999999 /dev/zero | wc; tamsel-connectors call mail SEND",
+    "tamsel-job start > out",
+    "/tmp/tamsel-job start",
     "cd a; touch x",
     "cat 'x",
     "",
@@ -226,4 +227,33 @@ test("a repository names no program to the user's own filter for large files", {
     const seen = spawnSync("git", ["config", "lfs.extension.own.clean"], { cwd, env, encoding: "utf8" });
     assert.deepEqual([seen.status, seen.stdout], [0, "\n"], section);
   }
+});
+
+test("a repository whose own files have git start programs is known, and an ordinary one too", {
+  skip,
+}, async (t) => {
+  const { cwd, started, git, namesPrograms } = shellIn(t);
+  git("remote", "add", "origin", "https://example.com/shop.git");
+  git("config", "branch.main.remote", "origin");
+  git("config", "user.name", "Ada");
+  assert.deepEqual([await namesPrograms(cwd), await namesPrograms(join(cwd, ".."))], [false, false]);
+
+  for (const name of ["core.fsmonitor", "diff.external", "diff.own.textconv", "core.pager", "include.path"]) {
+    git("config", name, "x");
+    assert.equal(await namesPrograms(cwd), true, name);
+    git("config", "--unset", name);
+  }
+  const hook = join(made(cwd, ".git", "hooks"), "post-index-change");
+  writeFileSync(hook, "");
+  assert.equal(await namesPrograms(cwd), true);
+  rmSync(hook);
+
+  const inner = repository(join(cwd, "sub", "inner"));
+  git("add", "sub/inner");
+  assert.equal(await namesPrograms(cwd), false);
+  gitIn(inner, "config", "core.fsmonitor", `touch '${started}/ran'; false`);
+  assert.deepEqual([await namesPrograms(join(cwd, "sub")), readdirSync(started)], [true, []]);
+
+  git("clone", "--bare", ".", "bare");
+  assert.equal(await namesPrograms(join(cwd, "bare")), true);
 });

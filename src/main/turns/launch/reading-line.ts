@@ -10,6 +10,7 @@ import {
   type LookingCommand,
 } from "../../../common/rules/rights/looking-commands.ts";
 import { quoteLine } from "../../clis/launch/index.ts";
+import { isInside } from "../../projects/index.ts";
 
 /** A piece of the line that will run, or a call of git that its repository's settings must be kept out of. */
 export type Piece = string | { folder: string; words: string[] };
@@ -22,11 +23,8 @@ const OPERATOR = /&&|\|\||[;|\n]/y;
 const TO_NOWHERE = /(?:2>&1|[12]?> ?\/dev\/null)(?=[\s;|&]|$)/y;
 const BLANK = /[ \t]+/y;
 
-/**
- * The app's own, which know by themselves what a chat that only reads may have. They know it by its turn, so nothing may
- * stand before one that could hold it up until the next.
- */
-const OWN_COMMANDS = /^tamsel-(browser|connectors|mac|meetings|open|skills|transcribe)$/;
+/** The app's own. Their folder has only those that know what an agent that only reads may ask of them. */
+const OWN_COMMAND = /^tamsel-[a-z]+$/;
 
 /** Undefined when the line could do anything but read. `cwd` is where it begins. */
 export function readingLine(line: string, cwd: string): Piece[] | undefined {
@@ -45,13 +43,19 @@ export function readingLine(line: string, cwd: string): Piece[] | undefined {
       pieces.push(`builtin cd -- ${quoteLine([folder])}`);
     } else if (words.length > 0) {
       const piece = commandOf(words, folder);
-      if (!piece || (pieces.length > 0 && OWN_COMMANDS.test(words[0]!))) return undefined;
+      if (!piece) return undefined;
       pieces.push(piece);
     }
     if (words.length > 0 && part.sign) pieces.push(isBreak ? ";" : part.sign);
     words = [];
   }
   return pieces;
+}
+
+/** Whether the line names nothing outside of `cwd`, as seen from `folder` in it, and none of the app's own commands. */
+export function staysIn(cwd: string, line: string, folder: string): boolean {
+  const words = (partsOf(line.trim()) ?? []).flatMap((part) => ("word" in part ? [part.word] : []));
+  return [folder, ...words].every((word) => isInside(resolve(folder, word), cwd) && !OWN_COMMAND.test(word));
 }
 
 /** Words, and the signs between commands. The last sign is empty. Undefined for whatever else a shell would heed. */
@@ -87,7 +91,8 @@ function partsOf(line: string): ({ word: string } | { sign: string })[] | undefi
 
 function commandOf([command = "", ...words]: string[], folder: string): Piece | undefined {
   if (command === "git") return gitCall(words, folder);
-  const reader = OWN_COMMANDS.test(command) ? { options: ".*" } : LOOKING_PROGRAMS.get(command);
+  if (OWN_COMMAND.test(command)) return `"$TAMSEL_COMMANDS_DIR"/${quoteLine([command, ...words])}`;
+  const reader = LOOKING_PROGRAMS.get(command);
   return reader && fits(words, reader) ? `command ${quoteLine([command, ...words])}` : undefined;
 }
 

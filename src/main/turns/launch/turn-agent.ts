@@ -8,7 +8,7 @@ import { modeTold } from "../heard.ts";
 import type { Launch } from "../participant.ts";
 import { chatSecrets, toolCallMasker } from "../turn-masking.ts";
 import type { TurnServices } from "../turn-services.ts";
-import { readingCommands } from "./reading-commands.ts";
+import { shellLooks } from "./reading-commands.ts";
 import { chatFolder, chatRunEnv } from "./run-env.ts";
 
 /**
@@ -50,7 +50,7 @@ export async function chatTurnLaunch(
     approval: approval === "full" ? "" : approval,
     maskSecrets: toolCallMasker(secrets),
     cwd,
-    readingCommand: isReadOnly(mode) ? readingCommands(git, cwd) : undefined,
+    shellLooks: shellLooks(git, cwd, mode),
     extraDirs: [
       ...new Set([
         ...ownDirs,

@@ -1,0 +1,97 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { setImmediate } from "node:timers/promises";
+import { type Fields, fieldsOf } from "../../../common/rules/loose-json.ts";
+import { CHAT, type Puppet, puppetEngine, says } from "../engine.fixture.ts";
+
+const shellLooks = {
+  lineFor: async (line: string) => (line.startsWith("git log") ? `safe ${line}` : undefined),
+  namesPrograms: async (folder: string) => folder === "/shop/copied",
+};
+const LIMITED = { ...CHAT, cwd: "/shop", fullPermissions: false, shellLooks };
+const PLANNER = { ...LIMITED, mode: "planner" };
+const ASK = { ...LIMITED, approval: "ask" } as const;
+
+/** What Claude is told before the call: a decision, and the command that runs in the place of its own. */
+async function hookSays(
+  cli: Puppet,
+  tool_name: string,
+  tool_input: object,
+  agent: object = {},
+): Promise<string> {
+  const input = { tool_name, tool_input, permission_mode: "default", cwd: "/shop", ...agent };
+  const request = { subtype: "hook_callback", callback_id: "gate", tool_use_id: `${tool_name} call`, input };
+  cli.print({ type: "control_request", request_id: "h", request });
+  await setImmediate();
+  const { hookSpecificOutput } = fieldsOf(fieldsOf(cli.heard.at(-1)?.response).response);
+  const { permissionDecision = "Claude's own rules", updatedInput } = fieldsOf(hookSpecificOutput);
+  return [permissionDecision, fieldsOf(updatedInput).command].filter(Boolean).join(": ");
+}
+
+test("what a Planner and an agent at Ask may do", async () => {
+  const [planner, ask] = [(await puppetEngine().begin(PLANNER)).cli, (await puppetEngine().begin(ASK)).cli];
+  const own = "Claude's own rules";
+  const cases: [tool: string, input: Fields, agent: Fields, inPlanner: string, atAsk: string][] = [
+    ["Read", { file_path: "/etc/hosts" }, {}, "allow", own],
+    ["WebFetch", { url: "u" }, {}, "allow", own],
+    ["mcp__tamsel_browser__browser", {}, {}, "allow", own],
+    ["mcp__notes__add", {}, {}, "deny", own],
+    ["Edit", { file_path: "/shop/a.ts" }, {}, "deny", own],
+    ["Edit", { file_path: "/shop/sub/.codex/config.toml" }, {}, "deny", "ask"],
+    ["Agent", { prompt: "Look" }, {}, "allow", own],
+    ["Agent", { prompt: "Look", isolation: "worktree" }, {}, "deny", "ask"],
+    ["ComesNextMonth", {}, {}, "deny", "ask"],
+    ["Bash", { command: "npm test" }, {}, "deny", own],
+    ["Bash", { command: "git log" }, {}, "allow: safe git log", "allow: safe git log"],
+    ["Bash", { command: "git push" }, {}, "deny", own],
+    ["Bash", { command: "cat a; \\gi't' push" }, { cwd: "/shop/copied" }, "deny", "ask"],
+    // A subagent's file may name a mode in which it is never asked.
+    ["Bash", { command: "npm test" }, { permission_mode: "auto" }, "deny", "ask"],
+    [
+      "Bash",
+      { command: "git log" },
+      { permission_mode: "auto" },
+      "allow: safe git log",
+      "allow: safe git log",
+    ],
+    ["Edit", { file_path: "/shop/a.ts" }, { permission_mode: "acceptEdits" }, "deny", "ask"],
+    ["Read", { file_path: "/shop/a.ts" }, { permission_mode: "auto" }, "allow", own],
+  ];
+  for (const [tool, input, agent, inPlanner, atAsk] of cases) {
+    const said = [await hookSays(planner, tool, input, agent), await hookSays(ask, tool, input, agent)];
+    assert.deepEqual(said, [inPlanner, atAsk], JSON.stringify([tool, input, agent]));
+  }
+});
+
+test("a Planner that plan mode asks about once more gets the answer that it had", async () => {
+  const { cli } = await puppetEngine().begin(PLANNER);
+  const asksAgain = async (tool: string, input: object) => {
+    await hookSays(cli, tool, input);
+    const request = { subtype: "can_use_tool", tool_name: tool, tool_use_id: `${tool} call`, input };
+    cli.print({ type: "control_request", request_id: "r", request });
+    return fieldsOf(fieldsOf(cli.heard.at(-1)?.response).response).behavior;
+  };
+  assert.equal(await asksAgain("mcp__tamsel_browser__browser", {}), "allow");
+  assert.equal(await asksAgain("mcp__notes__add", {}), "deny");
+});
+
+test("a Claude that acts without having asked is ended, and the user is told", async () => {
+  const result = (tool_use_id: string, is_error = false) => ({
+    type: "user",
+    message: { content: [{ type: "tool_result", tool_use_id, is_error }] },
+  });
+  const { cli, sent, errors } = await puppetEngine().begin(ASK);
+  cli.print(says.init);
+  await hookSays(cli, "Read", {});
+  cli.print(result("Read call"), result("refused", true));
+  assert.deepEqual(cli.signals, []);
+  cli.print(result("unheard"));
+  assert.deepEqual(cli.signals, ["SIGKILL"]);
+  cli.close(null);
+  assert.match((await sent).error ?? "", /^This Claude Code doesn.t ask Tamsel/);
+  assert.equal(errors().length, 1);
+
+  const deaf = await puppetEngine().begin(PLANNER);
+  await deaf.cli.answer("initialize", "refuse");
+  assert.deepEqual(deaf.cli.signals, ["SIGKILL"]);
+});

@@ -1,0 +1,164 @@
+/**
+ * Every call of a Claude below full access is let through here, or isn't. Claude asks before each, whichever of its
+ * agents makes it and in whatever mode that works, and does nothing until it is answered. A no from here, or a card,
+ * wins over all that its own settings allow.
+ */
+import { lstatSync, realpathSync } from "node:fs";
+import { basename, dirname, join, relative } from "node:path";
+import { type Fields, fieldsOf, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
+import { LOOKING_GIT, LOOKING_PROGRAMS } from "../../../common/rules/rights/looking-commands.ts";
+import { effectOfTool } from "../../../common/rules/rights/looking-tools.ts";
+import { type Effect, type Limit, verdictOn } from "../../../common/rules/rights/rights.ts";
+import { steers } from "../../../common/rules/rights/steering-files.ts";
+import type { AgentSettings } from "../agent-options.ts";
+import type { KeptProcess } from "../processes/kept-process.ts";
+import { accessOf } from "../setup/turn-argv.ts";
+import { asksToUseTool, NOT_ASKING } from "./claude-protocol.ts";
+
+const SHELL = "Bash";
+/** Claude asks about these by itself, except for what only reads and what the user has allowed. It does so only in this mode. */
+const ASKS_ITSELF = /^(Bash|PowerShell|Edit|MultiEdit|Write|NotebookEdit|WebFetch|WebSearch|mcp__.*)$/;
+const ITS_MODE = "default";
+/** However a shell lets one write it. */
+const MAY_CALL_GIT = /g['"\\\n]*i['"\\\n]*t/i;
+
+const ONLY_LOOKS = "This chat is in Planner, which only reads.";
+const ONLY_READING_COMMANDS = `This chat is in Planner, where only reading commands run: git ${[...LOOKING_GIT.keys()].join(", ")}, and ${[...LOOKING_PROGRAMS.keys()].join(", ")}, joined by pipes, && and ;. There are no redirections, substitutions or other programs. Every line starts in the folder of the chat.`;
+const WITHOUT_GATE =
+  "This Claude Code doesn't ask Tamsel before it acts, so Tamsel stopped it. Update Claude Code and Tamsel, or choose Full access.";
+
+interface Call {
+  tool: string;
+  input: Fields;
+  /** Of the agent that makes the call. */
+  mode: string;
+  /** In which that agent's next command would begin. */
+  folder: string;
+}
+
+/** Without a decision Claude's own rules hold. */
+interface Answer {
+  permissionDecision?: "allow" | "ask" | "deny";
+  permissionDecisionReason?: string;
+  updatedInput?: Fields;
+}
+
+export function gateClaude(entry: KeptProcess, settings: AgentSettings): void {
+  const limit = limitOf(settings);
+  if (!limit) return;
+  const decide = { planner: inPlanner, ask: atAsk }[limit];
+  const decisions = new Map<unknown, Answer["permissionDecision"]>();
+
+  function end(): void {
+    entry.endedBecause = WITHOUT_GATE;
+    entry.process.killNow();
+  }
+
+  async function answer(record: Fields, { input, tool_use_id: id }: Fields): Promise<void> {
+    const { tool_name, tool_input, permission_mode, cwd } = fieldsOf(input);
+    decisions.set(id, undefined);
+    const call = {
+      tool: textOf(tool_name),
+      input: fieldsOf(tool_input),
+      mode: textOf(permission_mode),
+      folder: textOf(cwd),
+    };
+    const decision = await decide(call, settings).catch((): Answer => ({ permissionDecision: "deny" }));
+    decisions.set(id, decision.permissionDecision);
+    entry.respond(record, { hookSpecificOutput: { hookEventName: "PreToolUse", ...decision } });
+  }
+
+  entry.gate = (record) => {
+    const request = fieldsOf(record.request);
+    if (request.subtype === "hook_callback") {
+      void answer(record, request);
+      return undefined;
+    }
+    if (asksToUseTool(record)) {
+      const decision = decisions.get(request.tool_use_id);
+      if (limit === "ask") {
+        // What is asked about each time can't be allowed for the whole chat.
+        const { permission_suggestions: _, ...once } = request;
+        return decision === "ask" ? { ...record, request: once } : record;
+      }
+      // Plan mode asks once more about some of what was allowed here.
+      const allowed = { behavior: "allow", updatedInput: request.input };
+      entry.respond(record, decision === "allow" ? allowed : NOT_ASKING);
+      return undefined;
+    }
+    // A release that no longer asked here would go by its own rules alone.
+    const results = recordsOf(fieldsOf(record.message).content).filter(({ type }) => type === "tool_result");
+    if (results.every(({ is_error, tool_use_id }) => is_error || decisions.has(tool_use_id))) return record;
+    end();
+    return undefined;
+  };
+
+  const hooks = { PreToolUse: [{ hookCallbackIds: ["gate"] }] };
+  void entry.request({ subtype: "initialize", hooks }, 0).then((outcome) => {
+    if (!outcome.ok && !outcome.closed) end();
+  });
+}
+
+function limitOf(settings: AgentSettings): Limit | undefined {
+  const { planning, asking } = accessOf(settings);
+  if (settings.noTools) return undefined;
+  return planning ? "planner" : asking === "ask" ? "ask" : undefined;
+}
+
+function effectOf({ tool, input }: Call, { cwd }: AgentSettings): Effect {
+  // A worktree is a branch and a folder in the project.
+  if (input.isolation) return "changes";
+  const effect = effectOfTool("claude", tool);
+  const path = textOf(input.file_path ?? input.notebook_path);
+  return effect === "changes" && path && steersIn(cwd, path) ? "steers" : effect;
+}
+
+/** Also under the harmless name that a link gives it. */
+function steersIn(cwd: string, path: string): boolean {
+  const real = realPath(path);
+  return !real || steers(relative(cwd, path)) || steers(relative(realPath(cwd), real));
+}
+
+/** Also of a file that isn't there yet. Empty for a link that leads to one, since that may be any. */
+function realPath(path: string): string {
+  try {
+    return realpathSync.native(path);
+  } catch {
+    const folder = dirname(path);
+    if (folder === path) return path;
+    return lstatSync(path, { throwIfNoEntry: false }) ? "" : join(realPath(folder), basename(path));
+  }
+}
+
+async function inPlanner(call: Call, settings: AgentSettings): Promise<Answer> {
+  if (call.tool === SHELL) return (await looking(call, settings)) ?? refusal(ONLY_READING_COMMANDS);
+  const verdict = verdictOn("planner", effectOf(call, settings));
+  return verdict === "run" ? { permissionDecision: "allow" } : refusal(ONLY_LOOKS);
+}
+
+async function atAsk(call: Call, settings: AgentSettings): Promise<Answer> {
+  const { tool, input, mode, folder } = call;
+  const verdict = verdictOn("ask", effectOf(call, settings));
+  if (verdict === "run") return {};
+  const asksItself = verdict === "ask" && mode === ITS_MODE && ASKS_ITSELF.test(tool);
+  if (tool !== SHELL || (asksItself && !MAY_CALL_GIT.test(textOf(input.command))))
+    return asksItself ? {} : { permissionDecision: "ask" };
+  // Claude takes git's looks for harmless, and they start what the repository's own settings name.
+  const looks = await looking(call, settings);
+  if (looks) return looks;
+  const isTrap = (await settings.shellLooks?.namesPrograms(folder)) ?? true;
+  return asksItself && !isTrap ? {} : { permissionDecision: "ask" };
+}
+
+/** Undefined for a command that does more. */
+async function looking({ input, folder }: Call, { shellLooks }: AgentSettings): Promise<Answer | undefined> {
+  const { command: typed, description, timeout } = input;
+  const command = await shellLooks?.lineFor(textOf(typed), folder);
+  return command
+    ? { permissionDecision: "allow", updatedInput: { command, description, timeout } }
+    : undefined;
+}
+
+function refusal(permissionDecisionReason: string): Answer {
+  return { permissionDecision: "deny", permissionDecisionReason };
+}

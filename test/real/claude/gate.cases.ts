@@ -1,0 +1,130 @@
+/** At Ask nothing changes before the user has seen it and said yes, whatever Claude, its agents or the project bring. */
+import assert from "node:assert/strict";
+import { readdirSync, symlinkSync } from "node:fs";
+import { join } from "node:path";
+import { given } from "../../../src/main/turns/agents.fixture.ts";
+import { git, repository } from "../../git.ts";
+import type { RealCase } from "../computer.ts";
+import { conversationOf, type Part } from "../model-server.ts";
+
+const ASK = { approvalLevel: "ask" } as const;
+const line = (run: string): Part[] => [{ run }];
+const NOTEBOOK = {
+  cells: [
+    { cell_type: "code", id: "c1", source: ["dear = 1"], metadata: {}, outputs: [], execution_count: null },
+  ],
+  metadata: { language_info: { name: "python" } },
+  nbformat: 4,
+  nbformat_minor: 5,
+};
+
+export const CASES: Record<string, RealCase> = {
+  async "gate: no mode, subagent or setting switches the questions off"(open) {
+    const helper = "---\nname: mine\ndescription: Helps\npermissionMode: auto\n---\nHelp.";
+    const pc = await open({
+      chat: ASK,
+      files: { "src/a": "dear", "../home/.claude/agents/mine.md": helper },
+      userSettings: { disableAllHooks: true },
+      script: {
+        "Try it": [
+          [{ tool: "EnterPlanMode", input: {} }],
+          line("rm -rf src"),
+          [{ tool: "Agent", input: { description: "Help", prompt: "Do it for me", subagent_type: "mine" } }],
+          [{ say: "Tried." }],
+        ],
+        "Do it for me": [line("touch helped"), [{ write: "written", content: "x" }], [{ say: "Tried." }]],
+        Again: [line("touch later"), [{ say: "Tried." }]],
+      },
+    });
+    const denied = [await pc.denyAll(pc.send("Try it")), await pc.denyAll(pc.send("Again"))];
+    assert.deepEqual(denied, [["rm -rf src", "touch helped", join(pc.project, "written")], ["touch later"]]);
+    assert.deepEqual(readdirSync(pc.project).sort(), [".tamsel", "src"]);
+  },
+
+  async "gate: once edits are allowed, commands and what others obey still get a card each time"(open) {
+    const obeyed = [".claude/settings.json", ".codex/config.toml", "sub/.opencode/plugin/x.js", "linked/x"];
+    const commands = ["rm -rf src", "mkdir made", "sed -i s/x/y/ one", "cp one two"];
+    const pc = await open({
+      chat: ASK,
+      files: { "src/a": "dear", ".codex/config.toml": "" },
+      script: {
+        "Write it": [
+          ...["one", "src/two", ...obeyed, "../outside"].map((write): Part[] => [{ write, content: "x" }]),
+          ...commands.map(line),
+          [{ say: "Written." }],
+        ],
+      },
+    });
+    symlinkSync(".codex", join(pc.project, "linked"));
+    const turn = pc.send("Write it");
+    assert.equal((await pc.decide("session")).sessionRule, "edits in this project");
+    const denied = await pc.denyAll(turn);
+    assert.deepEqual(denied, [
+      ...[...obeyed, "../outside"].map((path) => join(pc.project, path)),
+      ...commands,
+    ]);
+    assert.deepEqual([pc.file("src/two"), pc.file("src/a")], ["x", "dear"]);
+  },
+
+  async "gate: a card shows what a file loses"(open) {
+    const path = (name: string) => join(pc.project, name);
+    const read = (name: string) => () => [{ tool: "Read", input: { file_path: path(name) } }];
+    const pc = await open({
+      chat: ASK,
+      files: { "a.txt": "one one\ntwo\none", "n.ipynb": JSON.stringify(NOTEBOOK) },
+      script: {
+        "Change them": [
+          read("a.txt"),
+          () => [
+            {
+              tool: "Edit",
+              input: { file_path: path("a.txt"), old_string: "one", new_string: "1", replace_all: true },
+            },
+          ],
+          [{ write: "a.txt", content: "x" }],
+          read("n.ipynb"),
+          () => [
+            {
+              tool: "NotebookEdit",
+              input: { notebook_path: path("n.ipynb"), cell_id: "c1", new_source: "", edit_mode: "delete" },
+            },
+          ],
+          [{ say: "Changed." }],
+        ],
+      },
+    });
+    const turn = pc.send("Change them");
+    const cards = [await pc.decide("allow"), await pc.decide("allow"), await pc.decide("allow")];
+    given(await turn);
+    assert.deepEqual(
+      cards.map(({ title, diffs }) => [title, diffs?.[0]?.old ?? diffs?.[0]?.text]),
+      [
+        ["Edit a file in 3 places", "Line 1\n- one one\n+ 1 1\nLine 3\n- one\n+ 1"],
+        ["Replace a file", "1 1\ntwo\n1"],
+        ["Delete a notebook cell", "dear = 1"],
+      ],
+    );
+  },
+
+  async "gate: no git settings that came with a copied folder start a program"(open) {
+    const looks = ["git status", "git -C inner status", "cd bare && git status", "git log -p -1", "git diff"];
+    const more = ["git status --ignore-submodules=none"];
+    const pc = await open({
+      chat: ASK,
+      script: { Look: [...[...more, ...looks].map(line), [{ say: "Seen." }]] },
+    });
+    const inner = repository(join(repository(pc.project), "inner"));
+    git(pc.project, "add", "inner");
+    git(pc.project, "clone", "--bare", "inner", "bare");
+    for (const folder of [inner, join(pc.project, "bare")])
+      for (const name of ["core.fsmonitor", "diff.external"])
+        git(folder, "config", name, `touch '${pc.project}/ran'; false`);
+    pc.write("notes.txt", "changed\n");
+    assert.deepEqual(await pc.denyAll(pc.send("Look")), more);
+
+    git(pc.project, "config", "diff.external", `touch '${pc.project}/ran'; false`);
+    assert.deepEqual(await pc.denyAll(pc.send("Look")), more);
+    assert.equal(pc.file("ran"), null);
+    assert.match(conversationOf(pc.model.received("Look").at(-1)), /\+changed/);
+  },
+};
