@@ -74,7 +74,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
   const records = createRecords();
   const shell = createShell({ os, outside: options.outside, records });
   const around = createSurroundings(options, host, records);
-  const panels = createPanels(host, log);
+  const panels = createPanels(host, around.hasScreenReader, log);
   const windows = new Map<number, HostWindow>();
   /** Windows around one box each. They are none of the app's, but live and close like them. */
   const dialogWindows = new Set<HostWindow>();

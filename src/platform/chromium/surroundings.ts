@@ -45,6 +45,7 @@ export interface Surroundings {
   readonly loginItem: LoginItem;
   cursor(): Promise<Point | null>;
   readonly pickPicture: Screen["pickPicture"];
+  hasScreenReader(): Promise<boolean>;
   close(): void;
 }
 
@@ -119,6 +120,13 @@ export function createSurroundings(
     return (await import("../dbus/services.ts")).pickScreenshot(found);
   }
 
+  async function hasScreenReader(): Promise<boolean> {
+    const found = await bus();
+    if (!found) return false;
+    const services = await import("../dbus/services.ts");
+    return services.hasScreenReader(found).catch(() => false);
+  }
+
   const notifiers = new WeakMap<Bus, Notify>();
   async function notifier(): Promise<Notify | undefined> {
     const found = await bus();
@@ -181,6 +189,7 @@ export function createSurroundings(
     tray,
     cursor,
     pickPicture,
+    hasScreenReader,
     globalKeys: createGlobalKeys(os, inputServer),
     notifications: {
       isSupported: () => true,

@@ -3,7 +3,7 @@ import { type TestContext, test } from "node:test";
 import { lacks, openOwnBus } from "../../../test/own-display.ts";
 import { until } from "../../../test/until.ts";
 import { connectToBus, THE_BUS } from "./connection.ts";
-import { createNotifier, pickScreenshot } from "./services.ts";
+import { createNotifier, hasScreenReader, pickScreenshot } from "./services.ts";
 import { openTray } from "./tray.fixture.ts";
 import { serveTrayItem } from "./tray.ts";
 
@@ -114,4 +114,31 @@ test("a screenshot is the file that the desktop names for this request, or none 
     [await pickScreenshot(bus), await pickScreenshot(bus)],
     ["/home/ada/Bilder/Foto ü.png", null],
   );
+});
+
+test("a screen reader is known by what it asks to hear, where there is a bus for readers", {
+  skip,
+}, async (t) => {
+  const { daemon, bus } = await onOwnBus(t);
+  assert.equal(await hasScreenReader(bus), false);
+
+  const readers = await until(() => connectToBus(daemon.address), "the bus");
+  const heard: string[][] = [[":1.7", "Focus::"]];
+  const method = (name: string, type: string, run: () => unknown) => ({
+    properties: {},
+    methods: { [name]: [type, () => [run()]] as [string, () => unknown[]] },
+  });
+  readers.serve(
+    "/org/a11y/bus",
+    method("GetAddress", "s", () => daemon.address),
+  );
+  readers.serve(
+    "/org/a11y/atspi/registry",
+    method("GetRegisteredEvents", "a(ss)", () => heard),
+  );
+  for (const name of ["org.a11y.Bus", "org.a11y.atspi.Registry"])
+    await readers.call(THE_BUS, "RequestName", "su", [name, 0]);
+  assert.equal(await hasScreenReader(bus), false, "a magnifier follows the focus too");
+  heard.push([":1.8", "Object:StateChanged:Selected"]);
+  assert.equal(await hasScreenReader(bus), true);
 });

@@ -1,8 +1,11 @@
-/** What other programs of a Linux session do for the app: show notifications, keep the display on, take a picture of it. */
+/**
+ * What other programs of a Linux session do for the app: show notifications, keep the display on, take a picture of it,
+ * read it out.
+ */
 import { randomUUID } from "node:crypto";
 import { fileURLToPath } from "node:url";
 import type { SystemNotification } from "../desktop.ts";
-import type { Bus, BusObject } from "./connection.ts";
+import { type Bus, type BusObject, connectToBus, THE_BUS } from "./connection.ts";
 
 const APP_NAME = "Tamsel";
 const NOTIFICATIONS: BusObject = {
@@ -19,6 +22,16 @@ const SCREENSHOTS: BusObject = {
   destination: "org.freedesktop.portal.Desktop",
   path: "/org/freedesktop/portal/desktop",
   interface: "org.freedesktop.portal.Screenshot",
+};
+const READERS: BusObject = {
+  destination: "org.a11y.Bus",
+  path: "/org/a11y/bus",
+  interface: "org.a11y.Bus",
+};
+const WHAT_READERS_HEAR: BusObject = {
+  destination: "org.a11y.atspi.Registry",
+  path: "/org/a11y/atspi/registry",
+  interface: "org.a11y.atspi.Registry",
 };
 const SERVERS_CHOICE = -1;
 const LONGEST_PICK_MS = 5 * 60_000;
@@ -92,5 +105,19 @@ export async function pickScreenshot(bus: Bus): Promise<string | null> {
   } finally {
     clearTimeout(limit);
     stop();
+  }
+}
+
+/** Whether a screen reader runs. It is known by what it asks to hear, since one that was started by hand sets no switch. */
+export async function hasScreenReader(bus: Bus): Promise<boolean> {
+  // To ask for the readers' own bus would start it.
+  const [isThere] = await bus.call(THE_BUS, "NameHasOwner", "s", [READERS.destination]);
+  const readers = isThere && (await connectToBus((await bus.call(READERS, "GetAddress"))[0]));
+  if (!readers) return false;
+  try {
+    const [heard] = await readers.call(WHAT_READERS_HEAR, "GetRegisteredEvents");
+    return heard.some(([, event]: string[]) => event === "Object:StateChanged:Selected");
+  } finally {
+    readers.close();
   }
 }

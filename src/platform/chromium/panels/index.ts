@@ -23,7 +23,11 @@ export interface Panel {
   close(): void;
 }
 
-export function createPanels(host: BrowserHost, log: (line: string) => void): Panels {
+export function createPanels(
+  host: BrowserHost,
+  hasScreenReader: () => Promise<boolean>,
+  log: (line: string) => void,
+): Panels {
   /** The carrier's first tab, which stays empty and keeps the window open. */
   let carrier: Promise<string | null> | null = null;
   const placed = new Map<string, PanelPlacement>();
@@ -44,7 +48,8 @@ export function createPanels(host: BrowserHost, log: (line: string) => void): Pa
 
   async function connect(): Promise<XConnection | null> {
     const x = await host.xDisplay.connect();
-    if (!x) return null;
+    // It can't read a picture, but reads out the address of each tab that the carrier gets.
+    if (!x || (await hasScreenReader())) return null;
     const { canMakePanels } = await import("../../x11/panel-window.ts");
     // Only through a window manager can the carrier be found and put away.
     return (await canMakePanels(x)) && (await hasWindowManager(x)) ? x : null;
