@@ -22,6 +22,7 @@ import { landmarks } from "../conversation/landmarks/landmarks.ts";
 import { queuedMessages } from "../conversation/queue-rows.ts";
 import { readerMouse } from "../conversation/reader-mouse.ts";
 import { chatScrolling } from "../conversation/scrolling/chat-scrolling.ts";
+import { spokenNews } from "../conversation/spoken-news.ts";
 import { workingTicker } from "../conversation/streaming/working-line.ts";
 import { helperView } from "../helpers/parts.ts";
 import { helperList } from "../jobs/helper-list.ts";
@@ -73,6 +74,7 @@ export const VIEW_PARTS: ViewPart[] = [
   rowEntrances,
   workingTicker,
   sendNotices,
+  spokenNews,
   suggestedReplies,
 ];
 

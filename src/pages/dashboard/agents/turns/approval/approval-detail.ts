@@ -1,5 +1,6 @@
 /** What exactly an agent asks to do. */
 import type { ApprovalRow } from "../../../../../common/contract/records/chat-message.ts";
+import { nameOf } from "../../../../../common/rules/approvals/agent-approvals.ts";
 import { h } from "../../../../design/elements.ts";
 import { asItRuns, foldEmptyLines, wholeText } from "../../../../shared/read-first.ts";
 import { lightenText } from "../heavy-text.ts";
@@ -18,6 +19,23 @@ export function approvalDetail(request: ApprovalRow): HTMLElement[] {
       : [detail && codeBox(h("pre", {}, ...wholeText(detail)))]),
     cwd && h("p", { class: "agent-approval-aside" }, `In ${asItRuns(cwd)}`),
   ].filter((part) => part instanceof HTMLElement);
+}
+
+export function approvalTitle({ title }: ApprovalRow): string {
+  return title || "Approve an action";
+}
+
+export function approvalName(request: ApprovalRow): string {
+  return `${nameOf(request.cli)} asks: ${approvalTitle(request)}`;
+}
+
+/** The whole request: a screen reader says a group's name on the way to its first button, and nothing else that it holds. */
+export function spokenApproval(request: ApprovalRow, detail: readonly HTMLElement[]): string {
+  const parts = detail.map((part) => {
+    const lines = [...part.querySelectorAll(".t-ln")].map((line) => line.textContent);
+    return lines.join("\n") || part.textContent;
+  });
+  return [approvalName(request), ...parts].join(". ");
 }
 
 /** The request in one line. */

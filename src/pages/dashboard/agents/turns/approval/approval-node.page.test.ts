@@ -124,6 +124,8 @@ test("a card shows all that is asked, in the order it would run", async () => {
   const { turn } = await asked({ kind: "edit", detail: "2 files", diffs });
   assert.deepEqual(texts(".t-ln"), ["a.ts", "- one", "- two", "+ ", "b.ts", " same", "+<b>new</b>"]);
   assert.deepEqual(texts(".is-added"), ["+ ", "+<b>new</b>"]);
+  const spoken = "Claude asks: Run a command. 2 files. a.ts\n- one\n- two\n+ \nb.ts\n same\n+<b>new</b>";
+  assert.equal(all(".agent-approval")[0]!.ariaLabel, spoken);
 
   const lines = [
     { path: "new.md", new: "# Notes\n" },

@@ -15,7 +15,7 @@ import { state } from "../../model/state.ts";
 import type { ViewPart } from "../../model/view-part.ts";
 import { answerApproval, isBeingAnswered, waitingApprovals } from "./approval-answer.ts";
 import { appendDecision, type SendAnswer } from "./approval-decision.ts";
-import { approvalDetail, approvalSubject } from "./approval-detail.ts";
+import { approvalDetail, approvalSubject, approvalTitle, spokenApproval } from "./approval-detail.ts";
 import { questionForm } from "./approval-questions.ts";
 
 const KIND_ICONS: Record<ApprovalRow["kind"], IconName> = {
@@ -47,12 +47,12 @@ export function approvalNode({ approval }: ApprovalMessage, chat: OpenedChat): H
 
 /** It never takes the focus by itself: the user may be typing, and their next key would answer it. */
 function approvalCard(request: ApprovalRow, chatId: string): HTMLElement {
-  const title = request.title || "Approve an action";
+  const detail = approvalDetail(request);
   const card = h(
     "fieldset",
     {
       class: "agent-approval",
-      "aria-label": `${nameOf(request.cli)} asks: ${title}`,
+      "aria-label": spokenApproval(request, detail),
       "data-request-id": request.requestId,
       disabled: isBeingAnswered(request),
     },
@@ -60,10 +60,10 @@ function approvalCard(request: ApprovalRow, chatId: string): HTMLElement {
       "div",
       { class: "agent-approval-head" },
       iconElement(KIND_ICONS[request.kind]),
-      h("span", { class: "agent-approval-title" }, title),
+      h("span", { class: "agent-approval-title" }, approvalTitle(request)),
       h("span", { class: "agent-approval-waiting" }, iconElement("clock", 14), "Waiting for you"),
     ),
-    ...approvalDetail(request),
+    ...detail,
   );
 
   const send: SendAnswer = async (decision, message) => {

@@ -1,0 +1,29 @@
+import { said } from "../../../../../test/pages/agents/records.ts";
+import { assert, person, test, until } from "../../../../../test/pages/harness.ts";
+import { focusComposer } from "../model/chats/message-box.ts";
+import { approval } from "../turns/approval/approval.fixture.ts";
+import { ask, openWith } from "./conversation.fixture.ts";
+
+const line = () => document.querySelector("#agentNews > p");
+const says = (words: string) => until(() => line()?.textContent === words, words);
+
+test("a screen reader hears that an agent asks, has answered or failed: each time, but never while its user writes", async () => {
+  const chatId = await openWith([]);
+  let turn = await ask(chatId);
+  turn.save(approval());
+  await says("Claude asks: Run a command");
+  turn.end("Done.");
+  await says("Claude has answered");
+
+  const first = line();
+  (await ask(chatId)).end("Done.");
+  await until(() => line() !== first, "the same words again");
+
+  turn = await ask(chatId);
+  focusComposer();
+  await person.type("And then");
+  turn.save({ ...said("The model is gone."), kind: "error" });
+  turn.end("", { ok: false, error: "The model is gone." });
+  assert.equal(line()?.textContent, "Claude has answered");
+  await says("Claude failed: The model is gone.");
+});
