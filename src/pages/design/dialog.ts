@@ -1,6 +1,7 @@
 /** One modal dialog at a time: a sheet for input, or an alert to confirm something. */
 import { buttonSpinner, isBusy } from "./busy.ts";
 import { h } from "./elements.ts";
+import { cycleFocus, focusStops } from "./focus-stops.ts";
 import { type IconName, iconElement } from "./icons.ts";
 import { type Content, classNames, contentNode } from "./markup-text.ts";
 import { after, motionScale, reducedMotion, settle } from "./motion.ts";
@@ -161,28 +162,11 @@ function keepsReturn({ target }: KeyboardEvent): boolean {
   return target instanceof HTMLTextAreaElement || target instanceof HTMLButtonElement;
 }
 
-function cycleFocus(event: KeyboardEvent, el: HTMLElement): void {
-  const stops = focusStops(el);
-  if (stops.length === 0) return;
-  event.preventDefault();
-  const at = stops.findIndex((stop) => stop.matches(":focus"));
-  const next = event.shiftKey ? Math.max(at, 0) - 1 : (at + 1) % stops.length;
-  stops.at(next)?.focus();
-}
-
 function focusFirst({ el, buttons }: DialogApi, keyButtons: KeyButtons, { firstFocus }: DialogOptions): void {
   const field = focusStops(el).find((stop) => stop.matches("input, textarea"));
   const first =
     firstFocus?.() ?? field ?? [keyButtons.default, ...buttons].find((button) => button && !button.disabled);
   first?.focus({ preventScroll: true });
-}
-
-/** Without what is hidden or disabled: that takes no focus, and Tab would stick before it. */
-function focusStops(el: HTMLElement): HTMLElement[] {
-  return [...el.querySelectorAll<HTMLElement>("button, input, textarea, select, [tabindex]")].filter(
-    (one) =>
-      one.tabIndex >= 0 && !one.matches(":disabled") && one.checkVisibility({ visibilityProperty: true }),
-  );
 }
 
 /** A drag out of the dialog, such as one that selects a field's text, ends in a click on the scrim too. */

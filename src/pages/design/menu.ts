@@ -1,6 +1,7 @@
 /** One menu at a time: actions under a button, choices over one, a context menu at the pointer, or a popover. */
 import type { Point } from "../../common/contract/records/geometry.ts";
 import { h } from "./elements.ts";
+import { cycleFocus } from "./focus-stops.ts";
 import { type IconName, iconElement } from "./icons.ts";
 import { type Content, classNames, contentNode } from "./markup-text.ts";
 import { type MenuControls, menuKeys } from "./menu-keys.ts";
@@ -218,6 +219,8 @@ function createLevel(options: MenuOptions, whole: Whole): Level {
   const ownKeys = menuKeys(controls);
 
   function onKey(event: KeyboardEvent): void {
+    // A popover has controls in the place of rows.
+    if (rows.length === 0 && event.key === "Tab") cycleFocus(event, element);
     const inside = sub?.element.matches(":focus-within") ? sub : undefined;
     const crosses = rows.length > 0 && event.key === (inside ? "ArrowLeft" : "ArrowRight");
     if (crosses) event.preventDefault();

@@ -527,8 +527,9 @@ input.path {
 }
 
 /* The keyboard is in the list, though no row shows it yet. */
-.headings:has(+ .list:focus):not(:has(+ .list [aria-selected="true"])) {
-  border-bottom-color: var(--accent);
+.list:focus-visible:not(:has(.current, [aria-selected="true"])) {
+  outline: 2px solid var(--ring);
+  outline-offset: -2px;
 }
 
 .rows {

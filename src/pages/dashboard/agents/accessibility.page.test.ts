@@ -99,8 +99,11 @@ test("a divider tells its size and its range, also before anybody has moved it",
   }
 });
 
-test("from the message box, the page keys scroll the conversation, and one Tab offers the way into it", async () => {
-  await openWith(exchanges(8));
+test("from the message box, the page keys scroll the conversation, and one Tab offers the way to the newest exchange", async () => {
+  const answer = "See [one](https://a.example), [two](https://b.example) and [three](https://c.example).";
+  const files = [{ path: "cart.ts", status: "modified" as const, added: 1, removed: 1 }];
+  const changes = { source: "git" as const, added: 1, removed: 1, count: 1, files };
+  await openWith([...exchanges(8), user("And now?"), said(answer), closing({ changes })]);
   const [scroller, box] = [one("#agentChatScroll"), one<HTMLTextAreaElement>("#agentComposerInput")];
   const end = scroller.scrollTop;
   focusComposer();
@@ -129,8 +132,13 @@ test("from the message box, the page keys scroll the conversation, and one Tab o
   await atRest();
   assert.equal(scroller.scrollTop, place);
 
+  scroller.scrollTop = 0;
   await person.press("Tab");
   await picture("skip-link");
   await person.press("Enter");
-  assert.equal(document.activeElement, scroller);
+  assert.equal(document.activeElement?.ariaLabelledByElements?.[0]?.textContent, "See one, two and three.");
+  await picture("newest-exchange");
+  for (const _ of "12") await person.press("Tab");
+  assert.equal(document.activeElement?.textContent, "Open diff");
+  assert.equal(one("#agentJumpLatest").hidden, true);
 });

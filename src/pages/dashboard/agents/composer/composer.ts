@@ -63,7 +63,6 @@ function bindBox(pane: Pane): void {
   bindEditing(pane);
   bindClipboard(pane);
   bindStartAhead(box);
-  pane.part("agentSkipToChat").addEventListener("click", () => pane.part("agentChatScroll").focus());
 
   const form = pane.part<HTMLFormElement>("agentComposer");
   form.addEventListener("submit", (event) => {

@@ -3,6 +3,7 @@ import { iconElement } from "../../../design/icons.ts";
 import { messageBox } from "../model/chats/message-box.ts";
 import type { PanePart } from "../model/view-part.ts";
 import { drawTurnsNearby, renderChat } from "./chat-drawing.ts";
+import { enterConversation } from "./enter-conversation.ts";
 import { viewOf } from "./pane-view.ts";
 import { paintStreaming, paintWorkingLine } from "./streaming/live-painting.ts";
 import { delayPaintForKey } from "./streaming/live-streaming.ts";
@@ -13,6 +14,7 @@ export const conversation: PanePart = {
   bind(pane) {
     messageBox(pane).addEventListener("input", () => delayPaintForKey(viewOf(pane)));
     viewOf(pane).scroller.addEventListener("scroll", () => drawTurnsNearby(pane), { passive: true });
+    pane.part("agentSkipToChat").addEventListener("click", () => enterConversation(pane));
   },
   hears: {
     "turn-asked": async ({ chatId, userId }) => (await import("./show-turn.ts")).showTurn(chatId, userId),

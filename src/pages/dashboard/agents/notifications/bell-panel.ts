@@ -4,6 +4,7 @@ import type { NotificationItem, NotificationList } from "../../../../common/cont
 import { shownName } from "../../../../common/rules/chats/agent-chat-name.ts";
 import { agentIconElement } from "../../../design/agent-icon.ts";
 import { h } from "../../../design/elements.ts";
+import { cycleFocus } from "../../../design/focus-stops.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { settle } from "../../../design/motion.ts";
 import { refreshChats } from "../model/chats/chat-list-loading.ts";
@@ -60,7 +61,7 @@ export function createBellPanel({ bell, list, changed }: PanelParts): BellPanel 
   const body = h("div", { class: "bell-list" });
   const root = h(
     "div",
-    { class: "bell-host", hidden: true, keydown: closeOnEscape },
+    { class: "bell-host", hidden: true, keydown: onKey },
     h("div", { class: "bell-scrim", click: dismiss }),
     h(
       "aside",
@@ -103,7 +104,8 @@ export function createBellPanel({ bell, list, changed }: PanelParts): BellPanel 
     bell.focus();
   }
 
-  function closeOnEscape(event: KeyboardEvent): void {
+  function onKey(event: KeyboardEvent): void {
+    if (event.key === "Tab") cycleFocus(event, root);
     if (event.key !== "Escape" || event.defaultPrevented) return;
     // The view would stop the agent.
     event.preventDefault();

@@ -44,6 +44,8 @@ test("what is new stays marked while the panel is open, and counts as seen at on
   await assertAccessible("the bell's list");
   await picture("bell");
 
+  for (const _ of "123456") await person.press("Tab");
+  assert.equal(document.activeElement?.ariaLabel, "Close notifications", "Tab stays in the panel");
   document.querySelector<HTMLElement>(".bell-row")!.click();
   await until(() => toastText() === "That chat is no longer available.");
   assert.ok(isOpen());

@@ -49,7 +49,8 @@ export function createChangesTab() {
   });
   const wrap = iconButton("wrap", "Wrap long lines");
   const foldAll = iconButton("collapse", "Fold all files");
-  const body = h("div", { class: "agent-diff-list" });
+  const body = h("div", { class: "agent-diff-list", role: "region", tabindex: 0 });
+  body.ariaLabelledByElements = [picker, summary];
   const bar = h("div", { class: "agent-diff-bar" }, picker, summary, mode.el, wrap, foldAll);
   const node = h("div", { class: "agent-diff-tab" }, bar, body);
   onPress(wrap, () => setLook({ wrap: !look.wrap }));
@@ -61,6 +62,7 @@ export function createChangesTab() {
 
   return {
     async open(chatId: string, metaId: string, path: string): Promise<void> {
+      const pressedByKey = document.querySelector("button:focus-visible");
       const column = await previewColumn();
       isOpen = true;
       column.openCustom({
@@ -76,6 +78,10 @@ export function createChangesTab() {
         },
       });
       await show(chatId, metaId, path);
+      // It stands two dozen controls further on. A column that was closed comes with the next frame.
+      requestAnimationFrame(() => {
+        if (pressedByKey && pressedByKey === document.activeElement) body.focus();
+      });
     },
     follow: (chatId: string) => (isOpen && chatId !== shown?.address.chatId ? show(chatId) : undefined),
     refresh: (chatId: string) => (isOpen && chatId === shown?.address.chatId ? show(chatId) : undefined),

@@ -61,7 +61,9 @@ test("the Changes tab reveals lines while the file is unchanged, follows new tur
   await click("Open diff");
   await until(() => texts(".agent-diff-list")[0] === error);
   error = "";
-  await click("Open diff");
+  find(".agent-changes-head > .t-btn").focus();
+  await person.press("Enter");
+  await until(() => document.activeElement === find(".agent-diff-list"), "the keyboard is in the diff");
   await until(() => texts(".agent-diff-gap").join() === "99 unchanged lines,7 unchanged lines");
   assert.match(texts(".agent-diff-body")[1]!, /^Large change: 201 lines/);
   await click("7 unchanged lines");

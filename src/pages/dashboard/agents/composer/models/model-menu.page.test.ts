@@ -41,6 +41,12 @@ test("the chip opens and closes the menu; Escape goes back one face at a time", 
   assert.equal(drawn(MENU), null);
 
   await openFrom();
+  const walked = [];
+  for (const _ of "1234") {
+    await person.press("Tab");
+    walked.push(focused() ?? document.activeElement?.textContent);
+  }
+  assert.deepEqual(walked, ["Agent", "bolt", "name", "slider"], "Tab stays in the menu");
   await person.click(control("name"));
   await person.type("son");
   for (const wanted of ["search", "slider"]) {

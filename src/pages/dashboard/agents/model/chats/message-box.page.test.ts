@@ -120,9 +120,10 @@ test("an answer takes the caret neither from the keyboard's work nor for another
   assert.equal(document.activeElement?.id, "agentSkipToChat");
   assert.equal(cursorFreeAfterAnswer("Cart"), true);
   await person.press("Enter");
-  assert.equal(document.activeElement?.id, "agentChatScroll");
+  const reading = document.activeElement as HTMLElement;
+  assert.ok(find("#agentChatScroll").contains(reading));
   assert.equal(cursorFreeAfterAnswer("Cart"), false);
-  find("#agentChatScroll").blur();
+  reading.blur();
   assert.deepEqual([cursorFreeAfterAnswer("Cart"), cursorFreeAfterAnswer("Search")], [true, false]);
 
   await person.click(find("#agentListTab-current"));

@@ -1,0 +1,32 @@
+/** The way from the message box into the conversation, by keys. */
+import { h } from "../../../design/elements.ts";
+import type { Pane } from "../model/panes.ts";
+import { viewOf } from "./pane-view.ts";
+
+/**
+ * To the end of the newest exchange's words, which a screen reader then says. What can be done with them is next, however
+ * many links they hold.
+ */
+export function enterConversation(pane: Pane): void {
+  const { turnDom, scroller, jumpButton } = viewOf(pane);
+  const newest = turnDom.at(-1)?.host;
+  const words = [...(newest?.querySelectorAll(".agent-msg-user-row, .agent-turn-answer") ?? [])].at(-1);
+  if (!newest || !words) {
+    scroller.focus();
+    return;
+  }
+
+  const isBelow = newest.getBoundingClientRect().top > scroller.getBoundingClientRect().bottom;
+  if (isBelow) jumpButton.click();
+  const end = h("span", {
+    class: "agent-words-end",
+    tabindex: -1,
+    // Read by itself, the row would say its words twice. In another window's favour the focus only rests.
+    blur: () => document.hasFocus() && end.remove(),
+  });
+  end.ariaLabelledByElements = [words];
+  const options = words.querySelector(".agent-choices:has(.is-live)");
+  if (options) options.before(end);
+  else words.append(end);
+  end.focus({ preventScroll: true });
+}

@@ -1,0 +1,17 @@
+/** Tab inside a dialog or a popover, from whose last control it comes back to the first. */
+export function cycleFocus(event: KeyboardEvent, el: HTMLElement): void {
+  const stops = focusStops(el);
+  if (stops.length === 0) return;
+  event.preventDefault();
+  const at = stops.findIndex((stop) => stop.matches(":focus"));
+  const next = event.shiftKey ? Math.max(at, 0) - 1 : (at + 1) % stops.length;
+  stops.at(next)?.focus();
+}
+
+/** Without what is hidden or disabled: that takes no focus, and Tab would stick before it. */
+export function focusStops(el: HTMLElement): HTMLElement[] {
+  return [...el.querySelectorAll<HTMLElement>("button, input, textarea, select, [tabindex]")].filter(
+    (one) =>
+      one.tabIndex >= 0 && !one.matches(":disabled") && one.checkVisibility({ visibilityProperty: true }),
+  );
+}
