@@ -298,13 +298,13 @@ test("without a level, and in a read-only run, a request is denied at once", asy
   }
 });
 
-test("Stop cancels the cards, interrupts, takes unread messages back, and keeps the process only when that is safe", async () => {
+test("Stop cancels the cards, takes unread messages back, interrupts, and keeps the process only when that is safe", async () => {
   for (const cancelled of [true, false]) {
     const { agent, cli, all, errors, outcome } = await puppetEngine().begin(ASKING);
     cli.print(says.init, says.asks("r1"));
     await agent.join({ id: "j1", text: "Also" });
     agent.stop();
-    assert.deepEqual(sentKinds(cli).slice(3), ["control_response", "interrupt", "cancel_async_message"]);
+    assert.deepEqual(sentKinds(cli).slice(3), ["control_response", "cancel_async_message", "interrupt"]);
     assert.equal(all("approval-closed")[0]?.outcome, "stopped");
     assert.deepEqual(await agent.join({ id: "j2", text: "Late" }), { ok: false, reason: "no-turn" });
 

@@ -248,9 +248,9 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
       process.kill();
       return;
     }
-    if (!this.#resting) this.#interrupt();
-    // An interrupt leaves an unread message in the queue, and Claude would answer it in a turn of its own.
+    // First, since an interrupted Claude goes on with the next message that it has.
     this.#withdrawing = this.#joins.withdraw("stopped");
+    if (!this.#resting) this.#interrupt();
     if (this.#resting) void this.#endStopped();
   }
 
