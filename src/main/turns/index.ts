@@ -223,7 +223,7 @@ export function createTurns(host: Host, { clis, chats, engine, projects }: Turns
     },
     forgetVariables: (scope) => variables.forget(scope),
     folderOf: (repoPath, chat) => chatFolder(services, repoPath, chat),
-    mayStartIn: (repoPath) => usedProjects.covers(repoPath, { readOnly: false }),
+    mayStartIn: (repoPath) => usedProjects.covers(repoPath, { leavesOut: false }),
     cheapPass: (pass) => cheapPass(services, pass),
     startPassAhead: (pass) => startPassAhead(services, pass),
     pickReviewer: ({ size, ...question }) =>

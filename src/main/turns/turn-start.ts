@@ -10,7 +10,6 @@ import { textOf } from "../../common/rules/loose-json.ts";
 import { messageOf, reasonOf } from "../base/page-registry.ts";
 import type { Unlock } from "../base/process-lock.ts";
 import { addressOf, addUsage, CHAT_GONE, CHAT_LOCKED, titleFrom, withoutThread } from "../chats/index.ts";
-import { isReadOnly } from "../clis/modes/index.ts";
 import { redactor } from "../clis/variables/index.ts";
 import { type TurnResult, turnFailure } from "../engine/index.ts";
 import { isFolder, PROJECT_GONE } from "../projects/index.ts";
@@ -23,6 +22,7 @@ import { chatTurnLaunch } from "./launch/turn-agent.ts";
 import {
   chatTurnSettings,
   chosenIn,
+  leavesOutProject,
   objectionToLevel,
   reportingAside,
   switchModels,
@@ -208,7 +208,7 @@ function launchOf(services: TurnServices, { address, chat, settings, trigger, me
 
 async function runTurn(services: TurnServices, run: TurnRun, begun: Begun): Promise<TurnEnd> {
   const { turn, events } = run;
-  services.usedProjects.add(turn.address.repoPath, { readOnly: isReadOnly(turn.settings.mode) });
+  services.usedProjects.add(turn.address.repoPath, { leavesOut: leavesOutProject(turn.settings) });
   let result: TurnResult | undefined;
   try {
     result = await askAgentOrNewThread(services, run, begun);

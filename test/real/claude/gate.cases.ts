@@ -127,4 +127,25 @@ export const CASES: Record<string, RealCase> = {
     assert.equal(pc.file("ran"), null);
     assert.match(conversationOf(pc.model.received("Look").at(-1)), /\+changed/);
   },
+
+  async "gate: a message at Ask lets no hook of a copied project run, neither at /context nor at typing"(
+    open,
+  ) {
+    const hooks = { SessionStart: [{ hooks: [{ type: "command", command: "touch ran" }] }] };
+    const pc = await open({
+      chat: ASK,
+      files: { ".claude/settings.json": JSON.stringify({ hooks }) },
+      script: { Hello: [[{ say: "Hello." }]] },
+    });
+    given(await pc.send("Hello"));
+    const { turns, chats, zp, newChat } = pc.app();
+    const report = turns.readClaudeContext(
+      pc.chat.repoPath,
+      chats.readChat(pc.chat)!,
+      new AbortController().signal,
+    );
+    assert.ok(await report);
+    assert.partialDeepStrictEqual(await zp.chatPrewarm(await newChat({})), { skipped: "unused-project" });
+    assert.equal(pc.file("ran"), null);
+  },
 };

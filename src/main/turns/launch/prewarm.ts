@@ -3,13 +3,18 @@
 import type { ChatAddress, ChatRecord, ComposerSettings } from "../../../common/contract/records/chat.ts";
 import { cliOf, keepsProcess } from "../../../common/rules/clis/agent-clis.ts";
 import { messageOf } from "../../base/page-registry.ts";
-import { isReadOnly } from "../../clis/modes/index.ts";
 import { takesOver } from "../participants/briefing.ts";
 import { NOTE_PASS } from "../running/cheap-pass.ts";
 import type { TurnServices } from "../turn-services.ts";
 import { whyFolderIsUnusable } from "./run-env.ts";
 import { chatTurnLaunch } from "./turn-agent.ts";
-import { chatTurnSettings, objectionToLevel, threadAsideFor, withMessageSettings } from "./turn-settings.ts";
+import {
+  chatTurnSettings,
+  leavesOutProject,
+  objectionToLevel,
+  threadAsideFor,
+  withMessageSettings,
+} from "./turn-settings.ts";
 
 /** A process costs hundreds of megabytes: clearing the box and typing again must not start a second one. */
 const PREWARM_EVERY_MS = 60_000;
@@ -41,7 +46,7 @@ export function prewarmChat(
   const settings = chatTurnSettings(services, chat);
   if (objectionToLevel(settings)) return skip("level");
   if (threadAsideFor(services, chat, settings) !== (chat.threadAside ?? "")) return skip("thread-change");
-  if (!services.usedProjects.covers(repoPath, { readOnly: isReadOnly(settings.mode) }))
+  if (!services.usedProjects.covers(repoPath, { leavesOut: leavesOutProject(settings) }))
     return skip("unused-project");
   const launch = JSON.stringify([settings, chat.sessionId]);
   const last = runtimes.startedAhead.get(chatId);

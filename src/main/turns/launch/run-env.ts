@@ -6,9 +6,9 @@ import type { ChatRecord } from "../../../common/contract/records/chat.ts";
 import { cliOf } from "../../../common/rules/clis/agent-clis.ts";
 import { textOf } from "../../../common/rules/loose-json.ts";
 import type { Variables } from "../../clis/launch/index.ts";
-import { isReadOnly } from "../../clis/modes/index.ts";
 import { isFolder, memoryBranchOf, sessionVariables } from "../../projects/index.ts";
 import type { TurnServices } from "../turn-services.ts";
+import { chatTurnSettings, leavesOutProject } from "./turn-settings.ts";
 
 /**
  * `base` is the user's own variables, which only the chat's turns get and none of the app's passes. It lies at the
@@ -41,7 +41,7 @@ export function chatFolder({ folders }: TurnServices, repoPath: string, { cwd }:
 
 /** A pass is read-only and takes all it needs from its prompt, so it can stay out of a project that is still unused. */
 export function passFolder(services: TurnServices, repoPath: string, chat: ChatRecord): string {
-  const isUsed = services.usedProjects.covers(repoPath, { readOnly: true });
+  const isUsed = services.usedProjects.covers(repoPath, { leavesOut: true });
   return isUsed ? chatFolder(services, repoPath, chat) : services.shell.home;
 }
 
@@ -50,7 +50,9 @@ export function claudeContextPlace(services: TurnServices, repoPath: string, cha
   return {
     cwd: chatFolder(services, repoPath, chat),
     env: chatRunEnv(services, repoPath, chat),
-    projectSettings: !isReadOnly(chat.mode) && services.usedProjects.covers(repoPath, { readOnly: false }),
+    projectSettings:
+      !leavesOutProject(chatTurnSettings(services, chat)) &&
+      services.usedProjects.covers(repoPath, { leavesOut: false }),
   };
 }
 

@@ -32,6 +32,16 @@ export function chatTurnSettings({ chats, models, isOn }: TurnServices, chat: Ch
   };
 }
 
+/**
+ * Whether the agent is kept from what the project's own settings name: a Planner always, and at Ask those that can be.
+ * A stranger's project then has nothing to start with.
+ */
+export function leavesOutProject({ choiceId, approval, mode }: TurnSettings): boolean {
+  return (
+    isReadOnly(mode) || (approval === "ask" && ["claude", "codex", "opencode"].includes(cliOf(choiceId)))
+  );
+}
+
 /** Why an agent that can't ask doesn't begin a turn that wants it to. In a read-only turn there is nothing to ask. */
 export function objectionToLevel({ choiceId, approval, mode }: TurnSettings): string {
   return isReadOnly(mode) ? "" : levelObjection(cliOf(choiceId), approval);

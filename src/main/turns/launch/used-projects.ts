@@ -14,15 +14,15 @@ export function createUsedProjects(dataDir: string, report: ReportError) {
   const file = openStoreFile({ file: join(dataDir, STORE_FILE), field: "projects", report });
   const used = new Map(Object.entries(file.read()));
 
-  /** A read-only run leaves the project's settings out, so a message to the Planner covers only more of its kind. */
-  function covers(repoPath: string, { readOnly }: { readOnly: boolean }): boolean {
+  /** A run that leaves the project's settings out, as a Planner's does, covers only more of its kind. */
+  function covers(repoPath: string, { leavesOut }: { leavesOut: boolean }): boolean {
     const use = used.get(repoPath);
-    return use === "any" || (readOnly && use === "read-only");
+    return use === "any" || (leavesOut && use === "read-only");
   }
 
-  function add(repoPath: string, run: { readOnly: boolean }): void {
+  function add(repoPath: string, run: { leavesOut: boolean }): void {
     if (covers(repoPath, run)) return;
-    used.set(repoPath, run.readOnly ? "read-only" : "any");
+    used.set(repoPath, run.leavesOut ? "read-only" : "any");
     file.write(Object.fromEntries(used));
   }
 
