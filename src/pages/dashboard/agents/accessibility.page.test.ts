@@ -126,6 +126,10 @@ test("from the message box, the page keys scroll the conversation, and one Tab o
   await clickFurtherUp();
   await person.type(" more");
   assert.equal(box.value, "Half a thought more");
+  await person.click(one("#agentNavList"));
+  await until(() => document.activeElement !== box);
+  await person.type(" words");
+  assert.equal(box.value, "Half a thought more words");
   await clickFurtherUp();
   const place = scroller.scrollTop;
   await person.press("Home");

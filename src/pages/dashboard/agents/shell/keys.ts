@@ -13,7 +13,15 @@
 import { isReloadKey, isReopenTabKey } from "../../../../common/rules/preview/keys.ts";
 import { dialog } from "../../../design/dialog.ts";
 import { menu } from "../../../design/menu.ts";
-import { command, commandHeld, commandShift, plain, typesText } from "../../../shared/key-presses.ts";
+import {
+  belongsToInputMethod,
+  command,
+  commandHeld,
+  commandShift,
+  hasCommandKey,
+  plain,
+  typesText,
+} from "../../../shared/key-presses.ts";
 import { onMac } from "../../../shared/platform-words.ts";
 import { canStopByKey, stopOrSteer } from "../composer/composer-keys.ts";
 import { attachByKey, canAttach, isAttachKey } from "../composer/files/attachments.ts";
@@ -97,6 +105,12 @@ const KEYS: KeyRow[] = [
     run: (event) => choiceButtonForKey(event)?.click(),
   },
   { key: typesText, when: typingIsFree, run: focusComposer, leavesKey: true },
+  {
+    key: goesOnWriting,
+    when: () => typingIsFree() && isLeftByClick() && hasWords(),
+    run: focusComposer,
+    leavesKey: true,
+  },
   { key: command("l"), when: noDialog, run: goToComposer },
   { key: plain("Escape"), when: () => !popupIsOpen() && canStopByKey(), run: stopOrSteer },
   { key: command("t"), when: canSwitch, run: once(() => typeAheadOf(createUntitledAgent)) },
@@ -144,6 +158,19 @@ function noDialog(): boolean {
 /** What is typed is for the chat. In the column it may be for a table or a page. */
 function typingIsFree(): boolean {
   return noDialog() && !cursorIsTaken() && !focusIsInColumn();
+}
+
+function goesOnWriting(event: KeyboardEvent): boolean {
+  return /^(?:Arrow\w+|Home|End| )$/.test(event.key) && !hasCommandKey(event) && !belongsToInputMethod(event);
+}
+
+function hasWords(): boolean {
+  return readComposer(focusedPane()).text !== "";
+}
+
+/** A click elsewhere has taken the cursor from the box. Who came to a button by keyboard presses it by keyboard. */
+function isLeftByClick(): boolean {
+  return document.activeElement?.matches("body, button:not(:focus-visible)") === true;
 }
 
 /** The cursor mostly stands in the message box, where a digit begins a message only if there is nothing to choose. */
