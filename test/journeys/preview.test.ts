@@ -214,4 +214,14 @@ test("the preview", async (t) => {
     await startServer();
     await webPageOf(visitor).shows(RED);
   });
+
+  await t.test("Tasks lists the dev servers that a quit would stop, and stops one", async () => {
+    await visitor.use("#agentCrumbTasks");
+    await visitor.readsAll(".agent-tasks-label-text", ["Started by you"]);
+    await visitor.reads(".agent-tasks", "1 more task running in other projects and worktrees.");
+    assert.deepEqual(open.app.preview.running?.(), { servers: 2 });
+    await visitor.use(".agent-task-stop");
+    await visitor.reads(".agent-tasks", "Nothing is running");
+    assert.deepEqual(open.app.preview.running?.(), { servers: 1 });
+  });
 });

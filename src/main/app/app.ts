@@ -189,6 +189,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     chats,
     turns,
     helpers,
+    devServers: preview.devServers,
     shell,
     notifyAgentChat: notifications.notifyAgentChat,
     hasCommand: (...asked): boolean => tools.has(...asked),

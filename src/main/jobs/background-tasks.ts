@@ -6,6 +6,7 @@ import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import type { BackgroundTask, JobStatus } from "../../common/contract/records/chat-work.ts";
 import { jobName } from "../../common/rules/chats/job-name.ts";
 import type { Clock } from "../base/clock.ts";
+import type { RunningServer } from "../preview/index.ts";
 import { isFolder } from "../projects/index.ts";
 import { cancelJob, jobFolder, tailJob } from "./records/job-folder.ts";
 import { forgetBackground, type IndexedJob, listBackground } from "./records/job-index.ts";
@@ -116,6 +117,30 @@ export function createBackgroundTasks({ indexDir, clock, listChats, runtimeFor, 
       for (const { id } of ended) forgetBackground(indexDir, id);
       return ended.length;
     },
+  };
+}
+
+/** The user has started it in the preview, so it belongs to no chat. */
+export function serverRow({ id, command, cwd, url, isStarting, startedAt }: RunningServer): BackgroundTask {
+  return {
+    id,
+    key: id,
+    kind: "background",
+    label: "",
+    command,
+    cwd,
+    url,
+    status: isStarting ? "starting" : "running",
+    running: true,
+    ready: !isStarting,
+    startedAt,
+    endedAt: 0,
+    exitCode: null,
+    error: "",
+    repoPath: cwd,
+    projectName: basename(cwd),
+    chatId: "",
+    chatTitle: "",
   };
 }
 

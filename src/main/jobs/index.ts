@@ -13,10 +13,11 @@ import type { Chats } from "../chats/index.ts";
 import { type AgentShell, gitBashOf } from "../clis/index.ts";
 import type { Helpers } from "../helpers/index.ts";
 import type { Notifications } from "../notifications/index.ts";
+import type { Preview } from "../preview/index.ts";
 import { type FolderUser, isInside } from "../projects/index.ts";
 import type { AgentCommand, Tools } from "../tools/index.ts";
 import type { TurnParticipant, Turns } from "../turns/index.ts";
-import { createBackgroundTasks } from "./background-tasks.ts";
+import { createBackgroundTasks, serverRow } from "./background-tasks.ts";
 import { chatJobs, KEPT_MS } from "./chat-jobs.ts";
 import { removeFormerJobs, takeOverFormerJobs } from "./former-jobs.ts";
 import { createJobWatch } from "./job-watch.ts";
@@ -27,7 +28,7 @@ import { reportSettled } from "./report-turn.ts";
 const MAX_SCANNED_PROJECTS = 200;
 const MAX_CLEARED_IDS = 5000;
 
-export interface JobsNeeds extends Pick<Notifications, "notifyAgentChat"> {
+export interface JobsNeeds extends Pick<Notifications, "notifyAgentChat">, Pick<Preview, "devServers"> {
   chats: Chats;
   turns: Turns;
   shell: AgentShell;
@@ -47,7 +48,7 @@ export interface Jobs extends Domain {
 }
 
 export function createJobs(host: Host, needs: JobsNeeds): Jobs {
-  const { chats, turns, shell, helpers, hasCommand, notifyAgentChat } = needs;
+  const { chats, turns, shell, helpers, devServers, hasCommand, notifyAgentChat } = needs;
   const folders = { jobsDir: join(host.dataDir, "jobs"), indexDir: join(host.dataDir, "background-tasks") };
   const jobsOf = (address: ChatAddress) => chatJobs(folders, address);
   const variablesOf = (address: ChatAddress) => ({
@@ -82,6 +83,7 @@ export function createJobs(host: Host, needs: JobsNeeds): Jobs {
       env: shell.runEnv({ ...turns.userVariablesOf(address), ...variablesOf(address) }),
     }),
   });
+  const serverOf = (id: string) => devServers().find((server) => server.id === id);
   const backgroundTasks = () => tasks.running().filter((task) => task.background);
   const runningIn = (holds: (path: string) => boolean) =>
     tasks
@@ -127,12 +129,17 @@ export function createJobs(host: Host, needs: JobsNeeds): Jobs {
         const titled = helpers
           .list()
           .map(async (view) => ({ ...view, chatTitle: await tasks.titleOf(view) }));
-        return { tasks: await tasks.list(), agents: await Promise.all(titled) };
+        return {
+          tasks: [...(await tasks.list()), ...devServers().map(serverRow)],
+          agents: await Promise.all(titled),
+        };
       }),
     );
     registry.handle(members.stopBackgroundTask, (_, { id }) =>
       answer(() => {
-        tasks.stop(id);
+        const server = serverOf(id);
+        if (server) server.stop();
+        else tasks.stop(id);
         return {};
       }),
     );
@@ -142,7 +149,9 @@ export function createJobs(host: Host, needs: JobsNeeds): Jobs {
     registry.handle(members.restartBackgroundTask, (_, { id }) =>
       answer(async () => ({ status: await tasks.restart(id) })),
     );
-    registry.handle(members.backgroundTaskLog, (_, { id }) => answer(() => ({ text: tasks.log(id) })));
+    registry.handle(members.backgroundTaskLog, (_, { id }) =>
+      answer(() => ({ text: serverOf(id)?.log() ?? tasks.log(id) })),
+    );
     registry.handle(members.clearEndedBackgroundTasks, (_, { ids }) =>
       answer(() => {
         const meant = ids?.slice(0, MAX_CLEARED_IDS);

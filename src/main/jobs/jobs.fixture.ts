@@ -40,6 +40,7 @@ export function jobsBeside(app: OpenAgents, clock = hurried) {
     shell,
     rememberProjects() {},
     notifyAgentChat: (_, ...notice) => void notices.push(notice),
+    devServers: () => [],
     helpers: { list: () => [], clearEnded: () => 0 },
     hasCommand: (...asked): boolean => tools.has(...asked),
   });

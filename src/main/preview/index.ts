@@ -24,11 +24,12 @@ import { createKeptTexts } from "./files/kept-texts.ts";
 import { followShownFile } from "./files/shown-file.ts";
 import { createOpenCommand } from "./open-command/command.ts";
 import { createPreviewPlaces, type PreviewPlaces } from "./places.ts";
-import type { DevServers } from "./servers/dev-servers.ts";
+import type { DevServers, RunningServer } from "./servers/dev-servers.ts";
 import type { AgentPage } from "./tabs/agent-tabs.ts";
 import type { AgentDriver } from "./tabs/tab.ts";
 import type { Tabs, WebTabFollower } from "./tabs/tabs.ts";
 
+export type { RunningServer } from "./servers/dev-servers.ts";
 export type { AgentPage } from "./tabs/agent-tabs.ts";
 export { checkAgentBrowserTarget } from "./tabs/targets.ts";
 
@@ -46,6 +47,8 @@ export interface PreviewNeeds {
 export interface Preview extends Domain, Pick<PreviewPlaces, "placeOf"> {
   readonly folderUser: FolderUser;
   readonly command: AgentCommand;
+  /** The dev servers that the user has started. */
+  devServers(): RunningServer[];
   /** A tab among those of the folder's place, behind what the user sees. It is still to be sent to the address. */
   openAgentTab(
     url: string,
@@ -87,6 +90,8 @@ export function createPreview(
   );
   const files = onFirstUse(async () => (await import("./files/files.ts")).createFiles(host, { shell, git }));
 
+  const devServers = () => servers.loaded?.running() ?? [];
+
   async function cleanupLeftovers(): Promise<void> {
     const stopped = existsSync(stateFile) ? await (await servers.load()).cleanupLeftovers() : 0;
     if (stopped > 0) host.log(`[tamsel] stopped ${stopped} dev server(s) left by the last run`);
@@ -95,6 +100,7 @@ export function createPreview(
   return {
     command: createOpenCommand(host, places),
     placeOf: places.placeOf,
+    devServers,
     openAgentTab: async (url, { folder, ...asked }) =>
       (await tabs.load()).openForAgent(url, { ...asked, folder, place: places.placeOf(folder) }),
     followWebTabs: (follower) => void followers.push(follower),
@@ -130,7 +136,7 @@ export function createPreview(
       );
       registry.handle(members.previewKeptText, (_, { id }) => texts.read(textOf(id)).catch(refusalOf));
     },
-    running: () => ({ servers: servers.loaded?.count() ?? 0 }),
+    running: () => ({ servers: devServers().length }),
     startSteps: { prepare: { "dev servers of the last run": cleanupLeftovers } },
     quitSteps: {
       release: {

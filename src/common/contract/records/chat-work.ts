@@ -128,7 +128,10 @@ export interface JobProgress {
   tokens: { input: number; output: number };
 }
 
-/** A background task, or a job some chat waits on. A chat job's command and folder stay empty. */
+/**
+ * A background task, or a job some chat waits on. A chat job's command and folder stay empty, and so does the chat of a
+ * dev server that the user has started.
+ */
 export interface BackgroundTask {
   id: string;
   key: string;

@@ -70,7 +70,7 @@ test("a taken port is refused or passed over, and two starts at once make one se
 
   const refused = await servers.start(project("fixed", LISTENS, { port }), "launch:web");
   assert.match(refused.ok ? "" : refused.error, new RegExp(`^Port ${port} is already in use`));
-  assert.equal(servers.count(), 0);
+  assert.deepEqual(servers.running(), []);
 
   const script = `process.env.BROWSER === "none" && process.env.OWN && ${LISTENS}`;
   const folder = project("auto", script, { port, autoPort: true, env: { PORT: port, BROWSER: "x", OWN: 1 } });
@@ -136,7 +136,7 @@ test("a server that can't start, dies or stays silent says why", async (t) => {
     (await reaches("error", 50_000)).error,
     /^The server did not print a local address after 90 seconds/,
   );
-  assert.equal(servers.count(), 0);
+  assert.deepEqual(servers.running(), []);
 });
 
 test("a stop ends the whole group, by force after three seconds, and its guard, and is no error", async (t) => {
@@ -168,7 +168,7 @@ test("a server stops with its folder, and not with a folder whose name begins al
   await clock.turn(5000);
   assert.equal(changes.at(-1)?.error, "Its folder was removed, so the server was stopped.");
   await clock.turn(3000);
-  assert.deepEqual([servers.count(), clock.waiting()], [0, 0]);
+  assert.deepEqual([servers.running(), clock.waiting()], [[], 0]);
 });
 
 test("the guard ends the servers of an app that is killed", async (t) => {

@@ -22,12 +22,24 @@ export interface DevServerParts {
   onChange(state: DevServerState): void;
 }
 
+/** One that starts or runs, for the list of all that does. */
+export interface RunningServer extends Pick<DevServerState, "cwd" | "url"> {
+  id: string;
+  command: string;
+  isStarting: boolean;
+  startedAt: number;
+  /** The end of its output. */
+  log(): string;
+  stop(): void;
+}
+
 type StartAnswer = Answer<{ server: DevServerState }>;
 
 /** It is kept only while it starts or runs. */
 interface Server {
   readonly entry: DevServerEntry;
   readonly state: DevServerState;
+  readonly startedAt: number;
   /** Until the process exists, a second start gets the answer of the first. */
   launching?: Promise<StartAnswer>;
   pid?: number;
@@ -83,6 +95,7 @@ export function createDevServers({ shell, clock, stateFile, onChange }: DevServe
     const server: Server = {
       entry,
       state: { cwd: folder, id, name, status: "starting", port: null, url: "", error: "", log: "" },
+      startedAt: clock.now(),
     };
     servers.set(keyOf(folder, id), server);
     server.launching = launch(server)
@@ -191,7 +204,20 @@ export function createDevServers({ shell, clock, stateFile, onChange }: DevServe
     list,
     start,
     cleanupLeftovers: groups.cleanupLeftovers,
-    count: () => servers.size,
+    running: () =>
+      [...servers].map(([key, server]): RunningServer => {
+        const { entry, state, startedAt, output } = server;
+        return {
+          id: key,
+          command: [entry.command, ...entry.args].join(" "),
+          cwd: state.cwd,
+          url: state.url,
+          isStarting: state.status === "starting",
+          startedAt,
+          log: () => output?.tail() ?? "",
+          stop: () => finish(server, "stopped", ""),
+        };
+      }),
     runsIn: (folder: string) => serversIn(folder).length > 0,
 
     stop(folder: string, id: string): void {

@@ -13,7 +13,7 @@ export interface ChatCard {
 }
 
 export interface Section {
-  id: "chat" | "others" | "ended";
+  id: "chat" | "user" | "others" | "ended";
   label: string;
   cards: ChatCard[];
 }
@@ -78,7 +78,7 @@ export function groupByChat(items: TaskItem[], activeChatId: string | null): Sec
       ended: rows.filter((row) => !row.running).sort((one, other) => other.endedAt - one.endedAt),
     }),
   );
-  const others = cards.filter(({ chatId }) => chatId !== activeChatId);
+  const others = cards.filter(({ chatId }) => chatId && chatId !== activeChatId);
   const lastStart = ({ running }: ChatCard) => Math.max(...running.map(({ startedAt }) => startedAt));
   const working = others
     .filter(({ running }) => running.length > 0)
@@ -88,6 +88,7 @@ export function groupByChat(items: TaskItem[], activeChatId: string | null): Sec
     .sort((one, other) => other.ended[0]!.endedAt - one.ended[0]!.endedAt);
   const sections: Section[] = [
     { id: "chat", label: "This chat", cards: cards.filter(({ chatId }) => chatId === activeChatId) },
+    { id: "user", label: "Started by you", cards: cards.filter(({ chatId }) => !chatId) },
     { id: "others", label: activeChatId ? "Other chats" : "Running", cards: working },
     { id: "ended", label: "Ended", cards: done },
   ];

@@ -28,6 +28,8 @@ export const tasksButton: ViewPart = {
       iconElement("tasks"),
     ),
   ],
+  // The user starts dev servers without any turn.
+  start: () => void window.zpAgent.onPreviewServerState(refreshTasks),
   load: refreshTasks,
   shown: refreshTasks,
   hears: {

@@ -77,7 +77,8 @@ export function paintPanel(): HTMLElement {
 }
 
 function heading(draw: PanelDrawing, running: TaskItem[]): HTMLElement {
-  const chats = new Set(running.map(({ chatId }) => chatId)).size;
+  const chats = new Set(running.map(({ chatId }) => chatId));
+  const where = chats.has("") ? "" : ` in ${plural(chats.size, "chat")}`;
   const servers = running.filter(({ kind }) => kind === "background");
   return draw.box(
     "",
@@ -86,7 +87,7 @@ function heading(draw: PanelDrawing, running: TaskItem[]): HTMLElement {
     draw.text(
       "",
       "agent-tasks-count",
-      chats > 0 ? `${runningLabel(running)} in ${plural(chats, "chat")}` : "None running",
+      running.length > 0 ? `${runningLabel(running)}${where}` : "None running",
     ),
     servers.length > 1 &&
       draw.button("all", { text: "Stop all", name: "tasks_stop_all", run: () => actOn(servers, "stop") }),
@@ -132,20 +133,21 @@ function cardNode(draw: PanelDrawing, card: ChatCard, isOnScreen: boolean): HTML
   return draw.box(
     key,
     "agent-tasks-card",
-    draw.box(
-      key,
-      "agent-tasks-chat",
-      isReachable
-        ? draw.button(`${key} name`, { text: title, name: "tasks_open_chat_name", look: "link", run })
-        : draw.text(key, "agent-tasks-title", title),
-      isReachable &&
-        draw.button(`${key} open`, {
-          text: "Open chat",
-          name: "tasks_open_chat",
-          spoken: `Open the chat ${title}`,
-          run,
-        }),
-    ),
+    chatId !== "" &&
+      draw.box(
+        key,
+        "agent-tasks-chat",
+        isReachable
+          ? draw.button(`${key} name`, { text: title, name: "tasks_open_chat_name", look: "link", run })
+          : draw.text(key, "agent-tasks-title", title),
+        isReachable &&
+          draw.button(`${key} open`, {
+            text: "Open chat",
+            name: "tasks_open_chat",
+            spoken: `Open the chat ${title}`,
+            run,
+          }),
+      ),
     draw.box(
       key,
       "agent-tasks-summary",
