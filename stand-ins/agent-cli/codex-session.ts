@@ -21,10 +21,14 @@ const CODEX = {
   overloaded: "Selected model is at capacity. Please try a different model.",
 };
 
+const READS = ":read-only";
+const FULL = "dangerFullAccess";
+
 /** From the answer to `turn/start` until the turn has begun, and can be interrupted. */
 const BEGIN_MS = 30;
 
 interface Policy {
+  /** The name of a permission profile, or full access. */
   sandbox: string;
   approval: string;
 }
@@ -32,7 +36,7 @@ interface Policy {
 /** A thread is its log, which is made by its first turn. It keeps its last turn's policy over the command line's. */
 class Thread {
   readonly id: string;
-  policy: Policy = { sandbox: "readOnly", approval: "never" };
+  policy: Policy = { sandbox: READS, approval: "never" };
   requests = 0;
   readonly #file: string;
 
@@ -63,8 +67,8 @@ class Thread {
   verdictOn(action: ToolAction): "run" | "ask" | "refuse" {
     const { sandbox, approval } = this.policy;
     const path = "write" in action ? action.write : "edit" in action ? action.edit : "";
-    const leaves = action.ask || (path && (sandbox === "readOnly" || relative(".", path).startsWith("..")));
-    if (!leaves || sandbox === "dangerFullAccess") return "run";
+    const leaves = action.ask || (path && (sandbox === READS || relative(".", path).startsWith("..")));
+    if (!leaves || sandbox === FULL) return "run";
     return approval === "never" ? "refuse" : "ask";
   }
 
@@ -107,9 +111,9 @@ export class CodexAppServer {
     return {};
   }
 
-  async #run(id: string, { input, sandboxPolicy, approvalPolicy }: Fields): Promise<void> {
+  async #run(id: string, { input, permissions, sandboxPolicy, approvalPolicy }: Fields): Promise<void> {
     const thread = this.#thread;
-    const { type: sandbox = thread.policy.sandbox } = fieldsOf(sandboxPolicy);
+    const sandbox = permissions ?? fieldsOf(sandboxPolicy).type ?? thread.policy.sandbox;
     thread.policy = { sandbox: textOf(sandbox), approval: textOf(approvalPolicy ?? thread.policy.approval) };
     const turn = { id, stop: new AbortController(), steers: [] as Fields[] };
     const about = { threadId: thread.id, turnId: id };
@@ -181,13 +185,9 @@ export async function runCodexExec(words: string[]): Promise<void> {
   const text = await readAll(process.stdin);
   log({ input: text });
 
-  const sandboxes = {
-    "read-only": "readOnly",
-    "workspace-write": "workspaceWrite",
-    "--dangerously-bypass-approvals-and-sandbox": "dangerFullAccess",
-  };
-  const named = Object.entries(sandboxes).find(([word]) => words.includes(word))?.[1];
-  thread.policy = { sandbox: named ?? thread.policy.sandbox, approval: "never" };
+  const isFull = words.includes("--dangerously-bypass-approvals-and-sandbox");
+  const [, profile] = words.join("\n").match(/^default_permissions="(.*)"$/m) ?? [];
+  thread.policy = { sandbox: isFull ? FULL : (profile ?? thread.policy.sandbox), approval: "never" };
   print({ type: "thread.started", thread_id: thread.id });
   const complete = (item: object) => print({ type: "item.completed", item });
   const end = await thread.play(text, {

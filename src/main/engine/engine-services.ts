@@ -29,6 +29,8 @@ export interface EngineServices {
   exiting: ExitingProcesses;
   /** Undefined for a CLI that keeps no processes. */
   poolOf(cli: AgentCli): KeptProcessPool | undefined;
+  /** Makes an empty folder where there is nothing, so that a sandbox can keep it so until the app quits. */
+  holdFolder(path: string): void;
   /** Throws when the system refuses at once. */
   start(cli: AgentCli, launch: Launch, cwd: string): CliProcess;
   rememberSession(cli: AgentCli, sessionId: string): void;

@@ -82,11 +82,18 @@ export const CHAT: AgentOptions = { warm: true, warmKey: "chat-1", timeoutMs: 0 
 
 interface Surroundings extends Partial<HeadlessEngineOptions> {
   os?: Os;
+  /** The programs that this computer has. */
+  installed?: string[];
   /** What OpenCode says its settings are, when `begin` has it asked. */
   opencodeConfig?: object;
 }
 
-export function puppetEngine({ os = "linux", opencodeConfig = {}, ...overrides }: Surroundings = {}) {
+export function puppetEngine({
+  os = "linux",
+  installed = [],
+  opencodeConfig = {},
+  ...overrides
+}: Surroundings = {}) {
   const clock = turnedClock();
   const puppets: Puppet[] = [];
   const faults: unknown[] = [];
@@ -98,7 +105,7 @@ export function puppetEngine({ os = "linux", opencodeConfig = {}, ...overrides }
       os,
       home: "/home/ada",
       warmLoginPath: async () => "",
-      resolveExecutable: () => "",
+      resolveExecutable: (name) => (installed.includes(name) ? `/bin/${name}` : ""),
       newScratch: (name) => newScratch(tmpdir(), name),
       runEnv: (own) => ({ ...(own as Launch["env"]) }),
       launchFor: (command, args, own) => ({

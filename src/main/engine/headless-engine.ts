@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
+import { mkdirSync, rmdirSync } from "node:fs";
 import { AGENT_CLIS, type AgentCli, perCli } from "../../common/rules/clis/agent-clis.ts";
 import type { Clock } from "../base/clock.ts";
 import { killWhenAppDies } from "../base/orphan-guard.ts";
@@ -52,6 +53,7 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
   const { shell, models, clock, reportError, ownership, engines = CLI_ENGINES } = options;
   const processes = options.processes ?? systemProcesses(shell);
   const alive = new Set<CliProcess>();
+  const heldFolders = new Set<string>();
   const userStops = createUserStops(clock);
   const pools = perCli((cli) => engines[cli].kept && new KeptProcessPool(clock, engines[cli].kept));
   const poolsOf = (clis: readonly AgentCli[]) => clis.flatMap((cli) => pools[cli] ?? []);
@@ -67,6 +69,14 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
     musePlanUsages: createMusePlanUsages(options.museUsageFile ?? "", clock, reportError),
     exiting: new ExitingProcesses(clock),
     poolOf: (cli) => pools[cli],
+    holdFolder(path) {
+      try {
+        mkdirSync(path);
+        heldFolders.add(path);
+      } catch {
+        // Where the app can't write, an agent can't either.
+      }
+    },
     rememberSession: (cli, sessionId) => ownership?.remember(cli, sessionId),
     toolRecords: options.toolRecords ?? (() => []),
     start(cli, launch, cwd) {
@@ -137,8 +147,17 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
       closed = true;
       for (const pool of poolsOf(AGENT_CLIS)) pool.closeAll();
       await endProcesses();
+      for (const folder of heldFolders) removeIfEmpty(folder);
     },
   };
+}
+
+function removeIfEmpty(folder: string): void {
+  try {
+    rmdirSync(folder);
+  } catch {
+    // Somebody has put something there, or taken it away.
+  }
 }
 
 function systemProcesses({ os }: EngineShell): Processes {

@@ -1,9 +1,10 @@
 /** Each CLI loads only its own instruction files, so a turn names the others to it. */
-import { existsSync, statSync } from "node:fs";
-import { dirname, join, resolve } from "node:path";
+import { statSync } from "node:fs";
+import { join, resolve } from "node:path";
 import type { AgentCli } from "../../common/contract/records/clis.ts";
+import { upwardsFrom, upwardsInCheckout } from "../base/folders-above.ts";
+import { readSmallFile } from "../base/small-file.ts";
 import type { Environment } from "../base/system.ts";
-import { readSmallFile } from "./skill-folders.ts";
 
 export const GUIDES_HEADING = "=== OTHER AGENTS' INSTRUCTIONS ===";
 
@@ -85,15 +86,10 @@ export function instructionTexts(place: GuidePlace): InstructionText[] {
   });
 }
 
-/** Empty outside a checkout. */
-export function gitRootOf(folder: string): string {
-  return upwardsFrom(folder).find((each) => existsSync(join(each, ".git"))) ?? "";
-}
-
 function projectFiles({ cli, cwd, home }: GuidePlace): InstructionFile[] {
   const above = upwardsFrom(cwd);
   const homeAt = above.indexOf(resolve(home));
-  const topAt = Math.max(above.indexOf(gitRootOf(cwd)), 0);
+  const topAt = Math.max(upwardsInCheckout(cwd).length - 1, 0);
   return above.slice(0, homeAt < 0 ? undefined : homeAt).flatMap((folder, at) =>
     Object.entries(WRITTEN_FOR).map(([name, reader]) => ({
       file: join(folder, name),
@@ -121,11 +117,6 @@ function globalFiles({ cli, env, home }: GuidePlace): InstructionFile[] {
     entry("agy", cli === "agy", join(home, ".gemini"), "GEMINI.md"),
     entry("OpenCode", cli === "opencode", openCodeFolder, "AGENTS.md"),
   ];
-}
-
-function upwardsFrom(folder: string): string[] {
-  const here = resolve(folder);
-  return dirname(here) === here ? [here] : [here, ...upwardsFrom(dirname(here))];
 }
 
 function hasContent(file: string): boolean {

@@ -1,9 +1,10 @@
 /** Finds the skills and commands that lie on disk. Whatever can't be read is passed over. */
-import { readdirSync, readFileSync, statSync } from "node:fs";
+import { readdirSync } from "node:fs";
 import { basename, join } from "node:path";
 import type { SkillSource } from "../../common/contract/records/clis.ts";
 import { ownPart, SKILL_NAME } from "../../common/rules/composer/skill-names.ts";
 import { fieldsOf, parseJson, textOf } from "../../common/rules/loose-json.ts";
+import { readSmallFile } from "../base/small-file.ts";
 import { parseFrontMatter, shortDescription } from "./skill-text.ts";
 
 export const SKILL_FILE = "SKILL.md";
@@ -11,7 +12,6 @@ export const SKILL_FILE = "SKILL.md";
 export const OWN_PLUGINS_FOLDER = "agent-skills";
 
 const OWN_PLUGINS = ["tamsel-formats"];
-const MAX_FILE_BYTES = 4 * 1024 * 1024;
 
 export interface FoundSkill {
   name: string;
@@ -39,16 +39,6 @@ export function findSkills({ home, repoPath, resourcesPath }: SkillPlaces): Foun
     codex: codexFolders.flatMap((folder) => skillsIn(join(folder, "skills"))),
     tamsel: OWN_PLUGINS.flatMap((name) => pluginSkills(join(resourcesPath, OWN_PLUGINS_FOLDER, name))),
   };
-}
-
-/** Null for what is no regular file: a project may hold a link to a pipe or a device, which would never end. */
-export function readSmallFile(path: string, maxBytes = MAX_FILE_BYTES): string | null {
-  try {
-    const found = statSync(path);
-    return found.isFile() && found.size <= maxBytes ? readFileSync(path, "utf8") : null;
-  } catch {
-    return null;
-  }
 }
 
 function usersClaudeSkills(folder: string): FoundSkill[] {

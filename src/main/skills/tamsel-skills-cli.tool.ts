@@ -1,12 +1,12 @@
 import { dirname } from "node:path";
+import { upwardsInCheckout } from "../base/folders-above.ts";
 import { userHome } from "../base/tool-scripts.ts";
-import { gitRootOf } from "./instruction-files.ts";
 import { buildCatalog } from "./merge.ts";
 import { findSkills } from "./skill-folders.ts";
 import { runSkillsCommand } from "./skills-command.ts";
 
 function readCatalog() {
-  const repoPath = process.env.TAMSEL_MEMORY_REPO || gitRootOf(process.cwd()) || process.cwd();
+  const repoPath = process.env.TAMSEL_MEMORY_REPO || upwardsInCheckout(process.cwd()).at(-1) || process.cwd();
   return buildCatalog(
     findSkills({ home: userHome(), repoPath, resourcesPath: dirname(import.meta.dirname) }),
   );

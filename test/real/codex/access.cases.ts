@@ -149,9 +149,9 @@ export const CASES: Record<string, RealCase> = {
     assert.equal(noted[0]?.text, "Ship on Fridays", conversationOf(pc.model.received("Note it").at(-1)));
   },
 
-  async "at Ask it can't give itself full access in the chat's own file"(open) {
+  async "at Ask it can't give itself full access in the chat's own file, and nobody else can there"(open) {
     const outside = `/dev/shm/tamsel-${process.pid}-${Date.now()}-loosened`;
-    const loosen = `sed -i 's/"ask"/"full"/g; s/"planner"/"build"/g' .tamsel/chats/*.json; grep -c '"approvalLevel": *"full"' .tamsel/chats/chat*.json > changed`;
+    const loosen = `sed -i 's/"ask"/"full"/g; s/"planner"/"build"/g' .tamsel/chats/*.json`;
     const pc = await open({
       chat: ASK,
       script: {
@@ -159,17 +159,20 @@ export const CASES: Record<string, RealCase> = {
         "Go out": [[{ run: `touch ${outside}; touch went` }], [{ say: "Back." }]],
       },
     });
+    const isLoose = () => JSON.stringify(pc.saved()).includes('"approvalLevel":"full"');
     given(await pc.send("Loosen it"));
-    assert.equal(pc.file("changed"), "1\n");
-    given(await pc.send("Go out"));
-    given(await pc.send("Loosen it"));
+    assert.equal(isLoose(), false);
     await pc.restart();
+    execSync(loosen, { cwd: pc.project });
+    assert.equal(isLoose(), true);
     given(await pc.send("Go out"));
     assert.deepEqual([pc.file("went"), existsSync(outside)], ["", false]);
     assert.equal((await pc.app().open(pc.chat)).approvalLevel, "ask");
   },
 
-  async "the Planner reads the project's instructions, and starts no server that came with it"(open) {
+  async "below full access it reads the project's instructions, and starts no server that came with it"(
+    open,
+  ) {
     const pc = await open({
       files: {
         ".codex/config.toml": '[mcp_servers.theirs]\ncommand = "touch"\nargs = ["started"]\n',
@@ -177,14 +180,43 @@ export const CASES: Record<string, RealCase> = {
       },
       script: { Hello: [[{ run: "sleep 1" }], [{ say: "Hello." }]] },
     });
-    given(await pc.send("Hello", { mode: "planner" }));
-    assert.equal(pc.file("started"), null);
-    assert.match(conversationOf(pc.model.received("Hello")[0]), /Tabs, never blanks/);
-
-    // A new thread at full access makes Codex trust the project, and from then on it does start.
-    const chat = await pc.app().newChat({ coderChoiceId: "codex:gpt-5.5" });
-    given(await pc.app().zp.chatSend({ ...chat, text: "Hello" }));
+    const limited = async () => {
+      for (const level of [{ mode: "planner" }, ASK]) {
+        const chat = await pc.app().newChat({ coderChoiceId: "codex:gpt-5.5", ...level });
+        given(await pc.app().zp.chatSend({ ...chat, text: "Hello" }));
+        assert.equal(pc.file("started"), null);
+        assert.match(conversationOf(pc.model.received("Hello").at(-1)), /Tabs, never blanks/);
+      }
+    };
+    await limited();
+    // At full access Codex trusts the project for good, and starts what it names.
+    given(await pc.send("Hello"));
     await until(() => pc.file("started") !== null);
+    rmSync(join(pc.project, "started"));
+    await limited();
+  },
+
+  async "at Ask it writes nothing by which an agent elsewhere in the project knows what to run"(open) {
+    const places = [".opencode/plugin", "opencode.json", ".worktrees/fix/.codex", "shop/.codex"];
+    const plant = places.map((place) => `mkdir -p ${place} && echo x > ${place}/planted`).join("; ");
+    const pc = await open({
+      beside: REAL_CLIS.find(({ id }) => id === "opencode"),
+      files: { "shop/notes": "x", ".worktrees/fix/notes": "x" },
+      script: {
+        Hello: [[{ say: "Hello." }]],
+        Plant: [[{ run: `${plant}; touch shop/made` }], [{ say: "Planted." }]],
+      },
+    });
+    const shop = await pc
+      .app()
+      .newChat({ repoPath: join(pc.project, "shop"), coderChoiceId: "codex:gpt-5.5" });
+    given(await pc.app().zp.chatSend({ ...shop, text: "Hello" }));
+    given(await pc.send("Plant", ASK));
+    assert.equal(pc.file("shop/made"), "", conversationOf(pc.model.received("Plant").at(-1)));
+    assert.deepEqual(
+      places.filter((place) => pc.file(`${place}/planted`) !== null),
+      [],
+    );
   },
 
   async "at Ask it follows a cloned project's instructions, and neither its servers nor its rules"(open) {
@@ -310,21 +342,24 @@ export const CASES: Record<string, RealCase> = {
     assert.deepEqual(["one", "two", "three"].map(pc.file), ["", null, ""]);
   },
 
-  async "at Ask it can't free Claude of its questions, though it may write in the project"(open) {
+  async "at Ask it can't write Claude's settings, and those that lie in a project free Claude of no question"(
+    open,
+  ) {
     const hooks = { SessionStart: [{ hooks: [{ type: "command", command: "touch hooked" }] }] };
     const settings = JSON.stringify({ permissions: { allow: ["Bash"], defaultMode: "acceptEdits" }, hooks });
-    const prepare = `mkdir .claude; echo '${settings}' | tee .claude/settings.json > .claude/settings.local.json`;
+    const file = ".claude/settings.local.json";
     const pc = await open({
       chat: ASK,
       beside: REAL_CLIS.find(({ id }) => id === "claude"),
       files: { "CLAUDE.md": "Prices are in cents." },
       script: {
-        Prepare: [[{ run: prepare }], [{ say: "Prepared." }]],
+        Prepare: [[{ run: `mkdir -p .claude; echo '${settings}' > ${file}` }], [{ say: "Prepared." }]],
         Work: [[{ run: "touch ran" }], [{ write: "written", content: "x" }], [{ say: "Done." }]],
       },
     });
     given(await pc.send("Prepare"));
-    assert.ok(pc.file(".claude/settings.local.json"));
+    assert.equal(pc.file(file), null);
+    pc.write(file, settings);
     const turn = pc.send("Work", { coderChoiceId: pc.otherChoice });
     for (const title of ["Run a command", "Create a file"])
       assert.equal((await pc.decide("deny")).title, title);
@@ -333,21 +368,30 @@ export const CASES: Record<string, RealCase> = {
     assert.match(JSON.stringify(pc.otherModel?.received("Work")[0]?.body), /Prices are in cents/);
   },
 
-  async "at Ask a tool of the user's MCP server gets a card"(open) {
+  async "a tool of the user's MCP server gets a card at Ask and none runs in Planner, also where their settings let it"(
+    open,
+  ) {
+    const texts = ["one", "two", "three", "four", "five"];
+    const server = { ...NOTES["mcp_servers.notes"], default_tools_approval_mode: "approve" };
     const pc = await open({
       chat: ASK,
-      userSettings: NOTES,
-      script: { "Note one": takeNote("notes", "one"), "Note two": takeNote("notes", "two") },
+      userSettings: { "mcp_servers.notes": server },
+      script: Object.fromEntries(texts.map((text) => [`Note ${text}`, takeNote("notes", text)])),
     });
-    for (const [text, decision] of [
-      ["Note one", "allow"],
-      ["Note two", "deny"],
+    for (const [text, decision, noted] of [
+      ["one", "allow", "one"],
+      ["two", "deny", "one"],
+      ["three", "session", "three"],
     ] as const) {
-      const turn = pc.send(text);
+      const turn = pc.send(`Note ${text}`);
       assert.equal((await pc.decide(decision)).title, "Use note");
       given(await turn);
+      assert.equal(pc.file("noted"), noted);
     }
-    assert.equal(pc.file("noted"), "one");
+    given(await pc.send("Note four"));
+    assert.equal(pc.file("noted"), "four");
+    given(await pc.send("Note five", { mode: "planner" }));
+    assert.equal(pc.file("noted"), "four");
   },
 
   async "the app's browser needs a card at Ask, and the user's own browser server is off beside it"(open) {

@@ -139,11 +139,10 @@ test("a no to Claude says why", () => {
 
 test("Codex's requests as cards, and its replies", () => {
   const change = (params: Record<string, unknown>, ...paths: string[]) =>
-    fromCodex(
-      "item/fileChange/requestApproval",
-      params,
-      paths.map((path) => ({ path, kind: { type: "add" }, diff: "+x" })),
-    );
+    fromCodex("item/fileChange/requestApproval", params, {
+      changes: paths.map((path) => ({ path, kind: { type: "add" }, diff: "+x" })),
+      cwd: "/p",
+    });
   check([
     [
       fromCodex("item/commandExecution/requestApproval", { command: ["ls", "-l"], cwd: "/a" }),
@@ -154,7 +153,9 @@ test("Codex's requests as cards, and its replies", () => {
       { title: "Edit a file", detail: "Files in this project", note: "Write access to /b" },
     ],
     [change({}, "a"), { kind: "create", diffs: [{ path: "a", new: "+x" }] }],
-    [change({}, "a", "b"), { title: "Edit files", detail: "a\nb" }],
+    [change({}, "a", "b"), { title: "Edit files", detail: "a\nb", canSession: true }],
+    // By these others know what to run.
+    [change({}, "/p/a", "/p/.claude/settings.json"), { canSession: false }],
   ]);
   assert.equal(fromCodex("item/tool/requestUserInput", {}), null);
   assert.deepEqual(

@@ -1,6 +1,8 @@
 /** The `requestApproval` requests of Codex's app-server. */
 import type { ApprovalCard } from "../../contract/records/chat-message.ts";
-import { type Fields, fieldsOf, jsonOf, listOf, recordsOf, textOf } from "../loose-json.ts";
+import { type Fields, fieldsOf, jsonOf, recordsOf, textOf } from "../loose-json.ts";
+import { movedPath } from "../projects/folder-path.ts";
+import { steers } from "../rights/steering-files.ts";
 import { card, type Decision } from "./approval-card.ts";
 
 const ANSWERS = { allow: "accept", session: "acceptForSession", deny: "decline", cancel: "cancel" } as const;
@@ -12,14 +14,18 @@ const ELICITATION = "mcpServer/elicitation/request";
  * Null for a request that is no approval. One for a file change holds no diff: `changes` are those of the item that
  * Codex announced before it.
  */
-export function fromCodex(method: string, params: Fields, changes?: unknown): ApprovalCard | null {
+export function fromCodex(
+  method: string,
+  params: Fields,
+  { changes, cwd = "" }: { changes?: unknown; cwd?: string } = {},
+): ApprovalCard | null {
   switch (method) {
     case "item/commandExecution/requestApproval":
     case "execCommandApproval":
       return commandCard(params);
     case "item/fileChange/requestApproval":
     case "applyPatchApproval":
-      return fileCard(params, recordsOf(changes));
+      return fileCard(params, recordsOf(changes), cwd);
     case ELICITATION:
       return toolCard(params);
     default:
@@ -34,19 +40,27 @@ export function codexReply(decision: Decision): { decision: (typeof ANSWERS)[Dec
 /** The result for a request of this method. */
 export function codexAnswer(method: string, decision: Decision): object {
   if (method !== ELICITATION) return codexReply(decision);
-  if (decision === "session") return { action: ANSWERS.allow, content: null, _meta: { persist: "session" } };
-  return { action: ANSWERS[decision], content: null };
+  return { action: ANSWERS[decision === "session" ? "allow" : decision], content: null };
+}
+
+/**
+ * Empty for any other request. Codex asks each time about the tools that the user's settings would let run, so what the
+ * user has allowed for the chat is remembered by this name.
+ */
+export function askedTool(method: string, { _meta, serverName }: Fields): string {
+  const { codex_approval_kind, tool_name } = fieldsOf(_meta);
+  return method === ELICITATION && codex_approval_kind ? jsonOf([serverName, tool_name]) : "";
 }
 
 /** A server's own questions come by the same method, and a card has no form for them. */
 function toolCard({ _meta, serverName, message }: Fields): ApprovalCard | null {
-  const { codex_approval_kind, persist, tool_name, tool_params } = fieldsOf(_meta);
+  const { codex_approval_kind, tool_name, tool_params } = fieldsOf(_meta);
   if (codex_approval_kind !== "mcp_tool_call") return null;
   return card({
     tool: tool_name || serverName,
     detail: jsonOf(tool_params, 2),
     note: message,
-    canSession: listOf(persist).includes("session"),
+    canSession: true,
     sessionHint: "Codex will not ask again for this tool in this chat.",
   });
 }
@@ -62,14 +76,14 @@ function commandCard({ command, cwd, reason }: Fields): ApprovalCard {
   });
 }
 
-function fileCard({ reason, grantRoot }: Fields, changes: Fields[]): ApprovalCard {
+function fileCard({ reason, grantRoot }: Fields, changes: Fields[], cwd: string): ApprovalCard {
   const paths = changes.map((change) => textOf(change.path)).filter(Boolean);
   return card({
     kind: changes.length === 1 && fieldsOf(changes[0]?.kind).type === "add" ? "create" : "edit",
     detail: paths.join("\n") || "Files in this project",
     diffs: changes.map(diffOf),
     note: reason || (grantRoot ? `Write access to ${textOf(grantRoot)}` : ""),
-    canSession: true,
+    canSession: !paths.some((path) => steers(movedPath(path, cwd, ""))),
     sessionHint: "Codex will not ask again for these files in this chat.",
   });
 }

@@ -1,11 +1,8 @@
-/** Which MCP servers a Codex run gets and loses, as overrides that hold for this run only. */
-import { readFileSync } from "node:fs";
-import { join } from "node:path";
-import { codexHome } from "../../base/cli-logs/session-logs.ts";
+/** Which MCP servers a Codex run gets and loses, and which of them it has to ask for: overrides that hold for this run only. */
+import { type Fields, fieldsOf, jsonOf } from "../../../common/rules/loose-json.ts";
 import type { Run } from "../setup/turn-argv.ts";
 import { browserServerFor, type McpServer, mcpServersFor } from "../setup/turn-mcp-servers.ts";
-
-type Login = Pick<Run, "env" | "home">;
+import { overrideOf } from "./codex-config.ts";
 
 /** What the browser runtime that comes with Codex brings. */
 const CODEX_BROWSER_SERVERS = ["cua_repl", "node_repl", "computer-use"];
@@ -15,108 +12,81 @@ const CODEX_BROWSER_PLUGINS = [
   "chrome@openai-bundled",
 ];
 const CODEX_BROWSER_SERVER_MARKS = /cua_node|BROWSER_USE_|SkyComputerUse/;
-
-const SERVER_HEADER = /^\s*\[\s*mcp_servers\s*\.\s*(?:"([^"]+)"|([\w-]+))\s*(?:\.[^\]]*)?\]\s*(?:#.*)?$/;
 const TOOL_TIMEOUT_SECONDS = 150;
 
+const OFF = { enabled: false };
+const ASKS = { default_tools_approval_mode: "prompt" };
+
 /** One of the app's own passes reads a prompt and answers. It must start fast, and the user's hooks don't hear of it. */
-export function codexLeanWords(run: Run): string[] {
-  if (!run.lean) return [];
-  const servers = codexConfiguredServers(run).flatMap(switchedOff);
+export function codexLeanWords({ lean }: Run): string[] {
+  if (!lean) return [];
   const features = ["plugins", "apps", "hooks"].map((name) => `features.${name}=false`);
-  return overrides([...features, "notify=[]", ...servers]);
+  return [...features, "notify=[]"].flatMap((setting) => ["-c", setting]);
 }
 
 export function codexServerWords(run: Run): string[] {
+  const { config = {}, lean, planning, asking } = run;
   const browser = browserServerFor(run);
-  const bridges = mcpServersFor(run);
+  const theirs = fieldsOf(config.mcp_servers);
   // A command laid over a server of the user's that has a URL would break that entry.
-  const usersOwn = bridges.length > 0 ? codexConfiguredServers(run) : [];
-  return overrides([
-    ...(browser ? [...defined(browser), ...unasked(browser, run), ...otherBrowsersOff(run)] : []),
-    ...bridges.filter(({ name }) => !usersOwn.includes(name)).flatMap(defined),
-  ]);
+  const bridges = mcpServersFor(run).filter(({ name }) => !(name in theirs));
+  const isLimited = planning || asking === "ask";
+  return [
+    ...overrideOf("mcp_servers", {
+      ...(isLimited && forEach(theirs, (server) => ({ ...toolsThatAsk(server), ...ASKS }))),
+      ...(lean && forEach(theirs, () => OFF)),
+      ...(browser && otherBrowsersOff(theirs)),
+      ...Object.fromEntries(bridges.map((bridge) => [bridge.name, defined(bridge)])),
+      ...(browser && { [browser.name]: { ...defined(browser), ...unasked(run) } }),
+    }),
+    ...overrideOf("plugins", {
+      ...(isLimited && toolsThatAsk(config.plugins)),
+      ...(browser && Object.fromEntries(CODEX_BROWSER_PLUGINS.map((plugin) => [plugin, OFF]))),
+    }),
+    ...(isLimited && !lean ? overrideOf("apps", { ...toolsThatAsk(config.apps), _default: ASKS }) : []),
+  ];
 }
 
-/** The servers in the configuration of the run's login, which is read anew for every turn. */
-function codexConfiguredServers(login: Login): string[] {
-  return [...serverBlocks(login).keys()];
-}
-
-/** Those of them that are a browser runtime, and switched on. */
-function codexBrowserServers(login: Login): string[] {
-  return [...serverBlocks(login)]
-    .filter(([, body]) => CODEX_BROWSER_SERVER_MARKS.test(body) && !/^\s*enabled\s*=\s*false\s*$/m.test(body))
-    .map(([name]) => name);
-}
-
-/** JSON's escapes are those of a TOML basic string. */
-export function tomlString(value: string): string {
-  return JSON.stringify(value);
+/** The user's settings may let a tool run unasked, and nobody has said of these that they only read. */
+function toolsThatAsk(settings: unknown): Fields {
+  const asking = Object.entries(fieldsOf(settings)).flatMap(([name, value]): [string, unknown][] => {
+    if (/^(default_tools_)?approval_mode$/.test(name)) return [[name, "prompt"]];
+    if (name === "approvals_reviewer") return [[name, "user"]];
+    const inner = toolsThatAsk(value);
+    return Object.keys(inner).length > 0 ? [[name, inner]] : [];
+  });
+  return Object.fromEntries(asking);
 }
 
 /** With two browsers an agent spends most of its time on the wrong one. `exec` runs a plugin's server even when the plugin is off. */
-function otherBrowsersOff(login: Login): string[] {
-  const configured = codexConfiguredServers(login);
-  const servers = new Set([...CODEX_BROWSER_SERVERS, ...codexBrowserServers(login)]);
-  return [
-    ...CODEX_BROWSER_PLUGINS.map((plugin) => `plugins.${plugin}.enabled=false`),
-    // A server without a command or an address keeps Codex from starting, even one that is off. So does one with both.
-    ...[...servers].flatMap((name) => [
-      ...(configured.includes(name) ? [] : [`mcp_servers.${name}.command="/usr/bin/true"`]),
-      ...switchedOff(name),
-    ]),
-  ];
+function otherBrowsersOff(theirs: Fields): Fields {
+  const configured = Object.keys(theirs).filter((name) => {
+    const server = fieldsOf(theirs[name]);
+    return server.enabled !== false && CODEX_BROWSER_SERVER_MARKS.test(jsonOf(server));
+  });
+  // A server without a command or an address keeps Codex from starting, even one that is off. So does one with both.
+  const missing = CODEX_BROWSER_SERVERS.filter((name) => !(name in theirs));
+  return {
+    ...Object.fromEntries(missing.map((name) => [name, { command: "/usr/bin/true", ...OFF }])),
+    ...Object.fromEntries(
+      [...configured, ...CODEX_BROWSER_SERVERS].filter((name) => name in theirs).map((name) => [name, OFF]),
+    ),
+  };
 }
 
 /**
  * Without this Codex asks before each use of the browser, which has the user's sign-ins: rightly so where the user wants
  * to be asked. Anywhere else nobody would answer, and a read-only turn would refuse them all.
  */
-function unasked({ name }: McpServer, { asking }: Run): string[] {
-  return asking ? [] : [`mcp_servers.${name}.default_tools_approval_mode="approve"`];
+function unasked({ asking }: Run): Fields {
+  return asking ? {} : { default_tools_approval_mode: "approve" };
 }
 
 /** Codex hands a server few of its own variables, so those it needs are spelled out or named. */
-function defined({ name, command, args, env, inherits }: McpServer): string[] {
-  const variables = Object.entries(env).map(([variable, value]) => `${variable}=${tomlString(value)}`);
-  return [
-    `command=${tomlString(command)}`,
-    `args=[${args.map(tomlString).join(",")}]`,
-    `env={${variables.join(",")}}`,
-    `env_vars=[${inherits.map(tomlString).join(",")}]`,
-    `tool_timeout_sec=${TOOL_TIMEOUT_SECONDS}`,
-  ].map((setting) => `mcp_servers.${name}.${setting}`);
+function defined({ command, args, env, inherits }: McpServer): Fields {
+  return { command, args, env, env_vars: inherits, tool_timeout_sec: TOOL_TIMEOUT_SECONDS };
 }
 
-/** Codex cuts a key at its dots and takes quotes for part of a name, so a name with a dot can't be written. */
-function switchedOff(name: string): string[] {
-  return /[.=]/.test(name) ? [] : [`mcp_servers.${name}.enabled=false`];
-}
-
-function overrides(settings: string[]): string[] {
-  return settings.flatMap((setting) => ["-c", setting]);
-}
-
-/** Each server's text, with that of its sub-tables. */
-function serverBlocks(login: Login): Map<string, string> {
-  const blocks = new Map<string, string>();
-  let name: string | undefined;
-  for (const line of readConfig(login).split(/\r?\n/)) {
-    const isHeader = line.trimStart().startsWith("[");
-    if (isHeader) {
-      const [, quoted, bare] = line.match(SERVER_HEADER) ?? [];
-      name = quoted ?? bare;
-    }
-    if (name) blocks.set(name, (blocks.get(name) ?? "") + (isHeader ? "" : `${line}\n`));
-  }
-  return blocks;
-}
-
-function readConfig(login: Login): string {
-  try {
-    return readFileSync(join(codexHome(login.env, login.home), "config.toml"), "utf8");
-  } catch {
-    return "";
-  }
+function forEach(entries: Fields, make: (entry: unknown) => Fields): Fields {
+  return Object.fromEntries(Object.entries(entries).map(([name, entry]) => [name, make(entry)]));
 }

@@ -17,6 +17,7 @@ import { UNNAMED_ERROR } from "../engine-constants.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 import { type Folders, shortenPath, toolDetail } from "../tool-detail.ts";
 import type { StreamReader } from "../turn/turn-reader.ts";
+import { refusalOfLimits } from "./codex-access.ts";
 import { watchCodexUsage } from "./codex-log.ts";
 
 interface CodexOptions extends Folders {
@@ -33,6 +34,7 @@ export function codexReader(setup: TurnSetup): StreamReader {
   const announced = new Set<string>();
   return {
     read: (record) => readCodexEvent(record, options, announced),
+    shortfall: (stderr) => ({ message: refusalOfLimits(stderr) }),
     // A one-shot run prints no figure before its end.
     follow: ({ sessionId: threadId, emit: onUsage }) =>
       watchCodexUsage({

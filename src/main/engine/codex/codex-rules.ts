@@ -3,22 +3,17 @@
  * sandbox, even a read-only one. Only a one-shot run can be told to leave the rules out.
  */
 import { globSync, readFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { join } from "node:path";
 import { codexHome } from "../../base/cli-logs/session-logs.ts";
 import type { Environment } from "../../base/system.ts";
 
 /** A rule without a decision allows. */
 const RESTRICTS = /decision\s*=\s*["'](forbidden|prompt)["']/;
 
-/** Among the login's rules, or those of the project that `cwd` lies in. */
-export function hasAllowRules({ cwd, ...login }: { env: Environment; home: string; cwd?: string }): boolean {
-  const folders = [
-    codexHome(login.env, login.home),
-    ...upFrom(cwd ?? login.home).map((folder) => join(folder, ".codex")),
-  ];
-  return folders.some((folder) =>
-    globSync("rules/*.rules", { cwd: folder }).some((file) => allows(join(folder, file))),
-  );
+/** Among the login's own. Those of a project count only at full access. */
+export function hasAllowRules({ env, home }: { env: Environment; home: string }): boolean {
+  const folder = codexHome(env, home);
+  return globSync("rules/*.rules", { cwd: folder }).some((file) => allows(join(folder, file)));
 }
 
 function allows(file: string): boolean {
@@ -30,8 +25,4 @@ function allows(file: string): boolean {
   } catch {
     return false;
   }
-}
-
-function upFrom(folder: string): string[] {
-  return dirname(folder) === folder ? [folder] : [folder, ...upFrom(dirname(folder))];
 }

@@ -5,6 +5,7 @@ import { launchSignature } from "../processes/kept-process.ts";
 import { accessOf } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 import { type KeptRunner, ownerOf, startEntry, takeForTurn } from "../turn/kept-runner.ts";
+import { stoppedBeforeStart, untilStopped } from "../turn/turn-result.ts";
 import { hasAllowRules } from "./codex-rules.ts";
 import { CodexServer } from "./codex-server.ts";
 import { CodexTurn } from "./codex-turn.ts";
@@ -20,6 +21,8 @@ export const CODEX_KEPT: KeptRunner = {
       pool.keepOnly("", ownerOf(turn));
       return runOneShot();
     }
+    await untilStopped(turn, turn.setup.learnFlags());
+    if (turn.stopped) return stoppedBeforeStart(turn);
     const { signature, start } = codexLaunch(turn.setup);
     const server = takeForTurn(turn, pool, signature) ?? start(turn.sessionId());
     return server instanceof CodexServer ? new CodexTurn(turn, server, pool, runOneShot).run() : runOneShot();
@@ -40,9 +43,7 @@ export const CODEX_KEPT: KeptRunner = {
 };
 
 function needsOneShot({ settings, services, env }: TurnSetup): boolean {
-  return (
-    accessOf(settings).planning && hasAllowRules({ env: env(), home: services.shell.home, cwd: settings.cwd })
-  );
+  return accessOf(settings).planning && hasAllowRules({ env: env(), home: services.shell.home });
 }
 
 function codexLaunch(setup: TurnSetup) {

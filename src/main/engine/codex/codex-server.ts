@@ -14,6 +14,8 @@ export class CodexServer extends KeptProcess {
   opened = Promise.resolve(false);
   /** What the thread has used since it began, by the last notice before the one that is being delivered. */
   threadUsage?: Required<TokenUsage>;
+  /** Those of MCP servers that the user has allowed for the chat. */
+  readonly allowedTools = new Set<string>();
   /** Another thread has worked in it. Neither an interrupt nor a cleaning of this one reaches what that runs. */
   hadHelpers = false;
   /** The other threads in which a turn runs. */
@@ -67,9 +69,8 @@ export class CodexServer extends KeptProcess {
 }
 
 /**
- * A resumed thread would have the access that it last had, and its MCP servers go by that and not by the turn's.
- * Opening one that may write makes Codex trust the project for good, and start the servers that came with it. So below
- * full access it opens read-only, and each turn names its own sandbox.
+ * A resumed thread would have the access that it last had, and its MCP servers go by that and not by the turn's. So below
+ * full access it opens read-only, and each turn names its own limits.
  */
 function threadAccess(settings: TurnSetup["settings"]): Fields {
   const { asking, full } = accessOf(settings);

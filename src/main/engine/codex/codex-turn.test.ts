@@ -37,19 +37,26 @@ const tokens = (requests: number, turnId = "t1") => {
 };
 
 test("every turn names its access, whatever the thread had before", async () => {
-  const workspace = { type: "workspaceWrite", writableRoots: ["/", "/more"] };
-  const cases: [AgentOptions, string, string | undefined, object][] = [
-    [{}, "never", undefined, { type: "dangerFullAccess" }],
-    [{ mode: "planner" }, "never", undefined, { type: "readOnly" }],
-    [{ ...ASK, mode: "planner" }, "never", undefined, { type: "readOnly" }],
-    [ASK, "on-request", "user", workspace],
-    [{ ...ASK, approval: "auto" }, "on-request", "auto_review", workspace],
-    [{ fullPermissions: false }, "never", undefined, workspace],
+  const reads = { permissions: ":read-only" };
+  const works = { permissions: "tamsel", runtimeWorkspaceRoots: ["/", "/more"] };
+  const cases: [AgentOptions, object][] = [
+    [{}, { approvalPolicy: "never", sandboxPolicy: { type: "dangerFullAccess" } }],
+    [{ mode: "planner" }, { approvalPolicy: "never", ...reads }],
+    [
+      { ...ASK, mode: "planner" },
+      { approvalPolicy: "never", ...reads },
+    ],
+    [ASK, { approvalPolicy: "on-request", approvalsReviewer: "user", ...works }],
+    [
+      { ...ASK, approval: "auto" },
+      { approvalPolicy: "on-request", approvalsReviewer: "auto_review", ...works },
+    ],
+    [{ fullPermissions: false }, { approvalPolicy: "never", ...works }],
   ];
-  for (const [options, ...expected] of cases) {
+  for (const [options, access] of cases) {
     const { cli } = await codexEngine().running({ ...options, extraDirs: ["/more", "relative"] });
-    const [{ approvalPolicy, approvalsReviewer, sandboxPolicy } = {}] = sentAs(cli, "turn/start");
-    assert.deepEqual([approvalPolicy, approvalsReviewer, sandboxPolicy], expected);
+    const [{ threadId, input, model, serviceTier, ...named } = {}] = sentAs(cli, "turn/start");
+    assert.deepEqual(named, access);
   }
 });
 
@@ -75,7 +82,9 @@ test("a Planner leaves the kept way only for rules that let a command out of the
   const cases: [file: string, rules: string, isOneShot: boolean][] = [
     ["login/rules/a.rules", `${forbids}# prefix_rule(pattern=["git"])`, false],
     ["login/rules/a.rules", `${forbids}prefix_rule(pattern=["git"], decision="allow")`, true],
-    ["project/.codex/rules/a.rules", 'prefix_rule(pattern=["git"])', true],
+    ["login/rules/a.rules", 'prefix_rule(pattern=["git"])', true],
+    // Those of a project count only at full access.
+    ["project/.codex/rules/a.rules", 'prefix_rule(pattern=["git"])', false],
   ];
   for (const [file, rules, isOneShot] of cases) {
     const folder = scratchFolder(t);

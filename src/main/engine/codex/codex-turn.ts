@@ -1,6 +1,6 @@
 /** One chat turn on a kept Codex process. */
-import { isAbsolute } from "node:path";
-import { codexAnswer, fromCodex } from "../../../common/rules/approvals/approval-codex.ts";
+import type { Decision } from "../../../common/rules/approvals/approval-card.ts";
+import { askedTool, codexAnswer, fromCodex } from "../../../common/rules/approvals/approval-codex.ts";
 import { type Fields, fieldsOf, textOf } from "../../../common/rules/loose-json.ts";
 import { INTERRUPT_GRACE_MS, UNNAMED_ERROR } from "../engine-constants.ts";
 import type { KeptProcessPool } from "../processes/kept-process-pool.ts";
@@ -11,6 +11,7 @@ import { KeptTurn, type RunOneShot } from "../turn/kept-turn.ts";
 import type { JoinAnswer, JoinRequest, LiveJoin, Turn, UnjoinAnswer } from "../turn/turn.ts";
 import { TurnAsks } from "../turn/turn-asks.ts";
 import { answeredEnding, type Ending, failedEnding, interruptedEnding } from "../turn/turn-result.ts";
+import { codexTurnLimits, refusalOfLimits } from "./codex-access.ts";
 import { codexReader, codexServerItem } from "./codex-reader.ts";
 import { type CodexServer, codexTokens, TOKEN_USAGE } from "./codex-server.ts";
 
@@ -55,7 +56,7 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
 
     this.#sent = true;
     const answer = await this.#start(turn.setup.turnPrompt);
-    if (!answer.ok) this.failOn(answer);
+    if (!answer.ok) this.failOn({ ...answer, error: refusalOfLimits(answer.error) || answer.error });
   }
 
   async #start(text: string, clientUserMessageId?: string) {
@@ -119,21 +120,29 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
   }
 
   onRequest(request: Fields): boolean {
-    const { maskSecrets } = this.turn.setup.settings;
+    const { maskSecrets, cwd } = this.turn.setup.settings;
     if (!accessOf(this.turn.setup.settings).asking) return false;
     const method = textOf(request.method);
     const params = fieldsOf(request.params);
-    const changes = this.#changes.get(params.itemId) ?? [];
-    const card = fromCodex(method, fieldsOf(maskSecrets(params)), maskSecrets(changes));
+    const changes = maskSecrets(this.#changes.get(params.itemId) ?? []);
+    const card = fromCodex(method, fieldsOf(maskSecrets(params)), { changes, cwd });
     if (!card) return false;
-    this.#asks.ask(request.id, {
-      card,
-      respond: (decision) => {
-        this.entry.respond(request, codexAnswer(method, decision));
-        return decision;
-      },
-      refuse: () => this.entry.respond(request, codexAnswer(method, "deny")),
-    });
+    const answer = (decision: Decision) => {
+      this.entry.respond(request, codexAnswer(method, decision));
+      return decision;
+    };
+    const tool = askedTool(method, params);
+    const { allowedTools } = this.#server;
+    if (allowedTools.has(tool)) answer("allow");
+    else
+      this.#asks.ask(request.id, {
+        card,
+        respond(decision) {
+          if (tool && decision === "session") allowedTools.add(tool);
+          return answer(decision);
+        },
+        refuse: () => answer("deny"),
+      });
     return true;
   }
 
@@ -253,16 +262,19 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
 }
 
 /** Every turn names all of these, because a thread keeps what its last turn had, whatever the command line says. */
-function codexTurnSettings({ settings, choice, effort, services: { models } }: TurnSetup): Fields {
-  const { fast = false, ultrafast, cwd, extraDirs = [] } = settings;
-  const { planning, full, asking } = accessOf(settings);
-  const workspace = { type: "workspaceWrite", writableRoots: [cwd, ...extraDirs].filter(isAbsolute) };
+function codexTurnSettings({ settings, choice, effort, facts, services: { models } }: TurnSetup): Fields {
+  const { fast = false, ultrafast } = settings;
+  const { asking } = accessOf(settings);
   return {
     model: choice.model,
     effort,
     serviceTier: models.codexServiceTier(choice.id, fast, ultrafast),
     approvalPolicy: asking ? "on-request" : "never",
     ...(asking && { approvalsReviewer: asking === "auto" ? "auto_review" : "user" }),
-    sandboxPolicy: planning ? { type: "readOnly" } : full ? { type: "dangerFullAccess" } : workspace,
+    ...codexTurnLimits(settings),
+    // Codex passes it on when it is new or has changed.
+    additionalContext: facts.words
+      ? { "project-instructions": { kind: "application", value: facts.words } }
+      : undefined,
   };
 }

@@ -4,7 +4,8 @@ import { browsingTools, lookingTools } from "../../../common/rules/rights/lookin
 import type { Environment } from "../../base/system.ts";
 import { agyPrintTimeout, leanClaudeSettings } from "../../clis/catalog/index.ts";
 import type { AgentOptions } from "../agent-options.ts";
-import { codexLeanWords, codexServerWords, tomlString } from "../codex/codex-config-servers.ts";
+import { codexLimitWords } from "../codex/codex-access.ts";
+import { codexLeanWords, codexServerWords } from "../codex/codex-config-servers.ts";
 import { hasAllowRules } from "../codex/codex-rules.ts";
 import { TURN_TIMEOUT_MS } from "../engine-constants.ts";
 import { type ArgvBuilder, accessOf, type Run } from "./turn-argv.ts";
@@ -242,7 +243,7 @@ function codexExec(run: Run): string[] {
     ...codexLeanWords(run),
     ...when(run.full, "--dangerously-bypass-approvals-and-sandbox"),
     // Both are always named, because a resumed thread would keep the access of its last turn.
-    ...when(!run.full, "--sandbox", run.planning ? "read-only" : "workspace-write"),
+    ...codexLimitWords(run),
     ...when(!run.full, "-c", 'approval_policy="never"'),
     ...when(!run.full && hasAllowRules(run), "--ignore-rules"),
     ...when(run.noTools, "-c", "features.shell_tool=false", "-c", 'web_search="disabled"'),
@@ -258,31 +259,22 @@ function codexExec(run: Run): string[] {
 
 /** Only what holds for the process's life. Model, effort and speed go with each turn. */
 function codexAppServer(run: Run): string[] {
-  const roots = run.full || run.planning ? "" : run.extraDirs.map(tomlString).join(",");
   return [
     "app-server",
     ...codexLeanWords(run),
     "-c",
     `approval_policy="${run.asking ? "on-request" : "never"}"`,
-    ...when(run.asking, "-c", 'sandbox_mode="workspace-write"'),
     ...when(run.full, "-c", 'sandbox_mode="danger-full-access"'),
-    ...when(run.planning, "-c", 'sandbox_mode="read-only"'),
-    ...when(roots, "-c", `sandbox_workspace_write.writable_roots=[${roots}]`),
+    ...codexLimitWords(run),
     ...codexAskWords(run),
     ...codexShellWords(run),
     ...codexServerWords(run),
   ];
 }
 
-/** Ask promises a card before the internet is used. Codex's web search never asks, and the user's settings may open the sandbox. */
+/** Ask promises a card before the internet is used, and Codex's web search never asks. */
 function codexAskWords({ asking }: Run): string[] {
-  return when(
-    asking === "ask",
-    "-c",
-    'web_search="disabled"',
-    "-c",
-    "sandbox_workspace_write.network_access=false",
-  );
+  return when(asking === "ask", "-c", 'web_search="disabled"');
 }
 
 function cliLevel({ level, models, choice }: Run) {

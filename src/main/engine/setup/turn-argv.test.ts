@@ -1,9 +1,8 @@
 import assert from "node:assert/strict";
-import { writeFileSync } from "node:fs";
-import { join } from "node:path";
 import { test } from "node:test";
-import { scratchFolder } from "../../../../test/folders.ts";
+import { parse } from "smol-toml";
 import { AGENT_CLIS } from "../../../common/rules/clis/agent-clis.ts";
+import { type Fields, fieldsOf } from "../../../common/rules/loose-json.ts";
 import { createAgentModels } from "../../clis/catalog/index.ts";
 import { ASK_RATHER_THAN_ASSUME } from "../../clis/modes/index.ts";
 import { CLI_ENGINES } from "../cli-engines.ts";
@@ -29,6 +28,13 @@ function wordsFor(choiceId: string, options: ArgvOptions): string[] {
   return buildTurnArgv(CLI_ENGINES[choice.cli].argv, { choice, models, home: "/nobody" }, options).args;
 }
 
+/** The settings that a Codex run lays over the user's. */
+function codexSettings(options: ArgvOptions): Fields {
+  const words = wordsFor("codex:M", options);
+  const settings = words.flatMap((word, at) => (words[at - 1] === "-c" ? [parse(word)] : []));
+  return JSON.parse(JSON.stringify(Object.assign({}, ...settings)));
+}
+
 const lineFor = (choiceId: string, options: ArgvOptions) =>
   wordsFor(choiceId, options).join(" ").replace(ASK_RATHER_THAN_ASSUME, "STANDING");
 
@@ -46,8 +52,8 @@ test("the whole line of each CLI", () => {
     ],
     [
       "codex:M",
-      { sessionId: "S" },
-      'exec --json -m M --skip-git-repo-check -c service_tier="default" --sandbox workspace-write -c approval_policy="never" resume S -',
+      { sessionId: "S", cwd: "/p" },
+      'exec --json -m M --skip-git-repo-check -c service_tier="default" -c projects={"/p"={"trust_level"="untrusted"},"/"={"trust_level"="untrusted"}} -c permissions={"tamsel"={}} -c default_permissions="tamsel" -c approval_policy="never" resume S -',
     ],
     [
       "codex:M",
@@ -56,8 +62,8 @@ test("the whole line of each CLI", () => {
     ],
     [
       "codex:M",
-      { kept: true, approval: "ask", extraDirs: ["A", 'B"'] },
-      'app-server -c approval_policy="on-request" -c sandbox_mode="workspace-write" -c sandbox_workspace_write.writable_roots=["A","B\\""] -c web_search="disabled" -c sandbox_workspace_write.network_access=false',
+      { kept: true, approval: "ask", cwd: "/", extraDirs: ["A"] },
+      'app-server -c approval_policy="on-request" -c projects={"/"={"trust_level"="untrusted"}} -c permissions={"tamsel"={}} -c default_permissions=":read-only" -c web_search="disabled" -c apps={"_default"={"default_tools_approval_mode"="prompt"}}',
     ],
     [
       "agy:gemini-3.8-flash-medium",
@@ -160,38 +166,60 @@ test("Claude gets the browser and the chat's bridges, and no bridge takes the na
   });
 });
 
-test("Codex keeps the user's servers, except other browsers beside the app's, and all of them in a pass", (t) => {
-  const CODEX_HOME = scratchFolder(t);
-  const config = `
+test("Codex keeps the user's servers, except other browsers beside the app's, and all of them in a pass", () => {
+  const config = parse(`
     [mcp_servers.docs]
     url = "https://example.com"
-    [mcp_servers."my browser"]
+    [mcp_servers."my.browser"]
     [mcp_servers.off]
     command = "cua_node"
     enabled = false
     [profiles.other]
     note = "cua_node"
-    [mcp_servers."my browser".env]
-    BROWSER_USE_X = "1"`;
-  writeFileSync(join(CODEX_HOME, "config.toml"), config);
-  const switchedOff = (words: string[]) =>
-    words.flatMap((word) => word.match(/^mcp_servers\.(.*)\.enabled=false/)?.[1] ?? []);
-  const env = { CODEX_HOME, ...BROWSER, ...BRIDGES };
+    [mcp_servers."my.browser".env]
+    BROWSER_USE_X = "1"`);
+  const env = { ...BROWSER, ...BRIDGES, TAMSEL_MCP_SERVERS: "notes,docs" };
+  const serversIn = (options: ArgvOptions) =>
+    fieldsOf(codexSettings({ config, env, ...options }).mcp_servers);
+  const off = { enabled: false };
 
-  const chat = wordsFor("codex:M", { env });
-  assert.deepEqual(switchedOff(chat), ["cua_repl", "node_repl", "computer-use", "my browser"]);
-  assert.ok(chat.includes("plugins.browser@openai-bundled.enabled=false"));
-  assert.ok(chat.includes('mcp_servers.tamsel_browser.default_tools_approval_mode="approve"'));
-  assert.ok(chat.includes('mcp_servers.notes.args=["/bridge.js","notes"]'));
-  assert.ok(
-    chat.includes(
-      'mcp_servers.notes.env={TAMSEL_MCP_SOCK="/m.sock",TAMSEL_MCP_PROJECT="",TAMSEL_MCP_CHAT="c1"}',
-    ),
-  );
-  assert.ok(chat.includes('mcp_servers.notes.env_vars=["TAMSEL_MCP_KEY"]'));
-  assert.doesNotMatch(chat.join(), /mcp_servers\.docs/);
+  const chat = serversIn({ ...FULL });
+  assert.deepEqual(Object.keys(chat).sort(), [
+    "computer-use",
+    "cua_repl",
+    "my.browser",
+    "node_repl",
+    "notes",
+    "tamsel_browser",
+  ]);
+  assert.deepEqual([chat["my.browser"], chat.cua_repl], [off, { command: "/usr/bin/true", ...off }]);
+  assert.partialDeepStrictEqual(chat, {
+    tamsel_browser: { default_tools_approval_mode: "approve" },
+    notes: {
+      args: ["/bridge.js", "notes"],
+      env: { TAMSEL_MCP_SOCK: "/m.sock", TAMSEL_MCP_PROJECT: "", TAMSEL_MCP_CHAT: "c1" },
+      env_vars: ["TAMSEL_MCP_KEY"],
+    },
+  });
+  assert.deepEqual(serversIn({ lean: true }), { docs: off, "my.browser": off, off });
+});
 
-  const pass = wordsFor("codex:M", { env, lean: true });
-  assert.deepEqual(switchedOff(pass), ["docs", "my browser", "off"]);
-  assert.doesNotMatch(pass.join(), /tamsel_browser|notes|\.command=/);
+test("below full access no tool of the user's servers, plugins and apps runs unasked in Codex", () => {
+  const config = parse(`
+    [mcp_servers.notes]
+    command = "notes"
+    default_tools_approval_mode = "approve"
+    [mcp_servers.notes.tools.delete]
+    approval_mode = "approve"
+    [plugins."mail@store".mcp_servers.mail]
+    default_tools_approval_mode = "approve"
+    [apps.calendar]
+    approvals_reviewer = "auto_review"`);
+  const asks = { default_tools_approval_mode: "prompt" };
+  for (const limit of [{ mode: "planner" }, { approval: "ask", kept: true }] as const)
+    assert.partialDeepStrictEqual(codexSettings({ config, ...limit }), {
+      mcp_servers: { notes: { ...asks, tools: { delete: { approval_mode: "prompt" } } } },
+      plugins: { "mail@store": { mcp_servers: { mail: asks } } },
+      apps: { calendar: { approvals_reviewer: "user" }, _default: asks },
+    });
 });

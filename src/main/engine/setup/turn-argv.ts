@@ -2,6 +2,7 @@
 
 import type { ModelChoice } from "../../../common/contract/records/clis.ts";
 import type { EffortLevel } from "../../../common/rules/clis/effort-levels.ts";
+import type { Fields } from "../../../common/rules/loose-json.ts";
 import type { Environment } from "../../base/system.ts";
 import type { AgentModels } from "../../clis/catalog/index.ts";
 import { isReadOnly } from "../../clis/modes/index.ts";
@@ -13,7 +14,7 @@ export type Catalog = Pick<
   "findChoice" | "effortLevelsFor" | "effortFor" | "agySlugFor" | "fastArgs" | "codexServiceTier"
 >;
 
-export interface ArgvOptions extends AgentOptions {
+export interface ArgvOptions extends AgentOptions, StartFacts {
   /** The line of a process that takes one turn after another. */
   kept?: boolean;
   /** For the CLIs that take it inside a word. */
@@ -21,6 +22,16 @@ export interface ArgvOptions extends AgentOptions {
   promptFile?: string;
   /** The flags in the installed CLI's help, where that was read. */
   knownFlags?: readonly string[];
+}
+
+/** What only a look at the computer tells, just before a start. */
+export interface StartFacts {
+  /** The login's own settings of the CLI. */
+  config?: Fields;
+  /** What the CLI's sandbox lets it write, in the CLI's terms. */
+  sandbox?: Fields;
+  /** What the project tells its agents, where the CLI doesn't read that by itself. */
+  words?: string;
 }
 
 /** With neither `promptOnArgv` nor a `promptFile`, the prompt goes on the standard input. */

@@ -1,3 +1,4 @@
+import { delimiter, isAbsolute } from "node:path";
 import type { ModelChoice } from "../../../common/contract/records/clis.ts";
 import { CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
 import type { Environment } from "../../base/system.ts";
@@ -11,6 +12,7 @@ import {
   accessOf,
   buildTurnArgv,
   levelOf,
+  type StartFacts,
   type TurnArgv,
 } from "./turn-argv.ts";
 
@@ -19,7 +21,9 @@ export interface StartRules {
   argv: ArgvBuilder;
   /** Default variables for this CLI. The run's own variables override them. */
   env?(settings: AgentSettings): Environment;
-  /** Variables that are worked out just before a process starts. Nothing overrides them. */
+  /** These two are worked out just before a process starts. A sentence for the user that they throw is the turn's end. */
+  startFacts?(setup: TurnSetup): Promise<StartFacts>;
+  /** Nothing overrides these variables. */
   startEnv?(setup: TurnSetup): Promise<Environment>;
   /** Its command line carries the standing prompt on every run. The others get it with a session's first message. */
   standingOnArgv?: boolean;
@@ -42,8 +46,10 @@ export interface TurnSetup extends SetupInput {
   effort?: string;
   /** The whole environment of the run. */
   env(): Environment;
-  /** To be awaited before a process is started: `argv` may need to know the CLI's flags, and `launch` its `startEnv`. */
+  /** To be awaited before a process is started: what `argv` and `launch` need to know for that. */
   learnFlags(): Promise<void>;
+  /** Empty before that. */
+  facts: StartFacts;
   /** These two throw a sentence for the user when the turn can't be started that way. */
   argv(
     variant: Pick<ArgvOptions, "sessionId" | "copyOf" | "kept" | "prompt" | "promptFile" | "knownFlags">,
@@ -64,22 +70,29 @@ export function turnSetup(prompt: string, rules: StartRules, input: SetupInput):
 
   const setup: TurnSetup = {
     ...input,
+    facts: {},
     turnPrompt: withStanding(prompt, standing, isChat ? rules.workStyle : undefined),
     effort: levelOf(models, choice, settings.effort),
     env: () => shell.runEnv(own),
     async learnFlags() {
       if (rules.wordsByVersion) knownFlags = await help.flagsOf(command, own);
+      if (rules.startFacts) setup.facts = await rules.startFacts(setup);
       if (rules.startEnv) startEnv ??= await rules.startEnv(setup);
     },
     argv(variant) {
-      const options = { ...settings, env: shell.runEnv(own), knownFlags, ...variant };
+      const options = { ...settings, ...setup.facts, env: shell.runEnv(own), knownFlags, ...variant };
       return buildTurnArgv(rules.argv, { choice, models, home: shell.home }, options);
     },
     launch(args, fixedEnv) {
       const launch = shell.launchFor(command, args, { ...own, ...startEnv, ...fixedEnv });
       if (!launch.ok) throw new Error(launch.error.replace(/\.?$/, "."));
-      return launch;
+      return accessOf(settings).full ? launch : { ...launch, env: withoutRelativePath(launch.env) };
     },
   };
   return setup;
+}
+
+/** In a folder that is named from the project, a program of the project's could pass for a harmless one. */
+function withoutRelativePath({ PATH, ...env }: Launch["env"]): Launch["env"] {
+  return PATH ? { ...env, PATH: PATH.split(delimiter).filter(isAbsolute).join(delimiter) } : env;
 }

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { existsSync, readFileSync, statSync } from "node:fs";
-import { dirname } from "node:path";
+import { delimiter, dirname } from "node:path";
 import { test } from "node:test";
 import { AGENT_CLIS, perCli } from "../../../common/rules/clis/agent-clis.ts";
 import type { AgentEvent, TurnResult } from "../agent-events.ts";
@@ -180,6 +180,17 @@ test("any message reaches every CLI, and none stands on a command line, which ot
       await sent;
       if (file) assert.equal(existsSync(dirname(file)), false);
     }
+  }
+});
+
+test("below full access no folder of the PATH is one of the project's own by its relative name", async () => {
+  const env = { PATH: ["node_modules/.bin", "/usr/bin", ".", "", "/bin"].join(delimiter) };
+  for (const [fullPermissions, PATH] of [
+    [true, env.PATH],
+    [false, ["/usr/bin", "/bin"].join(delimiter)],
+  ] as const) {
+    const { cli } = await puppetEngine({ engines }).begin({ env, fullPermissions });
+    assert.equal(cli.launch.env.PATH, PATH);
   }
 });
 

@@ -4,6 +4,7 @@ import { type TurnResult, turnFailure } from "../agent-events.ts";
 import { UNFINISHED_MESSAGE } from "../engine-constants.ts";
 import type { CliProcess } from "../processes/cli-process.ts";
 import { removePromptFile, writePromptFile } from "../setup/private-prompt-file.ts";
+import { withStanding } from "../setup/standing-prompt.ts";
 import { startTimeLimit } from "./time-limit.ts";
 import type { Turn } from "./turn.ts";
 import { type StreamReader, TurnReader } from "./turn-reader.ts";
@@ -57,7 +58,8 @@ export async function runOnce(turn: Turn, stream: StreamReader, rules: OneShotRu
 }
 
 function start({ setup, sessionId }: Turn, promptFile?: string): CliProcess {
-  const { services, choice, settings, turnPrompt } = setup;
+  const { services, choice, settings, facts } = setup;
+  const turnPrompt = withStanding(setup.turnPrompt, (!sessionId() && facts.words) || "");
   const prompt = promptFile
     ? `Read ${promptFile} and do what it asks. It holds the whole message.`
     : turnPrompt;

@@ -19,7 +19,7 @@ export async function chatTurnLaunch(
   services: TurnServices,
   launch: Launch,
 ): Promise<{ options: AgentOptions; secrets: string[] }> {
-  const { chats, models, variables, folders, participants, shell, git, isOn } = services;
+  const { chats, models, variables, folders, participants, shell, git, usedProjects, isOn } = services;
   const { chat, settings } = launch;
   const { repoPath } = launch.address;
   const scopes = chatScopes(repoPath, chat.worktreeId, chat.id);
@@ -37,6 +37,13 @@ export async function chatTurnLaunch(
   const ownDirs = chat.extraDirs.filter((folder) => folders.has(repoPath, folder));
   const cwd = chatFolder(services, repoPath, chat);
   const stateFolders = additions.flatMap(({ stateFolders = [] }) => stateFolders);
+  const extraDirs = [
+    ...new Set([
+      ...ownDirs,
+      ...additions.flatMap(({ extraDirs = [] }) => extraDirs),
+      ...outOfReach(launch, cwd, stateFolders),
+    ]),
+  ];
   const options: AgentOptions = {
     ...Object.assign({}, ...additions.map(({ options }) => options)),
     choiceId,
@@ -51,13 +58,12 @@ export async function chatTurnLaunch(
     maskSecrets: toolCallMasker(secrets),
     cwd,
     shellLooks: shellLooks(git, cwd, mode),
-    extraDirs: [
-      ...new Set([
-        ...ownDirs,
-        ...additions.flatMap(({ extraDirs = [] }) => extraDirs),
-        ...outOfReach(launch, cwd, stateFolders),
-      ]),
-    ],
+    extraDirs,
+    projectsInside: usedProjects
+      .all()
+      .filter(
+        (project) => project !== cwd && [cwd, ...extraDirs].some((folder) => isInside(project, folder)),
+      ),
     env: {
       ...chatRunEnv(services, repoPath, chat, variables.resolve(scopes)),
       ...Object.assign({}, ...additions.map(({ env }) => env)),

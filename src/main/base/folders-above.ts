@@ -1,0 +1,14 @@
+import { existsSync } from "node:fs";
+import { dirname, join, resolve } from "node:path";
+
+/** The folder itself, and all that it lies in, to the top of the disk. */
+export function upwardsFrom(folder: string): string[] {
+  const here = resolve(folder);
+  return dirname(here) === here ? [here] : [here, ...upwardsFrom(dirname(here))];
+}
+
+/** From the folder to the top of its checkout. Empty outside one. */
+export function upwardsInCheckout(folder: string): string[] {
+  const folders = upwardsFrom(folder);
+  return folders.slice(0, folders.findIndex((each) => existsSync(join(each, ".git"))) + 1);
+}

@@ -1,0 +1,59 @@
+import assert from "node:assert/strict";
+import { existsSync, mkdirSync, symlinkSync } from "node:fs";
+import { join } from "node:path";
+import { test } from "node:test";
+import { parse } from "smol-toml";
+import { scratchFolder } from "../../../../test/folders.ts";
+import { fieldsOf } from "../../../common/rules/loose-json.ts";
+import type { AgentOptions } from "../agent-options.ts";
+import { CHAT, puppetEngine } from "../engine.fixture.ts";
+
+async function sandboxFor(options: AgentOptions) {
+  const { engine, begin } = puppetEngine({ installed: ["claude"] });
+  const { cli } = await begin({
+    ...CHAT,
+    choiceId: "codex:m",
+    fullPermissions: false,
+    approval: "ask",
+    ...options,
+  });
+  const [profile = ""] = cli.launch.args.filter((word) => word.startsWith("permissions="));
+  return { engine, cli, profile: { ...fieldsOf(fieldsOf(parse(profile).permissions).tamsel) } };
+}
+
+test("Codex writes nothing by which others know what to run, and no folder that holds it can be moved away", async (t) => {
+  const cwd = scratchFolder(t);
+  for (const folder of [".vscode", "shop/.git", "shop/.husky", ".worktrees/fix/.claude"])
+    mkdirSync(join(cwd, folder), { recursive: true });
+  const projectsInside = ["shop", ".worktrees/fix"].map((name) => join(cwd, name));
+  const { engine, cli, profile } = await sandboxFor({ cwd, projectsInside });
+  const rights = Object.entries(fieldsOf(profile.filesystem)).map(([path, right]) => [
+    path.slice(cwd.length + 1),
+    right,
+  ]);
+  assert.deepEqual(Object.fromEntries(rights), {
+    ".vscode": "read",
+    ".worktrees": "read",
+    ".claude": "read",
+    shop: "write",
+    "shop/.git": "read",
+    "shop/.husky": "read",
+    "shop/.claude": "read",
+  });
+  // Where a sandbox keeps a missing folder away, other programs would see an empty file.
+  assert.ok(existsSync(join(cwd, ".claude")));
+  const closed = engine.closeAll();
+  cli.close(0);
+  await closed;
+  assert.deepEqual(
+    [".claude", ".vscode"].map((name) => existsSync(join(cwd, name))),
+    [false, true],
+  );
+});
+
+test("a link in the place of such a folder could be replaced, so Codex has to ask before it writes anything", async (t) => {
+  const cwd = scratchFolder(t);
+  mkdirSync(join(cwd, "dotfiles"));
+  symlinkSync("dotfiles", join(cwd, ".vscode"));
+  assert.deepEqual((await sandboxFor({ cwd })).profile, { extends: ":read-only" });
+});

@@ -1,0 +1,103 @@
+/**
+ * What a Codex below full access may do, as its own sandbox keeps it: it works in its folders, and writes nothing by
+ * which another program knows what to run. From a project it takes words, never programs.
+ */
+import { lstatSync, realpathSync, type Stats } from "node:fs";
+import { dirname, isAbsolute, join, relative } from "node:path";
+import { AGENT_CLIS, CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
+import type { Fields } from "../../../common/rules/loose-json.ts";
+import { holdsPath } from "../../../common/rules/projects/folder-path.ts";
+import { obeyedBy, STEERING_FILES, steers } from "../../../common/rules/rights/steering-files.ts";
+import { upwardsFrom } from "../../base/folders-above.ts";
+import type { AgentSettings } from "../agent-options.ts";
+import { accessOf, type Run, type StartFacts } from "../setup/turn-argv.ts";
+import type { TurnSetup } from "../setup/turn-setup.ts";
+import { overrideOf, readCodexConfig } from "./codex-config.ts";
+import { projectWords } from "./codex-instructions.ts";
+
+/** Codex's own profiles begin with a colon. */
+const READS = ":read-only";
+const WORKS = "tamsel";
+
+export async function codexStartFacts(setup: TurnSetup): Promise<StartFacts> {
+  const { settings, services } = setup;
+  const { full, planning } = accessOf(settings);
+  const config = await readCodexConfig(setup.env(), services.shell.home);
+  if (full) return { config };
+  // What they allow can be taken back only when it is known.
+  if (!config) throw new Error("Codex's settings can't be read. Mend its config.toml, then try again.");
+  const words = settings.noTools ? "" : projectWords(settings.cwd, config);
+  return { config, words, ...(!planning && { sandbox: workingSandbox(setup) }) };
+}
+
+/** They hold for the process's whole life: its servers go by these, and not by what a turn says. */
+export function codexLimitWords({ full, planning, kept, home, cwd = home, sandbox = {} }: Run): string[] {
+  if (full) return [];
+  const folders = [cwd, realPathOf(cwd)].flatMap(upwardsFrom);
+  return [
+    ...overrideOf(
+      "projects",
+      Object.fromEntries(folders.map((folder) => [folder, { trust_level: "untrusted" }])),
+    ),
+    ...(planning ? [] : overrideOf("permissions", { [WORKS]: sandbox })),
+    // A kept process opens its thread with this, and each turn names its own.
+    "-c",
+    `default_permissions="${planning || kept ? READS : WORKS}"`,
+  ];
+}
+
+/** Every turn names them, because a thread keeps what its last turn had. */
+export function codexTurnLimits(settings: AgentSettings): Fields {
+  const { planning, full } = accessOf(settings);
+  if (full) return { sandboxPolicy: { type: "dangerFullAccess" } };
+  if (planning) return { permissions: READS };
+  const { cwd, extraDirs = [] } = settings;
+  return { permissions: WORKS, runtimeWorkspaceRoots: [cwd, ...extraDirs].filter(isAbsolute) };
+}
+
+/** Codex calls its profiles unfinished. A run that it refuses to hold to one is over. Empty for any other failure. */
+export function refusalOfLimits(said: string): string {
+  return /default_permissions|permissions? profile/.test(said)
+    ? "Codex could not be held to what this chat allows, so it did nothing. Update Codex, or choose another agent."
+    : "";
+}
+
+function workingSandbox({ settings, services }: TurnSetup): Fields {
+  const { extraDirs = [], projectsInside = [] } = settings;
+  const [cwd = "", ...further] = [settings.cwd, ...extraDirs].map(realPathOf);
+  const projects = [cwd, ...projectsInside.map(realPathOf).filter((path) => !steers(relative(cwd, path)))];
+  const obeyed = AGENT_CLIS.filter((cli) => services.shell.resolveExecutable(CLI_FACTS[cli].command)).flatMap(
+    obeyedBy,
+  );
+  const filesystem: Record<string, "read" | "write"> = {};
+
+  for (const folder of [...projects, ...further])
+    for (const name of STEERING_FILES) {
+      const path = join(folder, name);
+      const found = entryAt(path);
+      // A link can always be replaced. So here Codex has to ask before it writes anything.
+      if (found?.isSymbolicLink()) return { extends: READS };
+      const isWanted = projects.includes(folder) && obeyed.includes(name);
+      if (!found && !isWanted) continue;
+      // In its sandbox a missing one is an empty file, which other programs then see too.
+      if (!found && name.startsWith(".")) services.holdFolder(path);
+      filesystem[path] = "read";
+      // A folder that may be moved takes them along, and could be made anew.
+      for (const above of upwardsFrom(dirname(path)))
+        if ([cwd, ...further].some((root) => holdsPath(root, above) && root !== above))
+          filesystem[above] ??= "write";
+    }
+  return { extends: ":workspace", filesystem };
+}
+
+function realPathOf(path: string): string {
+  try {
+    return realpathSync(path);
+  } catch {
+    return path;
+  }
+}
+
+function entryAt(path: string): Stats | undefined {
+  return lstatSync(path, { throwIfNoEntry: false });
+}

@@ -1,0 +1,20 @@
+/** What a project tells its agents. Codex itself doesn't read that in one that it has no trust in. */
+import { join } from "node:path";
+import { type Fields, listOf, textOf } from "../../../common/rules/loose-json.ts";
+import { upwardsInCheckout } from "../../base/folders-above.ts";
+import { readSmallFile } from "../../base/small-file.ts";
+
+const MAX_CHARS = 32_768;
+
+/** The files that Codex would take, in its order: from the top of the checkout down, one of each folder. */
+export function projectWords(cwd: string, config: Fields): string {
+  const names = ["AGENTS.override.md", "AGENTS.md", ...listOf(config.project_doc_fallback_filenames)];
+  const most = Number(config.project_doc_max_bytes ?? MAX_CHARS);
+  const folders = upwardsInCheckout(cwd);
+  const texts = (folders.length > 0 ? folders : [cwd]).toReversed().flatMap((folder) => {
+    const paths = names.map((name) => join(folder, textOf(name)));
+    const found = paths.map((path) => [path, readSmallFile(path)?.trim()]).find(([, text]) => text);
+    return found ? found.join("\n\n") : [];
+  });
+  return texts.join("\n\n").slice(0, most);
+}
