@@ -19,16 +19,23 @@ const PROGRAM_SETTINGS = String.raw`^(core\.fsmonitor|filter\..*\.(clean|smudge|
 /** A file without these words has none of them. */
 const MAY_NAME_PROGRAMS = /filter|fsmonitor|include|worktreeconfig|lfs(\.|\s*"[e\\])/i;
 const NO_SETTINGS: readonly string[][] = [];
-/** The settings of a repository that name no program, or none that runs when git only looks. */
+/**
+ * The settings of a repository that name no program, or none that runs when git only looks. A clone that fetches what it
+ * lacks as it looks isn't among them.
+ */
 const NAMES_NONE = new RegExp(
   `^(${[
     "core\\.(repositoryformatversion|filemode|bare|worktree|logallrefupdates|ignorecase|precomposeunicode|symlinks)",
-    "core\\.(autocrlf|safecrlf|eol|whitespace|longpaths|quotepath|hookspath|editor|sparsecheckout(cone)?)",
+    "core\\.(autocrlf|safecrlf|eol|whitespace|longpaths|quotepath|abbrev|compression|sharedrepository|excludesfile)",
+    "core\\.(hookspath|editor|sshcommand|untrackedcache|preloadindex|commitgraph|sparsecheckout(cone)?)",
+    // Then git does it by itself.
+    "core\\.fsmonitor\n(true|false)$",
     "remote\\..*\\.(url|pushurl|fetch|push|prune|tagopt|gh-resolved)",
-    "(alias|branch|submodule)\\..*",
+    "(alias|branch|submodule|url|http|https|credential|difftool|mergetool)\\..*",
     "lfs\\..*\\.(access|locksverify)",
     "(user|author|committer|init|fetch|pull|push|merge|rebase|commit|tag|status|color|advice|extensions|gc|lfs)\\.[^.]+",
-  ].join("|")})$`,
+    "(maintenance|index|feature|pack|rerere|checkout|column|blame|grep|gui)\\.[^.]+",
+  ].join("|")})(\n|$)`,
 );
 /** The app's own looks ask for nothing that heeds these: signatures, merges made anew, and a written index. */
 const AGENTS_LOOK: readonly string[][] = [
@@ -130,11 +137,12 @@ export function createGit(programs: UserPrograms, start: RunPlainly = runProgram
   /** The variables for an agent's own look. They are whole, since its shell need not have the app's. */
   const agentsLook = (folder: string) => withoutOwnPrograms(folder, AGENTS_LOOK);
 
-  const ownProgramSettings = (folder: string) => ownSettings(folder, "--get-regexp", PROGRAM_SETTINGS);
+  const ownProgramSettings = (folder: string) =>
+    ownSettings(folder, "--name-only", "--get-regexp", PROGRAM_SETTINGS);
 
-  /** The names of those that stand in the repository itself. */
+  /** Those that stand in the repository itself, each as its name, and its value on a further line. */
   async function ownSettings(folder: string, ...which: string[]): Promise<string[] | null> {
-    const form = ["-z", "--show-scope", "--name-only", ...which];
+    const form = ["-z", "--show-scope", ...which];
     // In another locale the pattern passes over names that aren't UTF-8.
     const env = { LC_ALL: "C" };
     const { ok, stdout, stderr } = await runWith(folder, ["config", ...form], { env });
@@ -142,8 +150,8 @@ export function createGit(programs: UserPrograms, start: RunPlainly = runProgram
     if (!ok && (stdout || stderr)) return null;
     // A variable can't name those either.
     if (stdout.includes("\ufffd")) return null;
-    return [...stdout.matchAll(/([^\0]*)\0([^\0]*)\0/g)].flatMap(([, scope, name]) =>
-      scope === "local" || scope === "worktree" ? [name!] : [],
+    return [...stdout.matchAll(/([^\0]*)\0([^\0]*)\0/g)].flatMap(([, scope, setting]) =>
+      scope === "local" || scope === "worktree" ? [setting!] : [],
     );
   }
 
@@ -154,7 +162,7 @@ export function createGit(programs: UserPrograms, start: RunPlainly = runProgram
       run(folder, "rev-parse", "--git-path", "hooks/post-index-change"),
     ]);
     if (!hook.ok) return isInRepository(folder);
-    if (!settings?.every((name) => NAMES_NONE.test(name))) return true;
+    if (!settings?.every((setting) => NAMES_NONE.test(setting))) return true;
     if (existsSync(resolve(folder, withoutLineEnd(hook.stdout)))) return true;
     // It looks into the repositories inside as well. This list would start such a program too.
     const files = await run(folder, "ls-files", "-z", "--stage", ":/");

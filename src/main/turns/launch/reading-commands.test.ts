@@ -236,9 +236,16 @@ test("a repository whose own files have git start programs is known, and an ordi
   git("remote", "add", "origin", "https://example.com/shop.git");
   git("config", "branch.main.remote", "origin");
   git("config", "user.name", "Ada");
+  git("config", "core.fsmonitor", "true");
   assert.deepEqual([await namesPrograms(cwd), await namesPrograms(join(cwd, ".."))], [false, false]);
 
-  for (const name of ["core.fsmonitor", "diff.external", "diff.own.textconv", "core.pager", "include.path"]) {
+  for (const name of [
+    "core.fsmonitor",
+    "diff.external",
+    "diff.own.textconv",
+    "core.pager",
+    "remote.own.vcs",
+  ]) {
     git("config", name, "x");
     assert.equal(await namesPrograms(cwd), true, name);
     git("config", "--unset", name);
