@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { scratchFolder } from "../../../test/folders.ts";
 import { until } from "../../../test/until.ts";
+import { kept } from "./run-lasting.ts";
 
 test("a program that hangs is ended though the app that started it has gone", {
   skip: process.platform === "win32",
@@ -34,4 +35,12 @@ test("a program that hangs is ended though the app that started it has gone", {
       return true;
     }
   }, "the program's end");
+});
+
+test("what keeps a program alive on Windows hands on its words, and answers its output and result", () => {
+  const words = ["--version", 'a "b"', "100%"];
+  const script = "console.log(JSON.stringify(process.argv.slice(1))); process.exitCode = 3";
+  const { command, args } = kept({ command: process.execPath, args: ["-e", script, "--", ...words] }, 60_000);
+  const { status, stdout } = spawnSync(command, args, { encoding: "utf8" });
+  assert.deepEqual([status, JSON.parse(stdout)], [3, words]);
 });

@@ -14,23 +14,33 @@ for second in $(seq "$2"); do
 done
 kill -s KILL -- "-$1"`;
 
+/** Windows ends what the app has started with it, so there this runs the program. It keeps to the limit too. */
+const KEEPER = `
+const { spawn, spawnSync } = require("node:child_process");
+const [limitMs, command, ...args] = process.argv.slice(1);
+const child = spawn(command, args, { stdio: "inherit", windowsHide: true });
+child.on("error", ({ message }) => { console.error(message); process.exit(1); });
+child.on("exit", (code) => process.exit(code ?? 1));
+setTimeout(() => spawnSync("taskkill", ["/pid", String(child.pid), "/T", "/F"], { windowsHide: true }), Number(limitMs));`;
+
 /**
  * A run that goes on when the app ends. It prints into files: a pipe would break with the app, and the program would die
  * at its next line. Never rejects. The signal ends it with all it started, and so does the limit once the app has gone:
  * one that hangs, such as over a question, would stay for good. `folder` is the run's own, and is removed after it.
  */
 export async function runLasting(
-  { command, args, env, cwd }: Program,
+  program: Program,
   { signal, limitMs, folder }: { signal: AbortSignal; limitMs: number; folder: string },
 ): Promise<RunResult> {
   const files = ["stdout", "stderr"].map((name) => join(folder, name));
   const [stdout, stderr] = files.map((file) => openSync(file, "w", 0o600));
   const textOf = (file: string) => readFileSync(file, "utf8");
   try {
+    const { command, args, env, cwd } = hostOs() === "win32" ? kept(program, limitMs) : program;
     const child = spawn(command, args, {
       env: envIn(env, cwd),
       cwd,
-      detached: hostOs() !== "win32",
+      detached: true,
       windowsHide: true,
       stdio: ["ignore", stdout, stderr],
     });
@@ -49,7 +59,15 @@ export async function runLasting(
   }
 }
 
-/** On Windows nothing ends such a program once the app has gone. */
+/** Its words, output and result are the program's. */
+export function kept({ command, args, ...more }: Program, limitMs: number): Program {
+  return {
+    ...more,
+    command: process.execPath,
+    args: ["-e", KEEPER, "--", String(limitMs), command, ...args],
+  };
+}
+
 function limitGroup({ pid }: ChildProcess, limitMs: number): ChildProcess | undefined {
   if (pid === undefined || hostOs() === "win32") return;
   const words = ["-c", LIMIT, "tamsel-run-limit", String(pid), String(Math.ceil(limitMs / 1000))];
