@@ -6,8 +6,10 @@ import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import type { Action } from "../../../stand-ins/agent-cli/script.ts";
 import { openStage, type Stage } from "../../../stand-ins/stage.ts";
+import { scratchFolder } from "../../../test/folders.ts";
 import { isRunning } from "../../../test/processes.ts";
 import { until } from "../../../test/until.ts";
+import { guardFor } from "./orphan-guard.ts";
 
 test("no agent outlives an app that is killed, whatever it was doing and whoever killed its guard", async (t) => {
   const stage = openStage();
@@ -50,6 +52,18 @@ test("a CLI that hangs when it is asked for its models, login or version doesn't
   await once(app.stdout, "data");
   app.kill("SIGKILL");
   await until(() => running().length === 0, "the end of every question");
+});
+
+test("on Windows, what a guarded program has started is ended with all below it", (t) => {
+  const folder = scratchFolder(t);
+  const program = (name: string, line: string) =>
+    writeFileSync(join(folder, name), `#!/bin/sh\n${line}\n`, { mode: 0o755 });
+  program("taskkill", `echo "$*" >> '${folder}/ended'`);
+  program("list", "printf '70 7\\r\\n71 70\\r\\n80 8\\r\\n90 1\\r\\n'");
+  const { command, args } = guardFor("win32");
+  const words = args.map((word) => (word.endsWith("powershell.exe") ? join(folder, "list") : word));
+  spawnSync(command, words, { input: "+ 7\n+ 8\n- 8\n", env: { PATH: `${folder}:/usr/bin:/bin` } });
+  assert.equal(readFileSync(join(folder, "ended"), "utf8"), "/pid 70 /T /F\n");
 });
 
 function startApp(t: TestContext, stage: Stage, running: () => number[], messages: string[] = []) {

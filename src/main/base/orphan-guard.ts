@@ -6,8 +6,9 @@
  */
 import { type ChildProcess, spawn } from "node:child_process";
 import type { Socket } from "node:net";
+import type { Os } from "../../platform/desktop.ts";
 import { KILL_GRACE_MS } from "./process-group.ts";
-import { type RunProgram, runProgram } from "./run-program.ts";
+import { LIST_PARENTS, type Program, powerShell, type RunProgram, runProgram } from "./run-program.ts";
 import { hostOs } from "./system.ts";
 
 /** The guard's script. It is told of each group that begins (+) and ends (-); when its input ends, the app has. */
@@ -25,6 +26,21 @@ for group; do kill -s TERM -- "-$group"; done
 sleep ${KILL_GRACE_MS / 1000}
 for group; do kill -s KILL -- "-$group"; done`;
 
+/** The same for Windows, where the app's own children end with it, but not what those have started. */
+const WINDOWS_GUARD = `
+const { spawnSync } = require("node:child_process");
+const run = (command, args) => spawnSync(command, args, { encoding: "utf8", windowsHide: true }).stdout;
+const [lister, ...words] = process.argv.slice(1);
+const guarded = new Set();
+require("node:readline")
+  .createInterface({ input: process.stdin })
+  .on("line", (line) => guarded[line[0] === "+" ? "add" : "delete"](line.slice(2)))
+  .on("close", () => {
+    if (guarded.size === 0) return;
+    for (const [, pid, parent] of run(lister, words).matchAll(/(\\d+) (\\d+)/g))
+      if (guarded.has(parent)) run("taskkill", ["/pid", pid, "/T", "/F"]);
+  });`;
+
 const START_AFTER_MS = 5;
 /** The app often asks several CLIs something in a row. */
 const IDLE_MS = 5000;
@@ -34,10 +50,11 @@ const guarded = new Set<number>();
 let guard: ChildProcess | null = null;
 let idle: NodeJS.Timeout | undefined;
 
-/** Ends the group that this child leads if the app dies before it. Windows does that by itself, and has no `sh`. */
+/** Ends what this child has started, and itself, if the app dies before it. */
 export function killWhenAppDies(child: ChildProcess): void {
-  const { pid } = child;
-  if (pid === undefined || hostOs() === "win32") return;
+  const { pid, spawnfile } = child;
+  // Windows does that by itself, unless the agent runs behind a PowerShell.
+  if (pid === undefined || (hostOs() === "win32" && !/\bpowershell\.exe$/i.test(spawnfile))) return;
   guarded.add(pid);
   clearTimeout(idle);
   if (guard) tell("+", pid);
@@ -66,13 +83,21 @@ function endGuard(): void {
   guard = null;
 }
 
+export function guardFor(os: Os, env = process.env): Pick<Program, "command" | "args"> {
+  if (os !== "win32") return { command: "/bin/sh", args: ["-c", GUARD, "tamsel-orphan-guard"] };
+  const { command, args } = powerShell(env, LIST_PARENTS);
+  return { command: process.execPath, args: ["-e", WINDOWS_GUARD, "--", command, ...args] };
+}
+
 function startGuard(): void {
   if (guard || guarded.size === 0) return;
   try {
     // It gets a process group of its own, or a signal to the app's group would end it too.
-    const started = spawn("/bin/sh", ["-c", GUARD, "tamsel-orphan-guard"], {
+    const { command, args } = guardFor(hostOs());
+    const started = spawn(command, args, {
       cwd: "/",
       detached: true,
+      windowsHide: true,
       stdio: ["pipe", "ignore", "ignore"],
     });
     for (const source of [started, started.stdin]) source.on("error", () => {});

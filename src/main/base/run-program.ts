@@ -65,6 +65,10 @@ export function powerShell(env: Environment, script: string): Program {
   };
 }
 
+/** Prints each process with its parent. */
+export const LIST_PARENTS =
+  "Get-CimInstance Win32_Process -Property ProcessId,ParentProcessId | ForEach-Object { '{0} {1}' -f $_.ProcessId, $_.ParentProcessId }";
+
 export function failedRun(reason: string): RunResult {
   return { ok: false, code: 1, stdout: "", stderr: reason };
 }

@@ -2,7 +2,7 @@
 import { readdir, readFile, readlink } from "node:fs/promises";
 import type { Socket } from "node:net";
 import type { Os } from "../../../platform/desktop.ts";
-import { powerShell, type RunProgram, runProgram } from "../../base/run-program.ts";
+import { LIST_PARENTS, powerShell, type RunProgram, runProgram } from "../../base/run-program.ts";
 import { type Environment, hostOs } from "../../base/system.ts";
 
 export interface OwnerParts {
@@ -19,8 +19,6 @@ interface Question extends Omit<Required<OwnerParts>, "os"> {
 }
 
 const LIMITS = { timeoutMs: 10_000 };
-const WINDOWS_PARENTS =
-  "Get-CimInstance Win32_Process -Property ProcessId,ParentProcessId | ForEach-Object { '{0} {1}' -f $_.ProcessId, $_.ParentProcessId }";
 
 /** Whether the connection comes from that process or from one below it. False when nobody can tell. */
 export async function isFromProcess(
@@ -92,7 +90,7 @@ async function holds(pid: number, link: string): Promise<boolean> {
 
 async function parentsOf({ os, env, run }: Required<OwnerParts>): Promise<Map<number, number>> {
   const listing =
-    os === "win32" ? powerShell(env, WINDOWS_PARENTS) : { command: "/bin/ps", args: ["-Ao", "pid=,ppid="] };
+    os === "win32" ? powerShell(env, LIST_PARENTS) : { command: "/bin/ps", args: ["-Ao", "pid=,ppid="] };
   const { stdout } = await run(listing, LIMITS);
   const rows = stdout.matchAll(/^\s*(\d+)\s+(\d+)\s*$/gm);
   return new Map([...rows].map(([, pid, parent]) => [Number(pid), Number(parent)]));
