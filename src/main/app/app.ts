@@ -127,7 +127,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     clis,
     projects,
     memory: { openSession: (session) => memory.openSession(session) },
-    installCommands: (): string => tools.installCommands(),
+    installCommands: (): Record<string, string> => tools.installCommands(),
   });
   const usage = createUsage(host, { chats, clis, engine });
   const preview = createPreview(host, {

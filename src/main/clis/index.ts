@@ -24,6 +24,8 @@ export {
   quoteLine,
   shellQuote,
   stripInheritedAgentSession,
+  terminalLine,
+  terminalWord,
   type Variables,
 } from "./launch/index.ts";
 export type { AgentLogins } from "./logins/index.ts";
@@ -76,7 +78,7 @@ export function createClis(
     logins: createLoginsFace({ shell, profiles, env, home }),
     profiles,
     variables,
-    coderCommand: (choiceId, options) => buildCoderCommand(models, choiceId, options),
+    coderCommand: (choiceId, options) => buildCoderCommand(models, choiceId, { os: host.os, ...options }),
 
     operations(registry) {
       upkeep.operations(registry);

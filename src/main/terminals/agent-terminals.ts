@@ -12,7 +12,7 @@ import type { CancelTimer } from "../base/clock.ts";
 import type { Host } from "../base/host.ts";
 import { type PageRegistry, refusalOf } from "../base/page-registry.ts";
 import type { Environment } from "../base/system.ts";
-import { type AgentLogins, type Clis, shellQuote } from "../clis/index.ts";
+import { type AgentLogins, type Clis, terminalWord } from "../clis/index.ts";
 import type { Memory } from "../memory/index.ts";
 import type { Projects } from "../projects/index.ts";
 import { SessionMonitor } from "../usage/index.ts";
@@ -31,8 +31,8 @@ export interface AgentTerminalNeeds {
   projects: Pick<Projects, "prepareSession">;
   clis: Pick<Clis, "coderCommand"> & { logins: Pick<AgentLogins, "envFor"> };
   memory?: Pick<Memory, "openSession">;
-  /** Answers the folder of the agents' commands. */
-  installCommands?(): string;
+  /** Answers the variables of the agents' commands, with their folder as `PATH`. */
+  installCommands?(): Environment;
 }
 
 type Facts = Omit<AgentTerminal, "id" | "status">;
@@ -78,7 +78,8 @@ export function createAgentTerminals(host: Host, needs: AgentTerminalNeeds, use:
       ...prepared,
       memoryText: memory?.memoryText,
     });
-    const { line, variables } = typable(command && withCommands(command));
+    const { PATH: folder, ...commands } = (command && needs.installCommands?.()) || {};
+    const { line, variables } = typable(folder ? withFolder(folder, command) : command);
     const monitor = monitorFor(prepared, login, { id, facts });
     monitor.on("turn-end", () =>
       memory?.turnEnded().catch((error) => host.errors.reportError("terminal-memory", error)),
@@ -87,7 +88,7 @@ export function createAgentTerminals(host: Host, needs: AgentTerminalNeeds, use:
       cwd: prepared.cwd,
       cols: request.cols,
       rows: request.rows,
-      env: { ...prepared.env, ...login, ...variables },
+      env: { ...prepared.env, ...login, ...commands, ...variables },
       onData: (chunk) => host.pages.push(members.onTerminalData, { id, ...chunk }),
       onExit() {
         monitor.stop();
@@ -108,12 +109,11 @@ export function createAgentTerminals(host: Host, needs: AgentTerminalNeeds, use:
   }
 
   /** The folder is named in the typed line, because a login shell may set its PATH anew. */
-  function withCommands(line: string): string {
-    const folder = needs.installCommands?.();
-    if (!folder) return line;
+  function withFolder(folder: string, line: string): string {
+    const word = terminalWord(folder, host.os);
     return host.os === "win32"
-      ? `$env:Path = '${folder.replaceAll("'", "''")};' + $env:Path; ${line}`
-      : `PATH=${shellQuote(folder)}:"$PATH" ${line}`;
+      ? `$env:Path = ${word} + ';' + $env:Path; ${line}`
+      : `PATH=${word}:"$PATH" ${line}`;
   }
 
   /** With the project's memory in it a line can be too long to type, and then travels in a variable. */

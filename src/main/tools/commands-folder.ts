@@ -21,6 +21,11 @@ export interface CommandsFolder {
 
 const TO_PRINT = ["--permission", "--allow-fs-read=*"];
 
+/** `cmd.exe` reads a wrapper in an old code page, so what a path has outside ASCII must come in these. */
+export function pathVariables({ os, execPath, toolsDir }: CommandsFolder): Record<string, string> {
+  return os === "win32" ? { TAMSEL_NODE: execPath, TAMSEL_TOOLS: toolsDir } : {};
+}
+
 /**
  * Writes the command's files where they are missing or name another copy of the app, so an agent that already runs
  * gets the new ones at its next call. Answers the wrapper that the system itself can start. Throws what the disk says.
@@ -31,7 +36,7 @@ export function writeToolCommand(place: CommandsFolder, command: AgentCommand): 
   for (const name of [command.name, ...(command.olderNames ?? [])]) {
     // Windows gets both: Git Bash runs the first, PowerShell and cmd.exe the second.
     keepProgram(join(folder, name), shellWrapper(command.about, words));
-    if (os === "win32") keepProgram(join(folder, `${name}.cmd`), batchWrapper(command.about, words));
+    if (os === "win32") keepProgram(join(folder, `${name}.cmd`), batchWrapper(place, command.about, words));
   }
   const shadow = onlyReads ? undefined : command.shadow;
   for (const name of shadow?.names ?? [])
@@ -67,8 +72,13 @@ function shadowWrapper(
   ].join("\n");
 }
 
-function batchWrapper(about: readonly string[], words: string[]): string {
-  const run = `${words.map((word) => `"${word.replaceAll("%", "%%")}"`).join(" ")} %*`;
+function batchWrapper(place: CommandsFolder, about: readonly string[], words: string[]): string {
+  const needed = Object.entries(pathVariables(place)).filter(([, path]) => /[^ -~]/.test(path));
+  const inBatch = (word: string): string => {
+    const [name, path] = needed.find(([, path]) => word.startsWith(path)) ?? [];
+    return name && path ? `%${name}%${inBatch(word.slice(path.length))}` : word.replaceAll("%", "%%");
+  };
+  const run = `${words.map((word) => `"${inBatch(word)}"`).join(" ")} %*`;
   return ["@echo off", ...about.map((line) => `rem ${line}`), "setlocal", run, ""].join("\r\n");
 }
 

@@ -11,7 +11,7 @@ import { isReadOnly } from "../clis/index.ts";
 import { createPlanningChats, type TurnParticipant } from "../turns/index.ts";
 import type { AgentCommand, CommandSocket } from "./agent-command.ts";
 import { type Caller, type ChatKeys, createChatKeys } from "./chat-keys.ts";
-import { type CommandsFolder, writeToolCommand } from "./commands-folder.ts";
+import { type CommandsFolder, pathVariables, writeToolCommand } from "./commands-folder.ts";
 
 export type { AgentCommand } from "./agent-command.ts";
 
@@ -31,8 +31,8 @@ export interface Tools extends Domain {
   readonly participant: TurnParticipant;
   /** Whether an agent may be told of that command. */
   has(commandName: string, agent: { onlyReads: boolean }): boolean;
-  /** For an agent that runs outside a chat, and so has no socket. Answers the commands' folder. */
-  installCommands(): string;
+  /** For an agent that runs outside a chat, and so has no socket. Answers its variables, with the folder as `PATH`. */
+  installCommands(): Record<string, string>;
 }
 
 export function createTools(host: Host, { commands }: { commands: readonly AgentCommand[] }): Tools {
@@ -63,6 +63,7 @@ export function createTools(host: Host, { commands }: { commands: readonly Agent
       const wrapper = writeToolCommand(place, command);
       return {
         PATH: place.folder,
+        ...pathVariables(place),
         // By this a CLI that would lose the PATH knows to keep it.
         TAMSEL_COMMANDS_DIR: place.folder,
         // Some CLIs know an added login only by a home of its own.
@@ -99,7 +100,7 @@ export function createTools(host: Host, { commands }: { commands: readonly Agent
     installCommands() {
       const place = placeFor({ onlyReads: false });
       for (const command of commands) writeToolCommand(place, command);
-      return place.folder;
+      return { PATH: place.folder, ...pathVariables(place) };
     },
     participant: {
       name: "agent-commands",

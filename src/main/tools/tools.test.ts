@@ -199,4 +199,8 @@ test("Windows gets a batch twin in which no % is expanded, and an app that moved
     readFileSync(wrapper, "utf8").split("\r\n").at(-2),
     `"C:\\100%%PATH%%\\node.exe" "${join("tools", "tamsel-greet-cli.mjs")}" %*`,
   );
+
+  // In another code page than the file's, these letters would name another folder.
+  writeToolCommand({ ...place, execPath: "C:\\Jürgen\\node.exe", toolsDir: "C:\\Jürgen\\tools" }, greet);
+  assert.match(readFileSync(wrapper, "utf8"), /^"%TAMSEL_NODE%" "%TAMSEL_TOOLS%.tamsel-greet-cli.mjs" %\*/m);
 });

@@ -16,13 +16,18 @@ models.useList("kimi", [{ model: "k3", alias: "kimi-code/k3" }]);
 const computer = { os: "darwin", home: "/home", env: {} } as const;
 
 test("a terminal's agent starts with its model, and with full permissions only when they are given", () => {
-  const cases: [choiceId: string, options: CoderOptions, line: string][] = [
+  const cases: [choiceId: string, options: Partial<CoderOptions>, line: string][] = [
     [
       "claude:m[1m]",
       { agentName: " Jo's ", fullPermissions: true },
       "claude --model 'm[1m]' --name 'Jo'\\''s' --dangerously-skip-permissions",
     ],
     ["claude:m", { agentName: " ", memoryText: "notes" }, "claude --model 'm'"],
+    [
+      "claude:m",
+      { os: "win32", agentName: "Ada's “5\"” tést" },
+      `claude --model 'm' --name 'Ada''s “5\\"” tést'`,
+    ],
     ["claude:m", { agentName: "a\x15rm -rf ~\r" }, "claude --model 'm' --name 'a rm -rf ~'"],
     ["codex:m", { agentName: "Jo", memoryText: " \n" }, "codex -m 'm'"],
     ["kimi:k3", {}, "kimi -m 'kimi-code/k3' --yolo"],
@@ -33,14 +38,14 @@ test("a terminal's agent starts with its model, and with full permissions only w
     ["nothing", {}, ""],
   ];
   for (const [choiceId, options, line] of cases)
-    assert.equal(buildCoderCommand(models, choiceId, options), line);
+    assert.equal(buildCoderCommand(models, choiceId, { ...computer, ...options }), line);
 });
 
 test("Codex's memory is cut, then escaped into one typed line", () => {
   const wordFor = (memoryText: string) =>
     execFileSync("/bin/sh", [
       "-c",
-      `codex() { for word; do :; done; printf %s "$word"; }; ${buildCoderCommand(models, "codex:m", { memoryText })}`,
+      `codex() { for word; do :; done; printf %s "$word"; }; ${buildCoderCommand(models, "codex:m", { ...computer, memoryText })}`,
     ]).toString();
   assert.equal(wordFor('a\r\n\t"it\'s"\\\x03'), String.raw`developer_instructions="a\n\t\"it's\"\\\u0003"`);
   assert.equal(wordFor('"'.repeat(30_000)), `developer_instructions="${'\\"'.repeat(24_000)}"`);

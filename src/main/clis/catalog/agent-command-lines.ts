@@ -4,11 +4,12 @@ import type { ModelChoice } from "../../../common/contract/records/clis.ts";
 import { type AgentCli, CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
 import type { Os } from "../../../platform/desktop.ts";
 import type { Environment } from "../../base/system.ts";
-import { shellQuote } from "../launch/index.ts";
+import { terminalWord } from "../launch/index.ts";
 import { modelFor } from "./agent-cursor-effort.ts";
 import type { AgentModels } from "./agent-models.ts";
 
 export interface CoderOptions {
+  os: Os;
   agentName?: string;
   fullPermissions?: boolean;
   /** Only Codex takes it on its line: it has no hook that runs before each prompt. */
@@ -66,7 +67,7 @@ const AGY_PRINT_MIN_SECONDS = 10;
 const TOML_ESCAPES: Record<string, string> = { "\\": "\\\\", '"': '\\"', "\r": "", "\n": "\\n", "\t": "\\t" };
 
 /** The line that is typed into a terminal's shell; empty for an id that names no model. Throws as `modelFor` does. */
-export function buildCoderCommand(models: AgentModels, choiceId: string, options: CoderOptions = {}): string {
+export function buildCoderCommand(models: AgentModels, choiceId: string, options: CoderOptions): string {
   const choice = models.findChoice(models.realChoiceId(choiceId));
   if (!choice) return "";
   const { cli } = choice;
@@ -77,14 +78,14 @@ export function buildCoderCommand(models: AgentModels, choiceId: string, options
   // OpenCode's own screen has no flag for the model.
   if (cli !== "opencode") {
     const flag = cli === "codex" || cli === "grok" || cli === "kimi" ? "-m" : "--model";
-    words.push(flag, typedWord(modelWord(models, choice, options.effort)));
+    words.push(flag, typedWord(modelWord(models, choice, options.effort), options));
   }
-  if (cli === "claude" && name) words.push("--name", typedWord(name));
+  if (cli === "claude" && name) words.push("--name", typedWord(name, options));
   if (options.fullPermissions) words.push(FULL_PERMISSION_FLAGS[cli]);
   // To Kimi this means: ask only before risky steps.
   else if (cli === "kimi") words.push("--yolo");
   if (cli === "codex" && memory)
-    words.push("-c", typedWord(`developer_instructions="${tomlEscape(memory)}"`));
+    words.push("-c", typedWord(`developer_instructions="${tomlEscape(memory)}"`, options));
   return words.join(" ");
 }
 
@@ -192,6 +193,6 @@ function reasoningArgs(ladder: string[], { effort, lean }: ReviewerOptions): str
 }
 
 /** A terminal acts on control characters before the shell sees any quotes: one could erase the line and begin another. */
-function typedWord(word: string): string {
-  return shellQuote(word.replaceAll(/\p{Cc}/gu, " "));
+function typedWord(word: string, { os }: CoderOptions): string {
+  return terminalWord(word.replaceAll(/\p{Cc}/gu, " "), os);
 }

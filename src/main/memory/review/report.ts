@@ -1,7 +1,8 @@
 /** A review's report, for the user to read before anything is applied. */
 
+import { hostOs } from "../../base/system.ts";
 import { writeWhole } from "../../base/whole-file.ts";
-import { quoteLine } from "../../clis/index.ts";
+import { terminalLine } from "../../clis/index.ts";
 import { labelOf } from "../store/lesson.ts";
 import { fileIn, type MemoryPlace } from "../store/place.ts";
 import { lines, paragraphs, shortLine } from "../store/texts.ts";
@@ -14,7 +15,7 @@ export function writeReport(place: MemoryPlace, report: MemoryReviewReport, scri
   writeWhole(fileOf("report.json"), `${JSON.stringify(report, null, 1)}\n`);
   writeWhole(
     fileOf("report.md"),
-    `${renderReport(report, quoteLine([...script, "apply", fileOf("report.json")]))}\n`,
+    `${renderReport(report, terminalLine([...script, "apply", fileOf("report.json")], hostOs()))}\n`,
   );
   return fileOf("report.md");
 }
