@@ -65,6 +65,10 @@ test("what is being typed outlasts the page's news, and Escape gives the page's 
 test("a typed path opens its file, in the window or in the panel", async () => {
   await openWindow();
   const field = find<HTMLInputElement>("header input");
+  field.focus();
+  await person.type("docs/none.md\n");
+  await until(() => find(".note").textContent === "No file at docs/none.md");
+  await person.press("Control+L");
   for (const [typed, url, sent] of [
     ["docs/plan.md", "", []],
     ["page.html", "file:///shop/page.html", [{ action: "navigate", url: "file:///shop/page.html" }]],

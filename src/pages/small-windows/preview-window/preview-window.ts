@@ -108,6 +108,12 @@ export async function startPreviewWindow(place: HTMLElement): Promise<void> {
     view.focus();
   }
 
+  /** The next address takes the place of one that was refused, too. */
+  function goToField(): void {
+    field.focus();
+    field.select();
+  }
+
   const drawOwner = (owner: AgentTabOwner | null) => strip.draw(owner && { ...owner, name: owner.agent });
   const command = (asked: PageCommand) => tell(bridge.command(asked));
   const showNote = (text: string) => setText(note, text);
@@ -120,12 +126,12 @@ export async function startPreviewWindow(place: HTMLElement): Promise<void> {
   bridge.onState(take);
   bridge.onAgent(drawOwner);
   bridge.onNotice(showNote);
-  bridge.onFocusAddress(() => field.focus());
+  bridge.onFocusAddress(goToField);
   // In this window the keys zoom the page, also from the toolbar.
   document.body.dataset.takesZoomKeys = "true";
   window.addEventListener("keydown", (event) => {
     const step = zoomKey(event);
-    if (isAddressKey(event)) field.focus();
+    if (isAddressKey(event)) goToField();
     else if (step) void command({ action: "zoom", step });
   });
 
