@@ -29,10 +29,10 @@ async function asked(more: Partial<ApprovalRow> = {}) {
   return { chatId, turn };
 }
 
-test("a click allows once, however often it is repeated, and the card becomes a line", async () => {
-  await asked();
+test("a click allows once what the button names, however often it is repeated, and the card becomes a line", async () => {
+  await asked({ sessionRule: "npm test *\u061c" });
   const letThrough = bridge.hold("chatApproval");
-  const allow = button("Allow for this chat");
+  const allow = button("Allow for this chat: npm test *\\u061c");
   await person.click(allow);
   allow.click();
   await until(() => all(".agent-approval button").every((control) => control.matches(":disabled")));
