@@ -5,6 +5,7 @@ import { h } from "./elements.ts";
 import { hud, inlineResult } from "./hud.ts";
 import { menu } from "./menu.ts";
 import { add, buttonAt, one, restingBox, timedTest } from "./page.fixture.ts";
+import { installDesign } from "./ui.ts";
 
 const focused = () => document.activeElement?.id || document.activeElement?.textContent;
 
@@ -200,4 +201,18 @@ timedTest("a dialog that closes takes the menu along that was opened from it", (
   menu.open({ anchor: buttons[0], items: [{ label: "Choice" }] });
   close();
   assert.deepEqual([menu.isOpen(), focused()], [false, "opener"]);
+});
+
+timedTest("Escape closes an open list in a dialog, and only the next one the dialog", async (turn) => {
+  installDesign(window);
+  const choice = h("select", {}, h("option", {}, "Daily"), h("option", {}, "Weekly"));
+  dialog.open({ title: "Repeat", body: choice, buttons: [{ label: "Save", default: true }] });
+  await turn(30);
+  choice.focus();
+  for (const key of ["ArrowDown", "ArrowDown", "Escape"]) await person.press(key);
+  assert.deepEqual([dialog.isOpen(), choice.value], [true, "Daily"]);
+  for (const key of ["ArrowDown", "ArrowDown", "Enter"]) await person.press(key);
+  assert.deepEqual([dialog.isOpen(), choice.value], [true, "Weekly"]);
+  await person.press("Escape");
+  assert.equal(dialog.isOpen(), false);
 });

@@ -53,11 +53,19 @@ function useRegionsFields({ documentElement: top }: Document): void {
   if (locale.startsWith(`${top.lang}-`)) top.lang = locale;
 }
 
+/** The keys of an open drop-down list are its own: Escape closes it, and neither its dialog nor anything behind that. */
+function leaveListsTheirKeys(page: Window): void {
+  const keep = (event: KeyboardEvent) =>
+    event.target instanceof HTMLOptionElement && event.stopImmediatePropagation();
+  page.addEventListener("keydown", keep, { capture: true });
+}
+
 /** For a page's `start.ts`. The sprite and the tooltip live in the body, so a page adds to it and never empties it. */
 export function installDesign(page: Window): void {
   Object.assign(page, { TamselUI, TamselIcons, TamselAgentIcon, TamselAgentMarks });
   useRegionsFields(page.document);
   sprite(page.document);
   tooltips.install({ scope: page.document });
+  leaveListsTheirKeys(page);
   restMotionWhenQuiet(page);
 }

@@ -243,7 +243,7 @@ test("OpenCode's questions become a list and a secret field, read from its scree
   await focusIs("agentLoginProvider");
   await person.press("Enter");
   await reads("#agentLoginError", "Choose a provider first.");
-  await person.press("ArrowDown");
+  for (const key of ["ArrowDown", "ArrowDown", "Enter"]) await person.press(key);
   await reads("#agentLoginStatus", "Maker offers browser sign-in or an API key.");
   await person.press("Enter");
   await until(() => bridge.calls("authLogin")[0]?.[0].provider === "maker");
@@ -254,8 +254,7 @@ test("OpenCode's questions become a list and a secret field, read from its scree
   );
   await focusIs("agentLoginChoices");
   await picture("agent-sign-in-choice");
-  await person.press("End");
-  await person.press("Enter");
+  for (const key of ["ArrowDown", "End", "Enter", "Enter"]) await person.press(key);
   print(
     "\x1b[999D\x1b[5A\x1b[J◇  Login method\n│  Manually enter API Key\n│\n◆  Enter your API key\n│  _\n└\n",
   );

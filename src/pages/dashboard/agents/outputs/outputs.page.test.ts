@@ -34,7 +34,7 @@ test("an edit shows its first changed lines, the card lists code before notes, a
   await picture("cards");
   await assertAccessible("the view");
   find(".agent-edit-card select").focus();
-  await person.press("ArrowDown");
+  for (const key of ["ArrowDown", "ArrowDown", "Enter"]) await person.press(key);
   assert.deepEqual(texts(".agent-edit-card .agent-line-number"), ["12", "11", "13"]);
 
   switches.agentCodeChanges = false;
