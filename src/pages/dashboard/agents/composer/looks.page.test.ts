@@ -57,6 +57,33 @@ for (const [theme, width] of [
   });
 }
 
+test("the message box says which model answers, however little room the other buttons leave", async () => {
+  await openComposer(
+    { reviewerChoiceId: "codex:big", approvalLevel: "ask", effort: "xhigh" },
+    { switches: { agentApprovalPicker: true } },
+  );
+  const words = () =>
+    [...document.querySelectorAll<HTMLElement>(".agent-chip > span")]
+      .filter((part) => part.checkVisibility() && part.textContent)
+      .map(({ textContent }) => textContent);
+  const seen = [];
+  for (const width of [1100, 800, 740, 680, 560]) {
+    await person.resize(width, 620);
+    await frame();
+    await frame();
+    const label = drawn("#agentModelLabel");
+    assert.ok(label.scrollWidth <= label.clientWidth && label.clientWidth > 0, `cut at ${width}`);
+    seen.push(words().join(" "));
+  }
+  assert.deepEqual(seen, [
+    "Opus 5 X-High Big 6 High Build Ask for approval",
+    "Opus 5 X-High Build Ask for approval",
+    "Opus 5 X-High Build",
+    "Opus 5 X-High",
+    "Opus 5",
+  ]);
+});
+
 test("a long notice stands over the message box and stays in a narrow window", async () => {
   await person.resize(720, 620);
   await openComposer();

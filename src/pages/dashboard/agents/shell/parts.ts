@@ -12,6 +12,7 @@ import { attachments } from "../composer/files/attachments.ts";
 import { approvalButton, modeButton } from "../composer/mode-controls.ts";
 import { modelChips } from "../composer/models/model-chips.ts";
 import { chatNotices } from "../composer/notices.ts";
+import { rowWords } from "../composer/row-words.ts";
 import { sendButton } from "../composer/send-button.ts";
 import { sendNotices } from "../composer/send-notices.ts";
 import { skillPicker } from "../composer/skills/slash.ts";
@@ -94,6 +95,8 @@ export const PANE_PARTS: PanePart[] = [
   contextMeter,
   dictateButton,
   sendButton,
+  // Last of those in its row, whose words it fits.
+  rowWords,
   queuedMessages,
   // The conversation is drawn after the composer, whose height decides how much room it has to scroll in.
   conversation,
