@@ -13,11 +13,13 @@ export function buildToast(): HTMLElement {
   return h("div", { id: "toast", class: "toast", role: "status", "aria-live": "polite" });
 }
 
-export function showToast(message: string, kind?: ToastKind): void {
+/** It stands so many pixels higher than usual, when it speaks of what it would cover. */
+export function showToast(message: string, kind?: ToastKind, raisedBy = 0): void {
   const toast = document.getElementById("toast") ?? document.body.appendChild(buildToast());
   const look = kind ?? "done";
   toast.textContent = message;
   toast.dataset.kind = look;
+  toast.style.setProperty("--raised", `${raisedBy}px`);
   toast.classList.add("is-on");
   clearTimeout(Number(toast.dataset.timer));
   const shownMs = Math.max(SHOWN_MS[look], message.length * READING_MS_PER_SIGN);

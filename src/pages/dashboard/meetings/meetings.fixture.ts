@@ -1,6 +1,11 @@
 /** The Meetings screen on a backend in the page's memory, where every answer can be held back or refused. */
 import "../dashboard.css";
-import type { BackendEvent, BackendResult, MeetingEvent } from "../../../common/contract/records/backend.ts";
+import type {
+  BackendEvent,
+  BackendResult,
+  DictationState,
+  MeetingEvent,
+} from "../../../common/contract/records/backend.ts";
 import type {
   MeetingDetail,
   MeetingInsights,
@@ -29,6 +34,7 @@ export interface Stage {
   hold(route: string): () => void;
   hear(event: MeetingEvent): void;
   restartBackend(): void;
+  dictate(state: DictationState): void;
 }
 
 export function meeting(id: string, more: Partial<MeetingDetail["meeting"]> = {}): MeetingDetail {
@@ -74,6 +80,7 @@ export async function openMeetings(...details: MeetingDetail[]): Promise<Stage> 
     },
     hear: (event) => model.hear(event),
     restartBackend: () => tellBackendEvent({ type: "backend_ready" }),
+    dictate: (state: DictationState) => tellBackendEvent({ type: "state", state }),
   };
 
   function answer(method: string, path: string, body: Body): unknown {

@@ -19,7 +19,8 @@ import { createUnsaved } from "./unsaved.ts";
 const DETAIL_PAUSE_MS = 160;
 
 /** What has changed, for the parts of the screen that draw it. */
-export type MeetingsTopic = "list" | "meeting" | "summary" | "notes" | "live" | "recording" | "setup";
+export type MeetingsTopic =
+  "list" | "meeting" | "summary" | "notes" | "live" | "recording" | "dictation" | "setup";
 
 export interface Recording {
   meetingId: string;
@@ -45,6 +46,7 @@ export function createMeetingsModel() {
     isLoaded: false,
     /** The last reading of the list got no answer. */
     hasFailed: false,
+    isDictating: false,
     rows: [] as MeetingRow[],
     /** The meeting that was asked for last. It may still be on its way. */
     selectedId: "",
@@ -126,6 +128,10 @@ export function createMeetingsModel() {
   /** What a backend was doing when it ended is over, and no event will say so. It may also have missed the first load. */
   function followBackend(): void {
     window.zpBackend.onEvent((event) => {
+      if (event.type === "state" || event.type.startsWith("backend_")) {
+        state.isDictating = event.type === "state" && !["idle", "model_loading"].includes(event.state);
+        tell("dictation");
+      }
       if (event.type !== "backend_ready") return;
       if (state.writing.size > 0) showToast("Insights could not be generated");
       state.writing.clear();

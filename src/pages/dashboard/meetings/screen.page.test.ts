@@ -293,6 +293,10 @@ test("each state of a meeting shows what can be done with it", async () => {
   assert.deepEqual(seen(".meeting-live .meeting-turn-words"), ["and then"]);
   assert.match(seen(".meeting-dock b")[0]!, /^Recording 1:0/);
   await assertAccessible("a recording");
+  stage.dictate("recording");
+  assert.deepEqual(seen(".meeting-dock b"), [], "where the pill stands now");
+  stage.dictate("idle");
+  assert.equal(seen(".meeting-dock b").length, 1);
   stage.recording = null;
   stage.restartBackend();
   await until(() => !find(".rail-button[data-view=meetings]").ariaDescription);

@@ -111,6 +111,7 @@ export function createMeetings(place: HTMLElement, dashboard: Dashboard, model: 
     h("button", { type: "button", class: "t-btn", click: () => void model.load() }, "Try again"),
   );
   const nothing = emptyStage("Select a meeting", "Its summary, transcript and your notes show here.");
+  const docks = h("div", { class: "meeting-docks" }, recording.dock.element, player.element);
   screen.append(
     pane.element,
     h(
@@ -122,7 +123,7 @@ export function createMeetings(place: HTMLElement, dashboard: Dashboard, model: 
       unread,
       nothing,
       column,
-      h("div", { class: "meeting-docks" }, recording.dock.element, player.element),
+      docks,
     ),
   );
   place.append(
@@ -241,6 +242,8 @@ export function createMeetings(place: HTMLElement, dashboard: Dashboard, model: 
 
   model.on(["list", "setup", "recording"], drawFrame);
   model.on(["meeting"], drawMeeting);
+  // A dictation's pill and its words stand there too. The button over the list still ends a recording.
+  model.on(["dictation"], () => docks.classList.toggle("is-away", state.isDictating));
   model.on(["meeting", "live"], followCall);
   followRecording(dashboard, model);
   document.addEventListener("keydown", (event) => {

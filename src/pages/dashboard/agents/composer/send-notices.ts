@@ -4,6 +4,7 @@ import type { TurnOutcome } from "../../../../common/contract/records/chat.ts";
 import { chatIsWatched } from "../model/chats/read-marks.ts";
 import { flashNote } from "../model/notes.ts";
 import { ownState } from "../model/own-state.ts";
+import { focusedPane } from "../model/panes.ts";
 import type { ViewPart } from "../model/view-part.ts";
 
 /** The chats whose last turn's failure was told. There is one toast, and the failure matters more than the queue. */
@@ -13,7 +14,8 @@ const KEPT_IN = { queue: "Your message is back in the queue.", box: "Your messag
 
 export const sendNotices: ViewPart = {
   hears: {
-    "send-refused": ({ error, keptIn }) => flashNote(`${error || "Not sent."} ${KEPT_IN[keptIn]}`, "error"),
+    "send-refused": ({ error, keptIn }) =>
+      flashNote(`${error || "Not sent."} ${KEPT_IN[keptIn]}`, "error", heightOfQueue()),
     "send-ended": ({ chatId, outcome, hasRow }) => tellFailure(chatId, outcome, hasRow),
     "queue-held": ({ chatId, waiting }) => tellWaiting(chatId, waiting),
   },
@@ -33,5 +35,19 @@ function tellFailure(chatId: string, outcome: TurnOutcome, hasRow: boolean): voi
 function tellWaiting(chatId: string, count: number): void {
   if (!count || told.failures.has(chatId)) return;
   const waiting = count === 1 ? "1 message is" : `${count} messages are`;
-  flashNote(`${waiting} still waiting in the chat. Press Send now on one to send it.`);
+  flashNote(
+    `${waiting} still waiting in the chat. Press Send now on one to send it.`,
+    undefined,
+    heightOfQueue(),
+  );
+}
+
+/** As far as the waiting messages can be seen over the message box. Their buttons have to stay free. */
+function heightOfQueue(): number {
+  const pane = focusedPane();
+  const queue = pane.part("agentChatScroll").querySelector(".agent-during-work:not([hidden])");
+  if (!queue) return 0;
+  const [top, bottom] = [queue, pane.part("agentComposer")].map((part) => part.getBoundingClientRect().top);
+  const room = pane.part("agentChatScroll").clientHeight / 2;
+  return Math.min(Math.max(bottom! - top!, 0), room);
 }

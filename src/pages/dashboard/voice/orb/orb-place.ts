@@ -82,6 +82,23 @@ export function spotOf(position: OrbPosition, area: OrbArea): OrbSpot {
   };
 }
 
+/**
+ * How far above the ball's lower end the pill has to begin, so that it leaves the message box beside the ball free.
+ * 0 when it can lie beside the ball.
+ */
+export function pillOver(
+  { x, y, side, edge }: Omit<OrbSpot, "maxWidth">,
+  pillWidth: number,
+  { composers }: OrbArea,
+): number {
+  if (pillWidth === 0 || edge === "top") return 0;
+  const [from, to] = side === "right" ? [x - pillWidth, x] : [x + ORB_SIZE, x + ORB_SIZE + pillWidth];
+  const beside = composers.filter(
+    (box) => box.x < to && box.x + box.width > from && box.y < y + ORB_SIZE && box.y + box.height > y,
+  );
+  return Math.max(0, ...beside.map((box) => y + ORB_SIZE + ORB_EDGE - box.y));
+}
+
 /** For a ball that was dragged to this point of the pane. */
 export function positionAt({ x, y }: { x: number; y: number }, area: OrbArea): OrbPosition {
   const isOverPreview = area.preview !== null && x + ORB_SIZE / 2 >= area.preview.left;

@@ -34,6 +34,21 @@ test("the orb rests at the bottom right, above a message box, and keeps its plac
   assert.deepEqual(place(spotOf(dragged, area)), [552, 48, "right", "top"]);
 });
 
+test("a card of Wren's leaves the message box beside the ball free", async () => {
+  await person.resize(1440, 800);
+  const { orb, state } = await openOrb(() => openComposer());
+  for (const phase of ["key", "error"] as const) {
+    state.phase = phase;
+    orb.draw("Wren lost its connection. Try again to reconnect.");
+    const [card, box] = [".agent-voice-pill", "#agentComposer"].map((part) =>
+      document.querySelector(part)!.getBoundingClientRect(),
+    );
+    assert.ok(card!.height > 0 && card!.bottom <= box!.top, `${phase}: ${card!.bottom} under ${box!.top}`);
+    await picture(`wren-card-${phase}`);
+  }
+  await person.resize(1000, 700);
+});
+
 test("a press starts a talk, and one that moves the orb doesn't", async () => {
   const { ball, done, state, orb } = await openOrb();
   assert.equal(ball.dataset.tip, "Click to talk to Wren");

@@ -5,7 +5,7 @@ import { menu } from "../../../design/menu.ts";
 import { createKeyForm } from "../key-form.ts";
 import type { Phase, TalkFlags } from "../talk/flags.ts";
 import { followPointer } from "./orb-drag.ts";
-import { hasRoom, type OrbArea, type OrbPosition, restingPosition, spotOf } from "./orb-place.ts";
+import { hasRoom, type OrbArea, type OrbPosition, pillOver, restingPosition, spotOf } from "./orb-place.ts";
 
 /** How long a note in the middle of a talk keeps the pill open. */
 const NOTE_MS = 5000;
@@ -50,6 +50,7 @@ export function createOrb(place: HTMLElement, read: () => OrbState, actions: Orb
     retry,
     button("agentVoiceStop", "Close", actions.stop),
   );
+  const pill = h("div", { class: "agent-voice-pill" }, text, keyForm.element, buttons);
   const ball = h(
     "button",
     { id: "agentVoiceBall", type: "button", "aria-label": "Wren", "aria-haspopup": "menu" },
@@ -58,7 +59,7 @@ export function createOrb(place: HTMLElement, read: () => OrbState, actions: Orb
   const orb = h(
     "div",
     { id: "agentVoiceOrb", role: "group", "aria-label": "Wren", hidden: true },
-    h("div", { class: "agent-voice-pill" }, text, keyForm.element, buttons),
+    pill,
     ball,
     say,
   );
@@ -152,6 +153,9 @@ export function createOrb(place: HTMLElement, read: () => OrbState, actions: Orb
       bottom: edge === "bottom" ? px(place.offsetHeight - top - ball.offsetHeight) : "auto",
       maxWidth: px(maxWidth),
     });
+    const pillTop = pillOver({ x, y, side, edge }, pill.offsetWidth, area);
+    orb.toggleAttribute("data-over-box", pillTop > 0);
+    orb.style.setProperty("--over-box", px(pillTop));
   }
 
   // ------------------------------------------------------------------------------------------------- its hands

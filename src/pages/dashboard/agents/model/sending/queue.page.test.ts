@@ -155,6 +155,11 @@ test("after a stop the messages wait for the user, and Send now sets them going"
   await turnWith("one", "two");
   await person.click(drawn("#agentStopBtn"));
   await becomes(toastText, "2 messages are still waiting in the chat. Press Send now on one to send it.");
+  const top = (element: Element) => element.getBoundingClientRect().top;
+  assert.ok(
+    drawn("#toast").getBoundingClientRect().bottom <= top(queueRows()[0]!),
+    "the note leaves them free",
+  );
   assert.deepEqual([queue(), sent()], [["one: Not sent yet", "two: Not sent yet"], ["go"]]);
 
   await person.click(queueButton(1, "send"));
