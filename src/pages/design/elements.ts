@@ -8,6 +8,8 @@ export function h<Tag extends keyof HTMLElementTagNameMap>(
   ...children: Child[]
 ): HTMLElementTagNameMap[Tag] {
   const element = document.createElement(tag);
+  // A field for a time chooses its clock as soon as it has its type, when it isn't in the page yet.
+  if (tag === "input") element.lang = document.documentElement.lang;
   for (const [name, value] of Object.entries(props)) {
     if (value === null || value === undefined || value === false) continue;
     if (typeof value === "function") element.addEventListener(name, value as EventListener);

@@ -21,7 +21,7 @@ export const bell: ViewPart = {
       {
         id: "agentBell",
         type: "button",
-        class: "t-icon-btn",
+        class: "t-icon-btn t-icon-btn--sm",
         "data-analytics-id": "agent_notifications",
         click: toggle,
       },

@@ -19,7 +19,7 @@ export const remoteButton: ViewPart = {
       {
         id: "agentRemoteBtn",
         type: "button",
-        class: "t-icon-btn",
+        class: "t-icon-btn t-icon-btn--sm",
         hidden: true,
         "aria-haspopup": "dialog",
         "data-analytics-id": "agent_remote",

@@ -124,7 +124,7 @@ function headingButtons(): HTMLElement {
     { class: "agent-pane-actions" },
     rowButton("agent-layout-btn", "sidebar", () => preferLists(!tree.prefersLists)),
     labelButton(
-      rowButton("agent-memory-btn", "bookmark", async () =>
+      rowButton("agent-memory-btn", "memory", async () =>
         (await import("../../dialogs/shared-memory.ts")).openMemoryModal(),
       ),
       "Shared memory",

@@ -69,8 +69,13 @@ function install(): void {
     Legend,
     Tooltip,
   );
-  Object.assign(Chart.defaults.font, { family: "system-ui, sans-serif", size: 11 });
+  const takeTypeface = () => {
+    const family = getComputedStyle(document.documentElement).getPropertyValue("--font-ui");
+    Object.assign(Chart.defaults.font, { family, size: 12 });
+  };
+  takeTypeface();
   new MutationObserver(() => {
+    takeTypeface();
     for (const { plot } of drawnCharts) if (plot.isConnected) plot.paint();
   }).observe(document.documentElement, { attributeFilter: ["data-agent-theme"] });
 }
