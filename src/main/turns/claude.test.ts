@@ -245,6 +245,11 @@ test("whatever ends a turn badly leaves one row in sight", async (t) => {
     [[{ refuse: "overloaded" }], /^Claude Code is busy right now/],
     [[{ refuse: "bad-key" }], /^Claude Code is signed out/],
     [[{ retry: true }, { fail: "The request was too large." }], /^The request was too large\.$/],
+    // Claude names the backup model.
+    [
+      [{ fail: "There's an issue with the selected model (claude-sonnet-5). It may not exist." }],
+      /^Opus .* is not there, or not for this login\. Choose another model/,
+    ],
     [
       [{ retry: true }, { exit: 1, stderr: "at main (cli.js:1)" }],
       /^Claude Code stopped unexpectedly\..*cli\.js:1/s,

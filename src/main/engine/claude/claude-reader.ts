@@ -3,6 +3,7 @@ import type { TurnSetup } from "../setup/turn-setup.ts";
 import type { StreamReader } from "../turn/turn-reader.ts";
 import { BackgroundWork } from "./background-end.ts";
 import { readClaudeEvent } from "./claude-stream-reader.ts";
+import { claudeErrorText } from "./claude-texts.ts";
 
 /** Claude exits with success after this line. */
 const CLAUDE_BG_CUT = /Background tasks still running after \S+; terminating/;
@@ -28,7 +29,10 @@ export function claudeReader({
     work,
     read(record) {
       const events = readClaudeEvent(record, options);
-      for (const event of events) work.see(event, record);
+      for (const event of events) {
+        work.see(event, record);
+        if (event.kind === "error") event.message = claudeErrorText(event.message, choice.label);
+      }
       return events.flatMap(onceAnswered);
     },
     shortfall: (stderr) => work.backgroundEnd("exited", { gaveUp: CLAUDE_BG_CUT.test(stderr) }),

@@ -19,6 +19,14 @@ const LIMITS = new Map([
   ["seven_day_sonnet", "weekly Sonnet usage limit"],
 ]);
 
+const MODEL_IS_GONE = /issue with the selected model/;
+
+/** Claude names the last model that it tried, which may be the backup of the one that the user chose. */
+export function claudeErrorText(message: string, chosenModel: string): string {
+  if (!MODEL_IS_GONE.test(message)) return message;
+  return `${chosenModel} is not there, or not for this login. Choose another model under the message box, then try again.`;
+}
+
 export function claudeRetryText(record: Fields): string {
   const cause = RETRY_CAUSES.get(textOf(record.error)) ?? "Claude is waiting on its API";
   const delay = numberOf(record.retry_delay_ms);

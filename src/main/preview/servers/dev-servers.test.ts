@@ -130,6 +130,17 @@ test("a server that can't start, dies or stays silent says why", async (t) => {
   assert.equal(error, "The server stopped before it was ready (exit code 3).");
   assert.equal(log, `${"line\n".repeat(19)}unfinished`);
 
+  const other = createServer().listen(0);
+  t.after(() => other.close());
+  await once(other, "listening");
+  const { port } = other.address() as AddressInfo;
+  changes.length = 0;
+  await servers.start(project("taken", `require("node:http").createServer().listen(${port})`), "launch:web");
+  assert.match(
+    (await reaches("error")).error,
+    new RegExp(`ready \\(exit code 1\\)\\. Port ${port} is already in use\\.`),
+  );
+
   changes.length = 0;
   await servers.start(project("d", IDLES), "launch:web");
   assert.match(

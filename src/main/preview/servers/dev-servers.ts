@@ -149,7 +149,11 @@ export function createDevServers({ shell, clock, stateFile, onChange }: DevServe
       const when = state.status === "starting" ? " before it was ready" : "";
       server.cancelPoll?.();
       await within(clock, LAST_OUTPUT_MS, closed, null);
-      finish(server, "error", `The server stopped${when} (${how}).`);
+      const port = server.output?.takenPort();
+      const why = port
+        ? ` Port ${port} is already in use. Stop the program that has it, then try again.`
+        : "";
+      finish(server, "error", `The server stopped${when} (${how}).${why}`);
     });
     cancelFolderWatch ??= clock.every(FOLDER_CHECK_MS, checkFolders);
     onChange({ ...state });

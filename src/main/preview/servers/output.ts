@@ -8,11 +8,17 @@ const LONGEST_LINE = 4000;
 const LOCAL_ADDRESS =
   /\bhttps?:\/\/(?:localhost|127\.0\.0\.1|0\.0\.0\.0|\[::1?\])(?::\d{2,5})?(?:\/[^\s"'<>)]*)?/i;
 
+/** One that only says "in use" goes on with another port. */
+const TAKEN_PORT =
+  /EADDRINUSE.{0,200}?(?::|port: )(\d{2,5})\b|\bport (\d{2,5}) is already in use|already running on port (\d{2,5})/is;
+
 export interface ServerOutput {
   /** The first local address so far. It is meant to be asked again and again, with pauses. */
   address(): { url: string; port: number } | null;
   /** The last lines, the unfinished ones too. */
   tail(): string;
+  /** The one that they say another program has. */
+  takenPort(): string | undefined;
 }
 
 export function readOutput(streams: Readable[]): ServerOutput {
@@ -32,6 +38,8 @@ export function readOutput(streams: Readable[]): ServerOutput {
     });
   });
 
+  const tail = () => [...lines, ...readable(unfinished)].slice(-KEPT_LINES).join("\n");
+
   return {
     address() {
       // An unfinished line may end in half a port. It counts once nothing has followed it since the last look.
@@ -41,7 +49,8 @@ export function readOutput(streams: Readable[]): ServerOutput {
         found && { url: found.href, port: Number(found.port) || (found.protocol === "https:" ? 443 : 80) }
       );
     },
-    tail: () => [...lines, ...readable(unfinished)].slice(-KEPT_LINES).join("\n"),
+    tail,
+    takenPort: () => TAKEN_PORT.exec(tail())?.slice(1).find(Boolean),
   };
 }
 

@@ -43,6 +43,12 @@ test("an app is found, and its sign-in waits until it is done or cancelled", asy
 
   await person.click(control("Connect Gmail"));
   await until(() => main.signingIn);
+  main.signIn.reject(new Error("The app did not let Tamsel in."));
+  await until(() => texts(".connectors-waiting")[0]?.startsWith("Gmail: The app did not let Tamsel in."));
+  await assertAccessible("a sign-in that failed");
+  await picture("connectors-failed");
+  await person.click(control("Connect Gmail"));
+  await until(() => main.signingIn);
   main.signIn.resolve(GMAIL);
   await until(() => names().length > 0);
   assert.deepEqual([names(), toast()], [["Gmail"], "Gmail is connected."]);

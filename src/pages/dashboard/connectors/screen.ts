@@ -16,9 +16,14 @@ import { row, rowButton } from "../../shared/settings-rows.ts";
 import { showToast } from "../../shared/toast.ts";
 import { askForServer, askToDisconnect, askToRename, openTools } from "./dialogs.ts";
 
-/** The user wanted no sign-in after all, so its end is no error. */
-let isCancelled = false;
-let newest: Promise<Answer> | undefined;
+const signIn = {
+  newest: undefined as Promise<Answer> | undefined,
+  /** The user wanted none after all, so its end is no error. */
+  isCancelled: false,
+  /** Why the last one failed. It stands until the next begins: the user was in the browser when it was said. */
+  failure: "",
+  changed() {},
+};
 
 type State = ReturnType<ConnectorActions["state"]>;
 
@@ -30,8 +35,12 @@ export const createScreen: CreateScreen = (place) => {
 
   const waitingFor = h("span");
   const cancel = rowButton("Cancel", () => {
-    isCancelled = true;
+    signIn.isCancelled = true;
     return askConnectors("cancelConnect");
+  });
+  const close = rowButton("Close", () => {
+    signIn.failure = "";
+    draw();
   });
   const waiting = h(
     "div",
@@ -39,6 +48,7 @@ export const createScreen: CreateScreen = (place) => {
     iconElement("globe"),
     waitingFor,
     cancel,
+    close,
   );
   const accounts = h("div", { class: "t-group" });
   const apps = h("div", { class: "t-group" });
@@ -82,8 +92,12 @@ export const createScreen: CreateScreen = (place) => {
 
   function draw(): void {
     const name = state?.signingIn ?? "";
-    waiting.hidden = !name;
-    setText(waitingFor, `Sign in to ${name} in your browser. Tamsel waits for you.`);
+    const { failure } = signIn;
+    waiting.hidden = !name && !failure;
+    waiting.classList.toggle("is-failed", failure !== "");
+    cancel.hidden = failure !== "";
+    close.hidden = failure === "";
+    setText(waitingFor, failure || `Sign in to ${name} in your browser. Tamsel waits for you.`);
     drawAccounts();
     drawApps();
   }
@@ -105,6 +119,7 @@ export const createScreen: CreateScreen = (place) => {
     keepFocus(apps, found.length > 0 ? found.map(appRow) : [note(nothing)]);
   }
 
+  signIn.changed = draw;
   void load();
   return {
     show() {
@@ -180,13 +195,15 @@ function appRow({ id, name, description }: ConnectorApp): HTMLElement {
 const reconnect = ({ id, name }: ConnectorConnection) =>
   tell(name, askConnectors("reconnect", { connectionId: id }));
 
-async function tell(name: string, signIn: Promise<Answer>): Promise<void> {
-  isCancelled = false;
-  newest = signIn;
-  const answer = await signIn;
+async function tell(name: string, asked: Promise<Answer>): Promise<void> {
+  Object.assign(signIn, { newest: asked, isCancelled: false, failure: "" });
+  const answer = await asked;
   if (answer.ok) showToast(`${name} is connected.`);
   // One that was begun again, or gave way to another app's, would seem to have ended that one.
-  else if (newest === signIn) showToast(answer.error, isCancelled ? undefined : "error");
+  if (answer.ok || signIn.newest !== asked) return;
+  showToast(answer.error, signIn.isCancelled ? undefined : "error");
+  if (!signIn.isCancelled) signIn.failure = `${name}: ${answer.error}`;
+  signIn.changed();
 }
 
 function keyed(button: HTMLButtonElement, key: string): HTMLButtonElement {

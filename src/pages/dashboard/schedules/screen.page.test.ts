@@ -213,8 +213,11 @@ test("the sheet makes a schedule only when it is complete, and shows a refusal",
   await person.click(seen(".t-menu:not(.is-closing) .t-menu__item")[0]!);
   await until(() => seen('[aria-label="Approvals: Ask for approval"]').length > 0);
 
+  // Today's has passed.
+  (seen("input[type=time]")[0] as HTMLInputElement).value = "00:00";
   await person.click(control("Once"));
   assert.equal(seen("input[type=date]").length, 1);
+  assert.match(texts(".schedule-next")[0]!, /^Next run: tomorrow/);
   await person.click(control("Weekly"));
   assert.equal(control("Day: Monday").checkVisibility(), true);
   kept.refusal = "This project already has 20 schedules turned on. Pause or delete one first.";

@@ -11,6 +11,7 @@ import { fullMoment, ownZone, zoneNote } from "./words.ts";
 type Frequency = ScheduleTime["frequency"];
 
 const HOUR_MS = 3_600_000;
+const DAY_MS = 24 * HOUR_MS;
 const FREQUENCIES: { value: Frequency; label: string }[] = [
   { value: "once", label: "Once" },
   { value: "daily", label: "Every day" },
@@ -51,6 +52,7 @@ export function createWhenFields(when: ScheduleTime | undefined, changed: () => 
     value: frequency,
     onChange(value) {
       frequency = value;
+      if (value === "once" && onceAt() <= Date.now()) date.value = localParts(Date.now() + DAY_MS).date;
       changed();
     },
   });
@@ -59,10 +61,12 @@ export function createWhenFields(when: ScheduleTime | undefined, changed: () => 
   const dayColumn = field("Date", date, day.element);
   const next = h("p", { class: "schedule-next", role: "status" });
 
+  const onceAt = () => new Date(`${date.value}T${time.value}`).getTime();
+
   function read(): ScheduleTime | null {
     if (!isTime(time.value)) return null;
     if (frequency === "once") {
-      const at = new Date(`${date.value}T${time.value}`).getTime();
+      const at = onceAt();
       return Number.isNaN(at) ? null : { frequency, at, timezone: ownZone() };
     }
     const timezone = when?.timezone ?? ownZone();

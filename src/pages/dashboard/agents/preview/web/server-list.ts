@@ -135,11 +135,17 @@ function serverRow(server: DevServer): HTMLElement {
     failure?.log &&
       h(
         "details",
-        { class: "t-fold" },
+        { class: "t-fold", toggle: showEnd },
         h("summary", {}, iconElement("chevron-right", 12), "Show output"),
         h("pre", { tabindex: 0 }, failure.log),
       ),
   );
+}
+
+/** What went wrong stands there. */
+function showEnd({ currentTarget }: Event): void {
+  const output = (currentTarget as HTMLElement).querySelector("pre")!;
+  output.scrollTop = output.scrollHeight;
 }
 
 async function startServer(tab: PreviewTab, id: string): Promise<void> {
