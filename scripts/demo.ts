@@ -5,6 +5,7 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
+import { setTimeout as sleep } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
 import { openAccounts } from "../src/account-service/accounts.ts";
 import { signIn } from "../src/account-service/signed-in.ts";
@@ -21,6 +22,7 @@ import { openStage } from "../stand-ins/stage.ts";
 import { BUILD } from "./build.ts";
 
 const FIRST_SCENE_MS = 7000;
+const WINDOW_LOOK_MS = 100;
 
 const first = process.argv[2] ?? Object.keys(SCENES)[0]!;
 if (!SCENES[first]) {
@@ -29,8 +31,18 @@ if (!SCENES[first]) {
 }
 
 const stage = openStage();
+const MEANING = {
+  type: "demo",
+  meaning: "Your own agent would explain this word here. In the demo a stand-in says this of every word",
+  example: "Start Tamsel with npm start to learn what it means",
+};
 /** Without a script of its own, an agent repeats what it is told. */
-const agents = Object.fromEntries(AGENT_BINARIES.map((name) => [name, {}]));
+const agents = Object.fromEntries(
+  AGENT_BINARIES.map((name) => [
+    name,
+    { passes: { "You help someone learn English": [{ say: JSON.stringify(MEANING) }] } },
+  ]),
+);
 stage.play(agents);
 const backend = stageBackend(stage);
 const dataDir = join(stage.env.HOME!, "data");
@@ -59,19 +71,25 @@ signIn(
 writeFileSync(join(dataDir, "voice-agent.json"), JSON.stringify({ apiKey: "sk-demo-0123456789-0123456789" }));
 
 console.log(`This is a demo: stand-ins play every agent, dictation and call, and what you do here is forgotten
-when it ends. With a microphone, press the ball over a chat for a talk with Wren. Type a scene's name to play it:\n${listOfScenes()}`);
+when it ends. With a microphone, press the ball over a chat for a talk with Wren. English learning and Wren's podcasts
+need YouTube itself, and so a network. Type a scene's name to play it:\n${listOfScenes()}`);
 createInterface({ input: process.stdin }).on("line", (line) => play(line.trim()));
 await import("./start.ts");
 
 const main: { running: Promise<App | null> } = await import(pathToFileURL(join(BUILD, "main.js")).href);
 const app = await main.running;
+while (app && !app.mainWindow.activePane()) await sleep(WINDOW_LOOK_MS);
 // By then the small windows have loaded, so that nothing of the scene is missed.
 if (app) setTimeout(play, FIRST_SCENE_MS, first);
 
 function play(name: string): void {
   const scene = SCENES[name];
   if (scene?.backend) backend.play(scene.backend);
-  if (scene?.programs) stage.play({ ...agents, ...scene.programs });
+  const scripts = Object.entries(scene?.programs ?? {}).map(([program, script]) => [
+    program,
+    Array.isArray(script) ? script : { ...agents[program], ...script },
+  ]);
+  if (scripts.length > 0) stage.play({ ...agents, ...Object.fromEntries(scripts) });
   if (scene) console.log(`Playing ${name}: ${scene.about}.`);
   else if (name) console.log(`There is no scene "${name}". These can be played:\n${listOfScenes()}`);
 }

@@ -1,7 +1,7 @@
 /** A talk that plays by itself, for somebody who looks at the app: neither side is heard, so the terminal tells both. */
 import { setTimeout as sleep } from "node:timers/promises";
-import { fieldsOf } from "../../src/common/rules/loose-json.ts";
-import type { OpenAiStandIn } from "./service.ts";
+import { type Fields, fieldsOf } from "../../src/common/rules/loose-json.ts";
+import type { JoinedTalk, OpenAiStandIn } from "./service.ts";
 
 export interface PlayedTurn {
   user: string;
@@ -12,6 +12,7 @@ export interface PlayedTurn {
 
 const SPEAKING_MS = 1800;
 const PAUSE_MS = 2500;
+const LOOK_MS = 100;
 
 /** Plays it for everybody who joins, for as long as the service runs. */
 export async function playTalks(
@@ -19,35 +20,57 @@ export async function playTalks(
   turns: readonly PlayedTurn[],
   tell: (line: string) => void,
 ): Promise<never> {
-  for (;;) {
-    const talk = await openAi.talk();
-    for (const [at, { user, tool, wren }] of turns.entries()) {
-      await sleep(PAUSE_MS);
-      if (talk.isOver()) break;
-      const item = { item_id: `turn-${at}` };
-      const asked = talk.next(({ type }) => type === "response.create");
-      talk.send("input_audio_buffer.speech_started", { ...item, audio_start_ms: 0 });
-      tell(`  You:  ${user}`);
-      await sleep(SPEAKING_MS);
-      talk.send("input_audio_buffer.speech_stopped", { ...item, audio_end_ms: SPEAKING_MS });
-      talk.send("conversation.item.input_audio_transcription.completed", { ...item, transcript: user });
-      await asked;
-      if (tool) {
-        const call = { type: "function_call", call_id: `call-${at}`, name: tool.name };
-        const done = talk.next(({ item }) => fieldsOf(item).type === "function_call_output");
-        talk.send("response.created");
-        const output = [{ ...call, arguments: JSON.stringify(tool.args) }];
-        talk.send("response.done", { response: { output } });
-        await done;
-        await talk.next(({ type }) => type === "response.create");
-      }
+  for (;;) await playTalk(await openAi.talk(), turns, tell);
+}
+
+async function playTalk(
+  talk: JoinedTalk,
+  turns: readonly PlayedTurn[],
+  tell: (line: string) => void,
+): Promise<void> {
+  for (const [at, { user, tool, wren }] of turns.entries()) {
+    await sleep(PAUSE_MS);
+    if (talk.isOver()) return;
+    const item = { item_id: `turn-${at}` };
+    talk.send("input_audio_buffer.speech_started", { ...item, audio_start_ms: 0 });
+    tell(`  You:  ${user}`);
+    await sleep(SPEAKING_MS);
+    talk.send("input_audio_buffer.speech_stopped", { ...item, audio_end_ms: SPEAKING_MS });
+    talk.send("conversation.item.input_audio_transcription.completed", { ...item, transcript: user });
+    if (!(await hears(talk, isQuestion))) return;
+    if (tool) {
+      const call = { type: "function_call", call_id: `call-${at}`, name: tool.name };
       talk.send("response.created");
-      talk.send("output_audio_buffer.started");
-      tell(`  Wren: ${wren}`);
-      await sleep(SPEAKING_MS);
-      talk.send("response.output_audio_transcript.done", { transcript: wren });
-      talk.send("response.done", { response: { output: [] } });
-      talk.send("output_audio_buffer.stopped");
+      const output = [{ ...call, arguments: JSON.stringify(tool.args) }];
+      talk.send("response.done", { response: { output } });
+      if (!(await hears(talk, ({ item }) => fieldsOf(item).type === "function_call_output"))) return;
+      if (!(await hears(talk, isQuestion))) return;
     }
+    await say(wren);
   }
+  // The app has news of its own for Wren, such as a chat that has finished.
+  while (await hears(talk, isQuestion)) await say("One of your chats has news.");
+
+  async function say(words: string): Promise<void> {
+    talk.send("response.created");
+    talk.send("output_audio_buffer.started");
+    tell(`  Wren: ${words}`);
+    await sleep(SPEAKING_MS);
+    if (talk.isOver()) return;
+    talk.send("response.output_audio_transcript.done", { transcript: words });
+    talk.send("response.done", { response: { output: [] } });
+    talk.send("output_audio_buffer.stopped");
+  }
+}
+
+const isQuestion = ({ type }: Fields) => type === "response.create";
+
+/** False once the user has hung up. */
+async function hears(talk: JoinedTalk, passes: (event: Fields) => boolean): Promise<boolean> {
+  let isHeard = false;
+  void talk.next(passes).then(() => {
+    isHeard = true;
+  });
+  while (!isHeard && !talk.isOver()) await sleep(LOOK_MS);
+  return isHeard;
 }
