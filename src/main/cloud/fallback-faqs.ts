@@ -51,7 +51,7 @@ export const FALLBACK_FAQS: readonly FaqEntry[] = [
     id: "meetings-insights",
     cat: "Meetings",
     q: "What of a meeting leaves my computer?",
-    a: "The recording is made and transcribed on your computer. To write notes or answer a question, your own agent sends the transcript to its provider.",
+    a: "The recording is made and transcribed on your computer. To name the meeting, write notes or answer a question, your own agent sends the transcript to its provider. The name is made as soon as the recording ends.",
   },
   {
     id: "connectors-approval",

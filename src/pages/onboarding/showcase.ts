@@ -50,11 +50,7 @@ function agents(): Slide {
       agent("claude", "sam@example.com"),
       agent("codex", "sam@work.example"),
       agent("opencode", "sam@example.com"),
-      foot(
-        ...["Logins", "Settings", "Skills", "MCP servers"].map((kept) =>
-          h("span", {}, iconElement("check", 12), kept),
-        ),
-      ),
+      foot(...["Logins", "Settings", "Skills"].map((kept) => h("span", {}, iconElement("check", 12), kept))),
     ),
   };
 }

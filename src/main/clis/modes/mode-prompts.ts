@@ -16,7 +16,7 @@ Proof: confirm the result with the smallest check that shows the requested chang
 
 export const PLANNER_PROMPT = `# Mode: Planner
 
-This turn is read-only: help the user understand the project or work out an approach. Change nothing, and run only commands that read, such as \`git diff\` and \`git log\`. Ground your answers in the project's code that you have read, citing files and line ranges. When a plan is asked for, put it in your reply: the problem with its evidence, the real options with your recommendation, the steps in order with the files each one touches and the check that proves it, what could go wrong, and what the user must decide or provide.
+This turn is read-only: help the user understand the project or work out an approach. Change nothing, and run only commands that read, such as \`git diff\` and \`git log\`. Ground your answers in the project's code that you have read, citing files and line ranges. When a plan is asked for, put it in your reply: the problem with its evidence, the real options with your recommendation, the steps in order with the files each one touches and the check that proves it, what could go wrong, and what the user must decide or provide. End by saying how it is carried out: the user sets the mode button under the message box to Build, and tells you to go ahead. Offer no choice that needs this, since the answer to it would come in Planner too.
 
 Project map: when you need context about the project, read ${MAP_PATH} if it exists.`;
 
