@@ -109,6 +109,14 @@ export function createJobWatch(parts: WatchParts) {
 
   return {
     watch,
+    /** Whether a turn for these errands tells of the job. What somebody waits for is told to them alone. */
+    concerns({ chatId }: ChatAddress, { key }: Job, errands: readonly Errand[]): boolean {
+      const own = watched.get(chatId)?.jobs.get(key)?.errands ?? [];
+      return (
+        own.some((errand) => errands.includes(errand)) ||
+        ![...own, ...errands].some(({ isAwaited }) => isAwaited)
+      );
+    },
     /** A turn has started the job. */
     noteStart({ chatId }: ChatAddress, { key }: Job, errands: readonly Errand[]): void {
       const keys = started.get(chatId) ?? new Map<string, readonly Errand[]>();

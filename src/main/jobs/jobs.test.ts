@@ -284,6 +284,32 @@ describe("jobs in a chat", { concurrency: 3, ...POSIX }, () => {
     assert.equal(pc.rows().at(-2), "text: Built.");
   });
 
+  test("a message beside a run's job is answered at once, and what it starts itself holds up no run", async (t) => {
+    const pc = await openChat(t);
+    const own = ["start", "--key", "own", "--verify", "true", "--command", untilFile("never")];
+    pc.plays(
+      pc.says("Looking.", ["start", ...BUILD, WAITS]),
+      pc.says("Refactoring.", own),
+      pc.says("No new errors."),
+    );
+    const request = { ...pc.chat, text: "Check the logs", origin: "schedule" } as const;
+    const run = pc.app().turns.carryOut(request, "schedule");
+    await pc.waits();
+    await pc.app().zp.chatRelease(pc.chat);
+    const turn = pc.send("Refactor it");
+    await until(() => pc.prompts.length === 2);
+    await until(() =>
+      pc
+        .app()
+        .zp.chatRelease(pc.chat)
+        .then(({ released }) => released),
+    );
+    given(await turn);
+    pc.letJobEnd();
+    given(await run);
+    assert.equal(pc.rows().at(-2), "text: No new errors.");
+  });
+
   test("a report that waits for a job of its own holds up no other chat's", async (t) => {
     const pc = await openChat(t);
     const other = await pc.app().newChat();

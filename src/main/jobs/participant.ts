@@ -61,8 +61,7 @@ export function createJobParticipant(
           notes: new InterimNotes(turn, chats),
           sessionId: chat.sessionId,
           isTold: knows.told.jobs?.[0] === stamp,
-          // Whoever waits for this turn wants to hear of its own work.
-          awaitsEarlier: !turn.errands.some(({ isAwaited }) => isAwaited),
+          concerns: (job) => watch.concerns(address, job, turn.errands),
           onStart: (job) => watch.noteStart(address, job, turn.errands),
           canSchedule: has("tamsel-schedule"),
           redact: turn.redact,

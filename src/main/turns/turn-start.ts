@@ -61,7 +61,7 @@ export async function sendMessage(
   services: TurnServices,
   request: ChatSendRequest,
   trigger: TurnTrigger,
-  sentFor: readonly Errand[] = [newErrand()],
+  errands: readonly Errand[] = [newErrand()],
 ): Promise<TurnOutcome> {
   const { chats, runtimes } = services;
   const address = addressOf(request);
@@ -71,7 +71,7 @@ export async function sendMessage(
   if (!admission) return { ...refusal("That agent is still answering."), busy: true };
   reopenFor(services, request, address.chatId);
 
-  const errands = withJobs(services, address.chatId, sentFor);
+  const tellsOf = withJobs(services, address.chatId, errands);
   const turnOver = services.work.turnBegins(errands);
   const hooks = new TurnRunner(services.reportError);
   let outcome: TurnOutcome | undefined;
@@ -82,7 +82,11 @@ export async function sendMessage(
     if (!unlock) return refusal(CHAT_LOCKED.error);
     const objection = objectionTo(services, request, await chats.loadChat(address));
     if (objection) return refusal(objection);
-    const turn = beginTurn(services, { request, trigger, errands, stopped: admission.stopped }, hooks);
+    const turn = beginTurn(
+      services,
+      { request, trigger, errands, tellsOf, stopped: admission.stopped },
+      hooks,
+    );
     const intercepted = await unlessStopped(turn.stopped, () => interception(hooks));
     if (intercepted) return intercepted;
     const saving = saveUserRow(turn);
@@ -108,11 +112,12 @@ export async function sendMessage(
   }
 }
 
-/** A turn also tells of the jobs that its chat was left with, unless somebody waits for it alone. */
+/** A turn also tells of the jobs that its chat was left with, unless somebody waits for it or for them. */
 function withJobs({ work }: TurnServices, chatId: string, errands: readonly Errand[]): readonly Errand[] {
   if (errands.some(({ isAwaited }) => isAwaited)) return errands;
   const jobs = work.of(chatId).filter(({ kind }) => kind === "job");
-  return [...new Set([...errands, ...jobs.flatMap((job) => job.errands)])];
+  const left = jobs.flatMap((job) => job.errands).filter(({ isAwaited }) => !isAwaited);
+  return [...new Set([...errands, ...left])];
 }
 
 function refusal(error: string): Extract<TurnOutcome, { refused: true }> {
@@ -141,10 +146,11 @@ function continuesTurn({ origin }: ChatSendRequest): boolean {
 /** Stores the message's settings first, so that a queued message never runs with later clicks in the composer. */
 function beginTurn(
   services: TurnServices,
-  { request, trigger, errands, stopped }: Pick<Turn, "request" | "trigger" | "errands" | "stopped">,
+  sent: Pick<Turn, "request" | "trigger" | "errands" | "tellsOf" | "stopped">,
   hooks: TurnRunner,
 ): OwnTurn {
   const { chats, profiles, clock } = services;
+  const { request, trigger } = sent;
   const address = addressOf(request);
   const saved = switchModels(services, address, chosenIn(services, request.settings), trigger);
   if (!saved) throw new Error(CHAT_GONE.error);
@@ -158,11 +164,10 @@ function beginTurn(
   const cli = cliOf(settings.choiceId);
   const login = profiles.get(cli, settings.loginId);
   const turn: OwnTurn = {
+    ...sent,
     address,
-    request,
     message: receivedMessage(request),
     trigger: continuesTurn(request) ? "background_continuation" : trigger,
-    errands,
     chat,
     cli,
     login: login
@@ -172,7 +177,6 @@ function beginTurn(
     knows: chats.threadKnowledge(chat),
     startedAt: clock.now(),
     carried: continuesTurn(request) ? turnCarry(chat) : null,
-    stopped,
     rows: chatRows(services, address, (draft) => hooks.call("rowFields", draft)),
     onDispose: (disposal) => hooks.onDispose(disposal),
     userRowId: "",

@@ -25,8 +25,10 @@ export interface OwnTurn {
   readonly request: ChatSendRequest;
   readonly message: ReceivedMessage;
   readonly trigger: TurnTrigger;
-  /** What it is for. A report can be on work for several. */
+  /** What it is for, and all that it leaves at work. A report can be on work for several. */
   readonly errands: readonly Errand[];
+  /** With those of the jobs that its chat was left with. */
+  readonly tellsOf: readonly Errand[];
   /** With the message's settings, and before the message itself. It changes only when its thread turns out lost. */
   chat: ChatRecord;
   readonly cli: AgentCli | "";

@@ -37,8 +37,8 @@ export interface JobTurnParts {
   /** That session has heard the instructions. */
   isTold: boolean;
   canSchedule: boolean;
-  /** It also waits for the jobs that it found in the chat. */
-  awaitsEarlier: boolean;
+  /** Whether it waits for a job that it found in the chat, and tells of that. */
+  concerns(job: Job): boolean;
   onStart(job: Job): void;
   redact(text: string): string;
   isQuitting(): boolean;
@@ -122,10 +122,11 @@ export class AgentJobTurn extends EventEmitter<{ event: [AgentEvent] }> implemen
   answerApproval: ChatAgent["answerApproval"] = (...answer) => this.#parts.agent.answerApproval(...answer);
 
   async #converse(prompt: string, options: SendOptions): Promise<TurnResult> {
-    const earlier = this.#parts.jobs.list();
+    const { jobs, concerns } = this.#parts;
+    const earlier = jobs.list();
     for (const { key } of earlier) for (const set of [this.#earlier, this.#handled]) set.add(key);
     // An adopted run is sent no text, so it hears of nothing.
-    const ended = options.adopt ? [] : earlier.filter((job) => !awaited(job));
+    const ended = options.adopt ? [] : earlier.filter((job) => !awaited(job) && concerns(job));
     for (const { key } of ended) this.#known.add(key);
     this.#telling = ended;
     const preface = this.#instructions() + earlierJobsNote(earlier);
@@ -153,7 +154,7 @@ export class AgentJobTurn extends EventEmitter<{ event: [AgentEvent] }> implemen
 
   /** The turn's result, or the agent's next message. */
   async #afterRun(result: TurnResult): Promise<TurnResult | string> {
-    const { jobs, notes, canSchedule, awaitsEarlier, onStart, onResume } = this.#parts;
+    const { jobs, notes, canSchedule, concerns, onStart, onResume } = this.#parts;
     if (result.outcome === "session-lost") return result;
     const now = jobs.list();
     const started = now.filter(({ key }) => !this.#handled.has(key));
@@ -170,8 +171,9 @@ export class AgentJobTurn extends EventEmitter<{ event: [AgentEvent] }> implemen
     if (isCutShort && result.error) this.emit("event", { kind: "error", message: result.error });
 
     jobs.markReported(now.filter(({ seen }) => seen));
-    const owed = now.filter((job) => isOwed(job) && !this.#known.has(job.key));
-    const pending = awaitsEarlier ? owed : owed.filter(({ key }) => !this.#earlier.has(key));
+    const pending = now.filter(
+      (job) => isOwed(job) && !this.#known.has(job.key) && (!this.#earlier.has(job.key) || concerns(job)),
+    );
     if (pending.length === 0) return this.#finished(result, now);
     if (needsUser(this.#wordsOfRun.join("\n"))) return { ok: true, outcome: "needs-user" };
     if (!result.ok && !hitTimeLimit(result)) {

@@ -19,7 +19,7 @@ export function createLeftFiles({ work }: Pick<Turns, "work">) {
    * What a turn tells of by its end: what it reports on, and what has ended while it ran, since a CLI gives its agent such
    * news at once.
    */
-  function toldBy({ address: { chatId }, errands }: Turn): Errand[] {
+  function toldBy({ address: { chatId }, tellsOf }: Turn): Errand[] {
     const works = workOf(chatId);
     const hasEnded = (errand: Errand) => {
       const own = works.filter((one) => one.errands.includes(errand));
@@ -28,7 +28,7 @@ export function createLeftFiles({ work }: Pick<Turns, "work">) {
       );
     };
     const others = new Set(works.flatMap((one) => one.errands));
-    return [...errands, ...[...others].filter((errand) => !errands.includes(errand) && hasEnded(errand))];
+    return [...tellsOf, ...[...others].filter((errand) => !tellsOf.includes(errand) && hasEnded(errand))];
   }
 
   return {

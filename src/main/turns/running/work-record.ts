@@ -14,8 +14,8 @@ export interface Errand {
   rowId: string;
   /** The sender waits until all of it is over, and tells the user how it ended. */
   isAwaited: boolean;
-  /** How it ended last, and when that was. */
-  ended?: { at: number; outcome: TurnOutcome };
+  /** How it ended last. */
+  ended?: { place: number; outcome: TurnOutcome };
 }
 
 export const newErrand = (): Errand => ({ rowId: "", isAwaited: false });
@@ -36,7 +36,8 @@ export interface Ending {
   status: "completed" | "failed" | "stopped";
   /** Its last words. */
   answer: string;
-  at: number;
+  /** Among all ends, also those of turns. Two may fall into one millisecond. */
+  place: number;
 }
 
 export class WorkRecord {
@@ -46,6 +47,7 @@ export class WorkRecord {
   /** What the running turns are for. */
   readonly #turns = new Set<readonly Errand[]>();
   readonly #awaiting = new Set<() => void>();
+  #ends = 0;
 
   /** `onLess` hears of each chat in which less goes on than before. */
   constructor(clock: Clock, onLess: (chatId: string) => void) {
@@ -61,7 +63,7 @@ export class WorkRecord {
 
   /** It works no more, and somebody is still to hear of it. */
   ended(work: Work, status: Ending["status"], answer: string): void {
-    work.ending = { status, answer, at: this.#clock.now() };
+    work.ending = { status, answer, place: ++this.#ends };
   }
 
   /** Takes it out of the record. `isTold`: a turn has told how it ended. */
@@ -69,8 +71,8 @@ export class WorkRecord {
     if (!this.#open.delete(work)) return;
     const { ending, errands } = work;
     if (ending && !isTold) {
-      const ended = { at: ending.at, outcome: outcomeOf(ending) };
-      for (const errand of errands) if (ending.at > (errand.ended?.at ?? 0)) errand.ended = ended;
+      const ended = { place: ending.place, outcome: outcomeOf(ending) };
+      for (const errand of errands) if (ended.place > (errand.ended?.place ?? 0)) errand.ended = ended;
     }
     this.#look();
     this.#onLess(work.chatId);
@@ -90,7 +92,8 @@ export class WorkRecord {
     this.#turns.add(errands);
     return (outcome) => {
       this.#turns.delete(errands);
-      if (outcome) for (const errand of errands) errand.ended = { at: this.#clock.now(), outcome };
+      const ended = outcome && { place: ++this.#ends, outcome };
+      if (ended) for (const errand of errands) errand.ended = ended;
       this.#look();
     };
   }
