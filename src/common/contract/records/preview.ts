@@ -105,7 +105,9 @@ export interface PreviewFile {
   content?: string;
   /** The text was not UTF-8, so saving it back would replace every foreign letter. */
   notUtf8?: true;
-  /** Word documents and pictures only: a page can't load a file by its address. */
+  /** Pictures only: where a page of the app loads it. */
+  address?: string;
+  /** Word documents only. */
   bytes?: Uint8Array;
   /** Workbooks only. */
   sheets?: WorkbookSheet[];

@@ -38,9 +38,3 @@ export function extension(path: string): string {
   const dot = name.lastIndexOf(".");
   return dot > 0 ? name.slice(dot + 1).toLowerCase() : "";
 }
-
-/** The media type of a file of the kind "image". */
-export function imageType(path: string): string {
-  const ending = extension(path);
-  return `image/${{ jpg: "jpeg", svg: "svg+xml" }[ending] ?? ending}`;
-}

@@ -40,7 +40,7 @@ const MAX_DIFF_CHARS = 3 * MIB;
 export type Files = ReturnType<typeof createFiles>;
 
 export function createFiles(
-  { clock, dataDir, home, env, os }: Host,
+  { clock, dataDir, desktop, home, env, os }: Host,
   { shell, git }: { shell: Pick<AgentShell, "resolveExecutable">; git: Git },
 ) {
   const slides = createSlidesConverter({
@@ -80,9 +80,10 @@ export function createFiles(
     const { kind, path } = file;
     if (kind === "pdf" || kind === "unsupported") return file;
     if (kind === "slides") return { ...file, slidesConverter: slides.preferred() };
+    // By the file's time, so that the page never shows an older version that it has loaded before.
+    if (kind === "image") return { ...file, address: `${desktop.files.allow(path)}?${file.mtimeMs}` };
     const bytes = await readFile(path).catch(() => null);
     if (!bytes) return { ok: false, error: "The file could not be read." };
-    if (kind === "image") return { ...file, bytes };
     if (kind === "document") {
       const checked = await readAside("document", bytes, clock);
       return checked.ok ? { ...file, content: "", bytes: checked.bytes } : checked;

@@ -1,6 +1,5 @@
 /** A picture, fitted to the column until the user zooms. */
 import type { Point } from "../../../../common/contract/records/geometry.ts";
-import { imageType } from "../../../../common/rules/preview/file-kinds.ts";
 import {
   clampImageZoom,
   imageFitScale,
@@ -31,15 +30,12 @@ export const imageTab = fileKind({ draw: imageView });
 
 function imageView(open: OpenFile): TabView {
   const { tab, file } = open;
-  if (!file.bytes) return { body: failure(tab, "File is missing", "It may have been moved or deleted.") };
+  if (!file.address) return { body: failure(tab, "File is missing", "It may have been moved or deleted.") };
   const last = looks.get(open);
   const place = { left: last?.area.scrollLeft, top: last?.area.scrollTop };
   let natural = { width: 0, height: 0 };
 
-  const src = URL.createObjectURL(
-    new Blob([file.bytes as Uint8Array<ArrayBuffer>], { type: imageType(file.path) }),
-  );
-  const image = h("img", { src, alt: tab.label, draggable: "false", hidden: true });
+  const image = h("img", { src: file.address, alt: tab.label, draggable: "false", hidden: true });
   const box = h(
     "div",
     {
@@ -71,8 +67,7 @@ function imageView(open: OpenFile): TabView {
     })
     .catch(() =>
       open.show({ body: failure(tab, "Image preview failed", here("Find the file in Finder instead.")) }),
-    )
-    .finally(() => URL.revokeObjectURL(src));
+    );
 
   const tools = h(
     "div",

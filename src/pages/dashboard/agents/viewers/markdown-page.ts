@@ -3,7 +3,7 @@
  * and loads nothing. From there only the words and the few elements listed here are built anew for the app's own page.
  */
 import MarkdownIt from "markdown-it";
-import { baseName, imageType, kindForPath } from "../../../../common/rules/preview/file-kinds.ts";
+import { baseName, kindForPath } from "../../../../common/rules/preview/file-kinds.ts";
 import { markdownFileLink } from "../../../../common/rules/preview/links.ts";
 import { h } from "../../../design/elements.ts";
 import { answerOf } from "../../../shared/main-answers.ts";
@@ -149,11 +149,9 @@ class PageBuilder {
 function localPicture(path: string, alt: string, otherwise: HTMLElement): HTMLElement {
   const picture = h("img", { alt, "data-path": path });
   void answerOf(window.zpAgent.previewReadFile({ path })).then((answer) => {
-    if (!answer.ok || !answer.bytes) return picture.replaceWith(otherwise);
-    const blob = new Blob([answer.bytes as Uint8Array<ArrayBuffer>], { type: imageType(path) });
-    picture.src = URL.createObjectURL(blob);
-    picture.onload = () => URL.revokeObjectURL(picture.src);
+    if (!answer.ok || !answer.address) return picture.replaceWith(otherwise);
     picture.onerror = () => picture.replaceWith(otherwise);
+    picture.src = answer.address;
   });
   return picture;
 }

@@ -266,7 +266,7 @@ test("a large picture opens fitted, its long path pushes no button away, and its
   await openShop();
   const svg =
     '<svg xmlns="http://www.w3.org/2000/svg" width="1600" height="1000"><circle cx="800" cy="500" r="400" fill="teal"/></svg>';
-  const file = await openFile(`${"long_".repeat(20)}plan.svg`, { bytes: new TextEncoder().encode(svg) });
+  const file = await openFile(`${"long_".repeat(20)}plan.svg`, { address: `data:image/svg+xml,${svg}` });
   const [image, area, label] = [
     find(".agent-viewer img"),
     find(".agent-viewer"),
@@ -351,7 +351,8 @@ ${"Text\n\n".repeat(60)}
 ## How to install (हिन्दी)`;
   await openFile("README.md", {
     content,
-    bytes: strToU8('<svg xmlns="http://www.w3.org/2000/svg" width="40" height="20"><circle r="9" /></svg>'),
+    address:
+      'data:image/svg+xml,<svg xmlns="http://www.w3.org/2000/svg" width="40" height="20"><circle r="9" /></svg>',
   });
 
   const page = find(".agent-viewer-page");
