@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { randomBytes } from "node:crypto";
 import {
+  appendFileSync,
   chmodSync,
   lstatSync,
   readdirSync,
@@ -261,6 +262,11 @@ test("the file on show is told of when it or its last commit is another, and not
     change();
     await until(() => told > 0, how);
   }
+  put("notes.txt", "");
+  await show();
+  told = 0;
+  const log = setInterval(() => appendFileSync(path, "a line\n"), 20);
+  await until(() => told > 0, "a log that never rests").finally(() => clearInterval(log));
   await show();
   put("notes.txt", "while another was in front\n");
   told = 0;

@@ -7,8 +7,12 @@ import { commitLogOf } from "../../projects/index.ts";
 
 /** Only one file is on show, so a look costs next to nothing, and it works on every disk. */
 const LOOK_MS = 400;
-/** A program may write a large file piece by piece. Half a workbook can't be read. */
+/**
+ * A program may write a large file piece by piece, and half a workbook can't be read. So it is told of once it rests, or
+ * after so many looks, since a log may never rest.
+ */
 const SETTLE_MS = 120;
+const MOST_LOOKS = 5;
 /** Those that can be shown with what is new in them since the last commit. */
 const SHOWN_WITH_CHANGES: PreviewFileKind[] = ["html", "markdown", "csv", "code", "text"];
 
@@ -25,11 +29,17 @@ export function followShownFile(written: (path: string) => void) {
     const { path, version } = shown;
     const sources = sourcesOf(path);
     let settling: NodeJS.Timeout | undefined;
+    const settle = (last: string, looks: number) => {
+      settling = setTimeout(() => {
+        const now = versionOf(path);
+        settling = undefined;
+        if (now === last || looks === 0) written(path);
+        else settle(now, looks - 1);
+      }, SETTLE_MS);
+    };
     const look = () => {
       const now = versionOf(path);
-      clearTimeout(settling);
-      if (now !== version)
-        settling = setTimeout(() => (versionOf(path) === now ? written(path) : look()), SETTLE_MS);
+      if (now !== version && !settling) settle(now, MOST_LOOKS);
     };
     for (const source of sources) watchFile(source, { interval: LOOK_MS, persistent: false }, look);
     stop = () => {
