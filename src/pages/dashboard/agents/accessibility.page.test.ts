@@ -2,6 +2,7 @@ import { assertAccessible } from "../../../../test/pages/accessibility.ts";
 import { chatRecord, closing, project, said, tool, user } from "../../../../test/pages/agents/records.ts";
 import { bridge, openAgentsView } from "../../../../test/pages/agents/view.ts";
 import { assert, person, picture, test, until } from "../../../../test/pages/harness.ts";
+import type { ChatMessage } from "../../../common/contract/records/chat-message.ts";
 import { dialog } from "../../design/dialog.ts";
 import { menu } from "../../design/menu.ts";
 import { one } from "../../design/page.fixture.ts";
@@ -103,7 +104,8 @@ test("from the message box, the page keys scroll the conversation, and one Tab o
   const answer = "See [one](https://a.example), [two](https://b.example) and [three](https://c.example).";
   const files = [{ path: "cart.ts", status: "modified" as const, added: 1, removed: 1 }];
   const changes = { source: "git" as const, added: 1, removed: 1, count: 1, files };
-  await openWith([...exchanges(8), user("And now?"), said(answer), closing({ changes })]);
+  const review: ChatMessage = { ...said("Well done."), kind: "review" };
+  await openWith([...exchanges(8), user("And now?"), said(answer), closing({ changes }), review]);
   const [scroller, box] = [one("#agentChatScroll"), one<HTMLTextAreaElement>("#agentComposerInput")];
   const end = scroller.scrollTop;
   focusComposer();

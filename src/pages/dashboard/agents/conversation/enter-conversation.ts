@@ -9,9 +9,13 @@ import { viewOf } from "./pane-view.ts";
  */
 export function enterConversation(pane: Pane): void {
   const { turnDom, scroller, jumpButton } = viewOf(pane);
-  const newest = turnDom.at(-1)?.host;
-  const words = [...(newest?.querySelectorAll(".agent-msg-user-row, .agent-turn-answer") ?? [])].at(-1);
-  if (!newest || !words) {
+  const wordsIn = (host: HTMLElement) => [
+    ...host.querySelectorAll(".agent-msg-user-row, .agent-turn-answer"),
+  ];
+  // A review stands by itself, behind the exchange that it is about.
+  const newest = turnDom.findLast(({ host }) => wordsIn(host).length > 0)?.host;
+  const words = newest && wordsIn(newest).at(-1);
+  if (!words) {
     scroller.focus();
     return;
   }

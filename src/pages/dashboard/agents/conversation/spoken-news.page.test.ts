@@ -26,4 +26,9 @@ test("a screen reader hears that an agent asks, has answered or failed: each tim
   turn.end("", { ok: false, error: "The model is gone." });
   assert.equal(line()?.textContent, "Claude has answered");
   await says("Claude failed: The model is gone.");
+
+  const issues = [{ title: "The total is too high" }];
+  const review = { action: "REVISE_ACTOR" as const, summary: "", issues };
+  turn.save({ ...said(""), kind: "review", review });
+  await says("Review: 1 thing to fix. The total is too high");
 });

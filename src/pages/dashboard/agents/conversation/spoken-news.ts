@@ -1,11 +1,13 @@
 /**
- * What a screen reader says when an agent on screen has answered, failed or asks: others see it. Notices tell of the chats
- * that nobody looks at.
+ * What a screen reader says when an agent on screen has answered, failed or asks, or was reviewed: others see it. Notices
+ * tell of the chats that nobody looks at.
  */
 import "./spoken-news.css";
 import { nameOf } from "../../../../common/rules/approvals/agent-approvals.ts";
 import { shownName } from "../../../../common/rules/chats/agent-chat-name.ts";
 import { cliOf } from "../../../../common/rules/clis/agent-clis.ts";
+import { reviewCard } from "../../../../common/rules/review/review-card.ts";
+import { endingOf } from "../../../../common/rules/review/review-log.ts";
 import { h } from "../../../design/elements.ts";
 import { findChat } from "../model/chats/listed-chats.ts";
 import { loaded } from "../model/chats/loaded-chats.ts";
@@ -44,6 +46,12 @@ export const spokenNews: ViewPart = {
   },
   hears: {
     "message-added"({ chatId, message }) {
+      if (message.kind === "review" && !endingOf(message)) {
+        const { label, findings } = reviewCard(message);
+        const verdict = label.startsWith("Review") ? label : `Review: ${label}`;
+        const text = [verdict, ...findings.map(({ title }) => title)].join(". ");
+        tell(chatId, { text, isStillNews: () => true });
+      }
       if (message.kind !== "approval" || message.approval.state !== "waiting") return;
       const { approval } = message;
       const isStillNews = () => waitingApprovals(loaded.chatById.get(chatId) ?? null).includes(approval);

@@ -6,6 +6,7 @@ import { askConnectors } from "../../../shared/connector-calls.ts";
 import { switchButton } from "../../../shared/settings-rows.ts";
 import { chatRecordOf } from "../model/chats/selection.ts";
 import { flashNote } from "../model/notes.ts";
+import { showNotice } from "../model/notices.ts";
 import { showScreen } from "../model/other-screens.ts";
 import { composerCli } from "../model/settings/approval-level.ts";
 import {
@@ -78,7 +79,7 @@ export async function prepareConnectorsPanel(
         own && h("span", {}, own),
         trouble && h("span", { class: "is-error" }, trouble),
       ),
-      (isExpired || wantsRights) && panelButton("Reconnect", () => reconnect(account)),
+      (isExpired || wantsRights) && panelButton("Reconnect", () => reconnect(account, place.chatId)),
       switchButton(own ? `${name}, ${own}` : name, on.includes(id), toggle),
     );
   }
@@ -120,10 +121,15 @@ export async function prepareConnectorsPanel(
   };
 }
 
-async function reconnect({ id, name }: ConnectorConnection): Promise<void> {
+async function reconnect(account: ConnectorConnection, chatId = ""): Promise<void> {
+  const { id, name } = account;
   flashNote(`Sign in to ${name} in your browser.`);
   const answer = await askConnectors("reconnect", { connectionId: id });
-  flashNote(answer.ok ? `${name} is connected again.` : answer.error, answer.ok ? undefined : "error");
+  if (answer.ok) return flashNote(`${name} is connected again.`);
+  // The user may still be in the browser, where a toast would pass unseen.
+  const again = { label: "Try again", act: () => reconnect(account, chatId) };
+  if (chatId) showNotice(chatId, { text: `${name}: ${answer.error}`, button: again });
+  else flashNote(answer.error, "error");
 }
 
 function openScreen(): void {

@@ -51,6 +51,9 @@ function verdictCard(message: ReviewMessage & ShownMessage, chat: OpenedChat): H
     ...(findings.length > 0 ? [h("ol", {}, ...findings.map(findingRow))] : []),
   ];
   linkFileNames(verdict, filePlaces(chat.cwd, message.text));
+  const fix = message.feedback && fixButton(`${chat.id}:${message.id}`, chat.id, message.feedback, result);
+  // A screen reader comes to the button first, and says with it what is to be fixed.
+  if (fix) fix.ariaDescribedByElements = verdict;
   const card = h(
     "section",
     { class: "agent-review", "data-action": action, "aria-label": `Review by ${reviewer}` },
@@ -63,7 +66,7 @@ function verdictCard(message: ReviewMessage & ShownMessage, chat: OpenedChat): H
         h("h3", {}, action === "PROCEED" && tick(message[REVIEW_ARRIVAL]), label),
         h("span", {}, `Review by ${reviewer}${earlier}`),
       ),
-      message.feedback && fixButton(`${chat.id}:${message.id}`, chat.id, message.feedback, result),
+      fix,
       copyButton("Copy full review", () => rewriteChoices(message.text)),
     ),
     result,
