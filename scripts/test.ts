@@ -13,6 +13,7 @@ import { leaveSession } from "../test/leave-session.ts";
 import { LONGEST_TEST_MS } from "../test/patience.ts";
 import { provideBrowser } from "./browser.ts";
 import { check } from "./check.ts";
+import { provideDisplay } from "./display.ts";
 import { useOwnFolders } from "./own-folders.ts";
 
 const SLOWEST_SHOWN = 3;
@@ -39,7 +40,7 @@ const { openPageRunner } = await import("../test/page-runner.ts");
 const checked = words.length > 0 || check();
 // Most tests need no bundle, so they have their say even when the bundler fails.
 await Promise.all([
-  provideBrowser(),
+  provideBrowser().then(provideDisplay),
   build().catch((error: Error) => fail(error.message)),
   words.length === 0 && stripTypes(),
 ]);
