@@ -1,10 +1,9 @@
 import { mkdtempSync, realpathSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type { TestContext } from "node:test";
 
 /** An empty folder that goes when the test is over. */
-export function scratchFolder(t: Pick<TestContext, "after">): string {
+export function scratchFolder(t: { after(cleanUp: () => void): void }): string {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), "tamsel-test-")));
   t.after(() => rmSync(folder, { recursive: true, force: true, maxRetries: 3 }));
   return folder;

@@ -6,10 +6,27 @@ import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
 import type { Readable } from "node:stream";
 import { promisify } from "node:util";
-import type { Rect } from "../src/platform/desktop.ts";
+import type { Point } from "../src/common/contract/records/geometry.ts";
+import type { Page, Rect } from "../src/platform/desktop.ts";
 import { connectToX } from "../src/platform/x11/connection.ts";
 import { hasWindowManager } from "../src/platform/x11/window-hints.ts";
+import type { Hands } from "./person.ts";
 import { until } from "./until.ts";
+
+/** What xdotool calls the keys that the browser calls otherwise. */
+const KEY_NAMES: Record<string, string> = {
+  ArrowDown: "Down",
+  ArrowLeft: "Left",
+  ArrowRight: "Right",
+  ArrowUp: "Up",
+  Control: "ctrl",
+  Enter: "Return",
+  Meta: "super",
+  "=": "equal",
+  "-": "minus",
+};
+const BUTTONS = { left: 1, right: 3, back: 8, forward: 9 };
+const [WHEEL_UP, WHEEL_DOWN] = [4, 5];
 
 export type OwnDisplay = Awaited<ReturnType<typeof openOwnDisplay>>;
 
@@ -82,7 +99,11 @@ export async function openOwnDisplay() {
   start("openbox");
   const x = (await connectToX(env.DISPLAY))!;
   await until(() => hasWindowManager(x), "the window manager");
-  x.close();
+
+  async function onScreen(page: Page, at: Point): Promise<[number, number]> {
+    const [left, top, density] = (await page.run("[screenX, screenY, devicePixelRatio]")) as number[];
+    return [Math.round((left! + at.x) * density!), Math.round((top! + at.y) * density!)];
+  }
 
   /** The app's windows that are on the screen. */
   async function windows(): Promise<Rect[]> {
@@ -116,10 +137,46 @@ export async function openOwnDisplay() {
       return (await windows()).find((window) => window.width === width);
     }, `a card ${width} wide`);
 
+  async function look(page: Page, { width, height, ...at }: Rect): Promise<Buffer> {
+    const [left, top] = await onScreen(page, at);
+    const picture = await x.request<{ data: Buffer }>((client, done) =>
+      client.GetImage(2, x.root, left, top, width, height, 0xffffffff, done),
+    );
+    return picture!.data;
+  }
+
   return {
     env,
     bus,
     start,
+
+    /** What is on the screen in a part of the app's page, whatever program has drawn it: four bytes a pixel. */
+    look,
+    /** Red, green and blue. */
+    colourAt: async (page: Page, at: Point) =>
+      [...(await look(page, { ...at, width: 1, height: 1 })).subarray(0, 3)].reverse(),
+
+    /** Whose keys go where the desktop sends them, and whose mouse presses what lies uppermost. */
+    handsOn(page: Page): Hands {
+      const press = (keys: string) =>
+        xdotool(
+          "key",
+          keys.replace(/[^+]+/g, (name) => KEY_NAMES[name] ?? name),
+        ).then(() => {});
+      const moveTo = async (at: Point) => ["mousemove", ...(await onScreen(page, at))];
+      return {
+        press,
+        type: async (text) => void (await xdotool("type", text)),
+        move: async (to) => void (await xdotool(...(await moveTo(to)))),
+        async click(at, { button = "left", count = 1 } = {}) {
+          await xdotool(...(await moveTo(at)), "click", "--repeat", count, "--delay", 50, BUTTONS[button]);
+        },
+        async wheel(at, { y = 0 }) {
+          await xdotool(...(await moveTo(at)), "click", y < 0 ? WHEEL_UP : WHEEL_DOWN);
+        },
+      };
+    },
+
     run,
     xdotool,
     windows,
@@ -160,6 +217,7 @@ export async function openOwnDisplay() {
     },
 
     async close() {
+      x.close();
       await Promise.all([...programs.map(end), bus.close()]);
       await end(server);
       rmSync(folder, { recursive: true, force: true });

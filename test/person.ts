@@ -2,24 +2,27 @@
 import { MARK_PLACES } from "../src/common/rules/strokes.ts";
 import type { Page } from "../src/platform/desktop.ts";
 
-export interface Person {
+export interface Hands {
   /** "Enter", "Control+A", "Shift+Tab" */
   press(keys: string): Promise<void>;
   type(text: string): Promise<void>;
+  click(
+    at: { x: number; y: number },
+    options?: { button?: "left" | "right" | "back" | "forward"; count?: number },
+  ): Promise<void>;
+  move(to: { x: number; y: number }): Promise<void>;
+  wheel(at: { x: number; y: number }, by: { x?: number; y?: number }): Promise<void>;
+}
+
+export interface Person extends Hands {
   /** Presses one key and keeps it down. */
   holdDown(key: string): Promise<void>;
   /** Through an input method: the text stands in the field, not yet finished. */
   compose(text: string): Promise<void>;
   /** Enter, as an input method takes it to finish that text. */
   finishComposing(text: string): Promise<void>;
-  click(
-    at: { x: number; y: number },
-    options?: { button?: "left" | "right" | "back" | "forward"; count?: number },
-  ): Promise<void>;
-  move(to: { x: number; y: number }): Promise<void>;
   /** Presses the button, moves in small steps, lets go. */
   drag(from: { x: number; y: number }, to: { x: number; y: number }): Promise<void>;
-  wheel(at: { x: number; y: number }, by: { x?: number; y?: number }): Promise<void>;
   dropFiles(at: { x: number; y: number }, files: string[]): Promise<void>;
 }
 

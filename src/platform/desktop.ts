@@ -5,9 +5,10 @@
  */
 
 import type { Point, Rect, Size } from "../common/contract/records/geometry.ts";
+import type { KeyPattern, KeyPress } from "./keys.ts";
 import type { WebProxy, WebViews } from "./web-view.ts";
 
-export type { Point, Rect, Size };
+export type { KeyPattern, KeyPress, Point, Rect, Size };
 
 /**
  * The systems whose rules differ. Always passed as a value, so that every system's code runs in tests on any computer.
@@ -309,20 +310,6 @@ export interface ConsoleMessage {
   lineNumber: number;
   sourceId: string;
 }
-
-export interface KeyPress {
-  type: "down" | "up";
-  /** "Escape", "a", "`". The same on every keyboard: see `common/rules/strokes.ts`. */
-  key: string;
-  alt: boolean;
-  control: boolean;
-  meta: boolean;
-  shift: boolean;
-  repeat: boolean;
-}
-
-/** Fields left out match anything. */
-export type KeyPattern = Partial<KeyPress>;
 
 /** The page's debugging channel. The host's own use of it doesn't count; a user's developer tools do. */
 export interface PageDebugger {

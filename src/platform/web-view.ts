@@ -1,9 +1,13 @@
 /**
  * Pages of other sites. They run apart from the app's own pages and have no bridge, no permission and no downloads.
- * A web view is in no window: whoever watches it gets its picture, and sends back what the user does.
+ *
+ * A page comes onto the screen in one of two ways, and nobody outside this layer knows in which. Where the desktop allows
+ * it, the browser's own window lies at the viewer's place, and the user scrolls and types in that. Elsewhere the viewer is
+ * given pictures, and sends back what the user does.
  */
 import type { Size } from "../common/contract/records/geometry.ts";
-import type { ViewInput, ViewOutput, ZoomStep } from "../common/contract/records/web-view.ts";
+import type { ViewInput, ViewOutput, ViewPlace, ZoomStep } from "../common/contract/records/web-view.ts";
+import type { KeyPattern } from "./keys.ts";
 
 /** The way out of a company's network. */
 export interface WebProxy {
@@ -17,6 +21,8 @@ export interface WebProxy {
 
 /** A store keeps cookies and all else that sites save, over restarts and apart from every other store. */
 export interface WebViews {
+  /** Keys that go to the app's page around a web view, though the user types into that. */
+  setKeysOfApp(keys: readonly KeyPattern[]): void;
   /** `store` must be fit for a folder's name. */
   open(store: string, owner: WebViewOwner): WebView;
   copyCookies(from: string, to: string): Promise<void>;
@@ -69,10 +75,14 @@ export interface ViewFrame {
   picture: Uint8Array;
   /** The width at which the page was laid out for it. */
   width: number;
+  /** The viewer answers with `drawn` once it is on the screen. */
+  isAwaited?: true;
 }
 
 export interface Viewer {
   size: Size;
+  /** Where in which of the app's pages it is, by that page's id. Without it, the viewer only gets pictures. */
+  place?: ViewPlace & { page: number };
   /** The page looks different now. */
   draw(frame: ViewFrame): void;
   receive(output: ViewOutput): void;
@@ -97,6 +107,8 @@ export interface WebViewOwner {
   downloadRefused(): void;
   /** The user copied something in the page, and it is on the system's clipboard. */
   copied(): void;
+  /** The user has done this in the page itself, and not by way of a viewer. */
+  used(input: ViewInput): void;
 }
 
 export interface WindowRequest {

@@ -1,10 +1,13 @@
+import { spawn } from "node:child_process";
 import { setTimeout as sleep } from "node:timers/promises";
-import { withApp } from "../app.ts";
+import { type OpenApp, withApp, withComputer } from "../app.ts";
 import { openTab, visitPreviewWindow, webPageOf } from "../journeys/previewing.ts";
 import { type Visitor, visitAgents } from "../journeys/visitor.ts";
-import { row, serveSite } from "../site.ts";
+import { lacksDisplay, type OwnDisplay, openOwnDisplay } from "../own-display.ts";
+import { row, type Site, serveSite } from "../site.ts";
 import { until } from "../until.ts";
 import { type Figure, ms, percentile } from "./figures.ts";
+import { processorShareOf } from "./processor-time.ts";
 
 const SIZE = { width: 1000, height: 700 };
 const TOOLBAR_HEIGHT = 44;
@@ -33,51 +36,168 @@ const WITNESS = `{
   addEventListener("keydown", ({ timeStamp }) => keys.push(timeStamp), true);
 }`;
 
+/** The same page in both ways in which it can come onto the screen. */
 export async function measure(): Promise<Figure[]> {
   const site = await serveSite({ "/": ARTICLE });
+  try {
+    return [...(await measurePictures(site)), ...(lacksDisplay() ? [] : await measureWindow(site))];
+  } finally {
+    site.close();
+  }
+}
+
+async function measurePictures(site: Site): Promise<Figure[]> {
   return withApp(async (open) => {
     const visitor = await visitAgents(open);
-    await openTab(visitor);
-    await visitor.type(site.url("/"));
-    const asked = performance.now();
-    await visitor.enter();
-    await visitor.sees(".web-view__picture:not([hidden])");
-    const first = performance.now() - asked;
-
-    // Only a window of its own can be given an exact size.
-    await visitor.use("#agentPreviewPopOut");
-    const own = await visitPreviewWindow(open);
-    const window = open.app.desktop.windows.all().find((one) => one.views().includes(own.page));
-    window!.setBounds({ width: SIZE.width, height: SIZE.height + TOOLBAR_HEIGHT });
-    await until(() => own.page.run(`document.querySelector("canvas").clientHeight === ${SIZE.height}`));
+    const first = await openFirst(visitor, site, () => visitor.sees(".web-view__picture:not([hidden])"));
+    const own = await openOwnWindow(visitor, open);
     await own.page.run(WITNESS);
     await sleep(LOOK_MS);
 
     const page = webPageOf(own);
     await page.click(row(0));
-    const moving = (await framesIn(own, LOOK_MS)) / (LOOK_MS / 1000);
+    const [frames, share] = await Promise.all([
+      framesIn(own, LOOK_MS),
+      processorShareOf(process.pid, LOOK_MS),
+    ]);
     await page.click(row(0));
     await page.click(row(1));
     await sleep(1000);
     const delay = percentile(await keyDelays(own), 0.5);
     const resting = await framesIn(own, LOOK_MS);
     return [
-      { what: "first page of a project", measured: ms(first), against: "its browser's start included" },
       {
-        what: "scrolling at 1000 x 700",
-        measured: `${moving.toFixed(0)} frames/s`,
-        against: "at least 45",
-        holds: moving >= 45,
+        what: "as pictures: first page of a project",
+        measured: ms(first),
+        against: "its browser's start included",
       },
-      { what: "a key on screen", measured: ms(delay), against: "at most 50 ms", holds: delay <= 50 },
-      { what: "while nothing moves", measured: `${resting} frames`, against: "none", holds: resting === 0 },
+      scrolling("as pictures", frames, share, { frames: 45 }),
+      {
+        what: "as pictures: a key on screen",
+        measured: ms(delay),
+        against: "at most 50 ms",
+        holds: delay <= 50,
+      },
+      {
+        what: "as pictures: while nothing moves",
+        measured: `${resting} frames`,
+        against: "none",
+        holds: resting === 0,
+      },
       {
         what: "fresh memory for one picture",
         measured: ms(freshPictureTime()),
         against: "the computer's own cost; a frame needs about six, two of them on one thread",
       },
     ];
-  }).finally(site.close);
+  });
+}
+
+async function measureWindow(site: Site): Promise<Figure[]> {
+  const display = await openOwnDisplay();
+  const figures = await withComputer(
+    async (computer) => {
+      const open = await computer.open();
+      const visitor = await visitAgents(open);
+      const first = await openFirst(visitor, site, () => webPageOf(visitor, display).shows("100"));
+      const own = await openOwnWindow(visitor, open);
+      const page = webPageOf(own, display);
+      await page.shows("100");
+      await sleep(LOOK_MS);
+
+      await page.click(row(0));
+      const corner = await page.inWindow({ x: 60, y: 200 });
+      const share = await processorShareOf(process.pid, LOOK_MS);
+      const frames = await changesIn(() => display.look(own.page, { ...corner, width: 8, height: 300 }));
+      await page.click(row(0));
+      await page.click(row(1));
+      await sleep(1000);
+      const field = { ...(await page.inWindow({ x: 0, y: 40 })), width: 300, height: 40 };
+      const delay = percentile(await letterDelays(display, () => display.look(own.page, field)), 0.5);
+      return [
+        {
+          what: "in the window: first page of a project",
+          measured: ms(first),
+          against: "its browser's start included",
+        },
+        scrolling("in the window", frames, share, { frames: 58, share: 50 }),
+        {
+          what: "in the window: a key on screen",
+          measured: ms(delay),
+          against: "at most 35 ms",
+          holds: delay <= 35,
+        },
+      ];
+    },
+    { env: display.env },
+  );
+  await display.close();
+  return figures;
+}
+
+function scrolling(
+  way: string,
+  frames: number,
+  share: number,
+  least: { frames: number; share?: number },
+): Figure {
+  const rate = frames / (LOOK_MS / 1000);
+  const most = least.share ? `, at most ${least.share} %` : "";
+  return {
+    what: `${way}: scrolling at 1000 x 700`,
+    measured: `${rate.toFixed(0)} frames/s, ${share.toFixed(0)} % of a core`,
+    against: `at least ${least.frames}${most}`,
+    holds: rate >= least.frames && share <= (least.share ?? Infinity),
+  };
+}
+
+/** Until something of the page is seen. */
+async function openFirst(visitor: Visitor, site: Site, seen: () => Promise<unknown>): Promise<number> {
+  await openTab(visitor);
+  await visitor.type(site.url("/"));
+  const asked = performance.now();
+  await visitor.enter();
+  await seen();
+  return performance.now() - asked;
+}
+
+/** Only a window of its own can be given an exact size. */
+async function openOwnWindow(visitor: Visitor, open: OpenApp): Promise<Visitor> {
+  await visitor.use("#agentPreviewPopOut");
+  const own = await visitPreviewWindow(open);
+  const window = open.app.desktop.windows.all().find((one) => one.views().includes(own.page));
+  window!.setBounds({ width: SIZE.width, height: SIZE.height + TOOLBAR_HEIGHT });
+  const height = `document.querySelector(".web-view__surface").clientHeight`;
+  await until(() => own.page.run(`${height} === ${SIZE.height}`));
+  return own;
+}
+
+/** How often a part of the screen changes. */
+async function changesIn(look: () => Promise<Buffer>): Promise<number> {
+  const end = performance.now() + LOOK_MS;
+  let changes = 0;
+  for (let last = await look(); performance.now() < end; await sleep(2)) {
+    const now = await look();
+    if (!now.equals(last)) changes++;
+    last = now;
+  }
+  return changes;
+}
+
+async function letterDelays(display: OwnDisplay, look: () => Promise<Buffer>): Promise<number[]> {
+  const env = { ...process.env, ...display.env };
+  const keyboard = spawn("xdotool", ["-"], { env, stdio: ["pipe", "ignore", "ignore"] });
+  const delays: number[] = [];
+  for (const letter of "thequickbrownfox") {
+    const before = await look();
+    const pressed = performance.now();
+    keyboard.stdin.write(`key ${letter}\n`);
+    while ((await look()).equals(before) && performance.now() - pressed < LOOK_MS) await sleep(1);
+    delays.push(performance.now() - pressed);
+    await sleep(200);
+  }
+  keyboard.stdin.end();
+  return delays;
 }
 
 /** One large piece, because the allocator would hand out small ones that it already has. */

@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
-import { test } from "node:test";
+import { type TestContext, test } from "node:test";
 import { openApp } from "../app.ts";
+import { lacksDisplay, type OwnDisplay, openOwnDisplay } from "../own-display.ts";
 import { row, serveSite } from "../site.ts";
 import { until } from "../until.ts";
 import { webPageOf } from "./previewing.ts";
@@ -11,15 +12,27 @@ const FORM = `<title>Form</title><body style="background: red">
   <script>const fields = document.querySelectorAll("input")</script>`;
 const STRIP = ".agent-strip";
 
-test("an agent fills in a form while the user watches, and stops when the user takes over", {
-  skip: process.platform === "win32",
-}, async (t) => {
+test(
+  "an agent fills in a form while the user watches, and stops when the user takes over",
+  {
+    skip: process.platform === "win32",
+  },
+  (t) => fillInTogether(t),
+);
+
+test("the same in a page that lies in the window", { skip: lacksDisplay() }, async (t) =>
+  fillInTogether(t, await openOwnDisplay()),
+);
+
+async function fillInTogether(t: TestContext, display?: OwnDisplay): Promise<void> {
   const site = await serveSite({
     "/form": FORM,
     "/thanks": `<title>Thanks</title><body style="background: lime"><h1>Thank you</h1>`,
   });
   t.after(site.close);
-  const open = await openApp(t);
+  const open = await openApp(t, { env: display?.env });
+  // It closes after the app.
+  t.after(() => display?.close());
   const visitor = await visitAgents(open);
   await newChat(visitor);
   const type = (line: string) => ({ shell: `tamsel-browser ${line}` });
@@ -37,7 +50,7 @@ test("an agent fills in a form while the user watches, and stops when the user t
   await visitor.reads(CONVERSATION, "opened a new tab");
   // The column stays closed until the user wants to see the page.
   await visitor.use("#agentCrumbBrowser.has-agent-tab");
-  const page = webPageOf(visitor);
+  const page = webPageOf(visitor, display);
   await page.shows("100");
   await visitor.reads(STRIP, "Claude opened this tab");
   open.computer.stage.release("watched");
@@ -63,4 +76,4 @@ test("an agent fills in a form while the user watches, and stops when the user t
   await visitor.reads(CONVERSATION, "reload: ok");
   await visitor.use(`${STRIP} button`);
   await visitor.reads(STRIP, "You have this tab.");
-});
+}

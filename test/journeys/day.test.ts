@@ -174,7 +174,7 @@ test("a newcomer's first day leads from the account to the phone, and all of it 
   // The shop's page stands beside the chat, whose agent remembers a lesson.
   await openTab(visitor);
   await visitor.fill(site.url("/"));
-  await webPageOf(visitor).shows("010");
+  await webPageOf(visitor, display).shows("010");
   await visitor.click(await middleOf(visitor, ".is-focused .agent-composer textarea"));
   await visitor.fill("Remember that prices come without tax");
   await visitor.reads(CONVERSATION, "Noted.");

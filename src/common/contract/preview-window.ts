@@ -1,18 +1,17 @@
 import type { Answer } from "./answers.ts";
 import { bridgeObject, given, notice, push, request, signal } from "./operations.ts";
-import type { Size } from "./records/geometry.ts";
 import type { AgentTabOwner, NativePageState, PageCommand } from "./records/preview.ts";
-import type { ViewInput, ViewOutput } from "./records/web-view.ts";
+import type { ViewInput, ViewOutput, ViewPlace } from "./records/web-view.ts";
 
 /** The element that shows a web page uses this, in the preview column and in a window of its own. */
 export const zpWebView = bridgeObject("zpWebView", ["dashboard", "preview-window"], {
   /**
-   * The element shows this tab at this size from now on, or nothing. The tab's page need not exist yet. `zoom` is how
+   * The element shows this tab at this place from now on, or nothing. The tab's page need not exist yet. `zoom` is how
    * many of that page's pixels go to one of the caller's. `pictures` is an address that answers with the newest picture
    * once its number is above the one in `after`; its number and the width of the page in it stand in the headers
    * `x-number` and `x-width`.
    */
-  watch: request<[shown: ({ id: string } & Size) | null], { zoom: number; pictures: string }>(),
+  watch: request<[shown: ({ id: string } & ViewPlace) | null], { zoom: number; pictures: string }>(),
   input: notice<[id: string, input: ViewInput]>(),
   onOutput: push<{ id: string; output: ViewOutput }>(),
   /** Where a dropped file lies. */

@@ -42,6 +42,11 @@ export function openPages() {
     clipboard: { async writeText() {}, writeImage: async () => true },
     displays: () => [{ id: 1, bounds, workArea: bounds, scaleFactor: 1 }],
     look: () => ({ tone: "light", background: "#ffffff" }),
+    windows: null,
+    windowAround: async () => null,
+    onCovered: () => () => {},
+    setKeysOfApp: nothing,
+    log: nothing,
   });
   const tabs = new Map<string, { view: WebView; driver: TabDriver; isOpen: boolean; states: string[] }>();
 
@@ -59,6 +64,7 @@ export function openPages() {
         closed: nothing,
         downloadRefused: nothing,
         copied: nothing,
+        used: nothing,
       });
       const tab = { view, driver, isOpen: true, states: [] as string[] };
       tabs.set(chat, tab);

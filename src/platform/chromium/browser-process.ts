@@ -56,7 +56,6 @@ export function startBrowser(options: BrowserOptions, look: Look, firstWindow?: 
   prepareProfile(profile);
   const env = {
     ...environmentOf(options),
-    ...(xDisplay && { DISPLAY: xDisplay }),
     ...(display && process.platform === "linux" && provideGtkTheme(profile, look)),
   };
   const switches = [
@@ -136,8 +135,8 @@ export function crashDumpsOf(profile: string): string {
   return join(profile, "Crash Reports");
 }
 
-function environmentOf({ profile }: BrowserOptions): NodeJS.ProcessEnv {
-  return { ...process.env, ...localeVariables(profile) };
+function environmentOf({ profile, xDisplay }: BrowserOptions): NodeJS.ProcessEnv {
+  return { ...process.env, ...(xDisplay && { DISPLAY: xDisplay }), ...localeVariables(profile) };
 }
 
 function profileSwitches({ profile, isRoot }: BrowserOptions): string[] {

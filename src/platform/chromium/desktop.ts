@@ -7,6 +7,7 @@ import type {
   AppWindow,
   BridgeReceiver,
   Desktop,
+  KeyPattern,
   KeyPress,
   Look,
   MenuItem,
@@ -16,6 +17,7 @@ import type {
 } from "../desktop.ts";
 import { Signal } from "../signal.ts";
 import type { WebProxy } from "../web-view.ts";
+import { createPageWindows, type PageWindows } from "../x11/page-windows.ts";
 import { itemsWithKeys, matchesKey } from "./accelerators.ts";
 import { createApp } from "./app.ts";
 import { MENU_KEY, menuChoices } from "./application-menu.ts";
@@ -24,6 +26,7 @@ import { crashDumpsOf } from "./browser-process.ts";
 import { createClipboard, createPictures, createPower, createScreen, createShell } from "./computer.ts";
 import type { Session } from "./devtools.ts";
 import { createDialogs } from "./dialogs.ts";
+import type { Covering } from "./messages.ts";
 import { createOrigin } from "./origin.ts";
 import { runScript } from "./own-page.ts";
 import { AppPage, type PageHost } from "./pages.ts";
@@ -56,6 +59,8 @@ export interface ChromiumOptions {
   /** Called in place of ending this process, for an app that runs inside a test. */
   exitProcess?(code: number): void;
 }
+
+const NOTHING: Covering = { covers: [], isBehind: false };
 
 export interface ChromiumDesktop extends Desktop {
   /** What the app requested and this host can't do, and what it handed to others. Tests read it. */
@@ -216,7 +221,11 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     surface.onWindow.listen((message) => {
       if (message.kind === "key") pressKey(message.press);
       else if (message.kind === "edit") surface.edit(message.command);
-      else if (message.kind === "dialog") dialogs.receive(message.box, message.message);
+      else if (message.kind === "closing") void takeOutPages(window);
+      else if (message.kind === "covering") {
+        coverings.set(window, message);
+        covered.emit();
+      } else if (message.kind === "dialog") dialogs.receive(message.box, message.message);
       else if (options.browser.display && !window.options.panel) {
         // A window loses the keyboard as it closes, and can then be asked nothing more.
         followWindow(window, surface, message.kind === "focus" && message.on).catch(() => {});
@@ -262,6 +271,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
   const takenKeys = () => [...keyItems().map(({ pattern }) => pattern), ...(hasMenuKey() ? [MENU_KEY] : [])];
 
   function refreshKeys(): void {
+    sendKeysOfApp();
     for (const window of windows.values()) {
       window.surface?.post({ kind: "keys", takes: takenKeys() });
       for (const page of window.pages) page.refreshKeys();
@@ -357,10 +367,18 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
   const clipboard = createClipboard(host.service);
   let webViews: ReturnType<typeof loadWebViews> | undefined;
   let webProxy: WebProxy | undefined;
+  /** What the host draws over the pages of each window. */
+  const coverings = new WeakMap<HostWindow, Covering>();
+  const covered = new Signal();
+  /** Null where web pages are shown as pictures. */
+  let pageWindows: PageWindows | null = null;
+  let keysOfApp: readonly KeyPattern[] = [];
 
   async function loadWebViews() {
     const { createWebViews } = await import("./web/index.ts");
     const frameScript = script("web-frame");
+    const { display, xDisplay } = options.browser;
+    if (display && xDisplay) pageWindows = createPageWindows(xDisplay);
     return createWebViews({
       ...options,
       browser: host.running(),
@@ -369,7 +387,31 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
       displays: host.displays,
       look: () => look,
       proxy: () => webProxy,
+      windows: pageWindows,
+      setKeysOfApp(keys) {
+        keysOfApp = keys;
+        sendKeysOfApp();
+      },
+      onCovered: covered.listen,
+      async windowAround(page) {
+        const window = [...windows.values()].find((one) => one.pages.some(({ id }) => id === page));
+        const native = window && (await nativeWindowOf(window));
+        return native ? { id: native.id, ...(coverings.get(window) ?? NOTHING) } : null;
+      },
+      log,
     });
+  }
+
+  const sendKeysOfApp = () => pageWindows?.setKeys([...keysOfApp, ...takenKeys()]);
+
+  async function takeOutPages(window: HostWindow): Promise<void> {
+    const native = await nativeWindowOf(window);
+    if (native) pageWindows?.leave(native.id);
+  }
+
+  async function nativeWindowOf(window: HostWindow) {
+    const [browserPage] = [...byBrowserPage].find(([, held]) => held === window) ?? [];
+    return browserPage ? host.nativeWindow(browserPage) : null;
   }
 
   async function close(): Promise<void> {

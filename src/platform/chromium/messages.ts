@@ -1,4 +1,5 @@
 /** What the host and its scripts in the pages say to each other. Each side's handler covers every kind. */
+import type { Cover } from "../../common/contract/records/web-view.ts";
 import type { KeyPattern, KeyPress, Look } from "../desktop.ts";
 import type { DrawnDialog, FromDialog, ToDialog } from "./dialog-messages.ts";
 
@@ -55,12 +56,22 @@ export interface DrawnWindow {
 
 export const frameName = (pageId: number) => `tamsel-page-${pageId}`;
 
+/** What lies over a web page, and whether that can't be used meanwhile. */
+export interface Covering {
+  covers: Cover[];
+  isBehind: boolean;
+}
+
 /** What the script that draws a window says to the host, and hears from it. */
 export type FromWindow =
   | { kind: "edit"; command: EditCommand }
   | { kind: "key"; press: KeyPress }
   | { kind: "focus"; on: boolean }
   | { kind: "resize" }
+  /** What the host itself draws over the window's pages. */
+  | ({ kind: "covering" } & Covering)
+  /** It is about to close. */
+  | { kind: "closing" }
   | { kind: "dialog"; box: number; message: FromDialog };
 
 export type ToWindow =

@@ -21,6 +21,7 @@ export interface DialogLayer {
   draw(boxes: DrawnDialog[]): void;
   receive(box: number, message: ToDialog): void;
   isOpen(): boolean;
+  boxes(): Element[];
   /** Runs at once, or when the last box has closed. */
   whenFree(run: () => void): void;
   /** For when a page has taken the keyboard, which its script can do behind a box too. It gets it afterwards. */
@@ -104,6 +105,7 @@ export function createDialogLayer(
     },
     receive: (box, message) => views.get(box)?.receive(message),
     isOpen: () => views.size > 0,
+    boxes: () => [...views.values()].map((view) => view.element),
     whenFree,
     reclaimKeyboard() {
       if (views.size === 0 || root.activeElement) return;

@@ -14,13 +14,17 @@ const PAGE_SCHEMES = /^(?:https?|file|about|blob|data|chrome-extension):/;
 /** Less than a notch of a mouse's wheel. */
 const ZOOM_TURN = 40;
 
+/** News of what a browser without a window can't draw. */
+const DRAWN = /^(?:pointer|caret|picker)$/;
+
 const BURST_MS = 100;
 const MOST_IN_BURST = 20;
 /** The app's window draws a page's tooltips and lists, so their size must not be the page's to choose. */
 const LONGEST_TEXT = 1000;
 const MOST_OPTIONS = 1000;
 
-export function start(post: (message: FromFrame) => void): FrameScript {
+/** With `isDrawnByBrowser` the page has a window, in which the browser does all that by itself. */
+export function start(post: (message: FromFrame) => void, isDrawnByBrowser: boolean): FrameScript {
   let pointer: FromFrame["pointer"] = null;
   let look = "";
   let picking: HTMLSelectElement | HTMLInputElement | null = null;
@@ -30,6 +34,7 @@ export function start(post: (message: FromFrame) => void): FrameScript {
 
   /** A page that changes its title or its focus in a loop must not keep the app's window busy. */
   function tell(news: FrameNews): void {
+    if (isDrawnByBrowser && DRAWN.test(news.kind)) return;
     if (told === 0) setTimeout(() => (told = 0), BURST_MS);
     if (++told <= MOST_IN_BURST) post({ ...news, pointer });
   }
@@ -61,6 +66,12 @@ export function start(post: (message: FromFrame) => void): FrameScript {
   on("focusin", (_, target) => reportCaret(target));
   on("compositionstart", (_, target) => reportCaret(target));
 
+  on("keydown", (event) => {
+    const isPlain = !(event.altKey || event.ctrlKey || event.metaKey || event.shiftKey || event.isComposing);
+    if (event.key === "Escape" && isPlain && !document.fullscreenElement)
+      afterPage(event, () => tell({ kind: "left" }));
+  });
+  if (isDrawnByBrowser) followUser(tell);
   followZoom(tell);
   const fields = followFields(tell, (field) => {
     picking = field;
@@ -98,7 +109,7 @@ export function start(post: (message: FromFrame) => void): FrameScript {
   }
 
   function openList(event: Event, target: Element): void {
-    if (!isDropDown(target)) return;
+    if (isDrawnByBrowser || !isDropDown(target)) return;
     afterPage(event, () => {
       event.preventDefault();
       target.focus();
@@ -165,6 +176,26 @@ export function start(post: (message: FromFrame) => void): FrameScript {
     hasEdits: fields.hasEdits,
     leaveFullScreen: () => void document.exitFullscreen().catch(() => {}),
   };
+}
+
+/** The host sees nothing of what the user does in the browser's own window. */
+function followUser(tell: (news: FrameNews) => void): void {
+  const held = ({ altKey, ctrlKey, metaKey, shiftKey }: MouseEvent | KeyboardEvent) => ({
+    altKey,
+    ctrlKey,
+    metaKey,
+    shiftKey,
+  });
+  for (const type of ["mousedown", "mouseup"] as const)
+    on(type, (event) => {
+      const { x, y, button, buttons, detail } = event;
+      tell({ kind: "used", input: { type, x, y, button, buttons, detail, ...held(event) } });
+    });
+  for (const type of ["keydown", "keyup"] as const)
+    on(type, (event) => {
+      const { key, code, keyCode, location, repeat } = event;
+      tell({ kind: "used", input: { type, key, code, keyCode, location, repeat, ...held(event) } });
+    });
 }
 
 /** A pinch comes as many small turns of the wheel. A map or a drawing that zooms itself keeps them. */

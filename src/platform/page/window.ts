@@ -3,6 +3,7 @@
  * The host sends the whole picture each time; frames are never moved in the document, since moving one reloads it.
  */
 
+import type { Cover } from "../../common/contract/records/web-view.ts";
 import {
   type DrawnView,
   type DrawnWindow,
@@ -16,6 +17,8 @@ import { createDialogLayer } from "./dialogs.ts";
 import { h } from "./elements.ts";
 import { watchKeys } from "./keys.ts";
 import { createTextMenu } from "./text-menu.ts";
+
+const CLOSING_MS = 100;
 
 interface Frame {
   element: HTMLIFrameElement;
@@ -44,7 +47,23 @@ export function start(post: (message: FromWindow) => void): { receive(message: T
   // The only sign of a window being minimised, or brought back, while another has the keyboard.
   document.addEventListener("visibilitychange", reportFocus);
   window.addEventListener("resize", () => post({ kind: "resize" }));
+  window.addEventListener("beforeunload", () => {
+    post({ kind: "closing" });
+    // The window's end would take along the windows of web pages that lie in it. Meanwhile they are taken out.
+    const since = performance.now();
+    while (performance.now() - since < CLOSING_MS);
+  });
   suppressBrowserDefaults(window, textMenu);
+
+  /** The boxes, and the menu of a text field. All come as children of the body. */
+  function tellCovering(): void {
+    const menus = [...document.querySelectorAll(".text-menu")].map(
+      (layer) => layer.shadowRoot!.querySelector("[role=menu]")!,
+    );
+    const layers = [...dialogs.boxes(), ...menus];
+    post({ kind: "covering", covers: layers.map(coverOf), isBehind: layers.length > 0 });
+  }
+  new MutationObserver(tellCovering).observe(document.body, { childList: true });
 
   /**
    * The keyboard belongs to the page on top, since it covers all others. To focus only the frame's element would take it
@@ -153,4 +172,15 @@ function applyLook({ tone, theme }: Look): void {
     document.querySelector<HTMLLinkElement>("link[rel=stylesheet]") ??
     document.head.appendChild(h("link", { rel: "stylesheet" }));
   if (link.getAttribute("href") !== theme.styleSheet) link.href = theme.styleSheet;
+}
+
+function coverOf(element: Element): Cover {
+  const { x, y, width, height } = element.getBoundingClientRect();
+  return {
+    x,
+    y,
+    width,
+    height,
+    radius: Number.parseFloat(getComputedStyle(element).borderTopLeftRadius) || 0,
+  };
 }

@@ -1,9 +1,9 @@
-import type { KeyPattern } from "../desktop.ts";
+import type { KeyPattern } from "../keys.ts";
 import type { XConnection } from "./connection.ts";
 import { modifierMask, readKeyboard } from "./keyboard.ts";
 
 /** Caps Lock and Num Lock count as modifiers, so a key is taken with each of their states. */
-const LOCKS = [0, 2, 16, 18];
+export const LOCKS = [0, 2, 16, 18];
 const ALL_MODIFIERS = modifierMask({ shift: true, control: true, alt: true, meta: true });
 
 /** Takes a key from every program, until the answer is called. Null when another has taken it, or no key has that name. */

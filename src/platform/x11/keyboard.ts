@@ -1,5 +1,5 @@
 /** The keys of an X server, by the names that pages have for them. */
-import type { KeyPattern } from "../desktop.ts";
+import type { KeyPattern } from "../keys.ts";
 import type { XConnection } from "./connection.ts";
 
 export const MODIFIER_MASKS = { shift: 1, control: 4, alt: 8, meta: 64 };

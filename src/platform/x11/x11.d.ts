@@ -21,7 +21,16 @@ declare module "x11" {
     time: number;
     x: number;
     y: number;
+    width: number;
+    height: number;
     mode: number;
+    /** Where the focus came from, or went. */
+    detail: number;
+    /** The event as it came. */
+    rawData: Buffer;
+    /** Of something that is copied: the clipboard, and the window that has it. */
+    selection: number;
+    owner: number;
     /** Of a message from one program to another. */
     message_type: number;
     data: number[];
@@ -30,6 +39,9 @@ declare module "x11" {
   export interface Extensions {
     xinerama: {
       QueryScreens(done: Callback<{ x: number; y: number; width: number; height: number }[]>): void;
+    };
+    fixes: {
+      SelectSelectionInput(window: number, selection: number, events: number): void;
     };
     shape: {
       Rectangles(operation: 0, kind: number, window: number, x: 0, y: 0, rectangles: number[][]): void;
@@ -113,6 +125,25 @@ declare module "x11" {
       done: Callback<undefined>,
     ): void;
     UngrabKey(window: number, keycode: number, modifiers: number): void;
+    GrabButton(
+      window: number,
+      ownerEvents: 0,
+      events: number,
+      pointerMode: 0 | 1,
+      keyboardMode: 0 | 1,
+      confineTo: 0,
+      cursor: 0,
+      button: number,
+      modifiers: number,
+    ): void;
+    AllowEvents(mode: number, time: number): void;
+    TranslateCoordinates(
+      from: number,
+      to: number,
+      x: number,
+      y: number,
+      done: Callback<{ destX: number; destY: number }>,
+    ): void;
     InternAtom(onlyIfExists: boolean, name: string, done: Callback<number>): void;
     GetProperty(
       remove: 0 | 1,

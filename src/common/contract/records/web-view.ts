@@ -57,7 +57,9 @@ export type ViewInput =
   /** The answer to a picker: an option's index, or a field's value. */
   | { type: "pick"; value: string }
   | { type: "answer"; accept: boolean; text: string }
-  | { type: "focus"; on: boolean };
+  | { type: "focus"; on: boolean }
+  /** The last picture is on the screen. */
+  | { type: "drawn" };
 
 export interface ViewOption {
   index: number;
@@ -75,6 +77,19 @@ export type ViewPicker = { rect: Rect } & (
   /** A date, a time or a colour. */
   | { kind: "field"; type: string; value: string; min: string; max: string; step: string }
 );
+
+/** Something of the app's that lies over a page. */
+export interface Cover extends Rect {
+  /** That of its corners. */
+  radius: number;
+}
+
+/** Where a page is shown, in the pixels of the page that shows it. */
+export interface ViewPlace extends Rect {
+  covers: Cover[];
+  /** A dialog that must be answered first lies over all. The page is seen behind it, and can't be used. */
+  isBehind: boolean;
+}
 
 export interface ViewDialog {
   type: "alert" | "confirm" | "prompt" | "beforeunload";
@@ -99,4 +114,8 @@ export type ViewOutput =
   | { kind: "menu"; menu: ViewMenu }
   | { kind: "dialog"; dialog: ViewDialog | null }
   /** The site that fills the window, or null for none. */
-  | { kind: "full-screen"; site: string | null };
+  | { kind: "full-screen"; site: string | null }
+  /** The user has clicked in the page, which then has the keyboard. */
+  | { kind: "pressed" }
+  /** The user has pressed Escape, and the page had no use for it. */
+  | { kind: "left" };

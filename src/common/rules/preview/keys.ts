@@ -26,6 +26,17 @@ export function captureKey(event: PreviewKey, os: string): "u" | "s" | "p" | "" 
   return key && strokeOf(event, os).command ? (key as "u" | "s" | "p") : "";
 }
 
+/**
+ * The same keys, for a browser that has to be told beforehand which ones its page doesn't get. A page that needs one of
+ * them still does, when the app has no use for it. The last three would open the browser's own tools, out of sight.
+ */
+export const KEYS_OF_APP: readonly { control?: true; shift?: true; key: string }[] = [
+  ...["w", "l", "=", "+", "-", "0"].map((key) => ({ control: true, key }) as const),
+  ...["t", "u", "s", "p", "i", "j", "c"].map((key) => ({ control: true, shift: true, key }) as const),
+  // The way out for somebody without a mouse.
+  { key: "F6" },
+];
+
 /** "w" or "Shift+t" for a key that goes down with Command or Control, and without Alt. */
 function commandKey(event: PreviewKey): string {
   const { key, control, meta, alt, shift, isComposing } = strokeOf(event, "");

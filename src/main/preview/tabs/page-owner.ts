@@ -1,6 +1,7 @@
 /** What a tab's page may do: where it goes, which of its windows open, and what the user is told of it. */
 import { randomUUID } from "node:crypto";
 import { zpAgent } from "../../../common/contract/agents.ts";
+import type { ViewInput } from "../../../common/contract/records/web-view.ts";
 import {
   canNavigateBrowser,
   normalizeBrowserAddress,
@@ -36,6 +37,7 @@ interface OwnerParts {
   changed(tab: Tab): void;
   loadFailed(tab: Tab, code: string): void;
   copied(tab: Tab): void;
+  used(tab: Tab, input: ViewInput): void;
 }
 
 export function createPageOwners({ pages, desktop, mainWindow }: Host, parts: OwnerParts) {
@@ -73,6 +75,7 @@ export function createPageOwners({ pages, desktop, mainWindow }: Host, parts: Ow
       },
       downloadRefused: () => notify(tab(), DOWNLOAD_REFUSED),
       copied: () => parts.copied(tab()),
+      used: (input) => parts.used(tab(), input),
     };
   }
 

@@ -9,7 +9,7 @@ test("whoever asks gets the newest picture, and never the same one twice", async
   const line = new PictureLine();
   const first = line.next(0);
   line.put(frame("one"));
-  assert.deepEqual((await first)?.facts, { number: "1", width: "600" });
+  assert.deepEqual((await first)?.facts, { number: "1", width: "600", awaited: "false" });
 
   const gone = line.next(1);
   const second = line.next(1);

@@ -33,7 +33,8 @@ export class PictureLine {
   }
 
   #picture(): ProvidedBytes {
-    const { picture, width } = this.#newest!;
-    return { bytes: picture, facts: { number: String(this.#number), width: String(width) } };
+    const { picture, width, isAwaited = false } = this.#newest!;
+    const facts = { number: String(this.#number), width: String(width), awaited: String(isAwaited) };
+    return { bytes: picture, facts };
   }
 }

@@ -17,6 +17,7 @@ import { createTabs, type WebTabFollower } from "./tabs.ts";
 
 const SHOP = "persist:tamsel-preview-shop";
 const SIZE = { width: 400, height: 300 };
+const PLACE = { ...SIZE, x: 0, y: 0, covers: [], isBehind: false };
 const NO_KEYS = { altKey: false, ctrlKey: false, metaKey: false, shiftKey: false };
 const AREA = { x: 0, y: 0, width: 1440, height: 900 };
 const nothing = () => {};
@@ -122,6 +123,7 @@ function setUp(t: TestContext) {
   const stores = {
     copyCookies: async (...names: string[]) => void heard.push(["copy", ...names]),
     clear: async (name: string) => void heard.push(["clear", name]),
+    setKeysOfApp() {},
   };
   const follower: WebTabFollower = {
     changed: (view) => heard.push(["follower", `changed ${view.state().url}`]),
@@ -148,7 +150,7 @@ function setUp(t: TestContext) {
         partition: SHOP,
         ...changes,
       } as NativeTab);
-      tabs.watch(dashboard, { id, ...SIZE });
+      tabs.watch(dashboard, { id, ...PLACE });
       await setImmediate();
       return answer;
     },
@@ -278,7 +280,7 @@ test("a dragged-out tab follows the mouse, obeys only its window, and outlives a
 
   const own = windows[0]!.views()[0]!;
   for (const id of ["stays", "leaves"]) {
-    tabs.watch(own, { id, ...SIZE });
+    tabs.watch(own, { id, ...PLACE });
     for (const page of [own, dashboard]) tabs.input(page, id, { type: "insert", text: "" });
   }
   assert.deepEqual(
@@ -365,7 +367,7 @@ test("an agent's tab outlives a reload of the dashboard, and a click in it takes
   assert.deepEqual([joined.length, joined[0], page.isInSight()], [2, joined[1], true]);
 
   const { id } = joined[0]!;
-  tabs.watch(dashboard, { id, ...SIZE });
+  tabs.watch(dashboard, { id, ...PLACE });
   const place = { x: 0, y: 0, ...NO_KEYS };
   tabs.input(dashboard, id, { type: "wheel", deltaX: 0, deltaY: 9, ...place });
   tabs.input(dashboard, id, { type: "mousemove", button: 0, buttons: 0, detail: 0, ...place });

@@ -5,6 +5,7 @@ import type { AgentTabOwner, NativeTab, PageCommand } from "../../../common/cont
 import type { ViewInput } from "../../../common/contract/records/web-view.ts";
 import { textOf } from "../../../common/rules/loose-json.ts";
 import { previewLoadTarget } from "../../../common/rules/preview/address.ts";
+import { KEYS_OF_APP } from "../../../common/rules/preview/keys.ts";
 import {
   isPreviewPartition,
   LEGACY_PARTITION,
@@ -56,6 +57,7 @@ export function createTabs(
 ) {
   const { mainWindow } = host;
   const tabs = new Map<string, Tab>();
+  views.setKeysOfApp(KEYS_OF_APP);
   const stores = createCookieStores(join(host.dataDir, "agent-preview-partitions.json"), views);
   const viewers = createViewers(host, tabs, (tab) => localPages.free(tab));
   const windows = createTabWindows(host, themeArguments);
@@ -105,7 +107,13 @@ export function createTabs(
       for (const follower of followersOf(tab)) follower.changed(tab.view);
     },
     copied: copyOnSelect.pageCopied,
+    used: noteInput,
   });
+
+  function noteInput(tab: Tab, input: ViewInput): void {
+    if (takesOver(input)) tab.agent?.driver.touched();
+    if (!tab.opener) copyOnSelect.follow(tab, input);
+  }
 
   function show(dashboard: Page, asked: NativeTab): Answer<{ inWindow?: true }> {
     const { kind } = asked;
@@ -215,10 +223,9 @@ export function createTabs(
       const tab = find(id);
       if (!tab || !viewers.shows(page, tab) || (input.type === "keydown" && commands.takeKey(tab, input)))
         return;
-      if (takesOver(input)) tab.agent?.driver.touched();
+      noteInput(tab, input);
       tab.view.input(input);
       if (input.type === "mouseup" && input.button > 2) tab.view.go(input.button === BACK_BUTTON ? -1 : 1);
-      if (!tab.opener) copyOnSelect.follow(tab, input);
     },
 
     /** What the page of a window may ask, always about that window's own tab. */

@@ -1,13 +1,14 @@
 /** Which of the app's pages shows which tab. A tab's picture goes only to the page that holds it now. */
 
 import { zpWebView } from "../../../common/contract/preview-window.ts";
-import type { Size } from "../../../common/contract/records/geometry.ts";
+import type { Rect } from "../../../common/contract/records/geometry.ts";
+import type { ViewPlace } from "../../../common/contract/records/web-view.ts";
 import type { Page } from "../../../platform/desktop.ts";
 import type { Host } from "../../base/host.ts";
 import { PictureLine } from "./picture-line.ts";
 import type { Tab } from "./tab.ts";
 
-export type Watched = { id: string } & Size;
+export type Watched = { id: string } & ViewPlace;
 
 const LONGEST_SIDE = 8192;
 
@@ -38,6 +39,7 @@ export function createViewers(host: Host, tabs: ReadonlyMap<string, Tab>, seen: 
     }
     tab.view.watch({
       size: { width: watched.width, height: watched.height },
+      place: { ...watched, page: page.id },
       draw: (frame) => lineTo(page).put(frame),
       receive: (output) => host.pages.pushTo(page, zpWebView.members.onOutput, { id: tab.id, output }),
     });
@@ -49,9 +51,16 @@ export function createViewers(host: Host, tabs: ReadonlyMap<string, Tab>, seen: 
     if (!watches.has(page)) page.onLoadStart(() => watch(page, null));
     const zoom = 1.2 ** page.zoomLevel();
     const side = (length: number) => Math.min(LONGEST_SIDE, Math.max(1, Math.round(length * zoom) || 1));
+    const inWindow = <Box extends Rect>(box: Box): Box => ({
+      ...box,
+      x: box.x * zoom,
+      y: box.y * zoom,
+      width: side(box.width),
+      height: side(box.height),
+    });
     if (watches.get(page)?.id !== shown?.id) lineTo(page).clear();
     const ids = new Set([watches.get(page)?.id, shown?.id]);
-    watches.set(page, shown && { id: shown.id, width: side(shown.width), height: side(shown.height) });
+    watches.set(page, shown && { ...inWindow(shown), covers: shown.covers.map(inWindow) });
     for (const tab of tabs.values()) if (ids.has(tab.id) && holderOf(tab) === page) connect(tab);
     return { zoom, pictures: `${address}page=${page.id}` };
   }

@@ -5,6 +5,8 @@
 import "./web-view.css";
 import type { ViewInput, ViewOutput } from "../../../common/contract/records/web-view.ts";
 import { h } from "../../design/elements.ts";
+import { coversPages, followCovers } from "./covers.ts";
+import { followPlace } from "./follow-place.ts";
 import { forwardKeyboard, forwardPointer } from "./input.ts";
 import { createPicture } from "./picture.ts";
 import { createPopups } from "./popups.ts";
@@ -18,13 +20,18 @@ export interface WebViewElement {
   focus(): void;
 }
 
+export interface WebViewOptions {
+  /** The user has pressed Escape in the page, which had no use for it. The page no longer has the keyboard. */
+  left?(): void;
+}
+
 /** So close to the top of the window the pointer looks for a way out of full screen. */
 const UPPER_EDGE_PX = 8;
 
-export function createWebView(): WebViewElement {
+export function createWebView({ left }: WebViewOptions = {}): WebViewElement {
   const bridge = window.zpWebView;
   // The tab's page may have been made after the last word of the focus.
-  const picture = createPicture(() => reportFocus());
+  const picture = createPicture({ appears: () => reportFocus(), drawn: () => send({ type: "drawn" }) });
   const keys = h("textarea", { class: "web-view__keys", "aria-label": "Web page", spellcheck: "false" });
   const surface = h("div", { class: "web-view__surface" }, picture.canvas, keys);
   const fullScreenNote = h("p", { class: "web-view__note", role: "status" });
@@ -51,8 +58,9 @@ export function createWebView(): WebViewElement {
 
   async function watch(): Promise<void> {
     const { offsetWidth: width, offsetHeight: height } = stage.element;
+    const { x, y } = stage.element.getBoundingClientRect();
     const isSeen = !document.hidden && element.offsetWidth > 1 && element.offsetHeight > 1;
-    const shown = tab !== null && isSeen ? { id: tab, width, height } : null;
+    const shown = tab !== null && isSeen ? { id: tab, x, y, width, height, ...covering() } : null;
     if (!shown) putAway();
     // The app's zoom can change while the size stays, and shows in the pixel ratio.
     const next = JSON.stringify(shown && [shown, devicePixelRatio]);
@@ -117,6 +125,15 @@ export function createWebView(): WebViewElement {
       case "full-screen":
         setFullScreen(output.site);
         break;
+      case "pressed":
+        // Menus close at a press beside them, and hear of none in the browser's own window.
+        stage.element.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true, composed: true }));
+        focus();
+        break;
+      case "left":
+        keys.blur();
+        left?.();
+        break;
     }
   }
 
@@ -132,9 +149,12 @@ export function createWebView(): WebViewElement {
   keys.addEventListener("focus", reportFocus);
   keys.addEventListener("blur", reportFocus);
   bridge.onOutput(({ id, output }) => id === tab && watched !== "null" && receive(output));
+  coversPages(fullScreenNote);
+  const covering = followCovers(stage.element, watch);
   const sizes = new ResizeObserver(watch);
   sizes.observe(element);
   sizes.observe(stage.element);
+  followPlace(stage.element, watch);
   document.addEventListener("visibilitychange", watch);
 
   return {

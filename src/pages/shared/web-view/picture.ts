@@ -2,15 +2,22 @@ import { h } from "../../design/elements.ts";
 
 const RETRY_MS = 500;
 
-/** Draws a web view's pictures, one after the other as fast as it can. `appears` is called before the first one. */
-export function createPicture(appears: () => void) {
+interface PictureParts {
+  /** Before the first picture. */
+  appears(): void;
+  /** A picture that is waited for is on the screen. */
+  drawn(): void;
+}
+
+/** Draws a web view's pictures, one after the other as fast as it can. */
+export function createPicture({ appears, drawn }: PictureParts) {
   const canvas = h("canvas", { class: "web-view__picture", hidden: true });
   const context = canvas.getContext("bitmaprenderer", { alpha: false })!;
   let following: AbortController | null = null;
 
   async function draw(
     decoded: Promise<ImageBitmap | null>,
-    width: number,
+    { width, isAwaited }: { width: number; isAwaited: boolean },
     signal: AbortSignal,
   ): Promise<void> {
     const bitmap = await decoded;
@@ -22,12 +29,13 @@ export function createPicture(appears: () => void) {
     if (canvas.hidden) appears();
     context.transferFromImageBitmap(bitmap);
     canvas.hidden = false;
+    if (isAwaited) requestAnimationFrame(() => requestAnimationFrame(drawn));
   }
 
   /** While one picture is drawn, the next is unpacked already, and one more is on its way. */
   async function drawAll(address: string, signal: AbortSignal): Promise<void> {
     let last = "0";
-    let [drawnBefore, drawn] = [Promise.resolve(), Promise.resolve()];
+    let [drawnBefore, lastDrawn] = [Promise.resolve(), Promise.resolve()];
     while (!signal.aborted) {
       try {
         const answer = await fetch(`${address}&after=${last}`, { signal });
@@ -35,10 +43,13 @@ export function createPicture(appears: () => void) {
         const picture = await answer.bytes();
         await drawnBefore;
         last = answer.headers.get("x-number")!;
-        const width = Number(answer.headers.get("x-width"));
+        const facts = {
+          width: Number(answer.headers.get("x-width")),
+          isAwaited: answer.headers.get("x-awaited") === "true",
+        };
         const decoded = decode(picture).catch(() => null);
-        drawnBefore = drawn;
-        drawn = drawn.then(() => draw(decoded, width, signal));
+        drawnBefore = lastDrawn;
+        lastDrawn = lastDrawn.then(() => draw(decoded, facts, signal));
       } catch {
         if (!signal.aborted) await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
       }

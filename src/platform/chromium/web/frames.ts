@@ -13,6 +13,8 @@ export interface FrameParts {
   tools: DevTools;
   /** The script, as text. */
   script: string;
+  /** The browser shows the page in a window, with its lists, its pointer and its caret. */
+  isDrawnByBrowser: boolean;
   heard(message: FromFrame, frame: Frame): void;
   /** By a click or a key. The browser opens no window that a page asks for by itself. */
   windowRequested(url: string, features: string[]): void;
@@ -28,10 +30,10 @@ export interface Frames {
 }
 
 export function followFrames(page: Session, parts: FrameParts): Frames {
-  const { tools, script, heard, windowRequested, chooseFiles } = parts;
+  const { tools, script, isDrawnByBrowser, heard, windowRequested, chooseFiles } = parts;
   const frameIds = new Set<string>();
   const sessions = new Set<string>();
-  const source = `{${script}; globalThis.frame = script.start((news) => ${WEB_BINDING}(JSON.stringify(news)))}`;
+  const source = `{${script}; globalThis.frame = script.start((news) => ${WEB_BINDING}(JSON.stringify(news)), ${isDrawnByBrowser})}`;
 
   function prepare(session: Session): Promise<unknown> {
     session.on("Runtime.bindingCalled", ({ name, payload, executionContextId: contextId }) => {

@@ -2,7 +2,9 @@
 import { existsSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
+import type { KeyPattern } from "../../keys.ts";
 import type { WebProxy, WebViews } from "../../web-view.ts";
+import type { PageWindows } from "../../x11/page-windows.ts";
 import type { BrowserOptions } from "../browser-process.ts";
 import { type StoreBrowser, startStoreBrowser } from "./store-browser.ts";
 import { ChromiumWebView, type ViewHost } from "./view.ts";
@@ -10,6 +12,10 @@ import type { PageHost } from "./web-page.ts";
 
 export interface WebViewParts extends PageHost {
   browser: BrowserOptions;
+  /** Null where pages are shown as pictures. */
+  windows: PageWindows | null;
+  setKeysOfApp(keys: readonly KeyPattern[]): void;
+  log(line: string): void;
 }
 
 /** A user who closes a project's last tab often opens another at once. */
@@ -28,6 +34,7 @@ export function createWebViews(parts: WebViewParts): WebViews & { close(): Promi
   }
 
   return {
+    setKeysOfApp: parts.setKeysOfApp,
     open: (name, owner) => new ChromiumWebView(storeNamed(name), owner),
 
     async copyCookies(from, to) {
@@ -51,6 +58,7 @@ export function createWebViews(parts: WebViewParts): WebViews & { close(): Promi
     async close() {
       isClosed = true;
       await Promise.all([...stores.values()].map((store) => store.close()));
+      parts.windows?.close();
     },
   };
 }
@@ -76,7 +84,14 @@ function createStore(profile: string, parts: WebViewParts): Store {
   function start(): Promise<StoreBrowser> {
     const density = Math.max(...parts.displays().map(({ scaleFactor }) => scaleFactor));
     const switches = [...(parts.browser.switches ?? []), ...proxySwitches(parts.proxy?.())];
-    const starting = stopped.then(() => startStoreBrowser({ ...parts.browser, profile, switches }, density));
+    const options = { ...parts.browser, profile, switches };
+    const starting = stopped
+      .then(() => startStoreBrowser(options, density, parts.windows))
+      .catch((error: Error) => {
+        if (!parts.windows) throw error;
+        parts.log(`Pages of other sites are shown as pictures. ${error.message}`);
+        return startStoreBrowser(options, density, null);
+      });
     const forget = () => {
       if (running === starting) running = null;
     };

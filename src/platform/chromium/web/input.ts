@@ -40,7 +40,8 @@ const COMMAND_LETTERS = { cut: "x", copy: "c", paste: "v", selectAll: "a" };
 
 export type PageInput = ReturnType<typeof createPageInput>;
 
-export function createPageInput(session: Session, os: Os) {
+/** With `keepsDrags`, the browser has a window, and the user drags things in that. */
+export function createPageInput(session: Session, { os, keepsDrags }: { os: Os; keepsDrags: boolean }) {
   let unanswered = 0;
   /** What the page's own drag carries. The browser would hand it to the system, which has no window to show it in. */
   let dragged: unknown = null;
@@ -101,7 +102,7 @@ export function createPageInput(session: Session, os: Os) {
     dragged = data;
     send("Input.dispatchDragEvent", { type: "dragEnter", x: -1, y: -1, data });
   });
-  send("Input.setInterceptDrags", { enabled: true });
+  if (!keepsDrags) send("Input.setInterceptDrags", { enabled: true });
 
   return {
     key,

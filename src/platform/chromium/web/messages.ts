@@ -1,6 +1,12 @@
 /** What the host and its script in a page of another site say to each other. */
 import type { Point } from "../../../common/contract/records/geometry.ts";
-import type { ViewMenu, ViewPicker, ZoomStep } from "../../../common/contract/records/web-view.ts";
+import type {
+  ViewKey,
+  ViewMenu,
+  ViewMouse,
+  ViewPicker,
+  ZoomStep,
+} from "../../../common/contract/records/web-view.ts";
 
 /** The script's world, which the page's own scripts can't reach, and its way to the host there. */
 export const WORLD = "tamsel web view";
@@ -19,7 +25,11 @@ export type FrameNews =
   | { kind: "zoom"; step: ZoomStep }
   /** For the first time in this document. */
   | { kind: "edited" }
-  | { kind: "title" };
+  | { kind: "title" }
+  /** Escape was pressed, and the page had no use for it. */
+  | { kind: "left" }
+  /** In a page that the browser shows by itself. */
+  | { kind: "used"; input: ViewMouse | ViewKey };
 
 /** `pointer` is where an inner frame last saw the pointer, from which the host tells where that frame lies. */
 export type FromFrame = FrameNews & { pointer: Point | null };

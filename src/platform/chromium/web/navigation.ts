@@ -17,11 +17,13 @@ const ERROR_CODE = `document.querySelector(".error-code, #error-code")?.textCont
 export type Navigation = ReturnType<typeof followNavigation>;
 
 export function followNavigation(
-  { id, session }: Target,
+  { id, session, window }: Target,
   owner: WebViewOwner,
   proxy: () => WebProxy | undefined = () => undefined,
 ) {
   let isRefused = false;
+  /** The browser asks the user for a password, over what it takes for a failed load. */
+  let asksForPassword = false;
   const state = { ...NOWHERE };
   let history: { id: number; url: string; title: string }[] = [];
   let place = 0;
@@ -79,7 +81,8 @@ export function followNavigation(
     if (frame.id !== id || (frame.url === "about:blank" && !state.url)) return;
     isLeaving = false;
     isBlank = false;
-    hasFailed = Boolean(frame.unreachableUrl);
+    hasFailed = Boolean(frame.unreachableUrl) && !asksForPassword;
+    asksForPassword = false;
     state.url = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? "");
     void refresh();
   });
@@ -92,15 +95,16 @@ export function followNavigation(
       quietly("Fetch.continueRequest", { requestId });
     else quietly("Fetch.failRequest", { requestId, errorReason: "Aborted" });
   });
-  // The browser's box for a password can't be seen, and the load would wait for it without end.
+  // Without a window, the browser's box for a password can't be seen, and the load would wait for it without end.
   session.on("Fetch.authRequired", ({ requestId, authChallenge }) => {
     const { username, password } = proxy() ?? {};
     const isProxys = authChallenge.source === "Proxy" && Boolean(username) && !isRefused;
     // A wrong one is asked for again.
     isRefused = isProxys;
+    asksForPassword = !isProxys && window !== null;
     const answer = isProxys
       ? { response: "ProvideCredentials", username, password }
-      : { response: "CancelAuth" };
+      : { response: asksForPassword ? "Default" : "CancelAuth" };
     quietly("Fetch.continueWithAuth", { requestId, authChallengeResponse: answer });
   });
 

@@ -1,18 +1,24 @@
 /**
  * The browser of one store. Only a browser's own profile lasts on disk, so each store in use has a process of its own.
- * It has no display, and no page in it exists unless the host made or accepted it.
+ * Nobody sees its windows, where it has any, before one is put into a window of the app. No page in it exists unless the
+ * host made or accepted it.
  */
+import { randomUUID } from "node:crypto";
 import { mkdirSync, rmSync } from "node:fs";
 import type { Pasted } from "../../../common/contract/records/web-view.ts";
+import type { PageWindow, PageWindows } from "../../x11/page-windows.ts";
 import { type BrowserOptions, crashDumpsOf, spawnBrowser } from "../browser-process.ts";
 import { prepareProfile, removeForeignLock } from "../browser-profile.ts";
 import type { DevTools, Session } from "../devtools.ts";
+import { runScript } from "../own-page.ts";
 import { CLIPBOARD_ORIGIN, openInnerClipboard } from "./clipboard.ts";
 
 /** A page of the browser. It waits to be told `Runtime.runIfWaitingForDebugger`. */
 export interface Target {
   readonly id: string;
   readonly session: Session;
+  /** Null where the browser has no display. */
+  readonly window: PageWindow | null;
 }
 
 /** What the browser tells whoever holds one of its pages. */
@@ -21,8 +27,8 @@ export interface TargetHolder {
   /** The page has opened another. It is closed again unless `hold` is called for it before this resolves. */
   opened(popup: Target): Promise<void>;
   downloadRefused(): void;
-  /** Any page of the browser may have copied this. */
-  copied(content: { text: string; png: string }): void;
+  /** Any page of the browser may have copied this. It is null when the browser has put it on the system's clipboard. */
+  copied(content: { text: string; png: string } | null): void;
   lost(how: "closed" | "browser-ended"): void;
 }
 
@@ -41,9 +47,6 @@ export interface StoreBrowser {
 }
 
 const SWITCHES = [
-  "--headless=new",
-  "--no-startup-window",
-  "--hide-scrollbars=false",
   // Many logins are cookies without a date, which only a browser that goes on with its last session keeps.
   "--restore-last-session",
   "--deny-permission-prompts",
@@ -52,8 +55,22 @@ const SWITCHES = [
   "--disable-auto-reload",
   // A person is at the keyboard, and sign-in pages turn away a browser that says otherwise.
   "--disable-blink-features=AutomationControlled",
-  // Without a display the browser would tell pages that nothing can hover.
+];
+
+const WITHOUT_DISPLAY = [
+  "--headless=new",
+  "--no-startup-window",
+  "--hide-scrollbars=false",
+  // The browser would tell pages that nothing can hover.
   "--blink-settings=primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes=4",
+];
+
+const WITH_WINDOWS = [
+  "--ozone-platform=x11",
+  // Without the browser's own keys: a new window, its history, the page's source.
+  "--force-app-mode",
+  // An agent's page is used while it lies under others.
+  "--disable-backgrounding-occluded-windows",
 ];
 
 const UNWANTED_FEATURES = [
@@ -73,31 +90,50 @@ const WINDOW = { width: 1280, height: 100 };
 const START_LIMIT_MS = 60_000;
 const CLOSE_LIMIT_MS = 3000;
 
-export async function startStoreBrowser(options: BrowserOptions, density: number): Promise<StoreBrowser> {
+/** With `windows` its pages can be put into the windows of the app. Rejects when the browser's windows don't come. */
+export async function startStoreBrowser(
+  options: BrowserOptions,
+  density: number,
+  windows: PageWindows | null,
+): Promise<StoreBrowser> {
   mkdirSync(options.profile, { recursive: true, mode: 0o700 });
   removeForeignLock(options.profile);
   // They hold the memory of other sites' pages, which is nobody's to read or to send.
   rmSync(crashDumpsOf(options.profile), { recursive: true, force: true });
   // The browser's offers to fill in a form could not be seen, and would still take keys.
   prepareProfile(options.profile);
-  const switches = [...SWITCHES, `--force-device-scale-factor=${density}`];
+  // The browser names the class of its first window by the address in it.
+  const name = `pages-${randomUUID()}`;
+  const openerUrl = `data:text/html,${name}`;
+  const own = windows?.awaitBrowser(name, () => tellCopied(null));
+  const switches = [
+    ...SWITCHES,
+    ...(own ? [...WITH_WINDOWS, `--app=${openerUrl}`] : WITHOUT_DISPLAY),
+    `--force-device-scale-factor=${density}`,
+  ];
   const { tools, process: child, ended } = spawnBrowser(options, { switches, unwanted: UNWANTED_FEATURES });
   const control = tools.browser;
   const holders = new Map<string, TargetHolder>();
   const awaited = new Map<string, (target: Target) => void>();
+  /** The page in the first window, which opens all others: so none of them has the browser's own bars. */
+  const opener = Promise.withResolvers<Target>();
   let lastPage = 0;
 
-  function closePage({ id }: Target): void {
+  function closePage({ id, window }: Target): void {
     holders.delete(id);
+    window?.release();
     control.send("Target.closeTarget", { targetId: id }).catch(() => {});
   }
 
   /** Each new page waits here before it has run or fetched anything. */
   control.on("Target.attachedToTarget", async ({ sessionId, targetInfo, waitingForDebugger }) => {
-    const target = { id: targetInfo.targetId, session: tools.session(sessionId) };
-    const asker = awaited.get(targetInfo.url);
-    if (asker) return asker(target);
+    const page = { id: targetInfo.targetId, session: tools.session(sessionId) };
+    if (targetInfo.url === openerUrl) return opener.resolve({ ...page, window: null });
+    const [url, asker] = own ? ([...awaited][0] ?? []) : [targetInfo.url, awaited.get(targetInfo.url)];
+    const isAwaited = asker && (!own || targetInfo.openerId === (await opener.promise).id);
+    if (isAwaited) return asker({ ...page, window: own ? windows!.take(own.id, url) : null });
     if (!waitingForDebugger) return;
+    const target = { ...page, window: own ? windows!.take(own.id) : null };
     await holders.get(targetInfo.openerId)?.opened(target);
     if (!holders.has(target.id)) closePage(target);
   });
@@ -119,16 +155,23 @@ export async function startStoreBrowser(options: BrowserOptions, density: number
     const url = `about:blank#${++lastPage}`;
     const { promise, resolve } = Promise.withResolvers<Target>();
     awaited.set(url, resolve);
-    // Of the tabs in one window only one would draw.
-    await control.send("Target.createTarget", { url, newWindow: true, ...WINDOW });
+    const isOpened = own
+      ? opener.promise.then(({ session }) =>
+          runScript(session, `void open("${url}", "_blank", "popup,noopener")`),
+        )
+      : // Of the tabs in one window only one would draw.
+        control.send("Target.createTarget", { url, newWindow: true, ...WINDOW });
+    await isOpened;
     return promise.finally(() => awaited.delete(url));
   }
 
   /** Its window also keeps the session going: with the last window, the browser drops the cookies without a date. */
   async function openClipboard() {
-    return openInnerClipboard((await newPage()).session, (content) => {
-      for (const holder of holders.values()) holder.copied(content);
-    });
+    return openInnerClipboard((await newPage()).session, tellCopied);
+  }
+
+  function tellCopied(content: { text: string; png: string } | null): void {
+    for (const holder of holders.values()) holder.copied(content);
   }
 
   /** Only a browser that is asked to end writes out its newest cookies. */
@@ -144,6 +187,7 @@ export async function startStoreBrowser(options: BrowserOptions, density: number
   const pages = [{ type: "page" }];
   const [{ userAgent }] = await Promise.all([
     control.send("Browser.getVersion"),
+    own?.isThere.then((isThere) => isThere || Promise.reject(new Error("Its windows did not come."))),
     // Granting one permission refuses all others. This one lets a page's own Copy button work when it is clicked.
     control.send("Browser.grantPermissions", { permissions: ["clipboardSanitizedWrite"] }),
     control.send("Browser.grantPermissions", {
@@ -165,7 +209,8 @@ export async function startStoreBrowser(options: BrowserOptions, density: number
     })
     .finally(() => clearTimeout(limit));
 
-  const clipboard = openClipboard();
+  // With a display the browser has the system's own.
+  const clipboard = own ? Promise.resolve({ write: async () => {} }) : openClipboard();
   // Whoever pastes hears of a failure.
   clipboard.catch(() => {});
   return {

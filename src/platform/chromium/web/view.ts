@@ -142,6 +142,7 @@ export class ChromiumWebView implements WebView {
       lost: (how) => {
         if (this.#page !== page) return;
         if (how === "closed") this.end();
+        else if (how === "window-lost") this.#reopen();
         else this.#lose(how === "crashed" ? "crashed" : "killed");
       },
     });
@@ -150,6 +151,12 @@ export class ChromiumWebView implements WebView {
     page.setZoom(this.#zoom);
     page.watch(this.#viewer);
     page.input(this.#focus);
+  }
+
+  /** The app's window has ended with the page's in it. */
+  #reopen(): void {
+    this.#dropPage();
+    this.reload();
   }
 
   #lose(reason: string): void {

@@ -6,6 +6,7 @@ import type { Clipboard, Display, Look, Os } from "../../desktop.ts";
 import type {
   PageLayout,
   Viewer,
+  ViewFrame,
   WebProxy,
   WebViewDevTools,
   WebViewOwner,
@@ -16,11 +17,12 @@ import { type Frame, type Frames, followFrames } from "./frames.ts";
 import { createPageInput, type PageInput } from "./input.ts";
 import type { FromFrame } from "./messages.ts";
 import { followNavigation, type Navigation } from "./navigation.ts";
+import { type AppWindows, showOwnWindow } from "./own-window.ts";
 import { followPageFiles, type PageFiles } from "./page-files.ts";
-import { createScreencast, type Screencast } from "./screencast.ts";
+import { type Showing, showPictures } from "./showing.ts";
 import type { StoreBrowser, Target } from "./store-browser.ts";
 
-export interface PageHost {
+export interface PageHost extends AppWindows {
   os: Os;
   /** The host's script for the frames of other sites, as text. */
   frameScript: string;
@@ -40,7 +42,7 @@ export interface PageParts {
   opened(request: WindowRequest, popup: Target): void;
   /** By the wheel. */
   zoomed(step: ZoomStep): void;
-  lost(how: "closed" | "crashed" | "browser-ended"): void;
+  lost(how: "closed" | "crashed" | "browser-ended" | "window-lost"): void;
 }
 
 /** The size of a page that nobody has watched yet. */
@@ -54,6 +56,9 @@ const HANG_MS = 2000;
 /** An agent's steps may follow one another quickly, and each look asks the page's server for its files. */
 const LOOK_MS = 300;
 const ORIGIN: Point = { x: 0, y: 0 };
+const NO_KEYS = { altKey: false, ctrlKey: false, metaKey: false, shiftKey: false };
+/** Where it was, the page's script tells a moment later. */
+const PRESS: ViewInput = { type: "mousedown", x: -1, y: -1, button: 0, buttons: 1, detail: 1, ...NO_KEYS };
 
 export class WebPage {
   readonly navigation: Navigation;
@@ -63,7 +68,7 @@ export class WebPage {
   readonly #parts: PageParts;
   readonly #frames: Frames;
   readonly #files: PageFiles;
-  readonly #screencast: Screencast;
+  readonly #showing: Showing;
   readonly #input: PageInput;
   #viewer: Viewer | null = null;
   #size: Size;
@@ -80,6 +85,8 @@ export class WebPage {
   #dialog: ViewDialog | null = null;
   #windowRequest: { request: WindowRequest; at: number } | null = null;
   #hasKeyboard = false;
+  /** Since its last press of the mouse, nobody but the user has done anything here. */
+  #isUsers = false;
   /** The frames that last had the caret, a picker or a selection, and the top one while it is in full screen. */
   #typing: Frame | null = null;
   #picking: Frame | null = null;
@@ -97,13 +104,14 @@ export class WebPage {
     const { session } = target;
     this.#parts = parts;
     this.#size = parts.size ?? FIRST_SIZE;
-    this.#screencast = createScreencast(session, browser.density);
-    this.#input = createPageInput(session, host.os);
+    this.#showing = this.#createShowing();
+    this.#input = createPageInput(session, { os: host.os, keepsDrags: target.window !== null });
     this.#files = followPageFiles(target);
     this.navigation = followNavigation(target, owner, host.proxy);
     this.#frames = followFrames(session, {
       tools: browser.tools,
       script: host.frameScript,
+      isDrawnByBrowser: target.window !== null,
       heard: (message, frame) => this.#heard(message, frame),
       windowRequested: (url, features) => {
         this.#windowRequest = { request: { url, size: sizeIn(features) }, at: performance.now() };
@@ -116,6 +124,7 @@ export class WebPage {
       this.#frames.ready,
       this.#files.ready,
       session.send("Emulation.setUserAgentOverride", { userAgent: browser.userAgent }),
+      this.#holdFocus(true),
       this.#layOut(),
       session.send("Runtime.runIfWaitingForDebugger"),
     ]);
@@ -127,24 +136,22 @@ export class WebPage {
     this.#followDrawing();
     if (!viewer) {
       this.#leaveFullScreen();
-      this.#screencast.stop();
+      this.#showing.hide();
       return;
     }
+    const { width, height } = this.#size;
     this.#size = viewer.size;
-    this.#layOut().catch(() => {});
-    if (wasWatched) {
-      this.#screencast.resized();
-      return;
-    }
-    this.#screencast.start((frame) => this.#viewer?.draw(frame));
-    if (this.#dialog) viewer.receive({ kind: "dialog", dialog: this.#dialog });
+    if (!wasWatched || viewer.size.width !== width || viewer.size.height !== height)
+      this.#layOut().catch(() => {});
+    this.#showing.show(viewer);
+    if (this.#dialog && !wasWatched) viewer.receive({ kind: "dialog", dialog: this.#dialog });
   }
 
   setZoom(zoom: number): void {
     if (zoom === this.#zoom) return;
     this.#zoom = zoom;
     this.#layOut().catch(() => {});
-    this.#screencast.resized();
+    this.#showing.resized();
   }
 
   input(input: ViewInput): void {
@@ -211,7 +218,10 @@ export class WebPage {
     return {
       send: (method, parameters = {}, session = sessionId) => {
         // What the page does after a tool's click is no wish of the user's.
-        if (method.startsWith("Input.")) this.#touchedAt = Number.NEGATIVE_INFINITY;
+        if (method.startsWith("Input.")) {
+          this.#touchedAt = Number.NEGATIVE_INFINITY;
+          this.#isUsers = false;
+        }
         return tools.session(session).send(method, parameters as Parameters);
       },
       on: (method, listener, session = sessionId) => tools.session(session).on(method, listener),
@@ -231,7 +241,7 @@ export class WebPage {
   }
 
   close(): void {
-    this.#screencast.stop();
+    this.#showing.close();
     this.#frames.release();
     this.#viewer?.receive({ kind: "dialog", dialog: null });
     this.#viewer?.receive({ kind: "full-screen", site: null });
@@ -257,8 +267,11 @@ export class WebPage {
       hasFrame: (frameId) => frameId === target.id || this.#frames.has(frameId),
       opened: (popup) => this.#opened(popup),
       downloadRefused: owner.downloadRefused,
-      copied: async ({ text, png }) => {
-        if (!this.#wasTouched() || !(text || png)) return;
+      copied: async (content) => {
+        if (!this.#wasTouched()) return;
+        if (!content) return owner.copied();
+        const { text, png } = content;
+        if (!text && !png) return;
         const { writeText, writeImage } = host.clipboard;
         await (text ? writeText(text) : writeImage(Buffer.from(png, "base64"))).then(owner.copied, () => {});
       },
@@ -279,7 +292,7 @@ export class WebPage {
         this.#pointer = input;
         return page.mouse(input);
       case "wheel":
-        this.#screencast.scrolled();
+        this.#showing.scrolled();
         return page.wheel(input);
       case "drop-files":
         this.#pointer = input;
@@ -299,7 +312,10 @@ export class WebPage {
         return this.#answer(input.accept, input.text);
       case "focus":
         this.#hasKeyboard = input.on;
+        this.#showing.setKeyboard(input.on);
         return this.#followCaret();
+      case "drawn":
+        return this.#showing.drawn();
     }
   }
 
@@ -356,6 +372,13 @@ export class WebPage {
       case "title":
         void this.navigation.refresh();
         break;
+      case "left":
+        viewer?.receive({ kind: "left" });
+        break;
+      case "used":
+        // What an agent does in the page is no wish of the user's.
+        if (this.#isUsers) this.#parts.owner.used(message.input);
+        break;
     }
   }
 
@@ -404,7 +427,9 @@ export class WebPage {
   #layOut(): Promise<unknown> {
     const { host, target } = this.#parts;
     const { width: screenWidth, height: screenHeight } = host.displays()[0]!.bounds;
-    const metrics = { ...this.#size, screenWidth, screenHeight, deviceScaleFactor: 0, mobile: false };
+    // A window has a size of its own.
+    const size = target.window ? {} : { ...this.#size, screenWidth, screenHeight };
+    const metrics = { width: 0, height: 0, ...size, deviceScaleFactor: 0, mobile: false };
     const features = [{ name: "prefers-color-scheme", value: host.look().tone }];
     const asked = this.#layout ?? this.#zoomedLayout();
     const layout = asked && {
@@ -426,18 +451,47 @@ export class WebPage {
     return this.#zoom === 1 ? null : { width: width!, height: height!, mobile: false };
   }
 
-  /** A page in a minimised window is hidden: its animations stop and its timers slow down. */
   #followDrawing(): void {
     const draws = this.#viewer !== null || this.#drawingFor.size > 0;
     if (draws === this.#isDrawing) return;
     this.#isDrawing = draws;
-    const { browser, target } = this.#parts;
-    const control = browser.tools.browser;
-    const bounds = { windowState: draws ? "normal" : "minimized" };
-    control
-      .send("Browser.getWindowForTarget", { targetId: target.id })
-      .then(({ windowId }) => control.send("Browser.setWindowBounds", { windowId, bounds }))
-      .catch(() => {});
+    this.#showing.setDrawing(draws);
+    this.#holdFocus(draws).catch(() => {});
+  }
+
+  /**
+   * The browser takes the pointer over a window for the keyboard's place, and would tell the page of a focus at each visit.
+   * So a page always has it, as it does without a display, unless it rests.
+   */
+  async #holdFocus(enabled: boolean): Promise<void> {
+    const { window, session } = this.#parts.target;
+    if (window) await session.send("Emulation.setFocusEmulationEnabled", { enabled });
+  }
+
+  #createShowing(): Showing {
+    const { host, browser, target, lost } = this.#parts;
+    const { window } = target;
+    const pictures = showPictures(browser, target);
+    if (!window) return pictures;
+    window.onPressed.listen(() => {
+      this.#touchedAt = performance.now();
+      this.#isUsers = true;
+      this.#parts.owner.used(PRESS);
+      this.#viewer?.receive({ kind: "pressed" });
+    });
+    window.onLost.listen(() => lost("window-lost"));
+    return showOwnWindow({
+      window,
+      pictures,
+      host,
+      density: browser.density,
+      capture: () => this.#picture(),
+    });
+  }
+
+  async #picture(): Promise<ViewFrame> {
+    const { data } = await this.#parts.target.session.send("Page.captureScreenshot", { format: "png" });
+    return { picture: data, width: this.#size.width, isAwaited: true };
   }
 
   /** Without a display every page has the focus, and its caret would blink while the user types elsewhere. */
@@ -446,6 +500,8 @@ export class WebPage {
   }
 
   #setDialog(dialog: ViewDialog | null): void {
+    // The browser asks by itself, in its window.
+    if (this.#parts.target.window) return;
     // A page that asks without end would keep the whole window covered.
     if (dialog) this.#leaveFullScreen();
     this.#dialog = dialog;

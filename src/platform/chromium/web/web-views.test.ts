@@ -47,6 +47,11 @@ function startViews() {
     },
     displays: () => [{ id: 1, bounds, workArea: bounds, scaleFactor }],
     look: () => ({ tone: "light", background: "#ffffff" }),
+    windows: null,
+    windowAround: async () => null,
+    onCovered: () => () => {},
+    setKeysOfApp() {},
+    log() {},
   });
 }
 
@@ -151,6 +156,7 @@ function ownerOf(events: string[], changes: Partial<WebViewOwner> = {}): WebView
     closed: () => events.push("closed"),
     downloadRefused: () => events.push("download"),
     copied() {},
+    used() {},
     ...changes,
   };
 }

@@ -7,6 +7,7 @@ import { h } from "../../../design/elements.ts";
 import { cycleFocus } from "../../../design/focus-stops.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { settle } from "../../../design/motion.ts";
+import { coversPages } from "../../../shared/web-view/covers.ts";
 import { refreshChats } from "../model/chats/chat-list-loading.ts";
 import { agentPlaceName, findChat } from "../model/chats/listed-chats.ts";
 import { element, viewIsShown } from "../model/frame.ts";
@@ -59,17 +60,19 @@ export function createBellPanel({ bell, list, changed }: PanelParts): BellPanel 
     iconElement("x"),
   );
   const body = h("div", { class: "bell-list" });
+  const panel = h(
+    "aside",
+    { class: "bell-panel", "aria-label": "Notifications", tabindex: -1 },
+    h("div", { class: "bell-head" }, h("h2", {}, "Notifications"), clearButton, closeButton),
+    body,
+  );
   const root = h(
     "div",
     { class: "bell-host", hidden: true, keydown: onKey },
     h("div", { class: "bell-scrim", click: dismiss }),
-    h(
-      "aside",
-      { class: "bell-panel", "aria-label": "Notifications", tabindex: -1 },
-      h("div", { class: "bell-head" }, h("h2", {}, "Notifications"), clearButton, closeButton),
-      body,
-    ),
+    panel,
   );
+  coversPages(panel, { isModal: true });
   element("agentWorkspace")!.append(root);
 
   function open(): void {

@@ -3,6 +3,7 @@ import { changeEventOf } from "../../../../common/contract/switches.ts";
 import { h } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { switches } from "../../../shared/switches.ts";
+import { coversPages } from "../../../shared/web-view/covers.ts";
 import { workingAgentsShown } from "../model/chats/chat-activity.ts";
 import {
   openProjectIsListed,
@@ -118,7 +119,10 @@ function buildDivider({
 function bindSidebar(): void {
   bindPaneResizers(workspace());
   bindAgentsMinimise(workspace());
-  bindNavListInsets(workspace().querySelector(".agent-nav-pane")!);
+  const pane = workspace().querySelector<HTMLElement>(".agent-nav-pane")!;
+  bindNavListInsets(pane);
+  // Put away, it slides over the rest for a moment.
+  coversPages(pane);
   refitWhenFontChanges();
   setInterval(() => {
     if (!viewIsShown()) return;

@@ -2,6 +2,7 @@
 import "./orb.css";
 import { h, setText } from "../../../design/elements.ts";
 import { menu } from "../../../design/menu.ts";
+import { coversPages } from "../../../shared/web-view/covers.ts";
 import { createKeyForm } from "../key-form.ts";
 import type { Phase, TalkFlags } from "../talk/flags.ts";
 import { followPointer } from "./orb-drag.ts";
@@ -63,6 +64,7 @@ export function createOrb(place: HTMLElement, read: () => OrbState, actions: Orb
     ball,
     say,
   );
+  coversPages(orb);
 
   let isAllowed = false;
   /** Null until the user has dragged it. The place is never stored. */

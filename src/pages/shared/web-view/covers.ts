@@ -1,0 +1,77 @@
+/**
+ * What of the app lies over a web page. The page may be a window of its own, over which no element can be drawn, so it is
+ * told what to leave free. Whatever floats over the whole app is a child of the body, and tells of itself by being there.
+ * What floats inside a screen says so by `coversPages`.
+ */
+import type { Cover } from "../../../common/contract/records/web-view.ts";
+
+/** Behind it nothing can be used, until what lies in its middle is answered. */
+const MODAL = ".t-scrim, .t-sheet-scrim";
+
+const inScreens = new Map<Element, { isModal: boolean }>();
+const followers = new Set<() => void>();
+
+/**
+ * From now on, whenever the element is in the page. Of one without a look of its own, its children count. Around a modal
+ * one, nothing can be used.
+ */
+export function coversPages(element: Element, { isModal = false } = {}): void {
+  inScreens.set(element, { isModal });
+  for (const follow of followers) follow();
+}
+
+/** `changed` is called whenever something may lie otherwise over `page`. */
+export function followCovers(page: Element, changed: () => void) {
+  const followed = new Set<Element>();
+  const sizes = new ResizeObserver(changed);
+  const looks = new MutationObserver(changed);
+
+  function follow(): void {
+    for (const element of [...document.body.children, ...inScreens.keys()]) {
+      if (followed.has(element) || element.contains(page)) continue;
+      followed.add(element);
+      sizes.observe(element);
+      looks.observe(element, { attributes: true, attributeFilter: ["class", "style", "hidden"] });
+    }
+    for (const element of followed) {
+      if (element.isConnected || inScreens.has(element)) continue;
+      followed.delete(element);
+      sizes.unobserve(element);
+    }
+    changed();
+  }
+  new MutationObserver(follow).observe(document.body, { childList: true });
+  followers.add(follow);
+  // What has faded away covers nothing any more.
+  for (const end of ["transitionend", "animationend"])
+    document.addEventListener(end, ({ target }) => followed.has(target as Element) && changed());
+  follow();
+
+  return (): { covers: Cover[]; isBehind: boolean } => {
+    const shown = [...followed].filter((element) => isAbove(element, page));
+    const covers = shown.flatMap(boxesOf).map(coverOf).filter(Boolean) as Cover[];
+    const isModal = (element: Element) => element.matches(MODAL) || inScreens.get(element)?.isModal;
+    return { covers, isBehind: shown.some(isModal) };
+  };
+}
+
+/** The frame of the app is a child of the body too, but floats over nothing. So does a screen under a page that fills all. */
+function isAbove(element: Element, page: Element): boolean {
+  const isInFront =
+    inScreens.has(element) && (page.parentElement !== document.body || page.contains(element));
+  const floats = isInFront || Number(getComputedStyle(element).zIndex) >= lowestLayer();
+  return floats && element.checkVisibility({ opacityProperty: true, visibilityProperty: true });
+}
+
+const lowestLayer = () => Number(getComputedStyle(document.documentElement).getPropertyValue("--z-dialog"));
+
+function boxesOf(element: Element): Element[] {
+  const hasLook = getComputedStyle(element).backgroundColor !== "rgba(0, 0, 0, 0)";
+  return hasLook && !element.matches(MODAL) ? [element] : [...element.children];
+}
+
+function coverOf(element: Element): Cover | null {
+  const { x, y, width, height } = element.getBoundingClientRect();
+  const radius = Number.parseFloat(getComputedStyle(element).borderTopLeftRadius) || 0;
+  return width > 0 && height > 0 ? { x, y, width, height, radius } : null;
+}

@@ -1,0 +1,31 @@
+/** Calls `moved` whenever an element lies elsewhere in the window, for whatever reason, until it has left the page. */
+export function followPlace(element: Element, moved: () => void): void {
+  let observer: IntersectionObserver | undefined;
+
+  /** The edges of the observer are the element's own, so any move cuts off a part of it. */
+  function observe(share = 1): void {
+    observer?.disconnect();
+    const { left, top, right, bottom, width, height } = element.getBoundingClientRect();
+    if (width === 0 || height === 0) return;
+    const isOutside = top >= innerHeight || right <= 0 || bottom <= 0 || left >= innerWidth;
+    // One that is still to slide in is seen at the window's own edges.
+    const edges = isOutside ? [0, 0, 0, 0] : [top, innerWidth - right, innerHeight - bottom, left];
+    let isFirst = true;
+    observer = new IntersectionObserver(
+      ([entry]) => {
+        const seen = entry!.intersectionRatio;
+        if (!isFirst) moved();
+        // Edges are whole pixels, so a part may be cut off from the start.
+        if (!isFirst || (seen !== share && seen > 0)) observe(isFirst ? seen : 1);
+        isFirst = false;
+      },
+      {
+        root: document,
+        rootMargin: edges.map((edge) => `${-Math.floor(edge)}px`).join(" "),
+        threshold: [0, share],
+      },
+    );
+    observer.observe(element);
+  }
+  new ResizeObserver(() => observe()).observe(element);
+}

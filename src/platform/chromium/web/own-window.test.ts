@@ -1,0 +1,220 @@
+import assert from "node:assert/strict";
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { after, before, test } from "node:test";
+import { openTestDesktop } from "../../../../test/desktop.ts";
+import { scratchFolder } from "../../../../test/folders.ts";
+import { lacksDisplay, type OwnDisplay, openOwnDisplay } from "../../../../test/own-display.ts";
+import { type Site, serveSite } from "../../../../test/site.ts";
+import { until } from "../../../../test/until.ts";
+import type { Cover, ViewOutput } from "../../../common/contract/records/web-view.ts";
+import type { Page } from "../../desktop.ts";
+import type { Viewer, ViewFrame, WebView, WebViewOwner } from "../../web-view.ts";
+import type { ChromiumDesktop } from "../desktop.ts";
+
+const skip = lacksDisplay();
+const [RED, BLUE] = ["ff0000", "0000ff"];
+/** Where the web page lies in the app's window. */
+const PLACE = { x: 300, y: 100, width: 400, height: 300 };
+const APP = `<!doctype html><title>App</title><body style="margin: 0; background: #00f">
+  <textarea style="position: fixed; left: 0; top: 0; width: 200px; height: 60px"></textarea>`;
+
+const folder = scratchFolder({ after });
+let display: OwnDisplay;
+let desktop: ChromiumDesktop;
+let site: Site;
+
+before(async () => {
+  if (skip) return;
+  writeFileSync(join(folder, "page.html"), APP);
+  display = await openOwnDisplay();
+  desktop = await openTestDesktop(folder, [], display.env.DISPLAY);
+  site = await serveSite({
+    "/field": `<body style="background: #f00"><input class="row" autofocus oninput="say(this.value)">
+      <script>onkeydown = ({ key, ctrlKey }) => { if (ctrlKey) say("Ctrl+" + key) }</script>`,
+    "/full": `<body style="background: #f00"><button class="row" onclick="document.body.requestFullscreen()">`,
+    "/look": `<script>(document.onvisibilitychange = () => say(document.visibilityState))()</script>`,
+    "/opens": `<body style="background: #f00"><button class="row" onclick="open('/field', '', 'width=300,height=200')">`,
+  });
+});
+after(async () => {
+  if (skip) return;
+  site.close();
+  await desktop.close();
+  await display.close();
+});
+
+/** A window of the app's, with eyes and hands on it. */
+async function openWindow() {
+  const window = desktop.windows.create({ title: "App", width: 900, height: 600 });
+  const page = desktop.windows.createPage({ kind: "dashboard", file: "page.html" });
+  window.addView(page);
+  await until(() => !page.isLoading());
+  const hands = display.handsOn(page);
+  const colourAt = async (x: number, y: number) =>
+    Buffer.from(await display.colourAt(page, { x, y })).toString("hex");
+  return {
+    window,
+    page,
+    hands,
+    colourAt,
+    shows: (colour: string, x: number, y: number) =>
+      until(async () => (await colourAt(x, y)) === colour, `${colour} at ${x}, ${y}`),
+    click: (x: number, y: number) => hands.click({ x, y }),
+  };
+}
+
+const nothing = () => {};
+const ownerOf = (changes: Partial<WebViewOwner> = {}): WebViewOwner => ({
+  mayNavigate: () => true,
+  windowRequested: nothing,
+  chooseFiles: async () => [],
+  loadStarted: nothing,
+  changed: nothing,
+  loadFailed: nothing,
+  gone: nothing,
+  closed: nothing,
+  downloadRefused: nothing,
+  copied: nothing,
+  used: nothing,
+  ...changes,
+});
+
+/** A page in the app's window, with a viewer that notes what it is told. */
+function viewerIn(page: Page, view: WebView) {
+  const outputs: ViewOutput[] = [];
+  const frames: ViewFrame[] = [];
+  const viewer: Viewer = {
+    size: PLACE,
+    draw: (frame) => void frames.push(frame),
+    receive: (output) => void outputs.push(output),
+  };
+  const show = (changes: { covers?: Cover[]; isBehind?: boolean } = {}) =>
+    view.watch({ ...viewer, place: { page: page.id, ...PLACE, covers: [], isBehind: false, ...changes } });
+  show();
+  return { outputs, frames, show };
+}
+
+const hears = (text: string) =>
+  until(() => site.said.includes(text), `the page to say ${text}, not ${site.said}`);
+
+test("a page lies in the app's window with its keys, and leaves free what covers it", { skip }, async () => {
+  const { page, hands, click, colourAt, shows } = await openWindow();
+  const views = await desktop.webViews();
+  views.setKeysOfApp([{ control: true, key: "e" }]);
+  const view = views.open("one", ownerOf());
+  const { outputs, frames, show } = viewerIn(page, view);
+  await view.load(site.url("/field"));
+  await shows(RED, 350, 300);
+
+  await page.run(
+    `addEventListener("keydown", ({ key }) => document.title = "App"); document.querySelector("textarea").focus()`,
+  );
+  await click(50, 30);
+  await hands.move({ x: 500, y: 300 });
+  await hands.type("app");
+  await until(async () => (await page.run(`document.querySelector("textarea").value`)) === "app");
+  assert.deepEqual(site.said, [], "the page under the pointer hears nothing");
+
+  await click(350, 120);
+  await until(() => outputs.some(({ kind }) => kind === "pressed"));
+  view.input({ type: "focus", on: true });
+  await hands.type("page");
+  await hears("page");
+  await page.run(`self.keys = []; addEventListener("keydown", ({ key }) => keys.push(key))`);
+  await hands.press("Control+b");
+  await hands.press("Control+e");
+  await until(async () => String(await page.run("keys")).includes("e"));
+  await hears("Ctrl+b");
+  assert.ok(!site.said.join().includes("Ctrl+e") && !String(await page.run("keys")).includes("b"));
+
+  show({ covers: [{ x: 400, y: 200, width: 50, height: 50, radius: 10 }] });
+  await shows(BLUE, 425, 225);
+  assert.deepEqual([await colourAt(401, 201), await colourAt(390, 225)], [RED, RED]);
+
+  show({ isBehind: true });
+  await until(() => frames.at(-1)?.isAwaited);
+  view.input({ type: "drawn" });
+  await shows(BLUE, 350, 300);
+  show();
+  await shows(RED, 350, 300);
+  view.close();
+  await shows(BLUE, 350, 300);
+});
+
+test("a page keeps its state when the window around it closes, and moves to another", { skip }, async () => {
+  const views = await desktop.webViews();
+  const view = views.open("one", ownerOf());
+  const first = await openWindow();
+  viewerIn(first.page, view);
+  await view.load(site.url("/field"));
+  await first.shows(RED, 350, 300);
+  await first.click(350, 120);
+  await first.hands.type("kept");
+  await hears("kept");
+
+  // The title bar's last button.
+  await first.click(893, -10);
+  await until(() => !desktop.windows.all().includes(first.window));
+  view.watch(null);
+
+  const second = await openWindow();
+  viewerIn(second.page, view);
+  await second.shows(RED, 350, 300);
+  const tools = await view.openDevTools();
+  const { result } = (await tools.send("Runtime.evaluate", {
+    expression: "document.querySelector('input').value",
+  })) as { result: { value: string } };
+  assert.equal(result.value, "kept");
+  tools.close();
+  view.close();
+  second.window.destroy();
+});
+
+test("a page that nobody sees rests, unless a tool works on it", { skip }, async () => {
+  const { page, window } = await openWindow();
+  const view = (await desktop.webViews()).open("one", ownerOf());
+  viewerIn(page, view);
+  await view.load(site.url("/look"));
+  await hears("visible");
+  site.said.length = 0;
+  view.watch(null);
+  await hears("hidden");
+  const tools = await view.openDevTools();
+  await hears("visible");
+  tools.close();
+  view.close();
+  window.destroy();
+});
+
+test("a page in full screen is named, and leaves it with Escape; a window that it opens is a page too", {
+  skip,
+}, async () => {
+  const { page, window, hands, click, shows } = await openWindow();
+  const views = await desktop.webViews();
+  const opened: WebView[] = [];
+  const owner = ownerOf({ windowRequested: (_, accept) => void (accept && opened.push(accept(ownerOf()))) });
+  const view = views.open("one", owner);
+  const { outputs } = viewerIn(page, view);
+  const told = (site: string | null) =>
+    until(() => outputs.some((output) => output.kind === "full-screen" && output.site === site));
+  await view.load(site.url("/full"));
+  await shows(RED, 350, 300);
+  await click(350, 120);
+  await told(new URL(site.url("/")).host);
+  outputs.length = 0;
+  await hands.press("Escape");
+  await told(null);
+
+  await view.load(site.url("/opens"));
+  await until(async () => {
+    await click(350, 120);
+    return opened.length > 0;
+  });
+  view.watch(null);
+  viewerIn(page, opened[0]!);
+  await shows(RED, 350, 300);
+  view.close();
+  for (const one of opened) one.close();
+  window.destroy();
+});

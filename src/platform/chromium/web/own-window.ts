@@ -1,0 +1,81 @@
+/** Shows a page as the browser's own window, which lies inside the app's. */
+import type { Rect } from "../../../common/contract/records/geometry.ts";
+import type { Listen } from "../../desktop.ts";
+import type { Viewer, ViewFrame } from "../../web-view.ts";
+import type { PageWindow } from "../../x11/page-windows.ts";
+import type { Covering } from "../messages.ts";
+import type { Showing } from "./showing.ts";
+
+export interface AppWindows {
+  /** The system's window around one of the app's pages, and what the host draws there. Null where none can be had. */
+  windowAround(page: number): Promise<({ id: number } & Covering) | null>;
+  /** Something is drawn there, or no longer. */
+  onCovered: Listen<[]>;
+}
+
+interface OwnWindowParts {
+  window: PageWindow;
+  /** For a viewer that has no window of the system's around it. */
+  pictures: Showing;
+  /** Pixels of the screen to one of a window's. */
+  density: number;
+  host: AppWindows;
+  capture(): Promise<ViewFrame>;
+}
+
+export function showOwnWindow({ window, pictures, density, host, capture }: OwnWindowParts): Showing {
+  let viewer: Viewer | null = null;
+  /** The page is seen as a picture behind a dialog. While it is taken, and until it is drawn, the window stays. */
+  let isBehind = false;
+
+  const scaled = <Box extends Rect>(box: Box): Box => {
+    const [left, top] = [Math.round(box.x * density), Math.round(box.y * density)];
+    const [right, bottom] = [(box.x + box.width) * density, (box.y + box.height) * density].map(Math.round);
+    return { ...box, x: left, y: top, width: right! - left, height: bottom! - top };
+  };
+
+  async function place(next: Viewer): Promise<void> {
+    const around = next.place && (await window.isThere) ? await host.windowAround(next.place.page) : null;
+    if (viewer !== next) return;
+    if (!next.place || !around) return pictures.show(next);
+    const { x, y, width, height } = scaled(next.place);
+    const wasBehind = isBehind;
+    isBehind = next.place.isBehind || around.isBehind;
+    if (wasBehind && isBehind) return;
+    const covers = [...next.place.covers, ...around.covers].map((cover) => ({
+      ...scaled(cover),
+      radius: cover.radius * density,
+    }));
+    window.show({ window: around.id, x, y, width, height, covers });
+    if (isBehind) next.draw(await capture());
+  }
+
+  // The viewer may have gone, or its page closed.
+  const placeAgain = () => void (viewer && place(viewer).catch(() => {}));
+  const unfollow = host.onCovered(placeAgain);
+
+  return {
+    show(next) {
+      viewer = next;
+      placeAgain();
+    },
+    hide() {
+      viewer = null;
+      isBehind = false;
+      pictures.hide();
+      window.hide();
+    },
+    resized() {},
+    scrolled() {},
+    drawn() {
+      if (isBehind) window.hide();
+    },
+    setDrawing: (on) => window.setResting(!on),
+    setKeyboard: window.setKeyboard,
+    close() {
+      unfollow();
+      pictures.close();
+      window.release();
+    },
+  };
+}

@@ -1,0 +1,52 @@
+/** The two ways in which a page comes before the user's eyes: see `web-view.ts` beside this folder's parent. */
+import type { Viewer } from "../../web-view.ts";
+import { createScreencast } from "./screencast.ts";
+import type { StoreBrowser, Target } from "./store-browser.ts";
+
+export interface Showing {
+  /** Begins, or goes on at another place or size. */
+  show(viewer: Viewer): void;
+  hide(): void;
+  /** The page is laid out anew. */
+  resized(): void;
+  /** The user turns the wheel. */
+  scrolled(): void;
+  /** The viewer has the newest picture on the screen. */
+  drawn(): void;
+  /** A page that nobody sees or uses rests: its animations stop and its timers slow down. */
+  setDrawing(on: boolean): void;
+  setKeyboard(on: boolean): void;
+  close(): void;
+}
+
+/** For a page whose browser has no display. */
+export function showPictures({ tools, density }: StoreBrowser, { id, session }: Target): Showing {
+  const control = tools.browser;
+  const screencast = createScreencast(session, density);
+  let viewer: Viewer | null = null;
+  return {
+    show(next) {
+      const former = viewer;
+      viewer = next;
+      if (!former) return screencast.start((frame) => viewer?.draw(frame));
+      const { width, height } = former.size;
+      if (next.size.width !== width || next.size.height !== height) screencast.resized();
+    },
+    hide() {
+      viewer = null;
+      screencast.stop();
+    },
+    resized: screencast.resized,
+    scrolled: screencast.scrolled,
+    drawn() {},
+    setDrawing(on) {
+      const bounds = { windowState: on ? "normal" : "minimized" };
+      control
+        .send("Browser.getWindowForTarget", { targetId: id })
+        .then(({ windowId }) => control.send("Browser.setWindowBounds", { windowId, bounds }))
+        .catch(() => {});
+    },
+    setKeyboard() {},
+    close: screencast.stop,
+  };
+}

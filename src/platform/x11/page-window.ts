@@ -1,0 +1,317 @@
+/**
+ * A window of one browser inside a window of another. It lies in a box of ours, which cuts it to the right shape, and
+ * stands between it and the keyboard.
+ */
+import type { Extensions, XEvent } from "x11";
+import type { Rect, Size } from "../../common/contract/records/geometry.ts";
+import type { KeyPattern } from "../keys.ts";
+import { cardinals, type XConnection } from "./connection.ts";
+import { LOCKS } from "./grab-key.ts";
+import { modifierMask, readKeyboard } from "./keyboard.ts";
+import type { Cover, WindowPlace } from "./page-windows.ts";
+
+export interface Surroundings {
+  x: XConnection;
+  shape: Extensions["shape"];
+  /** Where a page lies that nobody sees. */
+  shelf: number;
+  appKeys(): readonly KeyPattern[];
+}
+
+interface Hears {
+  pressed(): void;
+  lost(): void;
+}
+
+const ANY_KEY = 0;
+const ANY_MODIFIER = 0x8000;
+/** The wheel is left alone: whoever takes its buttons swallows its turns. */
+const BUTTONS = [1, 2, 3];
+const HOLDS_POINTER = 0;
+const GOES_ON = 1;
+const REPLAY_POINTER = 2;
+const BUTTON_PRESS = 0x4;
+const STRUCTURE = 0x2_0000;
+const FOCUS_CHANGE = 0x20_0000;
+/** Of a focus event: from outside the window, and not from a window in it. */
+const FROM_OUTSIDE = [0, 3];
+const TO_PARENT = 2;
+const TO_POINTER = 1;
+/** What a program asks for: to remove a state, to add it, or to turn it over. */
+const STATE_CHANGES = [false, true];
+const FIRST_SIZE = { width: 1280, height: 800 };
+
+export class PageWindow {
+  readonly #around: Surroundings;
+  readonly #window: number;
+  readonly #hears: Hears;
+  readonly #box: number;
+  readonly #stops: (() => void)[];
+  /** The window that it lies in. */
+  #parent = 0;
+  #rect: Rect = { x: 0, y: 0, ...FIRST_SIZE };
+  #parentSize: Size | null = null;
+  #shown = "";
+  #hasKeyboard = false;
+
+  constructor(around: Surroundings, window: number, hears: Hears) {
+    const { x, shelf } = around;
+    this.#around = around;
+    this.#window = window;
+    this.#hears = hears;
+    this.#box = x.newId();
+    const { width, height } = FIRST_SIZE;
+    x.send((client) => {
+      client.CreateWindow(this.#box, shelf, 0, 0, width, height, 0, 0, 0, 0, {});
+      client.ReparentWindow(window, this.#box, 0, 0);
+      client.ConfigureWindow(window, { x: 0, y: 0, width, height });
+      // Without a background of their own, nothing flashes when they are shown.
+      for (const one of [window, this.#box]) client.ChangeWindowAttributes(one, { backgroundPixmap: 0 });
+      client.ChangeWindowAttributes(window, { eventMask: STRUCTURE });
+      client.MapWindow(window);
+      client.MapWindow(this.#box);
+      for (const button of BUTTONS)
+        client.GrabButton(this.#box, 0, BUTTON_PRESS, HOLDS_POINTER, GOES_ON, 0, 0, button, ANY_MODIFIER);
+    });
+    this.#takeAllKeys();
+    this.#stops = [
+      x.onEvent((event) => this.#hear(event)),
+      x.watchRequests(window, (request) => void this.#manage(request)),
+    ];
+  }
+
+  show(place: WindowPlace): void {
+    const next = JSON.stringify(place);
+    if (next === this.#shown) return;
+    this.#shown = next;
+    const { x, shape } = this.#around;
+    const { window: parent, covers, ...rect } = place;
+    const isNew = parent !== this.#parent;
+    this.#parent = parent;
+    if (isNew) this.#parentSize = null;
+    this.#fill(rect);
+    x.send((client) => {
+      shape.Rectangles(0, 0, this.#box, 0, 0, uncovered(rect, covers));
+      if (!isNew) return;
+      client.ChangeWindowAttributes(parent, {
+        eventMask: FOCUS_CHANGE | STRUCTURE,
+        backgroundPixmap: 0,
+      });
+      client.ReparentWindow(this.#box, parent, rect.x, rect.y);
+    });
+    void this.#tellPlace();
+    if (isNew) void this.#learnParentSize();
+  }
+
+  leave(parent: number): void {
+    if (parent === this.#parent) this.hide();
+  }
+
+  hide(): void {
+    if (!this.#parent) return;
+    void this.setKeyboard(false);
+    this.#parent = 0;
+    this.#shown = "";
+    this.#around.x.send((client) => client.ReparentWindow(this.#box, this.#around.shelf, 0, 0));
+  }
+
+  async setKeyboard(on: boolean): Promise<void> {
+    if (on === this.#hasKeyboard || (on && !this.#parent)) return;
+    this.#hasKeyboard = on;
+    const { x } = this.#around;
+    if (on) {
+      this.#focus();
+      await this.#takeAppKeys();
+    } else {
+      x.send((client) => client.SetInputFocus(this.#parent, TO_POINTER));
+      this.#takeAllKeys();
+    }
+  }
+
+  async setResting(on: boolean): Promise<void> {
+    await this.#setState(await this.#around.x.atom("_NET_WM_STATE_HIDDEN"), on);
+  }
+
+  release(): void {
+    this.hide();
+    for (const stop of this.#stops) stop();
+    this.#around.x.send((client) => client.DestroyWindow(this.#box));
+  }
+
+  #hear(event: XEvent): void {
+    const { x } = this.#around;
+    if (event.wid === this.#box && event.name === "ButtonPress") {
+      this.#hears.pressed();
+      void this.setKeyboard(true);
+      // The window manager has just given it to the app's window, as it does at each press. The page would close its lists.
+      this.#focus();
+      x.send((client) => client.AllowEvents(REPLAY_POINTER, event.time));
+    } else if (event.wid === this.#box && /^Key(?:Press|Release)$/.test(event.name)) {
+      this.#passOn(event);
+    } else if (event.wid === this.#window && event.name === "DestroyNotify") {
+      this.#hears.lost();
+    } else if (event.wid === this.#parent) {
+      this.#hearParent(event);
+    }
+  }
+
+  #hearParent(event: XEvent): void {
+    if (event.name === "FocusIn" && this.#hasKeyboard && FROM_OUTSIDE.includes(event.detail)) this.#focus();
+    else if (event.name === "ConfigureNotify") {
+      this.#followEdges(event);
+      void this.#tellPlace();
+    }
+  }
+
+  async #learnParentSize(): Promise<void> {
+    const parent = this.#parent;
+    const size = await this.#around.x.request<Size>((client, done) => client.GetGeometry(parent, done));
+    if (parent === this.#parent) this.#parentSize ??= size;
+  }
+
+  #fill(rect: Rect): void {
+    const { width, height } = rect;
+    this.#rect = rect;
+    this.#around.x.send((client) => {
+      client.ConfigureWindow(this.#box, { ...rect });
+      client.ConfigureWindow(this.#window, { x: 0, y: 0, width, height });
+    });
+  }
+
+  /**
+   * The window has another size, and its page will say where this one lies now. Until then it stays at the right edge,
+   * as the column does, or fills the window as before.
+   */
+  #followEdges({ width, height }: Size): void {
+    const before = this.#parentSize;
+    this.#parentSize = { width, height };
+    if (!before || (before.width === width && before.height === height)) return;
+    const { x, y, width: wide, height: high } = this.#rect;
+    const wider = width - before.width;
+    const across = x === 0 ? { x, width: wide + wider } : { x: x + wider, width: wide };
+    const next = { ...across, y, height: high + height - before.height };
+    if (next.width < 1 || next.height < 1) return;
+    this.#shown = "";
+    this.#fill(next);
+    const { x: client, shape } = this.#around;
+    client.send(() => shape.Rectangles(0, 0, this.#box, 0, 0, [[0, 0, next.width, next.height]]));
+  }
+
+  #focus(): void {
+    this.#around.x.send((client) => client.SetInputFocus(this.#window, TO_PARENT));
+  }
+
+  /**
+   * The server gives keys to what lies under the pointer as long as a window around it has the keyboard. So while the app
+   * has it, the box takes those keys, and they go where the user types.
+   */
+  #takeAllKeys(): void {
+    this.#around.x.send((client) => {
+      client.UngrabKey(this.#box, ANY_KEY, ANY_MODIFIER);
+      client.GrabKey(this.#box, 0, ANY_MODIFIER, ANY_KEY, GOES_ON, GOES_ON, () => true);
+    });
+  }
+
+  async #takeAppKeys(): Promise<void> {
+    const { x, appKeys } = this.#around;
+    const keyboard = await readKeyboard(x);
+    if (!this.#hasKeyboard) return;
+    x.send((client) => {
+      client.UngrabKey(this.#box, ANY_KEY, ANY_MODIFIER);
+      for (const pattern of appKeys()) {
+        const keycode = keyboard.keycodeOf(pattern.key ?? "");
+        for (const lock of keycode === null ? [] : LOCKS)
+          client.GrabKey(this.#box, 0, modifierMask(pattern) | lock, keycode!, GOES_ON, GOES_ON, () => true);
+      }
+    });
+  }
+
+  #passOn({ name, rawData }: XEvent): void {
+    const event = Buffer.from(rawData);
+    event.writeUInt32LE(this.#parent, 12);
+    event.writeUInt32LE(0, 16);
+    this.#around.x.send((client) => client.SendEvent(this.#parent, 0, name === "KeyPress" ? 1 : 2, event));
+  }
+
+  /** The browser opens lists and tooltips where it believes its window to be. */
+  async #tellPlace(): Promise<void> {
+    const { x } = this.#around;
+    const window = this.#window;
+    const at = await x.request<{ destX: number; destY: number }>((client, done) =>
+      client.TranslateCoordinates(window, x.root, 0, 0, done),
+    );
+    if (!at) return;
+    const { width, height } = this.#rect;
+    const moved = {
+      name: "ConfigureNotify",
+      wid: window,
+      wid1: window,
+      x: at.destX,
+      y: at.destY,
+      width,
+      height,
+    };
+    x.send((client) =>
+      client.SendEvent(window, 0, STRUCTURE, {
+        ...moved,
+        aboveSibling: 0,
+        borderWidth: 0,
+        overrideRedirect: 0,
+      }),
+    );
+  }
+
+  /** For this window we are the window manager, whose answer a page in full screen waits for. */
+  async #manage({ message_type, data }: XEvent): Promise<void> {
+    if (message_type !== (await this.#around.x.atom("_NET_WM_STATE"))) return;
+    for (const state of data.slice(1, 3)) if (state) await this.#setState(state, STATE_CHANGES[data[0]!]);
+  }
+
+  /** Without `on` it is turned over. The browser writes its first states itself. */
+  async #setState(state: number, on?: boolean): Promise<void> {
+    const { x } = this.#around;
+    const now = await x.readProperty(this.#window, "_NET_WM_STATE");
+    const states = new Set(Array.from({ length: now.length / 4 }, (_, at) => now.readUInt32LE(at * 4)));
+    states[(on ?? !states.has(state)) ? "add" : "delete"](state);
+    const data = cardinals(...states);
+    await x.writeProperty(this.#window, "_NET_WM_STATE", { type: "ATOM", format: 32, data });
+  }
+}
+
+/** What is left of a rectangle, as [x, y, width, height] from its own corner. */
+export function uncovered({ x, y, width, height }: Rect, covers: readonly Cover[]): number[][] {
+  const strips = covers.flatMap((cover) => stripsOf({ ...cover, x: cover.x - x, y: cover.y - y }));
+  return strips.reduce(
+    (parts, strip) => parts.flatMap((part) => without(part, strip)),
+    [[0, 0, width, height]],
+  );
+}
+
+/** A box with round corners, as rectangles. */
+function stripsOf({ x, y, width, height, radius }: Cover): number[][] {
+  const round = Math.min(radius, Math.floor(width / 2), Math.floor(height / 2));
+  const rows = Array.from({ length: round }, (_, row) => {
+    const inset = Math.round(round - Math.sqrt(round ** 2 - (round - row - 0.5) ** 2));
+    return [
+      [x + inset, y + row, width - 2 * inset, 1],
+      [x + inset, y + height - 1 - row, width - 2 * inset, 1],
+    ];
+  });
+  return [...rows.flat(), [x, y + round, width, height - 2 * round]];
+}
+
+function without(part: number[], hole: number[]): number[][] {
+  const [x, y, width, height] = part as [number, number, number, number];
+  const [left, top] = [Math.max(x, hole[0]!), Math.max(y, hole[1]!)];
+  const [right, bottom] = [
+    Math.min(x + width, hole[0]! + hole[2]!),
+    Math.min(y + height, hole[1]! + hole[3]!),
+  ];
+  if (left >= right || top >= bottom) return [part];
+  return [
+    [x, y, width, top - y],
+    [x, top, left - x, bottom - top],
+    [right, top, x + width - right, bottom - top],
+    [x, bottom, width, y + height - bottom],
+  ].filter(([, , wide, high]) => wide! > 0 && high! > 0);
+}

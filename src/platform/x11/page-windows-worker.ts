@@ -1,0 +1,166 @@
+/**
+ * Puts the windows of browsers with pages of other sites into the app's windows. It is a thread, since keys and moves go
+ * through here, and the main process may be busy.
+ */
+import { parentPort, workerData } from "node:worker_threads";
+import type { XEvent } from "x11";
+import type { KeyPattern } from "../keys.ts";
+import { connectToX, type XConnection } from "./connection.ts";
+import { PageWindow, type Surroundings } from "./page-window.ts";
+import type { FromPageWindows, ToPageWindows } from "./page-windows.ts";
+import { findWindow } from "./window-hints.ts";
+
+/** The windows of one browser. All that it makes are kept off the screen, until one is asked for. */
+interface Browser {
+  /** Any window of its own, by which the server tells whose another one is. */
+  first: number;
+  free: Set<number>;
+  asked: Set<{ title: string; take(window: number | null): void }>;
+}
+
+const { display }: { display: string } = workerData;
+const answer = (message: FromPageWindows) => parentPort!.postMessage(message);
+const connection = connectToX(display).then((x) => x && prepare(x));
+const browsers = new Map<number, Browser>();
+const pages = new Map<number, Promise<PageWindow | null>>();
+/** The windows that are still awaited, by the page that they are for. */
+const asked = new Map<number, { take(window: null): void }>();
+const HAS_NEW_OWNER = 1;
+/** The width of windows that the browser makes for itself, and never shows. One that shows a page begins at another. */
+const HELPER_WIDTH = 10;
+const TITLE_MS = 30_000;
+let appKeys: readonly KeyPattern[] = [];
+
+async function prepare(x: XConnection): Promise<Surroundings | null> {
+  const shape = await x.extension("shape");
+  if (!shape) return null;
+  x.watchNewWindows((window, event) => {
+    const browser = [...browsers.values()].find(({ first }) => x.areOfOneOwner(window, first));
+    if (browser && isPages(event)) keep(surroundings, browser, window);
+  });
+  void followClipboard(x);
+  const surroundings = { x, shape, shelf: makeShelf(x), appKeys: () => appKeys };
+  return surroundings;
+}
+
+async function followClipboard(x: XConnection): Promise<void> {
+  const [fixes, clipboard] = await Promise.all([x.extension("fixes"), x.atom("CLIPBOARD")]);
+  fixes?.SelectSelectionInput(x.root, clipboard, HAS_NEW_OWNER);
+  x.onEvent((event) => {
+    if (event.name !== "SelectionNotify" || event.selection !== clipboard) return;
+    for (const [id, { first }] of browsers)
+      if (x.areOfOneOwner(event.owner, first)) answer({ kind: "copied", id });
+  });
+}
+
+/** Pages that nobody sees lie there. Only in a window that is shown does a page go on drawing, for the agent that uses it. */
+function makeShelf(x: XConnection): number {
+  const shelf = x.newId();
+  x.send((client) => {
+    client.CreateWindow(shelf, x.root, -32_000, -32_000, 8192, 8192, 0, 0, 0, 0, { overrideRedirect: 1 });
+    client.MapWindow(shelf);
+  });
+  return shelf;
+}
+
+/** Lists and tooltips come without the window manager, and stay. */
+const isPages = ({ overrideRedirect, width }: XEvent) => !overrideRedirect && width !== HELPER_WIDTH;
+
+function keep({ x, shelf }: Surroundings, browser: Browser, window: number): void {
+  browser.free.add(window);
+  // The window manager may have been told of it already, and would leave an empty frame.
+  x.send((client) => {
+    client.ChangeWindowAttributes(window, { overrideRedirect: 1 });
+    client.UnmapWindow(window);
+    const unmapped = { name: "UnmapNotify", event: x.root, wid: window };
+    client.SendEvent(x.root, 0, 0x180000, unmapped);
+    client.ReparentWindow(window, shelf, 0, 0);
+    client.MapWindow(window);
+  });
+  for (const name of ["WM_NAME", "_NET_WM_NAME"]) x.watchProperty(window, name, () => void match(x, browser));
+  void match(x, browser);
+}
+
+async function match(x: XConnection, { free, asked }: Browser): Promise<void> {
+  for (const window of free) {
+    const title = String(await x.readProperty(window, "WM_NAME"));
+    // One that a page has opened has any title, so it is known only once all others are.
+    const hasNamed = [...asked].some((one) => one.title);
+    const one = [...asked].find((ask) => (hasNamed ? ask.title === title : title !== ""));
+    if (!one || !free.delete(window)) continue;
+    asked.delete(one);
+    one.take(window);
+  }
+}
+
+async function findBrowser(around: Surroundings, id: number, name: string): Promise<boolean> {
+  const { x } = around;
+  const first = await findWindow(x, async (one) => (await x.readProperty(one, "WM_CLASS")).includes(name));
+  if (first === null) return false;
+  const browser: Browser = { first, free: new Set(), asked: new Set() };
+  browsers.set(id, browser);
+  keep(around, browser, first);
+  // It only opens the others.
+  browser.free.delete(first);
+  return true;
+}
+
+async function takePage(message: ToPageWindows & { kind: "page" }): Promise<PageWindow | null> {
+  const { id, browser: browserId, title } = message;
+  const around = await connection;
+  const browser = browsers.get(browserId);
+  if (!around || !browser) return null;
+  const found = Promise.withResolvers<number | null>();
+  const ask = { title, take: found.resolve };
+  browser.asked.add(ask);
+  asked.set(id, ask);
+  const limit = setTimeout(ask.take, TITLE_MS, null);
+  void match(around.x, browser);
+  const window = await found.promise;
+  clearTimeout(limit);
+  asked.delete(id);
+  browser.asked.delete(ask);
+  // Whoever waited for it may have kept another one from being known.
+  void match(around.x, browser);
+  if (window === null) return null;
+  return new PageWindow(around, window, {
+    pressed: () => answer({ kind: "pressed", id }),
+    lost: () => answer({ kind: "lost", id }),
+  });
+}
+
+parentPort!.on("message", async (message: ToPageWindows) => {
+  if (message.kind === "keys") {
+    appKeys = message.keys;
+    return;
+  }
+  if (message.kind === "leave") {
+    for (const page of pages.values()) void page.then((one) => one?.leave(message.window));
+    return;
+  }
+  const { id } = message;
+  if (message.kind === "browser") {
+    const around = await connection;
+    return answer({
+      kind: "found",
+      id,
+      isThere: around !== null && (await findBrowser(around, id, message.name)),
+    });
+  }
+  if (message.kind === "page") {
+    const taken = takePage(message);
+    pages.set(id, taken);
+    return answer({ kind: "found", id, isThere: (await taken) !== null });
+  }
+  // A page that is closed before it has run never gets its window.
+  if (message.kind === "release") asked.get(id)?.take(null);
+  const page = await pages.get(id);
+  if (message.kind === "show") page?.show(message.place);
+  else if (message.kind === "hide") page?.hide();
+  else if (message.kind === "keyboard") void page?.setKeyboard(message.on);
+  else if (message.kind === "rest") void page?.setResting(message.on);
+  else {
+    page?.release();
+    pages.delete(id);
+  }
+});

@@ -1,0 +1,137 @@
+/**
+ * The main process's end of the thread that puts the windows of one browser into those of another, as their children. A
+ * page of another site is then drawn, scrolled and typed into by the browser itself.
+ */
+import { extname, join } from "node:path";
+import { Worker } from "node:worker_threads";
+import type { Rect } from "../../common/contract/records/geometry.ts";
+import type { KeyPattern } from "../keys.ts";
+import { Signal } from "../signal.ts";
+
+/** What of the window it lies in covers a page. */
+export interface Cover extends Rect {
+  /** Of its corners. */
+  radius: number;
+}
+
+/** In pixels, from the upper left corner of the window. */
+export interface WindowPlace extends Rect {
+  window: number;
+  covers: Cover[];
+}
+
+export type ToPageWindows =
+  /** A browser starts, the class of whose first window holds this name. */
+  | { kind: "browser"; id: number; name: string }
+  /** Its window with this title holds a page. Without a title, it is the one that a page opens next. */
+  | { kind: "page"; id: number; browser: number; title: string }
+  | { kind: "show"; id: number; place: WindowPlace }
+  | { kind: "hide" | "release"; id: number }
+  | { kind: "keyboard"; id: number; on: boolean }
+  | { kind: "rest"; id: number; on: boolean }
+  | { kind: "keys"; keys: readonly KeyPattern[] }
+  /** This window is about to close, and would take along what lies in it. */
+  | { kind: "leave"; window: number };
+
+export type FromPageWindows =
+  | { kind: "found"; id: number; isThere: boolean }
+  /** The user has pressed a button of the mouse in it. */
+  | { kind: "pressed"; id: number }
+  /** The window that it lay in has taken it along. */
+  | { kind: "lost"; id: number }
+  /** Something from a page of this browser is on the clipboard. */
+  | { kind: "copied"; id: number };
+
+/** Whatever is asked of it before it has come is done then. */
+export interface PageWindow {
+  readonly isThere: Promise<boolean>;
+  /** Shows the page there, or moves it. Nothing of the window under it is drawn again. */
+  show(place: WindowPlace): void;
+  /** The page goes on unseen, at its last size. */
+  hide(): void;
+  /** Gives it the keyboard, but for the keys of the app, or gives that back to the window it lies in. */
+  setKeyboard(on: boolean): void;
+  /** A page that rests draws nothing. */
+  setResting(on: boolean): void;
+  release(): void;
+  readonly onPressed: Signal;
+  readonly onLost: Signal;
+}
+
+export interface PageWindows {
+  /**
+   * To be called before the browser starts. `isThere` is false when its windows can't be had. `copied` is called when
+   * something from one of its pages has come onto the clipboard.
+   */
+  awaitBrowser(name: string, copied: () => void): { id: number; isThere: Promise<boolean> };
+  /** Takes the window with this title, or without a title the one that a page opens next. */
+  take(browser: number, title?: string): PageWindow;
+  /** The keys that belong to the app although a page has the keyboard. */
+  setKeys(keys: readonly KeyPattern[]): void;
+  /** To be called before that window closes. */
+  leave(window: number): void;
+  close(): void;
+}
+
+export function createPageWindows(display: string): PageWindows {
+  const file = join(import.meta.dirname, `page-windows-worker${extname(import.meta.filename)}`);
+  const worker = new Worker(file, { workerData: { display } });
+  const asked = new Map<number, (isThere: boolean) => void>();
+  const pages = new Map<number, PageWindow>();
+  const copies = new Map<number, () => void>();
+  let lastId = 0;
+  let isOver = false;
+  const post = (message: ToPageWindows) => worker.postMessage(message);
+
+  worker.on("message", (message: FromPageWindows) => {
+    const page = pages.get(message.id);
+    if (message.kind === "found") asked.get(message.id)?.(message.isThere);
+    else if (message.kind === "pressed") page?.onPressed.emit();
+    else if (message.kind === "copied") copies.get(message.id)?.();
+    else page?.onLost.emit();
+  });
+  const giveUp = () => {
+    isOver = true;
+    for (const answer of asked.values()) answer(false);
+    for (const page of [...pages.values()]) page.onLost.emit();
+  };
+  worker.on("error", giveUp).on("exit", giveUp);
+  worker.unref();
+
+  function ask(message: ToPageWindows & { id: number }): Promise<boolean> {
+    if (isOver) return Promise.resolve(false);
+    post(message);
+    const { promise, resolve } = Promise.withResolvers<boolean>();
+    asked.set(message.id, resolve);
+    return promise.finally(() => asked.delete(message.id));
+  }
+
+  return {
+    awaitBrowser(name, copied) {
+      const id = ++lastId;
+      copies.set(id, copied);
+      return { id, isThere: ask({ kind: "browser", id, name }) };
+    },
+    take(browser, title = "") {
+      const id = ++lastId;
+      const page: PageWindow = {
+        isThere: ask({ kind: "page", id, browser, title }),
+        show: (place) => post({ kind: "show", id, place }),
+        hide: () => post({ kind: "hide", id }),
+        setKeyboard: (on) => post({ kind: "keyboard", id, on }),
+        setResting: (on) => post({ kind: "rest", id, on }),
+        release() {
+          pages.delete(id);
+          post({ kind: "release", id });
+        },
+        onPressed: new Signal(),
+        onLost: new Signal(),
+      };
+      pages.set(id, page);
+      return page;
+    },
+    setKeys: (keys) => post({ kind: "keys", keys }),
+    leave: (window) => post({ kind: "leave", window }),
+    close: () => void worker.terminate(),
+  };
+}
