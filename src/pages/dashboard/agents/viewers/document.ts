@@ -26,7 +26,7 @@ export const documentTab = fileKind({
   draw(open) {
     const { file } = open;
     void pagesOf(open).then((view) => open.file === file && open.show(view));
-    return { body: { kind: "loading", title: "Drawing document", text: open.tab.label } };
+    return open.meanwhile({ kind: "loading", title: "Drawing document", text: open.tab.label });
   },
 });
 

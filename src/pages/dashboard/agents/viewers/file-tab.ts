@@ -11,7 +11,14 @@ import { here } from "../../../shared/platform-words.ts";
 import { flashNote } from "../model/notes.ts";
 import { redrawPreview } from "../model/preview/column.ts";
 import { failure, textButton } from "../model/preview/controls.ts";
-import type { OpenSettings, PreviewTab, TabKind, TabView, UnsavedEdit } from "../model/preview/tabs.ts";
+import type {
+  OpenSettings,
+  PreviewTab,
+  TabKind,
+  TabStatus,
+  TabView,
+  UnsavedEdit,
+} from "../model/preview/tabs.ts";
 
 export interface Viewer {
   /** The labels of the file's views by their names, the first view first. The view "diff" shows its changes. */
@@ -37,6 +44,8 @@ export class OpenFile {
   #drawn: TabView;
   #switch: Node | undefined;
   #reading: unknown;
+  /** What is drawn next is the file's new version, and belongs where the reader is. */
+  #keepsPlace = false;
 
   constructor(tab: PreviewTab, viewer: Viewer) {
     this.tab = tab;
@@ -80,11 +89,10 @@ export class OpenFile {
   /** Shows the file's new version, where the reader is. */
   async refresh(): Promise<void> {
     if (this.editor || this.#reading) return;
-    const last = scrollerOf(this.#drawn);
-    const place = last && { left: last.scrollLeft, top: last.scrollTop };
+    const before = this.file;
+    this.#keepsPlace = true;
     await this.read();
-    const fresh = scrollerOf(this.#drawn);
-    if (place && fresh && fresh !== last) whenShown(fresh, () => fresh.scrollTo(place));
+    if (this.file === before) this.#keepsPlace = false;
   }
 
   /** Reads nothing: the file may be gone, and what was typed must be there all the same. */
@@ -113,8 +121,20 @@ export class OpenFile {
 
   /** Shows what was drawn, also when that took the viewer some time. */
   show(drawn: TabView): void {
+    const [last, fresh] = [scrollerOf(this.#drawn), scrollerOf(drawn)];
+    if (this.#keepsPlace && last && fresh && fresh !== last) {
+      const place = { left: last.scrollLeft, top: last.scrollTop };
+      whenShown(fresh, () => fresh.scrollTo(place));
+      this.#keepsPlace = false;
+    }
     this.#drawn = keepingPlace(drawn);
     redrawPreview();
+  }
+
+  /** What a viewer shows while it is drawing: the file's last version, if that is on screen. */
+  meanwhile(status: TabStatus): TabView {
+    const { body, meta } = this.#drawn;
+    return body instanceof Node || body === "page" ? { body, meta } : { body: status };
   }
 
   /** The editor gets the file as it is on disk by then. */

@@ -29,28 +29,21 @@ export const slidesTab = tellingFailure(
         .previewSlidesPdf({ path: file.path })
         .catch(() => ({ ok: false, code: "failed", error: "The slides could not be drawn." }) as const)
         .then((answer) => open.file === file && open.show(slidesView(open, answer)));
-      // The deck's last version stays on screen meanwhile.
-      if (open.tab.pdfPath) return pages(open);
-      return {
-        body: { kind: "loading", title: "Drawing slides", text: DRAWING[file.slidesConverter ?? ""] },
-      };
+      return open.meanwhile({
+        kind: "loading",
+        title: "Drawing slides",
+        text: DRAWING[file.slidesConverter ?? ""],
+      });
     },
   }),
 );
 
-const pages = ({ file }: OpenFile): TabView => ({
-  body: "page",
-  meta: metaLine(sizeLabel(file.size), "SLIDES"),
-});
-
-function slidesView(open: OpenFile, answer: SlidesPdfAnswer): TabView {
-  const { tab } = open;
+function slidesView({ tab, file }: OpenFile, answer: SlidesPdfAnswer): TabView {
   if (answer.ok) {
     if (tab.hasPage && tab.pdfPath !== answer.pdfPath) tab.retry = true;
     tab.pdfPath = answer.pdfPath;
-    return pages(open);
+    return { body: "page", meta: metaLine(sizeLabel(file.size), "SLIDES") };
   }
-  tab.pdfPath = undefined;
   const body = failure(tab, FAILURE_TITLES[answer.code] ?? NOT_SHOWN, answer.error);
   if (answer.code === "not_allowed")
     body.action = {

@@ -324,6 +324,31 @@ test("a hostile Word file fetches nothing, stays inside its tab and has no link 
   );
 });
 
+test("a Word file that is written anew stays on screen until it is drawn, and where it is read", async () => {
+  const letter = (word: string) =>
+    zipSync({
+      "_rels/.rels": strToU8(
+        '<Relationships><Relationship Id="d" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/officeDocument" Target="word/document.xml"/></Relationships>',
+      ),
+      "word/document.xml": strToU8(
+        `<w:document xmlns:w="w"><w:body>${`<w:p><w:r><w:t>${word}</w:t></w:r></w:p>`.repeat(200)}</w:body></w:document>`,
+      ),
+    });
+  await openShop();
+  const file = await openFile("letter.docx", { bytes: letter("Dear") });
+  const first = find(".agent-viewer");
+  first.scrollTop = 900;
+  await settled();
+  const statuses = new Set<string>();
+  const watch = new MutationObserver(() => statuses.add(String(texts("#agentPreviewStatus"))));
+  watch.observe(document.body, { childList: true, subtree: true });
+  Object.assign(file, { bytes: letter("Hello"), mtimeMs: 2 });
+  bridge.push("onPreviewFileWritten", { path: file.path });
+  await until(() => find(".agent-viewer") !== first && find(".agent-viewer").scrollTop === 900);
+  watch.disconnect();
+  assert.deepEqual([...statuses], [""]);
+});
+
 test("a Markdown file shows no marks: tags, badges, references and pictures beside it are read", async () => {
   await openShop();
   const content = `---
