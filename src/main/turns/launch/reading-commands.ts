@@ -1,4 +1,4 @@
-import { quoteLine } from "../../clis/launch/index.ts";
+import { quoteLine, shellQuote } from "../../clis/launch/index.ts";
 import { isReadOnly } from "../../clis/modes/index.ts";
 import type { ShellLooks } from "../../engine/index.ts";
 import type { Git } from "../../projects/index.ts";
@@ -24,12 +24,16 @@ export function shellLooks(
           // A repository's own settings and hooks name programs, and may have come with a clone.
           const variables = await git.agentsLook(piece.folder);
           if (!variables) return undefined;
-          const settings = Object.entries(variables).map(([name, value]) => `${name}=${value}`);
+          const settings = Object.entries(variables).map(
+            ([name, value]) => `${name}=${shellQuote(value ?? "")}`,
+          );
           const call = ["git", "-C", piece.folder, "--no-pager", "--no-optional-locks", ...piece.words];
-          return `command env ${quoteLine([...settings, ...call])}`;
+          return `${settings.join(" ")} command ${quoteLine(call)}`;
         }),
       );
       if (pieces.includes(undefined)) return undefined;
+      // Git is told its folder, so alone it does without a shell of its own.
+      if (pieces.length === 1 && pieces[0]?.startsWith("GIT_")) return pieces[0];
       return `(builtin cd -- ${quoteLine([begin])} && ${pieces.join(" ")})`;
     },
     namesPrograms: git.namesPrograms,
