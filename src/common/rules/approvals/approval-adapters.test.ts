@@ -120,13 +120,15 @@ test("a yes for the chat is a rule that the card names, for this chat alone, and
     ["mcp__notes__add", {}, [allowing("mcp__notes__add")], "this tool"],
     ["Edit", { file_path: "a" }, [mode], "edits in this project"],
     ["Edit", { file_path: "/out/a" }, [mode, folders], undefined],
+    ["Bash", { command: "rm a" }, [mode], undefined],
   ];
   for (const [tool_name, input, permission_suggestions, words] of cases) {
     const request = { tool_name, input, permission_suggestions };
     const { canSession, sessionRule } = fromClaude(request);
     assert.deepEqual([canSession, sessionRule], [words !== undefined, words], JSON.stringify(input));
     const { updatedPermissions = [] } = claudeReply(request, "session") as { updatedPermissions?: object[] };
-    assert.equal(updatedPermissions.length, words ? 1 : 0);
+    // An edit's yes stays with the app.
+    assert.equal(updatedPermissions.length, words && tool_name !== "Edit" ? 1 : 0);
     for (const rule of updatedPermissions)
       assert.partialDeepStrictEqual(rule, { type: "addRules", behavior: "allow", destination: "session" });
   }

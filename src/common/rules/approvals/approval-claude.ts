@@ -13,19 +13,20 @@ export type FileNow = string | null | undefined;
 const COMMAND_HINT = "Claude will not ask again for this kind of command in this chat.";
 const EDIT_HINT = "Claude will not ask again for edits in this chat.";
 const UNSEEN = "What the file holds now can't be shown.";
-/** In place of Claude's own mode for edits, in which commands delete and move files unasked too. */
-const EDITS_HERE = { type: "addRules", behavior: "allow", rules: [{ toolName: "Edit", ruleContent: "/**" }] };
+const EDITS = /^(Edit|MultiEdit|Write|NotebookEdit)$/;
 
 /** `now` is undefined where there is no such file. */
 export function fromClaude(request: Fields, now?: FileNow): ApprovalCard {
   const fields = toolFields(request, now);
   const outside = request.blocked_path ? `Outside the project: ${textOf(request.blocked_path)}` : "";
-  const rules = standingRules(request);
+  const rules = isUsualEdit(request)
+    ? ["edits in this project"]
+    : standingRules(request).flatMap((rule) => ruleWords(rule, request));
   return card({
     ...fields,
     note: fields.note || request.decision_reason || outside,
     canSession: rules.length > 0,
-    sessionRule: [...new Set(rules.flatMap((rule) => ruleWords(rule, request)))].join(", "),
+    sessionRule: [...new Set(rules)].join(", "),
     reasonReaches: true,
   });
 }
@@ -40,12 +41,21 @@ export function claudeReply(request: Fields, decision: Decision, message = ""): 
 }
 
 /**
+ * Of a file in the project that Claude doesn't take for a delicate one. A yes for the chat covers these, and the app
+ * remembers it: with a mode or a rule for edits, Claude would also let commands write unasked, and anywhere in the project.
+ */
+export function isUsualEdit(request: Fields): boolean {
+  const [mode, ...more] = recordsOf(request.permission_suggestions);
+  const isPlain = mode?.type === "setMode" && more.length === 0 && !request.decision_reason;
+  return isPlain && EDITS.test(textOf(request.tool_name));
+}
+
+/**
  * Of what Claude proposes for the whole chat, the rules: they allow what their words say, and a mode or a further folder
  * allows more. A job runs whatever it is handed, so a rule for that would let every command run unasked.
  */
 function standingRules(request: Fields): Fields[] {
   const proposed = recordsOf(request.permission_suggestions);
-  if (proposed.length === 1 && proposed[0]?.type === "setMode") return [EDITS_HERE];
   const rules = proposed.filter(({ type, behavior }) => type === "addRules" && behavior === "allow");
   return jsonOf([rules, fieldsOf(request.input).command]).includes("tamsel-job") ? [] : rules;
 }
@@ -53,7 +63,6 @@ function standingRules(request: Fields): Fields[] {
 function ruleWords({ rules }: Fields, { input }: Fields): string[] {
   return recordsOf(rules).map(({ toolName, ruleContent }) => {
     const content = textOf(ruleContent).replace(/^domain:/, "");
-    if (toolName === "Edit") return "edits in this project";
     if (toolName === "Read") return `reading ${content.replace(/^\/\//, "/")}`;
     return content === fieldsOf(input).command ? "this command" : content || "this tool";
   });

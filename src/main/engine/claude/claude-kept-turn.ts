@@ -9,7 +9,13 @@
  * message resumes the session in a new one.
  */
 
-import { claudeReply, type FileNow, fromClaude } from "../../../common/rules/approvals/approval-claude.ts";
+import type { Decision } from "../../../common/rules/approvals/approval-card.ts";
+import {
+  claudeReply,
+  type FileNow,
+  fromClaude,
+  isUsualEdit,
+} from "../../../common/rules/approvals/approval-claude.ts";
 import { type Fields, fieldsOf, numberOf, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
 import type { CancelTimer } from "../../base/clock.ts";
 import type { ReturnReason } from "../agent-events.ts";
@@ -100,19 +106,30 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
 
   onRequest(record: Fields): boolean {
     if (!asksToUseTool(record)) return false;
-    const { approval, maskSecrets, cwd } = this.turn.setup.settings;
+    const { entry, turn } = this;
+    const { approval, maskSecrets, cwd } = turn.setup.settings;
     const request = fieldsOf(record.request);
+    const reply = (decision: Decision, message?: string) =>
+      entry.respond(record, claudeReply(request, decision, message));
+    if (!turn.stopped && !approval) {
+      entry.respond(record, NOT_ASKING);
+      return true;
+    }
+    const isEdit = isUsualEdit(request);
+    if (!turn.stopped && isEdit && entry.mayEdit) {
+      reply("allow");
+      return true;
+    }
     const shown = fieldsOf(maskSecrets({ ...request, now: fileNow(request, cwd) }));
-    if (!approval && !this.turn.stopped) this.entry.respond(record, NOT_ASKING);
-    else
-      this.#asks.ask(record.request_id, {
-        card: fromClaude(shown, shown.now as FileNow),
-        respond: (decision, message) => {
-          this.entry.respond(record, claudeReply(request, decision, message));
-          return decision;
-        },
-        refuse: () => this.entry.respond(record, NOBODY_TO_ASK),
-      });
+    this.#asks.ask(record.request_id, {
+      card: fromClaude(shown, shown.now as FileNow),
+      respond: (decision, message) => {
+        entry.mayEdit ||= isEdit && decision === "session";
+        reply(decision, message);
+        return decision;
+      },
+      refuse: () => entry.respond(record, NOBODY_TO_ASK),
+    });
     return true;
   }
 
