@@ -63,7 +63,7 @@ export const CASES: Record<string, RealCase> = {
     assert.equal((await pc.send("Hello")).ok, false);
     const { transient, spent, resetText = "" } = errorRow(pc)?.limit ?? {};
     assert.deepEqual({ transient, spent }, { transient: false, spent: ["claude"] });
-    assert.match(resetText, /\d/);
+    assert.match(resetText, /^(\w+ )?at \d/);
   },
 
   async "a refused call is marked, whoever refused it, and one that ran and failed is not"(open) {

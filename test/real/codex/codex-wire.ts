@@ -16,7 +16,14 @@ const REFUSALS: Record<Refusal, [status: number, error: object]> = {
   overloaded: [503, { code: "server_is_overloaded", message: "Overloaded" }],
   "too-many-requests": [429, { type: "rate_limit_error", message: "Slow down." }],
   "bad-key": [401, { code: "invalid_api_key", message: "Incorrect API key provided: made-up." }],
-  "usage-limit": [429, { type: "usage_limit_reached", message: "The usage limit has been reached" }],
+  "usage-limit": [
+    429,
+    {
+      type: "usage_limit_reached",
+      message: "The usage limit has been reached",
+      resets_at: Math.round(Date.now() / 1000) + 3600,
+    },
+  ],
 };
 
 export const CODEX_WIRE: Wire = {

@@ -62,6 +62,7 @@ export const CASES: Record<string, RealCase> = {
         [undefined, "codex"],
       ],
     );
+    assert.match(shown[0]?.limit?.resetText ?? "", /^(\w+ )?at \d/);
     assert.deepEqual(charged(pc), [USAGE.input_tokens, 0, 0, 0]);
   },
 

@@ -10,6 +10,9 @@ import type { ViewPart } from "../model/view-part.ts";
 /** The chats whose last turn's failure was told. There is one toast, and the failure matters more than the queue. */
 const told = ownState(() => ({ failures: new Set<string>() }));
 
+/** What a note of two lines takes over the message box. */
+const NOTE_ROOM = 72;
+
 const KEPT_IN = { queue: "Your message is back in the queue.", box: "Your message is still in the box." };
 
 export const sendNotices: ViewPart = {
@@ -42,12 +45,12 @@ function tellWaiting(chatId: string, count: number): void {
   );
 }
 
-/** As far as the waiting messages can be seen over the message box. Their buttons have to stay free. */
+/** How far a note has to rise so as not to lie on the waiting messages, whose buttons it speaks of. */
 function heightOfQueue(): number {
   const pane = focusedPane();
-  const queue = pane.part("agentChatScroll").querySelector(".agent-during-work:not([hidden])");
-  if (!queue) return 0;
-  const [top, bottom] = [queue, pane.part("agentComposer")].map((part) => part.getBoundingClientRect().top);
-  const room = pane.part("agentChatScroll").clientHeight / 2;
-  return Math.min(Math.max(bottom! - top!, 0), room);
+  const chat = pane.part("agentChatScroll");
+  const queue = chat.querySelector(".agent-during-work:not([hidden])")?.getBoundingClientRect();
+  const foot = pane.part("agentComposer").getBoundingClientRect().top;
+  if (!queue || foot - queue.bottom > NOTE_ROOM) return 0;
+  return Math.min(Math.max(foot - queue.top, 0), chat.clientHeight / 2);
 }

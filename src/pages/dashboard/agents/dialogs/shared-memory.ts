@@ -56,7 +56,7 @@ function showDialog(repoPath: string, first: ProjectMemory): void {
   const about = h(
     "p",
     {},
-    "Every new agent in this project is told what you write here. What agents note themselves, with the ",
+    "Every agent in this project is told what you write here. What agents note themselves, with the ",
     h("code", {}, "tamsel-memory"),
     " command, isn't listed: ask one of them.",
   );

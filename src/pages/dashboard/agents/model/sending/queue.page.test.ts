@@ -152,14 +152,14 @@ test("so does one written before the queue behind a schedule's turn has been han
 });
 
 test("after a stop the messages wait for the user, and Send now sets them going", async () => {
+  // So low that they stand right over the message box.
+  await person.resize(1000, 460);
   await turnWith("one", "two");
   await person.click(drawn("#agentStopBtn"));
   await becomes(toastText, "2 messages are still waiting in the chat. Press Send now on one to send it.");
-  const top = (element: Element) => element.getBoundingClientRect().top;
-  assert.ok(
-    drawn("#toast").getBoundingClientRect().bottom <= top(queueRows()[0]!),
-    "the note leaves them free",
-  );
+  const boxes = [drawn("#toast"), ...queueRows()].map((element) => element.getBoundingClientRect());
+  assert.ok(boxes[0]!.bottom <= boxes[1]!.top, "the note leaves them free");
+  await person.resize(1000, 700);
   assert.deepEqual([queue(), sent()], [["one: Not sent yet", "two: Not sent yet"], ["go"]]);
 
   await person.click(queueButton(1, "send"));
