@@ -21,5 +21,5 @@ export { texts } from "./model/stored-values.ts";
 export { tamselAgentsHome } from "./shell/home-hook.ts";
 export { checkbox } from "./sidebar/sheets/sheet-parts.ts";
 export { allowOnceRead } from "./turns/approval/approval-answer.ts";
-export { approvalDetail } from "./turns/approval/approval-detail.ts";
+export { approvalDetail, spokenApproval } from "./turns/approval/approval-detail.ts";
 export { KeptRows, placeRows } from "./turns/kept-rows.ts";

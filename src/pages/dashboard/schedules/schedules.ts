@@ -44,6 +44,7 @@ export function onceRead(
   buttons: readonly HTMLButtonElement[],
 ): HTMLButtonElement {
   const { read } = proposals;
+  for (const button of buttons) button.ariaDescribedByElements = [text];
   return readFirst(text, buttons, { read, key: `${id} ${prompt}`, onRead: tellSchedulesChanged });
 }
 

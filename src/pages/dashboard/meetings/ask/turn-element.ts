@@ -4,7 +4,7 @@ import { h } from "../../../design/elements.ts";
 import { type IconName, iconElement } from "../../../design/icons.ts";
 import { copyDictation } from "../../../shared/clipboard.ts";
 import { showToast } from "../../../shared/toast.ts";
-import { allowOnceRead, approvalDetail } from "../../agents/index.ts";
+import { allowOnceRead, approvalDetail, spokenApproval } from "../../agents/index.ts";
 import type { AskHome, AskTurn, Thread } from "./threads.ts";
 
 export interface TurnParts {
@@ -58,11 +58,12 @@ function approvalCard(request: ApprovalRow, { answerApproval, openInAgents }: Tu
     if (!(await answerApproval(request, decision)))
       showToast("Tamsel could not send your answer. Try again.", "error");
   }
+  const detail = approvalDetail(request);
   const card = h(
     "div",
-    { class: "t-card meeting-ask-approval" },
+    { class: "t-card meeting-ask-approval", role: "group", "aria-label": spokenApproval(request, detail) },
     h("b", {}, request.title || "Approve an action"),
-    ...approvalDetail(request),
+    ...detail,
   );
   const allow = request.isCut ? null : button("Allow", "t-btn--primary", () => answer("allow"));
   card.append(
