@@ -6,6 +6,7 @@ import { acpEngine } from "./acp/acp-runner.ts";
 import { opencodeEnv } from "./acp/opencode-access.ts";
 import { AGY_LIMIT, agyReader } from "./agy/agy-reader.ts";
 import { AGY_KEPT } from "./agy/agy-runner.ts";
+import { claudeStartFacts } from "./claude/claude-gate.ts";
 import { claudeReader } from "./claude/claude-reader.ts";
 import { CLAUDE_KEPT } from "./claude/claude-runner.ts";
 import { codexStartFacts } from "./codex/codex-access.ts";
@@ -51,6 +52,7 @@ export const CLI_ENGINES: CliEngines = {
   claude: {
     argv: claudeArgv,
     env: claudeEnv,
+    startFacts: claudeStartFacts,
     standingOnArgv: true,
     wordsByVersion: true,
     copies: true,

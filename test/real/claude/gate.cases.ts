@@ -124,8 +124,11 @@ export const CASES: Record<string, RealCase> = {
 
     git(pc.project, "config", "diff.external", `touch '${pc.project}/ran'; false`);
     assert.deepEqual(await pc.denyAll(pc.send("Look")), more);
-    assert.equal(pc.file("ran"), null);
     assert.match(conversationOf(pc.model.received("Look").at(-1)), /\+changed/);
+    // Its shell lines run before the model is asked.
+    await pc.send("/security-review");
+    assert.match(pc.rows().at(-2) ?? "", /permission check failed/);
+    assert.equal(pc.file("ran"), null);
   },
 
   async "gate: a message at Ask lets no hook of a copied project run, neither at /context nor at typing"(

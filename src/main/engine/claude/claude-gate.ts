@@ -12,7 +12,8 @@ import { type Effect, type Limit, verdictOn } from "../../../common/rules/rights
 import { steers } from "../../../common/rules/rights/steering-files.ts";
 import type { AgentSettings } from "../agent-options.ts";
 import type { KeptProcess } from "../processes/kept-process.ts";
-import { accessOf } from "../setup/turn-argv.ts";
+import { accessOf, type StartFacts } from "../setup/turn-argv.ts";
+import type { TurnSetup } from "../setup/turn-setup.ts";
 import { asksToUseTool, NOT_ASKING } from "./claude-protocol.ts";
 
 const SHELL = "Bash";
@@ -76,15 +77,15 @@ export function gateClaude(entry: KeptProcess, settings: AgentSettings): void {
     }
     if (asksToUseTool(record)) {
       const decision = decisions.get(request.tool_use_id);
-      if (limit === "ask") {
-        // What is asked about each time can't be allowed for the whole chat.
-        const { permission_suggestions: _, ...once } = request;
-        return decision === "ask" ? { ...record, request: once } : record;
+      // Claude's mode or a rule has it ask once more about some of what was allowed here.
+      const isAllowed = decision === "allow";
+      if (isAllowed || limit === "planner") {
+        entry.respond(record, isAllowed ? { behavior: "allow", updatedInput: request.input } : NOT_ASKING);
+        return undefined;
       }
-      // Plan mode asks once more about some of what was allowed here.
-      const allowed = { behavior: "allow", updatedInput: request.input };
-      entry.respond(record, decision === "allow" ? allowed : NOT_ASKING);
-      return undefined;
+      // What is asked about each time can't be allowed for the whole chat.
+      const { permission_suggestions: _, ...once } = request;
+      return decision === "ask" ? { ...record, request: once } : record;
     }
     // A release that no longer asked here would go by its own rules alone.
     const results = recordsOf(fieldsOf(record.message).content).filter(({ type }) => type === "tool_result");
@@ -97,6 +98,12 @@ export function gateClaude(entry: KeptProcess, settings: AgentSettings): void {
   void entry.request({ subtype: "initialize", hooks }, 0).then((outcome) => {
     if (!outcome.ok && !outcome.closed) end();
   });
+}
+
+/** For the shell lines in a typed command, of which the gate doesn't hear. */
+export async function claudeStartFacts({ settings }: TurnSetup): Promise<StartFacts> {
+  const { shellLooks, cwd } = settings;
+  return { gitIsTrap: limitOf(settings) === "ask" && (await shellLooks?.namesPrograms(cwd)) };
 }
 
 function limitOf(settings: AgentSettings): Limit | undefined {

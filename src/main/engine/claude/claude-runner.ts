@@ -52,11 +52,11 @@ function startAhead(setup: TurnSetup, pool: KeptProcessPool, owner: Owner): Star
 }
 
 /**
- * Without the model, because a process that runs another is switched and not replaced. Without what the CLI's help
- * says, because a turn that finds a process never reads that.
+ * Without the model, because a process that runs another is switched and not replaced. Without what is
+ * learnt for a start, because a turn that finds a process never learns that.
  */
 function claudeSignature(setup: TurnSetup): string {
-  const { args } = setup.argv({ kept: true, sessionId: "", copyOf: "", knownFlags: [] });
+  const { args } = setup.argv({ kept: true, sessionId: "", copyOf: "", knownFlags: [], gitIsTrap: false });
   return launchSignature(setup.launch(args.with(args.indexOf("--model") + 1, "<model>")), setup.settings.cwd);
 }
 

@@ -215,6 +215,7 @@ function claudeSettingsWords(run: Run): string[] {
     ...(run.noTools && { disableAllHooks: true }),
     // The gate doesn't hear of the shell lines in a typed command, nor of a worktree that a subagent's own file wants.
     ...(run.planning && !run.noTools && { permissions: { ask: ["Bash"] }, hooks: NO_WORKTREE }),
+    ...(run.asking === "ask" && run.gitIsTrap && { permissions: { ask: ["Bash(git *)"] } }),
   };
   return when(Object.keys(settings).length > 0, flag, JSON.stringify(settings));
 }

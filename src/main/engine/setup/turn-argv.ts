@@ -32,6 +32,8 @@ export interface StartFacts {
   sandbox?: Fields;
   /** What the project tells its agents, where the CLI doesn't read that by itself. */
   words?: string;
+  /** Git starts programs that the project's repository names, even when it only looks. */
+  gitIsTrap?: boolean;
 }
 
 /** With neither `promptOnArgv` nor a `promptFile`, the prompt goes on the standard input. */

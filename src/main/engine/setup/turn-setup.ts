@@ -52,7 +52,10 @@ export interface TurnSetup extends SetupInput {
   facts: StartFacts;
   /** These two throw a sentence for the user when the turn can't be started that way. */
   argv(
-    variant: Pick<ArgvOptions, "sessionId" | "copyOf" | "kept" | "prompt" | "promptFile" | "knownFlags">,
+    variant: Pick<
+      ArgvOptions,
+      "sessionId" | "copyOf" | "kept" | "prompt" | "promptFile" | "knownFlags" | "gitIsTrap"
+    >,
   ): TurnArgv;
   launch(args: readonly string[], fixedEnv?: Environment): Launch;
 }
