@@ -65,7 +65,7 @@ test("Copy gives all that a block holds by now, though it was drawn when it held
   await write("2 | extra |\n| a \\| b |\n");
 
   assert.equal(await copiedBy("Copy code"), "if a {\n\n\tb()  \n}");
-  assert.equal(await copiedBy("Copy table"), "File\tSize\n__init__.py\t12\na | b\t");
+  assert.equal(await copiedBy("Copy table"), "File\tSize\n__init__.py\t12 | extra\na | b\t");
   assert.equal(all(".t-code__head")[1]?.textContent, "2 rows");
 });
 
