@@ -200,11 +200,7 @@ export interface AppWindow {
   getPosition(): Point;
   setPosition(x: number, y: number): void;
   getContentSize(): Size;
-  setMinimumSize(width: number, height: number): void;
   setFullScreen(on: boolean): void;
-  setResizable(on: boolean): void;
-  setMaximizable(on: boolean): void;
-  setFullScreenable(on: boolean): void;
   setAlwaysOnTop(on: boolean, level?: WindowLevel): void;
   setOnEveryDesktop(on: boolean, options?: { overFullScreen?: boolean; keepAppKind?: boolean }): void;
   setIgnoreMouse(on: boolean, options?: { forwardMoves?: boolean }): void;
@@ -226,8 +222,6 @@ export interface AppWindow {
   isFocused(): boolean;
   isFullScreen(): boolean;
 
-  readonly onResize: Listen<[]>;
-  readonly onMove: Listen<[]>;
   readonly onFocus: Listen<[]>;
   readonly onBlur: Listen<[]>;
   readonly onShow: Listen<[]>;
@@ -260,7 +254,6 @@ export interface Page {
   /** False for a page of another site, such as one in the preview column. */
   readonly isAppPage: boolean;
   readonly url: string;
-  processId(): Promise<number>;
 
   reload(): void;
   close(): void;

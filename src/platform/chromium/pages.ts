@@ -255,9 +255,6 @@ export class AppPage implements Page {
   isDestroyed = () => this.#state === "destroyed";
   isCrashed = () => this.#state === "crashed";
 
-  /** The browser doesn't say which of its processes draws a page. */
-  processId = async () => 0;
-
   zoomLevel = () => this.#zoom;
   setZoomLevel(level: number): void {
     this.#zoom = Math.min(9, Math.max(-8, level));

@@ -66,8 +66,6 @@ export class HostWindow implements AppWindow {
 
   readonly #host: WindowHost;
   readonly #signals = {
-    resize: new Signal(),
-    move: new Signal(),
     focus: new Signal(),
     blur: new Signal(),
     show: new Signal(),
@@ -78,8 +76,6 @@ export class HostWindow implements AppWindow {
     close: new Signal<[Cancelable]>(),
     closed: new Signal(),
   };
-  readonly onResize = this.#signals.resize.listen;
-  readonly onMove = this.#signals.move.listen;
   readonly onFocus = this.#signals.focus.listen;
   readonly onBlur = this.#signals.blur.listen;
   readonly onShow = this.#signals.show.listen;
@@ -179,7 +175,8 @@ export class HostWindow implements AppWindow {
       const { width, height } = this.#bounds;
       if (this.#maximized) placement.setState("maximized");
       else if (!placement.isWhereLeft) placement.setBounds({ x, y, width, height });
-      this.#applyMinimumSize();
+      const { minWidth = 0, minHeight = 0 } = this.options;
+      if (minWidth || minHeight) placement.setMinimumSize({ width: minWidth, height: minHeight });
       placement.setIgnoreMouse?.(this.options.ignoresMouse === true);
       if (this.#minimized || !this.#visible) placement.setState("minimized");
       else if (this.options.panel) placement.setState("normal");
@@ -317,10 +314,7 @@ export class HostWindow implements AppWindow {
 
   /** The window is elsewhere now, at the app's request or by the user. */
   boundsChanged(next: Rect): void {
-    const old = this.#bounds;
     this.#bounds = next;
-    if (old.width !== next.width || old.height !== next.height) this.#signals.resize.emit();
-    if (old.x !== next.x || old.y !== next.y) this.#signals.move.emit();
   }
 
   /** The user made the window small, large or usual. */
@@ -338,16 +332,6 @@ export class HostWindow implements AppWindow {
     this.#fullScreen = on;
     this.#opened?.placement.setState(on ? "fullscreen" : "normal");
     this.#signals.fullScreen.emit(on);
-  }
-
-  setMinimumSize(minWidth: number, minHeight: number): void {
-    Object.assign(this.options, { minWidth, minHeight });
-    this.#applyMinimumSize();
-  }
-
-  #applyMinimumSize(): void {
-    const { minWidth: width = 0, minHeight: height = 0 } = this.options;
-    if (width || height) this.#opened?.placement.setMinimumSize({ width, height });
   }
 
   setBackground(background: string): void {
@@ -377,9 +361,6 @@ export class HostWindow implements AppWindow {
     return this.#parent;
   }
 
-  setResizable = (resizable: boolean) => void Object.assign(this.options, { resizable });
-  setMaximizable = (maximizable: boolean) => void Object.assign(this.options, { maximizable });
-  setFullScreenable = (fullScreenable: boolean) => void Object.assign(this.options, { fullScreenable });
   setAlwaysOnTop = (alwaysOnTop: boolean, level?: WindowLevel) =>
     void Object.assign(this.options, { alwaysOnTop, level });
   setOnEveryDesktop = (onEveryDesktop: boolean) => void Object.assign(this.options, { onEveryDesktop });
