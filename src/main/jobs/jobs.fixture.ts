@@ -46,15 +46,16 @@ export function jobsBeside(app: OpenAgents, clock = hurried) {
   });
   const plans = createPlans(rooms);
   const tools = createTools(host, { commands: [jobs.command, plans.command] });
-  turns.setParticipants([
+  const participants = [
     tools.participant,
     jobs.participant,
     plans.participant,
     ...Object.values(turns.participants),
-  ]);
+  ];
+  turns.setParticipants(participants);
   jobs.operations?.(app.registry);
   for (const step of Object.values(jobs.startSteps?.prepare ?? {})) step();
-  return { jobs, notices, stopWatch: () => jobs.quitSteps?.stopIntake?.watch?.() };
+  return { jobs, participants, notices, stopWatch: () => jobs.quitSteps?.stopIntake?.watch?.() };
 }
 
 /** `tamsel-job` as an agent with these variables types it. Rejects with what it printed as its error. */

@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { jobsBeside, untilFile } from "../../../src/main/jobs/jobs.fixture.ts";
 import { reviewsBeside } from "../../../src/main/review/reviews.fixture.ts";
 import { given } from "../../../src/main/turns/agents.fixture.ts";
 import { repository } from "../../git.ts";
@@ -80,5 +81,36 @@ export const CASES: Record<string, RealCase> = {
     const judged = () => pc.model.received("Reply with this JSON only").map(conversationOf);
     const whole = /Request:\nDelegate.*\+\+\+ b\/early.*\+\+\+ b\/late.*\+1/s;
     await until(() => judged().some((request) => whole.test(request)), "the review of the whole work");
+  },
+
+  async "reviews: all that a job wrote is judged with the answer that tells of it, whatever was asked meanwhile"(
+    open,
+  ) {
+    const work = `${untilFile("begin")}; echo 1 > early; ${untilFile("go")}; echo 1 > late`;
+    const start = `tamsel-job start --key build --command '${work}' --verify 'test -s late'`;
+    const pc = await open({
+      script: {
+        "Build it": [[{ run: start }], [{ say: "Started." }]],
+        "What time is it": [[{ say: "It is noon." }]],
+        "jobs have settled": [[{ say: "Built." }]],
+        "Reply with this JSON only": [[{ say: verdict("APPROVED", []) }]],
+      },
+    });
+    const app = pc.app();
+    const { participants } = jobsBeside(app);
+    app.turns.setParticipants([...participants, reviewsBeside(app).participant]);
+    repository(pc.project);
+    const first = pc.send("Build it", { reviewerChoiceId: pc.saved().coderChoiceId });
+    await until(async () => (await app.zp.chatRelease(pc.chat)).released);
+    given(await first);
+    pc.write("begin", "");
+    await until(() => pc.file("early"));
+    const second = pc.send("What time is it");
+    await until(() => pc.rows().includes("text: It is noon."));
+    pc.write("go", "");
+    given(await second);
+    await until(() => !app.turns.isWorking(pc.chat.chatId));
+    const judged = conversationOf(pc.model.received("Reply with this JSON only").at(-1));
+    assert.match(judged, /Request:\nBuild it\n\nWhat time is it\n.*\+\+\+ b\/early.*\+\+\+ b\/late/s);
   },
 };

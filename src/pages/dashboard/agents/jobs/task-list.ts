@@ -46,7 +46,7 @@ export async function refreshTasks(): Promise<void> {
 const refreshForButton = slowerAtRest(RESTING_TICKS, refreshTasks);
 const pollTasks = () => (tasksTab.isOnScreen() ? refreshTasks() : refreshForButton());
 
-/** Only a turn starts a task, so with none running and no list on screen there is nothing to ask for. */
+/** Whatever starts a task is heard of, so with none running and no list on screen there is nothing to ask for. */
 export function syncTaskPoll(): void {
   const mayChange = anyAnswering() || taskList.items.some((item) => item.running) || tasksTab.isOnScreen();
   if (mayChange && viewIsShown()) taskList.timer ||= window.setInterval(pollTasks, POLL_MS);
