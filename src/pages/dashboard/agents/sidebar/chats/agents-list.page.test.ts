@@ -302,7 +302,9 @@ test("a chat whose file is damaged is named with the reason, and one press bring
     },
   });
   const notice = () => find("#agentSpacesList .agent-nav-notice");
-  await until(() => notice().textContent?.startsWith("shop: Search and 1 more can't be read. Its file is"));
+  await until(() =>
+    notice().textContent?.startsWith("shop: Search can't be read. Its file is damaged. 1 more"),
+  );
   await picture("damaged-chat");
   await person.click(notice().querySelector("button")!);
   await until(() => notice().textContent?.startsWith("shop: Old can't be read."));

@@ -57,9 +57,10 @@ export function troubleNotice(): Notice | null {
 /** The damaged files stay, under other names, so bringing the chats back needs no question. */
 function unreadNotice(space: ProjectSpace, unread: LostChat[]): Notice {
   const [first, ...others] = unread;
-  const names = others.length > 0 ? `${first!.title} and ${others.length} more` : first!.title;
+  // Each has a reason of its own.
+  const more = others.length > 0 ? ` ${others.length} more can't be read either.` : "";
   return {
-    text: `${space.name}: ${names} can't be read. ${first!.reason}`,
+    text: `${space.name}: ${first!.title} can't be read. ${first!.reason}${more}`,
     action: unread.some(({ canComeBack }) => canComeBack)
       ? { label: "Bring back", run: (button) => busy(button, () => bringBack(space, unread)) }
       : { label: "What to do", run: () => explainUnread(space, unread) },
