@@ -4,19 +4,22 @@
  */
 import { execFile } from "node:child_process";
 import { globSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
-import { availableParallelism } from "node:os";
+import { availableParallelism, loadavg } from "node:os";
 import { dirname, join, relative } from "node:path";
 import { run } from "node:test";
 import { pathToFileURL } from "node:url";
 import { inspect, promisify } from "node:util";
 import { leaveSession } from "../test/leave-session.ts";
-import { LONGEST_TEST_MS } from "../test/patience.ts";
 import { provideBrowser } from "./browser.ts";
 import { check } from "./check.ts";
 import { provideDisplay } from "./display.ts";
 import { useOwnFolders } from "./own-folders.ts";
 
 const SLOWEST_SHOWN = 3;
+/** Whoever runs a few files waits for them, and most likely has one that fails. */
+const FEW_FILES_PATIENCE_MS = 15_000;
+const MOST_PATIENCE_MS = 60_000;
+const REST_OF_LINE = "\x1b[K";
 
 const root = join(import.meta.dirname, "..");
 /** How long each file took in its last run here. */
@@ -31,11 +34,16 @@ const files = chooseFiles();
 const counts = { pass: 0, fail: 0, skipped: 0 };
 const secondsOf = new Map<string, number>();
 
+const cores = availableParallelism();
+const isTerminal = process.stdout.isTTY === true;
+
 useOwnFolders();
 leaveSession();
-// These two read the name of the build's folder as they load.
+if (files.length <= cores) process.env.TAMSEL_PATIENCE_MS ??= `${patienceForFew()}`;
+// These read variables as they load.
 const { build } = await import("./build.ts");
 const { openPageRunner } = await import("../test/page-runner.ts");
+const { LONGEST_TEST_MS } = await import("../test/patience.ts");
 
 const checked = words.length > 0 || check();
 // Most tests need no bundle, so they have their say even when the bundler fails.
@@ -47,7 +55,6 @@ await Promise.all([
 
 let pageRunner: ReturnType<typeof openPageRunner> | undefined;
 // More journeys at once, or anything beside them, would take longer than one after the other.
-const cores = availableParallelism();
 await inPool(files.filter(isJourney), Math.ceil(cores * CORES_FOR_JOURNEYS));
 await inPool(
   files.filter((file) => !isJourney(file)),
@@ -126,15 +133,28 @@ async function runFile(file: string): Promise<void> {
     fail(`${file}\n${describe(error)}`);
   }
   secondsOf.set(file, (performance.now() - began) / 1000);
+  tellProgress();
+}
+
+/** On a terminal in a line that the next output takes over, in a log now and then. */
+function tellProgress(): void {
+  const done = `${secondsOf.size} of ${files.length} files, ${counts.fail} failed`;
+  if (isTerminal) process.stdout.write(`${done}${REST_OF_LINE}\r`);
+  else if (secondsOf.size % Math.max(20, Math.ceil(files.length / 20)) === 0) console.log(`ℹ ${done}`);
+}
+
+/** Everything takes longer on a computer that is busy with other things. */
+function patienceForFew(): number {
+  const busyness = Math.max(1, loadavg()[0]! / cores);
+  return Math.min(FEW_FILES_PATIENCE_MS * busyness, MOST_PATIENCE_MS);
 }
 
 async function runInPage(file: string): Promise<void> {
   pageRunner ??= openPageRunner(files.filter(isPageTest));
-  const { tests } = await (await pageRunner).run(file);
-  for (const { name, error } of tests) {
+  await (await pageRunner).run(file, ({ name, error }) => {
     if (error) fail(`${name}  (${file})\n${error}`);
     else counts.pass++;
-  }
+  });
 }
 
 async function runInNode(file: string): Promise<void> {

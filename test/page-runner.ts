@@ -10,8 +10,13 @@ import { openTestDesktop } from "./desktop.ts";
 import { LONGEST_TEST_MS, PATIENCE_MS } from "./patience.ts";
 import { type Person, personAt } from "./person.ts";
 
+interface Told {
+  name: string;
+  error: string | null;
+}
+
 export interface Outcome {
-  tests: { name: string; error: string | null }[];
+  tests: Told[];
   figures: Figure[];
 }
 
@@ -20,6 +25,8 @@ interface Run {
   isResized: boolean;
   outcome: Outcome;
   person: Promise<Person>;
+  /** A test has ended. */
+  tell(told: Told): void;
   /** The page is there, and reads its script. */
   opened(): void;
   /** Gives the test of that name its time. */
@@ -51,6 +58,7 @@ const HOST_SCRIPT = `var bridge = { install(transport) {
   addEventListener("error", failToLoad);
   transport.notice("opened", []);
   transport.expose("testHost", {
+    patienceMs: ${PATIENCE_MS},
     begin(name) {
       removeEventListener("error", failToLoad);
       transport.notice("begin", [name]);
@@ -97,17 +105,16 @@ export async function openPageRunner(
       await (person[action] as (...values: never[]) => Promise<void>)(...gesture);
     },
     notice({ page }, name, values) {
-      const { outcome, opened, begin, end } = runs.get(page)!;
+      const { outcome, tell, opened, begin, end } = runs.get(page)!;
       if (name === "opened") opened();
       if (name === "begin") begin(values[0] as string);
-      if (name === "report")
-        outcome.tests.push({ name: values[0] as string, error: values[1] as string | null });
+      if (name === "report") tell({ name: values[0] as string, error: values[1] as string | null });
       if (name === "record") outcome.figures.push(values[0] as Figure);
       if (name === "done") end();
     },
   });
 
-  async function run(file: string): Promise<Outcome> {
+  async function run(file: string, hear = (_told: Told) => {}): Promise<Outcome> {
     // One that can't be built fails alone, and says why.
     if (!isBuilt) await makePages([file], folder);
     const outcome: Outcome = { tests: [], figures: [] };
@@ -121,8 +128,12 @@ export async function openPageRunner(
       if (level === "error") console.error(`${file}: ${message}`);
     });
     const { promise: ended, resolve: end } = Promise.withResolvers<void>();
+    const tell = (told: Told) => {
+      outcome.tests.push(told);
+      hear(told);
+    };
     const fail = (error: string) => {
-      outcome.tests.push({ name: "the whole file", error });
+      tell({ name: "the whole file", error });
       end();
     };
     let watchdog: NodeJS.Timeout | undefined;
@@ -134,7 +145,7 @@ export async function openPageRunner(
     allow(PATIENCE_MS, "The page never opened.");
     const opened = () => allow(PATIENCE_MS, "No test began.");
     const begin = (name: string) => allow(LONGEST_TEST_MS, `"${name}" never ended.`);
-    const run: Run = { window, isResized: false, outcome, person: personAt(page), opened, begin, end };
+    const run: Run = { window, isResized: false, outcome, person: personAt(page), tell, opened, begin, end };
     runs.set(page, run);
     page.onGone(({ reason }) => fail(`the page ended: ${reason}`));
     window.addView(page);

@@ -3,10 +3,10 @@
  * it needs a person's hands, `person`. The runner (`page-runner.ts`) opens each file in a window of its own.
  */
 import type { Figure } from "../bench/figures.ts";
-import { PATIENCE_MS } from "../patience.ts";
 import type { Person } from "../person.ts";
 
 interface Hands {
+  patienceMs: number;
   hand(action: string, values: unknown[]): Promise<void>;
   resize(width: number, height: number): Promise<void>;
   begin(name: string): void;
@@ -95,7 +95,7 @@ export const frame = (): Promise<void> => new Promise((resolve) => requestAnimat
 
 /** Waits until something holds, looking once a frame. */
 export async function until(holds: () => unknown, what = String(holds)): Promise<void> {
-  const end = performance.now() + PATIENCE_MS;
+  const end = performance.now() + host.patienceMs;
   while (!holds()) {
     if (performance.now() > end) throw new Error(`It never happened: ${what}`);
     await frame();

@@ -161,7 +161,7 @@ export function createChatMemory(host: Host, { chats, turns }: ChatMemoryNeeds, 
         return { source, cwd, redact: turns.redactorFor(address) };
       },
     });
-    const made = { repoPath, extractor, stop, answeredBy: "" };
+    const made: ChatExtractor = { repoPath, extractor, stop, answeredBy: "" };
     extractors.set(chatId, made);
     return made;
   }

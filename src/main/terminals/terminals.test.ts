@@ -98,7 +98,7 @@ test(
     mkdirSync(cwd);
     const settings = {
       "cd /": "[unset]",
-      [`cd /; PROMPT_COMMAND="\${PROMPT_COMMAND:+$PROMPT_COMMAND; }true"`]: "[:; true]",
+      'cd /; PROMPT_COMMAND="${PROMPT_COMMAND:+$PROMPT_COMMAND; }true"': "[:; true]",
       "cd /; PROMPT_COMMAND+=(true)": "[unset]",
     };
     for (const [profile, prompt] of Object.entries(settings)) {

@@ -341,7 +341,7 @@ export class WebPage {
       case "caret":
         this.#typing = frame;
         this.#followCaret();
-        viewer?.receive(inPage({ kind: "caret", x: message.x, y: message.y }));
+        viewer?.receive({ kind: "caret", ...inPage({ x: message.x, y: message.y }) });
         break;
       case "menu":
         viewer?.receive({ kind: "menu", menu: inPage(message.menu) });
