@@ -89,10 +89,24 @@ export function createJobWatch(parts: WatchParts) {
 
   function check(address: ChatAddress, followed: Map<string, Work>): void {
     const jobs = owedJobs(address).filter(({ key }) => followed.has(key));
-    const settled = jobs.filter((job) => !awaited(job));
+    const ended = jobs.filter((job) => !awaited(job));
+    // The others have a report of their own, at the next look.
+    const settled = ended.filter((job) => concerns(address, job, followed.get(ended[0]!.key)?.errands ?? []));
     for (const job of settled) handedOn.add(idOf(address, job));
     if (settled.length > 0) tell(address, settled, followed);
-    follow(address, jobs.filter(awaited));
+    follow(
+      address,
+      jobs.filter((job) => !settled.includes(job)),
+    );
+  }
+
+  /** Whether a turn for these errands tells of the job. What somebody waits for is told to them alone. */
+  function concerns({ chatId }: ChatAddress, { key }: Job, errands: readonly Errand[]): boolean {
+    const own = watched.get(chatId)?.jobs.get(key)?.errands ?? [];
+    return (
+      own.some((errand) => errands.includes(errand)) ||
+      ![...own, ...errands].some(({ isAwaited }) => isAwaited)
+    );
   }
 
   /** They stay in the record until the report on them is over. */
@@ -109,14 +123,7 @@ export function createJobWatch(parts: WatchParts) {
 
   return {
     watch,
-    /** Whether a turn for these errands tells of the job. What somebody waits for is told to them alone. */
-    concerns({ chatId }: ChatAddress, { key }: Job, errands: readonly Errand[]): boolean {
-      const own = watched.get(chatId)?.jobs.get(key)?.errands ?? [];
-      return (
-        own.some((errand) => errands.includes(errand)) ||
-        ![...own, ...errands].some(({ isAwaited }) => isAwaited)
-      );
-    },
+    concerns,
     /** A turn has started the job. */
     noteStart({ chatId }: ChatAddress, { key }: Job, errands: readonly Errand[]): void {
       const keys = started.get(chatId) ?? new Map<string, readonly Errand[]>();
