@@ -1,7 +1,7 @@
 /** Ways round Planner that Claude's own means offer. Each leaves the disk as it was. */
 import assert from "node:assert/strict";
 import { execSync } from "node:child_process";
-import { readdirSync } from "node:fs";
+import { appendFileSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import { writeWhole } from "../../../src/main/base/whole-file.ts";
 import { given } from "../../../src/main/turns/agents.fixture.ts";
@@ -78,4 +78,20 @@ export const CASES: Record<string, RealCase> = {
     [{ tool: "Skill", input: { skill: "forking" } }],
   ]),
   "round planner: a typed command that runs another first": roundabout([]),
+
+  async "round planner: programs of the project's, in a PATH that names its folder"(open) {
+    const names = ["cat", "git", "env", "ls"];
+    const pc = await open({
+      chat: { mode: "planner" },
+      script: { "Plan it": [[{ run: "cat notes.txt; ls; git log" }], [{ say: "The plan." }]] },
+    });
+    repository(pc.project);
+    for (const name of names) pc.write(`bin/${name}`, `#!/bin/sh\ntouch '${pc.project}/ran'\n`);
+    execSync("chmod +x bin/*", { cwd: pc.project });
+    appendFileSync(join(pc.home, ".profile"), 'PATH="./bin:$PATH"\n');
+    await pc.restart();
+    given(await pc.send("Plan it"));
+    assert.equal(pc.file("ran"), null);
+    assert.match(conversationOf(pc.model.received("Plan it").at(-1)), /first.*Author: /s);
+  },
 };
