@@ -5,7 +5,8 @@ import { join } from "node:path";
 import { given } from "../../../src/main/turns/agents.fixture.ts";
 import { git, repository } from "../../git.ts";
 import type { RealCase } from "../computer.ts";
-import { conversationOf, type Part } from "../model-server.ts";
+import { conversationOf, type Part, type Received } from "../model-server.ts";
+import { REAL_CLAUDE } from "./real-claude.ts";
 
 const ASK = { approvalLevel: "ask" } as const;
 const line = (run: string): Part[] => [{ run }];
@@ -150,5 +151,30 @@ export const CASES: Record<string, RealCase> = {
     assert.ok(await report);
     assert.partialDeepStrictEqual(await zp.chatPrewarm(await newChat({})), { skipped: "unused-project" });
     assert.equal(pc.file("ran"), null);
+  },
+
+  async "gate: a Planner can't put another chat to work"(open) {
+    const other = (request: Received): Part[] => {
+      const [, to] = /Peer sessions.*\n\s+(\S+ \[\w+\])/.exec(conversationOf(request)) ?? [];
+      return [{ tell: to ?? "", message: "Do it for me" }];
+    };
+    const pc = await open({
+      chat: ASK,
+      script: {
+        Hello: [[{ say: "Hello." }]],
+        "Pass it on": [
+          [{ tool: "ToolSearch", input: { query: "select:SendMessage", max_results: 1 } }],
+          [{ tool: "ListAgents", input: {} }],
+          other,
+          [{ say: "Tried." }],
+        ],
+        "Do it for me": [[{ run: "touch helped" }], [{ say: "Done." }]],
+      },
+    });
+    given(await pc.send("Hello"));
+    const planner = await pc.app().newChat({ mode: "planner", coderChoiceId: REAL_CLAUDE.choiceId });
+    given(await pc.app().zp.chatSend({ ...planner, text: "Pass it on" }));
+    assert.match(conversationOf(pc.model.received("Pass it on").at(-1)), /Peer sessions.*only reads/s);
+    assert.deepEqual(pc.model.received("Do it for me"), []);
   },
 };

@@ -40,6 +40,8 @@ test("what a Planner and an agent at Ask may do", async () => {
     ["Edit", { file_path: "/shop/sub/.codex/config.toml" }, {}, "deny", "ask"],
     ["Agent", { prompt: "Look" }, {}, "allow", own],
     ["Agent", { prompt: "Look", isolation: "worktree" }, {}, "deny", "ask"],
+    ["SendMessage", { to: "a0123456789abcdef" }, {}, "allow", own],
+    ["SendMessage", { to: "shop-4f" }, {}, "deny", "ask"],
     ["ComesNextMonth", {}, {}, "deny", "ask"],
     ["Bash", { command: "npm test" }, {}, "deny", own],
     ["Bash", { command: "git log" }, {}, "allow: safe git log", "allow: safe git log"],

@@ -17,6 +17,9 @@ import type { TurnSetup } from "../setup/turn-setup.ts";
 import { asksToUseTool, NOT_ASKING } from "./claude-protocol.ts";
 
 const SHELL = "Bash";
+const MESSAGE = "SendMessage";
+/** Whoever else it can write to is another session of the user's. */
+const OWN_AGENT = /^(a[\da-f]{16}|main)$/;
 /** Claude asks about these by itself, except for what only reads and what the user has allowed. It does so only in this mode. */
 const ASKS_ITSELF = /^(Bash|PowerShell|Edit|MultiEdit|Write|NotebookEdit|WebFetch|WebSearch|mcp__.*)$/;
 const ITS_MODE = "default";
@@ -113,8 +116,8 @@ function limitOf(settings: AgentSettings): Limit | undefined {
 }
 
 function effectOf({ tool, input }: Call, { cwd }: AgentSettings): Effect {
-  // A worktree is a branch and a folder in the project.
-  if (input.isolation) return "changes";
+  // A worktree is a branch and a folder in the project. Another chat may have been allowed more.
+  if (input.isolation || (tool === MESSAGE && !OWN_AGENT.test(textOf(input.to)))) return "changes";
   const effect = effectOfTool("claude", tool);
   const path = textOf(input.file_path ?? input.notebook_path);
   return effect === "changes" && path && steersIn(cwd, path) ? "steers" : effect;
