@@ -255,8 +255,13 @@ function replace(
     // The stamp is checked again: git or an editor takes no lock, and may have written during the flush.
     assertUnchanged(request);
     if ("data" in request && request.setsAside && factsOf(file)?.size) setAside(file);
+    const found = ownStamp(file);
     forCopy((copy) => keepCopy(temporary, copy, projectOf(file)));
-    whenFree(() => renameSync(temporary, file));
+    whenFree(() => {
+      // Whoever had it open may have written it.
+      if (ownStamp(file) !== found) throw changedOutside();
+      renameSync(temporary, file);
+    });
     // A power cut must not keep the next step without this one.
     if (beside) flushFolder(file);
     forCopy(dropJournal);
