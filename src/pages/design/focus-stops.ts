@@ -8,10 +8,15 @@ export function cycleFocus(event: KeyboardEvent, el: HTMLElement): void {
   stops.at(next)?.focus();
 }
 
+const STOPS =
+  'a[href], button, input, textarea, select, summary, [contenteditable]:not([contenteditable="false"]), [tabindex]';
+
 /** Without what is hidden or disabled: that takes no focus, and Tab would stick before it. */
 export function focusStops(el: HTMLElement): HTMLElement[] {
-  return [...el.querySelectorAll<HTMLElement>("button, input, textarea, select, [tabindex]")].filter(
+  return [...el.querySelectorAll<HTMLElement>(STOPS)].filter(
     (one) =>
-      one.tabIndex >= 0 && !one.matches(":disabled") && one.checkVisibility({ visibilityProperty: true }),
+      one.tabIndex >= 0 &&
+      !one.matches(":disabled, [inert], [inert] *") &&
+      one.checkVisibility({ visibilityProperty: true }),
   );
 }

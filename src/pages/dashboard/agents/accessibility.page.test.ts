@@ -143,6 +143,7 @@ test("from the message box, the page keys scroll the conversation, and one Tab o
   await picture("skip-link");
   await person.press("Enter");
   assert.equal(document.activeElement?.ariaLabelledByElements?.[0]?.textContent, "See one, two and three.");
+  await assertAccessible("the end of the newest words");
   await picture("newest-exchange");
   for (const _ of "12") await person.press("Tab");
   assert.equal(document.activeElement?.textContent, "Open diff");

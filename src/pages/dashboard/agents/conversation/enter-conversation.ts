@@ -10,7 +10,7 @@ import { viewOf } from "./pane-view.ts";
 export function enterConversation(pane: Pane): void {
   const { turnDom, scroller, jumpButton } = viewOf(pane);
   const wordsIn = (host: HTMLElement) => [
-    ...host.querySelectorAll(".agent-msg-user-row, .agent-turn-answer"),
+    ...host.querySelectorAll<HTMLElement>(".agent-msg-user, .agent-turn-answer"),
   ];
   // A review stands by itself, behind the exchange that it is about.
   const newest = turnDom.findLast(({ host }) => wordsIn(host).length > 0)?.host;
@@ -24,6 +24,7 @@ export function enterConversation(pane: Pane): void {
   if (isBelow) jumpButton.click();
   const end = h("span", {
     class: "agent-words-end",
+    role: "group",
     tabindex: -1,
     // Read by itself, the row would say its words twice. In another window's favour the focus only rests.
     blur: () => document.hasFocus() && end.remove(),
