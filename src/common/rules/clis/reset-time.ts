@@ -34,13 +34,7 @@ export function resetTime(words: string, now: number): number {
   const at = (year: number, month: number, day: number, hour: number, minute: number) =>
     instantAt(Date.UTC(year, month, day, hour, minute), zone) ?? 0;
   if (dated) {
-    const [year, month, day, hour, minute] = dated.slice(1).map(Number) as [
-      number,
-      number,
-      number,
-      number,
-      number,
-    ];
+    const [year = 0, month = 0, day = 0, hour = 0, minute = 0] = dated.slice(1).map(Number);
     return at(year, month - 1, day, hour, minute);
   }
 
@@ -55,8 +49,9 @@ export function resetTime(words: string, now: number): number {
     );
     return days.find((time) => time > now) ?? 0;
   }
-  const inYear = (of: number) => at(of, MONTHS.indexOf(month.toLowerCase()), Number(day), ...clock);
-  if (!MONTHS.includes(month.toLowerCase())) return 0;
+  const monthAt = MONTHS.indexOf(month.toLowerCase());
+  if (monthAt < 0) return 0;
+  const inYear = (of: number) => at(of, monthAt, Number(day), ...clock);
   if (year) return inYear(Number(year));
   return inYear(thisYear) < now - DAY_MS ? inYear(thisYear + 1) : inYear(thisYear);
 }
