@@ -48,8 +48,8 @@ test("a background subagent outlives its turn, is listed, and is reported once",
   given(await send("Delegate"));
   assert.deepEqual(rows(), ["user: Delegate", "agent", "text: It is under way.", "meta"]);
   assert.deepEqual(
-    app.turns.work.of(chat.chatId).map(({ kind, name }) => [kind, name]),
-    [["agent", "Scout"]],
+    app.turns.work.of(chat.chatId).map(({ kind }) => kind),
+    ["agent"],
   );
   const [view] = helpers.list();
   assert.deepEqual([view?.name, view?.running, view?.messageId], ["Scout", true, helperRow().id]);

@@ -3,7 +3,6 @@
  */
 
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
-import { jobName } from "../../common/rules/chats/job-name.ts";
 import type { CancelTimer, Clock } from "../base/clock.ts";
 import type { ReportError } from "../base/reporting.ts";
 import type { Errand, Work, WorkRecord } from "../turns/index.ts";
@@ -74,7 +73,7 @@ export function createJobWatch(parts: WatchParts) {
   function begin(address: ChatAddress, job: Job): Work {
     const { chatId } = address;
     const errands = started.get(chatId)?.get(job.key) ?? [];
-    return work.begin({ chatId, kind: "job", name: jobName(job), errands });
+    return work.begin({ chatId, kind: "job", errands });
   }
 
   function poll(): void {

@@ -257,7 +257,7 @@ test("a turn that the CLI began by itself is compared with what the last one lef
   const helpers: TurnParticipant = {
     name: "helpers",
     begin({ errands }) {
-      work ??= turns.work.begin({ chatId: address.chatId, kind: "agent", name: "Scout", errands });
+      work ??= turns.work.begin({ chatId: address.chatId, kind: "agent", errands });
       return undefined;
     },
   };

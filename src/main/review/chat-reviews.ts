@@ -182,7 +182,7 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
     const { chatId } = turn.address;
     const state = stateOf(chatId);
     const stop = new AbortController();
-    const work = turns.work.begin({ chatId, kind: "review", name: "", errands: [] });
+    const work = turns.work.begin({ chatId, kind: "review", errands: [] });
     state.reviews.set(stop, turn);
     state.last = state.last
       .then(() => reviewNow(turn, state, stop.signal))

@@ -119,7 +119,7 @@ async function withHelper(t: TestContext) {
   const helpers: TurnParticipant = {
     name: "helpers",
     begin({ errands }) {
-      work ??= turns.work.begin({ chatId: chat.chatId, kind: "agent", name: "Scout", errands });
+      work ??= turns.work.begin({ chatId: chat.chatId, kind: "agent", errands });
       return undefined;
     },
   };

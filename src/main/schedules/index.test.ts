@@ -107,9 +107,9 @@ test("a run ends with the agents that it began, and tells their result, whatever
   const { work } = pc.turns;
   const turnBegins = t.mock.method(work, "turnBegins").mock;
   const says = (text: string) => (agent: ScriptedAgent) => agent.tell({ kind: "text", text });
-  const leaves = (name: string) => (agent: ScriptedAgent) => {
+  const leaves = (agent: ScriptedAgent) => {
     const [errands] = turnBegins.calls.at(-1)!.arguments;
-    left.push(work.begin({ chatId: chat.chatId, kind: "agent", name, errands }));
+    left.push(work.begin({ chatId: chat.chatId, kind: "agent", errands }));
     return says("It is under way.")(agent);
   };
   const left: Work[] = [];
@@ -122,7 +122,7 @@ test("a run ends with the agents that it began, and tells their result, whatever
   const run = async () => given(await pc.call({ op: "list" })).schedules[0]!.runs[0]!;
   const ended = () => until(async () => [await run()].find(({ finishedAt }) => finishedAt));
 
-  pc.engine.next.push(leaves("Refactoring"));
+  pc.engine.next.push(leaves);
   given(await pc.zp.chatSend({ ...chat, text: "Refactor it" }));
   const told = pc.chatNotices.length;
   for (const [endsAs, status, summary] of [
@@ -131,7 +131,7 @@ test("a run ends with the agents that it began, and tells their result, whatever
     ["completed", "done", "Two files are stale."],
     ["failed", "failed", undefined],
   ] as const) {
-    pc.engine.next.push(leaves("Scout"));
+    pc.engine.next.push(leaves);
     given(await pc.call({ op: "run", id: made!.id }));
     await until(() => left.length > 1 && !pc.turns.isAnyRunning());
     const scout = left.pop()!;

@@ -368,7 +368,7 @@ test("work in the background shows in the chat and keeps a closed tab waiting, a
 
   const { work } = app.turns;
   const [job, review] = (["job", "review"] as const).map((kind) =>
-    work.begin({ chatId: chat.chatId, kind, name: "", errands: [] }),
+    work.begin({ chatId: chat.chatId, kind, errands: [] }),
   );
   assert.equal((await app.list())[0]?.jobRunning, true);
   assert.deepEqual(given(await app.zp.chatProcesses(chat)).jobs, [row]);

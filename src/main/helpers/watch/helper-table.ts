@@ -13,7 +13,7 @@ export interface Progress extends Figures {
 
 /** The record of what goes on, for one process. */
 export interface WorkNotes extends Pick<WorkRecord, "ended" | "close"> {
-  begin(kind: "agent" | "command", name: string): Work;
+  begin(kind: "agent" | "command"): Work;
 }
 
 type Start = Partial<Pick<WatchedHelper, "toolUseId" | "kind" | "name" | "askedTo" | "foreground">>;
@@ -138,8 +138,8 @@ export class HelperTable {
     return ended.length;
   }
 
-  #begin({ kind, name }: WatchedHelper): Work {
-    return this.#notes.begin(kind === "shell" ? "command" : "agent", name);
+  #begin({ kind }: WatchedHelper): Work {
+    return this.#notes.begin(kind === "shell" ? "command" : "agent");
   }
 }
 

@@ -50,7 +50,7 @@ export class ProcessWatch implements AgentWatch {
     this.#parts = parts;
     this.#process = process;
     this.table = new HelperTable(clock, {
-      begin: (kind, name) => work.begin({ chatId, kind, name, errands: this.#presentErrands }),
+      begin: (kind) => work.begin({ chatId, kind, errands: this.#presentErrands }),
       ended: (done, status, answer) => work.ended(done, status, answer),
       close: (done, how) => work.close(done, how),
     });
@@ -179,8 +179,7 @@ export class ProcessWatch implements AgentWatch {
   #noteOtherWork(): void {
     const { chatId, work } = this.#parts;
     const isAtWork = this.hasOwnTurn || (this.busy() && this.table.running.length === 0);
-    if (isAtWork)
-      this.#otherWork ??= work.begin({ chatId, kind: "command", name: "", errands: this.#errands });
+    if (isAtWork) this.#otherWork ??= work.begin({ chatId, kind: "command", errands: this.#errands });
     else if (this.#otherWork) {
       const over = this.#otherWork;
       this.#otherWork = undefined;

@@ -22,7 +22,7 @@ export function stopChat(services: TurnServices, address: ChatAddress): Promise<
 }
 
 export async function closeChat(services: TurnServices, address: ChatAddress): Promise<Stopped> {
-  const { runtimes, participants, log } = services;
+  const { runtimes, participants, work, clock, log } = services;
   const { chatId } = address;
   participants.call("tabClosed", address);
   if (!isWorking(services, chatId)) {
@@ -30,7 +30,8 @@ export async function closeChat(services: TurnServices, address: ChatAddress): P
     return letGo(services, address);
   }
   runtimes.closing.set(chatId, address);
-  log(`[agent-close] chat=${chatId} waits for its work`);
+  const goesOn = work.of(chatId).map(({ kind, since }) => ` ${kind}=${clock.now() - since}ms`);
+  log(`[agent-close] chat=${chatId} waits for its work${goesOn.join("")}`);
   return { stopped: false, deferred: true };
 }
 

@@ -24,7 +24,6 @@ export interface Work {
   readonly chatId: string;
   /** A command may be a server, which never ends. */
   readonly kind: "agent" | "command" | "job" | "review";
-  readonly name: string;
   /** More than one when it began in a turn that reported on several. */
   readonly errands: readonly Errand[];
   readonly since: number;
@@ -55,7 +54,7 @@ export class WorkRecord {
     this.#onLess = onLess;
   }
 
-  begin(work: Pick<Work, "chatId" | "kind" | "name" | "errands">): Work {
+  begin(work: Pick<Work, "chatId" | "kind" | "errands">): Work {
     const begun = { ...work, since: this.#clock.now() };
     this.#open.add(begun);
     return begun;
