@@ -16,6 +16,7 @@ const AGY_NO_CLOCK = "168h";
 
 /** Both timers live in the process, which is gone by the time they are due. A chat has no form for questions and plans. */
 const CLAUDE_NEVER = ["ScheduleWakeup", "CronCreate", "AskUserQuestion", "EnterPlanMode", "ExitPlanMode"];
+const CLAUDE_SHELLS = ["Bash", "PowerShell"];
 /** Claude leaves the making of a worktree to such a hook. A subagent of the user's may want one without being asked for it. */
 const NO_WORKTREE = {
   WorktreeCreate: [
@@ -35,9 +36,7 @@ export const claudeArgv: ArgvBuilder = (run) => ({
     "--model",
     run.choice.model,
     "--disallowedTools",
-    [...CLAUDE_NEVER, ...when(run.planning, "PowerShell"), ...when(run.planning && !run.kept, "Bash")].join(
-      ",",
-    ),
+    CLAUDE_NEVER.join(","),
     ...option("--effort", run.level),
     ...option("--fallback-model", !run.lean && run.fallbackModel),
     ...claudeSettingsWords(run),
@@ -214,8 +213,9 @@ function claudeSettingsWords(run: Run): string[] {
     // The user's own hooks run once for a message: a sound at the end would play again for the chat's name.
     ...(run.noTools && { disableAllHooks: true }),
     // The gate doesn't hear of the shell lines in a typed command, nor of a worktree that a subagent's own file wants.
-    ...(run.planning && !run.noTools && { permissions: { ask: ["Bash"] }, hooks: NO_WORKTREE }),
-    ...(run.asking === "ask" && run.gitIsTrap && { permissions: { ask: ["Bash(git *)"] } }),
+    ...(run.planning && !run.noTools && { permissions: { ask: CLAUDE_SHELLS }, hooks: NO_WORKTREE }),
+    ...(run.asking === "ask" &&
+      run.gitIsTrap && { permissions: { ask: CLAUDE_SHELLS.map((shell) => `${shell}(git *)`) } }),
   };
   return when(Object.keys(settings).length > 0, flag, JSON.stringify(settings));
 }
