@@ -71,13 +71,18 @@ test("the keys of a real keyboard move between tabs and panes, and a restart bri
   await visitor.readsAll("[role=menu]", []);
   await key("ctrl+backslash");
   await visitor.sees(".agent-pane-hidden");
-  await key("ctrl+alt+Left");
-  await visitor.readsAll(FOCUSED_PANE, ["One fork"]);
+  for (const [step, title] of [
+    ["ctrl+alt+Left", "One fork"],
+    ["F6", "Three"],
+    ["shift+F6", "One fork"],
+  ] as const) {
+    await key(step);
+    await visitor.readsAll(FOCUSED_PANE, [title]);
+  }
   await visitor.page.run("document.activeElement.blur()");
   await key("ctrl+l");
   await visitor.sees("#agentComposerInput:focus");
-  // In a text field the desktop's input method wants this key too.
-  await key("ctrl+shift+u");
+  await key("ctrl+u");
   await answerDialog(open.app.desktop, "Attach files", [import.meta.filename]);
   await visitor.reads("#agentAttachments", "tabs.test.ts");
   await visitor.sees("#agentComposerInput:focus");

@@ -5,6 +5,10 @@ export function onMac(): boolean {
   return window.zpDash.platform === "darwin";
 }
 
+export function isLinux(): boolean {
+  return window.zpDash.platform === "linux";
+}
+
 /** In the order in which they are written. */
 const MODIFIERS = { Ctrl: /[⌘⌃]/, Alt: /⌥/, Shift: /⇧/ };
 

@@ -128,10 +128,13 @@ const KEYS: KeyRow[] = [
     when: () => canSwitch() && !focusIsIn("terminal"),
     run: once(forkByKey),
   },
-  { key: paneKey("ArrowLeft"), when: () => canSwitch() && isSplit(), run: () => stepPaneFocus(-1) },
-  { key: paneKey("ArrowRight"), when: () => canSwitch() && isSplit(), run: () => stepPaneFocus(1) },
+  {
+    key: (event) => paneStep(event) !== undefined,
+    when: () => canSwitch() && isSplit(),
+    run: (event) => stepPaneFocus(paneStep(event)!),
+  },
   { key: (event) => tabForKey(event) !== undefined, when: canSwitch, run: once(openTabForKey) },
-  { key: isAttachKey, when: canAttach, run: attachByKey },
+  { key: isAttachKey, when: () => canAttach() && !focusIsIn("terminal"), run: attachByKey },
   { key: isPageKey, when: caretIsInBox, run: pageConversation },
 ];
 
@@ -211,6 +214,10 @@ function closeChat(): void {
   else void closeTab(state.activeChatId!);
 }
 
-function paneKey(arrow: string): KeyRow["key"] {
-  return (event) => event.key === arrow && commandHeld(event) && event.altKey && !event.shiftKey;
+/** GNOME keeps the arrows with Ctrl and Alt for its workspaces. */
+function paneStep(event: KeyboardEvent): -1 | 1 | undefined {
+  const { key, altKey, shiftKey } = event;
+  if (key === "F6" && !hasCommandKey(event)) return shiftKey ? -1 : 1;
+  if (!commandHeld(event) || !altKey || shiftKey) return undefined;
+  return key === "ArrowLeft" ? -1 : key === "ArrowRight" ? 1 : undefined;
 }

@@ -1,7 +1,7 @@
 /** The list of the app's keys. Only two can be changed, and that is done under Dictation. */
 import { h } from "../../../design/elements.ts";
 import { dictationKeyName } from "../../../shared/dictation/dictation-key.ts";
-import { here } from "../../../shared/platform-words.ts";
+import { here, isLinux } from "../../../shared/platform-words.ts";
 import type { CreateCard } from "../../../shared/settings-card.ts";
 import { group, groups, row, rowButton, rowValue } from "../../../shared/settings-rows.ts";
 
@@ -10,6 +10,8 @@ interface Shortcut {
   description?: string;
   /** As a Mac writes them. A "/" stands between two that do opposite things. */
   keys: string[];
+  /** Where a Linux desktop or its input method keeps those for itself. */
+  onLinux?: string[];
   words?: string;
 }
 
@@ -23,7 +25,12 @@ const CHATS: Shortcut[] = [
   { title: "Reopen closed tab", keys: ["⌘⇧T"] },
   { title: "Go to a tab", description: "9 is always the last one.", keys: ["⌘1–9"] },
   { title: "Fork chat", keys: ["⌘F"] },
-  { title: "Previous or next pane", description: "In split view.", keys: ["⌘⌥←", "/", "⌘⌥→"] },
+  {
+    title: "Previous or next pane",
+    description: "In split view.",
+    keys: ["⌘⌥←", "/", "⌘⌥→"],
+    onLinux: ["⇧F6", "/", "F6"],
+  },
   { title: "Previous chat", keys: ["⌘`"] },
   { title: "Next chat", keys: ["⌘⇧`"] },
   { title: "Hide or show sidebar", keys: ["⌘\\"] },
@@ -39,7 +46,12 @@ const COMPOSER: Shortcut[] = [
     keys: ["↑", "/", "↓"],
   },
   { title: "Accept the suggestion", keys: ["Tab"] },
-  { title: "Attach files", keys: ["⌘⇧U"], words: "upload attach files file explorer" },
+  {
+    title: "Attach files",
+    keys: ["⌘⇧U"],
+    onLinux: ["⌘U"],
+    words: "upload attach files file explorer",
+  },
   { title: "Attach a screenshot", keys: ["⌘⇧S"] },
   { title: "Attach a photo", keys: ["⌘⇧P"] },
 ];
@@ -103,9 +115,11 @@ function listed(title: string, all: Shortcut[]): HTMLElement {
 }
 
 function shortcutRow(
-  { title, description, keys, words = title }: Shortcut,
+  { title, description, keys, onLinux = keys, words = title }: Shortcut,
   control?: HTMLElement,
 ): HTMLElement {
-  const caps = keys.map((key) => (key === "/" ? rowValue(key) : h("kbd", { class: "t-keycap" }, here(key))));
+  const caps = (isLinux() ? onLinux : keys).map((key) =>
+    key === "/" ? rowValue(key) : h("kbd", { class: "t-keycap" }, here(key)),
+  );
   return row({ title, description, words: `shortcut keyboard key ${words}` }, ...caps, control);
 }

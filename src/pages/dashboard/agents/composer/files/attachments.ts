@@ -4,9 +4,9 @@ import { keptFilesIn } from "../../../../../common/rules/composer/attachment-kin
 import { iconElement } from "../../../../design/icons.ts";
 import { menu } from "../../../../design/menu.ts";
 import { afterStart } from "../../../../shared/after-start.ts";
-import { commandShift, strokeHere } from "../../../../shared/key-presses.ts";
+import { command, commandShift, strokeHere } from "../../../../shared/key-presses.ts";
 import { allStored } from "../../../../shared/page-store.ts";
-import { here } from "../../../../shared/platform-words.ts";
+import { here, isLinux } from "../../../../shared/platform-words.ts";
 import { editDraft } from "../../model/chats/draft-edits.ts";
 import { messageBox, readComposer } from "../../model/chats/message-box.ts";
 import { chip } from "../../model/controls.ts";
@@ -73,13 +73,12 @@ function nameUnsentFiles(): void {
 }
 
 export function isAttachKey(event: KeyboardEvent): boolean {
-  return beginsUnicodeEntry(event) || Object.keys(SOURCES).some((letter) => commandShift(letter)(event));
+  return isFilesKeyOfLinux(event) || Object.keys(SOURCES).some((letter) => commandShift(letter)(event));
 }
 
-/** In a text field, Linux's input methods take Ctrl+Shift+U for typing a character by its number. */
-function beginsUnicodeEntry(event: KeyboardEvent): boolean {
-  const { key, control, shift, alt } = strokeHere(event);
-  return event.key === "Process" && !event.isComposing && key === "u" && control && shift && !alt;
+/** In a text field, the input methods of Linux take Ctrl+Shift+U for typing a character by its number. */
+function isFilesKeyOfLinux(event: KeyboardEvent): boolean {
+  return isLinux() && command("u")(event);
 }
 
 export function canAttach(): boolean {
@@ -87,17 +86,7 @@ export function canAttach(): boolean {
 }
 
 export function attachByKey(event: KeyboardEvent): void {
-  if (event.repeat) return;
-  if (beginsUnicodeEntry(event)) void attachPastUnicodeEntry();
-  else void attachFrom(strokeHere(event).key as Letter);
-}
-
-/** No handler can prevent that entry. It ends with nothing typed when the caret is gone before it begins. */
-async function attachPastUnicodeEntry(pane = focusedPane()): Promise<void> {
-  menu.close();
-  (document.activeElement as HTMLElement | null)?.blur();
-  await SOURCES.u.run(pane);
-  if (pane.isFocused) messageBox(pane).focus();
+  if (!event.repeat) void attachFrom(strokeHere(event).key as Letter);
 }
 
 function offeredLetters(): Letter[] {
@@ -122,7 +111,7 @@ function openPlusMenu(pane: Pane, { detail }: MouseEvent): void {
   const items = offeredLetters().map((letter) => ({
     label: letter === "u" && window.zpDash.platform === "win32" ? "File Explorer" : SOURCES[letter].label,
     icon: SOURCES[letter].icon,
-    kbd: here(`⇧⌘${letter.toUpperCase()}`),
+    kbd: here(letter === "u" && isLinux() ? "⌘U" : `⇧⌘${letter.toUpperCase()}`),
     act: () => attachFrom(letter, pane),
   }));
   menu.toggle(anchor, () => menu.open({ anchor, items, placement: "top-start", keyboard: detail === 0 }));
