@@ -23,11 +23,8 @@ const PAGE_RULES = `
   [role="link"] { cursor: pointer; }`;
 
 export const documentTab = fileKind({
-  draw(open) {
-    const { file } = open;
-    void pagesOf(open).then((view) => open.file === file && open.show(view));
-    return open.meanwhile({ kind: "loading", title: "Drawing document", text: open.tab.label });
-  },
+  draw: pagesOf,
+  drawing: ({ tab }) => ({ title: "Drawing document", text: tab.label }),
 });
 
 async function pagesOf({ tab, file }: OpenFile): Promise<TabView> {

@@ -24,7 +24,9 @@ export interface Viewer {
   /** The labels of the file's views by their names, the first view first. The view "diff" shows its changes. */
   views?(file: PreviewFile): Record<string, string>;
   /** Runs once for a version of the file and a view, and not at every drawing of the column. */
-  draw(open: OpenFile): TabView;
+  draw(open: OpenFile): TabView | Promise<TabView>;
+  /** What is said while the first version is drawn. Any later one is drawn behind the last. */
+  drawing?(open: OpenFile): Omit<TabStatus, "kind">;
   /** Starts the editor. */
   edit?(open: OpenFile): void;
 }
@@ -119,7 +121,6 @@ export class OpenFile {
     this.#draw(view);
   }
 
-  /** Shows what was drawn, also when that took the viewer some time. */
   show(drawn: TabView): void {
     const [last, fresh] = [scrollerOf(this.#drawn), scrollerOf(drawn)];
     if (this.#keepsPlace && last && fresh && fresh !== last) {
@@ -129,12 +130,6 @@ export class OpenFile {
     }
     this.#drawn = keepingPlace(drawn);
     redrawPreview();
-  }
-
-  /** What a viewer shows while it is drawing: the file's last version, if that is on screen. */
-  meanwhile(status: TabStatus): TabView {
-    const { body, meta } = this.#drawn;
-    return body instanceof Node || body === "page" ? { body, meta } : { body: status };
   }
 
   /** The editor gets the file as it is on disk by then. */
@@ -154,13 +149,25 @@ export class OpenFile {
     return button;
   }
 
-  /** The switch stays in its place, so that it keeps the focus. */
   #draw(view: string): void {
+    const { file, tab } = this;
     this.view = view;
-    this.tab.view = view;
-    const drawn = guarded(() => this.#viewer.draw(this)) ?? {
-      body: failure(this.tab, "Preview unavailable", "This file could not be drawn."),
-    };
+    tab.view = view;
+    const failed = () => ({ body: failure(tab, "Preview unavailable", "This file could not be drawn.") });
+    const drawn = guarded(() => this.#viewer.draw(this)) ?? failed();
+    if (!(drawn instanceof Promise)) {
+      this.#showWithSwitch(drawn);
+      return;
+    }
+    const { body } = this.#drawn;
+    const status = this.#viewer.drawing?.(this);
+    if (status && !(body instanceof Node) && body !== "page")
+      this.show({ body: { kind: "loading", ...status } });
+    void drawn.catch(failed).then((done) => this.file === file && this.#showWithSwitch(done));
+  }
+
+  /** The switch stays in its place, so that it keeps the focus. */
+  #showWithSwitch(drawn: TabView): void {
     const holder = this.#switch?.parentElement ?? h("div", { class: "agent-viewer-tools" }, this.#switch);
     while (holder.lastChild && holder.lastChild !== this.#switch) holder.lastChild.remove();
     if (drawn.tools) holder.append(drawn.tools);

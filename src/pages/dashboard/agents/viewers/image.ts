@@ -28,14 +28,18 @@ const looks = new WeakMap<OpenFile, Look>();
 
 export const imageTab = fileKind({ draw: imageView });
 
-function imageView(open: OpenFile): TabView {
+async function imageView(open: OpenFile): Promise<TabView> {
   const { tab, file } = open;
   if (!file.address) return { body: failure(tab, "File is missing", "It may have been moved or deleted.") };
+  const image = h("img", { src: file.address, alt: tab.label, draggable: "false", hidden: true });
+  try {
+    await image.decode();
+  } catch {
+    return { body: failure(tab, "Image preview failed", here("Find the file in Finder instead.")) };
+  }
+  const natural = { width: image.naturalWidth, height: image.naturalHeight };
   const last = looks.get(open);
   const place = { left: last?.area.scrollLeft, top: last?.area.scrollTop };
-  let natural = { width: 0, height: 0 };
-
-  const image = h("img", { src: file.address, alt: tab.label, draggable: "false", hidden: true });
   const box = h(
     "div",
     {
@@ -58,16 +62,8 @@ function imageView(open: OpenFile): TabView {
     imageFitScale(natural, { width: area.clientWidth - 2 * MARGIN, height: area.clientHeight - 2 * MARGIN });
   const scale = () => (look.zoom === undefined ? fit() : clampImageZoom(look.zoom, fit()));
   const canPan = () => area.scrollWidth > area.clientWidth + 1 || area.scrollHeight > area.clientHeight + 1;
-  image
-    .decode()
-    .then(() => {
-      natural = { width: image.naturalWidth, height: image.naturalHeight };
-      new ResizeObserver(resize).observe(area);
-      whenShown(area, () => area.scrollTo(place));
-    })
-    .catch(() =>
-      open.show({ body: failure(tab, "Image preview failed", here("Find the file in Finder instead.")) }),
-    );
+  new ResizeObserver(resize).observe(area);
+  whenShown(area, () => area.scrollTo(place));
 
   const tools = h(
     "div",

@@ -23,18 +23,14 @@ const FAILURE_TITLES: Record<string, string> = {
 export const slidesTab = tellingFailure(
   NOT_SHOWN,
   fileKind({
-    draw(open) {
-      const { file } = open;
-      void window.zpAgent
-        .previewSlidesPdf({ path: file.path })
-        .catch(() => ({ ok: false, code: "failed", error: "The slides could not be drawn." }) as const)
-        .then((answer) => open.file === file && open.show(slidesView(open, answer)));
-      return open.meanwhile({
-        kind: "loading",
-        title: "Drawing slides",
-        text: DRAWING[file.slidesConverter ?? ""],
-      });
+    async draw(open) {
+      const asked = window.zpAgent.previewSlidesPdf({ path: open.file.path });
+      const answer = await asked.catch(
+        () => ({ ok: false, code: "failed", error: "The slides could not be drawn." }) as const,
+      );
+      return slidesView(open, answer);
     },
+    drawing: ({ file }) => ({ title: "Drawing slides", text: DRAWING[file.slidesConverter ?? ""] }),
   }),
 );
 
