@@ -301,7 +301,7 @@ export class ChatHelpers {
     const { reports } = watch.table;
     const { note, items } = reports.take("cli");
     const outcome = await this.#send({ text: note, display: note, adopt: true }, errandsOf(items));
-    reports.finish(items);
+    reports.finish(items, { isTold: !outcome.refused });
     // When the chat is busy, the message that makes it so takes the report along.
     if (outcome.refused && !outcome.busy && this.#hasOwnTurn(watch))
       this.#parts.engine.dropAdoptable(watch.cli, watch.sessionId, this.address.chatId);
@@ -312,7 +312,7 @@ export class ChatHelpers {
     const { note, prompt, items } = reports.take("app");
     const outcome = await this.#send({ text: prompt, display: note }, errandsOf(items));
     if (outcome.refused) reports.putBack(items);
-    else reports.finish(items);
+    else reports.finish(items, { isTold: true });
     this.#sayWaiting();
   }
 

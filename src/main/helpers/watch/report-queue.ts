@@ -66,10 +66,11 @@ export class ReportQueue {
     return { note: reportNote(items), prompt: reportPrompt(items), items };
   }
 
-  finish(items: readonly ReportItem[]): void {
+  /** `isTold`: the turn that was to tell of them has run. */
+  finish(items: readonly ReportItem[], how: { isTold: boolean }): void {
     this.#delivering = without(this.#delivering, items);
     this.revision++;
-    for (const { work } of items) this.#notes.close(work, { isTold: true });
+    for (const { work } of items) this.#notes.close(work, how);
   }
 
   /** Ahead of whatever has ended since. */
