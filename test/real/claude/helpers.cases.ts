@@ -63,6 +63,7 @@ export const CASES: Record<string, RealCase> = {
     await until(() => pc.file("begun") !== null);
     const [listed] = pc.helpers().list();
     assert.deepEqual([listed?.shell, listed?.running], [true, true]);
+    assert.deepEqual(pc.helpers().running?.(), { agents: 0, tasks: 1 }, "a quit asks about what Tasks lists");
     pc.write("go", "");
     await until(() => pc.rows().includes("text: It is built."));
     await until(() => !pc.app().turns.isWorking(pc.chat.chatId));
