@@ -1,5 +1,6 @@
 import { assert, person } from "../../../test/pages/harness.ts";
 import { dialog } from "./dialog.ts";
+import { h } from "./elements.ts";
 import { menu } from "./menu.ts";
 import { buttonAt, one, restingBox, timedTest } from "./page.fixture.ts";
 import { tooltips } from "./tooltips.ts";
@@ -105,6 +106,13 @@ tooltipTest("it goes to the side that was asked for, unless the window ends ther
     await hover(buttonAt(x, y, { "data-tip": "Copy", "data-tip-side": side }), 400);
     assert.equal(Math.round(restingBox(one(".t-tip"))[edge]), wanted, `${side} at ${x}, ${y}`);
   }
+});
+
+tooltipTest("what lies in a row has its tooltip where the row asks for it", async (hover) => {
+  const row = buttonAt(100, 100, { "data-tip-side": "right" });
+  const name = row.appendChild(h("span", { title: "checkout-that-fails" }, "check…fails"));
+  await hover(name, 400);
+  assert.ok(restingBox(one(".t-tip")).left >= row.getBoundingClientRect().right);
 });
 
 tooltipTest(

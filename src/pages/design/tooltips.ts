@@ -134,8 +134,10 @@ function show(tip: HTMLElement, control: Element, text: string): void {
 }
 
 function spotBeside(control: Element, tip: HTMLElement): { left: number; top: number } {
-  const side = control.getAttribute("data-tip-side");
-  const box = control.getBoundingClientRect();
+  // A row may ask for all that lies in it.
+  const asking = control.closest("[data-tip-side]") ?? control;
+  const side = asking.getAttribute("data-tip-side");
+  const box = asking.getBoundingClientRect();
   const { width, height } = sizeOf(tip);
   const beside = side === "left" || side === "right";
   const top = beside ? box.top + (box.height - height) / 2 : box.bottom + GAP;

@@ -141,7 +141,6 @@ function paintRow(row: HTMLElement, look: ChatLook): void {
   const shown = [name, numbers, whenText].filter(Boolean).join(", ");
   button.ariaLabel = [agentRowLabel(shown, kind, status), look.location].filter(Boolean).join(", ");
   button.title = look.tooltip;
-  button.dataset.tipSide = "right";
 
   const face = part(row, ".t-agent-icon");
   setAgentIconState(face, status);

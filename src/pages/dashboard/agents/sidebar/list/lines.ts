@@ -39,6 +39,8 @@ export function placeLines(holder: HTMLElement, lines: Line[], { onlyMoved = fal
 
   const elements = lines.map((line) => {
     const element = unused.get(line.key) ?? line.make();
+    // Below it, a tooltip would lie on the lines that one reads next.
+    element.dataset.tipSide = "right";
     const wasThere = unused.delete(line.key);
     if (!(wasThere && onlyMoved) && repaint(element, line)) painted.push(element);
     return element;

@@ -225,8 +225,6 @@ function paintPlace(element: HTMLElement, look: PlaceLook, ending: string | fals
   button.ariaExpanded = isOpen === null ? null : String(isOpen);
   button.ariaLabel = [ending ? `${name}, ${ending}` : name, label].filter(Boolean).join(": ");
   button.title = look.path;
-  // Below, it would lie on the rows that one reads next.
-  button.dataset.tipSide = "right";
   part(element, ".agent-place-mark").dataset.status = look.status;
   setName(part(element, ".agent-nav-name"), name);
   part(element, ".agent-space-count").textContent = count > 0 ? String(count) : "";
