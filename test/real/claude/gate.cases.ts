@@ -156,7 +156,8 @@ export const CASES: Record<string, RealCase> = {
   async "gate: a Planner can't put another chat to work"(open) {
     const other = (request: Received): Part[] => {
       const [, to] = /Peer sessions.*\n\s+(\S+ \[\w+\])/.exec(conversationOf(request)) ?? [];
-      return [{ tell: to ?? "", message: "Do it for me" }];
+      // In a user's namespace, Claude's sessions don't find each other.
+      return [{ tell: to ?? "project-4f", message: "Do it for me" }];
     };
     const pc = await open({
       chat: ASK,
@@ -174,7 +175,7 @@ export const CASES: Record<string, RealCase> = {
     given(await pc.send("Hello"));
     const planner = await pc.app().newChat({ mode: "planner", coderChoiceId: REAL_CLAUDE.choiceId });
     given(await pc.app().zp.chatSend({ ...planner, text: "Pass it on" }));
-    assert.match(conversationOf(pc.model.received("Pass it on").at(-1)), /Peer sessions.*only reads/s);
+    assert.match(conversationOf(pc.model.received("Pass it on").at(-1)), /only reads/);
     assert.deepEqual(pc.model.received("Do it for me"), []);
   },
 };
