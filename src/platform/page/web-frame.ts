@@ -15,7 +15,7 @@ const PAGE_SCHEMES = /^(?:https?|file|about|blob|data|chrome-extension):/;
 const ZOOM_TURN = 40;
 
 /** News of what a browser without a window can't draw. */
-const DRAWN = /^(?:pointer|caret|picker)$/;
+const DRAWN = /^(?:pointer|picker)$/;
 
 const BURST_MS = 100;
 const MOST_IN_BURST = 20;

@@ -1,4 +1,5 @@
 /** Follows where a page is, and keeps it from going where its owner forbids. */
+import { setTimeout as sleep } from "node:timers/promises";
 import type { WebProxy, WebViewOwner, WebViewState } from "../../web-view.ts";
 import { runScript } from "../own-page.ts";
 import type { Target } from "./store-browser.ts";
@@ -13,6 +14,10 @@ export const NOWHERE: WebViewState = {
 
 /** The browser's own error page is the only place where it says why a load failed. */
 const ERROR_CODE = `document.querySelector(".error-code, #error-code")?.textContent.trim() ?? ""`;
+
+const TWO_FRAMES = "new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))";
+/** A page may hang right after its first paint. */
+const LONGEST_FRAMES_MS = 300;
 
 export type Navigation = ReturnType<typeof followNavigation>;
 
@@ -33,6 +38,9 @@ export function followNavigation(
   let isLeaving = false;
   /** Until the first address is fetched, what loads is the blank page that every new one begins as. */
   let isBlank = true;
+  /** The document that the page is at. */
+  let loader = "";
+  const { promise: isPainted, resolve: painted } = Promise.withResolvers<void>();
   const quietly = (method: string, parameters = {}) => void session.send(method, parameters).catch(() => {});
 
   async function refresh(): Promise<void> {
@@ -81,11 +89,22 @@ export function followNavigation(
     if (frame.id !== id || (frame.url === "about:blank" && !state.url)) return;
     isLeaving = false;
     isBlank = false;
+    loader = frame.loaderId;
     hasFailed = Boolean(frame.unreachableUrl) && !asksForPassword;
     asksForPassword = false;
     state.url = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? "");
     void refresh();
   });
+
+  session.on("Page.lifecycleEvent", async ({ frameId, loaderId, name }) => {
+    if (frameId !== id || (name !== "firstPaint" && (name !== "load" || loaderId !== loader))) return;
+    // What is painted comes to the window with the frame after the next.
+    const drawn = session.send("Runtime.evaluate", { expression: TWO_FRAMES, awaitPromise: true });
+    await Promise.race([drawn.catch(() => {}), sleep(LONGEST_FRAMES_MS, undefined, { ref: false })]);
+    painted();
+  });
+  // The browser's box lies over the page, which waits for its answer.
+  session.on("Page.javascriptDialogOpening", () => painted());
 
   session.on("Fetch.requestPaused", ({ requestId, frameId, request }) => {
     const url = request.url + (request.urlFragment ?? "");
@@ -111,12 +130,14 @@ export function followNavigation(
   return {
     state,
     refresh,
+    /** The page has something to show. Before that it is white, in whatever colours the app is. */
+    isPainted,
     /** While the next document is awaited, the browser holds back what is sent to the page. */
     isLeaving: () => isLeaving,
-    ready: session.send("Fetch.enable", {
-      patterns: [{ resourceType: "Document" }],
-      handleAuthRequests: true,
-    }),
+    ready: Promise.all([
+      session.send("Page.setLifecycleEventsEnabled", { enabled: true }),
+      session.send("Fetch.enable", { patterns: [{ resourceType: "Document" }], handleAuthRequests: true }),
+    ]),
     async load(url: string): Promise<string> {
       asked = url;
       state.loading ||= isBlank;

@@ -20,10 +20,13 @@ interface OwnWindowParts {
   /** Pixels of the screen to one of a window's. */
   density: number;
   host: AppWindows;
+  /** Until then there is nothing to show. */
+  isPainted(): Promise<unknown>;
   capture(): Promise<ViewFrame>;
 }
 
-export function showOwnWindow({ window, pictures, density, host, capture }: OwnWindowParts): Showing {
+export function showOwnWindow(parts: OwnWindowParts): Showing {
+  const { window, pictures, density, host, capture } = parts;
   let viewer: Viewer | null = null;
   /** The page is seen as a picture behind a dialog. While it is taken, and until it is drawn, the window stays. */
   let isBehind = false;
@@ -35,6 +38,7 @@ export function showOwnWindow({ window, pictures, density, host, capture }: OwnW
   };
 
   async function place(next: Viewer): Promise<void> {
+    await parts.isPainted();
     const around = next.place && (await window.isThere) ? await host.windowAround(next.place.page) : null;
     if (viewer !== next) return;
     if (!next.place || !around) return pictures.show(next);

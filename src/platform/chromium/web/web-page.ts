@@ -485,6 +485,7 @@ export class WebPage {
       pictures,
       host,
       density: browser.density,
+      isPainted: () => this.navigation.isPainted,
       capture: () => this.#picture(),
     });
   }
@@ -494,7 +495,7 @@ export class WebPage {
     return { picture: data, width: this.#size.width, isAwaited: true };
   }
 
-  /** Without a display every page has the focus, and its caret would blink while the user types elsewhere. */
+  /** Every page believes that it has the focus, and its caret would blink while the user types elsewhere. */
   #followCaret(): void {
     this.#typing?.("showCaret", this.#hasKeyboard).catch(() => {});
   }
