@@ -67,6 +67,26 @@ export const CASES: Record<string, RealCase> = {
     }
   },
 
+  async "memory: a running chat hears a new rule as the user's, and that it is taken back"(open) {
+    const pc = await open({
+      chat: { branchSlug: "main" },
+      script: { One: [[{ say: "1" }]], Two: [[{ say: "2" }]], Three: [[{ say: "3" }]] },
+    });
+    addMemory(pc.app());
+    const change = (rules: string[], gone: string[]) =>
+      pc.app().zp.writeMemory({ repoPath: pc.project, updates: { rules }, removed: { rules: gone } });
+    given(await pc.send("One"));
+    given(await change(["Never push to main"], []));
+    given(await pc.send("Two"));
+    assert.match(
+      conversationOf(pc.model.received("Two")[0]),
+      /BY THE USER.*FOLLOW IT ===\s+• Never push to main/,
+    );
+    given(await change([], ["Never push to main"]));
+    given(await pc.send("Three"));
+    assert.match(conversationOf(pc.model.received("Three")[0]), /The user has taken all lines back/);
+  },
+
   async "memory: Claude runs the hook after it has read a file, and finds the command"(open) {
     const pc = await open({
       chat: { branchSlug: "main" },
