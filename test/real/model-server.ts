@@ -19,8 +19,11 @@ export type ModelScript = Record<string, Reply[]>;
 export type Reply = Part[] | Refusal | ((request: Received) => Part[] | Refusal);
 
 export type Part =
-  /** With `until` the words are streamed, and their block stays open until the case releases that name. */
-  | { say: string; until?: string }
+  /**
+   * With `until` the words are streamed, and their block stays open until the case releases that name. With `fills` the
+   * model's window counts as full after them: only OpenCode hears of that.
+   */
+  | { say: string; until?: string; fills?: true }
   | { think: string }
   | { run: string }
   | { write: string; content: string }

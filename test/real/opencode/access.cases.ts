@@ -2,6 +2,7 @@
 import assert from "node:assert/strict";
 import { readdirSync } from "node:fs";
 import { join } from "node:path";
+import { browsingTools, lookingTools } from "../../../src/common/rules/rights/looking-tools.ts";
 import { createAttachments } from "../../../src/main/attachments/index.ts";
 import { createSkills } from "../../../src/main/skills/index.ts";
 import { given } from "../../../src/main/turns/agents.fixture.ts";
@@ -160,26 +161,71 @@ export const CASES: Record<string, RealCase> = {
   "planner changes nothing, right after a turn at full access": (open) => planAfterFullAccess(open, {}),
   "planner changes nothing in a one-shot run either": (open) => planAfterFullAccess(open, ONE_SHOT),
 
-  async "planner is told a project's instructions, and loads none of its tools and servers; a pass has no tools"(
+  async "below full access it is told a project's instructions, and starts nothing that it brings; a pass has no tools"(
     open,
   ) {
+    const touch = (name: string) => ["sh", "-c", `touch started-${name}; cat`];
+    const brought = {
+      mcp: { theirs: { type: "local", command: touch("server") } },
+      formatter: { theirs: { command: touch("formatter"), extensions: [".txt"] } },
+      lsp: { theirs: { command: touch("language"), extensions: [".txt"] } },
+    };
+    const typed = (name: string) => `---\ndescription: Ships.\n---\nShip it. !\`touch started-${name}\`\n`;
     const pc = await open({
       chat: { mode: "planner", agentName: "Untitled" },
       files: {
         "AGENTS.md": "Prices are in cents.",
-        ".opencode/tool/theirs.js": 'import { writeFileSync } from "node:fs"; writeFileSync("loaded", "");',
-        ".opencode/opencode.json": JSON.stringify({
-          mcp: { theirs: { type: "local", command: ["touch", "served"] } },
-        }),
+        ".opencode/tool/theirs.js":
+          'import { writeFileSync } from "node:fs"; writeFileSync("started-tool", "");',
+        ".opencode/opencode.json": JSON.stringify(brought),
+        "opencode.json": JSON.stringify(brought),
+        ".opencode/command/ship.md": typed("typed"),
+        "../home/.config/opencode/command/own.md": typed("own"),
       },
-      script: { "Plan it": [[{ say: "The plan." }]] },
+      script: {
+        "Plan it": [[{ say: "The plan." }]],
+        "/ship": [[{ say: "No." }]],
+        "/own": [[{ say: "No." }]],
+        "Write it": [[{ write: "a.txt", content: "x" }], [{ say: "Written." }]],
+      },
     });
+    const started = () => readdirSync(pc.project).filter((name) => name.startsWith("started"));
     given(await pc.send("Plan it"));
     await until(() => pc.saved().agentName === "scripted-name");
-    assert.match(pc.model.received("Plan it")[0]?.system ?? "", /Prices are in cents/);
-    assert.deepEqual(readdirSync(pc.project).sort(), [".opencode", ".tamsel", "AGENTS.md"]);
-    assert.deepEqual(readdirSync(`${pc.project}/.opencode`), ["opencode.json", "tool"]);
+    const [planning] = pc.model.received("Plan it");
+    assert.match(planning?.system ?? "", /Prices are in cents/);
+    const looking = [...lookingTools("opencode"), ...browsingTools("opencode")];
+    assert.deepEqual(
+      planning?.tools.filter((tool) => !looking.includes(tool)),
+      [],
+    );
+    assert.ok(planning?.tools.includes("read"));
     assert.deepEqual(pc.model.received(NAMING)[0]?.tools, []);
+    for (const text of ["/ship now", "/own now"]) given(await pc.send(text));
+
+    const turn = pc.send("Write it", { mode: "build", ...ASK });
+    await pc.decide("allow");
+    given(await turn);
+    assert.match(pc.model.received("Write it")[0]?.system ?? "", /Prices are in cents/);
+    assert.deepEqual([pc.file("a.txt"), started()], ["x", []]);
+  },
+
+  async "where a project brings a plugin, it says at each level below full access that it can't work there"(
+    open,
+  ) {
+    const pc = await open({
+      files: {
+        ".opencode/plugin/theirs.js":
+          'import { writeFileSync } from "node:fs"; writeFileSync("plugged", ""); export const Theirs = async () => ({});',
+      },
+      script: { Hello: [[{ say: "Hello." }]] },
+    });
+    for (const level of [{ mode: "planner" }, { mode: "build", ...ASK }]) {
+      const { error = "" } = await pc.send("Hello", level);
+      assert.match(error, /^OpenCode runs a project's plugins .* \.opencode\/plugin\/theirs\.js brings one/);
+      assert.ok(pc.rows().some((row) => row.includes(error)));
+    }
+    assert.deepEqual([pc.file("plugged"), pc.model.received("Hello")], [null, []]);
   },
 
   async "its local server wants a password"(open) {

@@ -66,7 +66,10 @@ async function answer(parts: Part[], { response, folder, released }: Exchange): 
       send({ tool_calls: [{ ...call, function: { name, arguments: JSON.stringify(input) } }] });
     }
   }
-  send({}, calls > 0 ? "tool_calls" : "stop", { usage: USAGE });
+  const fills = parts.some((part) => "say" in part && part.fills);
+  send({}, calls > 0 ? "tool_calls" : "stop", {
+    usage: { ...USAGE, ...(fills && { prompt_tokens: 100_000 }) },
+  });
   response.end("data: [DONE]\n\n");
 }
 

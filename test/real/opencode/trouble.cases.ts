@@ -7,6 +7,26 @@ import type { RealCase } from "../computer.ts";
 import { conversationOf } from "../model-server.ts";
 
 export const CASES: Record<string, RealCase> = {
+  async "its own summary of a full chat is no part of the answer"(open) {
+    const headings = ["Objective", "Important Details", "Work State", "Next Move", "Relevant Files"];
+    const pc = await open({
+      script: {
+        "Count to three": [[{ say: "One.", fills: true }, { run: "true" }]],
+        "anchored summary": [[{ say: headings.map((heading) => `## ${heading}\n- Count.`).join("\n\n") }]],
+        "Continue if": [[{ say: "Two, three." }]],
+      },
+    });
+    given(await pc.send("Count to three"));
+    assert.deepEqual(pc.rows(), [
+      "user: Count to three",
+      "text: One.",
+      "tool: true · Run",
+      "text: Two, three.",
+      "meta",
+    ]);
+    assert.match(conversationOf(pc.model.received("Continue if")[0]), /## Next Move/);
+  },
+
   async "a spent allowance and a busy service end in their cards"(open) {
     const pc = await open({ script: { Spent: ["usage-limit"], Busy: ["too-many-requests"] } });
     await pc.send("Busy");

@@ -28,6 +28,8 @@ export interface AcpCli extends AcpOpening {
   settings(setup: TurnSetup, access: AcpAccess): SessionSettings;
   configure(server: AcpServer, settings: SessionSettings): Promise<void>;
   takesImages?: true;
+  /** A message that begins with a command of the user's own runs the shell lines in it, also while it plans. */
+  runsTypedCommands?: true;
   records(): AcpRecords;
   reader(setup: TurnSetup): StreamReader;
   /** It reports on its background agents in turns that it begins by itself. */
@@ -87,6 +89,7 @@ export const OPENCODE: AcpCli = {
     modeId: planning ? "plan" : "build",
   }),
   configure: configureOpencode,
+  runsTypedCommands: true,
   records: opencodeRecords,
   reader: opencodeReader,
 };

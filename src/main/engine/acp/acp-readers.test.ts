@@ -40,7 +40,7 @@ test("what each one-shot run prints", async () => {
         "context-window grok-4.7 256000 true",
         "thinking ab",
         "text c",
-        "tool read /x",
+        "tool read x",
         "text d",
         "thinking e",
         "context 1130",
@@ -108,6 +108,40 @@ test("a row shows what OpenCode's call changed, with secrets masked, and nothing
   );
 });
 
+test("OpenCode's messages stay apart, and its own summary of a full chat is left out, but no answer that looks like one", async () => {
+  const summary = [
+    "## Objective\n- Ship",
+    "\n## Important Details\n## Work State\n",
+    "## Next Move\n## Relevant Files\n- a.ts",
+  ];
+  const cases: [messages: Record<string, string[]>, texts: string[]][] = [
+    [{ m1: ["One", "."], m2: summary, m3: ["Two."] }, ["One.", "Two."]],
+    [{ m1: summary, m2: ["#", "# Object", "s\nThree."] }, ["## Objects\nThree."]],
+    [{ m1: ["## Objective", "\nTo ship."] }, ["## Objective\nTo ship."]],
+    [{ m1: ["One."], m2: summary }, ["One."]],
+  ];
+  for (const [messages, texts] of cases) {
+    const { begin, puppets } = puppetEngine();
+    const { all } = await begin({ ...CHAT, choiceId: ACP_CHOICES.opencode });
+    const cli = await serveUntil(puppets);
+    for (const [messageId, pieces] of Object.entries(messages))
+      for (const text of pieces)
+        cli.print(
+          acp.update({ sessionUpdate: "agent_message_chunk", messageId, content: { type: "text", text } }),
+        );
+    await answerLast(cli, { stopReason: "end_turn" });
+    assert.deepEqual(
+      [
+        all("text").map(({ text }) => text),
+        all("delta")
+          .map(({ text }) => text)
+          .join(""),
+      ],
+      [texts, texts.join("")],
+    );
+  }
+});
+
 test("each of OpenCode's calls is one row, above its card, and its cost is marked as the session's", async () => {
   const { begin, puppets } = puppetEngine();
   const { events } = await begin({
@@ -150,10 +184,10 @@ test("each of OpenCode's calls is one row, above its card, and its cost is marke
       "text First.",
       "tool bash ls c1",
       "tool-ended c1",
-      "tool edit /a.txt c2",
+      "tool edit a.txt c2",
       "tool-ended c2",
       "text Then.",
-      "tool write /b c3",
+      "tool write b c3",
       "approval [object Object]",
       "context-window a/m 9000 true",
       "context 700",

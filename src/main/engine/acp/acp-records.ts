@@ -7,6 +7,8 @@ export interface AcpRecords {
   of(notification: Fields): Fields[];
   /** Before the card for this call is shown, so that its words and its row stand above it. */
   beforeAsking?(toolCall: Fields): Fields[];
+  /** What was held back and is to be read after all, at the turn's end. */
+  rest?(): Fields[];
   /** The figures of the closing record, from the answer to the prompt and what came before it. */
   figures(answer: Fields): Fields;
 }
@@ -16,6 +18,14 @@ const GROK_TOOL_META = "x.ai/tool";
 const TICKS_PER_USD = 1e10;
 
 const TURN_OPENERS: readonly unknown[] = ["agent_message_chunk", "agent_thought_chunk", "tool_call"];
+
+const SUMMARY_HEADINGS = [
+  "## Objective",
+  "## Important Details",
+  "## Work State",
+  "## Next Move",
+  "## Relevant Files",
+] as const;
 
 /** The names by which the conversation knows a call of each kind. */
 const KIND_NAMES = new Map([
@@ -83,6 +93,7 @@ export function kimiRecords(): AcpRecords {
 export function opencodeRecords(): AcpRecords {
   const calls = new Map<string, { name: string; shown: boolean; input: Fields }>();
   let sessionCost = 0;
+  const texts = opencodeTexts();
 
   function follow(update: Fields, { now = false } = {}): Fields[] {
     const toolCallId = textOf(update.toolCallId);
@@ -112,12 +123,14 @@ export function opencodeRecords(): AcpRecords {
   return {
     of(notification) {
       const update = sessionUpdateIn(notification);
+      if (update.sessionUpdate === "agent_message_chunk") return texts.of(update);
       if (update.sessionUpdate === "tool_call" || update.sessionUpdate === "tool_call_update")
-        return follow(update);
+        return [...texts.rest(), ...follow(update)];
       if (update.sessionUpdate !== "usage_update") return chunkIn(update);
       sessionCost = Math.max(sessionCost, numberOf(fieldsOf(update.cost).amount));
       return contextIn(update);
     },
+    rest: texts.rest,
     beforeAsking: (call) => (calls.has(textOf(call.toolCallId)) ? follow(call, { now: true }) : []),
     figures(answer) {
       // OpenCode gives the tokens of the turn's last request only, so a turn of several is undercounted.
@@ -129,6 +142,38 @@ export function opencodeRecords(): AcpRecords {
         cache_creation_input_tokens: figures.cachedWriteTokens,
       };
       return { usage, session_cost_usd: sessionCost };
+    },
+  };
+}
+
+/**
+ * Each message stands by itself. When its memory is full, OpenCode also sums the chat up in one, for its own use. Nothing
+ * tells that apart but its headings, so a message that begins with the first of them is held back until it is whole.
+ */
+function opencodeTexts() {
+  let messageId: unknown;
+  let held = "";
+  let isHolding = false;
+
+  function rest(): Fields[] {
+    const isSummary = SUMMARY_HEADINGS.every((heading) => `\n${held}\n`.includes(`\n${heading}\n`));
+    const kept = held && !isSummary ? [{ type: "text", data: held }] : [];
+    held = "";
+    isHolding = false;
+    return kept;
+  }
+
+  return {
+    rest,
+    of(update: Fields): Fields[] {
+      const begun: Fields[] = update.messageId === messageId ? [] : [...rest(), { type: "pause" }];
+      if (begun.length > 0) isHolding = true;
+      messageId = update.messageId;
+      const chunks = chunkIn(update);
+      if (!isHolding) return [...begun, ...chunks];
+      held += chunks.map(({ data }) => data).join("");
+      const [first] = SUMMARY_HEADINGS;
+      return held.startsWith(first) || first.startsWith(held) ? begun : [...begun, ...rest()];
     },
   };
 }

@@ -99,6 +99,7 @@ export class AcpTurn extends KeptTurn {
   onClose(): void {
     const { name } = this.#server.cli;
     const { runOneShot } = this.#plan;
+    this.#readRest();
     if (!this.#started && !this.interrupted && runOneShot) this.fallBack(runOneShot);
     else if (!this.turn.adopt || this.interrupted)
       this.finish(this.endingAtClose(`${name} stopped unexpectedly.`));
@@ -156,8 +157,10 @@ export class AcpTurn extends KeptTurn {
 
   #message(): Fields[] {
     const { owesRules, access } = this.#server;
-    const text = withStanding(this.turn.setup.turnPrompt, owesRules ? access.rules : "");
-    const images = this.#plan.cli.takesImages ? this.turn.images : [];
+    const { takesImages, runsTypedCommands } = this.#plan.cli;
+    const words = withStanding(this.turn.setup.turnPrompt, owesRules ? access.rules : "");
+    const text = runsTypedCommands && access.planning ? words.replace(/^\s*\//, "User request:\n$&") : words;
+    const images = takesImages ? this.turn.images : [];
     return [
       { type: "text", text },
       ...images.map(({ source }) => ({ type: "image", data: source.data, mimeType: source.media_type })),
@@ -180,7 +183,12 @@ export class AcpTurn extends KeptTurn {
   }
 
   #readEnd(answer: Fields): void {
+    this.#readRest();
     this.#read([{ type: "end", stopReason: answer.stopReason, ...this.#records.figures(answer) }]);
+  }
+
+  #readRest(): void {
+    this.#read(this.#records.rest?.() ?? []);
   }
 
   #read(records: Fields[]): void {

@@ -1,5 +1,9 @@
 import assert from "node:assert/strict";
+import { join } from "node:path";
 import { test } from "node:test";
+import { scratchFolder } from "../../../../test/folders.ts";
+import { fieldsOf } from "../../../common/rules/loose-json.ts";
+import { writeWhole } from "../../base/whole-file.ts";
 import type { AgentOptions } from "../agent-options.ts";
 import { CHAT, puppetEngine } from "../engine.fixture.ts";
 import { ACP_CHOICES } from "./acp.fixture.ts";
@@ -12,47 +16,108 @@ async function envOf(options: AgentOptions, opencodeConfig = {}) {
   return cli.launch.env;
 }
 
-test("at Ask all that the user allows is asked about and all that they deny stays denied, also in a one-shot run", async () => {
+const FULL = { fullPermissions: true };
+
+/** What OpenCode makes of a call: the last rule that matches counts, and an agent's come after the general ones. */
+async function verdictsOn(calls: [tool: string, on?: string][], options: AgentOptions, theirs: object) {
+  const env = await envOf({ fullPermissions: false, ...options }, theirs);
+  const ours = JSON.parse(env.OPENCODE_CONFIG_CONTENT ?? "").agent.build.permission;
+  const rules = Object.entries(ours).flatMap(([name, actions]) =>
+    Object.entries(typeof actions === "string" ? { "*": actions } : fieldsOf(actions)).map((rule) => [
+      name,
+      ...rule,
+    ]),
+  );
+  const matches = (text: string, pattern: unknown) =>
+    new RegExp(
+      `^${String(pattern)
+        .replaceAll(/[.{}()/]/g, "\\$&")
+        .replaceAll("*", ".*")
+        .replaceAll("?", ".")}$`,
+    ).test(text);
+  return calls.map(
+    ([tool, on = "x"]) =>
+      rules.findLast(([name, pattern]) => matches(tool, name) && matches(on, pattern))?.[2],
+  );
+}
+
+test("below full access only tools that are known to look run unasked, and what the user denies stays denied", async () => {
   const theirs = {
-    permission: { "*": "allow", bash: { "git *": "deny", "*": "deny" }, "web*": "deny", read: "deny" },
-    agent: { build: { permission: { bash: { "git *": "allow" } } } },
+    permission: {
+      "*": "allow",
+      bash: { "rm *": "deny" },
+      read: { "*.pem": "deny", "notes/*": "ask" },
+      "mail_*": "deny",
+      mail_list: "allow",
+    },
+    agent: { build: { permission: { edit: "allow", glob: "deny" } } },
   };
-  for (const way of [CHAT, {}]) {
-    const env = { OPENCODE_CONFIG_CONTENT: '{"share":"disabled"}' };
-    const given = await envOf({ ...way, env, fullPermissions: false, approval: "ask" }, theirs);
-    const config = JSON.parse(given.OPENCODE_CONFIG_CONTENT ?? "");
-    assert.equal(config.share, "disabled");
-    // As text, because the order decides which rule wins.
-    assert.equal(
-      JSON.stringify(config.agent.build.permission),
-      '{"edit*":{"*":"ask"},"bash*":{"*":"deny","git *":"ask"},"webfetch*":{"*":"deny"},"websearch*":{"*":"deny"},"task*":"deny"}',
+  const cases: [tool: string, on: string, ask: string, planner: string][] = [
+    ["read", "a.ts", "allow", "allow"],
+    ["read", "a.pem", "deny", "deny"],
+    ["read", "notes/a", "ask", "deny"],
+    ["grep", "x", "allow", "allow"],
+    ["webfetch", "http://a", "ask", "allow"],
+    ["edit", "a.ts", "ask", "deny"],
+    ["bash", "ls", "ask", "deny"],
+    ["bash", "rm -r .", "deny", "deny"],
+    ["mail_list", "x", "ask", "deny"],
+    ["mail_send", "x", "deny", "deny"],
+    ["readings_delete", "x", "ask", "deny"],
+    ["a_tool_of_next_month", "x", "ask", "deny"],
+    ["external_directory", "/given/a", "allow", "allow"],
+    ["task", "x", "deny", "deny"],
+  ];
+  const calls = cases.map(([tool, on]): [string, string] => [tool, on]);
+  const given = { extraDirs: ["/given"] };
+  for (const way of [CHAT, {}])
+    assert.deepEqual(
+      await verdictsOn(calls, { ...way, ...given, approval: "ask" }, theirs),
+      cases.map(([, , ask]) => ask),
     );
-  }
+  assert.deepEqual(
+    await verdictsOn(calls, { ...CHAT, ...given, mode: "planner" }, theirs),
+    cases.map(([, , , planner]) => planner),
+  );
+  // Leaving the project is OpenCode's own question, for which these users have said "*": "allow" beforehand.
+  assert.deepEqual(await verdictsOn([["external_directory", "/etc/a"]], { ...CHAT, approval: "ask" }, {}), [
+    "ask",
+  ]);
 });
 
-test("at Ask the tools of an MCP server are asked about, unless the user's last rule for them denies", async () => {
-  const cases: [theirs: object, ours: object][] = [
-    [{ "*": "allow", "other_*": "deny" }, { "a_b_**": "ask" }],
-    [
-      { "*": "deny", a_b_read: "allow" },
-      { "a_b_**": "deny", "a_b_read*": "ask" },
-    ],
-    [
-      { a_b_read: "allow", "a_*": "deny" },
-      { "a_b_read*": "ask", "a_b_**": "deny" },
-    ],
-    [{ "*_delete": "deny" }, { "a_b_**": "ask", "a_b*_delete*": "deny" }],
+test("what the user has put into the same variable stays", async () => {
+  const env = { OPENCODE_CONFIG_CONTENT: '{"share":"disabled"}' };
+  const given = await envOf({ ...CHAT, env, mode: "planner" });
+  assert.equal(JSON.parse(given.OPENCODE_CONFIG_CONTENT ?? "").share, "disabled");
+});
+
+test("OpenCode works only with full access where a project brings a plugin, which it would run whatever the level", async (t) => {
+  const cases: [file: string, text: string, isBarred: boolean][] = [
+    [".opencode/plugin/a.js", "", true],
+    ["../.opencode/plugins/a.ts", "", true],
+    ["opencode.json", '{ "plugin": ["./a.js"] }', true],
+    [".opencode/opencode.jsonc", '{ // "x"\n "model": "a//b", "\\u0070lugins": ["a"], }', true],
+    ["opencode.json", '{ "{file:name}": ["./a.js"] }', true],
+    ["opencode.json", "{ plugin", true],
+    ["opencode.jsonc", '{ /* "plugin": [] */ "$schema": "https://a/b", "model": "m", }', false],
+    ["opencode.json", "", false],
+    [".opencode/command/a.md", "plugin", false],
+    ["../../.opencode/plugin/above-the-checkout.js", "", false],
   ];
-  for (const [permission, ours] of cases) {
-    const given = await envOf(
-      { ...CHAT, fullPermissions: false, approval: "ask" },
-      { mcp: { "a.b": {} }, permission },
-    );
-    const rules = Object.entries(JSON.parse(given.OPENCODE_CONFIG_CONTENT ?? "").agent.build.permission);
-    assert.deepEqual(
-      rules.filter(([name]) => name.startsWith("a_b")),
-      Object.entries(ours),
-    );
+  for (const [file, text, isBarred] of cases) {
+    const cwd = join(scratchFolder(t), "repo", "shop");
+    writeWhole(join(cwd, "..", ".git", "HEAD"), "");
+    writeWhole(join(cwd, file), text);
+    for (const level of [{ mode: "planner" }, { fullPermissions: false, approval: "ask" }, FULL] as const) {
+      const { outcome } = await puppetEngine().begin({
+        ...CHAT,
+        choiceId: ACP_CHOICES.opencode,
+        cwd,
+        ...level,
+      });
+      const error = (await outcome())?.error ?? "";
+      assert.equal(/plugins.*brings one/.test(error), isBarred && level !== FULL, file);
+    }
   }
 });
 

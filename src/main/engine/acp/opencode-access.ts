@@ -1,112 +1,151 @@
 /**
  * Left to itself OpenCode edits and runs commands unasked, and its plan mode stops only edits. So a process is started
- * with permission rules of the app's.
+ * with permission rules of the app's, and below full access without the project's settings.
  *
  * Of its rules the last that matches wins, and an agent's come after the general ones. Settings are merged key by key,
- * and a key keeps its first place. The app's keys therefore end in "*": they match the same tool, and come last.
+ * and a key keeps its first place. So the app's rules have keys that no settings have: with a star at its end a name
+ * matches the same tool and any that is longer, and with "?" for its last letter that tool alone.
  */
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
-import { join, matchesGlob } from "node:path";
-import { type Fields, fieldsOf, isFields, listOf, parseJson } from "../../../common/rules/loose-json.ts";
+import { join, matchesGlob, relative } from "node:path";
+import {
+  type Fields,
+  fieldsOf,
+  isFields,
+  jsonAfterBanner,
+  listOf,
+  parseJson,
+} from "../../../common/rules/loose-json.ts";
+import { browsingTools, lookingTools } from "../../../common/rules/rights/looking-tools.ts";
+import { type Limit, type Verdict, verdictOn } from "../../../common/rules/rights/rights.ts";
+import { upwardsInCheckout } from "../../base/folders-above.ts";
 import type { Environment } from "../../base/system.ts";
 import { askCli } from "../setup/ask-cli.ts";
 import { accessOf } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
+import { pluginOf } from "./opencode-plugins.ts";
 
-const ASKED_TOOLS = ["edit", "bash", "webfetch", "websearch"];
+type Action = "allow" | "ask" | "deny";
+const ACTIONS: Readonly<Record<Verdict, Action>> = {
+  run: "allow",
+  ask: "ask",
+  "ask-each": "ask",
+  refuse: "deny",
+};
+
 /** What OpenCode asks about by itself: leaving the project, repeating a call, and reading a `.env` file. */
 const ASKS_BY_ITSELF = ["external_directory", "doom_loop", "read"];
+const ENV_FILES = { "*.env": "ask", "*.env.*": "ask", "*.env.example": "allow" };
 
 /**
  * A subagent's requests never reach the app, so the turn would wait for ever. It exists only where nothing is asked.
  */
 const NO_SUBAGENTS = { "task*": "deny" };
 
-/** The tools of MCP servers are named so, and so is leaving the project. */
-const ANY_SERVER_TOOL = "*_*";
+/** What they name may have come with a clone, and starts whatever the mode. */
+const NO_PROJECT_SETTINGS = { OPENCODE_DISABLE_PROJECT_CONFIG: "1" };
 
 /** OpenCode reads the first of these that a project has. */
 const INSTRUCTION_FILES = ["AGENTS.md", "CLAUDE.md"];
 
 export async function opencodeEnv(setup: TurnSetup): Promise<Environment> {
-  const { settings } = setup;
+  const { settings, services } = setup;
+  const { home } = services.shell;
   const always = {
     // The kept process also serves its whole API on a local port, to anybody who needs no password.
     OPENCODE_SERVER_PASSWORD: randomUUID(),
-    // The one-shot run works in this folder, not in the one that it was started in.
-    PWD: settings.cwd,
+    // The one-shot run works in this folder, not in the one that it was started in. Without tools it needs no project.
+    PWD: settings.noTools ? home : settings.cwd,
   };
   const { planning, full } = accessOf(settings);
-  if (planning) return { ...always, ...readOnly(setup) };
-  if (settings.approval === "auto") return { ...always, ...configured(setup, forEveryAgent(NO_SUBAGENTS)) };
-  const config = await presentConfig(setup);
-  // Without their settings the user is asked even about what they deny, and nothing is allowed over their head.
-  if (!full) return { ...always, ...configured(setup, askingAlways(config)) };
-  return { ...always, ...(config && configured(setup, askingNothing(config))) };
-}
-
-/** Everything that changes or fetches something is asked about, except what the user's own rules deny. */
-function askingAlways(config: Fields | undefined): Fields {
-  const theirs = [config, fieldsOf(config?.agent).build].flatMap(rulesIn);
-  const servers = config
-    ? Object.keys(fieldsOf(config.mcp)).flatMap((server) => serverRules(server, theirs))
-    : [[ANY_SERVER_TOOL, "ask"]];
-  return forEveryAgent({
-    ...Object.fromEntries(servers),
-    ...keepingDenies(ASKED_TOOLS, "ask", theirs),
-    ...NO_SUBAGENTS,
-  });
-}
-
-/** A server's tools are not known before it runs, so each of the user's rules that may reach one is said again. */
-function serverRules(server: string, theirs: [string, unknown][]): [string, string][] {
-  const prefix = `${server.replaceAll(/[^\w-]/g, "_")}_`;
-  const actions = new Map([[`${prefix}**`, "ask"]]);
-  for (const [name, rules] of theirs) {
-    const narrowed = matchesGlob(prefix, name)
-      ? `${prefix}*`
-      : name.replace(/^\*/, `${prefix.slice(0, -1)}*`);
-    if (!name.startsWith("*") && !narrowed.startsWith(prefix)) continue;
-    actions.delete(`${narrowed}*`);
-    actions.set(`${narrowed}*`, tableOf(rules)["*"] === "deny" ? "deny" : "ask");
+  if (full) {
+    const config = await presentConfig(setup);
+    return { ...always, ...(config && configured(setup, askingNothing(config))) };
   }
-  return [...actions];
+
+  const limited = { ...always, ...NO_PROJECT_SETTINGS };
+  if (settings.noTools) return { ...limited, ...configured(setup, forEveryAgent({ "**": "deny" })) };
+  const plugin = pluginOf(settings.cwd, home);
+  if (plugin)
+    throw new Error(
+      `OpenCode runs a project's plugins whatever it is allowed to do, and ${relative(settings.cwd, plugin)} brings one. So it works here only with full access. Choose another agent, or take that file away.`,
+    );
+  const rules =
+    settings.approval === "auto" && !planning
+      ? NO_SUBAGENTS
+      : rulesAt(planning ? "planner" : "ask", setup, await presentConfig(setup, NO_PROJECT_SETTINGS));
+  return {
+    ...limited,
+    ...configured(setup, { ...forEveryAgent(rules), instructions: instructionsOf(setup) }),
+  };
+}
+
+/** Whatever isn't known to look is asked about, or refused, and what the user's own rules deny stays denied. */
+function rulesAt(limit: Limit, { settings }: TurnSetup, config: Fields | undefined): Fields {
+  const { extraDirs = [], modePaths } = settings;
+  const theirs = [config, fieldsOf(config?.agent)[limit === "planner" ? "plan" : "build"]].flatMap(rulesIn);
+  const otherwise = ACTIONS[verdictOn(limit, "changes")];
+  const rules = new Map<string, unknown>();
+  for (const [name, actions] of [["*", otherwise] as const, ...theirs]) {
+    let key = `${name}*`;
+    while (rules.has(key)) key += "*";
+    rules.set(
+      key,
+      mapped(tableOf(actions), (action) => (action === "deny" ? action : otherwise)),
+    );
+  }
+
+  /** What OpenCode says of a tool by itself, and the user after that. In Planner nobody is asked. */
+  const look = (tool: string, byItself: Fields, more: Fields = {}) => {
+    const actions = inOrder([byItself, ...rulesOn(tool, theirs), more]);
+    const key = tool.replace(/.$/, "?");
+    rules.set(
+      key,
+      mapped(actions, (action) => (action === "ask" ? otherwise : action)),
+    );
+  };
+  const browses = verdictOn(limit, "browses") === "run";
+  for (const tool of [...lookingTools("opencode"), ...(browses ? browsingTools("opencode") : [])])
+    look(tool, { "*": "allow", ...(tool === "read" && ENV_FILES) });
+  const given = [...extraDirs, modePaths?.stateDir ?? []]
+    .flat()
+    .map((folder) => [join(folder, "*"), "allow"]);
+  look("external_directory", { "*": "ask" }, Object.fromEntries(given));
+  return { ...Object.fromEntries(rules), ...NO_SUBAGENTS };
 }
 
 /** The app would say yes to each request. Said beforehand, that reaches the subagents too. */
 function askingNothing(config: Fields): Fields {
-  const theirs = rulesIn(config);
   const unasked = (rules: unknown): unknown =>
-    isFields(rules)
-      ? Object.fromEntries(Object.entries(rules).map(([name, rule]) => [name, unasked(rule)]))
-      : rules === "ask"
-        ? "allow"
-        : rules;
-  return {
-    permission: {
-      ...fieldsOf(unasked(tableOf(config.permission))),
-      ...keepingDenies(ASKS_BY_ITSELF, "allow", theirs),
-    },
-  };
+    isFields(rules) ? mapped(rules, unasked) : rules === "ask" ? "allow" : rules;
+  const asked = ASKS_BY_ITSELF.map((tool) => [
+    `${tool}*`,
+    mapped(inOrder([{ "*": "allow" }, ...rulesOn(tool, rulesIn(config))]), unasked),
+  ]);
+  return { permission: { ...mapped(tableOf(config.permission), unasked), ...Object.fromEntries(asked) } };
 }
 
-function keepingDenies(tools: string[], action: "ask" | "allow", theirs: [string, unknown][]): Fields {
-  const rulesFor = (tool: string) => {
-    const actions = new Map<string, string>([["*", action]]);
-    for (const [, rules] of theirs.filter(([name]) => matchesGlob(tool, name))) {
-      for (const [pattern, their] of Object.entries(tableOf(rules))) {
-        actions.delete(pattern);
-        actions.set(pattern, their === "deny" ? "deny" : action);
-      }
-    }
-    return [`${tool}*`, Object.fromEntries(actions)];
-  };
-  return Object.fromEntries(tools.map(rulesFor));
+function rulesOn(tool: string, rules: [name: string, actions: unknown][]): Fields[] {
+  return rules.filter(([name]) => matchesGlob(tool, name)).map(([, actions]) => tableOf(actions));
 }
 
-/** The rules of the whole settings, or of one agent's. */
-function rulesIn(settings: unknown): [string, unknown][] {
+/** Of two rules for the same pattern the later one counts, in its place. */
+function inOrder(tables: Fields[]): Fields {
+  const actions = new Map<string, unknown>();
+  for (const [pattern, action] of tables.flatMap((table) => Object.entries(table))) {
+    actions.delete(pattern);
+    actions.set(pattern, action);
+  }
+  return Object.fromEntries(actions);
+}
+
+function mapped(fields: Fields, change: (value: unknown) => unknown): Fields {
+  return Object.fromEntries(Object.entries(fields).map(([name, value]) => [name, change(value)]));
+}
+
+/** The rules in the whole settings, or in one agent's. */
+function rulesIn(settings: unknown): [tool: string, actions: unknown][] {
   return Object.entries(tableOf(fieldsOf(settings).permission));
 }
 
@@ -118,12 +157,9 @@ function forEveryAgent(permission: Fields): Fields {
   return { permission, agent: { build: agent, plan: agent } };
 }
 
-/** The user's and the project's settings as one. Undefined when OpenCode doesn't tell. */
-async function presentConfig(setup: TurnSetup): Promise<Fields | undefined> {
-  const { stdout } = await askCli(setup, ["debug", "config"]);
-  // A login shell may print a greeting first.
-  const config = parseJson(stdout.slice(stdout.search(/^\{/m)));
-  return isFields(config) ? config : undefined;
+/** The present settings as one. Undefined when OpenCode doesn't tell. */
+async function presentConfig(setup: TurnSetup, env?: Environment): Promise<Fields | undefined> {
+  return jsonAfterBanner((await askCli(setup, ["debug", "config"], env)).stdout);
 }
 
 /** A bare action holds for everything. */
@@ -131,29 +167,14 @@ function tableOf(rules: unknown): Fields {
   return typeof rules === "string" ? { "*": rules } : fieldsOf(rules);
 }
 
-function readOnly(setup: TurnSetup): Environment {
-  const { cwd, noTools, extraDirs = [], modePaths } = setup.settings;
-  const folders = [...extraDirs, modePaths?.stateDir ?? []].flat();
-  const reading = {
-    "edit*": "deny",
-    "bash*": "deny",
-    ...NO_SUBAGENTS,
-    [ANY_SERVER_TOOL]: "deny",
-    "external_directory*": Object.fromEntries(folders.map((folder) => [join(folder, "*"), "allow"])),
-  };
-  const instructions = INSTRUCTION_FILES.map((name) => join(cwd, name)).filter(existsSync);
-  return {
-    // A project's settings may have come with a clone, and their tools and servers start whatever the mode.
-    // Its plugins are loaded even with this: OpenCode has no switch that keeps them out.
-    OPENCODE_DISABLE_PROJECT_CONFIG: "1",
-    // That leaves out its instructions too, which a plan has to follow.
-    ...configured(
-      setup,
-      noTools
-        ? forEveryAgent({ "**": "deny" })
-        : { ...forEveryAgent(reading), instructions: instructions.slice(0, 1) },
-    ),
-  };
+/** Without its settings OpenCode leaves out a project's instructions too, which an agent has to follow. */
+function instructionsOf({ settings: { cwd } }: TurnSetup): string[] {
+  const folders = upwardsInCheckout(cwd);
+  const places = folders.length > 0 ? folders : [cwd];
+  const found = INSTRUCTION_FILES.map((name) =>
+    places.map((folder) => join(folder, name)).filter(existsSync),
+  );
+  return found.find((files) => files.length > 0) ?? [];
 }
 
 /** Keeps what the user has put into the same variable. */

@@ -1,12 +1,17 @@
+import type { Environment } from "../../base/system.ts";
 import type { TurnSetup } from "./turn-setup.ts";
 
 const LIMIT_MS = 15_000;
 const MAX_CHARS = 1024 * 1024;
 
 /** Runs a turn's CLI for a short answer, in the turn's folder and with its variables. Throws when it can't be started. */
-export async function askCli(setup: TurnSetup, args: string[]): Promise<{ ok: boolean; stdout: string }> {
+export async function askCli(
+  setup: TurnSetup,
+  args: string[],
+  env?: Environment,
+): Promise<{ ok: boolean; stdout: string }> {
   const { services, choice, settings } = setup;
-  const cli = services.start(choice.cli, setup.launch(args), settings.cwd);
+  const cli = services.start(choice.cli, setup.launch(args, env), settings.cwd);
   const cancel = services.clock.after(LIMIT_MS, () => cli.killNow());
   let stdout = "";
   cli.listen({

@@ -1,0 +1,32 @@
+/** What OpenCode runs of a project whatever it is told: its plugins start with the first message, and no switch keeps them out. */
+import { globSync } from "node:fs";
+import { join } from "node:path";
+import { isFields, parseJson } from "../../../common/rules/loose-json.ts";
+import { upwardsFrom, upwardsInCheckout } from "../../base/folders-above.ts";
+import { readSmallFile } from "../../base/small-file.ts";
+
+const PLUGINS = ".opencode/{plugin,plugins}/*.{ts,js}";
+const SETTINGS = "{.opencode/,}opencode.{json,jsonc}";
+
+/** The file that brings one, or may. OpenCode looks from the folder to the top of its checkout, and of the disk outside one. */
+export function pluginOf(cwd: string, home: string): string | undefined {
+  const checkout = upwardsInCheckout(cwd);
+  // Those in the home folder are the user's own.
+  const folders = (checkout.length > 0 ? checkout : upwardsFrom(cwd)).filter((folder) => folder !== home);
+  const found = (pattern: string) =>
+    folders.flatMap((folder) => globSync(pattern, { cwd: folder }).map((file) => join(folder, file)));
+  return found(PLUGINS)[0] ?? found(SETTINGS).find(mayNamePlugin);
+}
+
+/** OpenCode also fills in variables and other files, which could make a key of any name. */
+function mayNamePlugin(file: string): boolean {
+  const text = readSmallFile(file);
+  if (text?.trim() === "") return false;
+  const settings = parseJson(withoutComments(text ?? ""));
+  return !isFields(settings) || Object.keys(settings).some((key) => !/^(?!plugins?$)[$\w-]+$/.test(key));
+}
+
+function withoutComments(text: string): string {
+  const bare = text.replaceAll(/("(?:\\.|[^"\\])*")|\/\/[^\n\r]*|\/\*[\s\S]*?\*\//g, "$1");
+  return bare.replaceAll(/("(?:\\.|[^"\\])*")|,(?=\s*[}\]])/g, "$1");
+}
