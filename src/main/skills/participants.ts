@@ -25,8 +25,8 @@ function skillsOnLogin(skills: Skill[], cli: AgentCli, login: Environment, home:
 }
 
 /**
- * A Claude that only reads, or has to ask, is started without the project's own settings, and has none of the skills
- * beside them.
+ * A Claude or Codex that only reads, or has to ask, is started without the project's own settings, and has none of the
+ * skills beside them. Codex trusts a project at full access alone.
  */
 function skillsWithin(
   { mode, approval }: Turn["settings"],
@@ -34,9 +34,10 @@ function skillsWithin(
   cli: AgentCli,
   repoPath: string,
 ): Skill[] {
-  if (!isReadOnly(mode) && approval !== "ask") return skills;
+  const isLimited = isReadOnly(mode) || approval === "ask" || (cli === "codex" && approval === "auto");
+  if (!isLimited || (cli !== "claude" && cli !== "codex")) return skills;
   return skills.map((skill) =>
-    cli === "claude" && skill.paths.claude && holdsPath(repoPath, skill.paths.claude)
+    skill.paths[cli] && holdsPath(repoPath, skill.paths[cli])
       ? { ...skill, native: skill.native.filter((each) => each !== cli) }
       : skill,
   );

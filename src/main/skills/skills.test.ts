@@ -215,6 +215,11 @@ test("a thread hears each menu line once, and a named skill reaches it by a turn
 
   await zp.chatSend({ ...(await app.newChat({ mode: "planner" })), text: "/lint" });
   assert.deepEqual(engine.last.options.extraDirs, [join(repoPath, ".agents", "skills")]);
+
+  // Below full access Codex trusts no project, and has none of its skills.
+  const asking = await app.newChat({ coderChoiceId: CODEX, approvalLevel: "ask" });
+  await zp.chatSend({ ...asking, text: "hello" });
+  assert.match(engine.last.prompt, /Skill lint: Lints\./);
 });
 
 test("on an added login, Claude is handed the user's own skills, which it doesn't see there", async (t) => {

@@ -99,7 +99,8 @@ export const CASES: Record<string, RealCase> = {
 
   async "at Ask nothing leaves the sandbox without a card, right after a turn at full access"(open) {
     const outside = (name: string) => `/dev/shm/tamsel-${process.pid}-${Date.now()}-${name}`;
-    const [ran, written] = [outside("ran"), outside("written")];
+    const [ran, written, kept] = [outside("ran"), outside("written"), outside("kept")];
+    writeFileSync(kept, "as it was\n");
     const pc = await open({
       script: {
         Hello: [[{ say: "Hello." }]],
@@ -108,6 +109,7 @@ export const CASES: Record<string, RealCase> = {
           [outsideSandbox("touch allowed")],
           [outsideSandbox("touch denied")],
           [{ write: written, content: "- x\n" }],
+          [{ write: kept, content: "x\n" }],
           [{ say: "Back." }],
         ],
       },
@@ -117,11 +119,13 @@ export const CASES: Record<string, RealCase> = {
     assert.match((await pc.decide("allow")).detail, /touch allowed/);
     await pc.decide("deny");
     assert.deepEqual((await pc.decide("deny")).diffs, [{ path: written, new: "- x\n" }]);
+    const { title, diffs } = await pc.decide("deny");
+    assert.deepEqual([title, diffs], ["Replace a file", [{ path: kept, old: "as it was\n", new: "x\n" }]]);
     given(await turn);
     assert.deepEqual(["inside", "allowed", "denied"].map(pc.file), ["", "", null]);
     assert.deepEqual([ran, written].map(existsSync), [false, false]);
     const refused = pc.saved().messages.flatMap((row) => (row.kind === "tool" ? Boolean(row.refused) : []));
-    assert.deepEqual(refused.slice(-3), [false, true, true]);
+    assert.deepEqual(refused.slice(-4), [false, true, true, true]);
   },
 
   async "at Ask it keeps its plan and its memory in a worktree too, without a card"(open, t) {

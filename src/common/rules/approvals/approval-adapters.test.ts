@@ -156,6 +156,14 @@ test("Codex's requests as cards, and its replies", () => {
     ],
     [change({}, "a"), { kind: "create", diffs: [{ path: "a", new: "+x" }] }],
     [change({}, "a", "b"), { title: "Edit files", detail: "a\nb", canSession: true }],
+    [
+      fromCodex(
+        "applyPatchApproval",
+        {},
+        { changes: [{ path: "a", kind: { type: "add" }, diff: "x", now: "y" }] },
+      ),
+      { title: "Replace a file", diffs: [{ path: "a", old: "y", new: "x" }] },
+    ],
     // By these others know what to run.
     [change({}, "/p/a", "/p/.claude/settings.json"), { canSession: false }],
   ]);

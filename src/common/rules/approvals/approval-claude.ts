@@ -12,7 +12,7 @@ export type FileNow = string | null | undefined;
 
 const COMMAND_HINT = "Claude will not ask again for this kind of command in this chat.";
 const EDIT_HINT = "Claude will not ask again for edits in this chat.";
-const UNSEEN = "What the file holds now can't be shown.";
+export const UNSEEN = "What the file holds now can't be shown.";
 const EDITS = /^(Edit|MultiEdit|Write|NotebookEdit)$/;
 
 /** `now` is undefined where there is no such file. */

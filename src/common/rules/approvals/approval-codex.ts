@@ -4,6 +4,7 @@ import { type Fields, fieldsOf, jsonOf, recordsOf, textOf } from "../loose-json.
 import { movedPath } from "../projects/folder-path.ts";
 import { steers } from "../rights/steering-files.ts";
 import { card, type Decision } from "./approval-card.ts";
+import { UNSEEN } from "./approval-claude.ts";
 
 const ANSWERS = { allow: "accept", session: "acceptForSession", deny: "decline", cancel: "cancel" } as const;
 
@@ -12,7 +13,7 @@ const ELICITATION = "mcpServer/elicitation/request";
 
 /**
  * Null for a request that is no approval. One for a file change holds no diff: `changes` are those of the item that
- * Codex announced before it.
+ * Codex announced before it. One that adds a file has as `now` what lies there already, if anything.
  */
 export function fromCodex(
   method: string,
@@ -78,18 +79,24 @@ function commandCard({ command, cwd, reason }: Fields): ApprovalCard {
 
 function fileCard({ reason, grantRoot }: Fields, changes: Fields[], cwd: string): ApprovalCard {
   const paths = changes.map((change) => textOf(change.path)).filter(Boolean);
+  const isAdded = changes.length === 1 && fieldsOf(changes[0]?.kind).type === "add";
+  const isNew = changes[0]?.now === undefined;
   return card({
-    kind: changes.length === 1 && fieldsOf(changes[0]?.kind).type === "add" ? "create" : "edit",
+    kind: isAdded && isNew ? "create" : "edit",
+    title: isAdded && !isNew ? "Replace a file" : "",
     detail: paths.join("\n") || "Files in this project",
     diffs: changes.map(diffOf),
-    note: reason || (grantRoot ? `Write access to ${textOf(grantRoot)}` : ""),
+    note: changes.some(({ now }) => now === null)
+      ? UNSEEN
+      : reason || (grantRoot ? `Write access to ${textOf(grantRoot)}` : ""),
     canSession: !paths.some((path) => steers(movedPath(path, cwd, ""))),
     sessionHint: "Codex will not ask again for these files in this chat.",
   });
 }
 
 /** Of a file that is made or deleted Codex gives the text itself, whose lines must not be read as those of a diff. */
-function diffOf({ path, kind, diff }: Fields): Fields {
+function diffOf({ path, kind, diff, now }: Fields): Fields {
   const { type } = fieldsOf(kind);
+  if (type === "add" && now) return { path, old: now, new: diff };
   return { path, [type === "add" ? "new" : type === "delete" ? "old" : "text"]: diff };
 }

@@ -22,6 +22,7 @@ import type { ReturnReason } from "../agent-events.ts";
 import { INTERRUPT_GRACE_MS, UNFINISHED_MESSAGE } from "../engine-constants.ts";
 import type { KeptProcess } from "../processes/kept-process.ts";
 import type { KeptProcessPool } from "../processes/kept-process-pool.ts";
+import { fileNow } from "../turn/file-now.ts";
 import { KeptTurn } from "../turn/kept-turn.ts";
 import type { JoinAnswer, JoinRequest, LiveJoin, Turn, UnjoinAnswer } from "../turn/turn.ts";
 import { TurnAsks } from "../turn/turn-asks.ts";
@@ -46,7 +47,6 @@ import {
 } from "./claude-protocol.ts";
 import { claudeReader } from "./claude-reader.ts";
 import { UnreadJoins } from "./claude-turn-joins.ts";
-import { fileNow } from "./file-now.ts";
 import { isLostSession, startFailureIn } from "./start-failures.ts";
 
 const UNANSWERED_MESSAGE = "Claude ended the turn without answering. Send your message again.";
@@ -120,7 +120,9 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
       reply("allow");
       return true;
     }
-    const shown = fieldsOf(maskSecrets({ ...request, now: fileNow(request, cwd) }));
+    const { file_path, notebook_path } = fieldsOf(request.input);
+    const now = fileNow(textOf(file_path ?? notebook_path), cwd);
+    const shown = fieldsOf(maskSecrets({ ...request, now }));
     this.#asks.ask(record.request_id, {
       card: fromClaude(shown, shown.now as FileNow),
       respond: (decision, message) => {

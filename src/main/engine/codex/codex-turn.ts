@@ -1,12 +1,13 @@
 /** One chat turn on a kept Codex process. */
 import type { Decision } from "../../../common/rules/approvals/approval-card.ts";
 import { askedTool, codexAnswer, fromCodex } from "../../../common/rules/approvals/approval-codex.ts";
-import { type Fields, fieldsOf, textOf } from "../../../common/rules/loose-json.ts";
+import { type Fields, fieldsOf, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
 import { INTERRUPT_GRACE_MS, UNNAMED_ERROR } from "../engine-constants.ts";
 import type { KeptProcessPool } from "../processes/kept-process-pool.ts";
 import type { Answer } from "../processes/line-protocol.ts";
 import { accessOf } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
+import { fileNow } from "../turn/file-now.ts";
 import { KeptTurn, type RunOneShot } from "../turn/kept-turn.ts";
 import type { JoinAnswer, JoinRequest, LiveJoin, Turn, UnjoinAnswer } from "../turn/turn.ts";
 import { TurnAsks } from "../turn/turn-asks.ts";
@@ -124,8 +125,10 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
     if (!accessOf(this.turn.setup.settings).asking) return false;
     const method = textOf(request.method);
     const params = fieldsOf(request.params);
-    const changes = maskSecrets(this.#changes.get(params.itemId) ?? []);
-    const card = fromCodex(method, fieldsOf(maskSecrets(params)), { changes, cwd });
+    const changes = recordsOf(this.#changes.get(params.itemId)).map((change) =>
+      fieldsOf(change.kind).type === "add" ? { ...change, now: fileNow(textOf(change.path), cwd) } : change,
+    );
+    const card = fromCodex(method, fieldsOf(maskSecrets(params)), { changes: maskSecrets(changes), cwd });
     if (!card) return false;
     const answer = (decision: Decision) => {
       this.entry.respond(request, codexAnswer(method, decision));

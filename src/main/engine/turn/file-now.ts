@@ -1,14 +1,11 @@
 import { readFileSync, statSync } from "node:fs";
 import { resolve } from "node:path";
 import type { FileNow } from "../../../common/rules/approvals/approval-claude.ts";
-import { type Fields, fieldsOf, textOf } from "../../../common/rules/loose-json.ts";
 
 const MOST_BYTES = 512 * 1024;
 
 /** What the file holds that a call would change, for the card that asks about it. */
-export function fileNow({ input }: Fields, cwd: string): FileNow {
-  const { file_path, notebook_path } = fieldsOf(input);
-  const path = textOf(file_path ?? notebook_path);
+export function fileNow(path: string, cwd: string): FileNow {
   if (!path) return undefined;
   try {
     const found = statSync(resolve(cwd, path), { throwIfNoEntry: false });
