@@ -44,7 +44,8 @@ test("what a Planner and an agent at Ask may do", async () => {
     ["SendMessage", { to: "shop-4f" }, {}, "deny", "ask"],
     ["ComesNextMonth", {}, {}, "deny", "ask"],
     ["Bash", { command: "npm test" }, {}, "deny", own],
-    ["Bash", { command: "git log" }, {}, "allow: safe git log", "allow: safe git log"],
+    ["Bash", { command: "git log" }, {}, "allow: safe git log", own],
+    ["Bash", { command: "git log" }, { cwd: "/shop/copied" }, "allow: safe git log", "allow: safe git log"],
     ["Bash", { command: "git push" }, {}, "deny", own],
     ["Bash", { command: "cat a; \\gi't' push" }, { cwd: "/shop/copied" }, "deny", "ask"],
     // A subagent's file may name a mode in which it is never asked.

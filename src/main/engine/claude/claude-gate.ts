@@ -47,7 +47,7 @@ interface Answer {
   updatedInput?: Fields;
 }
 
-export function gateClaude(entry: KeptProcess, settings: AgentSettings): void {
+export function gateClaude(entry: KeptProcess, { settings, facts }: TurnSetup): void {
   const limit = limitOf(settings);
   if (!limit) return;
   const decide = { planner: inPlanner, ask: atAsk }[limit];
@@ -67,7 +67,9 @@ export function gateClaude(entry: KeptProcess, settings: AgentSettings): void {
       mode: textOf(permission_mode),
       folder: textOf(cwd),
     };
-    const decision = await decide(call, settings).catch((): Answer => ({ permissionDecision: "deny" }));
+    const decision = await decide(call, settings, facts).catch(
+      (): Answer => ({ permissionDecision: "deny" }),
+    );
     decisions.set(id, decision.permissionDecision);
     entry.respond(record, { hookSpecificOutput: { hookEventName: "PreToolUse", ...decision } });
   }
@@ -103,10 +105,13 @@ export function gateClaude(entry: KeptProcess, settings: AgentSettings): void {
   });
 }
 
-/** For the shell lines in a typed command, of which the gate doesn't hear. */
+/** Claude takes git's looks for harmless, and they start what the repository's own settings name. */
 export async function claudeStartFacts({ settings }: TurnSetup): Promise<StartFacts> {
-  const { shellLooks, cwd } = settings;
-  return { gitIsTrap: limitOf(settings) === "ask" && (await shellLooks?.namesPrograms(cwd)) };
+  return { gitIsTrap: limitOf(settings) === "ask" && (await gitIsTrap(settings, settings.cwd)) };
+}
+
+async function gitIsTrap({ shellLooks }: AgentSettings, folder: string): Promise<boolean> {
+  return (await shellLooks?.namesPrograms(folder)) ?? true;
 }
 
 function limitOf(settings: AgentSettings): Limit | undefined {
@@ -146,18 +151,16 @@ async function inPlanner(call: Call, settings: AgentSettings): Promise<Answer> {
   return verdict === "run" ? { permissionDecision: "allow" } : refusal(ONLY_LOOKS);
 }
 
-async function atAsk(call: Call, settings: AgentSettings): Promise<Answer> {
+async function atAsk(call: Call, settings: AgentSettings, facts: StartFacts): Promise<Answer> {
   const { tool, input, mode, folder } = call;
   const verdict = verdictOn("ask", effectOf(call, settings));
   if (verdict === "run") return {};
-  const asksItself = verdict === "ask" && mode === ITS_MODE && ASKS_ITSELF.test(tool);
-  if (tool !== SHELL || (asksItself && !MAY_CALL_GIT.test(textOf(input.command))))
-    return asksItself ? {} : { permissionDecision: "ask" };
-  // Claude takes git's looks for harmless, and they start what the repository's own settings name.
-  const looks = await looking(call, settings);
-  if (looks) return looks;
-  const isTrap = (await settings.shellLooks?.namesPrograms(folder)) ?? true;
-  return asksItself && !isTrap ? {} : { permissionDecision: "ask" };
+  if (verdict === "ask" && mode === ITS_MODE && ASKS_ITSELF.test(tool)) {
+    if (tool !== SHELL || !MAY_CALL_GIT.test(textOf(input.command))) return {};
+    // What a repository names changes only by a call that was asked about.
+    if (!(folder === settings.cwd ? facts.gitIsTrap : await gitIsTrap(settings, folder))) return {};
+  }
+  return (tool === SHELL && (await looking(call, settings))) || { permissionDecision: "ask" };
 }
 
 /** Undefined for a command that does more. */

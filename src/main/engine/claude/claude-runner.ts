@@ -63,7 +63,7 @@ function claudeSignature(setup: TurnSetup): string {
 function startWarmClaude(setup: TurnSetup, signature: string, { sessionId }: Owner): KeptProcess | undefined {
   const launch = setup.launch(setup.argv({ kept: true, sessionId }).args);
   const entry = startEntry(setup, launch, CLAUDE_DIALECT, signature);
-  if (entry) gateClaude(entry, setup.settings);
+  if (entry) gateClaude(entry, setup);
   return entry && Object.assign(entry, { sessionId, model: setup.choice.model });
 }
 

@@ -23,9 +23,11 @@ function shellIn(t: TestContext) {
     newScratch: () => folder,
   });
   const planner = shellLooks(git, cwd, "planner");
+  const atAsk = shellLooks(git, cwd, "build");
   return {
     cwd,
     started,
+    atAsk,
     look: () => git.agentsLook(cwd),
     namesPrograms: git.namesPrograms,
     git: (...args: string[]) => gitIn(cwd, ...args),
@@ -263,4 +265,16 @@ test("a repository whose own files have git start programs is known, and an ordi
 
   git("clone", "--bare", ".", "bare");
   assert.equal(await namesPrograms(join(cwd, "bare")), true);
+});
+
+test("at Ask a line that only looks goes on in its folder, and one that a shell would change is left alone", {
+  skip,
+}, async (t) => {
+  const { cwd, atAsk } = shellIn(t);
+  made(cwd, "sub");
+  const lineFor = (line: string) => atAsk.lineFor(line, cwd);
+  const line = `${await lineFor("cd sub && git status --short")}; pwd`;
+  assert.equal(spawnSync("bash", ["-c", line], { cwd, encoding: "utf8" }).stdout, `${join(cwd, "sub")}\n`);
+  for (const changed of ["ls *.txt; git log", "git diff {a,b}", "cat ~/a; git log", "cat ../a; git log"])
+    assert.equal(await lineFor(changed), undefined, changed);
 });

@@ -4,9 +4,12 @@ import type { ShellLooks } from "../../engine/index.ts";
 import type { Git } from "../../projects/index.ts";
 import { readingLine, staysIn } from "./reading-line.ts";
 
+/** What a shell would put something else in the place of. */
+const EXPANDS = /[*?[]|(^|\s)~|\{[^}]*(,|\.\.)/;
+
 /**
  * For a chat that works in `cwd`. In Planner every line begins there, whatever folder an earlier one has gone to, and may
- * read anywhere. At Ask the user is asked before an agent reads elsewhere.
+ * read anywhere. At Ask the user is asked before an agent reads elsewhere, and all else is as in any shell.
  */
 export function shellLooks(
   git: Pick<Git, "agentsLook" | "namesPrograms">,
@@ -16,10 +19,9 @@ export function shellLooks(
   const planning = isReadOnly(mode);
   return {
     async lineFor(line, from) {
-      if (!planning && !staysIn(cwd, line, from)) return undefined;
-      const begin = planning ? cwd : from;
+      if (!planning && (EXPANDS.test(line) || !staysIn(cwd, line, from))) return undefined;
       const pieces = await Promise.all(
-        (readingLine(line, begin) ?? [undefined]).map(async (piece) => {
+        (readingLine(line, planning ? cwd : from) ?? [undefined]).map(async (piece) => {
           if (typeof piece !== "object") return piece;
           // A repository's own settings and hooks name programs, and may have come with a clone.
           const variables = await git.agentsLook(piece.folder);
@@ -32,9 +34,7 @@ export function shellLooks(
         }),
       );
       if (pieces.includes(undefined)) return undefined;
-      // Git is told its folder, so alone it does without a shell of its own.
-      if (pieces.length === 1 && pieces[0]?.startsWith("GIT_")) return pieces[0];
-      return `(builtin cd -- ${quoteLine([begin])} && ${pieces.join(" ")})`;
+      return planning ? `(builtin cd -- ${quoteLine([cwd])} && ${pieces.join(" ")})` : pieces.join(" ");
     },
     namesPrograms: git.namesPrograms,
   };
