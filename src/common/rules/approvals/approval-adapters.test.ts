@@ -155,7 +155,10 @@ test("Codex's requests as cards, and its replies", () => {
       { title: "Edit a file", detail: "Files in this project", note: "Write access to /b" },
     ],
     [change({}, "a"), { kind: "create", diffs: [{ path: "a", new: "+x" }] }],
-    [change({}, "a", "b"), { title: "Edit files", detail: "a\nb", canSession: true }],
+    [
+      change({}, "a", "b"),
+      { title: "Edit files", detail: "a\nb", canSession: true, sessionRule: "edits of these files" },
+    ],
     [
       fromCodex(
         "applyPatchApproval",

@@ -63,6 +63,7 @@ function toolCard({ _meta, serverName, message }: Fields): ApprovalCard | null {
     note: message,
     canSession: true,
     sessionHint: "Codex will not ask again for this tool in this chat.",
+    sessionRule: "this tool",
   });
 }
 
@@ -74,6 +75,7 @@ function commandCard({ command, cwd, reason }: Fields): ApprovalCard {
     note: reason,
     canSession: true,
     sessionHint: "Codex will not ask again for this exact command in this chat.",
+    sessionRule: "this command",
   });
 }
 
@@ -91,6 +93,7 @@ function fileCard({ reason, grantRoot }: Fields, changes: Fields[], cwd: string)
       : reason || (grantRoot ? `Write access to ${textOf(grantRoot)}` : ""),
     canSession: !paths.some((path) => steers(movedPath(path, cwd, ""))),
     sessionHint: "Codex will not ask again for these files in this chat.",
+    sessionRule: "edits of these files",
   });
 }
 
