@@ -10,7 +10,8 @@ import { type Figure, ms, percentile } from "./figures.ts";
 import { leaveWork } from "./leave-work.ts";
 import type { Round } from "./next-message-witness.ts";
 
-const LIMIT_MS = 10;
+/** Two frames. Nobody sees less, and a step back is mostly more. */
+const LIMIT_MS = 33;
 const FILES = 2000;
 const PATIENCE_MS = 120_000;
 

@@ -8,7 +8,7 @@ import type { Analytics } from "../base/analytics.ts";
 import type { AppPages } from "../base/app-pages.ts";
 import type { FlagFiles } from "../base/flag-files.ts";
 import { type PageRegistry, refusalOf } from "../base/page-registry.ts";
-import type { WindowsDictation } from "./windows/index.ts";
+import type { WindowsDictation } from "./on-windows/index.ts";
 
 export interface DictationChoiceParts {
   flags: Pick<FlagFiles, "isOnboarded" | "saveDictationChoice">;

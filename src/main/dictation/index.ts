@@ -16,17 +16,17 @@ import { registerDictionaryShortcutOperations } from "./dictionary-shortcut-oper
 import { createFocusHandBack, type FocusHandBack } from "./focus-hand-back.ts";
 import { createFocusTrace, traceFocus } from "./focus-trace.ts";
 import { followGlobalDictionary, type GlobalDictionaryNeeds } from "./global-dictionary.ts";
+import {
+  createWindowsDictation,
+  type WindowsDictation,
+  type WindowsDictationNeeds,
+} from "./on-windows/index.ts";
 import { createQuickAdd } from "./quick-add.ts";
 import { createSpeechEngine, type SpeechEngine } from "./support/speech-engine.ts";
 import { type UnfinishedSetup, unfinishedSetup } from "./support/unfinished-setup.ts";
 import { registerAnimationSwitch } from "./surfaces/animation-switch.ts";
 import { createDictationSurfaces, type DictationSurfaces } from "./surfaces/index.ts";
 import { createRuntimeGate } from "./surfaces/runtime-gate.ts";
-import {
-  createWindowsDictation,
-  type WindowsDictation,
-  type WindowsDictationNeeds,
-} from "./windows/index.ts";
 
 export type { DictationSupport } from "./support/support-rules.ts";
 

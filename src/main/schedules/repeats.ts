@@ -13,7 +13,7 @@ import { isPutOff, nextRun, repeatOptions } from "../../common/rules/schedules/r
 import type { Clock } from "../base/clock.ts";
 import type { ReportError } from "../base/reporting.ts";
 import { keepTrying } from "./keep-trying.ts";
-import { type OwnedRow, openRowsFile } from "./rows-file.ts";
+import { MAX_ROWS, type OwnedRow, openRowsFile } from "./rows-file.ts";
 
 const MAX_IN_FLIGHT = 2;
 const MAX_BYTES = 512 * 1024;
@@ -146,7 +146,8 @@ export function createAgentRepeats(hooks: RepeatHooks) {
         if (row && inFlight.has(row.id))
           throw new PlainError("Wait for this repeat to finish before editing it.");
         if (!row) {
-          if (isFull) throw new PlainError("Remove an old repeat before adding another. The limit is 100.");
+          if (isFull)
+            throw new PlainError(`Remove an old repeat before adding another. The limit is ${MAX_ROWS}.`);
           row = newRow({ ...address, ownerId, messageId, now, ...rule });
           rows.push(row);
         }

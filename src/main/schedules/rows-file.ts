@@ -10,7 +10,7 @@ import type { ReportError } from "../base/reporting.ts";
 import { setAside, writeWhole } from "../base/whole-file.ts";
 
 /** For all accounts together. */
-const MAX_ROWS = 100;
+export const MAX_ROWS = 100;
 /** Room that only runs may use, so that a full file stops nobody's schedule. */
 const SPARE_BYTES = 128 * 1024;
 /** Nobody's list is so long, so a larger file is something else. */

@@ -13,7 +13,7 @@ import { FREQUENCIES, isPutOff, isTime, isWeekday, isZone } from "../../common/r
 import type { Clock } from "../base/clock.ts";
 import type { ReportError } from "../base/reporting.ts";
 import { keepTrying } from "./keep-trying.ts";
-import { type OwnedRow, openRowsFile } from "./rows-file.ts";
+import { MAX_ROWS, type OwnedRow, openRowsFile } from "./rows-file.ts";
 import { checkedInput, clean, nameFrom, nextAtOf } from "./schedule-input.ts";
 
 const MAX_ACTIVE_PER_PROJECT = 20;
@@ -103,10 +103,12 @@ export function createAgentSchedules(hooks: ScheduleHooks) {
     const now = clock.now();
     const fields = checked(input);
     const isOurs = createdBy === "user";
-    if (file.isFull()) throw new PlainError("Delete an old schedule first. The limit is 100.");
+    if (file.isFull()) throw new PlainError(`Delete an old schedule first. The limit is ${MAX_ROWS}.`);
     const active = ownRows().filter((row) => row.enabled && row.repoPath === fields.repoPath);
     if (active.length >= MAX_ACTIVE_PER_PROJECT)
-      throw new PlainError("This project already has 20 schedules turned on. Pause or delete one first.");
+      throw new PlainError(
+        `This project already has ${MAX_ACTIVE_PER_PROJECT} schedules turned on. Pause or delete one first.`,
+      );
     const row: ScheduleRow = {
       id: crypto.randomUUID(),
       ownerId,
@@ -147,32 +149,40 @@ export function createAgentSchedules(hooks: ScheduleHooks) {
   }
 
   /** `agent` is the chat whose agent asks, which may change only what was made there, and never gives the user's OK. */
-  function action(
-    id: string,
-    name: string,
-    extra: { runId?: string; notify?: unknown; agent?: string } = {},
-  ) {
+  function action(id: string, name: string, extra: Extra & { agent?: string } = {}): Schedule[] {
     const row = own(file.rows(), id);
     if (extra.agent !== undefined) refuseAgent(row, name, extra.agent);
-    if (name === "run") {
-      if (inFlight.has(id)) throw new PlainError("This schedule is already running.");
-      launch(id, { manual: true });
-      return list();
-    }
+    if (name === "run") runNow(id);
+    else if (name === "remove") remove(id);
+    else change(id, name, extra);
+    return list();
+  }
+
+  function runNow(id: string): void {
+    if (inFlight.has(id)) throw new PlainError("This schedule is already running.");
+    launch(id, { manual: true });
+  }
+
+  function remove(id: string): void {
+    file.change((rows) => void rows.splice(rows.indexOf(own(rows, id)), 1));
+    hooks.count("removed");
+    hooks.changed();
+  }
+
+  function change(id: string, name: string, extra: Extra): void {
     const act = Object.hasOwn(ACTIONS, name) && ACTIONS[name];
     if (!act) throw new PlainError("Unknown schedule action.");
     file.change((rows) => {
       const found = own(rows, id);
       found.updatedAt = clock.now();
-      if (name === "remove") rows.splice(rows.indexOf(found), 1);
-      else act(found, clock.now(), extra);
+      act(found, clock.now(), extra);
     });
-    const flight = inFlight.get(id);
-    if (flight) flight.paused = name === "pause" || (flight.paused && name !== "resume");
-    if (name === "remove") hooks.count("removed");
-    if (name === "pause" || name === "resume") hooks.count("changed");
+    if (name === "pause" || name === "resume") {
+      const flight = inFlight.get(id);
+      if (flight) flight.paused = name === "pause";
+      hooks.count("changed");
+    }
     hooks.changed();
-    return list();
   }
 
   const list = (): Schedule[] => ownRows().map(publicRow);
@@ -354,10 +364,15 @@ export function createAgentSchedules(hooks: ScheduleHooks) {
   };
 }
 
-type Act = (row: ScheduleRow, now: number, extra: { runId?: string; notify?: unknown }) => void;
+interface Extra {
+  runId?: string;
+  notify?: unknown;
+}
 
+type Act = (row: ScheduleRow, now: number, extra: Extra) => void;
+
+/** What changes a schedule. */
 const ACTIONS: Record<string, Act> = {
-  remove() {},
   pause(row) {
     row.enabled = false;
   },

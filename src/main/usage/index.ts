@@ -43,8 +43,8 @@ export function createUsage(host: Host, { chats, clis, engine }: UsageNeeds): Us
 
   async function loadWindowsReader() {
     const [{ createUsageWindowsReader }, { createSources }] = await Promise.all([
-      import("./windows/windows-reader.ts"),
-      import("./windows/sources.ts"),
+      import("./allowances/windows-reader.ts"),
+      import("./allowances/sources.ts"),
     ]);
     const runs = { shell, clock, log: host.log, cwd: runsFolder, signal: quitting.signal };
     const sources = createSources({

@@ -59,13 +59,13 @@ export function createFinderReturnFocus({
         age > LONGEST_WATCH_MS
       )
         return;
-      if (frontmost === "false") {
-        if (wasSeen || age > COME_FORWARD_MS) return;
-      } else if (windows !== "0") wasSeen = true;
-      else if (wasSeen) {
+      const isInFront = frontmost === "true";
+      if (!isInFront && (wasSeen || age > COME_FORWARD_MS)) return;
+      if (isInFront && wasSeen && windows === "0") {
         focusApp();
         return window.focus();
       }
+      wasSeen ||= isInFront && windows !== "0";
       mine.cancel = clock.after(POLL_MS, poll);
     }
   }

@@ -13,12 +13,13 @@ export interface UpdateParts extends RepairParts {
   mayUpdate(): boolean;
 }
 
-/** Muse has none: its launcher keeps it up to date. */
-const UPDATE_WORD: Partial<Record<AgentCli, string>> = {
+const UPDATE_WORD: Record<AgentCli, string> = {
   claude: "update",
   codex: "update",
   agy: "update",
   grok: "update",
+  // Its launcher keeps it up to date.
+  muse: "",
   kimi: "upgrade",
   opencode: "upgrade",
   cursor: "update",

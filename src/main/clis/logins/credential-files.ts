@@ -18,7 +18,11 @@ export function credentialFiles(cli: AgentCli, env: Environment, home: string): 
       const folder = join(env.KIMI_CODE_HOME || join(home, ".kimi-code"), "credentials");
       return namesIn(folder).flatMap((name) => (name.endsWith(".json") ? join(folder, name) : []));
     }
-    default:
+    case "claude":
+    case "codex":
+    case "grok":
+    case "opencode":
+    case "cursor":
       return [];
   }
 }

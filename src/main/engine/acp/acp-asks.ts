@@ -28,9 +28,11 @@ export class AcpAsks {
   /** False for a request that is left to the process's own answer. */
   ask(request: Fields): boolean {
     if (request.method !== PERMISSION_REQUEST && !isCursorRequest(request)) return false;
-    if (this.#turn.stopped) this.#server.respond(request, CANCELLED);
-    else return isCursorRequest(request) ? this.#askForCursor(request) : this.#askPermission(request);
-    return true;
+    if (this.#turn.stopped) {
+      this.#server.respond(request, CANCELLED);
+      return true;
+    }
+    return isCursorRequest(request) ? this.#askForCursor(request) : this.#askPermission(request);
   }
 
   /** The turn is over, and whoever asked goes on without it. */

@@ -22,6 +22,7 @@ export function watchInstalls(calls: InstallCalls, onChange: (finished: AgentCli
   let state: InstallState | undefined;
 
   function take(next: Partial<InstallState>): void {
+    // An operation that nobody handles answers with a refusal.
     if (next.supported === undefined) return;
     const before = state;
     state = next as InstallState;

@@ -1,6 +1,6 @@
 /** Settings > Agents > Agent logins: every agent with its logins, or with the way to install it. */
 import type { AgentCli, AgentStatus, LoginStatus } from "../../../common/contract/records/clis.ts";
-import { perCli } from "../../../common/rules/clis/agent-clis.ts";
+import { AGENT_CLIS, perCli } from "../../../common/rules/clis/agent-clis.ts";
 import { isEnabled } from "../../../common/rules/clis/agent-model-prefs.ts";
 import { dialog } from "../../design/dialog.ts";
 import { h, setText } from "../../design/elements.ts";
@@ -206,7 +206,7 @@ export const agentLogins: CreateCard = (dashboard) => {
 
   const head = {
     title: "Agent logins",
-    words: "install sign in sign out account claude codex agy grok muse kimi opencode cursor",
+    words: `install sign in sign out account ${AGENT_CLIS.join(" ")}`,
     intro:
       "Add more than one account per agent and pick which one it runs as. Tamsel never sees your password.",
   };

@@ -9,8 +9,8 @@ import { until } from "../../../test/until.ts";
 import type { AgentProfile } from "../../common/contract/records/clis.ts";
 import { perCli } from "../../common/rules/clis/agent-clis.ts";
 import { agentsFor } from "../turns/agents.fixture.ts";
+import { createUsageWindowsReader } from "./allowances/windows-reader.ts";
 import { usageBeside } from "./usage.fixture.ts";
-import { createUsageWindowsReader } from "./windows/windows-reader.ts";
 
 const CLAUDE = `case "$1" in
   auth) echo '{"loggedIn": true, "email": "ada@example.com", "subscriptionType": "Max"}' ;;
