@@ -18,6 +18,3 @@ export interface Analytics {
   /** Never throws, and touches neither the disk nor the network. */
   track(name: ProductEvent, props?: Record<string, unknown>, options?: EventOptions): void;
 }
-
-/** A build that counts nothing. */
-export const noAnalytics: Analytics = { track() {} };

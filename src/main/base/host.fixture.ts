@@ -2,7 +2,7 @@
 import { join } from "node:path";
 import type { Desktop, Page } from "../../platform/desktop.ts";
 import { Signal } from "../../platform/signal.ts";
-import { noAnalytics } from "./analytics.ts";
+import type { Analytics } from "./analytics.ts";
 import { systemClock } from "./clock.ts";
 import { collectedReports } from "./errors.fixture.ts";
 import { createFlagFiles } from "./flag-files.ts";
@@ -14,6 +14,8 @@ import { hostOs } from "./system.ts";
 
 /** A test names only those members of the desktop that its domain uses. */
 type SomeDesktop = { [Room in keyof Desktop]?: Partial<Desktop[Room]> };
+
+export const noAnalytics: Analytics = { track() {} };
 
 /** Anybody can read what it encrypts. */
 export const openSecrets: SecretStore = {

@@ -3,7 +3,7 @@ import { mayHoldLeakedBlock, type ResponsePart, responseParts } from "./response
 import { turnInOrder, visibleTurnItems } from "./turn-order.ts";
 
 /** What folds into Activity once a turn is finished, beside the notes written on the way. */
-export const WORK_KINDS: ReadonlySet<ChatMessage["kind"]> = new Set(["tool", "thinking", "agent", "plan"]);
+const WORK_KINDS: ReadonlySet<ChatMessage["kind"]> = new Set(["tool", "thinking", "agent", "plan"]);
 
 /** Each list is in the turn's order. */
 export interface TurnAnswer {

@@ -59,15 +59,7 @@ const LABELLED =
 const DIALOG_ROLES = new Set(["dialog", "alertdialog"]);
 const STATES = ["checked", "pressed", "selected", "expanded", "disabled", "required", "focused", "invalid"];
 
-/** With `max` lines it is cut: what is in front comes first then, and a further line says so. */
-export function outlineLines(
-  nodes: AxNode[],
-  max = MAX_OUTLINE_LINES,
-  options: OutlineOptions = {},
-): string[] {
-  return cutOutline(wholeOutline(nodes, options), max);
-}
-
+/** What is in front comes first when it is cut, and a further line says so. */
 export function cutOutline(lines: OutlineLine[], max: number): string[] {
   if (lines.length <= max) return lines.map(({ text }) => text);
   return [...firstLines(lines, max), `(outline cut at ${max} lines; use a find step to search the rest)`];

@@ -1,7 +1,13 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { outlineDiff } from "./outline-diff.ts";
-import { type AxNode, outlineLines } from "./outline-lines.ts";
+import {
+  type AxNode,
+  cutOutline,
+  MAX_OUTLINE_LINES,
+  type OutlineOptions,
+  wholeOutline,
+} from "./outline-lines.ts";
 
 type Sketch = [role: string, name: string, more?: Partial<AxNode> & { children?: Sketch[] }];
 
@@ -17,6 +23,10 @@ function treeOf(...sketches: Sketch[]): AxNode[] {
   };
   sketches.forEach(add);
   return nodes;
+}
+
+function outlineLines(nodes: AxNode[], max = MAX_OUTLINE_LINES, options: OutlineOptions = {}): string[] {
+  return cutOutline(wholeOutline(nodes, options), max);
 }
 
 const is = (name: string, value: unknown) => ({ properties: [{ name, value: { value } }] });

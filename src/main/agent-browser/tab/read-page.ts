@@ -27,7 +27,7 @@ const LEAST_PASSAGE = 240;
 /** Makes lines of the page as it is now. */
 type Outliner = (options: Omit<OutlineOptions, "frames">) => OutlineLine[];
 
-export async function readOutline(tab: TabSession): Promise<Outliner> {
+async function readOutline(tab: TabSession): Promise<Outliner> {
   const { nodes }: { nodes: AxNode[] } = await tab.send("Accessibility.getFullAXTree");
   const frames = new Map<number | undefined, FrameTree>();
   const elements = nodes.filter(({ role, backendDOMNodeId }) => role?.value === "Iframe" && backendDOMNodeId);

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { fieldsOf } from "../../../common/rules/loose-json.ts";
 import type { Backend } from "../../backend/index.ts";
-import { noAnalytics } from "../../base/analytics.ts";
+import { noAnalytics } from "../../base/host.fixture.ts";
 import { callsFrom } from "../../base/page-calls.fixture.ts";
 import { freshStores } from "../../base/settings.fixture.ts";
 import { registerDictationChoice } from "../../dictation/dictation-choice.ts";

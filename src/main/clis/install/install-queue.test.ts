@@ -7,7 +7,7 @@ import { turnedClock } from "../../../../test/clock.ts";
 import { isRunning } from "../../../../test/processes.ts";
 import { until } from "../../../../test/until.ts";
 import type { AgentCli, InstallRow } from "../../../common/contract/records/clis.ts";
-import { noAnalytics } from "../../base/analytics.ts";
+import { noAnalytics } from "../../base/host.fixture.ts";
 import { scratchComputer } from "../launch/computer.fixture.ts";
 import { installCommand } from "./install-one.ts";
 import { InstallQueue } from "./install-queue.ts";

@@ -7,7 +7,7 @@ import { scratchFolder } from "../../../../test/folders.ts";
 import { isRunning } from "../../../../test/processes.ts";
 import { until } from "../../../../test/until.ts";
 import type { AgentCli, SignInOutput } from "../../../common/contract/records/clis.ts";
-import { noAnalytics } from "../../base/analytics.ts";
+import { noAnalytics } from "../../base/host.fixture.ts";
 import { given } from "../../turns/agents.fixture.ts";
 import { scratchComputer } from "../launch/computer.fixture.ts";
 import { statusFor } from "./agent-auth.ts";

@@ -6,8 +6,6 @@ import type { Errand, Turn, Turns } from "../../turns/index.ts";
 import type { TurnSnapshot } from "./collect.ts";
 import type { WorktreeSnapshot } from "./snapshot.ts";
 
-export type LeftFiles = ReturnType<typeof createLeftFiles>;
-
 export function createLeftFiles({ work }: Pick<Turns, "work">) {
   const left = new WeakMap<Errand, Promise<TurnSnapshot | null>>();
 

@@ -29,8 +29,6 @@ export interface LocalPagesParts {
   isOld(tab: Tab): void;
 }
 
-export type LocalPages = ReturnType<typeof createLocalPages>;
-
 export function createLocalPages({ os, clock }: Pick<Host, "os" | "clock">, parts: LocalPagesParts) {
   const folders = createSourceFolders(os);
   const pages = new Map<Tab, LocalPage>();

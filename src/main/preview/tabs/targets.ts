@@ -31,7 +31,7 @@ export function checkAgentBrowserTarget(raw: unknown): AddressCheck {
   }
 }
 
-export function checkPdfTarget(path: string): AddressCheck {
+function checkPdfTarget(path: string): AddressCheck {
   const file = resolve(path);
   if (kindForPath(file) !== "pdf") return { ok: false, error: "That is not a PDF file." };
   try {

@@ -28,7 +28,7 @@ export function dayWord(at: number, zone?: string): string {
 }
 
 /** For the middle of a sentence, where "Today" is "today". */
-export const dayIn = (at: number, zone?: string): string => dayWord(at, zone).replace(/^To/, "to");
+const dayIn = (at: number, zone?: string): string => dayWord(at, zone).replace(/^To/, "to");
 
 /** "today at 9:05 PM" */
 export const momentIn = (at: number, zone?: string): string => `${dayIn(at, zone)} at ${clockTime(at, zone)}`;
