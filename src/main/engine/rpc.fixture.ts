@@ -34,12 +34,12 @@ export const muse = {
   completed: (terminal = "completed", more: object = {}) =>
     muse.tells("turn/completed", { turnId: "t1", terminal, ...more }),
   /** Muse sends every approval as a request and as a notification. */
-  asks(approvalId: string) {
+  asks(approvalId: string, more: object = {}) {
     const availableChoices = [
       { choiceId: "yes", decision: "approved" },
       { choiceId: "no", decision: "denied" },
     ];
-    const params = { approvalId, currentRequirementId: "r", toolName: "bash", availableChoices };
+    const params = { approvalId, currentRequirementId: "r", toolName: "bash", availableChoices, ...more };
     return [
       { id: approvalId, ...muse.tells("approval/request", params) },
       muse.tells("approval/requested", params),

@@ -7,7 +7,10 @@ export interface AcpReply {
   outcome: { outcome: "selected"; optionId: string } | { outcome: "cancelled" };
 }
 
-/** These hold for one chat. Every other standing option writes a lasting rule to disk, so no answer picks one. */
+/**
+ * These hold for one chat. Where one is offered the user may allow that much too, but it is never picked: it may cover more
+ * than a button can name. Every other standing option writes a lasting rule to disk.
+ */
 const SESSION_OPTIONS: readonly unknown[] = ["allow-edits-session", "approve_always"];
 
 /** As "Edit a file" these would be approved unknowingly. */
@@ -21,7 +24,6 @@ export function fromAcp(params: Fields, cli: string): ApprovalCard {
   const input = fieldsOf(call.rawInput);
   const kind = acpKind(call);
   const said = saidIn(call).replace(/^Requesting approval to\s*/i, "");
-  const session = sessionOption(params);
   const detail = input.command || input.url || input.query || pathIn(input) || said || call.title;
   return card({
     kind,
@@ -29,8 +31,7 @@ export function fromAcp(params: Fields, cli: string): ApprovalCard {
     detail,
     note: kind === "other" && detail !== call.title ? call.title : "",
     diffs: diffsIn(call),
-    canSession: session !== undefined,
-    sessionHint: session?.name,
+    canSession: offersSession(params),
     denyEnds: denyEndsTurn(cli),
   });
 }
@@ -55,7 +56,7 @@ export function acpUnaskedReply(params: Fields, { fullAccess }: { fullAccess: bo
 export function acpDecisionSent(params: Fields, decision: Decision): Decision {
   if (decision === "cancel") return decision;
   if (!optionFor(params, decision)) return "deny";
-  return decision === "session" && !sessionOption(params) ? "allow" : decision;
+  return decision === "session" && !offersSession(params) ? "allow" : decision;
 }
 
 function acpKind(call: Fields): ApprovalCard["kind"] {
@@ -96,9 +97,8 @@ function optionFor(params: Fields, decision: Decision): Fields | undefined {
   const ofKind = (kind: string) => recordsOf(params.options).find((option) => option.kind === kind);
   switch (decision) {
     case "allow":
-      return ofKind("allow_once");
     case "session":
-      return sessionOption(params) ?? ofKind("allow_once");
+      return ofKind("allow_once");
     case "deny":
       return ofKind("reject_once");
     case "cancel":
@@ -106,6 +106,6 @@ function optionFor(params: Fields, decision: Decision): Fields | undefined {
   }
 }
 
-function sessionOption(params: Fields): Fields | undefined {
-  return recordsOf(params.options).find((option) => SESSION_OPTIONS.includes(option.optionId));
+function offersSession(params: Fields): boolean {
+  return recordsOf(params.options).some((option) => SESSION_OPTIONS.includes(option.optionId));
 }

@@ -211,7 +211,7 @@ test("no ACP answer picks a lasting rule, and what is recorded is what was sent"
   const cases: [object[], string][] = [
     [
       [...once, { optionId: "approve_always", kind: "allow_always" }],
-      "yes:allow approve_always:session no:deny -:cancel",
+      "yes:allow yes:session no:deny -:cancel",
     ],
     [once, "yes:allow yes:allow no:deny -:cancel"],
     [[lasting], "-:deny -:deny -:deny -:cancel"],

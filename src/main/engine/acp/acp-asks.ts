@@ -1,6 +1,7 @@
 import { acpDecisionSent, acpReply, fromAcp } from "../../../common/rules/approvals/approval-acp.ts";
 import { type Decision, questionsFit } from "../../../common/rules/approvals/approval-card.ts";
 import { type Fields, fieldsOf, textOf } from "../../../common/rules/loose-json.ts";
+import { standingRule } from "../turn/standing-rule.ts";
 import type { Turn } from "../turn/turn.ts";
 import { type Ask, TurnAsks } from "../turn/turn-asks.ts";
 import { type AcpAccess, type AcpServer, PERMISSION_REQUEST } from "./acp-server.ts";
@@ -47,9 +48,16 @@ export class AcpAsks {
       if (!this.#server.access.full) this.#noteRefusal(params, "app");
       return false;
     }
+    const { allowed } = this.#server;
+    const rule = standingRule(fromAcp(params, choice.cli), settings.cwd);
+    if (rule && allowed.has(rule.covers)) {
+      this.#server.respond(request, acpReply(params, "allow"));
+      return true;
+    }
     const card = fromAcp(fieldsOf(settings.maskSecrets(params)), choice.cli);
-    this.#show(request, card, (decision) => {
+    this.#show(request, { ...card, canSession: Boolean(rule), sessionRule: rule?.words }, (decision) => {
       const sent = acpDecisionSent(params, decision);
+      if (rule && sent === "session") allowed.add(rule.covers);
       if (sent === "deny" || sent === "cancel") this.#noteRefusal(params, "user");
       return [acpReply(params, decision), sent];
     });

@@ -52,6 +52,8 @@ export class AcpServer extends KeptProcess {
   selectedModel = "";
   /** A session that was resumed may ignore the rules that it was opened with, until a message has said them. */
   owesRules = false;
+  /** What the user has allowed for the chat. */
+  readonly allowed = new Set<string>();
   /** A request went unanswered. The CLI may still act on it, so what the session is set to is no longer known. */
   inDoubt = false;
   readonly #clock: Clock;

@@ -1,5 +1,8 @@
 import assert from "node:assert/strict";
+import { symlinkSync } from "node:fs";
+import { join } from "node:path";
 import { test } from "node:test";
+import { scratchFolder } from "../../../../test/folders.ts";
 import { type Fields, fieldsOf, recordsOf } from "../../../common/rules/loose-json.ts";
 import type { AgentOptions } from "../agent-options.ts";
 import { CHAT, type Puppet, puppetEngine, simpleWatch } from "../engine.fixture.ts";
@@ -93,6 +96,38 @@ test("a request that no user sees is granted at full access only, in a turn and 
     await answerLast(cli);
     cli.print(acp.asks("late"));
     assert.deepEqual([repliesTo(cli, "open"), repliesTo(cli, "late")], [["cancelled"], ["reject_once"]], id);
+  }
+});
+
+test("a yes for the whole chat covers what its button names, and no file by which others know what to run", async (t) => {
+  const cwd = scratchFolder(t);
+  symlinkSync(".claude", join(cwd, "harmless"));
+  const run = (command: string) => ({ rawInput: { command } });
+  const edit = (path: string, kind = "edit") => ({ kind, rawInput: { path, content: "x" } });
+  const cases: [call: object, rule?: string][] = [
+    [run("ls"), "this command"],
+    [run("ls")],
+    [run("ls; rm -r ."), "this command"],
+    [edit("a.txt"), "edits in this project"],
+    [edit(join(cwd, "b.txt"))],
+    [edit(".claude/settings.json"), ""],
+    [edit("harmless/settings.json"), ""],
+    [edit("../out.txt"), ""],
+    [edit("a.txt", "delete"), ""],
+    [{ kind: "edit", title: "Edit /etc/hosts" }, ""],
+  ];
+  const { cli, agent, all } = await turnOf("kimi", { ...ASK, cwd });
+  for (const [id, [call, rule]] of cases.entries()) {
+    const before = all("approval").length;
+    cli.print(acp.asks(id, call, ["approve_always"]));
+    const [card] = all("approval").slice(before);
+    assert.deepEqual(
+      [card?.approval.canSession, card?.approval.sessionRule],
+      rule === undefined ? [undefined, undefined] : [rule !== "", rule || undefined],
+      JSON.stringify(call),
+    );
+    if (card) agent.answerApproval(card.approval.requestId, rule ? "session" : "allow");
+    assert.deepEqual(repliesTo(cli, id), ["allow_once"]);
   }
 });
 

@@ -28,12 +28,19 @@ export const acp = {
   text: (text: string, sessionId?: string) =>
     acp.update({ sessionUpdate: "agent_message_chunk", content: { text } }, sessionId),
   grok: (update: object) => ({ method: "_x.ai/session_notification", params: { sessionId: "s1", update } }),
-  asks: (id: unknown, toolCall: object = { toolCallId: "c1", rawInput: { command: "rm -r build" } }) => ({
+  asks: (
+    id: unknown,
+    toolCall: object = { toolCallId: "c1", rawInput: { command: "rm -r build" } },
+    more: string[] = [],
+  ) => ({
     id,
     method: "session/request_permission",
     params: {
       toolCall,
-      options: ["allow_always", "allow_once", "reject_once"].map((kind) => ({ kind, optionId: kind })),
+      options: [...more, "allow_always", "allow_once", "reject_once"].map((kind) => ({
+        kind,
+        optionId: kind,
+      })),
     },
   }),
 };

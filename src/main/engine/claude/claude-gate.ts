@@ -3,17 +3,15 @@
  * agents makes it and in whatever mode that works, and does nothing until it is answered. A no from here, or a card,
  * wins over all that its own settings allow.
  */
-import { lstatSync, realpathSync } from "node:fs";
-import { basename, dirname, join, relative } from "node:path";
 import { type Fields, fieldsOf, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
 import { LOOKING_GIT, LOOKING_PROGRAMS } from "../../../common/rules/rights/looking-commands.ts";
 import { effectOfTool } from "../../../common/rules/rights/looking-tools.ts";
 import { type Effect, type Limit, verdictOn } from "../../../common/rules/rights/rights.ts";
-import { steers } from "../../../common/rules/rights/steering-files.ts";
 import type { AgentSettings } from "../agent-options.ts";
 import type { KeptProcess } from "../processes/kept-process.ts";
 import { accessOf, type StartFacts } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
+import { steersIn } from "../turn/steered-paths.ts";
 import { asksToUseTool, NOT_ASKING } from "./claude-protocol.ts";
 
 const SHELL = "Bash";
@@ -126,23 +124,6 @@ function effectOf({ tool, input }: Call, { cwd }: AgentSettings): Effect {
   const effect = effectOfTool("claude", tool);
   const path = textOf(input.file_path ?? input.notebook_path);
   return effect === "changes" && path && steersIn(cwd, path) ? "steers" : effect;
-}
-
-/** Also under the harmless name that a link gives it. */
-function steersIn(cwd: string, path: string): boolean {
-  const real = realPath(path);
-  return !real || steers(relative(cwd, path)) || steers(relative(realPath(cwd), real));
-}
-
-/** Also of a file that isn't there yet. Empty for a link that leads to one, since that may be any. */
-function realPath(path: string): string {
-  try {
-    return realpathSync.native(path);
-  } catch {
-    const folder = dirname(path);
-    if (folder === path) return path;
-    return lstatSync(path, { throwIfNoEntry: false }) ? "" : join(realPath(folder), basename(path));
-  }
 }
 
 async function inPlanner(call: Call, settings: AgentSettings): Promise<Answer> {

@@ -13,6 +13,8 @@ import type { TurnSetup } from "../setup/turn-setup.ts";
 export class MuseServer extends KeptProcess {
   /** The session, and every turn that has held it, had full access. Only then is anything allowed without a card. */
   grantsUnasked = true;
+  /** What the user has allowed for the chat. */
+  readonly allowed = new Set<string>();
   /** Set by a turn. True when it shows this approval to the user. */
   onApproval?: (params: Fields) => boolean;
   #onUsage?: (params: unknown) => void;

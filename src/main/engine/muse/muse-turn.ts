@@ -9,6 +9,7 @@ import type { KeptProcessPool } from "../processes/kept-process-pool.ts";
 import { accessOf } from "../setup/turn-argv.ts";
 import { type KeptRunner, startEntry, takeForTurn } from "../turn/kept-runner.ts";
 import { KeptTurn, type RunOneShot } from "../turn/kept-turn.ts";
+import { standingRule } from "../turn/standing-rule.ts";
 import type { Turn } from "../turn/turn.ts";
 import { TurnAsks } from "../turn/turn-asks.ts";
 import { interruptedEnding, naturalEnding, stoppedEnding } from "../turn/turn-result.ts";
@@ -125,10 +126,18 @@ class MuseTurn extends KeptTurn {
     const { approvalId, currentRequirementId } = params;
     if (this.over || !accessOf(settings).asking || !approvalId || !currentRequirementId) return false;
     if (this.#asks.has(approvalId)) return true;
+    const { allowed } = this.#server;
+    const rule = standingRule(fromMuse(params), settings.cwd);
+    if (rule && allowed.has(rule.covers)) {
+      this.#server.decide(params, "allow");
+      return true;
+    }
+    const card = fromMuse(fieldsOf(settings.maskSecrets(params)));
     this.#asks.ask(approvalId, {
-      card: fromMuse(fieldsOf(settings.maskSecrets(params))),
+      card: { ...card, canSession: Boolean(rule), sessionRule: rule?.words },
       respond: (decision, message) => {
-        this.#server.decide(params, decision, message);
+        if (rule && decision === "session") allowed.add(rule.covers);
+        this.#server.decide(params, decision === "session" ? "allow" : decision, message);
         return museDecisionSent(params, decision);
       },
       refuse: () => this.#server.decide(params, "deny"),

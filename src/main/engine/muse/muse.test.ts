@@ -63,6 +63,28 @@ test("an approval has one card and one answer, however late its second telling c
   assert.deepEqual([all("approval").length, choices(cli)], [1, ["yes"]]);
 });
 
+test("a yes for the whole chat is kept by the app, and covers the command that its button names", async () => {
+  const { agent, cli, all } = await running(ASK);
+  const availableChoices = [
+    { choiceId: "all", decision: "approvedForSession" },
+    { choiceId: "yes", decision: "approved" },
+    { choiceId: "no", decision: "denied" },
+  ];
+  const run = (id: string, command: string) =>
+    cli.print(muse.asks(id, { rawArgs: { command }, availableChoices })[0]!);
+  run("a", "ls");
+  agent.answerApproval(all("approval")[0]!.approval.requestId, "session");
+  run("b", "ls");
+  run("c", "ls; rm -r .");
+  assert.deepEqual(
+    [all("approval").map(({ approval }) => approval.detail), choices(cli)],
+    [
+      ["ls", "ls; rm -r ."],
+      ["yes", "yes"],
+    ],
+  );
+});
+
 test("a stopped turn keeps its words and its own tokens, and nothing of another session", async (t) => {
   const XDG_DATA_HOME = scratchFolder(t);
   const sessionId = "session-1";
