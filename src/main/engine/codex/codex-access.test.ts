@@ -7,6 +7,7 @@ import { scratchFolder } from "../../../../test/folders.ts";
 import { fieldsOf } from "../../../common/rules/loose-json.ts";
 import type { AgentOptions } from "../agent-options.ts";
 import { CHAT, puppetEngine } from "../engine.fixture.ts";
+import { agreeUntil, sentAs } from "../rpc.fixture.ts";
 
 async function sandboxFor(options: AgentOptions) {
   const { engine, begin } = puppetEngine({ installed: ["claude"] });
@@ -48,6 +49,17 @@ test("Codex writes nothing by which others know what to run, and no folder that 
   assert.deepEqual(
     [".claude", ".vscode"].map((name) => existsSync(join(cwd, name))),
     [false, true],
+  );
+});
+
+test("Codex is told of files that only its sandbox makes it see", async (t) => {
+  const { begin } = puppetEngine({ installed: ["opencode"] });
+  const cwd = scratchFolder(t);
+  const { cli } = await begin({ ...CHAT, choiceId: "codex:m", fullPermissions: false, approval: "ask", cwd });
+  await agreeUntil(cli);
+  assert.match(
+    JSON.stringify(sentAs(cli, "turn/start")),
+    /look like empty ones: \S+opencode\.json, \S+opencode\.jsonc\./,
   );
 });
 

@@ -5,7 +5,7 @@
 import { lstatSync, realpathSync, type Stats } from "node:fs";
 import { dirname, isAbsolute, join, relative } from "node:path";
 import { AGENT_CLIS, CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
-import type { Fields } from "../../../common/rules/loose-json.ts";
+import { type Fields, fieldsOf } from "../../../common/rules/loose-json.ts";
 import { holdsPath } from "../../../common/rules/projects/folder-path.ts";
 import { obeyedBy, STEERING_FILES, steers } from "../../../common/rules/rights/steering-files.ts";
 import { upwardsFrom } from "../../base/folders-above.ts";
@@ -26,8 +26,10 @@ export async function codexStartFacts(setup: TurnSetup): Promise<StartFacts> {
   if (full) return { config };
   // What they allow can be taken back only when it is known.
   if (!config) throw new Error("Codex's settings can't be read. Mend its config.toml, then try again.");
-  const words = settings.noTools ? "" : projectWords(settings.cwd, config);
-  return { config, words, ...(!planning && { sandbox: workingSandbox(setup) }) };
+  if (settings.noTools) return { config };
+  const sandbox = planning ? undefined : workingSandbox(setup);
+  const words = [projectWords(settings.cwd, config), seemingFiles(sandbox)].filter(Boolean).join("\n\n");
+  return { config, words, sandbox };
 }
 
 /** They hold for the process's whole life: its servers go by these, and not by what a turn says. */
@@ -88,6 +90,14 @@ function workingSandbox({ settings, services }: TurnSetup): Fields {
           filesystem[above] ??= "write";
     }
   return { extends: ":workspace", filesystem };
+}
+
+/** An agent would otherwise wonder at them, or commit them. */
+function seemingFiles(sandbox: Fields | undefined): string {
+  const missing = Object.keys(fieldsOf(sandbox?.filesystem)).filter((path) => !entryAt(path));
+  return missing.length > 0
+    ? `Your sandbox keeps these files from being made, so they look like empty ones: ${missing.join(", ")}. They don't exist.`
+    : "";
 }
 
 function realPathOf(path: string): string {
