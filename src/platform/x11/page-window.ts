@@ -31,14 +31,24 @@ const HOLDS_POINTER = 0;
 const GOES_ON = 1;
 const REPLAY_POINTER = 2;
 const BUTTON_PRESS = 0x4;
+const KEY_PRESS = 0x1;
+const KEY_RELEASE = 0x2;
+const ENTER = 0x10;
+const LEAVE = 0x20;
+const LEAVE_NOTIFY = 8;
 const STRUCTURE = 0x2_0000;
 const FOCUS_CHANGE = 0x20_0000;
 /** Of a focus event: from outside the window, and not from a window in it. */
 const FROM_OUTSIDE = [0, 3];
+const TO_ELSEWHERE = 3;
 const TO_PARENT = 2;
 const TO_POINTER = 1;
 /** What a program asks for: to remove a state, to add it, or to turn it over. */
 const STATE_CHANGES = [false, true];
+/** The two shapes of a window: where it is drawn, and where it takes the mouse. */
+const [SEEN, PRESSED] = [0, 2];
+const EVERYWHERE = [0, 0, 32_767, 32_767];
+const NOWHERE = [-1, -1, 1, 1];
 const FIRST_SIZE = { width: 1280, height: 800 };
 
 export class PageWindow {
@@ -68,6 +78,7 @@ export class PageWindow {
       // Without a background of their own, nothing flashes when they are shown.
       for (const one of [window, this.#box]) client.ChangeWindowAttributes(one, { backgroundPixmap: 0 });
       client.ChangeWindowAttributes(window, { eventMask: STRUCTURE });
+      client.ChangeWindowAttributes(this.#box, { eventMask: ENTER });
       client.MapWindow(window);
       client.MapWindow(this.#box);
       for (const button of BUTTONS)
@@ -85,13 +96,14 @@ export class PageWindow {
     if (next === this.#shown) return;
     this.#shown = next;
     const { x, shape } = this.#around;
-    const { window: parent, covers, ...rect } = place;
+    const { window: parent, covers, isBehind, ...rect } = place;
     const isNew = parent !== this.#parent;
     this.#parent = parent;
     if (isNew) this.#parentSize = null;
     this.#fill(rect);
     x.send((client) => {
-      shape.Rectangles(0, 0, this.#box, 0, 0, uncovered(rect, covers));
+      shape.Rectangles(0, SEEN, this.#box, 0, 0, uncovered(rect, covers));
+      shape.Rectangles(0, PRESSED, this.#box, 0, 0, [isBehind ? NOWHERE : EVERYWHERE]);
       if (!isNew) return;
       client.ChangeWindowAttributes(parent, {
         eventMask: FOCUS_CHANGE | STRUCTURE,
@@ -147,7 +159,9 @@ export class PageWindow {
       this.#focus();
       x.send((client) => client.AllowEvents(REPLAY_POINTER, event.time));
     } else if (event.wid === this.#box && /^Key(?:Press|Release)$/.test(event.name)) {
-      this.#passOn(event);
+      this.#passOn(event, event.name === "KeyPress" ? KEY_PRESS : KEY_RELEASE);
+    } else if (event.wid === this.#box && event.name === "EnterNotify") {
+      this.#passOn(leaving(event), LEAVE);
     } else if (event.wid === this.#window && event.name === "DestroyNotify") {
       this.#hears.lost();
     } else if (event.wid === this.#parent) {
@@ -194,7 +208,7 @@ export class PageWindow {
     this.#shown = "";
     this.#fill(next);
     const { x: client, shape } = this.#around;
-    client.send(() => shape.Rectangles(0, 0, this.#box, 0, 0, [[0, 0, next.width, next.height]]));
+    client.send(() => shape.Rectangles(0, SEEN, this.#box, 0, 0, [[0, 0, next.width, next.height]]));
   }
 
   #focus(): void {
@@ -226,11 +240,12 @@ export class PageWindow {
     });
   }
 
-  #passOn({ name, rawData }: XEvent): void {
+  /** To the window that it lies in. */
+  #passOn({ rawData }: Pick<XEvent, "rawData">, mask: number): void {
     const event = Buffer.from(rawData);
     event.writeUInt32LE(this.#parent, 12);
     event.writeUInt32LE(0, 16);
-    this.#around.x.send((client) => client.SendEvent(this.#parent, 0, name === "KeyPress" ? 1 : 2, event));
+    this.#around.x.send((client) => client.SendEvent(this.#parent, 0, mask, event));
   }
 
   /** The browser opens lists and tooltips where it believes its window to be. */
@@ -276,6 +291,17 @@ export class PageWindow {
     const data = cardinals(...states);
     await x.writeProperty(this.#window, "_NET_WM_STATE", { type: "ATOM", format: 32, data });
   }
+}
+
+/**
+ * For a browser the pointer is still in its window when it has gone into one that lies there. What it was over would stay
+ * lit, with its tooltip, so it hears that the pointer has left for elsewhere.
+ */
+function leaving({ rawData }: XEvent): Pick<XEvent, "rawData"> {
+  const event = Buffer.from(rawData);
+  event[0] = LEAVE_NOTIFY;
+  event[1] = TO_ELSEWHERE;
+  return { rawData: event };
 }
 
 /** What is left of a rectangle, as [x, y, width, height] from its own corner. */

@@ -18,6 +18,8 @@ export interface Cover extends Rect {
 export interface WindowPlace extends Rect {
   window: number;
   covers: Cover[];
+  /** What is pressed there is meant for the window under it. */
+  isBehind: boolean;
 }
 
 export type ToPageWindows =

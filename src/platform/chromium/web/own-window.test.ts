@@ -112,6 +112,7 @@ test("a page lies in the app's window with its keys, and leaves free what covers
   );
   await click(50, 30);
   await hands.move({ x: 500, y: 300 });
+  await until(async () => !(await page.run(`document.querySelector("textarea").matches(":hover")`)));
   await hands.type("app");
   await until(async () => (await page.run(`document.querySelector("textarea").value`)) === "app");
   assert.deepEqual(site.said, [], "the page under the pointer hears nothing");
@@ -132,8 +133,15 @@ test("a page lies in the app's window with its keys, and leaves free what covers
   await shows(BLUE, 425, 225);
   assert.deepEqual([await colourAt(401, 201), await colourAt(390, 225)], [RED, RED]);
 
+  outputs.length = 0;
   show({ isBehind: true });
   await until(() => frames.at(-1)?.isAwaited);
+  await page.run(`onclick = () => document.title = "pressed"`);
+  await until(async () => {
+    await click(350, 300);
+    return (await page.run("document.title")) === "pressed";
+  }, "a press on the page behind a dialog to reach the app");
+  assert.deepEqual([outputs, await colourAt(350, 300)], [[], RED]);
   view.input({ type: "drawn" });
   await shows(BLUE, 350, 300);
   show();

@@ -50,7 +50,7 @@ export function showOwnWindow(parts: OwnWindowParts): Showing {
       ...scaled(cover),
       radius: cover.radius * density,
     }));
-    window.show({ window: around.id, x, y, width, height, covers });
+    window.show({ window: around.id, x, y, width, height, covers, isBehind });
     if (isBehind) next.draw(await capture());
   }
 
