@@ -133,6 +133,8 @@ export class PageWindow {
     const { x } = this.#around;
     if (on) {
       this.#focus();
+      // At once, since the user may be typing already.
+      x.send((client) => client.UngrabKey(this.#box, ANY_KEY, ANY_MODIFIER));
       await this.#takeAppKeys();
     } else {
       x.send((client) => client.SetInputFocus(this.#parent, TO_POINTER));
@@ -231,7 +233,6 @@ export class PageWindow {
     const keyboard = await readKeyboard(x);
     if (!this.#hasKeyboard) return;
     x.send((client) => {
-      client.UngrabKey(this.#box, ANY_KEY, ANY_MODIFIER);
       for (const pattern of appKeys()) {
         const keycode = keyboard.keycodeOf(pattern.key ?? "");
         for (const lock of keycode === null ? [] : LOCKS)

@@ -3,15 +3,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { Point, Rect, Size } from "../../../common/contract/records/geometry.ts";
 import type { ViewDialog, ViewInput, ZoomStep } from "../../../common/contract/records/web-view.ts";
 import type { Clipboard, Display, Look, Os } from "../../desktop.ts";
-import type {
-  PageLayout,
-  Viewer,
-  ViewFrame,
-  WebProxy,
-  WebViewDevTools,
-  WebViewOwner,
-  WindowRequest,
-} from "../../web-view.ts";
+import type { Viewer, WebProxy, WebViewDevTools, WebViewOwner, WindowRequest } from "../../web-view.ts";
 import type { Parameters } from "../devtools.ts";
 import { type Frame, type Frames, followFrames } from "./frames.ts";
 import { createPageInput, type PageInput } from "./input.ts";
@@ -21,6 +13,7 @@ import { type AppWindows, showOwnWindow } from "./own-window.ts";
 import { followPageFiles, type PageFiles } from "./page-files.ts";
 import { type Showing, showPictures } from "./showing.ts";
 import type { StoreBrowser, Target } from "./store-browser.ts";
+import { ViewLayout } from "./view-layout.ts";
 
 export interface PageHost extends AppWindows {
   os: Os;
@@ -71,13 +64,10 @@ export class WebPage {
   readonly #showing: Showing;
   readonly #input: PageInput;
   #viewer: Viewer | null = null;
-  #size: Size;
-  #zoom = 1;
+  readonly #layout: ViewLayout;
   #isDrawing = true;
   /** The DevTools sessions that keep the page drawing. */
   readonly #drawingFor = new Set<string>();
-  /** What a DevTools session has asked for, in the place of the view's own size. */
-  #layout: PageLayout | null = null;
   /** Input keeps its order, although a paste has to wait for the clipboard. */
   #lastInput = Promise.resolve();
   #touchedAt = Number.NEGATIVE_INFINITY;
@@ -103,7 +93,7 @@ export class WebPage {
     const { host, browser, target, owner } = parts;
     const { session } = target;
     this.#parts = parts;
-    this.#size = parts.size ?? FIRST_SIZE;
+    this.#layout = new ViewLayout(target, host, parts.size ?? FIRST_SIZE);
     this.#showing = this.#createShowing();
     this.#input = createPageInput(session, { os: host.os, keepsDrags: target.window !== null });
     this.#files = followPageFiles(target);
@@ -125,7 +115,7 @@ export class WebPage {
       this.#files.ready,
       session.send("Emulation.setUserAgentOverride", { userAgent: browser.userAgent }),
       this.#holdFocus(true),
-      this.#layOut(),
+      this.#layout.apply(),
       session.send("Runtime.runIfWaitingForDebugger"),
     ]);
   }
@@ -139,19 +129,13 @@ export class WebPage {
       this.#showing.hide();
       return;
     }
-    const { width, height } = this.#size;
-    this.#size = viewer.size;
-    if (!wasWatched || viewer.size.width !== width || viewer.size.height !== height)
-      this.#layOut().catch(() => {});
+    this.#layout.fill(viewer.size, { isNew: !wasWatched });
     this.#showing.show(viewer);
     if (this.#dialog && !wasWatched) viewer.receive({ kind: "dialog", dialog: this.#dialog });
   }
 
   setZoom(zoom: number): void {
-    if (zoom === this.#zoom) return;
-    this.#zoom = zoom;
-    this.#layOut().catch(() => {});
-    this.#showing.resized();
+    if (this.#layout.zoom(zoom)) this.#showing.resized();
   }
 
   input(input: ViewInput): void {
@@ -227,12 +211,9 @@ export class WebPage {
       on: (method, listener, session = sessionId) => tools.session(session).on(method, listener),
       isOpen: () => isOpen,
       keepDrawing,
-      layOut: async (layout) => {
-        this.#layout = layout;
-        await this.#layOut();
-      },
-      scale: () => this.#scale(),
-      capture: () => this.#capture(),
+      layOut: (asked) => this.#layout.ask(asked),
+      scale: () => this.#layout.scale(),
+      capture: () => this.#layout.capture(),
       close: () => {
         keepDrawing(false);
         control.send("Target.detachFromTarget", { sessionId }).catch(() => {});
@@ -321,7 +302,7 @@ export class WebPage {
 
   #heard(message: FromFrame, frame: Frame): void {
     const { pointer } = message;
-    const scale = this.#scale();
+    const scale = this.#layout.scale();
     const [from, to] = pointer ? [pointer, this.#pointer] : [ORIGIN, ORIGIN];
     const inPage = <Place extends Point>(place: Place): Place => ({
       ...place,
@@ -404,53 +385,6 @@ export class WebPage {
     } while (performance.now() - openedAt < OPENER_MS);
   }
 
-  /** Cut and never raised, or the page's far edge could end up outside the view. */
-  #scale(): number {
-    if (!this.#layout) return this.#zoom;
-    const { width, height } = this.#size;
-    const share = Math.min(1, width / this.#layout.width, height / this.#layout.height);
-    return Math.floor(share * 1000) / 1000;
-  }
-
-  /** Any other session's picture would undo the layout of this one. */
-  async #capture(): Promise<string> {
-    const { session } = this.#parts.target;
-    const picture = { format: "jpeg", quality: 70 };
-    if (!this.#layout) return (await session.send("Page.captureScreenshot", picture)).data.toString("base64");
-    // A part of the page is drawn at its full size, however much the view shrinks it.
-    const { cssVisualViewport: seen } = await session.send("Page.getLayoutMetrics");
-    const { pageX: x, pageY: y, clientWidth: width, clientHeight: height } = seen;
-    const clip = { x, y, width, height, scale: this.#layout.width / width };
-    return (await session.send("Page.captureScreenshot", { ...picture, clip })).data.toString("base64");
-  }
-
-  #layOut(): Promise<unknown> {
-    const { host, target } = this.#parts;
-    const { width: screenWidth, height: screenHeight } = host.displays()[0]!.bounds;
-    // A window has a size of its own.
-    const size = target.window ? {} : { ...this.#size, screenWidth, screenHeight };
-    const metrics = { width: 0, height: 0, ...size, deviceScaleFactor: 0, mobile: false };
-    const features = [{ name: "prefers-color-scheme", value: host.look().tone }];
-    const asked = this.#layout ?? this.#zoomedLayout();
-    const layout = asked && {
-      ...asked,
-      deviceScaleFactor: 0,
-      scale: this.#scale(),
-      // The picture keeps the size of the view.
-      dontSetVisibleSize: true,
-    };
-    return Promise.all([
-      target.session.send("Emulation.setDeviceMetricsOverride", metrics),
-      layout && target.session.send("Emulation.setDeviceMetricsOverride", layout),
-      target.session.send("Emulation.setEmulatedMedia", { features }),
-    ]);
-  }
-
-  #zoomedLayout(): PageLayout | null {
-    const [width, height] = [this.#size.width, this.#size.height].map((side) => Math.ceil(side / this.#zoom));
-    return this.#zoom === 1 ? null : { width: width!, height: height!, mobile: false };
-  }
-
   #followDrawing(): void {
     const draws = this.#viewer !== null || this.#drawingFor.size > 0;
     if (draws === this.#isDrawing) return;
@@ -486,13 +420,8 @@ export class WebPage {
       host,
       density: browser.density,
       isPainted: () => this.navigation.isPainted,
-      capture: () => this.#picture(),
+      capture: () => this.#layout.photograph(),
     });
-  }
-
-  async #picture(): Promise<ViewFrame> {
-    const { data } = await this.#parts.target.session.send("Page.captureScreenshot", { format: "png" });
-    return { picture: data, width: this.#size.width, isAwaited: true };
   }
 
   /** Every page believes that it has the focus, and its caret would blink while the user types elsewhere. */
