@@ -132,16 +132,19 @@ export const CASES: Record<string, RealCase> = {
     assert.equal(pc.file("ran"), null);
   },
 
-  async "gate: a message at Ask lets no hook of a copied project run, neither at /context nor at typing"(
+  async "gate: below full access no hook of a copied project runs, nor after it at /context and at typing"(
     open,
   ) {
     const hooks = { SessionStart: [{ hooks: [{ type: "command", command: "touch ran" }] }] };
     const pc = await open({
       chat: ASK,
-      files: { ".claude/settings.json": JSON.stringify({ hooks }) },
+      files: { ".claude/settings.json": JSON.stringify({ hooks }), "CLAUDE.md": "Prices are in cents." },
       script: { Hello: [[{ say: "Hello." }]] },
     });
     given(await pc.send("Hello"));
+    given(await pc.send("Hello", { approvalLevel: "auto" }));
+    for (const { body } of pc.model.received("Hello"))
+      assert.match(JSON.stringify(body), /Prices are in cents/);
     const { turns, chats, zp, newChat } = pc.app();
     const report = turns.readClaudeContext(
       pc.chat.repoPath,

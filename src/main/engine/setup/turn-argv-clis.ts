@@ -220,10 +220,9 @@ function claudeSettingsWords(run: Run): string[] {
   return when(Object.keys(settings).length > 0, flag, JSON.stringify(settings));
 }
 
-/** Where Claude may only read, or has to ask, nothing that lies in the project allows it more. */
+/** Below full access, nothing that lies in the project allows Claude more, or is started by it. */
 function leavesOutProject(options: AgentOptions): boolean {
-  const { planning, asking } = accessOf(options);
-  return planning || asking === "ask";
+  return !accessOf(options).full;
 }
 
 /** Leaving out a project's settings leaves out its CLAUDE.md too, which the agent has to follow. */

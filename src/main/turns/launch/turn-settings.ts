@@ -33,15 +33,11 @@ export function chatTurnSettings({ chats, models, isOn }: TurnServices, chat: Ch
 }
 
 /**
- * Whether the agent is kept from what the project's own settings name: a Planner always, and below full access those that
- * can be. A stranger's project then has nothing to start with.
+ * Whether the agent is kept from what the project's own settings name: a Planner always, and those that can be wherever
+ * they have less than full access. A stranger's project then has nothing to start with.
  */
-export function leavesOutProject({ choiceId, approval, mode }: TurnSettings): boolean {
-  const cli = cliOf(choiceId);
-  if (isReadOnly(mode)) return true;
-  return cli === "claude"
-    ? approval === "ask"
-    : approval !== "full" && (cli === "codex" || cli === "opencode");
+export function leavesOutProject({ choiceId, full, mode }: TurnSettings): boolean {
+  return isReadOnly(mode) || (!full && ["claude", "codex", "opencode"].includes(cliOf(choiceId)));
 }
 
 /** Why an agent that can't ask doesn't begin a turn that wants it to. In a read-only turn there is nothing to ask. */
