@@ -25,17 +25,17 @@ function skillsOnLogin(skills: Skill[], cli: AgentCli, login: Environment, home:
 }
 
 /**
- * A Claude or Codex that only reads, or has to ask, is started without the project's own settings, and has none of the
- * skills beside them. Codex trusts a project at full access alone.
+ * Below full access Claude and Codex are started without the project's own settings, and have none of the skills beside
+ * them.
  */
 function skillsWithin(
-  { mode, approval }: Turn["settings"],
+  { mode, full }: Turn["settings"],
   skills: Skill[],
   cli: AgentCli,
   repoPath: string,
 ): Skill[] {
-  const isLimited = isReadOnly(mode) || approval === "ask" || (cli === "codex" && approval === "auto");
-  if (!isLimited || (cli !== "claude" && cli !== "codex")) return skills;
+  const hasAll = full && !isReadOnly(mode);
+  if (hasAll || (cli !== "claude" && cli !== "codex")) return skills;
   return skills.map((skill) =>
     skill.paths[cli] && holdsPath(repoPath, skill.paths[cli])
       ? { ...skill, native: skill.native.filter((each) => each !== cli) }
