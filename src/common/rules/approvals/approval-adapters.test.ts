@@ -181,6 +181,7 @@ test("ACP requests as cards", () => {
   const ask = (toolCall: object, cli = "kimi") => fromAcp({ toolCall }, cli);
   const said = [{ type: "content", content: { type: "text", text: "requesting approval to  use it" } }];
   check([
+    [ask({ rawInput: { command: "rm *", workdir: "sub" } }), { detail: "rm *", cwd: "sub" }],
     [ask({ title: "Run tests" }, "grok"), { kind: "command", detail: "Run tests", denyEnds: true }],
     [
       ask({ title: "Runway", content: said }),
