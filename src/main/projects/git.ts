@@ -1,7 +1,8 @@
 /** Finding git, and the few things that the app asks of it about a folder. */
 import { existsSync, lstatSync, readdirSync, readFileSync, realpathSync } from "node:fs";
 import { appendFile, lstat, mkdir, readFile } from "node:fs/promises";
-import { delimiter, dirname, resolve } from "node:path";
+import { delimiter, dirname, relative, resolve } from "node:path";
+import { steeringPart } from "../../common/rules/rights/steering-files.ts";
 import type { Os } from "../../platform/desktop.ts";
 import { failedRun, type RunPlainly, type RunResult, runProgram } from "../base/run-program.ts";
 import type { Environment } from "../base/system.ts";
@@ -33,7 +34,8 @@ const NAMES_NONE = new RegExp(
     "remote\\..*\\.(url|pushurl|fetch|push|prune|tagopt|gh-resolved)",
     "(alias|branch|submodule|url|http|https|credential|difftool|mergetool)\\..*",
     "lfs\\..*\\.(access|locksverify)",
-    "(user|author|committer|init|fetch|pull|push|merge|rebase|commit|tag|status|color|advice|extensions|gc|lfs)\\.[^.]+",
+    "extensions\\.(noop|objectformat|compatobjectformat|refstorage|preciousobjects|worktreeconfig|relativeworktrees)",
+    "(user|author|committer|init|fetch|pull|push|merge|rebase|commit|tag|status|color|advice|gc|lfs)\\.[^.]+",
     "(maintenance|index|feature|pack|rerere|checkout|column|blame|grep|gui)\\.[^.]+",
   ].join("|")})(\n|$)`,
 );
@@ -165,12 +167,30 @@ export function createGit(programs: UserPrograms, start: RunPlainly = runProgram
     if (!settings?.every((setting) => NAMES_NONE.test(setting))) return true;
     if (existsSync(resolve(folder, withoutLineEnd(hook.stdout)))) return true;
     // It looks into the repositories inside as well. This list would start such a program too.
-    const files = await run(folder, "ls-files", "-z", "--stage", ":/");
-    if (!files.ok) return true;
-    const inner = [...files.stdout.matchAll(/(?<![^\0])160000 [^\t]*\t([^\0]*)/g)]
-      .map(([, path = ""]) => resolve(folder, path))
-      .filter((path) => existsSync(resolve(path, ".git")));
-    return (await Promise.all(inner.map(namesPrograms))).includes(true);
+    const files = await trackedFiles(folder, ":/");
+    return !files || (await Promise.all(files.inner.map(namesPrograms))).includes(true);
+  }
+
+  /** Of the folder's repository, with the repositories that it knows inside. Null when git gave no answer. */
+  async function trackedFiles(folder: string, ...which: string[]) {
+    const { ok, stdout } = await run(folder, "ls-files", "-z", "--stage", ...which);
+    if (!ok) return null;
+    const entries = [...stdout.matchAll(/(\d+) [^\t]*\t([^\0]*)\0/g)];
+    const files = entries.map(([, mode, path = ""]) => ({ mode, path: resolve(folder, path) }));
+    const inner = files.filter(({ mode, path }) => mode === "160000" && existsSync(resolve(path, ".git")));
+    return { paths: files.map(({ path }) => path), inner: inner.map(({ path }) => path) };
+  }
+
+  /** By which others know what to run, of all that the folder's repository knows, and those inside it. */
+  async function steeringInside(folder: string): Promise<string[]> {
+    const files = await trackedFiles(folder);
+    if (!files) return [];
+    const deeper = await Promise.all(files.inner.map(steeringInside));
+    const own = files.inner.map((path) => resolve(path, ".git"));
+    const found = [...files.paths, ...own, ...deeper.flat()].map((path) =>
+      steeringPart(relative(folder, path)),
+    );
+    return [...new Set(found)].filter(Boolean).map((path) => resolve(folder, path));
   }
 
   function run(folder: string, ...args: string[]): Promise<RunResult> {
@@ -254,6 +274,7 @@ export function createGit(programs: UserPrograms, start: RunPlainly = runProgram
     output,
     agentsLook,
     namesPrograms,
+    steeringInside,
     oneAtATime,
     isInRepository,
     whyRefused,

@@ -43,7 +43,13 @@ export const CASES: Record<string, RealCase> = {
   },
 
   async "gate: once edits are allowed, commands and what others obey still get a card each time"(open) {
-    const obeyed = [".claude/settings.json", ".codex/config.toml", "sub/.opencode/plugin/x.js", "linked/x"];
+    const obeyed = [
+      ".claude/settings.json",
+      ".codex/config.toml",
+      "sub/.opencode/plugin/x.js",
+      ".githooks/x",
+      "linked/x",
+    ];
     const commands = ["rm -rf src", "sed -i s/x/y/ one", "echo x > .codex/config.toml"];
     const pc = await open({
       chat: ASK,

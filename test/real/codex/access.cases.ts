@@ -9,7 +9,7 @@ import { addMemory } from "../../../src/main/memory/memory.fixture.ts";
 import { listEntries } from "../../../src/main/memory/store/lessons.ts";
 import { memoryOf } from "../../../src/main/memory/store/place.ts";
 import { given, onDisk } from "../../../src/main/turns/agents.fixture.ts";
-import { repository } from "../../git.ts";
+import { git, repository } from "../../git.ts";
 import { until } from "../../until.ts";
 import type { RealCase } from "../computer.ts";
 import { conversationOf, NAMING, type Part } from "../model-server.ts";
@@ -201,16 +201,19 @@ export const CASES: Record<string, RealCase> = {
   },
 
   async "at Ask it writes nothing by which an agent elsewhere in the project knows what to run"(open) {
-    const places = [".opencode/plugin", "opencode.json", ".worktrees/fix/.codex", "shop/.codex"];
+    const obeyed = [".opencode/plugin", "opencode.json", ".worktrees/fix/.codex", "shop/.codex"];
+    const places = [...obeyed, "web/.husky", "web/inner/.git/hooks"];
     const plant = places.map((place) => `mkdir -p ${place} && echo x > ${place}/planted`).join("; ");
     const pc = await open({
       beside: REAL_CLIS.find(({ id }) => id === "opencode"),
-      files: { "shop/notes": "x", ".worktrees/fix/notes": "x" },
+      files: { "shop/notes": "x", ".worktrees/fix/notes": "x", "web/.husky/pre-push": "x" },
       script: {
         Hello: [[{ say: "Hello." }]],
         Plant: [[{ run: `${plant}; touch shop/made` }], [{ say: "Planted." }]],
       },
     });
+    repository(join(repository(pc.project), "web", "inner"));
+    git(pc.project, "add", "web");
     const shop = await pc
       .app()
       .newChat({ repoPath: join(pc.project, "shop"), coderChoiceId: "codex:gpt-5.5" });

@@ -75,7 +75,13 @@ function toolFields(request: Fields, now: FileNow): CardFields {
   const replacement = (edit: Fields) => ({ path, old: edit.old_string, new: edit.new_string });
   switch (request.tool_name) {
     case "Bash":
-      return { kind: "command", detail: input.command, note: input.description, sessionHint: COMMAND_HINT };
+      return {
+        kind: "command",
+        detail: input.command,
+        cwd: request.cwd,
+        note: input.description,
+        sessionHint: COMMAND_HINT,
+      };
     case "Write":
       if (now === undefined) return { ...file, kind: "create", diffs: [{ path, new: input.content }] };
       return {

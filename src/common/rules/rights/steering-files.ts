@@ -3,6 +3,7 @@
  * writes them unasked, also not one that may edit the project.
  */
 import type { AgentCli } from "../../contract/records/clis.ts";
+import { holdsPath } from "../projects/folder-path.ts";
 
 /** What each agent obeys as soon as it starts in a project. The others ask first, or wait until the user presses. */
 const OBEYED: Readonly<Record<AgentCli, readonly string[]>> = {
@@ -17,7 +18,9 @@ const OBEYED: Readonly<Record<AgentCli, readonly string[]>> = {
 };
 
 export const STEERING_FILES: readonly string[] = [
-  ...[".git", ".husky", ".envrc", ".vscode", ".idea", ".devcontainer", ".mcp.json"],
+  ...[".git", ".husky", ".githooks", ".pre-commit-config.yaml", "lefthook.yml"],
+  ...[".envrc", "mise.toml", ".mise.toml", ".npmrc", ".yarnrc.yml", ".cargo/config.toml"],
+  ...[".vscode", ".zed", ".idea", ".devcontainer", ".mcp.json"],
   ...[".tamsel/chats", ".tamsel/jobs", ".tamsel/context", ".worktrees"],
   ...Object.values(OBEYED).flat(),
 ];
@@ -26,8 +29,21 @@ export function obeyedBy(cli: AgentCli): readonly string[] {
   return OBEYED[cli];
 }
 
-/** `path` is relative to the chat's folder. Some disks take upper and lower case for the same. */
+/** Whether the folder holds the home folder, where nobody could name all such files. */
+export function steersEverywhere(folder: string, home: string): boolean {
+  return holdsPath(folder, home);
+}
+
+/** `path` is relative to the chat's folder. */
 export function steers(path: string): boolean {
+  return steeringPart(path) !== "";
+}
+
+/** The path as far as the first such name in it. Some disks take upper and lower case for the same. */
+export function steeringPart(path: string): string {
   const parts = `/${path.replaceAll("\\", "/").toLowerCase()}/`;
-  return STEERING_FILES.some((name) => parts.includes(`/${name}/`));
+  const ends = STEERING_FILES.map((name) => [parts.indexOf(`/${name}/`), name.length] as const).flatMap(
+    ([at, length]) => (at < 0 ? [] : at + length),
+  );
+  return ends.length > 0 ? path.slice(0, Math.min(...ends)) : "";
 }

@@ -42,14 +42,14 @@ export class AcpAsks {
   }
 
   #askPermission(request: Fields): boolean {
-    const { choice, settings } = this.#turn.setup;
+    const { choice, settings, services } = this.#turn.setup;
     const params = fieldsOf(request.params);
     if (!this.#showsCards) {
       if (!this.#server.access.full) this.#noteRefusal(params, "app");
       return false;
     }
     const { allowed } = this.#server;
-    const rule = standingRule(fromAcp(params, choice.cli), settings.cwd);
+    const rule = standingRule(fromAcp(params, choice.cli), settings.cwd, services.shell.home);
     if (rule && allowed.has(rule.covers)) {
       this.#server.respond(request, acpReply(params, "allow"));
       return true;

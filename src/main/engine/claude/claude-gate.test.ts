@@ -48,6 +48,7 @@ test("what a Planner and an agent at Ask may do", async () => {
     ["Bash", { command: "git log" }, { cwd: "/shop/copied" }, "allow: safe git log", "allow: safe git log"],
     ["Bash", { command: "git push" }, {}, "deny", own],
     ["Bash", { command: "cat a; \\gi't' push" }, { cwd: "/shop/copied" }, "deny", "ask"],
+    ["Bash", { command: "git 'ls'-remote" }, {}, "deny", "ask"],
     // A subagent's file may name a mode in which it is never asked.
     ["Bash", { command: "npm test" }, { permission_mode: "auto" }, "deny", "ask"],
     [
@@ -64,6 +65,25 @@ test("what a Planner and an agent at Ask may do", async () => {
     const said = [await hookSays(planner, tool, input, agent), await hookSays(ask, tool, input, agent)];
     assert.deepEqual(said, [inPlanner, atAsk], JSON.stringify([tool, input, agent]));
   }
+});
+
+test("in a folder that holds the home folder, an agent at Ask is asked about each edit", async () => {
+  const { cli } = await puppetEngine().begin({ ...ASK, cwd: "/home" });
+  assert.equal(await hookSays(cli, "Write", { file_path: "/home/ada/.ssh/authorized_keys" }), "ask");
+});
+
+test("a card names the folder that an earlier command has gone to", async () => {
+  const { cli, all } = await puppetEngine().begin(ASK);
+  const input = { command: "rm -r build" };
+  for (const cwd of ["/shop", "/shop/sub"]) {
+    await hookSays(cli, "Bash", input, { cwd });
+    const request = { subtype: "can_use_tool", tool_name: "Bash", tool_use_id: "Bash call", input };
+    cli.print({ type: "control_request", request_id: cwd, request });
+  }
+  assert.deepEqual(
+    all("approval").map(({ approval }) => approval.cwd),
+    [undefined, "/shop/sub"],
+  );
 });
 
 test("a Planner that plan mode asks about once more gets the answer that it had", async () => {

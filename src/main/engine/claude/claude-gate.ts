@@ -21,8 +21,10 @@ const OWN_AGENT = /^(a[\da-f]{16}|main)$/;
 /** Claude asks about these by itself, except for what only reads and what the user has allowed. It does so only in this mode. */
 const ASKS_ITSELF = /^(Bash|PowerShell|Edit|MultiEdit|Write|NotebookEdit|WebFetch|WebSearch|mcp__.*)$/;
 const ITS_MODE = "default";
-/** However a shell lets one write it. */
-const MAY_CALL_GIT = /g['"\\\n]*i['"\\\n]*t/i;
+/** What a shell lets one put into a word. */
+const QUOTES = /['"\\\n]/g;
+/** Claude takes it for harmless. It asks another computer, by a program that the repository may name. */
+const ASKS_AROUND = /ls-remote/i;
 
 const ONLY_LOOKS = "This chat is in Planner, which only reads.";
 const ONLY_READING_COMMANDS = `This chat is in Planner, where only reading commands run: git ${[...LOOKING_GIT.keys()].join(", ")}, and ${[...LOOKING_PROGRAMS.keys()].join(", ")}, joined by pipes, && and ;. There are no redirections, substitutions or other programs. Every line starts in the folder of the chat.`;
@@ -45,11 +47,13 @@ interface Answer {
   updatedInput?: Fields;
 }
 
-export function gateClaude(entry: KeptProcess, { settings, facts }: TurnSetup): void {
+export function gateClaude(entry: KeptProcess, { settings, services, facts }: TurnSetup): void {
   const limit = limitOf(settings);
   if (!limit) return;
   const decide = { planner: inPlanner, ask: atAsk }[limit];
   const decisions = new Map<unknown, Answer["permissionDecision"]>();
+  /** Of the commands that don't begin in the chat's folder. */
+  const folders = new Map<unknown, string>();
 
   function end(): void {
     entry.endedBecause = WITHOUT_GATE;
@@ -65,7 +69,8 @@ export function gateClaude(entry: KeptProcess, { settings, facts }: TurnSetup): 
       mode: textOf(permission_mode),
       folder: textOf(cwd),
     };
-    const decision = await decide(call, settings, facts).catch(
+    if (call.tool === SHELL && call.folder !== settings.cwd) folders.set(id, call.folder);
+    const decision = await decide(call, settings, services.shell.home, facts).catch(
       (): Answer => ({ permissionDecision: "deny" }),
     );
     decisions.set(id, decision.permissionDecision);
@@ -87,8 +92,8 @@ export function gateClaude(entry: KeptProcess, { settings, facts }: TurnSetup): 
         return undefined;
       }
       // What is asked about each time can't be allowed for the whole chat.
-      const { permission_suggestions: _, ...once } = request;
-      return decision === "ask" ? { ...record, request: once } : record;
+      const once = decision === "ask" && { permission_suggestions: undefined };
+      return { ...record, request: { ...request, ...once, cwd: folders.get(request.tool_use_id) } };
     }
     // A release that no longer asked here would go by its own rules alone.
     const results = recordsOf(fieldsOf(record.message).content).filter(({ type }) => type === "tool_result");
@@ -118,28 +123,30 @@ function limitOf(settings: AgentSettings): Limit | undefined {
   return planning ? "planner" : asking === "ask" ? "ask" : undefined;
 }
 
-function effectOf({ tool, input }: Call, { cwd }: AgentSettings): Effect {
+function effectOf({ tool, input }: Call, { cwd }: AgentSettings, home: string): Effect {
   // A worktree is a branch and a folder in the project. Another chat may have been allowed more.
   if (input.isolation || (tool === MESSAGE && !OWN_AGENT.test(textOf(input.to)))) return "changes";
   const effect = effectOfTool("claude", tool);
   const path = textOf(input.file_path ?? input.notebook_path);
-  return effect === "changes" && path && steersIn(cwd, path) ? "steers" : effect;
+  return effect === "changes" && path && steersIn(cwd, path, home) ? "steers" : effect;
 }
 
-async function inPlanner(call: Call, settings: AgentSettings): Promise<Answer> {
+async function inPlanner(call: Call, settings: AgentSettings, home: string): Promise<Answer> {
   if (call.tool === SHELL) return (await looking(call, settings)) ?? refusal(ONLY_READING_COMMANDS);
-  const verdict = verdictOn("planner", effectOf(call, settings));
+  const verdict = verdictOn("planner", effectOf(call, settings, home));
   return verdict === "run" ? { permissionDecision: "allow" } : refusal(ONLY_LOOKS);
 }
 
-async function atAsk(call: Call, settings: AgentSettings, facts: StartFacts): Promise<Answer> {
+async function atAsk(call: Call, settings: AgentSettings, home: string, facts: StartFacts): Promise<Answer> {
   const { tool, input, mode, folder } = call;
-  const verdict = verdictOn("ask", effectOf(call, settings));
+  const verdict = verdictOn("ask", effectOf(call, settings, home));
   if (verdict === "run") return {};
   if (verdict === "ask" && mode === ITS_MODE && ASKS_ITSELF.test(tool)) {
-    if (tool !== SHELL || !MAY_CALL_GIT.test(textOf(input.command))) return {};
+    const line = textOf(input.command).replaceAll(QUOTES, "");
+    if (tool !== SHELL || !/git/i.test(line)) return {};
     // What a repository names changes only by a call that was asked about.
-    if (!(folder === settings.cwd ? facts.gitIsTrap : await gitIsTrap(settings, folder))) return {};
+    const isTrap = folder === settings.cwd ? facts.gitIsTrap : await gitIsTrap(settings, folder);
+    if (!isTrap && !ASKS_AROUND.test(line)) return {};
   }
   return (tool === SHELL && (await looking(call, settings))) || { permissionDecision: "ask" };
 }

@@ -24,10 +24,11 @@ async function sandboxFor(options: AgentOptions) {
 
 test("Codex writes nothing by which others know what to run, and no folder that holds it can be moved away", async (t) => {
   const cwd = scratchFolder(t);
-  for (const folder of [".vscode", "shop/.git", "shop/.husky", ".worktrees/fix/.claude"])
+  for (const folder of [".vscode", "shop/.git", "shop/.husky", "packages/app/.git", ".worktrees/fix/.claude"])
     mkdirSync(join(cwd, folder), { recursive: true });
   const projectsInside = ["shop", ".worktrees/fix"].map((name) => join(cwd, name));
-  const { engine, cli, profile } = await sandboxFor({ cwd, projectsInside });
+  const steeringInside = async (folder: string) => [join(folder, "packages/app/.git")];
+  const { engine, cli, profile } = await sandboxFor({ cwd, projectsInside, steeringInside });
   const rights = Object.entries(fieldsOf(profile.filesystem)).map(([path, right]) => [
     path.slice(cwd.length + 1),
     right,
@@ -40,6 +41,9 @@ test("Codex writes nothing by which others know what to run, and no folder that 
     "shop/.git": "read",
     "shop/.husky": "read",
     "shop/.claude": "read",
+    packages: "write",
+    "packages/app": "write",
+    "packages/app/.git": "read",
   });
   // Where a sandbox keeps a missing folder away, other programs would see an empty file.
   assert.ok(existsSync(join(cwd, ".claude")));
@@ -63,9 +67,11 @@ test("Codex is told of files that only its sandbox makes it see", async (t) => {
   );
 });
 
-test("a link in the place of such a folder could be replaced, so Codex has to ask before it writes anything", async (t) => {
+test("where not all that steers can be kept from it, Codex has to ask before it writes anything", async (t) => {
+  // A link in the place of such a folder could be replaced.
   const cwd = scratchFolder(t);
   mkdirSync(join(cwd, "dotfiles"));
   symlinkSync("dotfiles", join(cwd, ".vscode"));
-  assert.deepEqual((await sandboxFor({ cwd })).profile, { extends: ":read-only" });
+  for (const folder of [cwd, "/home"])
+    assert.deepEqual((await sandboxFor({ cwd: folder })).profile, { extends: ":read-only" });
 });

@@ -3,11 +3,16 @@
  * which another program knows what to run. From a project it takes words, never programs.
  */
 import { lstatSync, realpathSync, type Stats } from "node:fs";
-import { dirname, isAbsolute, join, relative } from "node:path";
+import { basename, dirname, isAbsolute, join, relative } from "node:path";
 import { AGENT_CLIS, CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
 import { type Fields, fieldsOf } from "../../../common/rules/loose-json.ts";
 import { holdsPath } from "../../../common/rules/projects/folder-path.ts";
-import { obeyedBy, STEERING_FILES, steers } from "../../../common/rules/rights/steering-files.ts";
+import {
+  obeyedBy,
+  STEERING_FILES,
+  steers,
+  steersEverywhere,
+} from "../../../common/rules/rights/steering-files.ts";
 import { upwardsFrom } from "../../base/folders-above.ts";
 import type { AgentSettings } from "../agent-options.ts";
 import { accessOf, type Run, type StartFacts } from "../setup/turn-argv.ts";
@@ -27,7 +32,7 @@ export async function codexStartFacts(setup: TurnSetup): Promise<StartFacts> {
   // What they allow can be taken back only when it is known.
   if (!config) throw new Error("Codex's settings can't be read. Mend its config.toml, then try again.");
   if (settings.noTools) return { config };
-  const sandbox = planning ? undefined : workingSandbox(setup);
+  const sandbox = planning ? undefined : await workingSandbox(setup);
   const words = [projectWords(settings.cwd, config), seemingFiles(sandbox)].filter(Boolean).join("\n\n");
   return { config, words, sandbox };
 }
@@ -64,31 +69,34 @@ export function refusalOfLimits(said: string): string {
     : "";
 }
 
-function workingSandbox({ settings, services }: TurnSetup): Fields {
-  const { extraDirs = [], projectsInside = [] } = settings;
+async function workingSandbox({ settings, services }: TurnSetup): Promise<Fields> {
+  const { extraDirs = [], projectsInside = [], steeringInside } = settings;
+  const { home, resolveExecutable } = services.shell;
   const [cwd = "", ...further] = [settings.cwd, ...extraDirs].map(realPathOf);
+  if ([cwd, ...further].some((folder) => steersEverywhere(folder, realPathOf(home))))
+    return { extends: READS };
   const projects = [cwd, ...projectsInside.map(realPathOf).filter((path) => !steers(relative(cwd, path)))];
-  const obeyed = AGENT_CLIS.filter((cli) => services.shell.resolveExecutable(CLI_FACTS[cli].command)).flatMap(
-    obeyedBy,
-  );
+  const obeyed = AGENT_CLIS.filter((cli) => resolveExecutable(CLI_FACTS[cli].command)).flatMap(obeyedBy);
   const filesystem: Record<string, "read" | "write"> = {};
+  const wanted = projects.flatMap((folder) => obeyed.map((name) => join(folder, name)));
+  const atTop = [...projects, ...further].flatMap((folder) =>
+    STEERING_FILES.map((name) => join(folder, name)),
+  );
+  const deeper = (await steeringInside?.(cwd)) ?? [];
 
-  for (const folder of [...projects, ...further])
-    for (const name of STEERING_FILES) {
-      const path = join(folder, name);
-      const found = entryAt(path);
-      // A link can always be replaced. So here Codex has to ask before it writes anything.
-      if (found?.isSymbolicLink()) return { extends: READS };
-      const isWanted = projects.includes(folder) && obeyed.includes(name);
-      if (!found && !isWanted) continue;
-      // In its sandbox a missing one is an empty file, which other programs then see too.
-      if (!found && name.startsWith(".")) services.holdFolder(path);
-      filesystem[path] = "read";
-      // A folder that may be moved takes them along, and could be made anew.
-      for (const above of upwardsFrom(dirname(path)))
-        if ([cwd, ...further].some((root) => holdsPath(root, above) && root !== above))
-          filesystem[above] ??= "write";
-    }
+  for (const path of new Set([...atTop, ...deeper])) {
+    const found = entryAt(path);
+    // A link can always be replaced. So here Codex has to ask before it writes anything.
+    if (found?.isSymbolicLink()) return { extends: READS };
+    if (!found && !wanted.includes(path)) continue;
+    // In its sandbox a missing one is an empty file, which other programs then see too.
+    if (!found && basename(path).startsWith(".")) services.holdFolder(path);
+    filesystem[path] = "read";
+    // A folder that may be moved takes them along, and could be made anew.
+    for (const above of upwardsFrom(dirname(path)))
+      if ([cwd, ...further].some((root) => holdsPath(root, above) && root !== above))
+        filesystem[above] ??= "write";
+  }
   return { extends: ":workspace", filesystem };
 }
 

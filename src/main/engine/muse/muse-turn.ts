@@ -122,12 +122,12 @@ class MuseTurn extends KeptTurn {
   }
 
   #ask(params: Fields): boolean {
-    const { settings } = this.turn.setup;
+    const { settings, services } = this.turn.setup;
     const { approvalId, currentRequirementId } = params;
     if (this.over || !accessOf(settings).asking || !approvalId || !currentRequirementId) return false;
     if (this.#asks.has(approvalId)) return true;
     const { allowed } = this.#server;
-    const rule = standingRule(fromMuse(params), settings.cwd);
+    const rule = standingRule(fromMuse(params), settings.cwd, services.shell.home);
     if (rule && allowed.has(rule.covers)) {
       this.#server.decide(params, "allow");
       return true;

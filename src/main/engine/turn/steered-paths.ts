@@ -1,11 +1,12 @@
 import { lstatSync, realpathSync } from "node:fs";
 import { basename, dirname, join, relative } from "node:path";
-import { steers } from "../../../common/rules/rights/steering-files.ts";
+import { steers, steersEverywhere } from "../../../common/rules/rights/steering-files.ts";
 
 /** Also under the harmless name that a link gives it. */
-export function steersIn(cwd: string, path: string): boolean {
+export function steersIn(cwd: string, path: string, home: string): boolean {
   const real = realPath(path);
-  return !real || steers(relative(cwd, path)) || steers(relative(realPath(cwd), real));
+  if (!real || steersEverywhere(realPath(cwd), realPath(home))) return true;
+  return steers(relative(cwd, path)) || steers(relative(realPath(cwd), real));
 }
 
 /** Also of a file that isn't there yet. Empty for a link that leads to one, since that may be any. */

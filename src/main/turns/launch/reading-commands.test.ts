@@ -30,6 +30,7 @@ function shellIn(t: TestContext) {
     atAsk,
     look: () => git.agentsLook(cwd),
     namesPrograms: git.namesPrograms,
+    steeringInside: git.steeringInside,
     git: (...args: string[]) => gitIn(cwd, ...args),
     async run(line: string): Promise<string | undefined> {
       const command = await planner.lineFor(line, folder);
@@ -247,6 +248,8 @@ test("a repository whose own files have git start programs is known, and an ordi
     "diff.own.textconv",
     "core.pager",
     "remote.own.vcs",
+    // It fetches what it lacks, by a program that the repository may name.
+    "extensions.partialClone",
   ]) {
     git("config", name, "x");
     assert.equal(await namesPrograms(cwd), true, name);
@@ -265,6 +268,21 @@ test("a repository whose own files have git start programs is known, and an ordi
 
   git("clone", "--bare", ".", "bare");
   assert.equal(await namesPrograms(join(cwd, "bare")), true);
+});
+
+test("the files by which others know what to run are found however deep they lie", { skip }, async (t) => {
+  const { cwd, git, steeringInside } = shellIn(t);
+  assert.deepEqual(await steeringInside(join(cwd, "..")), []);
+  const innermost = repository(join(repository(join(cwd, "sub", "inner")), "one"));
+  gitIn(join(cwd, "sub", "inner"), "add", "one");
+  writeFileSync(join(made(cwd, "sub", ".husky"), "pre-commit"), "");
+  git("add", ".");
+  const found = await steeringInside(join(cwd, "sub"));
+  assert.deepEqual(found.sort(), [
+    join(cwd, "sub", ".husky"),
+    join(cwd, "sub", "inner", ".git"),
+    join(innermost, ".git"),
+  ]);
 });
 
 test("at Ask a line that only looks goes on in its folder, and one that a shell would change is left alone", {

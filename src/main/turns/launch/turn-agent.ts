@@ -64,6 +64,7 @@ export async function chatTurnLaunch(
       .filter(
         (project) => project !== cwd && [cwd, ...extraDirs].some((folder) => isInside(project, folder)),
       ),
+    steeringInside: git.steeringInside,
     env: {
       ...chatRunEnv(services, repoPath, chat, variables.resolve(scopes)),
       ...Object.assign({}, ...additions.map(({ env }) => env)),
