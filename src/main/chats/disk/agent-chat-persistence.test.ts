@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import fs, { readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import fs, { readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { syncBuiltinESMExports } from "node:module";
 import { basename, dirname, join } from "node:path";
 import { type TestContext, test } from "node:test";
@@ -137,6 +137,20 @@ test("a change from outside is never written over", async (t) => {
   retitle("Theirs again");
   assert.deepEqual([await store.flushChat(chat), store.reports], [null, []]);
   assert.deepEqual([onDisk(chat).title, rowsOf(onDisk(chat))], ["Theirs again", ["text: One"]]);
+});
+
+test("what changed before and while a project was away is saved when it is back", async (t) => {
+  const { store, chat, say } = await savedChat(t, createChatWriter());
+  store.updateChat(chat, { agentName: "Cart" });
+  renameSync(chat.repoPath, `${chat.repoPath}-away`);
+  t.after(() => rmSync(`${chat.repoPath}-away`, { recursive: true, force: true }));
+  assert.equal(store.readChat(chat)?.agentName, "Cart");
+  assert.ok(await store.flushChat(chat), "it could not be saved");
+  say("One");
+
+  renameSync(`${chat.repoPath}-away`, chat.repoPath);
+  assert.equal(await store.flushChat(chat), null);
+  assert.deepEqual([onDisk(chat).agentName, rowsOf(onDisk(chat))], ["Cart", ["text: One"]]);
 });
 
 test("two copies that write one chat at the same moments lose none of each other's rows", async (t) => {

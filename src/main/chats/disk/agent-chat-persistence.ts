@@ -5,6 +5,7 @@
  * A save replaces only the file that was read. When somebody else has written it since, their version is read and
  * merged first. Values are shared with their readers and never edited: a change makes a new one.
  */
+import { existsSync } from "node:fs";
 import { basename, dirname } from "node:path";
 import type { ChatRecord } from "../../../common/contract/records/chat.ts";
 import type { CancelTimer, Clock } from "../../base/clock.ts";
@@ -12,6 +13,7 @@ import type { ChatMutation } from "./agent-chat-mutation.ts";
 import {
   FILE_CHANGED,
   isFolded,
+  projectOf,
   type Refused,
   readStored,
   readStoredChat,
@@ -213,6 +215,8 @@ export class ChatPersistence {
 
   /** Returns false when our version was given up. */
   #merge(file: string, entry: Entry): boolean {
+    // A project that is away has deleted nothing.
+    if (!existsSync(projectOf(file))) return true;
     const { kind, base, value: ours } = entry;
     const { stamp, stored } = readStored(file);
     const theirs = kind.revive(stored);
