@@ -70,8 +70,9 @@ function boxesOf(element: Element): Element[] {
   return hasLook && !element.matches(MODAL) ? [element] : [...element.children];
 }
 
+/** What is one pixel large is there for screen readers only. */
 function coverOf(element: Element): Cover | null {
   const { x, y, width, height } = element.getBoundingClientRect();
   const radius = Number.parseFloat(getComputedStyle(element).borderTopLeftRadius) || 0;
-  return width > 0 && height > 0 ? { x, y, width, height, radius } : null;
+  return width > 1 && height > 1 ? { x, y, width, height, radius } : null;
 }

@@ -142,6 +142,8 @@ test("a page lies in the app's window with its keys, and leaves free what covers
     return (await page.run("document.title")) === "pressed";
   }, "a press on the page behind a dialog to reach the app");
   assert.deepEqual([outputs, await colourAt(350, 300)], [[], RED]);
+  show({ isBehind: true, covers: [{ x: 500, y: 100, width: 200, height: 300, radius: 0 }] });
+  await shows(BLUE, 600, 300);
   view.input({ type: "drawn" });
   await shows(BLUE, 350, 300);
   show();

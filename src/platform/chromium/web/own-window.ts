@@ -28,8 +28,9 @@ interface OwnWindowParts {
 export function showOwnWindow(parts: OwnWindowParts): Showing {
   const { window, pictures, density, host, capture } = parts;
   let viewer: Viewer | null = null;
-  /** The page is seen as a picture behind a dialog. While it is taken, and until it is drawn, the window stays. */
   let isBehind = false;
+  /** Behind a dialog the page is seen as a picture. While that is taken, and until it is drawn, the window stays. */
+  let isPicture = false;
 
   const scaled = <Box extends Rect>(box: Box): Box => {
     const [left, top] = [Math.round(box.x * density), Math.round(box.y * density)];
@@ -45,13 +46,14 @@ export function showOwnWindow(parts: OwnWindowParts): Showing {
     const { x, y, width, height } = scaled(next.place);
     const wasBehind = isBehind;
     isBehind = next.place.isBehind || around.isBehind;
-    if (wasBehind && isBehind) return;
+    isPicture &&= isBehind;
+    if (isPicture) return;
     const covers = [...next.place.covers, ...around.covers].map((cover) => ({
       ...scaled(cover),
       radius: cover.radius * density,
     }));
     window.show({ window: around.id, x, y, width, height, covers, isBehind });
-    if (isBehind) next.draw(await capture());
+    if (isBehind && !wasBehind) next.draw(await capture());
   }
 
   // The viewer may have gone, or its page closed.
@@ -65,14 +67,15 @@ export function showOwnWindow(parts: OwnWindowParts): Showing {
     },
     hide() {
       viewer = null;
-      isBehind = false;
+      isBehind = isPicture = false;
       pictures.hide();
       window.hide();
     },
     resized() {},
     scrolled() {},
     drawn() {
-      if (isBehind) window.hide();
+      isPicture = isBehind;
+      if (isPicture) window.hide();
     },
     setDrawing: (on) => window.setResting(!on),
     setKeyboard: window.setKeyboard,
