@@ -42,6 +42,7 @@ export const chatNavigation: CreateCard = () => {
     restore,
   );
   const hint = resultLine(restoreRow);
+  hint.classList.add("t-set-row__sub");
   const error = resultLine(restoreRow, "alert");
   error.classList.add("t-inline-err");
 
