@@ -73,6 +73,8 @@ export interface PageWindows {
   /** To be called before that window closes. */
   leave(window: number): void;
   close(): void;
+  /** The thread has died. Whatever windows the browsers have or make now, nobody keeps them from the desktop. */
+  readonly ended: Promise<void>;
 }
 
 export function createPageWindows(display: string): PageWindows {
@@ -83,6 +85,7 @@ export function createPageWindows(display: string): PageWindows {
   const copies = new Map<number, () => void>();
   let lastId = 0;
   let isOver = false;
+  const ended = Promise.withResolvers<void>();
   const post = (message: ToPageWindows) => worker.postMessage(message);
 
   worker.on("message", (message: FromPageWindows) => {
@@ -95,7 +98,7 @@ export function createPageWindows(display: string): PageWindows {
   const giveUp = () => {
     isOver = true;
     for (const answer of asked.values()) answer(false);
-    for (const page of [...pages.values()]) page.onLost.emit();
+    ended.resolve();
   };
   worker.on("error", giveUp).on("exit", giveUp);
   worker.unref();
@@ -135,5 +138,6 @@ export function createPageWindows(display: string): PageWindows {
     setKeys: (keys) => post({ kind: "keys", keys }),
     leave: (window) => post({ kind: "leave", window }),
     close: () => void worker.terminate(),
+    ended: ended.promise,
   };
 }

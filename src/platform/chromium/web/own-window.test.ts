@@ -228,3 +228,24 @@ test("a page in full screen is named, and leaves it with Escape; a window that i
   for (const one of opened) one.close();
   window.destroy();
 });
+
+test("when its windows can no longer be had, a page comes back as pictures", { skip }, async () => {
+  const { page, window, click, shows } = await openWindow();
+  const views = await desktop.webViews();
+  let isGone = false;
+  const gone = () => {
+    isGone = true;
+  };
+  const view = views.open("one", ownerOf({ gone }));
+  const { frames } = viewerIn(page, view);
+  await view.load(site.url("/field"));
+  await shows(RED, 350, 300);
+  // It ends the thread that keeps the windows.
+  views.setKeysOfApp([null as never]);
+  await click(350, 120);
+  await until(() => isGone, "the page's end");
+  await view.load(site.url("/field"));
+  await until(() => frames.length > 0, "a picture");
+  view.close();
+  window.destroy();
+});

@@ -146,6 +146,7 @@ export async function startStoreBrowser(
   control.on("Browser.downloadWillBegin", ({ frameId }) => {
     for (const holder of holders.values()) if (holder.hasFrame(frameId)) holder.downloadRefused();
   });
+  void windows?.ended.then(() => child.kill("SIGKILL"));
   void ended.then(() => {
     for (const holder of holders.values()) holder.lost("browser-ended");
     holders.clear();
