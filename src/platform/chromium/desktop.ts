@@ -221,7 +221,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     surface.onWindow.listen((message) => {
       if (message.kind === "key") pressKey(message.press);
       else if (message.kind === "edit") surface.edit(message.command);
-      else if (message.kind === "closing") void takeOutPages(window);
+      else if (message.kind === "closing") void letClose(window, surface);
       else if (message.kind === "covering") {
         coverings.set(window, message);
         covered.emit();
@@ -404,9 +404,15 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
 
   const sendKeysOfApp = () => pageWindows?.setKeys([...keysOfApp, ...takenKeys()]);
 
+  /** The user is closing the window, and its page holds that up until the web pages in it are out. */
+  async function letClose(window: HostWindow, { session }: Surface): Promise<void> {
+    await takeOutPages(window);
+    await session.send("Runtime.terminateExecution").catch(() => {});
+  }
+
   async function takeOutPages(window: HostWindow): Promise<void> {
     const native = await nativeWindowOf(window);
-    if (native) pageWindows?.leave(native.id);
+    if (native) await pageWindows?.leave(native.id);
   }
 
   async function nativeWindowOf(window: HostWindow) {

@@ -18,7 +18,7 @@ import { h } from "./elements.ts";
 import { watchKeys } from "./keys.ts";
 import { createTextMenu } from "./text-menu.ts";
 
-const CLOSING_MS = 100;
+const CLOSING_MS = 2000;
 
 interface Frame {
   element: HTMLIFrameElement;
@@ -49,7 +49,7 @@ export function start(post: (message: FromWindow) => void): { receive(message: T
   window.addEventListener("resize", () => post({ kind: "resize" }));
   window.addEventListener("beforeunload", () => {
     post({ kind: "closing" });
-    // The window's end would take along the windows of web pages that lie in it. Meanwhile they are taken out.
+    // The window's end would take along the windows of web pages that lie in it. Once they are out, the host ends this.
     const since = performance.now();
     while (performance.now() - since < CLOSING_MS);
   });

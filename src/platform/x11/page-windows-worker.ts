@@ -134,11 +134,14 @@ parentPort!.on("message", async (message: ToPageWindows) => {
     appKeys = message.keys;
     return;
   }
+  const { id } = message;
   if (message.kind === "leave") {
     for (const page of pages.values()) void page.then((one) => one?.leave(message.window));
-    return;
+    const x = (await connection)?.x;
+    // Once the server answers, it has done all that it was asked before.
+    await x?.request((client, done) => client.GetGeometry(x.root, done));
+    return answer({ kind: "left", id });
   }
-  const { id } = message;
   if (message.kind === "browser") {
     const around = await connection;
     return answer({

@@ -33,10 +33,12 @@ export type ToPageWindows =
   | { kind: "rest"; id: number; on: boolean }
   | { kind: "keys"; keys: readonly KeyPattern[] }
   /** This window is about to close, and would take along what lies in it. */
-  | { kind: "leave"; window: number };
+  | { kind: "leave"; id: number; window: number };
 
 export type FromPageWindows =
   | { kind: "found"; id: number; isThere: boolean }
+  /** Its pages are out of the window. */
+  | { kind: "left"; id: number }
   /** The user has pressed a button of the mouse in it. */
   | { kind: "pressed"; id: number }
   /** The window that it lay in has taken it along. */
@@ -70,8 +72,8 @@ export interface PageWindows {
   take(browser: number, title?: string): PageWindow;
   /** The keys that belong to the app although a page has the keyboard. */
   setKeys(keys: readonly KeyPattern[]): void;
-  /** To be called before that window closes. */
-  leave(window: number): void;
+  /** Takes the pages out of a window that is about to close. */
+  leave(window: number): Promise<unknown>;
   close(): void;
   /** The thread has died. Whatever windows the browsers have or make now, nobody keeps them from the desktop. */
   readonly ended: Promise<void>;
@@ -91,6 +93,7 @@ export function createPageWindows(display: string): PageWindows {
   worker.on("message", (message: FromPageWindows) => {
     const page = pages.get(message.id);
     if (message.kind === "found") asked.get(message.id)?.(message.isThere);
+    else if (message.kind === "left") asked.get(message.id)?.(true);
     else if (message.kind === "pressed") page?.onPressed.emit();
     else if (message.kind === "copied") copies.get(message.id)?.();
     else page?.onLost.emit();
@@ -136,7 +139,7 @@ export function createPageWindows(display: string): PageWindows {
       return page;
     },
     setKeys: (keys) => post({ kind: "keys", keys }),
-    leave: (window) => post({ kind: "leave", window }),
+    leave: (window) => ask({ kind: "leave", id: ++lastId, window }),
     close: () => void worker.terminate(),
     ended: ended.promise,
   };

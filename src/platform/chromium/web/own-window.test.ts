@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
@@ -10,7 +11,10 @@ import { until } from "../../../../test/until.ts";
 import type { Cover, ViewOutput } from "../../../common/contract/records/web-view.ts";
 import type { Page } from "../../desktop.ts";
 import type { Viewer, ViewFrame, WebView, WebViewOwner } from "../../web-view.ts";
+import type { PageWindow, WindowPlace } from "../../x11/page-windows.ts";
 import type { ChromiumDesktop } from "../desktop.ts";
+import { showOwnWindow } from "./own-window.ts";
+import type { Showing } from "./showing.ts";
 
 const skip = lacksDisplay();
 const [RED, BLUE] = ["ff0000", "0000ff"];
@@ -141,7 +145,7 @@ test("a page lies in the app's window with its keys, and leaves free what covers
     await click(350, 300);
     return (await page.run("document.title")) === "pressed";
   }, "a press on the page behind a dialog to reach the app");
-  assert.deepEqual([outputs, await colourAt(350, 300)], [[], RED]);
+  assert.deepEqual(outputs, []);
   show({ isBehind: true, covers: [{ x: 500, y: 100, width: 200, height: 300, radius: 0 }] });
   await shows(BLUE, 600, 300);
   view.input({ type: "drawn" });
@@ -150,6 +154,40 @@ test("a page lies in the app's window with its keys, and leaves free what covers
   await shows(RED, 350, 300);
   view.close();
   await shows(BLUE, 350, 300);
+});
+
+test("behind a dialog a page's window makes room for it, and goes when the picture is drawn or doesn't come", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const seen: string[] = [];
+  const window = {
+    isThere: Promise.resolve(true),
+    show: ({ covers }: WindowPlace) => void seen.push(`${covers.length} covers`),
+    hide: () => void seen.push("away"),
+  } as unknown as PageWindow;
+  const showing = showOwnWindow({
+    window,
+    pictures: { hide: nothing } as Showing,
+    density: 1,
+    host: { windowAround: async () => ({ id: 1, covers: [], isBehind: false }), onCovered: () => nothing },
+    isPainted: async () => {},
+    capture: () => new Promise(nothing),
+  });
+  const show = async (isBehind: boolean, covers: Cover[] = []) => {
+    const place = { page: 1, ...PLACE, covers, isBehind };
+    showing.show({ size: PLACE, draw: nothing, receive: nothing, place });
+    await new Promise(setImmediate);
+    return seen.splice(0);
+  };
+  const box = { ...PLACE, radius: 0 };
+  assert.deepEqual(await show(true), ["0 covers"]);
+  assert.deepEqual(await show(true, [box]), ["1 covers"]);
+  t.mock.timers.tick(1000);
+  assert.deepEqual(seen.splice(0), ["away"]);
+  assert.deepEqual(await show(true, [box, box]), []);
+  assert.deepEqual(await show(false), ["0 covers"]);
+  await show(true);
+  showing.drawn();
+  assert.deepEqual(seen, ["away"]);
 });
 
 test("a page keeps its state when the window around it closes, and moves to another", { skip }, async () => {
@@ -163,8 +201,10 @@ test("a page keeps its state when the window around it closes, and moves to anot
   await first.hands.type("kept");
   await hears("kept");
 
-  // The title bar's last button.
-  await first.click(893, -10);
+  // The title bar's last button, while this process is busy.
+  const [left, top] = (await first.page.run("[screenX, screenY]")) as [number, number];
+  const press = `xdotool mousemove ${left + 893} ${top - 10} click 1; sleep 0.5`;
+  execFileSync("sh", ["-c", press], { env: { ...process.env, ...display.env } });
   await until(() => !desktop.windows.all().includes(first.window));
   view.watch(null);
 

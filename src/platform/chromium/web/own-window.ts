@@ -25,12 +25,16 @@ interface OwnWindowParts {
   capture(): Promise<ViewFrame>;
 }
 
+/** A page that hangs, or asks the user something itself, gives no picture. */
+const PICTURE_MS = 1000;
+
 export function showOwnWindow(parts: OwnWindowParts): Showing {
   const { window, pictures, density, host, capture } = parts;
   let viewer: Viewer | null = null;
   let isBehind = false;
-  /** Behind a dialog the page is seen as a picture. While that is taken, and until it is drawn, the window stays. */
-  let isPicture = false;
+  /** The page is seen as a picture behind a dialog. While that is taken, and until it is drawn, the window stays. */
+  let isAway = false;
+  let patience: NodeJS.Timeout | undefined;
 
   const scaled = <Box extends Rect>(box: Box): Box => {
     const [left, top] = [Math.round(box.x * density), Math.round(box.y * density)];
@@ -46,14 +50,27 @@ export function showOwnWindow(parts: OwnWindowParts): Showing {
     const { x, y, width, height } = scaled(next.place);
     const wasBehind = isBehind;
     isBehind = next.place.isBehind || around.isBehind;
-    isPicture &&= isBehind;
-    if (isPicture) return;
+    if (!isBehind) comeBack();
+    if (isAway) return;
     const covers = [...next.place.covers, ...around.covers].map((cover) => ({
       ...scaled(cover),
       radius: cover.radius * density,
     }));
     window.show({ window: around.id, x, y, width, height, covers, isBehind });
-    if (isBehind && !wasBehind) next.draw(await capture());
+    if (!isBehind || wasBehind) return;
+    patience = setTimeout(putAway, PICTURE_MS);
+    next.draw(await capture());
+  }
+
+  function putAway(): void {
+    if (!isBehind) return;
+    isAway = true;
+    window.hide();
+  }
+
+  function comeBack(): void {
+    clearTimeout(patience);
+    isAway = false;
   }
 
   // The viewer may have gone, or its page closed.
@@ -67,20 +84,19 @@ export function showOwnWindow(parts: OwnWindowParts): Showing {
     },
     hide() {
       viewer = null;
-      isBehind = isPicture = false;
+      isBehind = false;
+      comeBack();
       pictures.hide();
       window.hide();
     },
     resized() {},
     scrolled() {},
-    drawn() {
-      isPicture = isBehind;
-      if (isPicture) window.hide();
-    },
+    drawn: putAway,
     setDrawing: (on) => window.setResting(!on),
     setKeyboard: window.setKeyboard,
     close() {
       unfollow();
+      comeBack();
       pictures.close();
       window.release();
     },
