@@ -49,6 +49,8 @@ const AGENTS_LOOK: readonly string[][] = [
   ["diff.submodule", "short"],
   ["status.submoduleSummary", "false"],
   ["diff.autoRefreshIndex", "false"],
+  // A partial clone would note in its settings that it fetches what it lacks. With this value git doesn't begin to.
+  ["fetch.parallel", "-1"],
 ];
 const MAX_PLAIN_SETTINGS_BYTES = 256 * 1024;
 const EXCLUDES_HEADER = "# Added by Tamsel so its own files stay out of your diffs";

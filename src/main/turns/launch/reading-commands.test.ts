@@ -207,6 +207,21 @@ test("a repository that came with its own settings and hooks starts no program f
   }
 });
 
+test("a Planner's look at a clone that lacks files leaves its settings as they are", { skip }, async (t) => {
+  const { cwd, git, run } = shellIn(t);
+  const blob = git("rev-parse", "HEAD:notes.txt").trim();
+  rmSync(join(cwd, ".git", "objects", blob.slice(0, 2), blob.slice(2)));
+  for (const [name, value] of [
+    ["core.repositoryFormatVersion", "1"],
+    ["extensions.partialClone", "origin"],
+    ["remote.origin.url", "ssh://example.com/shop"],
+  ] as const)
+    git("config", name, value);
+  const settings = git("config", "--list", "--local");
+  assert.match(String(await run("git show")), /unable to read/);
+  assert.equal(git("config", "--list", "--local"), settings);
+});
+
 test("a repository whose filter has a name that isn't text is not looked at", { skip }, async (t) => {
   const { cwd, started, git, run } = shellIn(t);
   writeFileSync(join(cwd, "a.txt"), "one\n");
