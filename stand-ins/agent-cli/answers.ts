@@ -46,7 +46,7 @@ function byHand({ text, joined, first, readOnly }: Message, product: string): Ac
   if (joined) return [say(`I also read what you added meanwhile:\n\n${heard}`)];
 
   const notice = first
-    ? `**I am only a stand-in**, with no model behind me, so I can't really answer this:\n\n${heard}\n\nInstall **${product}** and start Tamsel again, and new chats get real answers.`
+    ? `**I am only a stand-in**, with no model behind me, so I can't really answer this:\n\n${heard}\n\nInstall **${product}** in Settings > Agents, and the next answer is a real one, here too.`
     : `${heard}\n\nA real answer to that takes **${product}**: I am still only its stand-in.`;
   const entries = listFolder();
   const output = entries.join("\n");
