@@ -413,7 +413,13 @@ export class WebPage {
       this.#parts.owner.used(PRESS);
       this.#viewer?.receive({ kind: "pressed" });
     });
-    window.onLost.listen(() => lost("window-lost"));
+    // A page that has closed itself takes its window along. Of that, the browser tells too.
+    window.onLost.listen(() =>
+      browser.tools.browser.send("Target.getTargetInfo", { targetId: target.id }).then(
+        () => lost("window-lost"),
+        () => {},
+      ),
+    );
     return showOwnWindow({
       window,
       pictures,
