@@ -71,7 +71,7 @@ signIn(
 writeFileSync(join(dataDir, "voice-agent.json"), JSON.stringify({ apiKey: "sk-demo-0123456789-0123456789" }));
 
 console.log(`This is a demo: stand-ins play every agent, dictation and call, and what you do here is forgotten
-when it ends. With a microphone, press the ball over a chat for a talk with Wren. English learning and Wren's podcasts
+when it ends. With a microphone, press the orb over a chat for a talk with Wren. English learning and Wren's podcasts
 need YouTube itself, and so a network. Type a scene's name to play it:\n${listOfScenes()}`);
 createInterface({ input: process.stdin }).on("line", (line) => play(line.trim()));
 await import("./start.ts");
