@@ -53,11 +53,14 @@ async function followClipboard(x: XConnection): Promise<void> {
   });
 }
 
-/** Pages that nobody sees lie there. Only in a window that is shown does a page go on drawing, for the agent that uses it. */
+/**
+ * Pages that nobody sees lie there. Only in a window that is shown does a page go on drawing, for the agent that uses it.
+ * It is tiny, since a desktop like GNOME's keeps a picture of all of it. A page in it draws at its own size.
+ */
 function makeShelf(x: XConnection): number {
   const shelf = x.newId();
   x.send((client) => {
-    client.CreateWindow(shelf, x.root, -32_000, -32_000, 8192, 8192, 0, 0, 0, 0, { overrideRedirect: 1 });
+    client.CreateWindow(shelf, x.root, -32_000, -32_000, 1, 1, 0, 0, 0, 0, { overrideRedirect: 1 });
     client.MapWindow(shelf);
   });
   return shelf;
