@@ -1,5 +1,13 @@
 import assert from "node:assert/strict";
-import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import {
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { scratchFolder } from "../../../test/folders.ts";
@@ -10,6 +18,7 @@ import {
   whenFree,
   whenFreeAside,
   writeWhole,
+  writeWholeAside,
 } from "./whole-file.ts";
 
 test("an owner-only file loses the wider rights that it and a leftover had", (t) => {
@@ -18,6 +27,21 @@ test("an owner-only file loses the wider rights that it and a leftover had", (t)
   writeWhole(file, "new", { ownerOnly: true });
   assert.equal(readFileSync(file, "utf8"), "new");
   assert.equal(statSync(file).mode & 0o777, 0o600);
+});
+
+test("a link in the place of the temporary file leads nowhere", async (t) => {
+  const folder = scratchFolder(t);
+  const [file, outside] = [join(folder, "plan.json"), join(folder, "outside")];
+  writeFileSync(outside, "as it was");
+  for (const write of [writeWhole, writeWholeAside]) {
+    symlinkSync(outside, `${file}.${process.pid}.tmp`);
+    await write(file, "a plan");
+    assert.deepEqual(
+      [outside, file].map((path) => readFileSync(path, "utf8")),
+      ["as it was", "a plan"],
+    );
+    assert.ok(!lstatSync(file).isSymbolicLink());
+  }
 });
 
 test("a write that fails leaves nothing behind", (t) => {

@@ -1,15 +1,6 @@
 /** State files are written whole or not at all, and one that can't be read is never written over. */
-import {
-  chmodSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from "node:fs";
-import { chmod, mkdir, rename, rm, writeFile } from "node:fs/promises";
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { mkdir, rename, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { parseJsonFile } from "../../common/rules/loose-json.ts";
@@ -37,9 +28,9 @@ export function writeWhole(
   const temporary = `${file}.${process.pid}.tmp`;
   mkdirSync(dirname(file), { recursive: true, mode: ownerOnly ? 0o700 : undefined });
   try {
-    writeFileSync(temporary, content, { mode: ownerOnly ? 0o600 : undefined, flush });
-    // A temporary file that a crash left behind keeps the rights it had.
-    if (ownerOnly) chmodSync(temporary, 0o600);
+    // One that a crash left behind has its old rights, and one of an agent's making may be a link to anywhere.
+    rmSync(temporary, { force: true });
+    writeFileSync(temporary, content, { mode: ownerOnly ? 0o600 : undefined, flush, flag: "wx" });
     whenFree(() => renameSync(temporary, file));
   } catch (error) {
     rmSync(temporary, { force: true });
@@ -59,8 +50,8 @@ export async function writeWholeAside(
   const temporary = `${file}.${process.pid}.tmp`;
   await mkdir(dirname(file), { recursive: true, mode: 0o700 });
   try {
-    await writeFile(temporary, content, { mode: 0o600, flush });
-    await chmod(temporary, 0o600);
+    await rm(temporary, { force: true });
+    await writeFile(temporary, content, { mode: 0o600, flush, flag: "wx" });
     await whenFreeAside(() => rename(temporary, file));
   } catch (error) {
     await rm(temporary, { force: true });
