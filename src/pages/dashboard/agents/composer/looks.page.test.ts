@@ -91,3 +91,16 @@ test("a long notice stands over the message box and stays in a narrow window", a
   const { left, right } = drawn("#toast").getBoundingClientRect();
   assert.ok(left >= 0 && right <= 720, `from ${left} to ${right}`);
 });
+
+test("a notice is seen over a preview that hides the message box", async () => {
+  await openComposer();
+  flashNote("Saved");
+  drawn(".agent-workspace").classList.add("preview-expanded");
+  const toast = drawn("#toast");
+  // A hidden element has its size all the same, but nothing can be pressed in it.
+  toast.style.pointerEvents = "auto";
+  await frame();
+  await frame();
+  const { x, y, width, height } = toast.getBoundingClientRect();
+  assert.equal(document.elementFromPoint(x + width / 2, y + height / 2), toast);
+});
