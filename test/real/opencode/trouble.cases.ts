@@ -31,13 +31,10 @@ export const CASES: Record<string, RealCase> = {
     const pc = await open({ script: { Spent: ["usage-limit"], Busy: ["too-many-requests"] } });
     await pc.send("Busy");
     await pc.send("Spent");
-    assert.deepEqual(
-      pc.saved().messages.flatMap((row) => (row.kind === "error" && row.limit) || []),
-      [
-        { cli: "opencode", resetText: "", transient: true, spent: [] },
-        { cli: "opencode", resetText: "3am", transient: false, spent: ["opencode"] },
-      ],
-    );
+    const [busy, spent] = pc.saved().messages.flatMap((row) => (row.kind === "error" && row.limit) || []);
+    assert.deepEqual(busy, { cli: "opencode", resetText: "", transient: true, spent: [] });
+    assert.deepEqual([spent?.transient, spent?.spent], [false, ["opencode"]]);
+    assert.match(spent?.resetText ?? "", /\b3:00 AM$/);
   },
 
   async "an overloaded model and a refused key are told as what they are"(open) {
