@@ -10,7 +10,7 @@ const ANSWER_CHARS = 600;
 const LOOKED_AT_CHARS = 10 * ANSWER_CHARS;
 
 /** Between blanks and the marks of a sentence. */
-const WORD = /[^\s.,:;!?…"“”„«»()`*、。，！？]+/g;
+const WORD = /[^\s\p{STerm},:;…"“”„«»()`*、，]+/gu;
 /** Whatever has other signs in it may be a key, a password, an address or the name of a file. */
 const PLAIN_WORD = /^(?:[\p{L}\p{M}'’]+|\d{1,3}|[-–—])$/u;
 /** A password may be a plain word too. */
