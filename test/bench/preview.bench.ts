@@ -99,7 +99,7 @@ async function measureWindow(site: Site): Promise<Figure[]> {
     async (computer) => {
       const open = await computer.open();
       const visitor = await visitAgents(open);
-      const first = await openFirst(visitor, site, () => webPageOf(visitor, display).shows("100"));
+      const first = await openFirst(visitor, site, () => webPageOf(visitor, display).shows("111"));
       const own = await openOwnWindow(visitor, open);
       const page = webPageOf(own, display);
       await page.shows("100");
