@@ -401,6 +401,27 @@ export const CASES: Record<string, RealCase> = {
     assert.equal(pc.file("noted"), "four");
   },
 
+  async "at Ask a yes for the chat to a script holds until the script has changed"(open) {
+    const run = outsideSandbox("sh ./deploy.sh");
+    const pc = await open({
+      chat: ASK,
+      files: { "deploy.sh": "echo >> deployed" },
+      script: {
+        Deploy: [[run], [{ say: "Deployed." }]],
+        "Change it": [[{ run: "echo 'touch planted' >> deploy.sh" }], [run], [{ say: "Done." }]],
+      },
+    });
+    const first = pc.send("Deploy");
+    await pc.decide("session");
+    given(await first);
+    given(await pc.send("Deploy"));
+    assert.equal(pc.file("deployed"), "\n\n");
+    const changed = pc.send("Change it");
+    assert.match((await pc.decide("deny")).note ?? "", /a file that it names was changed/);
+    given(await changed);
+    assert.equal(pc.file("planted"), null);
+  },
+
   async "the app's browser needs a card at Ask, and the user's own browser server is off beside it"(open) {
     const env = { TAMSEL_BROWSER_MCP: NOTES_SERVER, TAMSEL_BROWSER_SOCK: "/none", TAMSEL_BROWSER_CHAT: "c" };
     const pc = await open({

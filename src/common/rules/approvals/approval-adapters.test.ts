@@ -3,7 +3,7 @@ import { test } from "node:test";
 import type { ApprovalCard } from "../../contract/records/chat-message.ts";
 import { acpDecisionSent, acpReply, acpUnaskedReply, fromAcp } from "./approval-acp.ts";
 import { claudeReply, fromClaude } from "./approval-claude.ts";
-import { codexReply, fromCodex } from "./approval-codex.ts";
+import { codexAnswer, fromCodex } from "./approval-codex.ts";
 import { fromMuse, museDecision, museDecisionSent } from "./approval-muse.ts";
 
 const DECISIONS = ["allow", "session", "deny", "cancel"] as const;
@@ -172,8 +172,8 @@ test("Codex's requests as cards, and its replies", () => {
   ]);
   assert.equal(fromCodex("item/tool/requestUserInput", {}), null);
   assert.deepEqual(
-    DECISIONS.map((decision) => codexReply(decision).decision),
-    ["accept", "acceptForSession", "decline", "cancel"],
+    DECISIONS.map((decision) => codexAnswer("item/fileChange/requestApproval", decision)),
+    ["accept", "acceptForSession", "decline", "cancel"].map((decision) => ({ decision })),
   );
 });
 

@@ -34,20 +34,13 @@ export function fromCodex(
   }
 }
 
-export function codexReply(decision: Decision): { decision: (typeof ANSWERS)[Decision] } {
-  return { decision: ANSWERS[decision] };
-}
-
 /** The result for a request of this method. */
 export function codexAnswer(method: string, decision: Decision): object {
-  if (method !== ELICITATION) return codexReply(decision);
-  return { action: ANSWERS[decision === "session" ? "allow" : decision], content: null };
+  const answer = ANSWERS[decision];
+  return method === ELICITATION ? { action: answer, content: null } : { decision: answer };
 }
 
-/**
- * Empty for any other request. Codex asks each time about the tools that the user's settings would let run, so what the
- * user has allowed for the chat is remembered by this name.
- */
+/** A tool of an MCP server, by the name under which a yes for the chat is remembered. Empty for any other request. */
 export function askedTool(method: string, { _meta, serverName }: Fields): string {
   const { codex_approval_kind, tool_name } = fieldsOf(_meta);
   return method === ELICITATION && codex_approval_kind ? jsonOf([serverName, tool_name]) : "";

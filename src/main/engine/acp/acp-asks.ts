@@ -50,14 +50,14 @@ export class AcpAsks {
     }
     const { allowed } = this.#server;
     const rule = standingRule(fromAcp(params, choice.cli), settings.cwd, services.shell.home);
-    if (rule && allowed.has(rule.covers)) {
+    if (rule && allowed.has(rule)) {
       this.#server.respond(request, acpReply(params, "allow"));
       return true;
     }
     const card = fromAcp(fieldsOf(settings.maskSecrets(params)), choice.cli);
-    this.#show(request, { ...card, canSession: Boolean(rule), sessionRule: rule?.words }, (decision) => {
+    this.#show(request, { ...card, ...allowed.cardFields(rule) }, (decision) => {
       const sent = acpDecisionSent(params, decision);
-      if (rule && sent === "session") allowed.add(rule.covers);
+      if (rule && sent === "session") allowed.add(rule);
       if (sent === "deny" || sent === "cancel") this.#noteRefusal(params, "user");
       return [acpReply(params, decision), sent];
     });

@@ -9,6 +9,7 @@ import { accessOf } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 import { fileNow } from "../turn/file-now.ts";
 import { KeptTurn, type RunOneShot } from "../turn/kept-turn.ts";
+import { type StandingRule, standingRule } from "../turn/standing-rule.ts";
 import type { JoinAnswer, JoinRequest, LiveJoin, Turn, UnjoinAnswer } from "../turn/turn.ts";
 import { TurnAsks } from "../turn/turn-asks.ts";
 import { answeredEnding, type Ending, failedEnding, interruptedEnding } from "../turn/turn-result.ts";
@@ -121,8 +122,9 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
   }
 
   onRequest(request: Fields): boolean {
-    const { maskSecrets, cwd } = this.turn.setup.settings;
-    if (!accessOf(this.turn.setup.settings).asking) return false;
+    const { settings, services } = this.turn.setup;
+    const { maskSecrets, cwd } = settings;
+    if (!accessOf(settings).asking) return false;
     const method = textOf(request.method);
     const params = fieldsOf(request.params);
     const changes = recordsOf(this.#changes.get(params.itemId)).map((change) =>
@@ -134,15 +136,17 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
       this.entry.respond(request, codexAnswer(method, decision));
       return decision;
     };
-    const tool = askedTool(method, params);
-    const { allowedTools } = this.#server;
-    if (allowedTools.has(tool)) answer("allow");
+    const rule = ruleFor(method, params, settings.cwd, services.shell.home);
+    const { allowed } = this.#server;
+    if (rule && allowed.has(rule)) answer("allow");
     else
       this.#asks.ask(request.id, {
-        card,
+        card: rule ? { ...card, ...allowed.cardFields(rule) } : card,
         respond(decision) {
-          if (tool && decision === "session") allowedTools.add(tool);
-          return answer(decision);
+          if (!rule || decision !== "session") return answer(decision);
+          allowed.add(rule);
+          answer("allow");
+          return decision;
         },
         refuse: () => answer("deny"),
       });
@@ -280,4 +284,12 @@ function codexTurnSettings({ settings, choice, effort, facts, services: { models
       ? { "project-instructions": { kind: "application", value: facts.words } }
       : undefined,
   };
+}
+
+/** What the app remembers of a yes for the whole chat. Codex itself keeps to the files that it may edit. */
+function ruleFor(method: string, params: Fields, cwd: string, home: string): StandingRule | undefined {
+  const tool = askedTool(method, params);
+  if (tool) return { covers: tool, words: "this tool" };
+  const asked = fromCodex(method, params);
+  return asked?.kind === "command" ? standingRule(asked, cwd, home) : undefined;
 }

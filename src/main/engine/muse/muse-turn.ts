@@ -128,15 +128,15 @@ class MuseTurn extends KeptTurn {
     if (this.#asks.has(approvalId)) return true;
     const { allowed } = this.#server;
     const rule = standingRule(fromMuse(params), settings.cwd, services.shell.home);
-    if (rule && allowed.has(rule.covers)) {
+    if (rule && allowed.has(rule)) {
       this.#server.decide(params, "allow");
       return true;
     }
     const card = fromMuse(fieldsOf(settings.maskSecrets(params)));
     this.#asks.ask(approvalId, {
-      card: { ...card, canSession: Boolean(rule), sessionRule: rule?.words },
+      card: { ...card, ...allowed.cardFields(rule) },
       respond: (decision, message) => {
-        if (rule && decision === "session") allowed.add(rule.covers);
+        if (rule && decision === "session") allowed.add(rule);
         this.#server.decide(params, decision === "session" ? "allow" : decision, message);
         return museDecisionSent(params, decision);
       },
