@@ -27,6 +27,8 @@ import type { WatchedHelper } from "./watch/watched-helper.ts";
 
 /** Claude starts the turn that reports on a helper 0.3 s after that one's end, or never. */
 const UNCLAIMED_MS = 10_000;
+/** Each try to report takes the whole beginning of a turn, so a full disk is not asked again at once. */
+const REFUSED_MS = 30_000;
 const ENDED_KEPT = 20;
 
 export interface ChatHelpersParts {
@@ -65,6 +67,7 @@ export class ChatHelpers {
 
   #attach(cli: AgentCli, follow: Follow, entry: KeptProcess): void {
     for (const watch of this.#watches.keys()) watch.loseIfEnding();
+    this.#trim();
     const known = [...this.#watches.keys()].find((watch) => watch === entry.watch);
     (known ?? this.#follow(cli, follow, entry)).turnBegins(this.#turn?.errands ?? []);
   }
@@ -214,7 +217,7 @@ export class ChatHelpers {
     setImmediate(() => this.#reportWaiting());
   }
 
-  /** Lets the oldest ended ones go. Their rows have heard of their end by now. */
+  /** Lets the oldest ended ones go, and processes that are over. Their rows have heard of their end by now. */
   #trim(): void {
     const ended = this.#all().flatMap(([helper]) => (helper.endedAt > 0 ? helper : []));
     const oldest = ended.sort((one, other) => other.endedAt - one.endedAt).slice(ENDED_KEPT);
@@ -311,8 +314,15 @@ export class ChatHelpers {
   async #askForReport({ table: { reports } }: ProcessWatch): Promise<void> {
     const { note, prompt, items } = reports.take("app");
     const outcome = await this.#send({ text: prompt, display: note }, errandsOf(items));
-    if (outcome.refused) reports.putBack(items);
-    else reports.finish(items, { isTold: true });
+    if (!outcome.refused) reports.finish(items, { isTold: true });
+    else if (outcome.busy) reports.putBack(items);
+    else {
+      const cancel = this.#parts.clock.every(REFUSED_MS, () => {
+        cancel();
+        reports.putBack(items);
+        this.#reportWaiting();
+      });
+    }
     this.#sayWaiting();
   }
 

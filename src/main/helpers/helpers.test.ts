@@ -6,13 +6,24 @@ import { type TestContext, test } from "node:test";
 import type { AgentScript } from "../../../stand-ins/agent-cli/script.ts";
 import { openStage } from "../../../stand-ins/stage.ts";
 import { turnedClock } from "../../../test/clock.ts";
+import { scratchFolder } from "../../../test/folders.ts";
 import { isRunning } from "../../../test/processes.ts";
 import { until } from "../../../test/until.ts";
 import type { HelperMessage } from "../../common/contract/records/chat-message.ts";
 import type { Fields } from "../../common/rules/loose-json.ts";
 import { MASK } from "../../common/rules/redactor.ts";
+import { watchedDisk } from "../chats/chats.fixture.ts";
 import type { KeptProcess } from "../engine/index.ts";
-import { agentsFor, CODEX, given, onDisk, rowsOf, type Script } from "../turns/agents.fixture.ts";
+import {
+  agentsFor,
+  CODEX,
+  given,
+  onDisk,
+  rowsOf,
+  type Script,
+  type Surroundings,
+} from "../turns/agents.fixture.ts";
+import type { Turn } from "../turns/index.ts";
 import { helpersBeside } from "./helpers.fixture.ts";
 
 const SCOUT = {
@@ -22,9 +33,9 @@ const SCOUT = {
   answer: "Three files.",
 };
 
-async function withClaude(t: TestContext, claude: AgentScript) {
+async function withClaude(t: TestContext, claude: AgentScript, surroundings?: Surroundings) {
   const stage = openStage();
-  const app = agentsFor(t, { env: { ...process.env, ...stage.env } });
+  const app = agentsFor(t, { env: { ...process.env, ...stage.env }, ...surroundings });
   t.after(() => stage.close());
   stage.play({ claude });
   const helpers = helpersBeside(app);
@@ -120,6 +131,35 @@ test("a subagent whose chat has gone on to another agent is reported by that one
     // It had begun to report to nobody.
     await until(() => !stage.pids("claude").some(isRunning));
   }
+});
+
+test("a full disk is asked to take a report only now and then", async (t) => {
+  const [disk, clock] = [watchedDisk(), turnedClock()];
+  const claude = { replies: { Delegate: [SCOUT, { say: "It is under way." }] } };
+  const { app, stage, helpers, chat, send, rows } = await withClaude(t, claude, {
+    writer: disk.writer,
+    clock,
+  });
+  stage.play({ claude, codex: { replies: { "Three files": [{ say: "The scout found three." }] } } });
+  await send("Delegate");
+  given(await app.zp.chatSetModels({ ...chat, coderChoiceId: CODEX }));
+  let tries = 0;
+  const counts = {
+    name: "counts",
+    begin: ({ address }: Turn) => void (address.chatId === chat.chatId && tries++),
+  };
+  app.turns.setParticipants([...Object.values(app.turns.participants), helpers.participant, counts]);
+
+  disk.refuses = (file) => (file.startsWith(app.repoPath) ? "ENOSPC" : "");
+  stage.release("found");
+  await until(() => tries > 0);
+  const repoPath = scratchFolder(t);
+  given(await app.zp.chatSend({ ...(await app.newChat({ repoPath })), text: "Here" }));
+  assert.equal(tries, 1);
+
+  disk.refuses = () => "";
+  await clock.turn(60_000);
+  await until(() => rows().includes("text: The scout found three."));
 });
 
 test("a subagent can be stopped, and its row says so", async (t) => {
