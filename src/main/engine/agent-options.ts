@@ -45,8 +45,8 @@ export interface AgentOptions {
   extraDirs?: readonly string[];
   /** Other projects of the app's that lie in folders which the agent may write to. */
   projectsInside?: readonly string[];
-  /** The files and folders there by which others know what to run, however deep they lie. */
-  steeringInside?(folder: string): Promise<string[]>;
+  /** The files and folders there by which others know what to run, however deep they lie. Null when nobody can tell. */
+  steeringInside?(folder: string): Promise<string[] | null>;
   /** 0 is no limit at all, as a chat turn has. */
   timeoutMs?: number;
   /** One of the app's own passes: a process for this turn alone, without the app's tools or approvals. */

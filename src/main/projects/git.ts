@@ -183,13 +183,17 @@ export function createGit(programs: UserPrograms, start: RunPlainly = runProgram
     return { paths: files.map(({ path }) => path), inner: inner.map(({ path }) => path) };
   }
 
-  /** By which others know what to run, of all that the folder's repository knows, and those inside it. */
-  async function steeringInside(folder: string): Promise<string[]> {
+  /**
+   * By which others know what to run, of all that the folder's repository knows, and those inside it. Null when git can't
+   * tell, as of a repository with very many files.
+   */
+  async function steeringInside(folder: string): Promise<string[] | null> {
     const files = await trackedFiles(folder);
-    if (!files) return [];
+    if (!files) return (await isInRepository(folder)) ? null : [];
     const deeper = await Promise.all(files.inner.map(steeringInside));
+    if (deeper.includes(null)) return null;
     const own = files.inner.map((path) => resolve(path, ".git"));
-    const found = [...files.paths, ...own, ...deeper.flat()].map((path) =>
+    const found = [...files.paths, ...own, ...deeper.flatMap((inner) => inner ?? [])].map((path) =>
       steeringPart(relative(folder, path)),
     );
     return [...new Set(found)].filter(Boolean).map((path) => resolve(folder, path));

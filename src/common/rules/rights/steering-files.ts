@@ -25,6 +25,11 @@ export const STEERING_FILES: readonly string[] = [
   ...Object.values(OBEYED).flat(),
 ];
 
+const SLASH = "[\\\\/]";
+const NAMES = STEERING_FILES.map((name) => name.replaceAll(".", "\\.").replaceAll("/", SLASH));
+/** Some disks take upper and lower case for the same. */
+const STEERING = new RegExp(`^(?:.*?${SLASH})??(?:${NAMES.join("|")})(?=${SLASH}|$)`, "isu");
+
 export function obeyedBy(cli: AgentCli): readonly string[] {
   return OBEYED[cli];
 }
@@ -39,11 +44,7 @@ export function steers(path: string): boolean {
   return steeringPart(path) !== "";
 }
 
-/** The path as far as the first such name in it. Some disks take upper and lower case for the same. */
+/** The path as far as the first such name in it. */
 export function steeringPart(path: string): string {
-  const parts = `/${path.replaceAll("\\", "/").toLowerCase()}/`;
-  const ends = STEERING_FILES.map((name) => [parts.indexOf(`/${name}/`), name.length] as const).flatMap(
-    ([at, length]) => (at < 0 ? [] : at + length),
-  );
-  return ends.length > 0 ? path.slice(0, Math.min(...ends)) : "";
+  return STEERING.exec(path)?.[0] ?? "";
 }

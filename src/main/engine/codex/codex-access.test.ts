@@ -72,6 +72,10 @@ test("where not all that steers can be kept from it, Codex has to ask before it 
   const cwd = scratchFolder(t);
   mkdirSync(join(cwd, "dotfiles"));
   symlinkSync("dotfiles", join(cwd, ".vscode"));
-  for (const folder of [cwd, "/home"])
-    assert.deepEqual((await sandboxFor({ cwd: folder })).profile, { extends: ":read-only" });
+  const options = [
+    { cwd },
+    { cwd: "/home" },
+    { cwd: join(cwd, "dotfiles"), steeringInside: async () => null },
+  ];
+  for (const place of options) assert.deepEqual((await sandboxFor(place)).profile, { extends: ":read-only" });
 });

@@ -82,8 +82,10 @@ async function workingSandbox({ settings, services }: TurnSetup): Promise<Fields
   const atTop = [...projects, ...further].flatMap((folder) =>
     STEERING_FILES.map((name) => join(folder, name)),
   );
+  const inside = steeringInside ? await steeringInside(cwd) : [];
+  if (!inside) return { extends: READS };
   // Where a project has links to its own settings in its packages, Codex would have to ask about everything.
-  const deeper = ((await steeringInside?.(cwd)) ?? []).filter((path) => !entryAt(path)?.isSymbolicLink());
+  const deeper = inside.filter((path) => !entryAt(path)?.isSymbolicLink());
 
   for (const path of new Set([...atTop, ...deeper])) {
     const found = entryAt(path);

@@ -291,13 +291,19 @@ test("the files by which others know what to run are found however deep they lie
   const innermost = repository(join(repository(join(cwd, "sub", "inner")), "one"));
   gitIn(join(cwd, "sub", "inner"), "add", "one");
   writeFileSync(join(made(cwd, "sub", ".husky"), "pre-commit"), "");
+  // In lower case the folder's name has more letters.
+  writeFileSync(join(made(cwd, "sub", "İİİ", ".VSCode"), "tasks.json"), "");
   git("add", ".");
   const found = await steeringInside(join(cwd, "sub"));
-  assert.deepEqual(found.sort(), [
+  assert.deepEqual(found?.sort(), [
     join(cwd, "sub", ".husky"),
     join(cwd, "sub", "inner", ".git"),
     join(innermost, ".git"),
+    join(cwd, "sub", "İİİ", ".VSCode"),
   ]);
+
+  git("clone", "--bare", ".", "bare");
+  assert.equal(await steeringInside(join(cwd, "bare")), null);
 });
 
 test("at Ask a line that only looks goes on in its folder, and one that a shell would change is left alone", {
