@@ -54,6 +54,15 @@ test("only the real Cursor is run, and its update leaves another CLI's `agent` i
   );
 });
 
+test("an update for which the disk has no room has failed, and no more", async (t) => {
+  const { script, openShell } = scratchComputer(t);
+  script(".local/bin/claude", "");
+  const newScratch = () => assert.fail("The disk is full.");
+  const { runInstall } = createShellRunner({ ...openShell(), newScratch }, systemClock);
+  const { ok, stderr } = await runInstall(["claude", "update"]);
+  assert.deepEqual([ok, stderr], [false, "The disk is full."]);
+});
+
 test("an update goes on to its end when the app ends first", async (t) => {
   const { home, script } = scratchComputer(t);
   script(

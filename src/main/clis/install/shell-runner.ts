@@ -6,6 +6,7 @@ import { killWhenAppDies } from "../../base/orphan-guard.ts";
 import { runLasting } from "../../base/run-lasting.ts";
 import { failedRun, type Program, type RunResult, runProgram } from "../../base/run-program.ts";
 import { temporaryIn } from "../../base/scratch.ts";
+import { messageOf } from "../../base/thrown.ts";
 import { type AgentShell, preserveAliasLine, quoteLine, verifyLauncher } from "../launch/index.ts";
 
 type Words = [string, ...string[]];
@@ -63,7 +64,7 @@ export function createShellRunner(shell: AgentShell, clock: Clock, closing?: Abo
         const folder = shell.newScratch("update");
         const env = { ...program.env, ...temporaryIn(folder) };
         return runLasting({ ...program, env }, { signal: tooLong.signal, limitMs: INSTALL_LIMIT_MS, folder });
-      });
+      }).catch((error) => failedRun(messageOf(error)));
       cancelLimit();
       return tooLong.signal.aborted ? { ...result, stderr: `${result.stderr}\n${TOOK_TOO_LONG}` } : result;
     },
