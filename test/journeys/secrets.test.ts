@@ -25,7 +25,7 @@ test("an app under test stays out of the computer's secret service", linuxOnly, 
   const { kept, computer } = await withSecretService(t);
   const { secrets } = (await computer.open()).app.host;
   assert.equal(secrets.decrypt(secrets.encrypt("hunter22")), "hunter22");
-  assert.deepEqual([secrets.protection(), existsSync(kept)], ["key-file", false]);
+  assert.equal(existsSync(kept), false);
 });
 
 test("any other keeps its key there, and finds it again after a restart", linuxOnly, async (t) => {

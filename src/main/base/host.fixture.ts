@@ -24,7 +24,6 @@ export const openSecrets: SecretStore = {
   isLocked: () => false,
   encrypt: (text) => text,
   decrypt: (text) => text,
-  protection: () => "key-file",
   onRefused: () => () => {},
 };
 

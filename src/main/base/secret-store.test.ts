@@ -59,7 +59,7 @@ function computer(t: TestContext, { locked }: { locked: boolean }) {
 test("the system's store holds the key, and no file does", async (t) => {
   const { keyFile, state, open } = computer(t, { locked: false });
   const encrypted = (await open()).encrypt(SECRET);
-  assert.deepEqual([(await open()).decrypt(encrypted), (await open()).protection()], [SECRET, "system"]);
+  assert.equal((await open()).decrypt(encrypted), SECRET);
   assert.ok(!readFileSync(keyFile, "utf8").includes(state.keys.get("ticket-1")!));
   assert.notEqual((await open()).encrypt(SECRET), encrypted);
 });
@@ -69,7 +69,7 @@ test("without one an owner-only file does, with a key that no other computer has
   const encrypted = (await open()).encrypt(SECRET);
   assert.equal(statSync(keyFile).mode & 0o777, 0o600);
   state.locked = false;
-  assert.deepEqual([(await open()).decrypt(encrypted), (await open()).protection()], [SECRET, "key-file"]);
+  assert.deepEqual([(await open()).decrypt(encrypted), state.made], [SECRET, 0]);
 
   const other = await computer(t, { locked: true }).open();
   other.encrypt("its own");

@@ -14,8 +14,6 @@ import { openStoreFile } from "./store-file.ts";
 import type { Vault } from "./system-vault.ts";
 import { setAside } from "./whole-file.ts";
 
-export type Protection = "system" | "key-file";
-
 /** Only the first two ask the system's store, which may take as long as its user to answer. Nothing else waits for it. */
 export interface SecretStore {
   /**
@@ -30,8 +28,6 @@ export interface SecretStore {
   encrypt(text: string): string;
   /** Null without the key, and for a text that was changed or made under another. */
   decrypt(encrypted: string): string | null;
-  /** What holds the key. */
-  protection(): Protection;
   /** The key can't be had. Told once, until it was there again. */
   readonly onRefused: Listen<[]>;
 }
@@ -162,7 +158,6 @@ export function createSecretStore({
       return ready && unseal(encrypted, ready);
     },
 
-    protection: () => (readRecord().ticket ? "system" : "key-file"),
     onRefused: refused.listen,
   };
 }

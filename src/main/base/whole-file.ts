@@ -27,17 +27,10 @@ export function writeWhole(
 ): void {
   const temporary = `${file}.${process.pid}.tmp`;
   mkdirSync(dirname(file), { recursive: true, mode: ownerOnly ? 0o700 : undefined });
-  const write = () =>
-    writeFileSync(temporary, content, { mode: ownerOnly ? 0o600 : undefined, flush, flag: "wx" });
   try {
     // One that a crash left behind has its old rights, and one of an agent's making may be a link to anywhere.
-    try {
-      write();
-    } catch (error) {
-      if (codeOf(error) !== "EEXIST") throw error;
-      rmSync(temporary, { force: true });
-      write();
-    }
+    rmSync(temporary, { force: true });
+    writeFileSync(temporary, content, { mode: ownerOnly ? 0o600 : undefined, flush, flag: "wx" });
     whenFree(() => renameSync(temporary, file));
   } catch (error) {
     rmSync(temporary, { force: true });
@@ -56,13 +49,9 @@ export async function writeWholeAside(
 ): Promise<void> {
   const temporary = `${file}.${process.pid}.tmp`;
   await mkdir(dirname(file), { recursive: true, mode: 0o700 });
-  const write = () => writeFile(temporary, content, { mode: 0o600, flush, flag: "wx" });
   try {
-    await write().catch(async (error) => {
-      if (codeOf(error) !== "EEXIST") throw error;
-      await rm(temporary, { force: true });
-      await write();
-    });
+    await rm(temporary, { force: true });
+    await writeFile(temporary, content, { mode: 0o600, flush, flag: "wx" });
     await whenFreeAside(() => rename(temporary, file));
   } catch (error) {
     await rm(temporary, { force: true });

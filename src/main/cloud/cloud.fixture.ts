@@ -21,7 +21,6 @@ export function fakeSecrets() {
       await secrets.opening;
       return !secrets.locked;
     },
-    protection: () => "key-file" as const,
     onRefused: () => () => {},
     encrypt(text: string) {
       if (secrets.locked) throw new Error("locked");

@@ -73,7 +73,7 @@ export class HeadlessAgent extends EventEmitter<{ event: [AgentEvent] }> {
     if (!kept?.runner.startAhead) return { ok: false, skipped: "not-warm" };
     if (!this.sessionId && !this.#settings.warmKey) return { ok: false, skipped: "no-chat" };
     await this.#services.shell.warmLoginPath();
-    await setup.learnFlags();
+    await setup.learnFacts();
     const owner = { sessionId: this.sessionId, chatId: this.#settings.warmKey };
     // A second process would not hear what the one at work adds to their session.
     if (this.#busy || kept.pool.isHeld(owner)) return { ok: false, skipped: "busy" };
@@ -94,11 +94,6 @@ export class HeadlessAgent extends EventEmitter<{ event: [AgentEvent] }> {
     this.#approvals.closeApprovals("stopped");
     turn.terminate?.();
     return true;
-  }
-
-  /** Workers or commands run that a stop could harm. */
-  hasInterruptingWork(): boolean {
-    return this.#running?.guard.blocked ?? false;
   }
 
   /** False when the request is not open, or the decision is none of the user's. */

@@ -6,9 +6,8 @@ import { acpEngine } from "./acp/acp-runner.ts";
 import { opencodeEnv } from "./acp/opencode-access.ts";
 import { AGY_LIMIT, agyReader } from "./agy/agy-reader.ts";
 import { AGY_KEPT } from "./agy/agy-runner.ts";
-import { claudeStartFacts } from "./claude/claude-gate.ts";
 import { claudeReader } from "./claude/claude-reader.ts";
-import { CLAUDE_KEPT } from "./claude/claude-runner.ts";
+import { CLAUDE_KEPT, claudeStartFacts } from "./claude/claude-runner.ts";
 import { codexStartFacts } from "./codex/codex-access.ts";
 import { codexReader } from "./codex/codex-reader.ts";
 import { CODEX_KEPT } from "./codex/codex-runner.ts";
@@ -54,7 +53,6 @@ export const CLI_ENGINES: CliEngines = {
     env: claudeEnv,
     startFacts: claudeStartFacts,
     standingOnArgv: true,
-    wordsByVersion: true,
     copies: true,
     reader: claudeReader,
     kept: CLAUDE_KEPT,

@@ -8,7 +8,7 @@ import { messageOf } from "../base/page-registry.ts";
 import { createSocketServer, type SocketServer } from "../base/socket-server.ts";
 import { agentToolsDir } from "../base/tool-scripts.ts";
 import { isReadOnly } from "../clis/index.ts";
-import { createPlanningChats, type TurnParticipant } from "../turns/index.ts";
+import type { TurnParticipant } from "../turns/index.ts";
 import type { AgentCommand, CommandSocket } from "./agent-command.ts";
 import { type Caller, type ChatKeys, createChatKeys } from "./chat-keys.ts";
 import { type CommandsFolder, pathVariables, writeToolCommand } from "./commands-folder.ts";
@@ -46,8 +46,8 @@ export function createTools(host: Host, { commands }: { commands: readonly Agent
     onlyReads,
   });
   const keys = createChatKeys();
-  /** Only while such a turn runs does every command know that the chat only reads. */
-  const planners = createPlanningChats();
+  /** The chats whose running turn only reads. What its agent leaves running gets nothing more after it. */
+  const planners = new Set<string>();
   const servers = new Map(
     commands.flatMap(({ socket, reads }) =>
       socket ? [[socket, serverFor(host, socket, { keys, planners, reads })] as const] : [],
@@ -104,7 +104,14 @@ export function createTools(host: Host, { commands }: { commands: readonly Agent
     },
     participant: {
       name: "agent-commands",
-      begin: (turn) => ({ beforeSend: () => void planners.note(turn) }),
+      begin: (turn) => ({
+        beforeSend() {
+          const { chatId } = turn.address;
+          if (!isReadOnly(turn.settings.mode)) return;
+          planners.add(chatId);
+          turn.onDispose(() => planners.delete(chatId));
+        },
+      }),
       launch({ address, chat, settings }) {
         const caller = { ...address, onlyReads: isReadOnly(settings.mode) };
         return {
@@ -121,7 +128,7 @@ export function createTools(host: Host, { commands }: { commands: readonly Agent
 
 interface Gate extends Pick<AgentCommand, "reads"> {
   keys: ChatKeys;
-  planners: ReturnType<typeof createPlanningChats>;
+  planners: ReadonlySet<string>;
 }
 
 function serverFor(host: Host, socket: CommandSocket, { keys, planners, reads }: Gate): SocketServer {

@@ -54,7 +54,6 @@ export { isQuotaError } from "./agent-quota.ts";
 export { resumeLine } from "./agent-turn-log.ts";
 export type { ChatAgent, ChatEngine } from "./launch/chat-agent.ts";
 export type { TurnEnd, TurnHooks, TurnParticipant } from "./participant.ts";
-export { createPlanningChats } from "./planning-chats.ts";
 export { NOTE_PASS } from "./running/cheap-pass.ts";
 export { type Ending, type Errand, newErrand, type Work, WorkRecord } from "./running/work-record.ts";
 export type { Turn } from "./turn.ts";

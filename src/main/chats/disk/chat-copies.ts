@@ -1,7 +1,6 @@
 /**
- * Each chat's file has a second name in the app's own data folder. An agent that cleans a project out deletes the first
- * one only, since nobody looks for ignored files there. A second name costs no room and no time; only where the two
- * folders lie on different disks is it a copy. Whatever is made beside a chat and then grows can be kept alike.
+ * Each chat has a second copy in the app's own data folder. An agent that cleans a project out deletes the first one only,
+ * since nobody looks for ignored files there.
  */
 import { createHash } from "node:crypto";
 import { existsSync, readdirSync, readFileSync, rmSync } from "node:fs";

@@ -1,4 +1,4 @@
-/** The writer thread's part in keeping a second copy of each chat. None of this may fail a save: see `CopyFailure`. */
+/** The writer thread's part in keeping a second copy of each chat. None of this may fail a save. */
 import {
   constants,
   copyFileSync,

@@ -3,6 +3,7 @@
  * `acp-records.ts` makes it of what the kept processes say. Kimi and OpenCode have one-shot formats of their own too.
  */
 import { fromOpencodeResult } from "../../../common/rules/chats/agent-edit-diff.ts";
+import { CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
 import { type Fields, fieldsOf, numberOf, textOf } from "../../../common/rules/loose-json.ts";
 import type { AgentEvent, EventOf } from "../agent-events.ts";
 import { CONTEXT_WINDOWS } from "../engine-constants.ts";
@@ -50,7 +51,7 @@ export function kimiReader(setup: TurnSetup): StreamReader {
 }
 
 export function opencodeReader(setup: TurnSetup): StreamReader {
-  const name = setup.choice.cli === "cursor" ? "Cursor" : "OpenCode";
+  const name = CLI_FACTS[setup.choice.cli].label;
   const turn = new TurnStream(setup, name);
   /** A one-shot run has nobody to ask. It turns the request down itself, and exits as if the work were done. */
   let endedOnRejection = false;

@@ -48,14 +48,14 @@ async function run(
 
   const { args } = setup.argv({ kept: true, sessionId: owner.sessionId });
   const launch = () => setup.launch(args, cli.env?.(access));
-  // Before `learnFlags`, which adds variables that differ for every process. Those follow from the access and folders.
+  // Before `learnFacts`, which adds variables that differ for every process. Those follow from the access and folders.
   const signature = JSON.stringify([launchSignature(launch(), settings.cwd), access, settings.extraDirs]);
   const parked = isChatTurn(settings) && takeForTurn(turn, pool, signature);
   if (parked instanceof AcpServer) return runOn(parked);
 
   let server: AcpServer;
   try {
-    await untilStopped(turn, Promise.all([cli.verify?.(setup), setup.learnFlags()]));
+    await untilStopped(turn, Promise.all([cli.verify?.(setup), setup.learnFacts()]));
     if (turn.stopped) return stoppedBeforeStart(turn);
     server = new AcpServer(services.start(choice.cli, launch(), settings.cwd), services.clock, cli, access);
   } catch (error) {

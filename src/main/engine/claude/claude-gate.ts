@@ -109,8 +109,8 @@ export function gateClaude(entry: KeptProcess, { settings, services, facts }: Tu
 }
 
 /** Claude takes git's looks for harmless, and they start what the repository's own settings name. */
-export async function claudeStartFacts({ settings }: TurnSetup): Promise<StartFacts> {
-  return { gitIsTrap: limitOf(settings) === "ask" && (await gitIsTrap(settings, settings.cwd)) };
+export async function startsInTrap(settings: AgentSettings): Promise<boolean> {
+  return limitOf(settings) === "ask" && gitIsTrap(settings, settings.cwd);
 }
 
 async function gitIsTrap({ shellLooks }: AgentSettings, folder: string): Promise<boolean> {

@@ -330,7 +330,7 @@ test("Stop kills a process that ignores the interrupt, and at once one with back
 
   const { agent, cli } = await begin(CHAT);
   cli.print(says.started("a"));
-  assert.deepEqual([agent.hasInterruptingWork(), agent.stop({ preserveWorkers: true })], [true, false]);
+  assert.equal(agent.stop({ preserveWorkers: true }), false);
   agent.stop();
   assert.deepEqual([cli.signals, sentKinds(cli)], [["SIGTERM"], ["user"]]);
 });

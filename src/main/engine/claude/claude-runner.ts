@@ -1,13 +1,15 @@
 /** Finds or starts the process for a Claude chat's turn. The turn itself: `claude-kept-turn.ts`. */
+import { CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
 import type { Fields } from "../../../common/rules/loose-json.ts";
 import { type TurnResult, turnFailure } from "../agent-events.ts";
 import { type KeptProcess, launchSignature } from "../processes/kept-process.ts";
 import type { KeptProcessPool, Owner } from "../processes/kept-process-pool.ts";
+import type { StartFacts } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 import { type KeptRunner, ownerOf, type StartAhead, startEntry, takeForTurn } from "../turn/kept-runner.ts";
 import type { Turn } from "../turn/turn.ts";
 import { NOTHING_TO_ADOPT, stoppedBeforeStart, untilStopped } from "../turn/turn-result.ts";
-import { gateClaude } from "./claude-gate.ts";
+import { gateClaude, startsInTrap } from "./claude-gate.ts";
 import { ClaudeKeptTurn } from "./claude-kept-turn.ts";
 import { CLAUDE_DIALECT, claudeStartsTurn, control } from "./claude-protocol.ts";
 
@@ -18,6 +20,13 @@ export const CLAUDE_KEPT: KeptRunner = {
   startsTurn: claudeStartsTurn,
   adopts: true,
 };
+
+export async function claudeStartFacts({ settings, services }: TurnSetup): Promise<StartFacts> {
+  return {
+    knownFlags: await services.help.flagsOf(CLI_FACTS.claude.command, settings.env),
+    gitIsTrap: await startsInTrap(settings),
+  };
+}
 
 async function sendWarm(turn: Turn, pool: KeptProcessPool): Promise<TurnResult> {
   const { setup } = turn;
@@ -31,7 +40,7 @@ async function sendWarm(turn: Turn, pool: KeptProcessPool): Promise<TurnResult> 
   const signature = claudeSignature(setup);
   const parked = takeForTurn(turn, pool, signature);
   if (parked && parked.model !== setup.choice.model && !turn.stopped) await switchModel(turn, parked);
-  if (!parked?.process.usable && !turn.stopped) await untilStopped(turn, setup.learnFlags());
+  if (!parked?.process.usable && !turn.stopped) await untilStopped(turn, setup.learnFacts());
   if (turn.stopped) {
     if (parked) pool.give(parked);
     return stoppedBeforeStart(turn);
@@ -52,8 +61,8 @@ function startAhead(setup: TurnSetup, pool: KeptProcessPool, owner: Owner): Star
 }
 
 /**
- * Without the model, because a process that runs another is switched and not replaced. Without what is
- * learnt for a start, because a turn that finds a process never learns that.
+ * Without the model, because a process that runs another is switched and not replaced. Without what is learnt for a
+ * start, because a turn that finds a process never learns that.
  */
 function claudeSignature(setup: TurnSetup): string {
   const { args } = setup.argv({ kept: true, sessionId: "", copyOf: "", knownFlags: [], gitIsTrap: false });

@@ -21,7 +21,7 @@ export const CODEX_KEPT: KeptRunner = {
       pool.keepOnly("", ownerOf(turn));
       return runOneShot();
     }
-    await untilStopped(turn, turn.setup.learnFlags());
+    await untilStopped(turn, turn.setup.learnFacts());
     if (turn.stopped) return stoppedBeforeStart(turn);
     const { signature, start } = codexLaunch(turn.setup);
     const server = takeForTurn(turn, pool, signature) ?? start(turn.sessionId());

@@ -20,12 +20,12 @@ export interface ArgvOptions extends AgentOptions, StartFacts {
   /** For the CLIs that take it inside a word. */
   prompt?: string;
   promptFile?: string;
-  /** The flags in the installed CLI's help, where that was read. */
-  knownFlags?: readonly string[];
 }
 
 /** What only a look at the computer tells, just before a start. */
 export interface StartFacts {
+  /** The flags that the installed version knows. Empty when it doesn't say. */
+  knownFlags?: readonly string[];
   /** The login's own settings of the CLI. */
   config?: Fields;
   /** What the CLI's sandbox lets it write, in the CLI's terms. */

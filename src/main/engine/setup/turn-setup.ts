@@ -28,8 +28,6 @@ export interface StartRules {
   /** Its command line carries the standing prompt on every run. The others get it with a session's first message. */
   standingOnArgv?: boolean;
   workStyle?: WorkStyle;
-  /** Its command line depends on the flags that the installed version knows. */
-  wordsByVersion?: boolean;
 }
 
 interface SetupInput {
@@ -47,28 +45,24 @@ export interface TurnSetup extends SetupInput {
   /** The whole environment of the run. */
   env(): Environment;
   /** To be awaited before a process is started: what `argv` and `launch` need to know for that. */
-  learnFlags(): Promise<void>;
+  learnFacts(): Promise<void>;
   /** Empty before that. */
   facts: StartFacts;
   /** These two throw a sentence for the user when the turn can't be started that way. */
   argv(
-    variant: Pick<
-      ArgvOptions,
-      "sessionId" | "copyOf" | "kept" | "prompt" | "promptFile" | "knownFlags" | "gitIsTrap"
-    >,
+    variant: Pick<ArgvOptions, "sessionId" | "copyOf" | "kept" | "prompt" | "promptFile"> & StartFacts,
   ): TurnArgv;
   launch(args: readonly string[], fixedEnv?: Environment): Launch;
 }
 
 export function turnSetup(prompt: string, rules: StartRules, input: SetupInput): TurnSetup {
   const { settings, choice } = input;
-  const { shell, models, help } = input.services;
+  const { shell, models } = input.services;
   const own = { ...rules.env?.(settings), ...settings.env };
   const told = rules.standingOnArgv || input.standingSent;
   const standing = told ? "" : standingPrompt(settings.mode, accessOf(settings).full, settings.modePaths);
   const isChat = settings.mode && !settings.lean;
   const { command } = CLI_FACTS[choice.cli];
-  let knownFlags: string[] = [];
   let startEnv: Environment | undefined;
 
   const setup: TurnSetup = {
@@ -77,13 +71,12 @@ export function turnSetup(prompt: string, rules: StartRules, input: SetupInput):
     turnPrompt: withStanding(prompt, standing, isChat ? rules.workStyle : undefined),
     effort: levelOf(models, choice, settings.effort),
     env: () => shell.runEnv(own),
-    async learnFlags() {
-      if (rules.wordsByVersion) knownFlags = await help.flagsOf(command, own);
+    async learnFacts() {
       if (rules.startFacts) setup.facts = await rules.startFacts(setup);
       if (rules.startEnv) startEnv ??= await rules.startEnv(setup);
     },
     argv(variant) {
-      const options = { ...settings, ...setup.facts, env: shell.runEnv(own), knownFlags, ...variant };
+      const options = { ...settings, ...setup.facts, env: shell.runEnv(own), ...variant };
       return buildTurnArgv(rules.argv, { choice, models, home: shell.home }, options);
     },
     launch(args, fixedEnv) {

@@ -44,7 +44,7 @@ export async function runOnce(turn: Turn, stream: StreamReader, rules: OneShotRu
   // The caller then has the message answered in a new session, which it tells the conversation.
   if (!sessionId && settings.copyOf && !rules.copies) return lostSessionEnding(turn).result;
   const free = rules.lingers && services.exiting.free(sessionId, settings.codexExitWaitMs);
-  await untilStopped(turn, Promise.all([free, turn.setup.learnFlags()]));
+  await untilStopped(turn, Promise.all([free, turn.setup.learnFacts()]));
   if (turn.stopped) return stoppedBeforeStart(turn);
   if (!rules.promptInFile?.(turnPrompt, services.shell.os)) return follow(turn, start(turn), stream, rules);
 
