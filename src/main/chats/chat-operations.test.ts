@@ -13,6 +13,7 @@ import { test } from "node:test";
 import { turnedClock } from "../../../test/clock.ts";
 import { until } from "../../../test/until.ts";
 import { zpAgent } from "../../common/contract/agents.ts";
+import type { ChatRecord } from "../../common/contract/records/chat.ts";
 import { senderFrom } from "../base/page-calls.fixture.ts";
 import { createPageRegistry } from "../base/page-registry.ts";
 import { agentsFor, given, HAIKU, openAgents, rowsOf, untilStopped } from "../turns/agents.fixture.ts";
@@ -83,11 +84,22 @@ test("the chats of a copied project folder get ids of their own, and the origina
   assert.deepEqual(rowsOf(await app.open(original)), ["user: Build it", "text: Done.", "meta"]);
 });
 
-test("notes that were answered as saved are on the disk", async (t) => {
+test("what was answered as saved is on the disk", async (t) => {
   const app = agentsFor(t);
   const chat = await app.newChat();
-  await app.zp.chatSetNotes({ ...chat, notes: "Ship on Friday" });
-  assert.equal(given(await openAgents(app.folder).zp.chatNotes(chat)).notes, "Ship on Friday");
+  const { zp } = app;
+  const changes: [() => Promise<unknown>, Partial<ChatRecord>][] = [
+    [() => zp.chatSetNotes({ ...chat, notes: "Ship on Friday" }), { notes: "Ship on Friday" }],
+    [() => zp.chatRename({ ...chat, agentName: "Cart" }), { agentName: "Cart" }],
+    [() => zp.chatBookmark({ ...chat, bookmarked: true }), { bookmarked: true }],
+    [() => zp.chatPin({ ...chat, pinned: true }), { pinned: true }],
+    [() => zp.chatSetContext({ ...chat, contextChatIds: ["chat-a"] }), { contextChatIds: ["chat-a"] }],
+    [() => zp.chatSetModels({ ...chat, effort: "high" }), { effort: "high" }],
+  ];
+  for (const [change, saved] of changes) {
+    await change();
+    assert.partialDeepStrictEqual(await openAgents(app.folder).open(chat), saved);
+  }
 });
 
 test("after a rewind no thread remembers what the chat no longer holds", async (t) => {

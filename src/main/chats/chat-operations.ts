@@ -41,6 +41,12 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
   /** A list changes chats that nobody has opened. */
   const loaded = (payload: ChatAddress) => chats.loadChat(addressOf(payload));
 
+  /** The window shows the change at this answer, and a killed app must keep it. A failed save is told by itself. */
+  async function savedRow(payload: ChatAddress, chat: ChatRecord | null): Promise<ChangedRow> {
+    await chats.flushWords(addressOf(payload));
+    return changedRow(chat);
+  }
+
   registry.handle(members.chatList, (_, payload) => listChats(addressOf(payload).repoPath).catch(refusalOf));
   registry.handle(members.chatOpen, (_, payload) => openChat(payload).catch(refusalOf));
 
@@ -63,16 +69,16 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
     const agentName = textOf(payload.agentName).trim().slice(0, MAX_NAME_CHARS);
     if (!agentName) return { ok: false, error: "Give the agent a name." };
     await loaded(payload);
-    return changedRow(chats.updateChat(addressOf(payload), { agentName }));
+    return savedRow(payload, chats.updateChat(addressOf(payload), { agentName }));
   });
 
   registry.handle(members.chatBookmark, async (_, payload) => {
     await loaded(payload);
-    return changedRow(quietly(payload, { bookmarked: Boolean(payload.bookmarked) }));
+    return savedRow(payload, quietly(payload, { bookmarked: Boolean(payload.bookmarked) }));
   });
   registry.handle(members.chatPin, async (_, payload) => {
     await loaded(payload);
-    return changedRow(quietly(payload, { pinned: Boolean(payload.pinned) }));
+    return savedRow(payload, quietly(payload, { pinned: Boolean(payload.pinned) }));
   });
 
   registry.handle(members.chatMarkRead, async (_, payload) => {
@@ -85,7 +91,7 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
   registry.handle(members.chatSetContext, async (_, payload) => {
     const contextChatIds = listOf(payload.contextChatIds).map(textOf).filter(Boolean);
     await loaded(payload);
-    return { ok: chats.updateChat(addressOf(payload), { contextChatIds }) !== null };
+    return savedRow(payload, chats.updateChat(addressOf(payload), { contextChatIds }));
   });
 
   registry.handle(members.chatNotes, async (_, payload) => {

@@ -174,7 +174,7 @@ test("a chat's file that can no longer be read is set aside, not written over", 
   const app = agentsFor(t);
   const chat = await app.newChat();
   const folder = dirname(chatPath(chat));
-  await app.zp.chatRename({ ...chat, agentName: "Ada" });
+  app.chats.updateChat(chat, { agentName: "Ada" });
   writeFileSync(chatPath(chat), "<<<<<<< half merged");
   await app.chats.saveAll();
 

@@ -73,7 +73,7 @@ export function registerTurnOperations(
     return { ok: true };
   });
 
-  registry.handle(members.chatSetModels, (sender, payload) => {
+  registry.handle(members.chatSetModels, async (sender, payload) => {
     const address = addressOf(payload);
     const before = chats.readChat(address);
     const chat = switchModels(services, address, payload, triggerOf(sender));
@@ -83,6 +83,7 @@ export function registerTurnOperations(
       AGY_LAUNCH_SETTINGS.some((name) => before[name] !== chat[name])
     )
       prewarmChat(services, address);
+    await chats.flushWords(address);
     return { ok: true, chat: summarise(chat) };
   });
 
