@@ -1,20 +1,20 @@
 import { ownState } from "../../model/own-state.ts";
 
-/** The longest that a system lets the two clicks of a double click lie apart. */
-const DOUBLE_CLICK_MS = 900;
-
-const last = ownState(() => ({
-  at: Number.NEGATIVE_INFINITY,
-  rename: undefined as (() => void) | undefined,
-}));
+const last = ownState(() => ({ rename: undefined as (() => void) | undefined }));
 
 /**
  * A click on a row. The first one can move the rows, so that the second lands on another: a double click is meant for
  * the row that was clicked first.
  */
-export function clickRow({ detail, timeStamp }: MouseEvent, press: () => unknown, rename?: () => void): void {
-  const first = detail === 2 && timeStamp - last.at < DOUBLE_CLICK_MS ? last.rename : undefined;
-  Object.assign(last, { at: timeStamp, rename });
+export function clickRow({ detail }: MouseEvent, press: () => unknown, rename?: () => void): void {
+  const first = detail === 2 ? last.rename : undefined;
+  last.rename = rename;
+  document.addEventListener("mousedown", forgetUnlessSecond, { capture: true, once: true });
   if (first) first();
   else press();
+}
+
+/** The system knows how far apart its user's double clicks may be. Any other press begins something new. */
+function forgetUnlessSecond({ detail }: MouseEvent): void {
+  if (detail !== 2) last.rename = undefined;
 }

@@ -57,13 +57,22 @@ test("a double click renames the project that was clicked, though the list moved
   const place = projectButton("space-blog").getBoundingClientRect();
   const at = { clientX: place.x + 40, clientY: place.y + 8, bubbles: true };
   // As the browser does it: each click goes to what lies under the pointer by then.
-  for (const detail of [1, 2]) {
-    document
-      .elementFromPoint(at.clientX, at.clientY)!
-      .dispatchEvent(new MouseEvent("click", { ...at, detail }));
+  const click = async (detail: number) => {
+    const event = new MouseEvent("click", { ...at, detail });
+    // Whoever needs time may have set seconds for it.
+    Object.defineProperty(event, "timeStamp", { value: detail * 5000 });
+    document.elementFromPoint(at.clientX, at.clientY)!.dispatchEvent(event);
     await restingLines();
-  }
-  assert.equal(find<HTMLInputElement>("#agentSpacesList input").value, "blog");
+  };
+  const field = () => find<HTMLInputElement>("#agentSpacesList input");
+  await click(1);
+  await click(2);
+  assert.equal(field().value, "blog");
+
+  field().blur();
+  document.body.dispatchEvent(new MouseEvent("mousedown", { detail: 1 }));
+  await click(2);
+  assert.equal(field(), null, "its first click was elsewhere");
 });
 
 test("a project whose disk is away says so, and its chats come back with the disk", async () => {
