@@ -62,6 +62,7 @@ async function readLists(spaces: ProjectSpace[]): Promise<void> {
   // A read that began later may have answered sooner.
   const lists = new Map(answers.filter(([id]) => number > (chatLists.readTaken.get(id) ?? 0)));
   if (answers.length > 0 && lists.size === 0) return;
+  const isStart = !viewHasStarted();
   for (const id of lists.keys()) chatLists.readTaken.set(id, number);
   chatLists.hasRead ||= state.spaces.every(({ id }) => chatLists.readTaken.has(id));
 
@@ -78,7 +79,7 @@ async function readLists(spaces: ProjectSpace[]): Promise<void> {
     .sort((one, other) => (other.updatedAt || 0) - (one.updatedAt || 0));
   endWelcomeForExistingChats();
   pruneSplitPanes();
-  replaceLostChat();
+  replaceLostChat(isStart);
   redraw.lists();
   const unlisted = rowsBefore.filter(({ id }) => !findChat(id));
   if (unlisted.length > 0)
@@ -147,9 +148,9 @@ function rowsOf(
 }
 
 /** With no chat open too: that is how a start comes back to the last one. */
-function replaceLostChat(): void {
+function replaceLostChat(isStart: boolean): void {
   // Somebody who is writing would go on in another chat.
-  if (findChat(state.activeChatId) || (state.activeChatId && holdsDraft(focusedPane()))) return;
+  if (findChat(state.activeChatId) || (!isStart && holdsDraft(focusedPane()))) return;
   const chatId = chatToResume(state.activeSpaceId)?.id ?? null;
   if (chatId === state.activeChatId) return;
   setActiveChatId(chatId);

@@ -7,7 +7,7 @@ import {
   said,
   user,
 } from "../../../../../../test/pages/agents/records.ts";
-import { bridge, paneView, toastText } from "../../../../../../test/pages/agents/view.ts";
+import { bridge, openAgentsView, paneView, toastText } from "../../../../../../test/pages/agents/view.ts";
 import { assert, frame, person, test, until } from "../../../../../../test/pages/harness.ts";
 import {
   all,
@@ -25,6 +25,7 @@ import {
 import { ticker } from "../../conversation/streaming/working-line.ts";
 import { element } from "../frame.ts";
 import { focusedPane } from "../panes.ts";
+import { redraw } from "../redraw.ts";
 import { checkWorkingLines } from "../sending/running-check.ts";
 import { state } from "../state.ts";
 import { beginSending } from "../work/chat-work.ts";
@@ -35,6 +36,7 @@ import { findChat } from "./listed-chats.ts";
 import { loaded } from "./loaded-chats.ts";
 import { messageBox } from "./message-box.ts";
 import { openChat, setActiveChat } from "./open-chat.ts";
+import { justSaved, WELCOME_DONE_KEY } from "./welcome-state.ts";
 
 const questions = () => texts(".agent-question");
 
@@ -226,6 +228,20 @@ test("whoever is writing in a chat that drops out of the list stays there, with 
   await person.press("Delete");
   await refreshChats();
   await until(() => questions()[0] === "The other one");
+});
+
+test("whoever writes in a new project stays there when the chats of its folder are found", async () => {
+  await openAgentsView({ projects: [SHOP], stored: { [WELCOME_DONE_KEY]: "1" } });
+  justSaved.spaceId = SHOP.id;
+  redraw.all();
+  redraw.now();
+  await person.click(messageBox(focusedPane()));
+  await person.type("Half a thought");
+  const older = chatRecord({ messages: exchange("Check the logs", "No errors.") });
+  bridge.chats.set(older.id, { ...older, repoPath: SHOP.path });
+  await refreshChats();
+  await atRest();
+  assert.deepEqual([state.activeChatId, messageBox(focusedPane()).value], [null, "Half a thought"]);
 });
 
 test("a chat whose folder was renamed and added again is the new project's alone", async () => {
