@@ -45,6 +45,7 @@ test("an app is found, and its sign-in waits until it is done or cancelled", asy
   await until(() => main.signingIn);
   main.signIn.reject(new Error("The app did not let Tamsel in."));
   await until(() => texts(".connectors-waiting")[0]?.startsWith("Gmail: The app did not let Tamsel in."));
+  assert.equal(toast(), "The sign-in was cancelled.", "it is not said twice");
   await assertAccessible("a sign-in that failed");
   await picture("connectors-failed");
   await person.click(control("Connect Gmail"));

@@ -22,7 +22,8 @@ const signIn = {
   isCancelled: false,
   /** Why the last one failed. It stands until the next begins: the user was in the browser when it was said. */
   failure: "",
-  changed() {},
+  /** Draws it. False when the user doesn't see the screen. */
+  showFailure: () => false,
 };
 
 type State = ReturnType<ConnectorActions["state"]>;
@@ -119,7 +120,10 @@ export const createScreen: CreateScreen = (place) => {
     keepFocus(apps, found.length > 0 ? found.map(appRow) : [note(nothing)]);
   }
 
-  signIn.changed = draw;
+  signIn.showFailure = () => {
+    draw();
+    return isShown;
+  };
   void load();
   return {
     show() {
@@ -201,9 +205,10 @@ async function tell(name: string, asked: Promise<Answer>): Promise<void> {
   if (answer.ok) showToast(`${name} is connected.`);
   // One that was begun again, or gave way to another app's, would seem to have ended that one.
   if (answer.ok || signIn.newest !== asked) return;
-  showToast(answer.error, signIn.isCancelled ? undefined : "error");
-  if (!signIn.isCancelled) signIn.failure = `${name}: ${answer.error}`;
-  signIn.changed();
+  if (signIn.isCancelled) return showToast(answer.error);
+  signIn.failure = `${name}: ${answer.error}`;
+  // A screen reader would say both.
+  if (!signIn.showFailure()) showToast(signIn.failure, "error");
 }
 
 function keyed(button: HTMLButtonElement, key: string): HTMLButtonElement {

@@ -1,6 +1,7 @@
 import { said } from "../../../../../test/pages/agents/records.ts";
-import { assert, person, test, until } from "../../../../../test/pages/harness.ts";
-import { focusComposer } from "../model/chats/message-box.ts";
+import { assert, test, until } from "../../../../../test/pages/harness.ts";
+import { messageBox } from "../model/chats/message-box.ts";
+import { focusedPane } from "../model/panes.ts";
 import { approval } from "../turns/approval/approval.fixture.ts";
 import { ask, openWith } from "./conversation.fixture.ts";
 
@@ -20,8 +21,7 @@ test("a screen reader hears that an agent asks, has answered or failed: each tim
   await until(() => line() !== first, "the same words again");
 
   turn = await ask(chatId);
-  focusComposer();
-  await person.type("And then");
+  messageBox(focusedPane()).dispatchEvent(new Event("input", { bubbles: true }));
   turn.save({ ...said("The model is gone."), kind: "error" });
   turn.end("", { ok: false, error: "The model is gone." });
   assert.equal(line()?.textContent, "Claude has answered");
