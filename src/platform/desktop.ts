@@ -74,12 +74,11 @@ export interface DesktopApp {
   requestSingleInstanceLock(): Promise<boolean>;
   readonly onSecondInstance: Listen<[]>;
 
-  /** Asks to end the app: `onBeforeQuit` may hold it, then everything closes and `onWillQuit` runs. */
+  /** Asks to end the app: `onBeforeQuit` may hold it, then everything closes. */
   quit(): void;
   /** Ends the app at once, asking nobody. */
   exit(code: number): void;
   readonly onBeforeQuit: Listen<[event: Cancelable]>;
-  readonly onWillQuit: Listen<[event: Cancelable]>;
 
   /** The user chose the app in the Dock or its like. */
   readonly onActivate: Listen<[]>;
@@ -203,7 +202,7 @@ export interface AppWindow {
   setFullScreen(on: boolean): void;
   setAlwaysOnTop(on: boolean, level?: WindowLevel): void;
   setOnEveryDesktop(on: boolean, options?: { overFullScreen?: boolean; keepAppKind?: boolean }): void;
-  setIgnoreMouse(on: boolean, options?: { forwardMoves?: boolean }): void;
+  setIgnoreMouse(on: boolean): void;
   /** For a panel's way in and out. `shift` moves its picture to the right, where the window's edge cuts it off. */
   setTransition(step: PanelTransition): void;
   /** A window that has yet to open then stays above that one. */

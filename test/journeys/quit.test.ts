@@ -80,7 +80,7 @@ test("an agent that ignores the stop is killed, and its turn is saved all the sa
   const { app, computer, quit, rows } = await answering(t, "deaf");
   const programs = [...computer.stage.pids("claude"), app.backend.child()!.pid!];
   let lastSeen = {};
-  app.desktop.app.onWillQuit(() => {
+  app.desktop.app.onBeforeQuit(() => {
     lastSeen = { rows: rows(), running: programs.filter(isRunning) };
   });
   await quit();

@@ -51,7 +51,6 @@ export function createApp(parts: AppParts): HostApp {
   const { records, exitProcess = (code) => process.exit(code) } = parts;
   const secondInstance = new Signal();
   const beforeQuit = new Signal<[Cancelable]>();
-  const willQuit = new Signal<[Cancelable]>();
   const activate = new Signal();
   const becameActive = new Signal();
   const resignedActive = new Signal();
@@ -90,11 +89,10 @@ export function createApp(parts: AppParts): HostApp {
     quit() {
       if (prevented(beforeQuit)) return;
       for (const window of parts.windows()) window.destroy();
-      if (!prevented(willQuit)) void end(0);
+      void end(0);
     },
     exit: (code) => void end(code),
     onBeforeQuit: beforeQuit.listen,
-    onWillQuit: willQuit.listen,
 
     onPageCreated: parts.onPageCreated,
     // The browser starts its helper processes again by itself and tells nobody.

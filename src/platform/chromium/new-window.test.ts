@@ -58,7 +58,7 @@ test("no window is made larger than the display, or the browser may paint it for
   assert.ok(Math.max(...widths) <= 1280, `made ${widths}`);
 });
 
-test("a new window has the keyboard the app's icon and a title bar in its tone, which never shows its address", {
+test("a new window has the keyboard, the app's icon and a title bar in its tone, which never shows its address", {
   skip,
 }, async (t) => {
   const { x, start } = await openDisplay(t);
