@@ -116,6 +116,14 @@ test("a branch that was checked out elsewhere shows when the user comes back to 
   await until(() => element("agentCrumbBranch")!.textContent === "hotfix");
 });
 
+test("a branch that an agent has just checked out shows when its turn is over", async () => {
+  await openAgentsView({ projects, chats: [chat], open: chat.id });
+  await until(() => branches.byFolder.get("/work/shop")?.asking === false);
+  bridge.answer("folderBranch", () => ({ ok: true, branch: "new-prices" }));
+  bridge.tell(chat.id, { kind: "turn-end", ok: true });
+  await until(() => element("agentCrumbBranch")!.textContent === "new-prices");
+});
+
 test("until the chats are read, the pane doesn't say that there are none", async () => {
   const open = await whileReading();
   redraw.all();

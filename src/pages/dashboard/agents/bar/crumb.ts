@@ -4,7 +4,8 @@ import { h, setText } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { activeChat, activeSpace, activeWorktree } from "../model/chats/selection.ts";
 import { element } from "../model/frame.ts";
-import { folderBranchOf } from "../model/projects/folder-branch.ts";
+import { askFolderBranchAnew, folderBranchOf } from "../model/projects/folder-branch.ts";
+import { state } from "../model/state.ts";
 import type { ViewPart } from "../model/view-part.ts";
 
 export const crumb: ViewPart = {
@@ -12,6 +13,11 @@ export const crumb: ViewPart = {
   build: buildCrumb,
   follows: ["lists"],
   draw: renderCrumb,
+  hears: {
+    "turn-end"({ chatId }) {
+      if (chatId === state.activeChatId) askFolderBranchAnew(folderOnScreen());
+    },
+  },
 };
 
 function buildCrumb(): HTMLElement[] {
@@ -27,12 +33,13 @@ function buildCrumb(): HTMLElement[] {
   ];
 }
 
+function folderOnScreen(): string {
+  return activeChat()?.cwd || activeWorktree()?.path || activeSpace()?.path || "";
+}
+
 function renderCrumb(): void {
-  const chat = activeChat();
-  const row = activeWorktree();
-  const space = activeSpace();
-  const branch = folderBranchOf(chat?.cwd || row?.path || space?.path || "") || row?.branchSlug || "";
-  setText(element("agentCrumbProject"), space?.name ?? "No project");
+  const branch = folderBranchOf(folderOnScreen()) || activeWorktree()?.branchSlug || "";
+  setText(element("agentCrumbProject"), activeSpace()?.name ?? "No project");
   setText(element("agentCrumbBranchName"), branch);
   element("agentCrumbSep")!.hidden = !branch;
   element("agentCrumbBranch")!.hidden = !branch;

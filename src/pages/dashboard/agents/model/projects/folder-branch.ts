@@ -16,6 +16,11 @@ export function folderBranchOf(folder: string): string {
   return known?.branch ?? "";
 }
 
+/** However fresh the last answer is: an agent has worked there, and may have checked out another branch. */
+export function askFolderBranchAnew(folder: string): void {
+  if (folder) void askBranch(folder, branches.byFolder.get(folder)?.branch ?? "");
+}
+
 export function forgetFolderBranch(folder: string): void {
   branches.byFolder.delete(folder);
 }
