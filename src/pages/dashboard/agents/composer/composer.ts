@@ -75,4 +75,14 @@ function bindBox(pane: Pane): void {
     event.preventDefault();
     box.focus();
   });
+  keepCaretFromMenus(form, box);
+}
+
+/** After a choice by mouse Return sends, and a space goes on with the words. A closing menu gives its button the focus. */
+function keepCaretFromMenus(form: HTMLFormElement, box: HTMLTextAreaElement): void {
+  let byMouse = false;
+  form.addEventListener("click", ({ detail }) => (byMouse = detail > 0), { capture: true });
+  form.addEventListener("focusin", ({ relatedTarget }) => {
+    if (byMouse && relatedTarget instanceof Element && relatedTarget.closest(".t-menu")) box.focus();
+  });
 }

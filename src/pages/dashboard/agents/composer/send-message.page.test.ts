@@ -48,6 +48,25 @@ test("Enter sends the words with the chat's settings, and the turn shows as work
   assert.equal(drawn("#agentSendBtn").disabled, true);
 });
 
+test("after a choice in one of the composer's menus by mouse, one writes on and sends, and by keys one stays there", async () => {
+  const choosePlanner = () => person.click(drawn('.agent-choice-menu [aria-checked="false"]'));
+  await openComposer();
+  await person.type("Plan it");
+  await person.click(drawn("#agentModeBtn"));
+  await choosePlanner();
+  await until(() => drawn("#agentModeBtn").textContent === "Planner");
+  await person.type(" well\n");
+  const { request } = await runningTurn("Plan it well");
+  assert.equal(request!.settings!.mode, "planner");
+
+  drawn("#agentModeBtn").focus();
+  await person.press("Enter");
+  await person.press("ArrowUp");
+  await person.press("Enter");
+  await until(() => drawn("#agentModeBtn").textContent === "Build");
+  assert.equal(document.activeElement, drawn("#agentModeBtn"));
+});
+
 test("an input method composes in the box, and the Enter that finishes its word sends nothing", async () => {
   await openComposer();
   await person.compose("하");
