@@ -7,8 +7,8 @@ import { createInterface } from "node:readline";
 import { type TestContext, test } from "node:test";
 import { context, type Plugin } from "esbuild";
 import { systemClock } from "../src/main/base/clock.ts";
-import { runProgram } from "../src/main/base/run-program.ts";
-import { createSocketServer } from "../src/main/base/socket-server.ts";
+import { runProgram } from "../src/main/base/programs/run-program.ts";
+import { createSocketServer } from "../src/main/base/sockets/socket-server.ts";
 import { hostOs } from "../src/main/base/system.ts";
 import { agentToolsDir, toolScript } from "../src/main/base/tool-scripts.ts";
 import { scratchFolder } from "../test/folders.ts";
@@ -149,7 +149,7 @@ test("the main process and a thread found by its name can use a package that rea
   const { folder, output } = checkout(t, {
     "main.ts": 'await import("./sheets/reader.ts");',
     "sheets/reader.ts": `import { Worker } from "node:worker_threads";
-      import { workerFile } from ${fromSource("base/worker-file.ts")};
+      import { workerFile } from ${fromSource("base/programs/worker-file.ts")};
       console.log("main:", (await import("native")).default);
       new Worker(workerFile(import.meta, "sheet-worker"));`,
     "sheets/sheet-worker.ts": 'import binary from "native"; console.log("thread:", binary);',
@@ -179,7 +179,7 @@ test("a command is found by its file's name, and asks the app through a real soc
   mkdirSync(join(source, "greetings"));
   writeFileSync(
     join(source, "greetings/tamsel-greet-cli.tool.ts"),
-    `import { askApp } from ${fromSource("base/socket-client.ts")};
+    `import { askApp } from ${fromSource("base/sockets/socket-client.ts")};
     const limits = { timeoutMs: 600_000, maxAnswerChars: 1000 };
     const result = await askApp(process.env.GREET_SOCK!, { name: process.argv[2] }, limits);
     console.log(result.ok ? result.answer : result.problem);

@@ -8,7 +8,7 @@ import { EXAMPLE_PERSON, finishedPage, page } from "../src/account-service/conse
 import { emailOf, ok, type Reply, refuse } from "../src/account-service/replies.ts";
 import type { AccountUser } from "../src/common/contract/records/app.ts";
 import { type Fields, fieldsOf, recordsOf, textOf } from "../src/common/rules/loose-json.ts";
-import { openStoreFile } from "../src/main/base/store-file.ts";
+import { openStoreFile } from "../src/main/base/files/store-file.ts";
 
 interface Connection {
   owner: string;

@@ -2,7 +2,7 @@
 import { createHash, randomBytes, randomUUID, scryptSync, timingSafeEqual } from "node:crypto";
 import type { AccountUser } from "../common/contract/records/app.ts";
 import type { Clock } from "../main/base/clock.ts";
-import { openStoreFile } from "../main/base/store-file.ts";
+import { openStoreFile } from "../main/base/files/store-file.ts";
 
 const ACCESS_LIFE_S = 3600;
 /** People type their real passwords here, so a guess against the file must be slow: about a quarter of a second. */

@@ -3,7 +3,7 @@ import { mkdirSync, readdirSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import type { AccountUser } from "../common/contract/records/app.ts";
 import { type Fields, numberOf, textOf } from "../common/rules/loose-json.ts";
-import { writeWhole } from "../main/base/whole-file.ts";
+import { writeWhole } from "../main/base/files/whole-file.ts";
 import { ok, type Reply, refuse } from "./replies.ts";
 import type { Storage } from "./storage.ts";
 

@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { writeWhole } from "../main/base/whole-file.ts";
+import { writeWhole } from "../main/base/files/whole-file.ts";
 import type { Accounts } from "./accounts.ts";
 
 export interface Owner {

@@ -5,7 +5,7 @@ import type { AccountUser } from "../common/contract/records/app.ts";
 import { type Fields, fieldsOf, numberOf, textOf } from "../common/rules/loose-json.ts";
 import { TICKET_ATTACH_MAX_BYTES, TICKET_ATTACH_TYPES } from "../common/rules/support/ticket-images.ts";
 import type { Clock } from "../main/base/clock.ts";
-import { readJsonFile, writeWhole } from "../main/base/whole-file.ts";
+import { readJsonFile, writeWhole } from "../main/base/files/whole-file.ts";
 import { createErrorDesk } from "./error-desk.ts";
 import { ok, type Reply, refuse } from "./replies.ts";
 import type { Storage } from "./storage.ts";

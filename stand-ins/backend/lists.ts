@@ -1,7 +1,7 @@
 /** What the backend's stand-in keeps for the user, in one file beside the account's database. */
 
 import { fieldsOf } from "../../src/common/rules/loose-json.ts";
-import { readJsonFile, setAside, writeWhole } from "../../src/main/base/whole-file.ts";
+import { readJsonFile, setAside, writeWhole } from "../../src/main/base/files/whole-file.ts";
 
 export interface KeptList<Row extends { id: number | string }> {
   all(): Row[];

@@ -2,7 +2,7 @@
 
 import type { BackendEvent, BackendResult } from "../../src/common/contract/records/backend.ts";
 import { fieldsOf } from "../../src/common/rules/loose-json.ts";
-import { readJsonFile, writeWhole } from "../../src/main/base/whole-file.ts";
+import { readJsonFile, writeWhole } from "../../src/main/base/files/whole-file.ts";
 import { createDictationHalf } from "./dictation.ts";
 import { type Half, keptSwitch, type Program, Refusal, type Route, setFrom } from "./half.ts";
 import { keepLists } from "./lists.ts";

@@ -1,6 +1,6 @@
 /** A test's side of the backend's stand-in. */
 import { dirname, join } from "node:path";
-import { writeWhole } from "../../src/main/base/whole-file.ts";
+import { writeWhole } from "../../src/main/base/files/whole-file.ts";
 import type { Call, Stage } from "../stage.ts";
 import { BACKEND_PROGRAM, BACKEND_SCENARIO, type BackendScenario } from "./scenario.ts";
 

@@ -1,7 +1,7 @@
 /** Plays the dictation backend program: requests on descriptor 0; answers, events and heartbeats on descriptor 3. */
 import { writeSync } from "node:fs";
 import type { BackendEvent } from "../../src/common/contract/records/backend.ts";
-import { eachLine } from "../../src/main/base/lines.ts";
+import { eachLine } from "../../src/main/base/files/lines.ts";
 import { begin, log } from "../frame.ts";
 import { createRoutes } from "./routes.ts";
 import { type BackendScenario, followScenario } from "./scenario.ts";

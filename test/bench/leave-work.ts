@@ -2,7 +2,7 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { ChatAddress } from "../../src/common/contract/records/chat.ts";
-import { openStoreFile } from "../../src/main/base/store-file.ts";
+import { openStoreFile } from "../../src/main/base/files/store-file.ts";
 import { newChat } from "../../src/main/chats/chat-record.ts";
 import { chatPath, chatsDir } from "../../src/main/chats/disk/chat-paths.ts";
 import { DEFAULT_MODE } from "../../src/main/clis/modes/index.ts";

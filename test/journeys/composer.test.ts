@@ -3,7 +3,7 @@ import assert from "node:assert/strict";
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
-import { writeWhole } from "../../src/main/base/whole-file.ts";
+import { writeWhole } from "../../src/main/base/files/whole-file.ts";
 import { openApp } from "../app.ts";
 import { until } from "../until.ts";
 import { CONVERSATION, makeProject, newChat, savedChat, visitAgents } from "./visitor.ts";

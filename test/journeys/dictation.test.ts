@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { DictationRow } from "../../src/common/contract/records/backend.ts";
-import { writeWhole } from "../../src/main/base/whole-file.ts";
+import { writeWhole } from "../../src/main/base/files/whole-file.ts";
 import { provideSpeechHelper } from "../../stand-ins/launchers.ts";
 import { newComputer } from "../app.ts";
 import { lacksDisplay, openOwnDisplay } from "../own-display.ts";

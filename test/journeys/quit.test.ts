@@ -3,7 +3,7 @@ import { renameSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { type Clock, systemClock } from "../../src/main/base/clock.ts";
-import { KILL_GRACE_MS } from "../../src/main/base/process-group.ts";
+import { KILL_GRACE_MS } from "../../src/main/base/programs/process-group.ts";
 import { openApp } from "../app.ts";
 import { answerDialog } from "../dialogs.ts";
 import { PATIENCE_MS } from "../patience.ts";

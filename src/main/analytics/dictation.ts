@@ -5,7 +5,7 @@ import { isProductEvent } from "../../common/rules/analytics/events.ts";
 import { isUuid } from "../../common/rules/analytics/values.ts";
 import { fieldsOf } from "../../common/rules/loose-json.ts";
 import type { Clock } from "../base/clock.ts";
-import { writeWhole } from "../base/whole-file.ts";
+import { writeWhole } from "../base/files/whole-file.ts";
 import type { ProductAnalytics } from "./product-analytics.ts";
 
 /** `marker`: the file that says that this computer's first dictation has been counted. */

@@ -6,7 +6,7 @@ import { cleanProperties } from "../../common/rules/analytics/values.ts";
 import { fieldsOf, numberOf, parseJson, recordsOf, textOf } from "../../common/rules/loose-json.ts";
 import type { EventOptions } from "../base/analytics.ts";
 import type { CancelTimer, Clock } from "../base/clock.ts";
-import { writeWholeAside } from "../base/whole-file.ts";
+import { writeWholeAside } from "../base/files/whole-file.ts";
 
 const MOST_EVENTS = 2000;
 const MOST_IN_BATCH = 50;

@@ -5,10 +5,10 @@ import { fieldsOf } from "../../common/rules/loose-json.ts";
 import { type ChromiumDesktop, createChromiumDesktop } from "../../platform/chromium/desktop.ts";
 import { findSeats } from "../../platform/chromium/find-browser.ts";
 import type { Os } from "../../platform/desktop.ts";
-import { createLocalSocketPath } from "../base/local-socket-path.ts";
+import { readJsonFile } from "../base/files/whole-file.ts";
 import type { Log } from "../base/reporting.ts";
+import { createLocalSocketPath } from "../base/sockets/local-socket-path.ts";
 import type { Environment } from "../base/system.ts";
-import { readJsonFile } from "../base/whole-file.ts";
 import { APP_ICON } from "./tray/app-icon.ts";
 import { hostLook } from "./window/looks/window-looks.ts";
 

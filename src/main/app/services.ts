@@ -5,8 +5,8 @@ import { createErrorReports, type OwnErrorReports, reporterInLog } from "../base
 import { createFlagFiles } from "../base/flag-files.ts";
 import type { Services } from "../base/host.ts";
 import type { PageRegistry } from "../base/page-registry.ts";
+import { createRunApart } from "../base/programs/run-apart.ts";
 import type { Log } from "../base/reporting.ts";
-import { createRunApart } from "../base/run-apart.ts";
 import { createSecretStore } from "../base/secret-store.ts";
 import { createSettingsStore } from "../base/settings-store.ts";
 import { systemVault } from "../base/system-vault.ts";

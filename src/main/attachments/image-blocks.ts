@@ -2,7 +2,7 @@
 import { readFile, stat } from "node:fs/promises";
 import type { Attachment } from "../../common/contract/records/chat-message.ts";
 import type { Pictures, Size } from "../../platform/desktop.ts";
-import { pngSize } from "../base/png-size.ts";
+import { pngSize } from "../base/files/png-size.ts";
 import type { ImageBlock } from "../engine/index.ts";
 
 /** A model sees no more detail above it. */

@@ -18,7 +18,7 @@ import { holdsPath } from "../../common/rules/projects/folder-path.ts";
 import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
 import { type PageRegistry, refusalOf } from "../base/page-registry.ts";
-import { type Program, runProgram } from "../base/run-program.ts";
+import { type Program, runProgram } from "../base/programs/run-program.ts";
 import type { Chats } from "../chats/index.ts";
 import { type AgentShell, isReadOnly } from "../clis/index.ts";
 import type { TurnParticipant } from "../turns/index.ts";

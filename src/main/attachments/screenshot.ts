@@ -1,7 +1,7 @@
 /** The program with which the user picks a part of the screen. */
 
 import type { Os } from "../../platform/desktop.ts";
-import type { Program } from "../base/run-program.ts";
+import type { Program } from "../base/programs/run-program.ts";
 
 /** In the order in which they are tried. Each takes the file to write as its last argument. */
 const LINUX_PROGRAMS = {

@@ -3,8 +3,8 @@ import { createHash } from "node:crypto";
 import { copyFileSync, existsSync, mkdirSync, renameSync, rmSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { AccountUser } from "../../common/contract/records/app.ts";
+import { writeWhole } from "../base/files/whole-file.ts";
 import type { ReportError } from "../base/reporting.ts";
-import { writeWhole } from "../base/whole-file.ts";
 
 const SIGNED_OUT = "signed-out";
 

@@ -2,7 +2,7 @@
 import { spawn } from "node:child_process";
 import { Readable } from "node:stream";
 import type { CancelTimer, Clock } from "../base/clock.ts";
-import { eachLine } from "../base/lines.ts";
+import { eachLine } from "../base/files/lines.ts";
 import type { Log } from "../base/reporting.ts";
 import type { BackendLaunch } from "./backend-launch.ts";
 import { type BackendClient, createBackendClient } from "./backend-rpc.ts";

@@ -8,7 +8,7 @@ import { fieldsOf, parseJson } from "../../common/rules/loose-json.ts";
 import type { Listen } from "../../platform/desktop.ts";
 import { Signal } from "../../platform/signal.ts";
 import type { Clock } from "../base/clock.ts";
-import { eachLine } from "../base/lines.ts";
+import { eachLine } from "../base/files/lines.ts";
 import { messageOf } from "../base/page-registry.ts";
 
 const DEFAULT_TIMEOUT_MS = 15_000;

@@ -5,9 +5,9 @@
 
 import type { BackendResult, NotificationSwitches } from "../../common/contract/records/backend.ts";
 import { fieldsOf } from "../../common/rules/loose-json.ts";
+import { readJsonFile, refusalIn, setAside, writeWhole } from "../base/files/whole-file.ts";
 import { messageOf } from "../base/page-registry.ts";
 import type { ReportError } from "../base/reporting.ts";
-import { readJsonFile, refusalIn, setAside, writeWhole } from "../base/whole-file.ts";
 import type { BackendRequester } from "./backend-rpc.ts";
 
 const CONFIG = "/api/agent-nudge/config";

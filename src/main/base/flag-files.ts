@@ -3,8 +3,8 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { fieldsOf } from "../../common/rules/loose-json.ts";
 import type { Clock } from "./clock.ts";
+import { readJsonFile, writeWhole } from "./files/whole-file.ts";
 import type { ReportError } from "./reporting.ts";
-import { readJsonFile, writeWhole } from "./whole-file.ts";
 
 /** Flow 1 set dictation up for everyone and showed Meetings; since flow 2 dictation is a choice. */
 const CURRENT_FLOW = 2;

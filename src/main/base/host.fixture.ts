@@ -7,7 +7,7 @@ import { systemClock } from "./clock.ts";
 import { collectedReports } from "./errors.fixture.ts";
 import { createFlagFiles } from "./flag-files.ts";
 import type { Host } from "./host.ts";
-import { runProgram } from "./run-program.ts";
+import { runProgram } from "./programs/run-program.ts";
 import type { SecretStore } from "./secret-store.ts";
 import { createSettingsStore } from "./settings-store.ts";
 import { hostOs } from "./system.ts";

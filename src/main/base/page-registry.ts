@@ -16,8 +16,8 @@ import type {
   Request,
 } from "../../common/contract/operations.ts";
 import type { BridgeReceiver, Page, Sender } from "../../platform/desktop.ts";
+import { codeOf } from "./files/whole-file.ts";
 import { messageOf } from "./thrown.ts";
-import { codeOf } from "./whole-file.ts";
 
 /** Threads and small programs import it from its own file, since this one brings the whole contract along. */
 export { messageOf };

@@ -9,10 +9,10 @@ import { textOf } from "../../common/rules/loose-json.ts";
 import type { Listen } from "../../platform/desktop.ts";
 import { Signal } from "../../platform/signal.ts";
 import { type Clock, systemClock } from "./clock.ts";
+import { openStoreFile } from "./files/store-file.ts";
+import { setAside } from "./files/whole-file.ts";
 import type { ReportError } from "./reporting.ts";
-import { openStoreFile } from "./store-file.ts";
 import type { Vault } from "./system-vault.ts";
-import { setAside } from "./whole-file.ts";
 
 /** Only the first two ask the system's store, which may take as long as its user to answer. Nothing else waits for it. */
 export interface SecretStore {

@@ -3,8 +3,8 @@ import { join } from "node:path";
 import { type SwitchName, switchDefaults } from "../../common/contract/switches.ts";
 import { type DictationKey, normalizeDictationHotkey } from "../../common/rules/dictation/dictation-keys.ts";
 import { type Fields, fieldsOf, isFields } from "../../common/rules/loose-json.ts";
+import { readJsonFile, refusalIn, setAside, writeWhole } from "./files/whole-file.ts";
 import type { ReportError } from "./reporting.ts";
-import { readJsonFile, refusalIn, setAside, writeWhole } from "./whole-file.ts";
 
 /** A user can edit the file, so every reader checks the value it takes. */
 export type Settings = Fields;

@@ -1,7 +1,7 @@
 /** Each system's own place for a user's secrets, asked through the tool it comes with. */
 import { randomUUID } from "node:crypto";
 import type { Os } from "../../platform/desktop.ts";
-import { runGuarded } from "./orphan-guard.ts";
+import { runGuarded } from "./programs/orphan-guard.ts";
 import type { Environment } from "./system.ts";
 
 /** Both reject when the vault is missing, locked or refuses. */

@@ -8,8 +8,8 @@ import type { ChatAddress, ChatRecord } from "../../common/contract/records/chat
 import type { ApprovalLevel } from "../../common/contract/records/clis.ts";
 import { normalizeLevel, stricterLevel } from "../../common/rules/approvals/agent-approvals.ts";
 import { fieldsOf, textOf } from "../../common/rules/loose-json.ts";
+import { openStoreFile } from "../base/files/store-file.ts";
 import type { ReportError } from "../base/reporting.ts";
-import { openStoreFile } from "../base/store-file.ts";
 import { DEFAULT_MODE, isReadOnly, resolveModeId } from "../clis/modes/index.ts";
 import { chatPath } from "./disk/chat-paths.ts";
 

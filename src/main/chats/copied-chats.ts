@@ -3,7 +3,7 @@
  * the two would show each other's words. Each chat of the copy gets an id of its own when the copy is first listed.
  */
 import type { ChatIndexRow, ChatRecord } from "../../common/contract/records/chat.ts";
-import { behindLinks } from "../base/links.ts";
+import { behindLinks } from "../base/files/links.ts";
 import { isInside } from "../projects/index.ts";
 import type { ChatStore } from "./agent-chats.ts";
 import { newChatId } from "./chat-record.ts";

@@ -1,8 +1,8 @@
 /** The user's agent CLIs: how each is found, installed and started, as whom, with which models, modes and variables. */
 import type { Domain } from "../base/domain.ts";
+import { scratchTop, sweepScratch } from "../base/files/scratch.ts";
 import type { Host } from "../base/host.ts";
 import { useProxy } from "../base/network-proxy.ts";
-import { scratchTop, sweepScratch } from "../base/scratch.ts";
 import { type AgentModels, buildCoderCommand, createAgentModels } from "./catalog/index.ts";
 import { type AgentShell, createAgentShell } from "./launch/index.ts";
 import { type AgentLogins, createLoginsFace, ProfileStore } from "./logins/index.ts";

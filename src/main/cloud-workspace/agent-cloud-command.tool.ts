@@ -1,6 +1,6 @@
 /** Runs one shell command for the worker, and ends it when the worker is gone. */
 import { type ChildProcess, spawn } from "node:child_process";
-import { stopChild } from "../base/process-group.ts";
+import { stopChild } from "../base/programs/process-group.ts";
 import { readOrder, STOPPED_CODE } from "./inputs.ts";
 
 const STOP_GRACE_MS = 500;

@@ -2,7 +2,7 @@
 import type { ChildProcess } from "node:child_process";
 import { textOf } from "../../common/rules/loose-json.ts";
 import { systemClock as clock } from "../base/clock.ts";
-import { stopChild } from "../base/process-group.ts";
+import { stopChild } from "../base/programs/process-group.ts";
 import { createAgentModels } from "../clis/catalog/index.ts";
 import { createAgentShell } from "../clis/launch/index.ts";
 import { type AgentOptions, createHeadlessEngine } from "../engine/index.ts";

@@ -2,7 +2,7 @@
 import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
 import { once } from "node:events";
 import { fieldsOf, isFields, parseJson } from "../../common/rules/loose-json.ts";
-import { stopChild } from "../base/process-group.ts";
+import { stopChild } from "../base/programs/process-group.ts";
 import type { Redactor } from "../clis/variables/index.ts";
 import type { AgentEvent } from "../engine/index.ts";
 import type { EventLog } from "./event-log.ts";

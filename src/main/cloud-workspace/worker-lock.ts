@@ -1,7 +1,7 @@
 import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { fieldsOf, numberOf } from "../../common/rules/loose-json.ts";
-import { codeOf, readJsonFile } from "../base/whole-file.ts";
+import { codeOf, readJsonFile } from "../base/files/whole-file.ts";
 
 /** Keeps a second worker off the state folder. Answers the function that lets it go. */
 export function lockWorker(stateDir: string): () => void {

@@ -6,7 +6,7 @@ import type { Listen } from "../../platform/desktop.ts";
 import { Signal } from "../../platform/signal.ts";
 import type { AccountFeatures } from "../base/account.ts";
 import type { Clock } from "../base/clock.ts";
-import { readJsonFile, writeWhole } from "../base/whole-file.ts";
+import { readJsonFile, writeWhole } from "../base/files/whole-file.ts";
 
 export interface FeatureCache {
   /** Null until the cloud has named them for whoever is signed in now. */

@@ -3,8 +3,8 @@ import { createHash } from "node:crypto";
 import { readdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { fieldsOf } from "../../common/rules/loose-json.ts";
+import { codeOf, readJsonFile, setAside, writeWhole } from "../base/files/whole-file.ts";
 import type { Log } from "../base/reporting.ts";
-import { codeOf, readJsonFile, setAside, writeWhole } from "../base/whole-file.ts";
 
 export interface DeletionReceipt {
   userId: string;

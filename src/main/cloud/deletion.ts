@@ -1,8 +1,8 @@
 /** The cloud's half of deleting an account. What it learns goes into the account's receipt. */
 import { type Clock, sleep } from "../base/clock.ts";
+import { codeOf } from "../base/files/whole-file.ts";
 import { messageOf } from "../base/page-registry.ts";
 import type { Log } from "../base/reporting.ts";
-import { codeOf } from "../base/whole-file.ts";
 import type { CloudFetch } from "./cloud-fetch.ts";
 import { type DeletionReceipts, openDeletionReceipts } from "./deletion-receipts.ts";
 import { HttpError, TimeoutError } from "./exchange.ts";

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { writeWhole } from "../base/whole-file.ts";
+import { writeWhole } from "../base/files/whole-file.ts";
 
 /** Names this install to the cloud. It is made on first use and outlives updates and sign-outs. */
 export function createDeviceId(dataDir: string): () => string {

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { turnedClock } from "../../../test/clock.ts";
 import { scratchFolder } from "../../../test/folders.ts";
-import { writeWhole } from "../base/whole-file.ts";
+import { writeWhole } from "../base/files/whole-file.ts";
 import { HOUR_MS } from "./cloud.fixture.ts";
 import { HourlyUsage } from "./hourly-usage.ts";
 

@@ -5,7 +5,7 @@
 
 import { type Fields, fieldsOf, isFields, numberOf, textOf } from "../../common/rules/loose-json.ts";
 import type { CancelTimer, Clock } from "../base/clock.ts";
-import { readJsonFile, writeWhole } from "../base/whole-file.ts";
+import { readJsonFile, writeWhole } from "../base/files/whole-file.ts";
 
 const HOUR_MS = 3_600_000;
 const KEPT_MS = 48 * HOUR_MS;

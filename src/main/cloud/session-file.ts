@@ -3,10 +3,10 @@ import { chmodSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { AccountUser } from "../../common/contract/records/app.ts";
 import { fieldsOf, isFields, numberOf, parseJson, textOf } from "../../common/rules/loose-json.ts";
+import { readJsonFile, writeWhole } from "../base/files/whole-file.ts";
 import { messageOf } from "../base/page-registry.ts";
 import type { Log } from "../base/reporting.ts";
 import type { SecretStore } from "../base/secret-store.ts";
-import { readJsonFile, writeWhole } from "../base/whole-file.ts";
 
 export interface AuthSession {
   /** Empty while the secret store is locked. */

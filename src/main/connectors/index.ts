@@ -9,7 +9,7 @@ import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import type { Domain } from "../base/domain.ts";
 import { onFirstUse } from "../base/first-use.ts";
 import type { Host } from "../base/host.ts";
-import { createSocketServer } from "../base/socket-server.ts";
+import { createSocketServer } from "../base/sockets/socket-server.ts";
 import { agentToolsDir, toolScript } from "../base/tool-scripts.ts";
 import type { FolderUser } from "../projects/index.ts";
 import type { AgentCommand } from "../tools/index.ts";

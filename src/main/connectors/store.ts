@@ -3,8 +3,8 @@ import { statSync } from "node:fs";
 import type { ConnectorConnection } from "../../common/contract/connectors.ts";
 import { fieldsOf, numberOf } from "../../common/rules/loose-json.ts";
 import { PlainError } from "../../common/rules/plain-error.ts";
+import { codeOf, readJsonFile, setAside, writeWhole } from "../base/files/whole-file.ts";
 import type { Log } from "../base/reporting.ts";
-import { codeOf, readJsonFile, setAside, writeWhole } from "../base/whole-file.ts";
 
 const MAX_BYTES = 2 * 1024 * 1024;
 const VERSION = 1;

@@ -1,5 +1,5 @@
 import { type Fields, fieldsOf, isFields, parseJson } from "../../common/rules/loose-json.ts";
-import { askApp } from "../base/socket-client.ts";
+import { askApp } from "../base/sockets/socket-client.ts";
 
 const USAGE = `Usage:
   tamsel-connectors accounts

@@ -1,8 +1,8 @@
 /** An agent CLI runs this as the MCP server of one account. It holds no token: the app answers for the account. */
 
 import { type Fields, fieldsOf, listOf, textOf } from "../../common/rules/loose-json.ts";
-import { serveMcp, toolFailure } from "../base/mcp-stdio.ts";
-import { askAsChat } from "../base/socket-client.ts";
+import { serveMcp, toolFailure } from "../base/sockets/mcp-stdio.ts";
+import { askAsChat } from "../base/sockets/socket-client.ts";
 
 const LIMITS = { timeoutMs: 140_000, maxAnswerChars: 64 * 1024 * 1024 };
 

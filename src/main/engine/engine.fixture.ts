@@ -7,7 +7,7 @@ import { setImmediate } from "node:timers/promises";
 import { turnedClock } from "../../../test/clock.ts";
 import { type Fields, fieldsOf, parseJson } from "../../common/rules/loose-json.ts";
 import type { Os } from "../../platform/desktop.ts";
-import { newScratch } from "../base/scratch.ts";
+import { newScratch } from "../base/files/scratch.ts";
 import { createAgentModels } from "../clis/catalog/index.ts";
 import type { Launch } from "../clis/launch/index.ts";
 import type { AgentEvent, EventOf, TurnResult } from "./agent-events.ts";

@@ -6,7 +6,7 @@ import { homedir } from "node:os";
 import { basename } from "node:path";
 import { type Fields, fieldsOf, jsonOf, listOf, parseJson, textOf } from "../../common/rules/loose-json.ts";
 import { holdsPath, movedPath, slashPath } from "../../common/rules/projects/folder-path.ts";
-import { asChosen } from "../base/links.ts";
+import { asChosen } from "../base/files/links.ts";
 import type { HelperUsage } from "./agent-events.ts";
 
 /** The folders by which paths are shortened. */

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import type { RunProgram } from "../base/run-program.ts";
+import type { RunProgram } from "../base/programs/run-program.ts";
 import { createDictionary, senseIn } from "./dictionary.ts";
 
 const ENTRY = `spread spread | sprɛd | verb (past and past participle spread) 1 [with object] open out (something) so as to

@@ -3,7 +3,7 @@
 import type { DictionarySense } from "../../common/contract/records/english.ts";
 import { oneLine } from "../../common/rules/one-line.ts";
 import type { Os } from "../../platform/desktop.ts";
-import type { RunProgram } from "../base/run-program.ts";
+import type { RunProgram } from "../base/programs/run-program.ts";
 import { sentence } from "./lookups.ts";
 import { clean } from "./words-store.ts";
 

@@ -13,7 +13,7 @@ import { isWatchPage } from "../../common/rules/videos/watch-page.ts";
 import type { Domain } from "../base/domain.ts";
 import { onFirstUse } from "../base/first-use.ts";
 import type { Host } from "../base/host.ts";
-import { runProgram } from "../base/run-program.ts";
+import { runProgram } from "../base/programs/run-program.ts";
 import type { Chats } from "../chats/index.ts";
 import type { Clis } from "../clis/index.ts";
 import type { Preview } from "../preview/index.ts";

@@ -10,8 +10,8 @@ import { type Fields, fieldsOf, isFields, numberOf, textOf } from "../../common/
 import { oneLine } from "../../common/rules/one-line.ts";
 import { wordKey } from "../../common/rules/videos/words.ts";
 import type { Clock } from "../base/clock.ts";
+import { codeOf, readJsonFile, setAside, writeWhole } from "../base/files/whole-file.ts";
 import type { ReportError } from "../base/reporting.ts";
-import { codeOf, readJsonFile, setAside, writeWhole } from "../base/whole-file.ts";
 
 const VERSION = 2;
 const MAX_WORDS = 3000;

@@ -7,7 +7,7 @@ import { scratchFolder } from "../../../test/folders.ts";
 import { isRunning } from "../../../test/processes.ts";
 import { until } from "../../../test/until.ts";
 import { answerTextOf, isAgentText } from "../../common/rules/chats/turn-answer.ts";
-import { writeWhole } from "../base/whole-file.ts";
+import { writeWhole } from "../base/files/whole-file.ts";
 import {
   given,
   onDisk,

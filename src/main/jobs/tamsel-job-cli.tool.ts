@@ -1,4 +1,4 @@
-import { codeOf } from "../base/whole-file.ts";
+import { codeOf } from "../base/files/whole-file.ts";
 import { runJobCommand } from "./job-command.ts";
 import { IN_SANDBOX } from "./records/job-start.ts";
 import { runWorker } from "./worker/run-job.ts";

@@ -2,9 +2,9 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { zpDash } from "../../common/contract/app.ts";
-import { inDocuments } from "../base/documents.ts";
+import { inDocuments } from "../base/files/documents.ts";
+import { codeOf } from "../base/files/whole-file.ts";
 import { type PageRegistry, reasonOf } from "../base/page-registry.ts";
-import { codeOf } from "../base/whole-file.ts";
 
 const README = `# Tamsel Meetings
 

@@ -4,7 +4,7 @@ import { once } from "node:events";
 import { test } from "node:test";
 import type { Os } from "../../platform/desktop.ts";
 import { systemClock } from "../base/clock.ts";
-import { runProgram } from "../base/run-program.ts";
+import { runProgram } from "../base/programs/run-program.ts";
 import { hostOs } from "../base/system.ts";
 import { createMemoryUsageReader } from "./memory-reader.ts";
 

@@ -3,7 +3,7 @@ import { readFile } from "node:fs/promises";
 import type { MemoryUsage } from "../../common/contract/memory-usage.ts";
 import type { Os } from "../../platform/desktop.ts";
 import type { Clock } from "../base/clock.ts";
-import { type Program, powerShell, type RunPlainly } from "../base/run-program.ts";
+import { type Program, powerShell, type RunPlainly } from "../base/programs/run-program.ts";
 import type { Environment } from "../base/system.ts";
 
 /** PowerShell takes a second to start, so its answer is given again for a while, a failed one too. */

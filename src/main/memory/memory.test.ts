@@ -7,7 +7,7 @@ import { type TestContext, test } from "node:test";
 import { until } from "../../../test/until.ts";
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import type { BackendRequester } from "../backend/index.ts";
-import { writeWhole } from "../base/whole-file.ts";
+import { writeWhole } from "../base/files/whole-file.ts";
 import { agentsFor, CODEX, given, OPUS, type Script } from "../turns/agents.fixture.ts";
 import { runMemoryCommand } from "./commands/memory-command.ts";
 import { addMemory, storeLesson } from "./memory.fixture.ts";

@@ -4,7 +4,7 @@ import type { AgentNudge } from "../../common/contract/records/backend.ts";
 import type { NotificationItem, NotificationList } from "../../common/contract/records/outputs.ts";
 import { fieldsOf, textOf } from "../../common/rules/loose-json.ts";
 import type { Clock } from "../base/clock.ts";
-import type { StoreFile } from "../base/store-file.ts";
+import type { StoreFile } from "../base/files/store-file.ts";
 import { cut, type NudgeTarget, ownTitle, shortTitle } from "./nudge-kinds.ts";
 
 const MAX_ITEMS = 50;

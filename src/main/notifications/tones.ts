@@ -1,5 +1,5 @@
 /** The two tones of a nudge, made from their notes. */
-import { wavFile } from "../base/wav-file.ts";
+import { wavFile } from "../base/files/wav-file.ts";
 
 const RATE = 24_000;
 const RING_SECONDS = 0.55;

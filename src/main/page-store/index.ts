@@ -10,9 +10,9 @@ import { type Fields, fieldsOf } from "../../common/rules/loose-json.ts";
 import type { CancelTimer } from "../base/clock.ts";
 import type { Domain } from "../base/domain.ts";
 import { showNonblockingError } from "../base/error-reports.ts";
+import { openStoreFile } from "../base/files/store-file.ts";
+import { codeOf } from "../base/files/whole-file.ts";
 import type { Host } from "../base/host.ts";
-import { openStoreFile } from "../base/store-file.ts";
-import { codeOf } from "../base/whole-file.ts";
 
 const STORE_FILE = "page-store.json";
 const NOT_KEPT = "Your projects, drafts and unsent messages could not be saved";

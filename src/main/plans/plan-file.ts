@@ -2,9 +2,9 @@
 import { rmSync } from "node:fs";
 import { dirname } from "node:path";
 import { fieldsOf, listOf, numberOf } from "../../common/rules/loose-json.ts";
-import { isLink } from "../base/links.ts";
-import { withLockFolder } from "../base/lock-folder.ts";
-import { readJsonFile, setAside, writeWhole } from "../base/whole-file.ts";
+import { isLink } from "../base/files/links.ts";
+import { readJsonFile, setAside, writeWhole } from "../base/files/whole-file.ts";
+import { withLockFolder } from "../base/programs/lock-folder.ts";
 import { type ChatPlan, SCHEMA_VERSION } from "./plan.ts";
 
 const STATUSES: readonly unknown[] = ["pending", "active", "done", "skipped"];

@@ -10,7 +10,7 @@ import {
   type Place,
   placeFor,
 } from "../../common/rules/projects/agent-place.ts";
-import { readJsonFile, writeWhole } from "../base/whole-file.ts";
+import { readJsonFile, writeWhole } from "../base/files/whole-file.ts";
 
 export interface PreviewPlaces {
   set(list: unknown): void;

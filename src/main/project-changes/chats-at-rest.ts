@@ -1,7 +1,7 @@
 /** Knows where turns work, and keeps new ones from starting in a folder while it is moved or deleted. */
 
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
-import { behindLinks } from "../base/links.ts";
+import { behindLinks } from "../base/files/links.ts";
 import { isInside } from "../projects/index.ts";
 import type { TurnParticipant } from "../turns/index.ts";
 

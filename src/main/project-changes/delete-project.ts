@@ -5,9 +5,9 @@ import type { Answer } from "../../common/contract/answers.ts";
 import type { ProjectDeletion } from "../../common/contract/projects.ts";
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import { listOf, textOf } from "../../common/rules/loose-json.ts";
+import { moveToTrash } from "../base/files/trash.ts";
+import { codeOf } from "../base/files/whole-file.ts";
 import { reasonOf } from "../base/page-registry.ts";
-import { moveToTrash } from "../base/trash.ts";
-import { codeOf } from "../base/whole-file.ts";
 import { whyNotSaved } from "../chats/index.ts";
 import {
   belongsTo,

@@ -6,8 +6,8 @@ import type { ChatAddress, ChatRecord } from "../../common/contract/records/chat
 import type { ProjectFolders } from "../../common/contract/records/project.ts";
 import { textOf } from "../../common/rules/loose-json.ts";
 import type { Os } from "../../platform/desktop.ts";
+import { codeOf } from "../base/files/whole-file.ts";
 import { reasonOf } from "../base/page-registry.ts";
-import { codeOf } from "../base/whole-file.ts";
 import { isInside, isLink, planWorktreeRepair, realFolder, rewriteRootPath } from "../projects/index.ts";
 import { type ChangeParts, projectsOf, tellFolderUsers } from "./change-parts.ts";
 

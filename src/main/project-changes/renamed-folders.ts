@@ -4,7 +4,7 @@
  */
 import { existsSync, statSync } from "node:fs";
 import { join } from "node:path";
-import { openStoreFile } from "../base/store-file.ts";
+import { openStoreFile } from "../base/files/store-file.ts";
 import { type ChangeParts, tellFolderUsers } from "./change-parts.ts";
 
 export function createRenamedFolders(parts: ChangeParts) {

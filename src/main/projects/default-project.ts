@@ -2,7 +2,7 @@
 import { mkdirSync } from "node:fs";
 import { join, resolve } from "node:path";
 import type { Answer } from "../../common/contract/answers.ts";
-import { inDocuments } from "../base/documents.ts";
+import { inDocuments } from "../base/files/documents.ts";
 import { reasonOf } from "../base/page-registry.ts";
 
 const DEFAULT_PROJECT_ID = "default";

@@ -4,7 +4,7 @@ import { appendFile, lstat, mkdir, readFile } from "node:fs/promises";
 import { delimiter, dirname, relative, resolve } from "node:path";
 import { steeringPart } from "../../common/rules/rights/steering-files.ts";
 import type { Os } from "../../platform/desktop.ts";
-import { failedRun, type RunPlainly, type RunResult, runProgram } from "../base/run-program.ts";
+import { failedRun, type RunPlainly, type RunResult, runProgram } from "../base/programs/run-program.ts";
 import type { Environment } from "../base/system.ts";
 
 const GIT_TIMEOUT_MS = 15_000;

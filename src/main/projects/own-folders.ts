@@ -5,8 +5,8 @@
 import { realpathSync } from "node:fs";
 import { isAbsolute, join, relative } from "node:path";
 import { listOf, textOf } from "../../common/rules/loose-json.ts";
+import { openStoreFile } from "../base/files/store-file.ts";
 import type { ReportError } from "../base/reporting.ts";
-import { openStoreFile } from "../base/store-file.ts";
 import { leadsOut, rewriteRootPath } from "./project-folder.ts";
 
 const STORE_FILE = "agent-project-folders.json";

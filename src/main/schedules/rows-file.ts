@@ -6,8 +6,8 @@ import { existsSync, readdirSync, readFileSync, renameSync, rmSync, statSync } f
 import { basename, dirname, join } from "node:path";
 import { type Fields, fieldsOf, isFields, parseJson } from "../../common/rules/loose-json.ts";
 import { PlainError } from "../../common/rules/plain-error.ts";
+import { setAside, writeWhole } from "../base/files/whole-file.ts";
 import type { ReportError } from "../base/reporting.ts";
-import { setAside, writeWhole } from "../base/whole-file.ts";
 
 /** For all accounts together. */
 export const MAX_ROWS = 100;

@@ -2,7 +2,7 @@
 
 import { computerWord } from "../../common/rules/computer-word.ts";
 import { type Fields, fieldsOf, recordsOf, textOf } from "../../common/rules/loose-json.ts";
-import { askAsChat, type CallResult } from "../base/socket-client.ts";
+import { askAsChat, type CallResult } from "../base/sockets/socket-client.ts";
 
 const MAX_REQUEST_BYTES = 30 * 1024;
 const LIMITS = { timeoutMs: 30_000, maxAnswerChars: 2_000_000 };

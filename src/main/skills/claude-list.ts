@@ -1,5 +1,5 @@
 import { fieldsOf, parseJson, recordsOf, textOf } from "../../common/rules/loose-json.ts";
-import { runGuarded } from "../base/orphan-guard.ts";
+import { runGuarded } from "../base/programs/orphan-guard.ts";
 import { type AgentShell, CLAUDE_LIST_QUESTION } from "../clis/index.ts";
 import type { ClaudeCommand } from "./merge.ts";
 

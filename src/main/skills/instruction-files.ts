@@ -2,8 +2,8 @@
 import { statSync } from "node:fs";
 import { join, resolve } from "node:path";
 import type { AgentCli } from "../../common/contract/records/clis.ts";
-import { upwardsFrom, upwardsInCheckout } from "../base/folders-above.ts";
-import { readSmallFile } from "../base/small-file.ts";
+import { upwardsFrom, upwardsInCheckout } from "../base/files/folders-above.ts";
+import { readSmallFile } from "../base/files/small-file.ts";
 import type { Environment } from "../base/system.ts";
 
 export const GUIDES_HEADING = "=== OTHER AGENTS' INSTRUCTIONS ===";

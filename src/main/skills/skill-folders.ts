@@ -4,7 +4,7 @@ import { basename, join } from "node:path";
 import type { SkillSource } from "../../common/contract/records/clis.ts";
 import { ownPart, SKILL_NAME } from "../../common/rules/composer/skill-names.ts";
 import { fieldsOf, parseJson, textOf } from "../../common/rules/loose-json.ts";
-import { readSmallFile } from "../base/small-file.ts";
+import { readSmallFile } from "../base/files/small-file.ts";
 import { parseFrontMatter, shortDescription } from "./skill-text.ts";
 
 export const SKILL_FILE = "SKILL.md";

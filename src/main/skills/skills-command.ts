@@ -3,7 +3,7 @@ import { readFileSync } from "node:fs";
 import { dirname } from "node:path";
 import type { Skill } from "../../common/contract/records/clis.ts";
 import { ownersOf, ownPart, skillFile } from "../../common/rules/composer/skill-names.ts";
-import { codeOf } from "../base/whole-file.ts";
+import { codeOf } from "../base/files/whole-file.ts";
 
 const LIST_LIMIT = 200;
 const SUGGEST_LIMIT = 5;

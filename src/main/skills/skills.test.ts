@@ -8,7 +8,7 @@ import { turnedClock } from "../../../test/clock.ts";
 import { scratchFolder } from "../../../test/folders.ts";
 import { until } from "../../../test/until.ts";
 import type { AgentCli, Skill } from "../../common/contract/records/clis.ts";
-import { writeWhole } from "../base/whole-file.ts";
+import { writeWhole } from "../base/files/whole-file.ts";
 import { createTools } from "../tools/index.ts";
 import { agentsFor, CODEX, given, untilStopped } from "../turns/agents.fixture.ts";
 import { createCatalog } from "./catalog.ts";

@@ -1,5 +1,5 @@
 import { dirname } from "node:path";
-import { upwardsInCheckout } from "../base/folders-above.ts";
+import { upwardsInCheckout } from "../base/files/folders-above.ts";
 import { userHome } from "../base/tool-scripts.ts";
 import { buildCatalog } from "./merge.ts";
 import { findSkills } from "./skill-folders.ts";

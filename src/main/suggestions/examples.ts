@@ -6,8 +6,8 @@
 import { rmSync } from "node:fs";
 import { fieldsOf, listOf, recordsOf, textOf } from "../../common/rules/loose-json.ts";
 import { type CancelTimer, type Clock, within } from "../base/clock.ts";
+import { readJsonFile, writeWhole } from "../base/files/whole-file.ts";
 import type { ReportError } from "../base/reporting.ts";
-import { readJsonFile, writeWhole } from "../base/whole-file.ts";
 import { EMBED_MODEL_ID } from "../memory/index.ts";
 import { answerEnd, type LearntReply } from "./learnt-reply.ts";
 import type { Habits } from "./suggestion-text.ts";

@@ -2,7 +2,7 @@
 import { lstat, readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { type Places, sanitizeLog, sanitizeString } from "../../common/rules/reports/scrubbing.ts";
-import { readTail } from "../base/log-tail.ts";
+import { readTail } from "../base/files/log-tail.ts";
 
 const MOST_BYTES_A_FILE = 1024 * 1024;
 const LOG_NAME = /^([\w.-]+\.log)(?:\.(\d+))?$/;

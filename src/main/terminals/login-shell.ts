@@ -1,7 +1,7 @@
 import { accessSync, constants, statSync } from "node:fs";
 import { win32 } from "node:path";
 import type { Os } from "../../platform/desktop.ts";
-import type { Program } from "../base/run-program.ts";
+import type { Program } from "../base/programs/run-program.ts";
 import type { Environment } from "../base/system.ts";
 
 const PLAIN_PATH = /^\/[\w./+-]+$/;

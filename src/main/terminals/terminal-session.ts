@@ -6,8 +6,8 @@ import type {
   TerminalStatus,
 } from "../../common/contract/records/terminals.ts";
 import type { Host } from "../base/host.ts";
-import { openTerminal, type PseudoTerminal, type TerminalExit } from "../base/pseudo-terminal.ts";
-import { runProgram } from "../base/run-program.ts";
+import { openTerminal, type PseudoTerminal, type TerminalExit } from "../base/programs/pseudo-terminal.ts";
+import { runProgram } from "../base/programs/run-program.ts";
 import type { Environment } from "../base/system.ts";
 import { stripInheritedAgentSession } from "../clis/index.ts";
 import { isFolder } from "../projects/index.ts";

@@ -1,6 +1,6 @@
 import type { ChatAddress, ChatRecord } from "../../common/contract/records/chat.ts";
 import type { Fields } from "../../common/rules/loose-json.ts";
-import type { SocketOptions } from "../base/socket-server.ts";
+import type { SocketOptions } from "../base/sockets/socket-server.ts";
 
 /** A command that agents can type. It takes one line in `commands` of `app/app.ts`. */
 export interface AgentCommand {

@@ -5,8 +5,8 @@
 import { chmodSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import type { Os } from "../../platform/desktop.ts";
+import { writeWhole } from "../base/files/whole-file.ts";
 import { toolScript } from "../base/tool-scripts.ts";
-import { writeWhole } from "../base/whole-file.ts";
 import { shellQuote } from "../clis/index.ts";
 import type { AgentCommand, Shadow } from "./agent-command.ts";
 

@@ -2,13 +2,13 @@
 import { mkdirSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
+import { writeWhole } from "../base/files/whole-file.ts";
 import { hostIn } from "../base/host.fixture.ts";
 import { agentToolsDir, toolScript } from "../base/tool-scripts.ts";
-import { writeWhole } from "../base/whole-file.ts";
 import { type AgentCommand, createTools } from "./index.ts";
 
 export const LIMITS = { timeoutMs: 20_000, maxAnswerChars: 1000 };
-const CLIENT = pathToFileURL(join(import.meta.dirname, "../base/socket-client.ts")).href;
+const CLIENT = pathToFileURL(join(import.meta.dirname, "../base/sockets/socket-client.ts")).href;
 const GREET_SCRIPT = `import { askAsChat } from ${JSON.stringify(CLIENT)};
 const asked = await askAsChat("TAMSEL_GREET", { who: process.argv[2] }, ${JSON.stringify(LIMITS)});
 console.log(process.env.TAMSEL_GREETING, JSON.stringify(asked.answer), process.env.TAMSEL_GREET_KEY);`;

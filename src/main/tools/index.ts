@@ -5,7 +5,7 @@ import { fieldsOf } from "../../common/rules/loose-json.ts";
 import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
 import { messageOf } from "../base/page-registry.ts";
-import { createSocketServer, type SocketServer } from "../base/socket-server.ts";
+import { createSocketServer, type SocketServer } from "../base/sockets/socket-server.ts";
 import { agentToolsDir } from "../base/tool-scripts.ts";
 import { isReadOnly } from "../clis/index.ts";
 import type { TurnParticipant } from "../turns/index.ts";

@@ -5,7 +5,7 @@ import { type TestContext, test } from "node:test";
 import { openStage } from "../../../stand-ins/stage.ts";
 import { scratchFolder } from "../../../test/folders.ts";
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
-import { askApp } from "../base/socket-client.ts";
+import { askApp } from "../base/sockets/socket-client.ts";
 import { agentsFor, onDisk } from "../turns/agents.fixture.ts";
 import type { AgentCommand } from "./agent-command.ts";
 import { writeToolCommand } from "./commands-folder.ts";

@@ -8,7 +8,7 @@ import { openStage } from "../../../stand-ins/stage.ts";
 import { until } from "../../../test/until.ts";
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import { turnsOf } from "../../common/rules/chats/turns.ts";
-import { writeWhole } from "../base/whole-file.ts";
+import { writeWhole } from "../base/files/whole-file.ts";
 import { agentsFor, given, HAIKU, type OpenAgents, onDisk, openAgents, rowsOf } from "./agents.fixture.ts";
 
 const HOOKED = { hooks: { SessionStart: [{ hooks: [{ command: "echo ran >> hook.txt" }] }] } };

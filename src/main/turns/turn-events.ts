@@ -3,7 +3,7 @@
 import type { EditDiff } from "../../common/contract/records/chat-message.ts";
 import { sanitize as sanitizeEdit } from "../../common/rules/chats/agent-edit-diff.ts";
 import { isSignOutLine } from "../../common/rules/clis/agent-signed-out.ts";
-import { asChosen } from "../base/links.ts";
+import { asChosen } from "../base/files/links.ts";
 import { addUsage, type MessageDraft } from "../chats/index.ts";
 import type { AgentEvent, EventOf, TurnResult } from "../engine/index.ts";
 import type { ChatAgent } from "./launch/chat-agent.ts";

@@ -8,7 +8,7 @@ import { isReport, opensTurn } from "../../common/rules/chats/turns.ts";
 import { cliOf } from "../../common/rules/clis/agent-clis.ts";
 import { textOf } from "../../common/rules/loose-json.ts";
 import { messageOf, reasonOf } from "../base/page-registry.ts";
-import type { Unlock } from "../base/process-lock.ts";
+import type { Unlock } from "../base/programs/process-lock.ts";
 import { addressOf, addUsage, CHAT_GONE, CHAT_LOCKED, titleFrom, withoutThread } from "../chats/index.ts";
 import { redactor } from "../clis/variables/index.ts";
 import { type TurnResult, turnFailure } from "../engine/index.ts";

@@ -4,8 +4,8 @@
  */
 import { realpath } from "node:fs/promises";
 import { fieldsOf } from "../../common/rules/loose-json.ts";
+import { readJsonFile, refusalIn, setAside, writeWhole } from "../base/files/whole-file.ts";
 import type { ReportError } from "../base/reporting.ts";
-import { readJsonFile, refusalIn, setAside, writeWhole } from "../base/whole-file.ts";
 import { cleanRepoPaths } from "./summary/usage-rows.ts";
 
 const MAX_PROJECTS = 500;

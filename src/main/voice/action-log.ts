@@ -3,7 +3,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { VoiceLogEntry } from "../../common/contract/records/voice.ts";
 import { type Fields, textOf } from "../../common/rules/loose-json.ts";
-import { codeOf, writeWhole } from "../base/whole-file.ts";
+import { codeOf, writeWhole } from "../base/files/whole-file.ts";
 
 const MAX_LINES = 500;
 const VALUE_CHARS = 120;

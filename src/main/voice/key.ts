@@ -4,10 +4,10 @@ import { join } from "node:path";
 import { fieldsOf, textOf } from "../../common/rules/loose-json.ts";
 import { PlainError } from "../../common/rules/plain-error.ts";
 import { cleanKey, NOT_A_KEY } from "../../common/rules/voice/voice-choices.ts";
+import { openStoreFile } from "../base/files/store-file.ts";
+import { readJsonFile } from "../base/files/whole-file.ts";
 import type { ReportError } from "../base/reporting.ts";
 import type { SecretStore } from "../base/secret-store.ts";
-import { openStoreFile } from "../base/store-file.ts";
-import { readJsonFile } from "../base/whole-file.ts";
 
 export interface KeyStore {
   /** The last four characters, for the user to know it by; empty without a key. It asks no secret store. */

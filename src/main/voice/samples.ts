@@ -8,8 +8,8 @@ import { PlainError, sentenceOf } from "../../common/rules/plain-error.ts";
 import { inQuotes } from "../../common/rules/voice/in-quotes.ts";
 import { VOICES } from "../../common/rules/voice/voice-choices.ts";
 import type { CancelTimer, Clock } from "../base/clock.ts";
-import { wavFile } from "../base/wav-file.ts";
-import { writeWhole } from "../base/whole-file.ts";
+import { wavFile } from "../base/files/wav-file.ts";
+import { writeWhole } from "../base/files/whole-file.ts";
 import { friendlyError, type OpenAi, UNREACHABLE } from "./openai.ts";
 
 export const SAMPLE_MODEL = "gpt-realtime-2.1-mini";

@@ -1,8 +1,8 @@
 /** A small JSON record of the voice agent's own. It is read anew each time, because several parts write some of them. */
 
 import { type Fields, isFields } from "../../common/rules/loose-json.ts";
+import { readJsonFile, refusalIn, setAside, writeWhole } from "../base/files/whole-file.ts";
 import type { ReportError } from "../base/reporting.ts";
-import { readJsonFile, refusalIn, setAside, writeWhole } from "../base/whole-file.ts";
 
 export interface StateFile {
   /** Empty when there is none. */

@@ -8,7 +8,7 @@ import type {
 } from "../../../src/common/contract/records/meetings.ts";
 import { fieldsOf, textOf } from "../../../src/common/rules/loose-json.ts";
 import { insightsFromText } from "../../../src/common/rules/meetings/insights-text.ts";
-import { readJsonFile, writeWhole } from "../../../src/main/base/whole-file.ts";
+import { readJsonFile, writeWhole } from "../../../src/main/base/files/whole-file.ts";
 import { type Half, type Program, Refusal } from "../half.ts";
 import { createAgentRuns } from "./agent-runs.ts";
 import { playLines } from "./played-call.ts";

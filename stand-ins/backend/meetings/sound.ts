@@ -1,7 +1,7 @@
 /** Sound for a played call: each speaker hums at a pitch of their own while they would be speaking. */
 import { writeFileSync } from "node:fs";
 import type { TranscriptLine } from "../../../src/common/contract/records/meetings.ts";
-import { wavFile } from "../../../src/main/base/wav-file.ts";
+import { wavFile } from "../../../src/main/base/files/wav-file.ts";
 
 const RATE = 8000;
 

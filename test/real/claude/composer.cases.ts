@@ -2,7 +2,7 @@
 import assert from "node:assert/strict";
 import { join } from "node:path";
 import { createAttachments } from "../../../src/main/attachments/index.ts";
-import { writeWhole } from "../../../src/main/base/whole-file.ts";
+import { writeWhole } from "../../../src/main/base/files/whole-file.ts";
 import { createSkills } from "../../../src/main/skills/index.ts";
 import { given } from "../../../src/main/turns/agents.fixture.ts";
 import { until } from "../../until.ts";

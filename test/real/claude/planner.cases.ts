@@ -3,7 +3,7 @@ import assert from "node:assert/strict";
 import { execSync } from "node:child_process";
 import { appendFileSync, readdirSync } from "node:fs";
 import { join } from "node:path";
-import { writeWhole } from "../../../src/main/base/whole-file.ts";
+import { writeWhole } from "../../../src/main/base/files/whole-file.ts";
 import { given } from "../../../src/main/turns/agents.fixture.ts";
 import { repository } from "../../git.ts";
 import type { RealCase } from "../computer.ts";

@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { writeWhole } from "../../../src/main/base/whole-file.ts";
+import { writeWhole } from "../../../src/main/base/files/whole-file.ts";
 import type { RealCli } from "../real-clis.ts";
 import { CODEX_WIRE } from "./codex-wire.ts";
 

@@ -1,7 +1,7 @@
 /** Asks the app's browser for this chat. It is part of both commands, so keep its imports few. */
 
 import { fieldsOf, textOf } from "../../../common/rules/loose-json.ts";
-import { askAsChat, sentenceFor } from "../../base/socket-client.ts";
+import { askAsChat, sentenceFor } from "../../base/sockets/socket-client.ts";
 import { CALL_LIMIT_MS, MAX_REPLY_CHARS } from "./limits.ts";
 
 export interface Reply {

@@ -8,8 +8,8 @@ import { BUILD } from "../../../../scripts/build.ts";
 import { provideBuild } from "../../../../test/build.ts";
 import { scratchFolder } from "../../../../test/folders.ts";
 import { hostIn } from "../../base/host.fixture.ts";
-import { runProgram } from "../../base/run-program.ts";
-import { createSocketServer } from "../../base/socket-server.ts";
+import { runProgram } from "../../base/programs/run-program.ts";
+import { createSocketServer } from "../../base/sockets/socket-server.ts";
 import { agentToolsDir, toolScript } from "../../base/tool-scripts.ts";
 import { requestFor } from "./command-line.ts";
 

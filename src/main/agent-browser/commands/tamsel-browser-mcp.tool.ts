@@ -1,7 +1,7 @@
 /** The browser as an MCP server, so that an agent gets its pictures as pictures. Nothing is opened before the first call. */
 
 import { fieldsOf, listOf } from "../../../common/rules/loose-json.ts";
-import { serveMcp, toolFailure } from "../../base/mcp-stdio.ts";
+import { serveMcp, toolFailure } from "../../base/sockets/mcp-stdio.ts";
 import { askBrowser } from "./client.ts";
 import { BROWSER_TOOL } from "./tool-description.ts";
 

@@ -4,7 +4,7 @@ import { existsSync, lstatSync, readdirSync, readFileSync, rmSync } from "node:f
 import { basename, dirname, join } from "node:path";
 import { type Fields, fieldsOf, listOf } from "../../../common/rules/loose-json.ts";
 import { accountFolder } from "../../backend/index.ts";
-import { readJsonFile, writeWhole } from "../../base/whole-file.ts";
+import { readJsonFile, writeWhole } from "../../base/files/whole-file.ts";
 
 const CONNECTOR_LISTS = ["connections", "access", "chats"];
 

@@ -10,7 +10,7 @@ import { until } from "../../../../test/until.ts";
 import { stageCloud } from "../../../account-service/account-service.fixture.ts";
 import { accountFolder } from "../../backend/index.ts";
 import { type Clock, systemClock } from "../../base/clock.ts";
-import { writeWhole } from "../../base/whole-file.ts";
+import { writeWhole } from "../../base/files/whole-file.ts";
 import { ADA, GRACE } from "../../cloud/cloud.fixture.ts";
 import { launchDeletion } from "./deletion.fixture.ts";
 

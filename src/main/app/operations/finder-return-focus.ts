@@ -2,7 +2,7 @@
 
 import type { AppWindow, Os } from "../../../platform/desktop.ts";
 import type { CancelTimer, Clock } from "../../base/clock.ts";
-import { type RunProgram, runProgram } from "../../base/run-program.ts";
+import { type RunProgram, runProgram } from "../../base/programs/run-program.ts";
 
 const POLL_MS = 300;
 const COME_FORWARD_MS = 3000;

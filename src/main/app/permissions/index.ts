@@ -8,7 +8,7 @@ import type { Backend } from "../../backend/index.ts";
 import type { Domain } from "../../base/domain.ts";
 import type { Host } from "../../base/host.ts";
 import type { PageRegistry } from "../../base/page-registry.ts";
-import { type RunProgram, runProgram } from "../../base/run-program.ts";
+import { type RunProgram, runProgram } from "../../base/programs/run-program.ts";
 
 const PRIVACY = "x-apple.systempreferences:com.apple.preference.security?Privacy_";
 const PRIVACY_PANES = {

@@ -1,7 +1,7 @@
 /** The choices of the Settings screen that belong to no other domain. */
 import type { Domain } from "../../base/domain.ts";
+import { removeCutWrites } from "../../base/files/whole-file.ts";
 import type { Host } from "../../base/host.ts";
-import { removeCutWrites } from "../../base/whole-file.ts";
 import { registerLoginItem } from "./login-item.ts";
 import { preparePermissionIdentityReview } from "./permission-review.ts";
 import { registerSettingsSwitches } from "./settings-switches.ts";

@@ -3,9 +3,9 @@ import { readdirSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { fieldsOf, numberOf, parseJson, textOf } from "../../../common/rules/loose-json.ts";
-import { behindLinks } from "../links.ts";
+import { behindLinks } from "../files/links.ts";
+import { codeOf, readJsonFile } from "../files/whole-file.ts";
 import type { Environment } from "../system.ts";
-import { codeOf, readJsonFile } from "../whole-file.ts";
 import { readBytes } from "./jsonl-follower.ts";
 
 /** Codex files its logs by year, month and day. Its older releases put them at the top. */

@@ -14,10 +14,10 @@ import { readFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import type { ChatRecord } from "../../../common/contract/records/chat.ts";
 import { fieldsOf, isFields, parseJsonFile, withinDepth } from "../../../common/rules/loose-json.ts";
-import { hideStateFolder } from "../../base/hide-folder.ts";
-import { isLink } from "../../base/links.ts";
+import { hideStateFolder } from "../../base/files/hide-folder.ts";
+import { isLink } from "../../base/files/links.ts";
+import { codeOf, setAside, whenFree } from "../../base/files/whole-file.ts";
 import { messageOf } from "../../base/thrown.ts";
-import { codeOf, setAside, whenFree } from "../../base/whole-file.ts";
 import { applyChatMutation, type ChatMutation } from "./agent-chat-mutation.ts";
 import {
   appendToJournal,

@@ -9,7 +9,7 @@ import type { ChatAddress, ChatIndexRow, ChatRecord } from "../../../common/cont
 import type { ChatMessage } from "../../../common/contract/records/chat-message.ts";
 import { withinDepth } from "../../../common/rules/loose-json.ts";
 import type { Clock } from "../../base/clock.ts";
-import type { Unlock } from "../../base/process-lock.ts";
+import type { Unlock } from "../../base/programs/process-lock.ts";
 import { isFolder, isTracked, PROJECT_GONE } from "../../projects/index.ts";
 import type { ChatAccess } from "../chat-access.ts";
 import { CHAT_GONE } from "../chat-address.ts";

@@ -21,8 +21,8 @@ import {
 } from "node:fs";
 import { dirname } from "node:path";
 import { isFields, listOf, parseJson, withinDepth } from "../../../common/rules/loose-json.ts";
-import { isLink } from "../../base/links.ts";
-import { codeOf, whenFree } from "../../base/whole-file.ts";
+import { isLink } from "../../base/files/links.ts";
+import { codeOf, whenFree } from "../../base/files/whole-file.ts";
 import { applyChatMutation, type ChatMutation } from "./agent-chat-mutation.ts";
 
 export const JOURNAL_ENDING = ".journal";

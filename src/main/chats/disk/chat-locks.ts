@@ -2,7 +2,7 @@
 import { statSync } from "node:fs";
 import { basename } from "node:path";
 import { setTimeout } from "node:timers/promises";
-import { takeLock, type Unlock } from "../../base/process-lock.ts";
+import { takeLock, type Unlock } from "../../base/programs/process-lock.ts";
 import { projectOf } from "./chat-file-write.ts";
 
 const WRITE_PATIENCE_MS = 5000;

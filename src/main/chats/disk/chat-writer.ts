@@ -1,7 +1,7 @@
 /** The main thread's end of the writer thread. */
 import { Worker } from "node:worker_threads";
 import { messageOf } from "../../base/page-registry.ts";
-import { workerFile } from "../../base/worker-file.ts";
+import { workerFile } from "../../base/programs/worker-file.ts";
 import type { ChatWriteRequest, ChatWriteResult } from "./chat-file-write.ts";
 
 /** Carries out the requests in the order they were made. Never rejects. */

@@ -12,8 +12,8 @@ import {
   writeFileSync,
 } from "node:fs";
 import { dirname, join } from "node:path";
-import { isLink } from "../../base/links.ts";
-import { whenFree } from "../../base/whole-file.ts";
+import { isLink } from "../../base/files/links.ts";
+import { whenFree } from "../../base/files/whole-file.ts";
 
 /** Names the project of a folder of copies. No chat's file has a name without an ending. */
 export const PROJECT_FILE = "project";

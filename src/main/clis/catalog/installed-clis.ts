@@ -2,8 +2,8 @@
 import { join } from "node:path";
 import { type AgentCli, CLI_FACTS, perCli } from "../../../common/rules/clis/agent-clis.ts";
 import { fieldsOf } from "../../../common/rules/loose-json.ts";
+import { readJsonFile, writeWhole } from "../../base/files/whole-file.ts";
 import { pathsOf } from "../../base/system.ts";
-import { readJsonFile, writeWhole } from "../../base/whole-file.ts";
 import type { AgentShell } from "../launch/index.ts";
 
 /** Each CLI's program; empty for one that wasn't found. */

@@ -2,7 +2,7 @@
 
 import type { InstallRow, InstallState } from "../../../common/contract/records/clis.ts";
 import { AGENT_CLIS, type AgentCli, CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
-import type { Unlock } from "../../base/process-lock.ts";
+import type { Unlock } from "../../base/programs/process-lock.ts";
 import { type InstallParts, type InstallResult, installOne } from "./install-one.ts";
 import { guideAddress, hostOf, manualCommand, scriptAddress } from "./recipes.ts";
 import { takeUpdateLock } from "./update-lock.ts";

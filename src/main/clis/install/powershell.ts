@@ -1,6 +1,6 @@
 /** Windows PowerShell 5.1, which every Windows has and the makers' scripts are written for. */
 import { win32 } from "node:path";
-import type { Program } from "../../base/run-program.ts";
+import type { Program } from "../../base/programs/run-program.ts";
 import type { Environment } from "../../base/system.ts";
 import { envValue } from "../launch/index.ts";
 

@@ -2,10 +2,10 @@
 
 import { type AgentCli, CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
 import type { Clock } from "../../base/clock.ts";
-import { killWhenAppDies } from "../../base/orphan-guard.ts";
-import { runLasting } from "../../base/run-lasting.ts";
-import { failedRun, type Program, type RunResult, runProgram } from "../../base/run-program.ts";
-import { temporaryIn } from "../../base/scratch.ts";
+import { temporaryIn } from "../../base/files/scratch.ts";
+import { killWhenAppDies } from "../../base/programs/orphan-guard.ts";
+import { runLasting } from "../../base/programs/run-lasting.ts";
+import { failedRun, type Program, type RunResult, runProgram } from "../../base/programs/run-program.ts";
 import { messageOf } from "../../base/thrown.ts";
 import { type AgentShell, preserveAliasLine, quoteLine, verifyLauncher } from "../launch/index.ts";
 

@@ -1,4 +1,4 @@
-import { takeLock, type Unlock } from "../../base/process-lock.ts";
+import { takeLock, type Unlock } from "../../base/programs/process-lock.ts";
 
 /**
  * Keeps installs and updates apart, within this copy of the app and among all that share the user's programs. Null

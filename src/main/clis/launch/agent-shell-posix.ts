@@ -1,6 +1,6 @@
 /** macOS and Linux: the user's own shell is asked once which variables it gives to a program. */
 import type { Clock } from "../../base/clock.ts";
-import { runProgram } from "../../base/run-program.ts";
+import { runProgram } from "../../base/programs/run-program.ts";
 import type { Environment } from "../../base/system.ts";
 import { withAgentDirs } from "./install-folders.ts";
 import { directLauncher, type LaunchRules } from "./launch-rules.ts";

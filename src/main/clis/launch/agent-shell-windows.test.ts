@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import test from "node:test";
 import { batchLauncher } from "../../../../stand-ins/launchers.ts";
-import { failedRun } from "../../base/run-program.ts";
+import { failedRun } from "../../base/programs/run-program.ts";
 import type { Environment } from "../../base/system.ts";
 import { createAgentShell } from "./agent-shell.ts";
 import { findGitBash } from "./agent-shell-windows.ts";

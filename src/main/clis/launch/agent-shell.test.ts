@@ -3,7 +3,7 @@ import { copyFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import test, { type TestContext } from "node:test";
 import { AGENT_CLIS, CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
-import { runProgram } from "../../base/run-program.ts";
+import { runProgram } from "../../base/programs/run-program.ts";
 import type { Environment } from "../../base/system.ts";
 import type { AgentShell } from "./agent-shell.ts";
 import { SYSTEM_PATH, scratchComputer } from "./computer.fixture.ts";

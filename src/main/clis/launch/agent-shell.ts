@@ -4,7 +4,7 @@ import type { Answer } from "../../../common/contract/answers.ts";
 import { CLI_FACTS, LOGIN_VARIABLES } from "../../../common/rules/clis/agent-clis.ts";
 import type { Os } from "../../../platform/desktop.ts";
 import { type Clock, systemClock } from "../../base/clock.ts";
-import { newScratch } from "../../base/scratch.ts";
+import { newScratch } from "../../base/files/scratch.ts";
 import { type Environment, hostOs } from "../../base/system.ts";
 import { posixRules } from "./agent-shell-posix.ts";
 import { windowsRules } from "./agent-shell-windows.ts";

@@ -1,8 +1,8 @@
 /** Cursor's and Grok's installers write over each other's commands, so a `cursor-agent` isn't taken on trust. */
 import { realpathSync } from "node:fs";
 import type { Done } from "../../../common/contract/answers.ts";
-import { runGuarded } from "../../base/orphan-guard.ts";
 import { messageOf } from "../../base/page-registry.ts";
+import { runGuarded } from "../../base/programs/orphan-guard.ts";
 import type { Environment } from "../../base/system.ts";
 import type { Launcher } from "./launch-rules.ts";
 

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { existsSync } from "node:fs";
 import test from "node:test";
 import { seededRandom } from "../../../../test/random.ts";
-import { runProgram } from "../../base/run-program.ts";
+import { runProgram } from "../../base/programs/run-program.ts";
 import { quoteLine } from "./posix-line.ts";
 
 const PIECES = [

@@ -1,7 +1,7 @@
 /** The Path on Windows: names without letter case, programs found by their extension, the truth in the registry. */
 import { readFileSync, statSync } from "node:fs";
 import { win32 } from "node:path";
-import { type RunProgram, runProgram } from "../../base/run-program.ts";
+import { type RunProgram, runProgram } from "../../base/programs/run-program.ts";
 import type { Environment } from "../../base/system.ts";
 import { AGENT_BINARIES } from "./launch-rules.ts";
 

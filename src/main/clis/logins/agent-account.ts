@@ -1,8 +1,8 @@
 import { join } from "node:path";
 import type { AgentProfile } from "../../../common/contract/records/clis.ts";
 import { fieldsOf, textOf } from "../../../common/rules/loose-json.ts";
+import { readJsonFile } from "../../base/files/whole-file.ts";
 import type { Environment } from "../../base/system.ts";
-import { readJsonFile } from "../../base/whole-file.ts";
 
 interface Computer {
   env: Environment;

@@ -6,7 +6,7 @@
 import type { AgentProfile, AgentStatus, LoginStatus } from "../../../common/contract/records/clis.ts";
 import { AGENT_CLIS, type AgentCli, CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
 import { type Clock, within } from "../../base/clock.ts";
-import { runGuarded } from "../../base/orphan-guard.ts";
+import { runGuarded } from "../../base/programs/orphan-guard.ts";
 import { type AgentShell, type Variables, verifyLauncher } from "../launch/index.ts";
 import type { ProfileStore } from "./agent-profiles.ts";
 import { credentialFiles } from "./credential-files.ts";

@@ -9,8 +9,8 @@ import type { SignInProvider } from "../../../common/contract/records/clis.ts";
 import { CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
 import { fieldsOf, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
 import type { Clock } from "../../base/clock.ts";
-import { killWhenAppDies } from "../../base/orphan-guard.ts";
-import { stopChild } from "../../base/process-group.ts";
+import { killWhenAppDies } from "../../base/programs/orphan-guard.ts";
+import { stopChild } from "../../base/programs/process-group.ts";
 import type { AgentShell, Variables } from "../launch/index.ts";
 
 const START_TIMEOUT_MS = 30_000;

@@ -10,7 +10,7 @@ import { CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
 import { SIGN_IN_SCREEN } from "../../../common/rules/clis/sign-in-output.ts";
 import type { CancelTimer, Clock } from "../../base/clock.ts";
 import { messageOf } from "../../base/page-registry.ts";
-import { openTerminal, type PseudoTerminal } from "../../base/pseudo-terminal.ts";
+import { openTerminal, type PseudoTerminal } from "../../base/programs/pseudo-terminal.ts";
 import type { AgentShell, Variables } from "../launch/index.ts";
 import { locate, statusFor } from "./agent-auth.ts";
 import { isProviderId } from "./opencode-providers.ts";

@@ -1,9 +1,9 @@
 import { unlinkSync } from "node:fs";
 import type { zpAgent } from "../../../common/contract/agents.ts";
 import { type AgentCli, CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
+import { codeOf } from "../../base/files/whole-file.ts";
 import { messageOf, type ReplyOf } from "../../base/page-registry.ts";
-import { runProgram } from "../../base/run-program.ts";
-import { codeOf } from "../../base/whole-file.ts";
+import { runProgram } from "../../base/programs/run-program.ts";
 import type { AgentShell, Variables } from "../launch/index.ts";
 import { locate, statusFor } from "./agent-auth.ts";
 import { credentialFiles } from "./credential-files.ts";

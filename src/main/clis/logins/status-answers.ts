@@ -3,7 +3,7 @@ import { stripVTControlCharacters } from "node:util";
 import type { LoginStatus } from "../../../common/contract/records/clis.ts";
 import type { AgentCli } from "../../../common/rules/clis/agent-clis.ts";
 import { fieldsOf, jsonAfterBanner, textOf } from "../../../common/rules/loose-json.ts";
-import type { RunResult } from "../../base/run-program.ts";
+import type { RunResult } from "../../base/programs/run-program.ts";
 
 export interface SignInState extends Pick<LoginStatus, "loggedIn" | "account" | "method"> {
   /** Only of a signed-in Claude: its subscription in its own word, or "api" for a key. */

@@ -7,9 +7,9 @@ import type { Answer, Done, Refusal } from "../../../common/contract/answers.ts"
 import type { EnvVariable } from "../../../common/contract/records/clis.ts";
 import { isValidName, looksPlain } from "../../../common/rules/clis/variable-names.ts";
 import { isFields, listOf } from "../../../common/rules/loose-json.ts";
+import { openStoreFile, type StoreFile } from "../../base/files/store-file.ts";
 import type { ReportError } from "../../base/reporting.ts";
 import type { SecretStore } from "../../base/secret-store.ts";
-import { openStoreFile, type StoreFile } from "../../base/store-file.ts";
 import { parseDotenv } from "./dotenv-text.ts";
 import {
   belongsIn,

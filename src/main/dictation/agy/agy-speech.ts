@@ -9,7 +9,7 @@ import type { Terminal } from "@xterm/headless";
 import type { Listen } from "../../../platform/desktop.ts";
 import { Signal } from "../../../platform/signal.ts";
 import { type Clock, systemClock } from "../../base/clock.ts";
-import { openTerminal, type PseudoTerminal } from "../../base/pseudo-terminal.ts";
+import { openTerminal, type PseudoTerminal } from "../../base/programs/pseudo-terminal.ts";
 import type { Environment } from "../../base/system.ts";
 import { isIdle, promptText } from "./agy-screen.ts";
 import { BYTES_PER_SECOND } from "./pcm.ts";

@@ -2,7 +2,7 @@
 import { readdir, readFile, readlink } from "node:fs/promises";
 import type { Socket } from "node:net";
 import type { Os } from "../../../platform/desktop.ts";
-import { LIST_PARENTS, powerShell, type RunProgram, runProgram } from "../../base/run-program.ts";
+import { LIST_PARENTS, powerShell, type RunProgram, runProgram } from "../../base/programs/run-program.ts";
 import { type Environment, hostOs } from "../../base/system.ts";
 
 export interface OwnerParts {

@@ -13,9 +13,9 @@ import type { BackendEvent, BackendResult } from "../../../common/contract/recor
 import { fieldsOf } from "../../../common/rules/loose-json.ts";
 import type { Listen } from "../../../platform/desktop.ts";
 import { Signal } from "../../../platform/signal.ts";
+import { readJsonFile, writeWhole } from "../../base/files/whole-file.ts";
 import type { Host } from "../../base/host.ts";
 import { messageOf, type PageRegistry, refusalOf } from "../../base/page-registry.ts";
-import { readJsonFile, writeWhole } from "../../base/whole-file.ts";
 import type { AgentLogins, AgentShell } from "../../clis/index.ts";
 import { type AgySpeech, createAgySpeech } from "../agy/agy-speech.ts";
 import { createDictationController, type Dictated } from "./controller.ts";

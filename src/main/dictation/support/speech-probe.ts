@@ -5,8 +5,8 @@ import { dirname, join } from "node:path";
 import { fieldsOf, parseJson } from "../../../common/rules/loose-json.ts";
 import type { DesktopApp } from "../../../platform/desktop.ts";
 import type { Clock } from "../../base/clock.ts";
+import { codeOf } from "../../base/files/whole-file.ts";
 import type { Environment } from "../../base/system.ts";
-import { codeOf } from "../../base/whole-file.ts";
 
 const HELPER_NAME = "quenbar-apple-speech";
 /** The backend program starts the helper with the same one. */

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { scratchFolder } from "../../../../test/folders.ts";
 import { fieldsOf } from "../../../common/rules/loose-json.ts";
-import { writeWhole } from "../../base/whole-file.ts";
+import { writeWhole } from "../../base/files/whole-file.ts";
 import type { AgentOptions } from "../agent-options.ts";
 import { CHAT, puppetEngine } from "../engine.fixture.ts";
 import { ACP_CHOICES } from "./acp.fixture.ts";

@@ -19,7 +19,7 @@ import {
 } from "../../../common/rules/loose-json.ts";
 import { browsingTools, lookingTools } from "../../../common/rules/rights/looking-tools.ts";
 import { type Limit, type Verdict, verdictOn } from "../../../common/rules/rights/rights.ts";
-import { upwardsInCheckout } from "../../base/folders-above.ts";
+import { upwardsInCheckout } from "../../base/files/folders-above.ts";
 import type { Environment } from "../../base/system.ts";
 import { askCli } from "../setup/ask-cli.ts";
 import { accessOf } from "../setup/turn-argv.ts";

@@ -2,8 +2,8 @@
 import { globSync } from "node:fs";
 import { join } from "node:path";
 import { isFields, parseJson } from "../../../common/rules/loose-json.ts";
-import { upwardsFrom, upwardsInCheckout } from "../../base/folders-above.ts";
-import { readSmallFile } from "../../base/small-file.ts";
+import { upwardsFrom, upwardsInCheckout } from "../../base/files/folders-above.ts";
+import { readSmallFile } from "../../base/files/small-file.ts";
 
 const PLUGINS = ".opencode/{plugin,plugins}/*.{ts,js}";
 const SETTINGS = "{.opencode/,}opencode.{json,jsonc}";

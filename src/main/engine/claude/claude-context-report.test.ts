@@ -7,7 +7,7 @@ import { isRunning } from "../../../../test/processes.ts";
 import { until } from "../../../../test/until.ts";
 import { claudeProjectSlug } from "../../base/cli-logs/session-logs.ts";
 import { type Clock, systemClock } from "../../base/clock.ts";
-import { writeWhole } from "../../base/whole-file.ts";
+import { writeWhole } from "../../base/files/whole-file.ts";
 import { createAgentModels } from "../../clis/catalog/index.ts";
 import { readClaudeContextReport } from "./claude-context-report.ts";
 

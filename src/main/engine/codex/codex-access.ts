@@ -13,7 +13,7 @@ import {
   steers,
   steersEverywhere,
 } from "../../../common/rules/rights/steering-files.ts";
-import { upwardsFrom } from "../../base/folders-above.ts";
+import { upwardsFrom } from "../../base/files/folders-above.ts";
 import type { AgentSettings } from "../agent-options.ts";
 import { accessOf, type Run, type StartFacts } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";

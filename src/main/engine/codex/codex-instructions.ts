@@ -1,8 +1,8 @@
 /** What a project tells its agents. Codex itself doesn't read that in one that it has no trust in. */
 import { join } from "node:path";
 import { type Fields, listOf, textOf } from "../../../common/rules/loose-json.ts";
-import { upwardsInCheckout } from "../../base/folders-above.ts";
-import { readSmallFile } from "../../base/small-file.ts";
+import { upwardsInCheckout } from "../../base/files/folders-above.ts";
+import { readSmallFile } from "../../base/files/small-file.ts";
 
 const MAX_CHARS = 32_768;
 

@@ -6,7 +6,7 @@ import { turnedClock } from "../../../../test/clock.ts";
 import { scratchFolder } from "../../../../test/folders.ts";
 import { until } from "../../../../test/until.ts";
 import type { Fields } from "../../../common/rules/loose-json.ts";
-import { writeWhole } from "../../base/whole-file.ts";
+import { writeWhole } from "../../base/files/whole-file.ts";
 import { readCodexContext, watchCodexUsage } from "./codex-log.ts";
 import { codexServerItem, readCodexEvent } from "./codex-reader.ts";
 

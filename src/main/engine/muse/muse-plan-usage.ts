@@ -2,8 +2,8 @@
 
 import { fieldsOf, isFields, numberOf } from "../../../common/rules/loose-json.ts";
 import type { Clock } from "../../base/clock.ts";
+import { openStoreFile } from "../../base/files/store-file.ts";
 import type { ReportError } from "../../base/reporting.ts";
-import { openStoreFile } from "../../base/store-file.ts";
 import type { Environment } from "../../base/system.ts";
 
 interface Allowance {

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { setImmediate } from "node:timers/promises";
 import { scratchFolder } from "../../../../test/folders.ts";
-import { writeWhole } from "../../base/whole-file.ts";
+import { writeWhole } from "../../base/files/whole-file.ts";
 import type { AgentOptions } from "../agent-options.ts";
 import { CHAT, type Puppet, puppetEngine } from "../engine.fixture.ts";
 import { agreeUntil, muse, reply, sentAs } from "../rpc.fixture.ts";

@@ -2,7 +2,7 @@ import type { ChildProcess } from "node:child_process";
 import { existsSync } from "node:fs";
 import { stripVTControlCharacters } from "node:util";
 import type { CancelTimer, Clock } from "../../base/clock.ts";
-import { KILL_GRACE_MS } from "../../base/process-group.ts";
+import { KILL_GRACE_MS } from "../../base/programs/process-group.ts";
 
 const STDERR_TAIL = 65_536;
 const FLOOD_CHARS = 16_384;

@@ -2,7 +2,7 @@
 
 import type { Os } from "../../../platform/desktop.ts";
 import type { Clock } from "../../base/clock.ts";
-import { type RunProgram, runProgram } from "../../base/run-program.ts";
+import { type RunProgram, runProgram } from "../../base/programs/run-program.ts";
 import type { MemoryPressure } from "./kept-process-pool.ts";
 
 const CHECK_EVERY_MS = 30_000;

@@ -6,7 +6,7 @@ import type { ChildProcess } from "node:child_process";
 import { statSync } from "node:fs";
 import { fieldsOf } from "../../../common/rules/loose-json.ts";
 import type { Clock } from "../../base/clock.ts";
-import { readJsonFile, writeWhole } from "../../base/whole-file.ts";
+import { readJsonFile, writeWhole } from "../../base/files/whole-file.ts";
 
 /** A report on a Codex run can come hours after it, and after a restart. */
 const RETENTION_MS = 24 * 3_600_000;

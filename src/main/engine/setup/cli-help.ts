@@ -1,6 +1,6 @@
 /** Which flags the installed CLIs know. An older version refuses to start with a flag that a newer one needs. */
 import { statSync } from "node:fs";
-import { runGuarded } from "../../base/orphan-guard.ts";
+import { runGuarded } from "../../base/programs/orphan-guard.ts";
 import type { Environment } from "../../base/system.ts";
 import type { AgentShell } from "../../clis/launch/index.ts";
 

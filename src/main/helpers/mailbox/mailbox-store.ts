@@ -8,7 +8,7 @@ import type { DatabaseSync, SQLInputValue } from "node:sqlite";
 import type { MessageAddress } from "../../../common/contract/chats.ts";
 import type { MailboxMessage, RelayLine } from "../../../common/contract/records/chat-work.ts";
 import type { Clock } from "../../base/clock.ts";
-import { setAside } from "../../base/whole-file.ts";
+import { setAside } from "../../base/files/whole-file.ts";
 
 export interface MailboxTarget extends MessageAddress {
   /** The id under which lists show the helper. */

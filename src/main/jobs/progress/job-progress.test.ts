@@ -4,7 +4,7 @@ import { type TestContext, test } from "node:test";
 import { setImmediate } from "node:timers/promises";
 import { scratchFolder } from "../../../../test/folders.ts";
 import { systemClock } from "../../base/clock.ts";
-import { writeWhole } from "../../base/whole-file.ts";
+import { writeWhole } from "../../base/files/whole-file.ts";
 import type { Job } from "../records/job-record.ts";
 import { createJobProgress } from "./job-progress.ts";
 import { cleanSummary, outputLines, readsAsProgress, summaryInput } from "./progress-lines.ts";

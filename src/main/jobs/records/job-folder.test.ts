@@ -4,7 +4,7 @@ import { syncBuiltinESMExports } from "node:module";
 import { join } from "node:path";
 import { test } from "node:test";
 import { scratchFolder } from "../../../../test/folders.ts";
-import { writeWhole } from "../../base/whole-file.ts";
+import { writeWhole } from "../../base/files/whole-file.ts";
 import { runJobCommand } from "../job-command.ts";
 import { awakeMs, findJob, listJobs, markAll } from "./job-folder.ts";
 import type { Job } from "./job-record.ts";

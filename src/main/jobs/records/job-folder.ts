@@ -6,8 +6,8 @@ import { execFileSync } from "node:child_process";
 import * as fs from "node:fs";
 import { join } from "node:path";
 import { fieldsOf } from "../../../common/rules/loose-json.ts";
+import { codeOf, readJsonFile, whenFree } from "../../base/files/whole-file.ts";
 import { hostOs } from "../../base/system.ts";
-import { codeOf, readJsonFile, whenFree } from "../../base/whole-file.ts";
 import { isActive, isJobKey, type Job, type JobRecord } from "./job-record.ts";
 import { isApartFromApp } from "./process-space.ts";
 

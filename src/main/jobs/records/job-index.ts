@@ -3,7 +3,7 @@ import { createHash } from "node:crypto";
 import { existsSync, readdirSync, rmSync } from "node:fs";
 import { basename, join, resolve } from "node:path";
 import { fieldsOf } from "../../../common/rules/loose-json.ts";
-import { readJsonFile, writeWhole } from "../../base/whole-file.ts";
+import { readJsonFile, writeWhole } from "../../base/files/whole-file.ts";
 import { findJob } from "./job-folder.ts";
 import { isJobKey, type Job } from "./job-record.ts";
 

@@ -5,7 +5,7 @@
 import { readFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import type { ChatAddress } from "../../../common/contract/records/chat.ts";
-import { writeWhole } from "../../base/whole-file.ts";
+import { writeWhole } from "../../base/files/whole-file.ts";
 
 export interface JobFolders {
   /** Holds a root for each chat. */

@@ -1,6 +1,6 @@
 /** One line of bash as the leader of a process group, so that one signal reaches all that it started. */
 import { spawn } from "node:child_process";
-import { stopChild } from "../../base/process-group.ts";
+import { stopChild } from "../../base/programs/process-group.ts";
 import { type Environment, hostOs } from "../../base/system.ts";
 
 const CLOSE_GRACE_MS = 5000;

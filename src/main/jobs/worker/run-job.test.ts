@@ -7,7 +7,7 @@ import { describe, type TestContext, test } from "node:test";
 import { scratchFolder } from "../../../../test/folders.ts";
 import { isRunning } from "../../../../test/processes.ts";
 import { until } from "../../../../test/until.ts";
-import { writeWhole } from "../../base/whole-file.ts";
+import { writeWhole } from "../../base/files/whole-file.ts";
 import { ended, leaveNoJobs, POSIX, tamselJob, untilFile } from "../jobs.fixture.ts";
 import { readJob, tailJob } from "../records/job-folder.ts";
 import type { Job } from "../records/job-record.ts";

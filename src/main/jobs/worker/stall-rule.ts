@@ -1,5 +1,5 @@
 /** Tells a command that is alive and does nothing from one that works in silence. */
-import { runProgram } from "../../base/run-program.ts";
+import { runProgram } from "../../base/programs/run-program.ts";
 
 /** Below this share of one core over the whole window, a command is idle. */
 const STALL_CPU_SHARE = 0.002;

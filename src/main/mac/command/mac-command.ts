@@ -4,7 +4,7 @@
  */
 
 import { fieldsOf, textOf } from "../../../common/rules/loose-json.ts";
-import { askAsChat, sentenceFor } from "../../base/socket-client.ts";
+import { askAsChat, sentenceFor } from "../../base/sockets/socket-client.ts";
 import { CALL_LIMIT_MS, MAX_REPLY_CHARS } from "./limits.ts";
 
 const USAGE = `usage: tamsel-mac <command> [arguments]

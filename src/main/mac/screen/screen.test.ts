@@ -3,7 +3,7 @@ import { test } from "node:test";
 import { turnedClock } from "../../../../test/clock.ts";
 import type { ScreenAccess } from "../../../common/contract/records/voice.ts";
 import type { Display, Point, Redrawn, Size } from "../../../platform/desktop.ts";
-import { pngSize } from "../../base/png-size.ts";
+import { pngSize } from "../../base/files/png-size.ts";
 import type { NoticeOptions } from "../../notifications/index.ts";
 import { cropBox, findLoop } from "./mouse-path.ts";
 import { createWrenScreen } from "./screen.ts";

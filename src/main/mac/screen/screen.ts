@@ -16,7 +16,7 @@ import { fieldsOf, textOf } from "../../../common/rules/loose-json.ts";
 import type { Display, Os, Pictures, Point, Rect, Screen } from "../../../platform/desktop.ts";
 import type { Clock } from "../../base/clock.ts";
 import { within } from "../../base/clock.ts";
-import { pngSize } from "../../base/png-size.ts";
+import { pngSize } from "../../base/files/png-size.ts";
 import type { AgentNotice, NoticeOptions } from "../../notifications/index.ts";
 import { createAccessWatch } from "../access-watch.ts";
 import { holds } from "../control/steps.ts";

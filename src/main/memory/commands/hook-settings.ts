@@ -2,9 +2,9 @@
 import { existsSync } from "node:fs";
 import { basename, dirname } from "node:path";
 import { fieldsOf, isFields, listOf, textOf } from "../../../common/rules/loose-json.ts";
-import { hideFiles } from "../../base/hide-folder.ts";
+import { hideFiles } from "../../base/files/hide-folder.ts";
+import { readJsonFile, writeWhole } from "../../base/files/whole-file.ts";
 import { agentToolsDir, toolScript } from "../../base/tool-scripts.ts";
-import { readJsonFile, writeWhole } from "../../base/whole-file.ts";
 import { shellQuote } from "../../clis/index.ts";
 import { type Git, isFolder, isTracked, MANAGED_EXCLUDES, unlinkedPath } from "../../projects/index.ts";
 

@@ -4,8 +4,8 @@
  */
 import { isAbsolute, relative } from "node:path";
 import { type Fields, fieldsOf, parseJson, textOf } from "../../../common/rules/loose-json.ts";
+import { readJsonFile, writeWhole } from "../../base/files/whole-file.ts";
 import type { Environment } from "../../base/system.ts";
-import { readJsonFile, writeWhole } from "../../base/whole-file.ts";
 import { sessionBlock } from "../recall/block.ts";
 import { isAboutAny } from "../recall/pick.ts";
 import { formatLine } from "../store/lesson.ts";

@@ -1,7 +1,7 @@
 /** A review's report, for the user to read before anything is applied. */
 
+import { writeWhole } from "../../base/files/whole-file.ts";
 import { hostOs } from "../../base/system.ts";
-import { writeWhole } from "../../base/whole-file.ts";
 import { terminalLine } from "../../clis/index.ts";
 import { labelOf } from "../store/lesson.ts";
 import { fileIn, type MemoryPlace } from "../store/place.ts";

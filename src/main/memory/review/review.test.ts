@@ -3,7 +3,7 @@ import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { scratchFolder } from "../../../../test/folders.ts";
-import { writeWhole } from "../../base/whole-file.ts";
+import { writeWhole } from "../../base/files/whole-file.ts";
 import { importLegacy } from "../store/legacy.ts";
 import { listEntries } from "../store/lessons.ts";
 import { memoryOf } from "../store/place.ts";

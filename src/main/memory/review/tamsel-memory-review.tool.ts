@@ -2,7 +2,7 @@
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { basename, join, resolve } from "node:path";
 import { systemClock } from "../../base/clock.ts";
-import { runProgram } from "../../base/run-program.ts";
+import { runProgram } from "../../base/programs/run-program.ts";
 import { buildReviewerArgv, createAgentModels, createAgentShell } from "../../clis/index.ts";
 import { EXTRACT_TIMEOUT_MS } from "../extract/extractor.ts";
 import { memoryOf } from "../store/place.ts";

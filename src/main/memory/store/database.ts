@@ -10,8 +10,8 @@ import type { DatabaseSync } from "node:sqlite";
 import { setTimeout as pause } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
 import { fieldsOf, numberOf } from "../../../common/rules/loose-json.ts";
-import { hideStateFolder } from "../../base/hide-folder.ts";
-import { setAside } from "../../base/whole-file.ts";
+import { hideStateFolder } from "../../base/files/hide-folder.ts";
+import { setAside } from "../../base/files/whole-file.ts";
 import { fileIn, type MemoryPlace } from "./place.ts";
 
 const BUSY_TIMEOUT_MS = 4000;

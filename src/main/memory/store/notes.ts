@@ -3,7 +3,7 @@ import { readdirSync } from "node:fs";
 import type { BranchMemory, GlobalMemory } from "../../../common/contract/records/project.ts";
 import { type Fields, isFields, numberOf, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
 import { sanitizeSlug } from "../../../common/rules/projects/branch-slug.ts";
-import { readJsonFile, refusalIn, setAside, writeWhole } from "../../base/whole-file.ts";
+import { readJsonFile, refusalIn, setAside, writeWhole } from "../../base/files/whole-file.ts";
 import { FOLDER_LOCK, transact } from "./database.ts";
 import { fileIn, type MemoryPlace } from "./place.ts";
 import { uniqueList } from "./texts.ts";

@@ -3,7 +3,7 @@ import { randomBytes } from "node:crypto";
 import type { SQLInputValue } from "node:sqlite";
 import { isUntitled } from "../../../common/rules/chats/agent-chat-name.ts";
 import { fieldsOf, parseJson, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
-import { readJsonFile } from "../../base/whole-file.ts";
+import { readJsonFile } from "../../base/files/whole-file.ts";
 import { projectDir } from "../../projects/index.ts";
 import { similarity, tokenize } from "../recall/words.ts";
 import { type Database, databaseOf } from "./database.ts";

@@ -6,8 +6,8 @@ import { pathToFileURL } from "node:url";
 import type { Answer } from "../../../common/contract/answers.ts";
 import type { ArtifactFolder } from "../../../common/contract/records/outputs.ts";
 import { extension, kindForPath } from "../../../common/rules/preview/file-kinds.ts";
+import { codeOf } from "../../base/files/whole-file.ts";
 import type { Host } from "../../base/host.ts";
-import { codeOf } from "../../base/whole-file.ts";
 import { homePath } from "../changes/repositories.ts";
 import { kindOf } from "./kinds.ts";
 

@@ -20,8 +20,8 @@ import {
   textOf,
 } from "../../../common/rules/loose-json.ts";
 import { within } from "../../base/clock.ts";
-import { behindLinks, isLink } from "../../base/links.ts";
-import { writeWhole } from "../../base/whole-file.ts";
+import { behindLinks, isLink } from "../../base/files/links.ts";
+import { writeWhole } from "../../base/files/whole-file.ts";
 import { CHAT_GONE, type Chats, changesDir, sanitizeId } from "../../chats/index.ts";
 import { isInside, rewriteRootPath } from "../../projects/index.ts";
 import type { Turn, Turns } from "../../turns/index.ts";

@@ -20,7 +20,7 @@ import { scratchFolder } from "../../../../test/folders.ts";
 import { git, made, repository } from "../../../../test/git.ts";
 import { until } from "../../../../test/until.ts";
 import { hostIn } from "../../base/host.fixture.ts";
-import { failedRun, type RunProgram } from "../../base/run-program.ts";
+import { failedRun, type RunProgram } from "../../base/programs/run-program.ts";
 import { createAgentShell } from "../../clis/index.ts";
 import { createGit } from "../../projects/git.ts";
 import { given } from "../../turns/agents.fixture.ts";

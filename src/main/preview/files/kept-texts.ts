@@ -2,7 +2,7 @@
 import { readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { Answer, Done } from "../../../common/contract/answers.ts";
-import { writeWholeAside } from "../../base/whole-file.ts";
+import { writeWholeAside } from "../../base/files/whole-file.ts";
 
 export function createKeptTexts(folder: string) {
   /** A text follows the one before it, or two could be written at once. */

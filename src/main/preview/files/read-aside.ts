@@ -1,6 +1,6 @@
 import { Worker } from "node:worker_threads";
 import { type Clock, within } from "../../base/clock.ts";
-import { workerFile } from "../../base/worker-file.ts";
+import { workerFile } from "../../base/programs/worker-file.ts";
 import { type OfficeAnswers, type OfficeRefusal, tooLarge } from "./office-files.ts";
 
 const TIME_LIMIT_MS = 30_000;

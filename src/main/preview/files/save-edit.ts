@@ -6,7 +6,7 @@ import type { PreviewEdit, PreviewSaveAnswer } from "../../../common/contract/re
 import { textOf } from "../../../common/rules/loose-json.ts";
 import { kindForPath } from "../../../common/rules/preview/file-kinds.ts";
 import { NOT_UTF8 } from "../../../common/rules/preview/text-form.ts";
-import { codeOf, whenFreeAside } from "../../base/whole-file.ts";
+import { codeOf, whenFreeAside } from "../../base/files/whole-file.ts";
 
 const MAX_BYTES = 8 * 1024 * 1024;
 const TIME_TOLERANCE_MS = 1;

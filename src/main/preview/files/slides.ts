@@ -20,7 +20,7 @@ import type { SlidesConverter, SlidesPdfAnswer } from "../../../common/contract/
 import { extension } from "../../../common/rules/preview/file-kinds.ts";
 import type { Host } from "../../base/host.ts";
 import { reasonOf } from "../../base/page-registry.ts";
-import { type Program, type RunProgram, runProgram } from "../../base/run-program.ts";
+import { type Program, type RunProgram, runProgram } from "../../base/programs/run-program.ts";
 import { hasZipEnd, OLE_MAGIC, ZIP_END_BYTES, ZIP_MAGIC } from "./office-files.ts";
 
 const CONVERT_TIMEOUT_MS = 120_000;

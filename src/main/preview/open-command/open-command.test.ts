@@ -10,7 +10,7 @@ import { scratchFolder } from "../../../../test/folders.ts";
 import { until } from "../../../../test/until.ts";
 import type { Page } from "../../../platform/desktop.ts";
 import { hostIn } from "../../base/host.fixture.ts";
-import { runProgram } from "../../base/run-program.ts";
+import { runProgram } from "../../base/programs/run-program.ts";
 import { createTools } from "../../tools/index.ts";
 import type { ChatAgent, Turn, TurnParticipant } from "../../turns/index.ts";
 import { createOpenCommand } from "./command.ts";

@@ -7,7 +7,7 @@ import { spawn } from "node:child_process";
 import { delimiter } from "node:path";
 import { fieldsOf } from "../../../common/rules/loose-json.ts";
 import type { Os } from "../../../platform/desktop.ts";
-import { askAsChat } from "../../base/socket-client.ts";
+import { askAsChat } from "../../base/sockets/socket-client.ts";
 import type { Environment } from "../../base/system.ts";
 import { canOnlyPrint } from "../../base/tool-scripts.ts";
 import { OPEN_MODE_FLAG } from "./shadow.ts";

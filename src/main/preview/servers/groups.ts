@@ -7,9 +7,9 @@ import { rmSync } from "node:fs";
 import type { Socket } from "node:net";
 import { fieldsOf, recordsOf } from "../../../common/rules/loose-json.ts";
 import { type Clock, sleep } from "../../base/clock.ts";
-import { killProcessGroup } from "../../base/process-group.ts";
-import { runProgram } from "../../base/run-program.ts";
-import { readJsonFile, writeWhole } from "../../base/whole-file.ts";
+import { readJsonFile, writeWhole } from "../../base/files/whole-file.ts";
+import { killProcessGroup } from "../../base/programs/process-group.ts";
+import { runProgram } from "../../base/programs/run-program.ts";
 
 const STOP_GRACE_MS = 3000;
 const END_POLL_MS = 50;

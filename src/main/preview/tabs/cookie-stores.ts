@@ -10,7 +10,7 @@ import {
   partitionFor,
 } from "../../../common/rules/projects/agent-place.ts";
 import type { WebViews } from "../../../platform/web-view.ts";
-import { readJsonFile, writeWhole } from "../../base/whole-file.ts";
+import { readJsonFile, writeWhole } from "../../base/files/whole-file.ts";
 
 export interface CookieStores {
   /** Resolves once the store may load pages. It never rejects. */

@@ -2,8 +2,9 @@
  * Phones that the user has removed, until the relay has confirmed that it let them go. They are kept on disk, because
  * the relay may be out of reach for longer than the app runs, and would let them in again.
  */
+
+import { openStoreFile } from "../../base/files/store-file.ts";
 import type { ReportError } from "../../base/reporting.ts";
-import { openStoreFile } from "../../base/store-file.ts";
 
 export interface RemovedPhones {
   add(browserId: string): void;

@@ -6,7 +6,7 @@ import { createHash } from "node:crypto";
 import { readdir, readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { fieldsOf, listOf, numberOf, parseJson } from "../../../common/rules/loose-json.ts";
-import { writeWholeAside } from "../../base/whole-file.ts";
+import { writeWholeAside } from "../../base/files/whole-file.ts";
 import { type ErrorOutbox, IMPORTS_NAME, MOST_DUMP_BYTES } from "./error-outbox.ts";
 import { crashMetadata } from "./minidump.ts";
 

@@ -22,8 +22,8 @@ import {
 } from "../../../common/rules/reports/scrubbing.ts";
 import type { CancelTimer, Clock } from "../../base/clock.ts";
 import type { ErrorReport, ErrorReporter } from "../../base/error-reports.ts";
-import { readTail } from "../../base/log-tail.ts";
-import { writeWholeAside } from "../../base/whole-file.ts";
+import { readTail } from "../../base/files/log-tail.ts";
+import { writeWholeAside } from "../../base/files/whole-file.ts";
 
 const MOST_REPORTS = 50;
 const MOST_BYTES = 25 * 1024 * 1024;

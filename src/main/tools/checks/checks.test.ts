@@ -5,7 +5,7 @@ import { before, type TestContext, test } from "node:test";
 import { BUILD } from "../../../../scripts/build.ts";
 import { provideBuild } from "../../../../test/build.ts";
 import { scratchFolder } from "../../../../test/folders.ts";
-import { runProgram } from "../../base/run-program.ts";
+import { runProgram } from "../../base/programs/run-program.ts";
 import { agentToolsDir, toolScript } from "../../base/tool-scripts.ts";
 import { discover } from "./find-checks.ts";
 

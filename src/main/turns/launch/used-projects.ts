@@ -3,8 +3,8 @@
  * starts, and those may have come with a clone. So the app starts one by itself only where a message already has.
  */
 import { join } from "node:path";
+import { openStoreFile } from "../../base/files/store-file.ts";
 import type { ReportError } from "../../base/reporting.ts";
-import { openStoreFile } from "../../base/store-file.ts";
 
 const STORE_FILE = "agent-used-projects.json";
 

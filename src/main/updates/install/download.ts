@@ -10,7 +10,7 @@ import { join } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { fieldsOf, numberOf, textOf } from "../../../common/rules/loose-json.ts";
 import { type Clock, sleep } from "../../base/clock.ts";
-import { readJsonFile, writeWhole } from "../../base/whole-file.ts";
+import { readJsonFile, writeWhole } from "../../base/files/whole-file.ts";
 import type { Release } from "../feed/release.ts";
 
 const DOWNLOAD_ATTEMPTS = 4;

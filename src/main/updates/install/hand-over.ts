@@ -2,9 +2,9 @@
 import { spawn } from "node:child_process";
 import { realpathSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { stopChild } from "../../base/process-group.ts";
+import { writeWhole } from "../../base/files/whole-file.ts";
+import { stopChild } from "../../base/programs/process-group.ts";
 import type { Environment } from "../../base/system.ts";
-import { writeWhole } from "../../base/whole-file.ts";
 import { INSTALL_SCRIPT } from "./install-script.ts";
 
 export interface HandOver {

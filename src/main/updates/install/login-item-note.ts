@@ -3,7 +3,7 @@ import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { fieldsOf } from "../../../common/rules/loose-json.ts";
 import type { DesktopApp } from "../../../platform/desktop.ts";
-import { readJsonFile, writeWhole } from "../../base/whole-file.ts";
+import { readJsonFile, writeWhole } from "../../base/files/whole-file.ts";
 
 type App = Pick<DesktopApp, "isPackaged" | "opensAtLogin" | "setOpensAtLogin">;
 

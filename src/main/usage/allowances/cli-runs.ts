@@ -15,9 +15,9 @@ import {
 } from "../../../common/rules/loose-json.ts";
 import { oneLine } from "../../../common/rules/one-line.ts";
 import type { Clock } from "../../base/clock.ts";
-import { stopChild } from "../../base/process-group.ts";
+import { stopChild } from "../../base/programs/process-group.ts";
+import { runProgram } from "../../base/programs/run-program.ts";
 import type { Log } from "../../base/reporting.ts";
-import { runProgram } from "../../base/run-program.ts";
 import { envIn } from "../../base/system.ts";
 import { type AgentShell, GROK_ENV, type Variables } from "../../clis/index.ts";
 

@@ -2,7 +2,7 @@
 import { Worker } from "node:worker_threads";
 import type { AgentUsageSummary, UsageLogin } from "../../../common/contract/records/usage.ts";
 import { type CancelTimer, type Clock, within } from "../../base/clock.ts";
-import { workerFile } from "../../base/worker-file.ts";
+import { workerFile } from "../../base/programs/worker-file.ts";
 import { projectDir } from "../../projects/index.ts";
 import type { AgentUsageDay } from "./cloud-days.ts";
 import { cleanRepoPaths } from "./usage-rows.ts";

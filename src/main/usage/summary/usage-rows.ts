@@ -9,7 +9,7 @@ import {
   parseJson,
   recordsOf,
 } from "../../../common/rules/loose-json.ts";
-import { writeWhole } from "../../base/whole-file.ts";
+import { writeWhole } from "../../base/files/whole-file.ts";
 
 /** A turn's closing row, or a review. */
 export interface UsageRow {

@@ -11,7 +11,7 @@ import { PlainError } from "../../../common/rules/plain-error.ts";
 import type { Os } from "../../../platform/desktop.ts";
 import type { Clock } from "../../base/clock.ts";
 import { within } from "../../base/clock.ts";
-import { eachLine } from "../../base/lines.ts";
+import { eachLine } from "../../base/files/lines.ts";
 import type { Environment } from "../../base/system.ts";
 
 /** The first start may download its models. */

@@ -8,7 +8,7 @@ import { fieldsOf } from "../../../common/rules/loose-json.ts";
 import { searchAddress, watchAddress } from "../../../common/rules/voice/youtube.ts";
 import { openPages, scriptFrom } from "../../agent-browser/agent-browser.fixture.ts";
 import { systemClock } from "../../base/clock.ts";
-import { wavFile } from "../../base/wav-file.ts";
+import { wavFile } from "../../base/files/wav-file.ts";
 import { createWrenPodcast } from "./wren-podcast.ts";
 
 const SOUND = wavFile(Buffer.alloc(8000 * 2 * 60), 8000).toString("base64");

@@ -10,7 +10,7 @@ import {
   textOf,
 } from "../../../../common/rules/loose-json.ts";
 import { oneLine } from "../../../../common/rules/one-line.ts";
-import type { RunResult } from "../../../base/run-program.ts";
+import type { RunResult } from "../../../base/programs/run-program.ts";
 import { FULL_LADDERS } from "../effort-ladders.ts";
 import { isLabel, isModelId, MAX_ROWS } from "../lists/list-rules.ts";
 

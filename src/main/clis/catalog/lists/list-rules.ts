@@ -1,6 +1,7 @@
 /** What any list of models is held to. Ids end up on command lines, and labels on the screen. */
+
+import { readJsonFile, writeWhole } from "../../../base/files/whole-file.ts";
 import { messageOf } from "../../../base/thrown.ts";
-import { readJsonFile, writeWhole } from "../../../base/whole-file.ts";
 
 export const MAX_ROWS = 60;
 

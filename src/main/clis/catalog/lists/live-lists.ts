@@ -2,9 +2,9 @@
 import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { type AgentCli, CLI_FACTS } from "../../../../common/rules/clis/agent-clis.ts";
-import { runGuarded } from "../../../base/orphan-guard.ts";
+import { runGuarded } from "../../../base/programs/orphan-guard.ts";
+import type { RunLimits } from "../../../base/programs/run-program.ts";
 import type { Log } from "../../../base/reporting.ts";
-import type { RunLimits } from "../../../base/run-program.ts";
 import type { AgentShell } from "../../launch/index.ts";
 import type { ModelRow } from "../built-in-models.ts";
 import {

@@ -6,7 +6,7 @@ import { spawn } from "node:child_process";
 import { createInterface } from "node:readline";
 import { type Fields, isFields, parseJson } from "../../../../common/rules/loose-json.ts";
 import { messageOf } from "../../../base/page-registry.ts";
-import { type Program, powerShell } from "../../../base/run-program.ts";
+import { type Program, powerShell } from "../../../base/programs/run-program.ts";
 import type { Environment } from "../../../base/system.ts";
 
 export interface ScriptEvents {

@@ -3,8 +3,8 @@ import { readdirSync, renameSync, rmSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { isFields } from "../../../../common/rules/loose-json.ts";
 import type { Clock } from "../../../base/clock.ts";
+import { codeOf, readJsonFile, writeWhole } from "../../../base/files/whole-file.ts";
 import type { Log } from "../../../base/reporting.ts";
-import { codeOf, readJsonFile, writeWhole } from "../../../base/whole-file.ts";
 import { emptyState, type StoreState, sanitize } from "./state.ts";
 
 export interface DictationFile {

@@ -7,9 +7,9 @@ import { lstatSync, mkdirSync, rmSync } from "node:fs";
 import { connect, createServer } from "node:net";
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
-import type { Os } from "../../platform/desktop.ts";
-import { hostOs } from "./system.ts";
-import { codeOf } from "./whole-file.ts";
+import type { Os } from "../../../platform/desktop.ts";
+import { codeOf } from "../files/whole-file.ts";
+import { hostOs } from "../system.ts";
 
 export type Unlock = () => void;
 

@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { namedFolders } from "../../platform/named-folders.ts";
+import { namedFolders } from "../../../platform/named-folders.ts";
 
 /**
  * The app's own folder of this name among the user's documents, whatever the system calls their folder. One that already

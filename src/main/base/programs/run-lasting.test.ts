@@ -3,8 +3,8 @@ import { spawnSync } from "node:child_process";
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
-import { scratchFolder } from "../../../test/folders.ts";
-import { until } from "../../../test/until.ts";
+import { scratchFolder } from "../../../../test/folders.ts";
+import { until } from "../../../../test/until.ts";
 import { kept } from "./run-lasting.ts";
 
 test("a program that hangs is ended though the app that started it has gone", {

@@ -1,6 +1,6 @@
 import { open } from "node:fs/promises";
 import { join } from "node:path";
-import type { Host } from "./host.ts";
+import type { Host } from "../host.ts";
 
 /**
  * Where to look for logs, in this order, until there are some. An installed app may have replaced an earlier product,

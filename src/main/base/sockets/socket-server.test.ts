@@ -5,13 +5,13 @@ import { connect, createServer } from "node:net";
 import { dirname, join } from "node:path";
 import { text } from "node:stream/consumers";
 import { type TestContext, test } from "node:test";
-import { turnedClock } from "../../../test/clock.ts";
-import { scratchFolder } from "../../../test/folders.ts";
-import { until } from "../../../test/until.ts";
-import type { Os } from "../../platform/desktop.ts";
+import { turnedClock } from "../../../../test/clock.ts";
+import { scratchFolder } from "../../../../test/folders.ts";
+import { until } from "../../../../test/until.ts";
+import type { Os } from "../../../platform/desktop.ts";
+import { hostOs } from "../system.ts";
 import { askApp } from "./socket-client.ts";
 import { createSocketServer, type SocketOptions } from "./socket-server.ts";
-import { hostOs } from "./system.ts";
 
 const LIMITS = { timeoutMs: 60_000, maxAnswerChars: 1000 };
 const refused = (error: string) => `${JSON.stringify({ ok: false, error })}\n`;

@@ -1,7 +1,7 @@
 /** Stopping a process together with everything it started. */
 import { type ChildProcess, execFileSync } from "node:child_process";
-import type { Os } from "../../platform/desktop.ts";
-import { hostOs } from "./system.ts";
+import type { Os } from "../../../platform/desktop.ts";
+import { hostOs } from "../system.ts";
 
 /** How long an agent has from the terminate signal to the kill signal. */
 export const KILL_GRACE_MS = 2000;

@@ -1,6 +1,6 @@
 /** The file of a store that is read once and held in memory: `{version: 1, <field>: {...}}`, for its owner only. */
-import { type Fields, fieldsOf, isFields } from "../../common/rules/loose-json.ts";
-import type { ReportError } from "./reporting.ts";
+import { type Fields, fieldsOf, isFields } from "../../../common/rules/loose-json.ts";
+import type { ReportError } from "../reporting.ts";
 import { readJsonFile, refusalIn, setAside, writeWhole, writeWholeAside } from "./whole-file.ts";
 
 export interface StoreFile {

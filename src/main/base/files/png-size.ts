@@ -1,4 +1,4 @@
-import type { Size } from "../../platform/desktop.ts";
+import type { Size } from "../../../platform/desktop.ts";
 
 /** The size that a PNG file names in its head. */
 export function pngSize(png: Uint8Array): Size {

@@ -3,9 +3,9 @@ import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, wri
 import { mkdir, rename, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
-import { parseJsonFile } from "../../common/rules/loose-json.ts";
-import type { Os } from "../../platform/desktop.ts";
-import { hostOs } from "./system.ts";
+import { parseJsonFile } from "../../../common/rules/loose-json.ts";
+import type { Os } from "../../../platform/desktop.ts";
+import { hostOs } from "../system.ts";
 
 const LONGEST_WRITE_MS = 60_000;
 /** Windows changes no file that a backup, a virus scan or a search index has open. So long it waits before each new try. */

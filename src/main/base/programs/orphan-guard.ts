@@ -6,10 +6,10 @@
  */
 import { type ChildProcess, spawn } from "node:child_process";
 import type { Socket } from "node:net";
-import type { Os } from "../../platform/desktop.ts";
+import type { Os } from "../../../platform/desktop.ts";
+import { hostOs } from "../system.ts";
 import { KILL_GRACE_MS } from "./process-group.ts";
 import { LIST_PARENTS, type Program, powerShell, type RunProgram, runProgram } from "./run-program.ts";
-import { hostOs } from "./system.ts";
 
 /** The guard's script. It is told of each group that begins (+) and ends (-); when its input ends, the app has. */
 const GUARD = `

@@ -1,5 +1,5 @@
 /** A program in a pseudo-terminal, for those that behave otherwise, or not at all, without one. */
-import { type Clock, systemClock } from "./clock.ts";
+import { type Clock, systemClock } from "../clock.ts";
 import { killProcessGroup } from "./process-group.ts";
 import type { Program } from "./run-program.ts";
 

@@ -1,9 +1,9 @@
 /** One short run of an outside program, for what it prints. */
 import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
 import { win32 } from "node:path";
-import { type Clock, systemClock } from "./clock.ts";
+import { type Clock, systemClock } from "../clock.ts";
+import { type Environment, envIn, hostOs } from "../system.ts";
 import { stopChild } from "./process-group.ts";
-import { type Environment, envIn, hostOs } from "./system.ts";
 
 export interface Program {
   command: string;

@@ -3,7 +3,7 @@
  * of one as large as the app that takes tens of milliseconds, in which no window and no agent is answered.
  */
 import { type ChildProcess, fork } from "node:child_process";
-import type { Os } from "../../platform/desktop.ts";
+import type { Os } from "../../../platform/desktop.ts";
 import { failedRun, type Program, type RunPlainly, type RunResult, runProgram } from "./run-program.ts";
 import { workerFile } from "./worker-file.ts";
 

@@ -2,8 +2,8 @@ import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import test from "node:test";
-import { isRunning } from "../../../test/processes.ts";
-import { until } from "../../../test/until.ts";
+import { isRunning } from "../../../../test/processes.ts";
+import { until } from "../../../../test/until.ts";
 import { killProcessGroup, killTree, stopChild } from "./process-group.ts";
 
 test("a process goes together with what it started", async () => {

@@ -4,8 +4,8 @@
  */
 import { mkdirSync, mkdtempSync, readdirSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
-import type { Os } from "../../platform/desktop.ts";
-import type { Environment } from "./system.ts";
+import type { Os } from "../../../platform/desktop.ts";
+import type { Environment } from "../system.ts";
 
 const LEFT_MS = 24 * 60 * 60_000;
 

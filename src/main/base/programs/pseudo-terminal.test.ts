@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import test from "node:test";
-import { turnedClock } from "../../../test/clock.ts";
-import { isRunning } from "../../../test/processes.ts";
-import { until } from "../../../test/until.ts";
+import { turnedClock } from "../../../../test/clock.ts";
+import { isRunning } from "../../../../test/processes.ts";
+import { until } from "../../../../test/until.ts";
 import { openTerminal } from "./pseudo-terminal.ts";
 
 async function sh(line: string) {

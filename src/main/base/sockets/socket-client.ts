@@ -1,7 +1,7 @@
 /** How an agent's command asks the app. It is bundled into every such command, so keep its imports few. */
 import { connect } from "node:net";
-import { parseJson } from "../../common/rules/loose-json.ts";
-import { systemClock, within } from "./clock.ts";
+import { parseJson } from "../../../common/rules/loose-json.ts";
+import { systemClock, within } from "../clock.ts";
 import { readLine } from "./socket-line.ts";
 
 export interface CallLimits {

@@ -4,7 +4,7 @@
  */
 import { createInterface } from "node:readline";
 import { setImmediate } from "node:timers/promises";
-import { type Fields, fieldsOf, isFields, parseJson, textOf } from "../../common/rules/loose-json.ts";
+import { type Fields, fieldsOf, isFields, parseJson, textOf } from "../../../common/rules/loose-json.ts";
 
 /** The one that we like best comes first. */
 const PROTOCOL_VERSIONS = ["2025-06-18", "2025-03-26", "2024-11-05"];

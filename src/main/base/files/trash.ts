@@ -1,8 +1,8 @@
 /** The system's Trash, from which the user can bring a folder back. Nothing here ever erases or copies. */
 import { lstat, mkdir, realpath, rename, rm, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import type { Services } from "./host.ts";
-import { type Program, powerShell, type RunProgram, runProgram } from "./run-program.ts";
+import type { Services } from "../host.ts";
+import { type Program, powerShell, type RunProgram, runProgram } from "../programs/run-program.ts";
 import { codeOf } from "./whole-file.ts";
 
 type Computer = Pick<Services, "os" | "env" | "home" | "clock">;

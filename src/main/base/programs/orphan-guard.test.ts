@@ -4,11 +4,11 @@ import { once } from "node:events";
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
-import type { Action } from "../../../stand-ins/agent-cli/script.ts";
-import { openStage, type Stage } from "../../../stand-ins/stage.ts";
-import { scratchFolder } from "../../../test/folders.ts";
-import { isRunning } from "../../../test/processes.ts";
-import { until } from "../../../test/until.ts";
+import type { Action } from "../../../../stand-ins/agent-cli/script.ts";
+import { openStage, type Stage } from "../../../../stand-ins/stage.ts";
+import { scratchFolder } from "../../../../test/folders.ts";
+import { isRunning } from "../../../../test/processes.ts";
+import { until } from "../../../../test/until.ts";
 import { guardFor } from "./orphan-guard.ts";
 
 test("no agent outlives an app that is killed, whatever it was doing and whoever killed its guard", async (t) => {

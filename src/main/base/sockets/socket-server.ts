@@ -2,11 +2,11 @@
 import { once } from "node:events";
 import { chmodSync, rmSync } from "node:fs";
 import { createServer, type Server, type Socket } from "node:net";
-import { parseJson } from "../../common/rules/loose-json.ts";
-import { within } from "./clock.ts";
-import type { Services } from "./host.ts";
+import { parseJson } from "../../../common/rules/loose-json.ts";
+import { within } from "../clock.ts";
+import type { Services } from "../host.ts";
+import { messageOf } from "../page-registry.ts";
 import { createLocalSocketPath } from "./local-socket-path.ts";
-import { messageOf } from "./page-registry.ts";
 import { readLine } from "./socket-line.ts";
 
 /** How long a command may take to send its request, and again to take its answer. */

@@ -1,6 +1,6 @@
 import { mkdirSync, rmSync, statSync } from "node:fs";
 import { dirname } from "node:path";
-import { codeOf } from "./whole-file.ts";
+import { codeOf } from "../files/whole-file.ts";
 
 const WAIT_MS = 2000;
 const STALE_MS = 10_000;

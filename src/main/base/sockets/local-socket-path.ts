@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { lstatSync, mkdirSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import type { Os } from "../../platform/desktop.ts";
+import type { Os } from "../../../platform/desktop.ts";
 
 /** What a socket's address holds, less its closing zero byte. Listening on a longer path fails. */
 const MAX_PATH_BYTES = { darwin: 103, linux: 107 };

@@ -5,14 +5,14 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
-import { until } from "../../../test/until.ts";
-import { createAgentModels } from "../clis/catalog/index.ts";
-import { createLiveLists } from "../clis/catalog/lists/live-lists.ts";
-import { createShellRunner } from "../clis/install/shell-runner.ts";
-import { createAgentShell } from "../clis/launch/index.ts";
-import { statusFor } from "../clis/logins/agent-auth.ts";
-import { createHeadlessEngine } from "../engine/headless-engine.ts";
-import { systemClock } from "./clock.ts";
+import { until } from "../../../../test/until.ts";
+import { createAgentModels } from "../../clis/catalog/index.ts";
+import { createLiveLists } from "../../clis/catalog/lists/live-lists.ts";
+import { createShellRunner } from "../../clis/install/shell-runner.ts";
+import { createAgentShell } from "../../clis/launch/index.ts";
+import { statusFor } from "../../clis/logins/agent-auth.ts";
+import { createHeadlessEngine } from "../../engine/headless-engine.ts";
+import { systemClock } from "../clock.ts";
 
 const shell = createAgentShell();
 const models = createAgentModels();

@@ -3,9 +3,9 @@ import { spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { test } from "node:test";
-import type { Os } from "../../platform/desktop.ts";
+import type { Os } from "../../../platform/desktop.ts";
+import { hostOs } from "../system.ts";
 import { takeLock } from "./process-lock.ts";
-import { hostOs } from "./system.ts";
 
 // A Mac's kind of lock works on Linux too.
 const systems: Os[] = hostOs() === "linux" ? ["linux", "darwin"] : [hostOs()];

@@ -10,7 +10,7 @@ import {
 } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
-import { scratchFolder } from "../../../test/folders.ts";
+import { scratchFolder } from "../../../../test/folders.ts";
 import {
   readJsonFile,
   removeCutWrites,

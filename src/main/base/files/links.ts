@@ -1,5 +1,5 @@
 import { lstatSync, realpathSync } from "node:fs";
-import { holdsPath, movedPath } from "../../common/rules/projects/folder-path.ts";
+import { holdsPath, movedPath } from "../../../common/rules/projects/folder-path.ts";
 
 /** A cloned repository can hold links, which would have the app read, write and delete files wherever they lead. */
 export function isLink(path: string): boolean {

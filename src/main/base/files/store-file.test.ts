@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { readFileSync, renameSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
-import { scratchFolder } from "../../../test/folders.ts";
+import { scratchFolder } from "../../../../test/folders.ts";
 import { openStoreFile } from "./store-file.ts";
 
 test("nothing is written over a file that the system refused to show", (t) => {

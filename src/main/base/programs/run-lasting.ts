@@ -2,9 +2,9 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { closeSync, openSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
+import { envIn, hostOs } from "../system.ts";
 import { stopChild } from "./process-group.ts";
 import { failedRun, type Program, type RunResult } from "./run-program.ts";
-import { envIn, hostOs } from "./system.ts";
 
 /** Ends a group that still runs after so many seconds, and itself with the group. */
 const LIMIT = `
