@@ -12,7 +12,10 @@ export const LINUX = { skip: process.platform !== "linux" };
 export const ODD_NAME = `it's "odd" $HOME\nname `;
 
 export function changesFor(t: TestContext, surroundings: Surroundings = {}) {
-  const app = agentsFor(t, surroundings);
+  return changesBeside(agentsFor(t, surroundings), surroundings);
+}
+
+export function changesBeside(app: ReturnType<typeof agentsFor>, surroundings: Surroundings = {}) {
   const { rooms, turns, zp } = app;
   const user: FolderUser = {};
   Object.assign(app.host.desktop, { app: { resourcesPath: join(app.folder, "installed", "build") } });

@@ -6,6 +6,7 @@ import {
   readFileSync,
   realpathSync,
   renameSync,
+  rmdirSync,
   rmSync,
   symlinkSync,
   writeFileSync,
@@ -16,8 +17,8 @@ import { git, made, repository } from "../../../test/git.ts";
 import { until } from "../../../test/until.ts";
 import { writeChatFile } from "../chats/disk/chat-file-write.ts";
 import type { ChatWriter } from "../chats/index.ts";
-import { given, onDisk, untilStopped } from "../turns/agents.fixture.ts";
-import { changesFor, LINUX, ODD_NAME } from "./changes.fixture.ts";
+import { given, onDisk, openAgents, untilStopped } from "../turns/agents.fixture.ts";
+import { changesBeside, changesFor, LINUX, ODD_NAME } from "./changes.fixture.ts";
 import { failureText } from "./move-project.ts";
 
 const topOf = (folder: string) => git(folder, "rev-parse", "--show-toplevel").slice(0, -1);
@@ -236,11 +237,12 @@ test("a refused rename is told in the words of its system", () => {
     assert.match(failureText(Object.assign(new Error("No."), { code }), os), expected);
 });
 
-test("variables and schedules follow a folder that was renamed outside the app, once it is added again", async (t) => {
+test("variables and schedules follow a folder that was renamed outside the app, also when the app is killed on the way", async (t) => {
   const app = changesFor(t);
   const { repoPath } = app;
   const moves: unknown[] = [];
-  app.user.moved = (move) => moves.push(move);
+  const hear = (move: unknown) => moves.push(move);
+  app.user.moved = hear;
   given(await app.zp.envSet({ repoPath, worktreeId: "", name: "PORT", value: "80", secret: false }));
   await app.projectsListed([repoPath]);
 
@@ -251,8 +253,15 @@ test("variables and schedules follow a folder that was renamed outside the app, 
   renameSync(repoPath, renamed);
   const former = [renamed, join(app.folder, "copy")].map((folder) => app.zp.formerProjectFolder(folder));
   assert.deepEqual(await Promise.all(former), [repoPath, ""]);
-  await app.projectsListed([repoPath, renamed]);
-  const { vars } = given(await app.zp.envList({ repoPath: renamed, worktreeId: "" }));
+  app.user.moved = () => new Promise(() => {});
+  void app.projectsListed([repoPath, renamed]);
+
+  const restarted = changesBeside({ ...app, ...openAgents(app.folder) });
+  restarted.user.moved = hear;
+  // The fixture makes it.
+  rmdirSync(repoPath);
+  await restarted.projectsListed([repoPath, renamed]);
+  const { vars } = given(await restarted.zp.envList({ repoPath: renamed, worktreeId: "" }));
   assert.deepEqual(
     vars.map(({ value }) => value),
     ["80"],

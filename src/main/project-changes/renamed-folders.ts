@@ -41,12 +41,13 @@ export function createRenamedFolders(parts: ChangeParts) {
       known.set(folder, identity);
       isNew = true;
     }
-    if (isNew) file.write(Object.fromEntries(known));
     for (const move of moves) {
       turns.moveRepoPath(move.source, move.destination);
       projects.folders.move(move.source, move.destination);
       await tellFolderUsers(parts, (user) => user.moved?.(move));
     }
+    // Last, so that the next start goes on with what a killed app has left behind.
+    if (isNew) file.write(Object.fromEntries(known));
   }
 
   return { formerPath, projectsListed };
