@@ -29,7 +29,10 @@ export interface EngineServices {
   exiting: ExitingProcesses;
   /** Undefined for a CLI that keeps no processes. */
   poolOf(cli: AgentCli): KeptProcessPool | undefined;
-  /** Makes an empty folder where there is nothing, so that a sandbox can keep it so until the app quits. */
+  /**
+   * Makes an empty folder where there is nothing, so that a sandbox can keep it so until the app quits. An empty one that
+   * is there was left by an app that was killed.
+   */
   holdFolder(path: string): void;
   /** Throws when the system refuses at once. */
   start(cli: AgentCli, launch: Launch, cwd: string): CliProcess;

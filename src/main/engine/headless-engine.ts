@@ -71,7 +71,7 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
     poolOf: (cli) => pools[cli],
     holdFolder(path) {
       try {
-        mkdirSync(path);
+        mkdirSync(path, { recursive: true });
         heldFolders.add(path);
       } catch {
         // Where the app can't write, an agent can't either.

@@ -2,7 +2,8 @@
  * Folders for files that the app runs or reads back, or that an agent goes by. They never lie in the system's temporary
  * folder: an agent in a sandbox may write there, and what it changed would count outside.
  */
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, statSync } from "node:fs";
+import { mkdirSync, mkdtempSync } from "node:fs";
+import { readdir, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
 import type { Os } from "../../../platform/desktop.ts";
 import type { Environment } from "../system.ts";
@@ -27,12 +28,11 @@ export function newScratch(top: string, name: string): string {
 }
 
 /** What a crash has left. An install may outlast the app, so younger ones stay. */
-export function sweepScratch(top: string, now: number): void {
-  mkdirSync(top, { recursive: true, mode: 0o700 });
-  for (const name of readdirSync(top)) {
+export async function sweepScratch(top: string, now: number): Promise<void> {
+  for (const name of await readdir(top).catch(() => [])) {
     const folder = join(top, name);
-    const left = statSync(folder, { throwIfNoEntry: false });
-    if (left && now - left.mtimeMs > LEFT_MS) rmSync(folder, { recursive: true, force: true });
+    const left = await stat(folder).catch(() => null);
+    if (left && now - left.mtimeMs > LEFT_MS) await rm(folder, { recursive: true, force: true });
   }
 }
 

@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { closeSync, openSync, readFileSync, rmSync } from "node:fs";
+import { closeSync, openSync, readFileSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { envIn, hostOs } from "../system.ts";
 import { stopChild } from "./process-group.ts";
@@ -55,7 +56,8 @@ export async function runLasting(
     return failedRun(error instanceof Error ? error.message : String(error));
   } finally {
     for (const file of [stdout, stderr]) closeSync(file!);
-    rmSync(folder, { recursive: true, force: true });
+    // An update may have left thousands of files there.
+    await rm(folder, { recursive: true, force: true }).catch(() => {});
   }
 }
 

@@ -24,8 +24,9 @@ async function sandboxFor(options: AgentOptions) {
 
 test("Codex writes nothing by which others know what to run, and no folder that holds it can be moved away", async (t) => {
   const cwd = scratchFolder(t);
-  for (const folder of [".vscode", "shop/.git", "shop/.husky", "packages/app/.git", ".worktrees/fix/.claude"])
-    mkdirSync(join(cwd, folder), { recursive: true });
+  const folders = [".vscode", "shop/.git", "shop/.husky", "packages/app/.git", ".worktrees/fix/.claude"];
+  // The last one was left by an app that was killed.
+  for (const folder of [...folders, "shop/.claude"]) mkdirSync(join(cwd, folder), { recursive: true });
   const projectsInside = ["shop", ".worktrees/fix"].map((name) => join(cwd, name));
   const steeringInside = async (folder: string) => [join(folder, "packages/app/.git")];
   const { engine, cli, profile } = await sandboxFor({ cwd, projectsInside, steeringInside });
@@ -51,8 +52,8 @@ test("Codex writes nothing by which others know what to run, and no folder that 
   cli.close(0);
   await closed;
   assert.deepEqual(
-    [".claude", ".vscode"].map((name) => existsSync(join(cwd, name))),
-    [false, true],
+    [".claude", "shop/.claude", ".vscode"].map((name) => existsSync(join(cwd, name))),
+    [false, false, true],
   );
 });
 

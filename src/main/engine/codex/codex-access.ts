@@ -91,9 +91,10 @@ async function workingSandbox({ settings, services }: TurnSetup): Promise<Fields
     const found = entryAt(path);
     // A link can always be replaced. So here Codex has to ask before it writes anything.
     if (found?.isSymbolicLink()) return { extends: READS };
-    if (!found && !wanted.includes(path)) continue;
+    const isObeyed = wanted.includes(path);
+    if (!found && !isObeyed) continue;
     // In its sandbox a missing one is an empty file, which other programs then see too.
-    if (!found && basename(path).startsWith(".")) services.holdFolder(path);
+    if (isObeyed && basename(path).startsWith(".")) services.holdFolder(path);
     filesystem[path] = "read";
     // A folder that may be moved takes them along, and could be made anew.
     for (const above of upwardsFrom(dirname(path)))

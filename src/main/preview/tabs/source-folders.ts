@@ -77,7 +77,8 @@ function watchTree(top: string, { os, depth, heard }: TreeWatch): () => void {
     const queue: [folder: string, left: number][] = [[root, levels]];
     for (const [folder, left] of queue) {
       const entries = await readdir(folder, { withFileTypes: true }).catch(() => null);
-      if (!entries || isOver || watchers.size >= MOST_FOLDERS || !watchFolder(folder, left)) continue;
+      if (isOver || watchers.size >= MOST_FOLDERS) return;
+      if (!entries || !watchFolder(folder, left)) continue;
       if (isNew && entries.some((entry) => entry.isFile() && isSource(entry.name))) heard();
       if (left <= 0 || isWhole) continue;
       for (const entry of entries)
