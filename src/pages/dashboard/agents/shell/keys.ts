@@ -48,6 +48,7 @@ import { state } from "../model/state.ts";
 import {
   canStepBack,
   closeColumnTab,
+  columnHearsTyping,
   focusIsIn,
   focusIsInColumn,
   goToAddressField,
@@ -104,7 +105,12 @@ const KEYS: KeyRow[] = [
     when: (event) => (typingIsFree() || boxIsEmpty()) && choiceButtonForKey(event) !== undefined,
     run: (event) => choiceButtonForKey(event)?.click(),
   },
-  { key: typesText, when: typingIsFree, run: focusComposer, leavesKey: true },
+  {
+    key: typesText,
+    when: () => noDialog() && !cursorIsTaken() && !columnHearsTyping(),
+    run: focusComposer,
+    leavesKey: true,
+  },
   {
     key: goesOnWriting,
     when: () => typingIsFree() && isLeftByClick() && hasWords(),

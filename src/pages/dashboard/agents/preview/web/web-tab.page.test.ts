@@ -154,6 +154,14 @@ test("a server that fails says why, and one that comes up opens in the tab that 
   assert.deepEqual(loaded(), ["http://localhost:5173/"]);
 });
 
+test("what is typed after a server's start button has made way for the page is a message", async () => {
+  await openEmptyTab();
+  await person.click(control("Start dev"));
+  await push("onPreviewServerState", { ...DEV, status: "running", url: "http://localhost:5173/" });
+  await person.type("Greener");
+  assert.equal(part<HTMLTextAreaElement>("agentComposerInput").value, "Greener");
+});
+
 test("a server that is stopped and started again while it starts still opens in its tab", async () => {
   await openEmptyTab();
   const stopped = { ok: true, server: { ...DEV, status: "stopped" } } as const;
