@@ -21,7 +21,6 @@ export {
   type AgentShell,
   createAgentShell,
   gitBashOf,
-  quoteLine,
   shellQuote,
   stripInheritedAgentSession,
   terminalLine,

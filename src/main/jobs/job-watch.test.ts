@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { turnedClock } from "../../../test/clock.ts";
-import { newErrand, WorkRecord } from "../turns/index.ts";
+import { newErrand, WorkRecord } from "../turns/running/work-record.ts";
 import type { ChatJobs } from "./chat-jobs.ts";
 import { createJobWatch } from "./job-watch.ts";
 import type { Job } from "./records/job-record.ts";

@@ -108,6 +108,21 @@ test("a running chat is told the user's new rules as the user's, and which ones 
   }
 });
 
+test("many long rules reach a thread over several messages, each of them once", async (t) => {
+  const app = open(t);
+  const rules = Array.from({ length: 20 }, (_, at) => `Rule ${at}:${" word".repeat(300)}`);
+  given(await app.zp.writeMemory({ repoPath: app.repoPath, updates: { rules } }));
+  const chat = await app.chatOn();
+  const prompts: string[] = [];
+  while (prompts.at(-1) !== "Go on" && prompts.length < 20) prompts.push(await app.say(chat, "Go on"));
+  assert.ok(prompts.every((prompt) => prompt.length < 9000));
+  const told = prompts.flatMap((prompt) => prompt.match(/Rule \d+/g) ?? []);
+  assert.deepEqual(
+    told,
+    rules.map((rule) => rule.split(":")[0]),
+  );
+});
+
 test("a correction is filed with its proof, and reaches another CLI's chat once, and only when it fits", async (t) => {
   const app = open(t);
   writeWhole(join(app.repoPath, "deploy.sh"), "");

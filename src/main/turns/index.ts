@@ -55,7 +55,7 @@ export { resumeLine } from "./agent-turn-log.ts";
 export type { ChatAgent, ChatEngine } from "./launch/chat-agent.ts";
 export type { TurnEnd, TurnHooks, TurnParticipant } from "./participant.ts";
 export { NOTE_PASS } from "./running/cheap-pass.ts";
-export { type Ending, type Errand, newErrand, type Work, WorkRecord } from "./running/work-record.ts";
+export type { Errand, Work, WorkRecord } from "./running/work-record.ts";
 export type { Turn } from "./turn.ts";
 export type { TurnSwitch } from "./turn-services.ts";
 

@@ -9,7 +9,7 @@ import { scratchFolder } from "../../../../test/folders.ts";
 import type { AgentCli } from "../../../common/contract/records/clis.ts";
 import type { Fields } from "../../../common/rules/loose-json.ts";
 import type { KeptProcess } from "../../engine/index.ts";
-import { WorkRecord } from "../../turns/index.ts";
+import { WorkRecord } from "../../turns/running/work-record.ts";
 import { codexActivity } from "./clis/codex-helpers.ts";
 import { FOLLOWERS } from "./followers.ts";
 import { ProcessWatch, type WatchParts } from "./process-watch.ts";

@@ -40,16 +40,29 @@ export function turnContext(place: MemoryPlace, branch: string, picked: Candidat
   return agentContext(lines(TASKS_HEADING, TASK_LOG_HOW_TO), contextSections(place, branch, picked));
 }
 
-/** What of it a thread is told that has heard these lines: all of it, only what is new, or nothing. */
+/**
+ * What of it a thread is told that has heard these lines: all of it, only what is new, or nothing. What is too long for
+ * one turn follows with the next ones.
+ */
 export function turnBlock(context: string, heard: readonly string[]): { text: string; heard: string[] } {
   const isFirst = heard.length === 0;
-  const body = isFirst ? clipped(context) : newsOf(context, heard);
+  const entries = entriesOf(context);
+  const isTakenBack = heard.some(
+    (digest) => digest.startsWith(RULE) && !entries.some((entry) => entry.digest === digest),
+  );
+  // Those that still hold are told again.
+  const known = isTakenBack ? heard.filter((digest) => !digest.startsWith(RULE)) : heard;
+  const fresh = entries.filter(({ digest }) => !known.includes(digest));
+  const body = clipped(isFirst ? context : newsOf(fresh, isTakenBack));
   const header = isFirst
     ? "Shared memory for this project, from Tamsel. The user did not type this."
     : "Shared memory added since your last turn, from Tamsel. The user did not type this.";
-  const told = entriesOf(isFirst ? body : context).map(({ digest }) => digest);
-  const others = heard.filter((digest) => !digest.startsWith(RULE));
-  return { text: body && `${header}\n\n${body}\n\n---\n\n`, heard: [...new Set([...others, ...told])] };
+  const told = entriesOf(body).map(({ digest }) => digest);
+  const isNews = isFirst || isTakenBack || told.length > 0;
+  return {
+    text: isNews && body ? `${header}\n\n${body}\n\n---\n\n` : "",
+    heard: [...new Set([...known, ...told])],
+  };
 }
 
 /** For an agent in a terminal, matched by words alone. */
@@ -74,25 +87,18 @@ export async function reviewBlock(
   );
 }
 
-/** The new lines, each under its heading. A thread that knows a line which the user has taken back is told so. */
-function newsOf(context: string, heard: readonly string[]): string {
-  const entries = entriesOf(context);
-  const rules = entries.filter(({ digest }) => digest.startsWith(RULE));
-  const isTakenBack = heard.some(
-    (digest) => digest.startsWith(RULE) && !rules.some((rule) => rule.digest === digest),
-  );
+/** Each line under its heading. A thread that knows a line which the user has taken back is told so. */
+function newsOf(fresh: Entry[], isTakenBack: boolean): string {
+  const byHeading = Map.groupBy(fresh, ({ heading }) => heading);
+  const rules = byHeading.get(WRITTEN_HEADING) ?? [];
   const stillHolds =
     rules.length > 0
       ? "The user has taken lines back. From now on only these hold:"
       : "The user has taken all lines back. None holds any more.";
-  const fresh = entries.filter(
-    (entry) => !heard.includes(entry.digest) && !(isTakenBack && rules.includes(entry)),
-  );
+  if (isTakenBack) byHeading.delete(WRITTEN_HEADING);
   return paragraphs(
     isTakenBack && lines(WRITTEN_HEADING, stillHolds, ...rules.map(({ line }) => line)),
-    ...[...Map.groupBy(fresh, ({ heading }) => heading)].map(([heading, entries]) =>
-      lines(heading, ...entries.map(({ line }) => line)),
-    ),
+    ...[...byHeading].map(([heading, entries]) => lines(heading, ...entries.map(({ line }) => line))),
   );
 }
 
