@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { normalizeStack, sanitizeLog, sanitizeString, sanitizeValue } from "./scrubbing.ts";
+import { normalizeStack, sanitizeLog, sanitizeString, sanitizeValue, withoutTokens } from "./scrubbing.ts";
 
 const PLACES = { home: "/srv/ada", app: "/srv/ada/tamsel/build" };
 
@@ -76,6 +76,11 @@ test("tokens of every make go, and the names that make a stack worth reading sta
     ],
   ] as const)
     assert.equal(sanitizeString(frame, places), clean);
+});
+
+test("a lesson keeps the names that only begin like a token", () => {
+  const lesson = "Call hf_hub_download before db_test_connection_pool, and install sk-learn-contrib";
+  assert.equal(withoutTokens(lesson), lesson);
 });
 
 test("what a parser quotes goes too when it runs over several lines", () => {

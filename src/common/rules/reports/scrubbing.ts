@@ -33,10 +33,10 @@ const APOSTROPHE = String.raw`['"\`](?=\w)`;
 const PUBLIC_ROOTS =
   "usr|bin|sbin|lib|lib64|etc|dev|proc|sys|Applications|System|Library|api|auth|me|events|support|catalog|connectors|remote";
 
-/** Their services give them a mark of their own. */
+/** Their services give them a mark of their own, with which the names of functions and packages may begin too. */
 const TOKENS: [RegExp, string][] = [
   [
-    /\b(?:sk-|gh[a-z]_|github_pat_|glpat-|gl[a-z]+t-|xox[a-z]-|[a-z]{2,5}_(?:live|test)_|whsec_|hf_)[\w-]{8,}/gi,
+    /\b(?:sk-|gh[a-z]_|github_pat_|glpat-|gl[a-z]+t-|xox[a-z]-|[a-z]{2,5}_(?:live|test)_|whsec_|hf_)(?=[\w-]{0,60}(?:\d|[a-z][A-Z]))[\w-]{8,}/g,
     TOKEN_MARK,
   ],
   [/\bA[KSRI][A-Z]{2}[A-Z\d]{16}\b/g, TOKEN_MARK],
