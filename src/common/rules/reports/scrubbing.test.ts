@@ -78,9 +78,13 @@ test("tokens of every make go, and the names that make a stack worth reading sta
     assert.equal(sanitizeString(frame, places), clean);
 });
 
-test("a lesson keeps the names that only begin like a token", () => {
-  const lesson = "Call hf_hub_download before db_test_connection_pool, and install sk-learn-contrib";
-  assert.equal(withoutTokens(lesson), lesson);
+test("a lesson keeps paths, and the names that only begin like a token", () => {
+  for (const lesson of [
+    "Call hf_hub_download before db_test_connection_pool, and install sk-learn-contrib",
+    "The keys stand in /usr/share/X11/xkb/symbols/nokia_vndr/su-8w",
+  ])
+    assert.equal(withoutTokens(lesson), lesson);
+  assert.equal(withoutTokens(`${"wJalrXUtnFEMI"}/K7MDENG/bPxRfiCYEXAMPLEKEY`), "<REDACTED_TOKEN>");
 });
 
 test("what a parser quotes goes too when it runs over several lines", () => {

@@ -121,8 +121,11 @@ function withoutFolder(text: string, folder: string, mark: string): string {
   return text.replaceAll(folder, mark).replaceAll(inAddress, mark);
 }
 
+/** A long token may have a slash in it, and a path has many. */
 function withoutRandom(text: string, runs: RegExp): string {
-  return text.replace(runs, (run) => (looksRandom(run) ? TOKEN_MARK : run));
+  return text.replace(runs, (run) =>
+    run.split("/").some((part) => part.length > 11 && looksRandom(part)) ? TOKEN_MARK : run,
+  );
 }
 
 /** In a name that a person made up, capitals begin words. In a random text, such words have two or three letters. */
