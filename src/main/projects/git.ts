@@ -173,14 +173,20 @@ export function createGit(programs: UserPrograms, start: RunPlainly = runProgram
     return !files || (await Promise.all(files.inner.map(namesPrograms))).includes(true);
   }
 
-  /** Of the folder's repository, with the repositories that it knows inside. Null when git gave no answer. */
+  /**
+   * Of the folder's repository, as seen from the folder, with the repositories that it knows inside. Null when git gave no
+   * answer. There may be a hundred thousand, and everybody waits while one looks at each.
+   */
   async function trackedFiles(folder: string, ...which: string[]) {
     const { ok, stdout } = await run(folder, "ls-files", "-z", "--stage", ...which);
     if (!ok) return null;
-    const entries = [...stdout.matchAll(/(\d+) [^\t]*\t([^\0]*)\0/g)];
-    const files = entries.map(([, mode, path = ""]) => ({ mode, path: resolve(folder, path) }));
-    const inner = files.filter(({ mode, path }) => mode === "160000" && existsSync(resolve(path, ".git")));
-    return { paths: files.map(({ path }) => path), inner: inner.map(({ path }) => path) };
+    const entries = stdout.split("\0");
+    const pathOf = (entry: string) => entry.slice(entry.indexOf("\t") + 1);
+    const inner = entries.filter((entry) => entry.startsWith("160000 ")).map(pathOf);
+    return {
+      paths: entries.map(pathOf),
+      inner: inner.map((path) => resolve(folder, path)).filter((path) => existsSync(resolve(path, ".git"))),
+    };
   }
 
   /**
@@ -193,10 +199,9 @@ export function createGit(programs: UserPrograms, start: RunPlainly = runProgram
     const deeper = await Promise.all(files.inner.map(steeringInside));
     if (deeper.includes(null)) return null;
     const own = files.inner.map((path) => resolve(path, ".git"));
-    const found = [...files.paths, ...own, ...deeper.flatMap((inner) => inner ?? [])].map((path) =>
-      steeringPart(relative(folder, path)),
-    );
-    return [...new Set(found)].filter(Boolean).map((path) => resolve(folder, path));
+    const inside = [...own, ...deeper.flatMap((paths) => paths ?? [])].map((path) => relative(folder, path));
+    const found = new Set([...files.paths, ...inside].map(steeringPart));
+    return [...found].filter(Boolean).map((path) => resolve(folder, path));
   }
 
   function run(folder: string, ...args: string[]): Promise<RunResult> {
