@@ -101,6 +101,14 @@ test("a turn that a crash cut off keeps its last note, and says that it stopped"
   assert.deepEqual(outline().slice(0, 4), cutOff);
 });
 
+test("a turn that was cut off before its first words says so, and not while it runs", async () => {
+  const chatId = await openWith([user("Go"), ls()]);
+  const words = "The agent was cut off before it answered.";
+  assert.deepEqual(outline(), ["> Go", "Activity · 1 tool", words]);
+  await ask(chatId);
+  assert.equal(outline().filter((row) => row === words).length, 1);
+});
+
 test("what the reader opened stays open through a whole redraw, and is built only then", async () => {
   const chatId = await openWith([user("Go"), tool("Bash", "ls -la · List files"), said("Done."), closing()]);
   assert.deepEqual(all(".agent-msg-tool"), []);

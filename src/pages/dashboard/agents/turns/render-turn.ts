@@ -23,6 +23,7 @@ import { appendTurnFooter } from "./turn-footer.ts";
 import { workFold } from "./work-fold.ts";
 
 const LAST_NOTE_NOTICE = "This is the agent's last note. It stopped before writing a final answer.";
+const CUT_OFF_NOTICE = "The agent was cut off before it answered.";
 const NO_ANSWER_NOTICE = "No final answer was returned. Open Activity to read what it did.";
 
 export const unfolded = ownState(() => ({
@@ -83,6 +84,7 @@ function stretchRows(
   // A crash leaves no closing row. What begins without the user's message is no turn, or the end of one.
   const unanswered = (turn.meta !== null || turn.user !== null) && !answer.length;
   const lastNote = unanswered ? notes.findLast((note) => !isLeakedBlock(note)) : undefined;
+  const wasCutOff = isLast && turn.user !== null && !turn.meta && !notes.length && !shown.length;
   const isOffer = (note: ChatMessage) => drawing.asks && !isLeakedBlock(note) && hasChoices(note.text);
   const standing = notes.filter((note) => note === lastNote || isOffer(note));
   const card = work.find((item) => item === drawing.plan?.message);
@@ -105,6 +107,7 @@ function stretchRows(
     ...standing.flatMap((note) => [shownRow(note), ...(note === lastNote ? notice(LAST_NOTE_NOTICE) : [])]),
     ...shown.map(shownRow),
     ...(unanswered && notes.length && !lastNote ? notice(NO_ANSWER_NOTICE) : []),
+    ...(wasCutOff ? notice(CUT_OFF_NOTICE) : []),
   ];
 }
 
