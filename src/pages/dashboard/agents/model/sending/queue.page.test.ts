@@ -157,8 +157,11 @@ test("after a stop the messages wait for the user, and Send now sets them going"
   await turnWith("one", "two");
   await person.click(drawn("#agentStopBtn"));
   await becomes(toastText, "2 messages are still waiting in the chat. Press Send now on one to send it.");
-  const boxes = [drawn("#toast"), ...queueRows()].map((element) => element.getBoundingClientRect());
-  assert.ok(boxes[0]!.bottom <= boxes[1]!.top, "the note leaves them free");
+  // It glides in from below.
+  await until(() => {
+    const [note, first] = [drawn("#toast"), ...queueRows()].map((element) => element.getBoundingClientRect());
+    return note!.bottom <= first!.top;
+  }, "the note leaves them free");
   await person.resize(1000, 700);
   assert.deepEqual([queue(), sent()], [["one: Not sent yet", "two: Not sent yet"], ["go"]]);
 
