@@ -152,6 +152,15 @@ test("what an agent may do is said before the first message, and only then", asy
   assert.ok(!isSaid(), "the user has met an agent before");
 });
 
+test("in a narrow pane the welcome leaves room for the chat's tools", async () => {
+  const fresh = chatRecord();
+  await openAgentsView({ projects: [SHOP], chats: [fresh], open: fresh.id });
+  const { left } = document.querySelector(".agent-chat-tools")!.getBoundingClientRect();
+  const ends = [layer().querySelector("p")!, ...starters()].map((part) => part.getBoundingClientRect().right);
+  await picture("welcome-narrow");
+  assert.ok(Math.max(...ends) < left, `${ends} reach under the tools at ${left}`);
+});
+
 test("who has a chat with messages is never welcomed", async () => {
   const fresh = chatRecord();
   await openAgentsView({
