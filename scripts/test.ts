@@ -4,7 +4,7 @@
  */
 import { execFile } from "node:child_process";
 import { globSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
-import { availableParallelism, loadavg } from "node:os";
+import { availableParallelism } from "node:os";
 import { dirname, join, relative } from "node:path";
 import { run } from "node:test";
 import { pathToFileURL } from "node:url";
@@ -18,7 +18,6 @@ import { useOwnFolders } from "./own-folders.ts";
 const SLOWEST_SHOWN = 3;
 /** Whoever runs a few files waits for them, and most likely has one that fails. */
 const FEW_FILES_PATIENCE_MS = 15_000;
-const MOST_PATIENCE_MS = 60_000;
 const REST_OF_LINE = "\x1b[K";
 
 const root = join(import.meta.dirname, "..");
@@ -39,7 +38,7 @@ const isTerminal = process.stdout.isTTY === true;
 
 useOwnFolders();
 leaveSession();
-if (files.length <= cores) process.env.TAMSEL_PATIENCE_MS ??= `${patienceForFew()}`;
+if (files.length <= cores) process.env.TAMSEL_PATIENCE_MS ??= `${FEW_FILES_PATIENCE_MS}`;
 // These read variables as they load.
 const { build } = await import("./build.ts");
 const { openPageRunner } = await import("../test/page-runner.ts");
@@ -141,12 +140,6 @@ function tellProgress(): void {
   const done = `${secondsOf.size} of ${files.length} files, ${counts.fail} failed`;
   if (isTerminal) process.stdout.write(`${done}${REST_OF_LINE}\r`);
   else if (secondsOf.size % Math.max(20, Math.ceil(files.length / 20)) === 0) console.log(`ℹ ${done}`);
-}
-
-/** Everything takes longer on a computer that is busy with other things. */
-function patienceForFew(): number {
-  const busyness = Math.max(1, loadavg()[0]! / cores);
-  return Math.min(FEW_FILES_PATIENCE_MS * busyness, MOST_PATIENCE_MS);
 }
 
 async function runInPage(file: string): Promise<void> {

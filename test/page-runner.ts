@@ -7,7 +7,7 @@ import { build, type Plugin } from "esbuild";
 import type { AppWindow, Page } from "../src/platform/desktop.ts";
 import type { Figure } from "./bench/figures.ts";
 import { openTestDesktop } from "./desktop.ts";
-import { LONGEST_TEST_MS, PATIENCE_MS } from "./patience.ts";
+import { LONGEST_TEST_MS, PATIENCE_MS, patienceNow } from "./patience.ts";
 import { type Person, personAt } from "./person.ts";
 
 interface Told {
@@ -58,7 +58,7 @@ const HOST_SCRIPT = `var bridge = { install(transport) {
   addEventListener("error", failToLoad);
   transport.notice("opened", []);
   transport.expose("testHost", {
-    patienceMs: ${PATIENCE_MS},
+    patience: () => transport.request("patience", []),
     begin(name) {
       removeEventListener("error", failToLoad);
       transport.notice("begin", [name]);
@@ -94,6 +94,7 @@ export async function openPageRunner(
 
   desktop.bridge.setReceiver({
     async request({ page }, name, values) {
+      if (name === "patience") return patienceNow();
       const run = runs.get(page)!;
       const person = await run.person;
       if (name === "resize") {

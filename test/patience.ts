@@ -1,9 +1,19 @@
+import { availableParallelism, loadavg } from "node:os";
+
 /**
  * How long a test waits for any one thing before it gives up. A test that passes never waits this long, so the figure
- * is chosen for a computer under many times its full load. Limits of speed stand in the benches. The test command names
- * a shorter one for a few files, whose developer waits for them.
+ * is chosen for a computer under many times its full load. Limits of speed stand in the benches.
  */
-export const PATIENCE_MS = Number(process.env.TAMSEL_PATIENCE_MS) || 60_000;
+export const PATIENCE_MS = 60_000;
 
 /** How long one whole test may take. This only ends a test that hangs in something other than a waiting helper. */
 export const LONGEST_TEST_MS = 600_000;
+
+/** Shorter for a few files, whose developer waits for them: the test command names it. */
+const AT_REST_MS = Number(process.env.TAMSEL_PATIENCE_MS) || PATIENCE_MS;
+
+/** Everything takes longer on a busy computer, which it may have become while the test waited. */
+export function patienceNow(): number {
+  const busyness = Math.max(1, loadavg()[0]! / availableParallelism());
+  return Math.min(AT_REST_MS * busyness, PATIENCE_MS);
+}

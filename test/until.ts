@@ -1,5 +1,5 @@
 import { setTimeout } from "node:timers/promises";
-import { PATIENCE_MS } from "./patience.ts";
+import { patienceNow } from "./patience.ts";
 
 /** Returns what `look` finds, as soon as that is something. A look that throws has found nothing yet. */
 export async function until<Found>(
@@ -7,7 +7,7 @@ export async function until<Found>(
   what = String(look),
 ): Promise<NonNullable<Found>> {
   let cause: unknown;
-  for (const end = performance.now() + PATIENCE_MS; performance.now() < end; await setTimeout(10)) {
+  for (const start = performance.now(); performance.now() - start < patienceNow(); await setTimeout(10)) {
     try {
       const found = await look();
       if (found) return found;

@@ -6,7 +6,7 @@ import type { Figure } from "../bench/figures.ts";
 import type { Person } from "../person.ts";
 
 interface Hands {
-  patienceMs: number;
+  patience(): Promise<number>;
   hand(action: string, values: unknown[]): Promise<void>;
   resize(width: number, height: number): Promise<void>;
   begin(name: string): void;
@@ -93,12 +93,14 @@ export const seenText = ({ innerText }: HTMLElement): string => innerText.trim()
 /** The next drawn frame. */
 export const frame = (): Promise<void> => new Promise((resolve) => requestAnimationFrame(() => resolve()));
 
+/** Nobody loses patience sooner. */
+const SURE_MS = 10_000;
+
 /** Waits until something holds, looking once a frame. */
 export async function until(holds: () => unknown, what = String(holds)): Promise<void> {
-  const end = performance.now() + host.patienceMs;
-  while (!holds()) {
-    if (performance.now() > end) throw new Error(`It never happened: ${what}`);
-    await frame();
+  for (const start = performance.now(); !holds(); await frame()) {
+    const waited = performance.now() - start;
+    if (waited > SURE_MS && waited > (await host.patience())) throw new Error(`It never happened: ${what}`);
   }
 }
 
