@@ -200,7 +200,7 @@ function claudeAccessWords(run: Run): string[] {
     ...(full ? ["--dangerously-skip-permissions"] : ["--permission-mode", mode]),
     ...when(noTools || hasNoOthers, "--tools", noTools ? "" : tools.join(",")),
     // Those of a project may have come with a clone, or be another agent's work, and their hooks run whatever the mode.
-    ...when(noTools || leavesOutProject(run), "--setting-sources", "user"),
+    ...when(noTools || !full, "--setting-sources", "user"),
   ];
 }
 
@@ -220,14 +220,9 @@ function claudeSettingsWords(run: Run): string[] {
   return when(Object.keys(settings).length > 0, flag, JSON.stringify(settings));
 }
 
-/** Below full access, nothing that lies in the project allows Claude more, or is started by it. */
-function leavesOutProject(options: AgentOptions): boolean {
-  return !accessOf(options).full;
-}
-
 /** Leaving out a project's settings leaves out its CLAUDE.md too, which the agent has to follow. */
 function needsClaudeMd(options: AgentOptions): boolean {
-  return leavesOutProject(options) && !options.noTools;
+  return !accessOf(options).full && !options.noTools;
 }
 
 function codexExec(run: Run): string[] {
