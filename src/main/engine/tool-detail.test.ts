@@ -56,6 +56,13 @@ test("a path with a drive is shortened too, whichever way its separators and let
     assert.equal(toolDetail({ file_path: path }, folders), detail);
 });
 
+test("a path of nothing but slashes holds nobody up", () => {
+  const startedAt = performance.now();
+  toolDetail(`a${"/".repeat(200_000)}b`, { cwd: "/work" });
+  // Looked at again from each of them, it takes a minute.
+  assert.ok(performance.now() - startedAt < 10_000);
+});
+
 test("a file that the agent names by the real folder is shown from the one that the user chose", (t) => {
   const folder = scratchFolder(t);
   const [real, home] = [join(folder, "disk"), join(folder, "home")];

@@ -1,7 +1,7 @@
 /** What is learnt of a reply. It is shown to an agent in other chats too, so it holds plain words and no secret. */
 
 import type { ChatMessage } from "../../common/contract/records/chat-message.ts";
-import { parseChoices } from "../../common/rules/answers/agent-choices.ts";
+import { choicesIn } from "../../common/rules/answers/agent-choices.ts";
 import { oneLine } from "../../common/rules/one-line.ts";
 import { cleanSuggestion } from "./suggestion-text.ts";
 
@@ -29,7 +29,10 @@ export function learntReply(answer: string, message: ChatMessage): LearntReply |
   const text = message.text.trim();
   const reply = text.includes("\n") ? "" : cleanSuggestion(text);
   const end = answerEnd(answer);
-  if (!reply || !end || isOfferedIn(answer, reply)) return undefined;
+  const isPressed = choicesIn(answer).some(
+    ({ title }) => cleanSuggestion(title).toLowerCase() === reply.toLowerCase(),
+  );
+  if (!reply || !end || isPressed) return undefined;
   const isHarmless = plainWords(reply) === reply && !ABOUT_SECRETS.test(`${end} ${reply}`);
   return isHarmless ? { answer: end, reply } : undefined;
 }
@@ -40,10 +43,4 @@ export function answerEnd(answer: string): string {
 
 function plainWords(text: string): string {
   return text.replaceAll(WORD, (word) => (PLAIN_WORD.test(word) ? word : "…")).replaceAll(/…(?:\s*…)+/g, "…");
-}
-
-function isOfferedIn(answer: string, reply: string): boolean {
-  return [...answer.matchAll(/^\s*```\s*choices[^\n]*\n([\s\S]*?)(?:```|(?![\s\S]))/gim)]
-    .flatMap(([, body]) => parseChoices(body!) ?? [])
-    .some(({ title }) => cleanSuggestion(title).toLowerCase() === reply.toLowerCase());
 }

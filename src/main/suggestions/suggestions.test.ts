@@ -63,6 +63,18 @@ test("what is learnt holds no secret", () => {
     assert.deepEqual(learnt(answer, "oui, d'accord"), { answer: kept, reply: "oui, d'accord" });
 });
 
+test("an answer with blank lines without end holds nobody up", () => {
+  const startedAt = performance.now();
+  learntReply(`Done.${"\n".repeat(200_000)}Go on?`, {
+    id: "",
+    at: 0,
+    role: "user",
+    kind: "text",
+    text: "Yes",
+  });
+  assert.ok(performance.now() - startedAt < 10_000);
+});
+
 test("examples are the closest ones, or else the newest, and outlast a restart", async (t) => {
   const parts = {
     file: join(scratchFolder(t), "examples.json"),

@@ -39,6 +39,7 @@ function comparable(path: string): string {
   return isWindowsPath(path) ? withoutEnd(path).toLowerCase() : withoutEnd(path);
 }
 
+/** An agent may name a path of a hundred thousand slashes, so only the first of a run is looked at. */
 function withoutEnd(path: string): string {
-  return slashPath(path).replace(/\/+$/, "");
+  return slashPath(path).replace(/(?<!\/)\/+$/, "");
 }

@@ -12,7 +12,7 @@ const SHAPES: [RegExp, string][] = [
   [/\b(?:Bearer|Basic)\s+[\w.~+/=-]{12,}/gi, MASK],
   [/(\/\/[^\s:/@]*:)[^\s@/]+(?=@)/g, `$1${MASK}`],
   [
-    /(\w*(?:KEY|TOKEN|SECRET|PASSWORD|PASSWD|PWD|CREDENTIAL|AUTH)\w*["']?\s*[=:]\s*)(?:"[^"]*"|'[^']*'|[^\s"']+)/gi,
+    /((?:KEY|TOKEN|SECRET|PASSWORD|PASSWD|PWD|CREDENTIAL|AUTH)\w*["']?\s*[=:]\s*)(?:"[^"]*"|'[^']*'|[^\s"']+)/gi,
     `$1${MASK}`,
   ],
   [/(?<![\w+/=-])[\w+/=-]{32,}(?![\w+/=-])/g, MASK],

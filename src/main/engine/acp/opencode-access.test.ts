@@ -99,6 +99,8 @@ test("OpenCode works only with full access where a project brings a plugin, whic
     [".opencode/opencode.jsonc", '{ // "x"\n "model": "a//b", "\\u0070lugins": ["a"], }', true],
     ["opencode.json", '{ "{file:name}": ["./a.js"] }', true],
     ["opencode.json", "{ plugin", true],
+    // A stranger's file must not hold up the app.
+    ["opencode.json", '"\\'.repeat(120_000), true],
     ["opencode.jsonc", '{ /* "plugin": [] */ "$schema": "https://a/b", "model": "m", }', false],
     ["opencode.json", "", false],
     [".opencode/command/a.md", "plugin", false],

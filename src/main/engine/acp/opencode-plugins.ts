@@ -7,6 +7,7 @@ import { readSmallFile } from "../../base/files/small-file.ts";
 
 const PLUGINS = ".opencode/{plugin,plugins}/*.{ts,js}";
 const SETTINGS = "{.opencode/,}opencode.{json,jsonc}";
+const MAX_SETTINGS_BYTES = 256 * 1024;
 
 /** The file that brings one, or may. OpenCode looks from the folder to the top of its checkout, and of the disk outside one. */
 export function pluginOf(cwd: string, home: string): string | undefined {
@@ -20,13 +21,14 @@ export function pluginOf(cwd: string, home: string): string | undefined {
 
 /** OpenCode also fills in variables and other files, which could make a key of any name. */
 function mayNamePlugin(file: string): boolean {
-  const text = readSmallFile(file);
+  const text = readSmallFile(file, MAX_SETTINGS_BYTES);
   if (text?.trim() === "") return false;
   const settings = parseJson(withoutComments(text ?? ""));
   return !isFields(settings) || Object.keys(settings).some((key) => !/^(?!plugins?$)[$\w-]+$/.test(key));
 }
 
+/** What is never closed goes to the end. To look for that end again from each of its places would take hours. */
 function withoutComments(text: string): string {
-  const bare = text.replaceAll(/("(?:\\.|[^"\\])*")|\/\/[^\n\r]*|\/\*[\s\S]*?\*\//g, "$1");
-  return bare.replaceAll(/("(?:\\.|[^"\\])*")|,(?=\s*[}\]])/g, "$1");
+  const bare = text.replaceAll(/("(?:\\.|[^"\\])*"?)|\/\/[^\n\r]*|\/\*[\s\S]*?(?:\*\/|$)/g, "$1");
+  return bare.replaceAll(/("(?:\\.|[^"\\])*"?)|,(?=\s*[}\]])/g, "$1");
 }
