@@ -7,7 +7,7 @@ import { viewOf } from "./pane-view.ts";
 import { beginReading } from "./scrolling/page-keys.ts";
 
 /** What is worked with more keys than a button. */
-const HAS_KEYS = "audio, video, .agent-approval, [role=radio], [role=slider]";
+export const HAS_KEYS = "audio, video, .agent-approval, [role=radio], [role=slider]";
 
 export const readerMouse: PanePart = {
   bind(pane) {

@@ -7,6 +7,7 @@ import { add, one } from "../../../design/page.fixture.ts";
 import { initProfile } from "../../account-menu.ts";
 import { box, openComposer, startTurn } from "../composer/composer.fixture.ts";
 import { openModelList } from "../composer/models/open-model-menu.ts";
+import { focusComposer } from "../model/chats/message-box.ts";
 
 const accountIsOpen = () => one(".rail-button").ariaExpanded === "true";
 
@@ -52,4 +53,33 @@ test("a key that a dialog takes doesn't also reach its field", async () => {
     assert.equal(dialog.isOpen(), false);
   }
   assert.deepEqual(heard, ["a", "a"]);
+});
+
+test("a half-written message goes on wherever one has clicked, and a button reached by Tab is pressed", async () => {
+  await openComposer();
+  const afterDialog = async () => {
+    await person.click(one("#agentNewSpaceBtn"));
+    await until(() => dialog.isOpen());
+    await person.press("Escape");
+    await until(() => document.activeElement === one("#agentNewSpaceBtn"));
+  };
+  for (const [key, text, click] of [
+    [" ", "ab c", () => person.click(one("#agentListTab-all"))],
+    ["ArrowLeft", "acb", () => person.click(one("#agentListTab-active"))],
+    ["Home", "cab", () => person.click(one("#agentMinimiseBtn"))],
+    [" ", "ab c", afterDialog],
+  ] as const) {
+    focusComposer();
+    box().value = "ab";
+    await click();
+    assert.notEqual(document.activeElement, box());
+    await person.press(key);
+    await person.type("c");
+    assert.equal(box().value, text);
+  }
+
+  await person.press("Tab");
+  await person.press(" ");
+  await person.type("d");
+  assert.equal(box().value, "ab cd");
 });

@@ -26,6 +26,7 @@ import { onMac } from "../../../shared/platform-words.ts";
 import { canStopByKey, stopOrSteer } from "../composer/composer-keys.ts";
 import { attachByKey, canAttach, isAttachKey } from "../composer/files/attachments.ts";
 import { modelMenu } from "../composer/models/model-menu-state.ts";
+import { HAS_KEYS } from "../conversation/reader-mouse.ts";
 import {
   caretIsInBox,
   giveToClicked,
@@ -42,6 +43,7 @@ import { closeTab, reopenClosedTab } from "../model/chats/close-tabs.ts";
 import { focusComposer, readComposer } from "../model/chats/message-box.ts";
 import { closePane, stepPaneFocus } from "../model/chats/pane-focus.ts";
 import { viewIsShown } from "../model/frame.ts";
+import { ownState } from "../model/own-state.ts";
 import { focusedPane, isSplit } from "../model/panes.ts";
 import { cursorIsTaken, popupIsOpen, switchingIsBlocked } from "../model/popups.ts";
 import { state } from "../model/state.ts";
@@ -89,6 +91,13 @@ const KEYS_FIRST: KeyRow[] = [
     when: () => noDialog() && (onMac() || !focusIsIn("terminal")),
     run: once(toggleSidebar),
   },
+  // Before the row of tabs or the divider that was clicked.
+  {
+    key: goesOnWriting,
+    when: () => typingIsFree() && isLeftByClick() && hasWords(),
+    run: goOnWriting,
+    leavesKey: true,
+  },
 ];
 
 const KEYS: KeyRow[] = [
@@ -105,18 +114,7 @@ const KEYS: KeyRow[] = [
     when: (event) => (typingIsFree() || boxIsEmpty()) && choiceButtonForKey(event) !== undefined,
     run: (event) => choiceButtonForKey(event)?.click(),
   },
-  {
-    key: typesText,
-    when: () => noDialog() && !cursorIsTaken() && !columnHearsTyping(),
-    run: focusComposer,
-    leavesKey: true,
-  },
-  {
-    key: goesOnWriting,
-    when: () => typingIsFree() && isLeftByClick() && hasWords(),
-    run: focusComposer,
-    leavesKey: true,
-  },
+  { key: typesText, when: typingIsFree, run: focusComposer, leavesKey: true },
   { key: command("l"), when: noDialog, run: goToComposer },
   { key: plain("Escape"), when: () => !popupIsOpen() && canStopByKey(), run: stopOrSteer },
   { key: command("t"), when: canSwitch, run: once(() => typeAheadOf(createUntitledAgent)) },
@@ -144,7 +142,23 @@ const KEYS: KeyRow[] = [
   { key: isPageKey, when: caretIsInBox, run: pageConversation },
 ];
 
+const CARET_MOVES: Record<string, [direction: string, unit: string]> = {
+  ArrowLeft: ["left", "character"],
+  ArrowRight: ["right", "character"],
+  ArrowUp: ["backward", "line"],
+  ArrowDown: ["forward", "line"],
+  Home: ["backward", "lineboundary"],
+  End: ["forward", "lineboundary"],
+};
+
+const hand = ownState(() => ({ isOnMouse: false }));
+
 export function bindKeys(): void {
+  const follow = (event: Event) => {
+    if (event.type === "pointerdown") hand.isOnMouse = true;
+    else if ((event as KeyboardEvent).key === "Tab") hand.isOnMouse = false;
+  };
+  for (const type of ["pointerdown", "keydown"]) window.addEventListener(type, follow, { capture: true });
   window.addEventListener("keydown", (event) => offer(KEYS_FIRST, event), { capture: true });
   window.addEventListener("keydown", (event) => offer(KEYS, event));
 }
@@ -166,20 +180,36 @@ function noDialog(): boolean {
 
 /** What is typed is for the chat. In the column it may be for a table or a page. */
 function typingIsFree(): boolean {
-  return noDialog() && !cursorIsTaken() && !focusIsInColumn();
+  return noDialog() && !cursorIsTaken() && !columnHearsTyping();
 }
 
 function goesOnWriting(event: KeyboardEvent): boolean {
-  return /^(?:Arrow\w+|Home|End| )$/.test(event.key) && !hasCommandKey(event) && !belongsToInputMethod(event);
+  return (
+    (event.key === " " || event.key in CARET_MOVES) && !hasCommandKey(event) && !belongsToInputMethod(event)
+  );
+}
+
+/** A letter goes to where the focus is by then. What moves the caret stays with the element that was pressed. */
+function goOnWriting(event: KeyboardEvent): void {
+  focusComposer();
+  if (event.key === " ") return;
+  event.preventDefault();
+  event.stopPropagation();
+  const [direction, unit] = CARET_MOVES[event.key]!;
+  getSelection()!.modify(event.shiftKey ? "extend" : "move", direction, unit);
 }
 
 function hasWords(): boolean {
   return readComposer(focusedPane()).text !== "";
 }
 
-/** A click elsewhere has taken the cursor from the box. Who came to a button by keyboard presses it by keyboard. */
+/**
+ * A click elsewhere has taken the cursor from the box. Who came to a button by Tab presses it by keyboard. The browser's
+ * own mark can't tell the two apart once a script has moved the focus, as after a dialog.
+ */
 function isLeftByClick(): boolean {
-  return document.activeElement?.matches("body, button:not(:focus-visible)") === true;
+  const focused = document.activeElement;
+  return focused === document.body || (hand.isOnMouse && !focused?.closest(HAS_KEYS));
 }
 
 /** The cursor mostly stands in the message box, where a digit begins a message only if there is nothing to choose. */
