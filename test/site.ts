@@ -47,17 +47,31 @@ export async function serveSite(routes: Record<string, Route>): Promise<Site> {
   };
 }
 
-/** A PDF of one page with this line in large letters at its top. The viewer mends its missing index by itself. */
-export function pdfWith(line: string): string {
-  const text = `BT /F1 60 Tf 20 720 Td (${line}) Tj ET`;
+/** A PDF of one page with this line in large letters at its top. */
+export const pdfWith = (line: string) => pdfOf(`BT /F1 60 Tf 20 720 Td (${line}) Tj ET`);
+
+/** A PDF whose pages are filled with these colours: "100" is red, "010" green. */
+export const pdfIn = (...colours: string[]) =>
+  pdfOf(...colours.map((colour) => `${[...colour].join(" ")} rg 0 0 612 792 re f`));
+
+/** A page for each list of drawing commands. The viewer mends the missing index by itself. */
+function pdfOf(...pages: string[]): string {
+  const font = "<</Font <</F1 <</Type/Font/Subtype/Type1/BaseFont/Helvetica>> >> >>";
   return `%PDF-1.4
 1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj
-2 0 obj <</Type/Pages/Kids[3 0 R]/Count 1>> endobj
-3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]/Contents 4 0 R
-  /Resources <</Font <</F1 <</Type/Font/Subtype/Type1/BaseFont/Helvetica>> >> >> >> endobj
-4 0 obj <</Length ${text.length}>> stream
-${text}
-endstream endobj
+2 0 obj <</Type/Pages/Kids[${pages.map((_, at) => `${3 + 2 * at} 0 R`).join(" ")}]/Count ${pages.length}>> endobj
+${pages
+  .map(
+    (
+      drawn,
+      at,
+    ) => `${3 + 2 * at} 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]/Contents ${4 + 2 * at} 0 R
+  /Resources ${font} >> endobj
+${4 + 2 * at} 0 obj <</Length ${drawn.length}>> stream
+${drawn}
+endstream endobj`,
+  )
+  .join("\n")}
 trailer <</Root 1 0 R>>
 %%EOF`;
 }

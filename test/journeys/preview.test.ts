@@ -5,6 +5,7 @@ import { test } from "node:test";
 import { portAnswers } from "../../src/main/preview/servers/ports.ts";
 import { openApp } from "../app.ts";
 import { savePicture } from "../page-runner.ts";
+import { pdfIn } from "../site.ts";
 import { until } from "../until.ts";
 import { openTab, webPageOf } from "./previewing.ts";
 import { makeProject, newChat, projectRow, visitAgents } from "./visitor.ts";
@@ -48,6 +49,20 @@ test("the preview", async (t) => {
     await visitor.fill(`${address}login`);
     await webPageOf(visitor).shows(BLUE);
     assert.deepEqual(open.app.preview.running?.(), { servers: 1 });
+  });
+
+  await t.test("a PDF that is written anew stays at its page", async () => {
+    const file = join(open.computer.home, "code", "shop", "print.pdf");
+    writeFileSync(file, pdfIn(RED, GREEN, RED));
+    await openTab(visitor);
+    await visitor.fill(file);
+    const page = webPageOf(visitor);
+    await page.shows(RED);
+    await page.click({ x: 100, y: 200 });
+    await visitor.press("ArrowRight");
+    await page.shows(GREEN);
+    writeFileSync(file, pdfIn(RED, BLUE));
+    await page.shows(BLUE);
   });
 
   await t.test("an edit is begun in a file that an agent has made", POSIX, async () => {

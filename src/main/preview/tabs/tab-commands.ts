@@ -23,13 +23,19 @@ import { checkAgentBrowserTarget } from "./targets.ts";
 
 const { members: panel } = zpAgent;
 
-export function createTabCommands(host: Host, { load }: { load(tab: Tab, url: string): unknown }) {
+interface TabLoads {
+  load(tab: Tab, url: string): unknown;
+  reload(tab: Tab): void;
+}
+
+export function createTabCommands(host: Host, { load, reload }: TabLoads) {
   const { pages, desktop, mainWindow } = host;
 
   function command(tab: Tab, asked: PageCommand): Answer {
     const { view } = tab;
     if (asked.action === "back" || asked.action === "forward") view.go(asked.action === "back" ? -1 : 1);
-    else if (asked.action === "reload" || asked.action === "stop") view[asked.action]();
+    else if (asked.action === "reload") reload(tab);
+    else if (asked.action === "stop") view.stop();
     else if (asked.action === "zoom") view.zoom(asked.step);
     else if (asked.action === "navigate" && tab.kind === "browser") {
       const checked = checkAgentBrowserTarget(asked.url);
@@ -48,7 +54,7 @@ export function createTabCommands(host: Host, { load }: { load(tab: Tab, url: st
       if (window) window.window.close();
       else pages.push(panel.onPreviewCloseKey, { id });
     } else if (isReloadKey(key)) {
-      if (!key.repeat) tab.view.reload();
+      if (!key.repeat) reload(tab);
     } else if (step) {
       tab.view.zoom(step);
     } else if (tab.opener) return false;

@@ -21,6 +21,7 @@ import { createCopyOnSelect } from "./copy-on-select.ts";
 import { createDetachedTabs } from "./detached-tabs.ts";
 import { createLocalPages } from "./local-pages.ts";
 import { createPageOwners, type TabFacts } from "./page-owner.ts";
+import { loadPdfAgain } from "./pdf-place.ts";
 import type { AgentDriver, Tab } from "./tab.ts";
 import { createTabCommands } from "./tab-commands.ts";
 import { createTabNews } from "./tab-news.ts";
@@ -65,7 +66,7 @@ export function createTabs(
   const news = createTabNews(host, tabs);
   const { report } = news;
   const agentTabs = createAgentTabs(host, tabs, { load, destroy, report });
-  const commands = createTabCommands(host, { load });
+  const commands = createTabCommands(host, { load, reload });
   const localPages = createLocalPages(host, {
     isSeen: viewers.isSeen,
     isInUse: ({ agent }) => agent !== null && isAnswering(agent.owner.chat),
@@ -138,7 +139,8 @@ export function createTabs(
     }
     followDashboard(dashboard);
     const url = previewLoadTarget({ ...asked, target: checked?.url ?? "", loaded: tab.target });
-    if (url && asked.reload && url === tab.view.state().url) tab.view.reload();
+    if (url && kind === "pdf" && tab.target) reload(Object.assign(tab, { target: url }));
+    else if (url && asked.reload && url === tab.view.state().url) tab.view.reload();
     else if (url) void load(tab, url);
     return { ok: true };
   }
@@ -153,6 +155,11 @@ export function createTabs(
   function load(tab: Tab, url: string, begun?: () => void): Promise<string> {
     tab.target = url;
     return stores.ready(tab.partition).then(() => tab.view.load(url, begun));
+  }
+
+  function reload({ kind, view, target }: Tab): void {
+    if (kind === "pdf") void loadPdfAgain(view, target, host.clock);
+    else view.reload();
   }
 
   function openForAgent(
