@@ -10,6 +10,7 @@ import { flashNote } from "../model/notes.ts";
 import { redrawPreview } from "../model/preview/column.ts";
 import { textButton } from "../model/preview/controls.ts";
 import { forgetEdit, keepEdit } from "../model/preview/unsaved-edits.ts";
+import { redraw } from "../model/redraw.ts";
 import { keepingPlace, metaLine, type OpenFile, whenShown } from "./file-tab.ts";
 
 const CHANGED_ON_DISK =
@@ -115,6 +116,9 @@ export function startEditing(open: OpenFile, build: (changed: () => void) => Edi
     open.editor = undefined;
     forgetEdit(tab);
     redrawPreview();
-    void open.read();
+    // The page comes back where it was read, and what was saved is shown there.
+    redraw.now();
+    open.shown.entered?.(false);
+    void open.refresh();
   }
 }

@@ -69,6 +69,28 @@ test("a Markdown edit never replaces a newer file unasked, and a file that is no
   assert.equal(find(".agent-editor"), null);
 });
 
+test("after an edit the file is shown where it was read, whether it was saved or not", async () => {
+  await openShop();
+  const file = await openFile("plan.md", { content: "Step\n\n".repeat(400) });
+  bridge.answer("previewSaveMarkdown", ({ text }) => {
+    Object.assign(file, { content: text, mtimeMs: 2 });
+    return { ok: true, size: 10, mtimeMs: 2 };
+  });
+  find(".agent-viewer").scrollTop = 900;
+  await settled();
+  for (const [words, button] of [
+    ["", "Cancel"],
+    ["Done", "Save"],
+  ] as const) {
+    await click("Edit");
+    await until(() => document.activeElement === find(".agent-editor textarea"));
+    await person.type(words);
+    await click(button);
+    const isThere = () => !find(".agent-editor") && find(".agent-viewer").textContent.includes(words);
+    await until(() => isThere() && find(".agent-viewer").scrollTop === 900, `the place after ${button}`);
+  }
+});
+
 test("an open text or table that has been deleted offers its changes and what it held, and no empty page", async () => {
   await openShop();
   for (const name of ["notes.md", "sums.csv"]) {
