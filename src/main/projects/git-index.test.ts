@@ -37,3 +37,9 @@ for (const [name, { init, update }] of Object.entries(FORMS))
     add([".state/Memory/a.db"]);
     assert.equal(await isTracked(folder), true);
   });
+
+test("a project whose .git is a pipe holds nothing up", { skip: process.platform === "win32" }, async (t) => {
+  const folder = scratchFolder(t);
+  execFileSync("mkfifo", [join(folder, ".git")]);
+  assert.equal(await isTracked(join(folder, "a")), false);
+});

@@ -1,8 +1,9 @@
 /** Which record of the project's memory a chat uses. It is asked for every turn, so it starts no git. */
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
 import type { ChatRecord } from "../../common/contract/records/chat.ts";
 import { textOf } from "../../common/rules/loose-json.ts";
+import { readSmallFile } from "../base/files/small-file.ts";
 import { isFolder } from "./project-folder.ts";
 
 /** What a chat is filed under when it was made without a name and outside a branch. */
@@ -19,7 +20,7 @@ export function memoryBranchOf(chat: ChatRecord, folder: string): string {
 
 export function gitFolderOf(checkout: string): string {
   const marker = join(checkout, ".git");
-  const named = isFolder(marker) ? marker : /^gitdir: *(.*)/.exec(readFileSync(marker, "utf8"))?.[1];
+  const named = isFolder(marker) ? marker : /^gitdir: *(.*)/.exec(readSmallFile(marker) ?? "")?.[1];
   return resolve(checkout, named ?? marker);
 }
 
@@ -32,18 +33,10 @@ export function checkoutOf(folder: string): string {
 /** Where git notes each commit that a folder's checkout comes to. Empty outside of any. */
 export function commitLogOf(folder: string): string {
   const checkout = checkoutOf(resolve(folder));
-  try {
-    return checkout && join(gitFolderOf(checkout), "logs", "HEAD");
-  } catch {
-    return "";
-  }
+  return checkout && join(gitFolderOf(checkout), "logs", "HEAD");
 }
 
 function headBranchOf(checkout: string): string {
-  try {
-    const head = readFileSync(join(gitFolderOf(checkout), "HEAD"), "utf8");
-    return /^ref: *refs\/heads\/(.*)/.exec(head)?.[1]?.trim() ?? "";
-  } catch {
-    return "";
-  }
+  const head = readSmallFile(join(gitFolderOf(checkout), "HEAD")) ?? "";
+  return /^ref: *refs\/heads\/(.*)/.exec(head)?.[1]?.trim() ?? "";
 }
