@@ -76,14 +76,18 @@ test("a write that fails is told once, keeps the app open, and is tried again un
   assert.deepEqual([openCopy(folder).givenToPage(), clock.waiting()], [keys, 0]);
 });
 
-test("somebody who types makes no write of each key press, and none is left out", async (t) => {
+test("a change is on the disk at once, and somebody who types makes no write of each key press", async (t) => {
   const folder = scratchFolder(t);
   const { keep, file, clock } = openCopy(folder);
-  for (const revision of [1, 2, 3]) keep({ draft: { text: "abc".slice(0, revision), revision } });
-  assert.deepEqual([existsSync(file), clock.waiting()], [false, 1]);
-  await clock.turn(300);
+  const onDisk = () => openCopy(folder).givenToPage() as KeptKeys;
+  const projects = { text: "[shop]", revision: 1 };
+  keep({ projects });
   await until(() => existsSync(file));
-  assert.deepEqual(openCopy(folder).givenToPage(), { draft: { text: "abc", revision: 3 } });
+  for (const revision of [1, 2, 3]) keep({ draft: { text: "abc".slice(0, revision), revision } });
+  assert.deepEqual([onDisk(), clock.waiting()], [{ projects }, 1]);
+  await clock.turn(300);
+  await until(() => onDisk().draft);
+  assert.deepEqual(onDisk(), { projects, draft: { text: "abc", revision: 3 } });
 });
 
 test("of the many chats whose draft was sent, only the latest are remembered", async (t) => {

@@ -16,7 +16,7 @@ import type { Host } from "../base/host.ts";
 
 const STORE_FILE = "page-store.json";
 const NOT_KEPT = "Your projects, drafts and unsent messages could not be saved";
-/** Somebody who types changes a key at every press. */
+/** Between two writes, since somebody who types changes a key at every press. */
 const PAUSE_MS = 300;
 const RETRY_MS = 10_000;
 /** The page's store may bring a removed key back, but it is never many changes behind. */
@@ -58,10 +58,13 @@ export function createPageStoreCopy({ dataDir, clock, desktop, errors }: Host): 
     const removed = [...keys].filter(([, { text }]) => text === null);
     for (const [name] of removed.slice(0, -REMEMBERED_REMOVALS)) keys.delete(name);
     isChanged = true;
+    if (cancelSave) return;
+    // The page shows it already, and a killed app must keep it.
+    void save();
     saveIn(PAUSE_MS);
   }
 
-  /** While writes fail, whatever changes waits for the next try. */
+  /** Whatever changes until then waits for it, also while writes fail. */
   function saveIn(ms: number): void {
     cancelSave ??= clock.every(ms, save);
   }
