@@ -39,8 +39,9 @@ const READ_ALL = `(async () => {
   const held = {};
   const rows = new Set();
   const hold = (name, value = "${HERE}") => { held[name] = String(value); };
-  for (const text of Object.values(localStorage))
-    for (const [words] of text.matchAll(/Tell me \\w+/g)) hold("sent " + words);
+  const waiting = Object.keys(localStorage).filter((key) => /unsent_messages|composer-draft/.test(key));
+  for (const key of waiting)
+    for (const [words] of localStorage[key].matchAll(/Tell me \\w+/g)) hold("sent " + words);
   const projects = JSON.parse(localStorage.getItem("tamsel_agent_spaces") ?? "[]").filter(({ path }) => path);
   for (const { path: repoPath } of projects) {
     hold("project " + repoPath);
