@@ -61,8 +61,14 @@ export function createBellPanel({ bell, list, changed }: PanelParts): BellPanel 
   );
   const body = h("div", { class: "bell-list" });
   const panel = h(
-    "aside",
-    { class: "bell-panel", "aria-label": "Notifications", tabindex: -1 },
+    "div",
+    {
+      class: "bell-panel",
+      role: "dialog",
+      "aria-modal": "true",
+      "aria-label": "Notifications",
+      tabindex: -1,
+    },
     h("div", { class: "bell-head" }, h("h2", {}, "Notifications"), clearButton, closeButton),
     body,
   );
@@ -80,6 +86,7 @@ export function createBellPanel({ bell, list, changed }: PanelParts): BellPanel 
     fresh.clear();
     isOpen = true;
     root.hidden = root.inert = false;
+    panel.toggleAttribute("data-leaving", false);
     seeEverything();
     settle(root);
     root.classList.add("is-open");
@@ -93,6 +100,7 @@ export function createBellPanel({ bell, list, changed }: PanelParts): BellPanel 
     if (!isOpen) return;
     isOpen = false;
     root.inert = true;
+    panel.toggleAttribute("data-leaving", true);
     root.classList.remove("is-open");
     clearInterval(ticker);
     screenWatch.disconnect();
