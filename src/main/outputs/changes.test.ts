@@ -106,6 +106,19 @@ test("a turn's record is what git says changed in it, and the user's index stays
   assert.ok(git(nested, "diff").endsWith(`${file("services/api/notes.txt").diff}\n`));
 });
 
+test("a quit waits for the record of what its last turn changed", async (t) => {
+  const { repoPath, newChat, send, outputs, chats } = outputsFor(t);
+  repository(repoPath);
+  const address = await newChat();
+  await send(address, (agent) => {
+    put(repoPath, { "notes.txt": "new\n" });
+    reportEdit(agent, "notes.txt");
+  });
+  await outputs.quitSteps?.release?.["last changes"]?.();
+  const closing = chats.readChat(address)?.messages.at(-1);
+  assert.equal(closing?.kind === "meta" && closing.changes?.count, 1);
+});
+
 test("a repository that came with its own settings and hooks starts no program, and is still compared", async (t) => {
   const { repoPath, folder, newChat, send, changesOf, zp } = outputsFor(t);
   const unpacked = repository(join(repoPath, "unpacked"));

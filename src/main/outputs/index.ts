@@ -126,5 +126,7 @@ export function createOutputs(
       changeOperations(registry);
       artifactOperations(registry);
     },
+    // What an agent has written until the quit is looked at afterwards like any other change.
+    quitSteps: { release: { "last changes": () => changes.loaded?.allRecorded() } },
   };
 }

@@ -144,6 +144,7 @@ export function createTurnChanges(needs: Needs) {
   return {
     snapshot,
     recorded,
+    allRecorded: () => Promise.all(recording.values()),
     record,
     list,
     read,
