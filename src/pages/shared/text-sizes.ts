@@ -2,8 +2,15 @@
 import { AREAS, parseSize, type TextArea } from "../../common/rules/looks/text-size.ts";
 import { readStored, writeStored } from "./page-store.ts";
 
-/** The window's event after a size has changed, for whatever has measured text. */
+/** The window's event after a size has changed. */
 export const TEXT_SIZE_CHANGE = "tamsel:text-size-change";
+
+/** For whatever has measured text. The font comes with the theme and the text size, and may load late. */
+export function whenFontChanges(measure: () => void): void {
+  document.fonts.addEventListener("loadingdone", measure);
+  window.addEventListener(TEXT_SIZE_CHANGE, measure);
+  new MutationObserver(measure).observe(document.documentElement, { attributeFilter: ["data-agent-theme"] });
+}
 
 /** Runs once, when the page starts. */
 export function followTextSizes(): void {

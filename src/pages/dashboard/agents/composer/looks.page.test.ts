@@ -66,13 +66,16 @@ test("the message box says which model answers, however little room the other bu
     [...document.querySelectorAll<HTMLElement>(".agent-chip > span")]
       .filter((part) => part.checkVisibility() && part.textContent)
       .map(({ textContent }) => textContent);
-  const seen = [];
-  for (const width of [1100, 800, 740, 680, 560]) {
-    await person.resize(width, 620);
+  const check = async (where: string) => {
     await frame();
     await frame();
     const label = drawn("#agentModelLabel");
-    assert.ok(label.scrollWidth <= label.clientWidth && label.clientWidth > 0, `cut at ${width}`);
+    assert.ok(label.scrollWidth <= label.clientWidth && label.clientWidth > 0, `cut ${where}`);
+  };
+  const seen = [];
+  for (const width of [1100, 800, 740, 680, 560]) {
+    await person.resize(width, 620);
+    await check(`at ${width}`);
     seen.push(words().join(" "));
   }
   assert.deepEqual(seen, [
@@ -82,6 +85,12 @@ test("the message box says which model answers, however little room the other bu
     "Opus 5 X-High",
     "Opus 5",
   ]);
+
+  await person.resize(800, 620);
+  await check("at 800 again");
+  setTheme("green");
+  await check("in the wide letters of another theme");
+  setTheme("tamsel");
 });
 
 test("a long notice stands over the message box and stays in a narrow window", async () => {

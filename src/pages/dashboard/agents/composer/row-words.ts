@@ -2,7 +2,8 @@
  * Which words stand in the composer's row. Who answers the next message is always said, so when the row is too long, the
  * other buttons are left with their icons.
  */
-import type { Pane } from "../model/panes.ts";
+import { whenFontChanges } from "../../../shared/text-sizes.ts";
+import { type Pane, paneSlots } from "../model/panes.ts";
 import type { PanePart } from "../model/view-part.ts";
 
 /** In the order in which they go: the words of each button, the agent's effort, and the air between the icons. */
@@ -11,6 +12,7 @@ const DISPENSABLE = ["reviewer", "level", "mode", "effort", "air"];
 const barOf = (pane: Pane) => pane.part("agentComposer").querySelector<HTMLElement>(".t-composer__bar")!;
 
 export const rowWords: PanePart = {
+  start: () => whenFontChanges(() => paneSlots.panes.forEach(fitWords)),
   bind: (pane) => new ResizeObserver(() => fitWords(pane)).observe(barOf(pane)),
   follows: ["composer"],
   draw(pane) {

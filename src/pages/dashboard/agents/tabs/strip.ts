@@ -5,6 +5,7 @@ import { fitEach } from "../../../design/fit-middle.ts";
 import { type IconName, iconElement } from "../../../design/icons.ts";
 import { hasCommandKey } from "../../../shared/key-presses.ts";
 import { here } from "../../../shared/platform-words.ts";
+import { whenFontChanges } from "../../../shared/text-sizes.ts";
 import { createUntitledAgent } from "../model/actions/new-chat.ts";
 import { typeAheadOf } from "../model/actions/typing-ahead.ts";
 import { tabsForSpace } from "../model/chats/tab-memory.ts";
@@ -50,7 +51,7 @@ function createStrip() {
   scroller.addEventListener("scroll", markScroll, { passive: true });
   scroller.addEventListener("wheel", ({ deltaY }) => scroller.scrollBy({ left: deltaY }), { passive: true });
   row.addEventListener("keydown", walkTabs);
-  document.fonts.addEventListener("loadingdone", () => fitEach([...tabs.values()].map(({ label }) => label)));
+  whenFontChanges(() => fitEach([...tabs.values()].map(({ label }) => label)));
   bindReordering(row);
 
   function draw(): void {

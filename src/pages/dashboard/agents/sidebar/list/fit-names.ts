@@ -1,6 +1,6 @@
 /** Long names are cut in the middle: those of agents and worktrees often differ only at their ends. */
 import { fitEach } from "../../../../design/fit-middle.ts";
-import { TEXT_SIZE_CHANGE } from "../../../../shared/text-sizes.ts";
+import { whenFontChanges } from "../../../../shared/text-sizes.ts";
 import { ownState } from "../../model/own-state.ts";
 import { redraw } from "../../model/redraw.ts";
 
@@ -38,14 +38,11 @@ export function holdFitting(held: boolean): void {
   if (!held) redraw.lists();
 }
 
-/** Where a name is cut depends on the font too, which comes with the theme and the text size, and may load late. */
+/** Where a name is cut depends on the font too. */
 export function refitWhenFontChanges(): void {
-  const refit = () => {
+  whenFontChanges(() => {
     for (const list of document.querySelectorAll<HTMLElement>("[data-fitted-at]"))
       delete list.dataset.fittedAt;
     redraw.lists();
-  };
-  document.fonts.addEventListener("loadingdone", refit);
-  window.addEventListener(TEXT_SIZE_CHANGE, refit);
-  new MutationObserver(refit).observe(document.documentElement, { attributeFilter: ["data-agent-theme"] });
+  });
 }
