@@ -28,7 +28,7 @@ import {
   readJournal,
   withJournal,
 } from "./chat-journal.ts";
-import { changesBeside, isAlike, keepAlike, keepCopy, matchChanges } from "./copy-file.ts";
+import { changesBeside, halfCopyOf, isAlike, keepAlike, keepCopy, matchChanges } from "./copy-file.ts";
 import { parseLongChat } from "./long-chat.ts";
 
 export const TEMPORARY_ENDING = ".chat-write.tmp";
@@ -132,8 +132,9 @@ function remove(file: string, copy?: string): void {
     throw error;
   }
   // Without the chat these are of no use to anybody.
-  for (const path of copy ? [copy, file] : [file])
-    attempt(() => rmSync(changesBeside(path), { recursive: true, force: true }));
+  const halves = copy ? [copy, journalOf(copy)].map(halfCopyOf) : [];
+  for (const path of [...halves, ...(copy ? [copy, file] : [file]).map(changesBeside)])
+    attempt(() => rmSync(path, { recursive: true, force: true }));
 }
 
 function attempt(work: () => void): void {

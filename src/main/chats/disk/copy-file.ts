@@ -23,7 +23,7 @@ export const PROJECT_FILE = "project";
  * are never left in the copy alone. When no copy can be made, the old one goes too, if it can.
  */
 export function keepCopy(file: string, copy: string, repoPath: string): void {
-  const temporary = `${copy}.tmp`;
+  const temporary = halfCopyOf(copy);
   try {
     if (!existsSync(dirname(copy))) {
       mkdirSync(dirname(copy), { recursive: true, mode: 0o700 });
@@ -36,6 +36,11 @@ export function keepCopy(file: string, copy: string, repoPath: string): void {
     for (const stale of [temporary, copy]) rmSync(stale, { force: true });
     throw error;
   }
+}
+
+/** What a killed app was just copying. */
+export function halfCopyOf(copy: string): string {
+  return `${copy}.tmp`;
 }
 
 /** For a file that grows where it is. */

@@ -86,6 +86,8 @@ test("what the user has deleted is in no copy, and never comes back", async (t) 
   const { id } = messages.find(({ text }) => text.includes("hunter2"))!;
   assert.ok(copies().some((text) => text.includes("hunter2")));
 
+  const [copy] = globSync(join(app.folder, "data", "chat-copies", "*", `${deleted!.chatId}.json`));
+  writeFileSync(`${copy}.tmp`, "A killed app was copying the password");
   given(await app.zp.chatDeleteExchange({ ...kept!, messageId: id }));
   given(await app.zp.chatDelete(deleted!));
   await app.chats.saveAll();
