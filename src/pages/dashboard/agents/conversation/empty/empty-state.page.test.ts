@@ -152,13 +152,27 @@ test("what an agent may do is said before the first message, and only then", asy
   assert.ok(!isSaid(), "the user has met an agent before");
 });
 
-test("in a narrow pane the welcome leaves room for the chat's tools", async () => {
+test("in a narrow pane, what stands there without messages leaves room for the chat's tools", async () => {
   const fresh = chatRecord();
-  await openAgentsView({ projects: [SHOP], chats: [fresh], open: fresh.id });
-  const { left } = document.querySelector(".agent-chat-tools")!.getBoundingClientRect();
-  const ends = [layer().querySelector("p")!, ...starters()].map((part) => part.getBoundingClientRect().right);
-  await picture("welcome-narrow");
-  assert.ok(Math.max(...ends) < left, `${ends} reach under the tools at ${left}`);
+  const scene = { projects: [SHOP], chats: [fresh], open: fresh.id };
+  const checkRoom = async (name: string) => {
+    const { left } = document.querySelector(".agent-chat-tools")!.getBoundingClientRect();
+    const ends = [...layer().querySelectorAll("p, button")].map((part) => part.getBoundingClientRect().right);
+    await picture(name);
+    assert.ok(ends.length > 0 && Math.max(...ends) < left, `${name}: ${ends} under the tools at ${left}`);
+  };
+  await openAgentsView(scene);
+  await checkRoom("welcome-narrow");
+
+  await person.resize(620, 620);
+  const error = "Its file belongs to somebody else, and Tamsel may not read it.";
+  await openAgentsView({
+    ...scene,
+    stored,
+    prepare: () => bridge.answer("chatOpen", () => ({ ok: false, error })),
+  });
+  await checkRoom("unreadable-narrow");
+  await person.resize(1000, 700);
 });
 
 test("who has a chat with messages is never welcomed", async () => {
