@@ -5,8 +5,7 @@ import { basename, join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { buildSync } from "esbuild";
 import type { Size } from "../../common/contract/records/geometry.ts";
-import { findBrowser } from "../../platform/chromium/find-browser.ts";
-import { createWebViews } from "../../platform/chromium/web/index.ts";
+import { ownerOf, webViewsIn } from "../../platform/chromium/web/web-views.fixture.ts";
 import type { WebView } from "../../platform/web-view.ts";
 import { writeWhole } from "../base/files/whole-file.ts";
 import type { Host } from "../base/host.ts";
@@ -29,43 +28,13 @@ export function scriptFrom(file: string): string {
 
 export function openPages() {
   const folder = mkdtempSync(join(tmpdir(), "tamsel-agent-browser-"));
-  const bounds = { x: 0, y: 0, width: 1440, height: 900 };
-  const views = createWebViews({
-    os: "linux",
-    browser: {
-      program: findBrowser({ os: "linux", env: process.env })!,
-      profile: folder,
-      display: false,
-      isRoot: process.getuid?.() === 0,
-    },
-    frameScript: scriptFrom("platform/page/web-frame.ts"),
-    clipboard: { async writeText() {}, writeImage: async () => true },
-    displays: () => [{ id: 1, bounds, workArea: bounds, scaleFactor: 1 }],
-    look: () => ({ tone: "light", background: "#ffffff" }),
-    windows: null,
-    windowAround: async () => null,
-    onCovered: () => () => {},
-    setKeysOfApp: nothing,
-    log: nothing,
-  });
+  const views = webViewsIn(folder, { frameScript: scriptFrom("platform/page/web-frame.ts") });
   const tabs = new Map<string, { view: WebView; driver: TabDriver; isOpen: boolean; states: string[] }>();
 
   return {
     tab: (chat: string) => tabs.get(chat)!,
     open(chat: string, driver: TabDriver, changed: () => void = nothing): AgentPage {
-      const view = views.open("store", {
-        mayNavigate: () => true,
-        windowRequested: nothing,
-        chooseFiles: async () => [],
-        loadStarted: nothing,
-        changed,
-        loadFailed: nothing,
-        gone: nothing,
-        closed: nothing,
-        downloadRefused: nothing,
-        copied: nothing,
-        used: nothing,
-      });
+      const view = views.open("store", ownerOf({ changed }));
       const tab = { view, driver, isOpen: true, states: [] as string[] };
       tabs.set(chat, tab);
       return {

@@ -10,11 +10,12 @@ import { type Site, serveSite } from "../../../../test/site.ts";
 import { until } from "../../../../test/until.ts";
 import type { Cover, ViewOutput } from "../../../common/contract/records/web-view.ts";
 import type { Page } from "../../desktop.ts";
-import type { Viewer, ViewFrame, WebView, WebViewOwner } from "../../web-view.ts";
+import type { Viewer, ViewFrame, WebView } from "../../web-view.ts";
 import type { PageWindow, WindowPlace } from "../../x11/page-windows.ts";
 import type { ChromiumDesktop } from "../desktop.ts";
 import { showOwnWindow } from "./own-window.ts";
 import type { Showing } from "./showing.ts";
+import { ownerOf } from "./web-views.fixture.ts";
 
 const skip = lacksDisplay();
 const [RED, BLUE] = ["ff0000", "0000ff"];
@@ -69,20 +70,6 @@ async function openWindow() {
 }
 
 const nothing = () => {};
-const ownerOf = (changes: Partial<WebViewOwner> = {}): WebViewOwner => ({
-  mayNavigate: () => true,
-  windowRequested: nothing,
-  chooseFiles: async () => [],
-  loadStarted: nothing,
-  changed: nothing,
-  loadFailed: nothing,
-  gone: nothing,
-  closed: nothing,
-  downloadRefused: nothing,
-  copied: nothing,
-  used: nothing,
-  ...changes,
-});
 
 /** A page in the app's window, with a viewer that notes what it is told. */
 function viewerIn(page: Page, view: WebView) {

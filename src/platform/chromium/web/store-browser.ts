@@ -125,6 +125,13 @@ export async function startStoreBrowser(
     control.send("Target.closeTarget", { targetId: id }).catch(() => {});
   }
 
+  /** It often shares a thread with the page that has opened it, which would wait along with it for ever. */
+  function refuse(target: Target): void {
+    for (const method of ["Fetch.enable", "Runtime.runIfWaitingForDebugger"])
+      target.session.send(method).catch(() => {});
+    closePage(target);
+  }
+
   /** Each new page waits here before it has run or fetched anything. */
   control.on("Target.attachedToTarget", async ({ sessionId, targetInfo, waitingForDebugger }) => {
     const page = { id: targetInfo.targetId, session: tools.session(sessionId) };
@@ -135,7 +142,7 @@ export async function startStoreBrowser(
     if (!waitingForDebugger) return;
     const target = { ...page, window: own ? windows!.take(own.id) : null };
     await holders.get(targetInfo.openerId)?.opened(target);
-    if (!holders.has(target.id)) closePage(target);
+    if (!holders.has(target.id)) refuse(target);
   });
   control.on("Target.detachedFromTarget", ({ sessionId }) => tools.forget(sessionId));
   control.on("Target.targetDestroyed", ({ targetId }) => {

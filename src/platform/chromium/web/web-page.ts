@@ -75,8 +75,10 @@ export class WebPage {
   #dialog: ViewDialog | null = null;
   #windowRequest: { request: WindowRequest; at: number } | null = null;
   #hasKeyboard = false;
-  /** Since its last press of the mouse, nobody but the user has done anything here. */
+  /** Since their last press of the mouse, nobody but the user has done anything here. */
   #isUsers = false;
+  /** They have gone on elsewhere, and must not lose the keyboard to what the page opens. */
+  #isLeft = false;
   /** The frames that last had the caret, a picker or a selection, and the top one while it is in full screen. */
   #typing: Frame | null = null;
   #picking: Frame | null = null;
@@ -106,7 +108,7 @@ export class WebPage {
       windowRequested: (url, features) => {
         this.#windowRequest = { request: { url, size: sizeIn(features) }, at: performance.now() };
       },
-      chooseFiles: async (options) => (this.#wasTouched() ? owner.chooseFiles(options) : []),
+      chooseFiles: async (options) => (this.#wasTouched() && !this.#isLeft ? owner.chooseFiles(options) : []),
     });
     this.#listen();
     this.ready = Promise.all([
@@ -262,7 +264,7 @@ export class WebPage {
 
   async #apply(input: ViewInput): Promise<void> {
     const page = this.#input;
-    if (!/^(?:mousemove|wheel|focus)$/.test(input.type)) this.#touchedAt = performance.now();
+    if (!/^(?:mousemove|wheel|focus|drawn)$/.test(input.type)) this.#noteUser();
     switch (input.type) {
       case "keydown":
       case "keyup":
@@ -292,6 +294,7 @@ export class WebPage {
       case "answer":
         return this.#answer(input.accept, input.text);
       case "focus":
+        if (this.#hasKeyboard && !input.on) this.#isLeft = true;
         this.#hasKeyboard = input.on;
         this.#showing.setKeyboard(input.on);
         return this.#followCaret();
@@ -358,7 +361,9 @@ export class WebPage {
         break;
       case "used":
         // What an agent does in the page is no wish of the user's.
-        if (this.#isUsers) this.#parts.owner.used(message.input);
+        if (!this.#isUsers) break;
+        this.#touchedAt = performance.now();
+        this.#parts.owner.used(message.input);
         break;
     }
   }
@@ -380,7 +385,10 @@ export class WebPage {
     do {
       const asked = this.#windowRequest;
       this.#windowRequest = null;
-      if (asked && openedAt - asked.at < OPENER_MS) return this.#parts.opened(asked.request, popup);
+      if (asked && openedAt - asked.at < OPENER_MS) {
+        if (this.#isUsers && !this.#isLeft) return this.#parts.opened(asked.request, popup);
+        return this.#parts.owner.windowRequested({ ...asked.request, size: null }, null);
+      }
       await sleep(10);
     } while (performance.now() - openedAt < OPENER_MS);
   }
@@ -408,8 +416,7 @@ export class WebPage {
     const pictures = showPictures(browser, target);
     if (!window) return pictures;
     window.onPressed.listen(() => {
-      this.#touchedAt = performance.now();
-      this.#isUsers = true;
+      this.#noteUser();
       this.#parts.owner.used(PRESS);
       this.#viewer?.receive({ kind: "pressed" });
     });
@@ -458,6 +465,12 @@ export class WebPage {
   #leaveFullScreen(): void {
     this.#fullScreen?.("leaveFullScreen").catch(() => {});
     this.#setFullScreen(null);
+  }
+
+  #noteUser(): void {
+    this.#touchedAt = performance.now();
+    this.#isUsers = true;
+    this.#isLeft = false;
   }
 
   #wasTouched(): boolean {

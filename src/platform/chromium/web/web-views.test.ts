@@ -12,10 +12,10 @@ import { until } from "../../../../test/until.ts";
 import type { Point, Size } from "../../../common/contract/records/geometry.ts";
 import type { ViewOutput } from "../../../common/contract/records/web-view.ts";
 import type { ViewFrame, WebView, WebViewOwner } from "../../web-view.ts";
-import { findBrowser } from "../find-browser.ts";
-import { createWebViews } from "./index.ts";
+import { ownerOf, webViewsIn } from "./web-views.fixture.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "tamsel-web-"));
+const SCREEN = { x: 0, y: 0, width: 1440, height: 900 };
 const NO_KEYS = { altKey: false, ctrlKey: false, metaKey: false, shiftKey: false };
 const SELECT = `<select class="row" onchange="say(this.value)" onmousedown="event.stopPropagation()">
   <option>one<option hidden>unseen<optgroup label="More" disabled><option>two</optgroup><option>three</select>`;
@@ -28,16 +28,8 @@ let opened: WebView[] = [];
 /** Its news are for whoever has just ordered, and are told once. */
 const shop = { title: "Cart", news: "" };
 
-function startViews() {
-  const bounds = { x: 0, y: 0, width: 1440, height: 900 };
-  return createWebViews({
-    os: "linux",
-    browser: {
-      program: findBrowser({ os: "linux", env: process.env })!,
-      profile: folder,
-      display: false,
-      isRoot: process.getuid?.() === 0,
-    },
+const startViews = () =>
+  webViewsIn(folder, {
     frameScript: readFileSync(join(BUILD, "host", "web-frame.js"), "utf8"),
     clipboard: {
       async writeText(text) {
@@ -45,15 +37,8 @@ function startViews() {
       },
       writeImage: async () => true,
     },
-    displays: () => [{ id: 1, bounds, workArea: bounds, scaleFactor }],
-    look: () => ({ tone: "light", background: "#ffffff" }),
-    windows: null,
-    windowAround: async () => null,
-    onCovered: () => () => {},
-    setKeysOfApp() {},
-    log() {},
+    displays: () => [{ id: 1, bounds: SCREEN, workArea: SCREEN, scaleFactor }],
   });
-}
 
 before(async () => {
   await provideBuild();
@@ -87,6 +72,7 @@ before(async () => {
       <button class="row" onclick="navigator.clipboard.writeText('by button')"></button>`,
     "/windows": `<button class="row" onclick="open('/sign-in', '', 'width=400,height=300')"></button>
       <a class="row" href="/once" target="_blank">tab</a><a class="row" href="/plain">plain</a>
+      <button class="row" onclick="setTimeout(() => open('/once', '', 'width=400,height=300'), 300)"></button>
       <script>onmessage = ({ data }) => say(data)</script>`,
     "/sign-in": `<script>opener.postMessage("signed in", "*"); close()</script>`,
     "/made": (response, { url }) =>
@@ -144,22 +130,16 @@ after(async () => {
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
 });
 
-function ownerOf(events: string[], changes: Partial<WebViewOwner> = {}): WebViewOwner {
-  return {
+const witness = (events: string[], changes: Partial<WebViewOwner> = {}) =>
+  ownerOf({
     mayNavigate: (url) => !url.includes("/forbidden") || !events.push("forbidden"),
     windowRequested: ({ url, size }) => events.push(`window ${new URL(url).pathname} ${size?.width}`),
-    chooseFiles: async () => [],
-    loadStarted() {},
-    changed() {},
     loadFailed: (description) => events.push(`failed ${description}`),
     gone: (reason) => events.push(`gone ${reason}`),
     closed: () => events.push("closed"),
     downloadRefused: () => events.push("download"),
-    copied() {},
-    used() {},
     ...changes,
-  };
-}
+  });
 
 /** A watched view, once its page has loaded and been drawn. */
 async function visit(
@@ -171,7 +151,7 @@ async function visit(
   const frames: ViewFrame[] = [];
   const loaded = Promise.withResolvers<void>();
   const changed = (): unknown => view.state().loading || loaded.resolve();
-  const view: WebView = views.open(store, ownerOf(events, { changed, ...changes }));
+  const view: WebView = views.open(store, witness(events, { changed, ...changes }));
   opened.push(view);
   const viewer = {
     receive: (output: ViewOutput) => void outputs.push(output),
@@ -407,10 +387,10 @@ test("a PDF is shown by the browser's own viewer, and its text can be copied", a
 
 test("a window that is accepted keeps its link to the page; one that is not fetches nothing", async () => {
   const asked: string[] = [];
-  const { click, mouse } = await visit("/windows", {
+  const { view, click, mouse } = await visit("/windows", {
     windowRequested({ url, size }, accept) {
       asked.push(`${new URL(url).pathname} ${size?.width}`);
-      if (size && accept) opened.push(accept(ownerOf(asked)));
+      if (size && accept) opened.push(accept(witness(asked)));
     },
   });
   click(row(0));
@@ -424,6 +404,17 @@ test("a window that is accepted keeps its link to the page; one that is not fetc
   click(row(0));
   await until(() => asked.length === 6);
   assert.deepEqual(asked.slice(0, 4), ["/sign-in 400", "closed", "/once undefined", "/plain undefined"]);
+
+  // By then the user writes elsewhere, and would lose the keyboard to a window.
+  view.input({ type: "focus", on: true });
+  click(row(3));
+  view.input({ type: "focus", on: false });
+  await until(() => asked.length === 7);
+  assert.equal(asked[6], "/once undefined");
+  await until(() => {
+    click(row(0));
+    return asked.length > 7;
+  }, "the page to go on");
   assert.deepEqual(
     site.asked.filter((path) => path === "/once" || path === "/plain"),
     [],
