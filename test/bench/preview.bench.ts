@@ -17,7 +17,7 @@ const LOOK_MS = 3000;
 const ARTICLE = `<body style="background: red"><div style="position: sticky; top: 0">
   <button class="row" onclick="this.value = this.value ? '' : 'on'"></button>
   <input class="row" style="caret-color: transparent; caret-animation: manual"></div>
-  <div style="width: 900px; background: white">${"<h2>A heading</h2><p>Some <a href=#>words</a> of a long article. ".concat("More of them follow here. ".repeat(30)).repeat(200)}</div>
+  <div style="width: 900px; background: yellow">${"<h2>A heading</h2><p>Some <a href=#>words</a> of a long article. ".concat("More of them follow here. ".repeat(30)).repeat(200)}</div>
   <script>
     const button = document.querySelector("button");
     const step = () => button.value && (scrollBy(0, 6), requestAnimationFrame(step));
@@ -49,7 +49,7 @@ export async function measure(): Promise<Figure[]> {
 async function measurePictures(site: Site): Promise<Figure[]> {
   return withApp(async (open) => {
     const visitor = await visitAgents(open);
-    const first = await openFirst(visitor, site, () => visitor.sees(".web-view__picture:not([hidden])"));
+    const first = await openFirst(visitor, site);
     const own = await openOwnWindow(visitor, open);
     await own.page.run(WITNESS);
     await sleep(LOOK_MS);
@@ -99,7 +99,7 @@ async function measureWindow(site: Site): Promise<Figure[]> {
     async (computer) => {
       const open = await computer.open();
       const visitor = await visitAgents(open);
-      const first = await openFirst(visitor, site, () => webPageOf(visitor, display).shows("111"));
+      const first = await openFirst(visitor, site, display);
       const own = await openOwnWindow(visitor, open);
       const page = webPageOf(own, display);
       await page.shows("100");
@@ -151,13 +151,13 @@ function scrolling(
   };
 }
 
-/** Until something of the page is seen. */
-async function openFirst(visitor: Visitor, site: Site, seen: () => Promise<unknown>): Promise<number> {
+/** Until the page itself is seen, and not the white one that every new page begins as. */
+async function openFirst(visitor: Visitor, site: Site, display?: OwnDisplay): Promise<number> {
   await openTab(visitor);
   await visitor.type(site.url("/"));
   const asked = performance.now();
   await visitor.enter();
-  await seen();
+  await webPageOf(visitor, display).shows("110");
   return performance.now() - asked;
 }
 

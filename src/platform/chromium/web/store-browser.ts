@@ -37,6 +37,8 @@ export interface StoreBrowser {
   /** Pixels of a frame to one of the page's. It is fixed when the browser starts. */
   readonly density: number;
   readonly userAgent: string;
+  /** No page may load before. It takes the browser a while, in which one can be made. */
+  readonly permitted: Promise<unknown>;
   newPage(): Promise<Target>;
   hold(target: Target, holder: TargetHolder): void;
   closePage(target: Target): void;
@@ -193,15 +195,19 @@ export async function startStoreBrowser(
 
   const limit = setTimeout(() => child.kill("SIGKILL"), START_LIMIT_MS);
   const pages = [{ type: "page" }];
-  const [{ userAgent }] = await Promise.all([
-    control.send("Browser.getVersion"),
-    own?.isThere.then((isThere) => isThere || Promise.reject(new Error("Its windows did not come."))),
+  const permitted = Promise.all([
     // Granting one permission refuses all others. This one lets a page's own Copy button work when it is clicked.
     control.send("Browser.grantPermissions", { permissions: ["clipboardSanitizedWrite"] }),
     control.send("Browser.grantPermissions", {
       origin: CLIPBOARD_ORIGIN,
       permissions: ["clipboardSanitizedWrite", "clipboardReadWrite"],
     }),
+  ]);
+  // Whoever loads a page hears of a failure.
+  permitted.catch(() => {});
+  const [{ userAgent }] = await Promise.all([
+    control.send("Browser.getVersion"),
+    own?.isThere.then((isThere) => isThere || Promise.reject(new Error("Its windows did not come."))),
     control.send("Browser.setDownloadBehavior", { behavior: "deny", eventsEnabled: true }),
     control.send("Target.setDiscoverTargets", { discover: true, filter: pages }),
     control.send("Target.setAutoAttach", {
@@ -225,6 +231,7 @@ export async function startStoreBrowser(
     tools,
     density,
     userAgent: userAgent.replace("Headless", ""),
+    permitted,
     newPage,
     hold: (target, holder) => void holders.set(target.id, holder),
     closePage,

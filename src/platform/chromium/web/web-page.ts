@@ -112,6 +112,7 @@ export class WebPage {
     });
     this.#listen();
     this.ready = Promise.all([
+      browser.permitted,
       this.navigation.ready,
       this.#frames.ready,
       this.#files.ready,
