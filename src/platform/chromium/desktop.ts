@@ -175,11 +175,18 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
       : placeInMemory(session, window.getBounds());
   }
 
+  const browserPageOf = (window: AppWindow | null) =>
+    [...byBrowserPage].find(([, held]) => held === window)?.[0];
+
+  async function nativeWindowOf(window: AppWindow | null) {
+    const browserPage = browserPageOf(window);
+    return browserPage ? host.nativeWindow(browserPage) : null;
+  }
+
   async function showWhenReady(window: HostWindow, browserPage: string, session: Session): Promise<void> {
     const native = await host.nativeWindow(browserPage);
     if (!native) return;
-    const [parentPage] = [...byBrowserPage].find(([, other]) => other === window.parent) ?? [];
-    const parent = parentPage && (await host.nativeWindow(parentPage));
+    const parent = await nativeWindowOf(window.parent);
     if (parent) await native.keepAbove(parent);
     native.show();
     await runScript(
@@ -304,7 +311,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
   }
 
   async function openDevTools(window: HostWindow): Promise<void> {
-    const [browserPage] = [...byBrowserPage].find(([, held]) => held === window) ?? [];
+    const browserPage = browserPageOf(window);
     if (browserPage) await host.openDevTools(browserPage).catch((error) => log(String(error)));
   }
 
@@ -406,18 +413,9 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
 
   /** The user is closing the window, and its page holds that up until the web pages in it are out. */
   async function letClose(window: HostWindow, { session }: Surface): Promise<void> {
-    await takeOutPages(window);
-    await session.send("Runtime.terminateExecution").catch(() => {});
-  }
-
-  async function takeOutPages(window: HostWindow): Promise<void> {
     const native = await nativeWindowOf(window);
     if (native) await pageWindows?.leave(native.id);
-  }
-
-  async function nativeWindowOf(window: HostWindow) {
-    const [browserPage] = [...byBrowserPage].find(([, held]) => held === window) ?? [];
-    return browserPage ? host.nativeWindow(browserPage) : null;
+    await session.send("Runtime.terminateExecution").catch(() => {});
   }
 
   async function close(): Promise<void> {

@@ -4,11 +4,12 @@
  */
 import type { Extensions, XEvent } from "x11";
 import type { Rect, Size } from "../../common/contract/records/geometry.ts";
+import type { Cover } from "../../common/contract/records/web-view.ts";
 import type { KeyPattern } from "../keys.ts";
 import { cardinals, type XConnection } from "./connection.ts";
 import { LOCKS } from "./grab-key.ts";
 import { modifierMask, readKeyboard } from "./keyboard.ts";
-import type { Cover, WindowPlace } from "./page-windows.ts";
+import type { WindowPlace } from "./page-windows.ts";
 
 export interface Surroundings {
   x: XConnection;
@@ -49,7 +50,6 @@ const STATE_CHANGES = [false, true];
 const [SEEN, PRESSED] = [0, 2];
 const EVERYWHERE = [0, 0, 32_767, 32_767];
 const NOWHERE = [-1, -1, 1, 1];
-const FIRST_SIZE = { width: 1280, height: 800 };
 
 export class PageWindow {
   readonly #around: Surroundings;
@@ -59,18 +59,18 @@ export class PageWindow {
   readonly #stops: (() => void)[];
   /** The window that it lies in. */
   #parent = 0;
-  #rect: Rect = { x: 0, y: 0, ...FIRST_SIZE };
+  #rect: Rect;
   #parentSize: Size | null = null;
   #shown = "";
   #hasKeyboard = false;
 
-  constructor(around: Surroundings, window: number, hears: Hears) {
+  constructor(around: Surroundings, window: number, { width, height }: Size, hears: Hears) {
     const { x, shelf } = around;
     this.#around = around;
     this.#window = window;
     this.#hears = hears;
     this.#box = x.newId();
-    const { width, height } = FIRST_SIZE;
+    this.#rect = { x: 0, y: 0, width, height };
     x.send((client) => {
       client.CreateWindow(this.#box, shelf, 0, 0, width, height, 0, 0, 0, 0, {});
       client.ReparentWindow(window, this.#box, 0, 0);

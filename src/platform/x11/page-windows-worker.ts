@@ -109,7 +109,7 @@ async function findBrowser(around: Surroundings, id: number, name: string): Prom
 }
 
 async function takePage(message: ToPageWindows & { kind: "page" }): Promise<PageWindow | null> {
-  const { id, browser: browserId, title } = message;
+  const { id, browser: browserId, size, title } = message;
   const around = await connection;
   const browser = browsers.get(browserId);
   if (!around || !browser) return null;
@@ -126,7 +126,7 @@ async function takePage(message: ToPageWindows & { kind: "page" }): Promise<Page
   // Whoever waited for it may have kept another one from being known.
   void match(around.x, browser);
   if (window === null) return null;
-  return new PageWindow(around, window, {
+  return new PageWindow(around, window, size, {
     pressed: () => answer({ kind: "pressed", id }),
     lost: () => answer({ kind: "lost", id }),
   });

@@ -4,15 +4,10 @@
  */
 import { extname, join } from "node:path";
 import { Worker } from "node:worker_threads";
-import type { Rect } from "../../common/contract/records/geometry.ts";
+import type { Rect, Size } from "../../common/contract/records/geometry.ts";
+import type { Cover } from "../../common/contract/records/web-view.ts";
 import type { KeyPattern } from "../keys.ts";
 import { Signal } from "../signal.ts";
-
-/** What of the window it lies in covers a page. */
-export interface Cover extends Rect {
-  /** Of its corners. */
-  radius: number;
-}
 
 /** In pixels, from the upper left corner of the window. */
 export interface WindowPlace extends Rect {
@@ -25,8 +20,11 @@ export interface WindowPlace extends Rect {
 export type ToPageWindows =
   /** A browser starts, the class of whose first window holds this name. */
   | { kind: "browser"; id: number; name: string }
-  /** Its window with this title holds a page. Without a title, it is the one that a page opens next. */
-  | { kind: "page"; id: number; browser: number; title: string }
+  /**
+   * Its window with this title holds a page. Without a title, it is the one that a page opens next. The size is that of the
+   * page until it is shown.
+   */
+  | { kind: "page"; id: number; browser: number; size: Size; title: string }
   | { kind: "show"; id: number; place: WindowPlace }
   | { kind: "hide" | "release"; id: number }
   | { kind: "keyboard"; id: number; on: boolean }
@@ -68,8 +66,11 @@ export interface PageWindows {
    * something from one of its pages has come onto the clipboard.
    */
   awaitBrowser(name: string, copied: () => void): { id: number; isThere: Promise<boolean> };
-  /** Takes the window with this title, or without a title the one that a page opens next. */
-  take(browser: number, title?: string): PageWindow;
+  /**
+   * Takes the window with this title, or without a title the one that a page opens next. A page that has its size, in
+   * pixels, before it is shown need not be laid out anew then.
+   */
+  take(browser: number, size: Size, title?: string): PageWindow;
   /** The keys that belong to the app although a page has the keyboard. */
   setKeys(keys: readonly KeyPattern[]): void;
   /** Takes the pages out of a window that is about to close. */
@@ -120,10 +121,10 @@ export function createPageWindows(display: string): PageWindows {
       copies.set(id, copied);
       return { id, isThere: ask({ kind: "browser", id, name }) };
     },
-    take(browser, title = "") {
+    take(browser, size, title = "") {
       const id = ++lastId;
       const page: PageWindow = {
-        isThere: ask({ kind: "page", id, browser, title }),
+        isThere: ask({ kind: "page", id, browser, size, title }),
         show: (place) => post({ kind: "show", id, place }),
         hide: () => post({ kind: "hide", id }),
         setKeyboard: (on) => post({ kind: "keyboard", id, on }),

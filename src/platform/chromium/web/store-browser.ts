@@ -5,6 +5,7 @@
  */
 import { randomUUID } from "node:crypto";
 import { mkdirSync, rmSync } from "node:fs";
+import type { Size } from "../../../common/contract/records/geometry.ts";
 import type { Pasted } from "../../../common/contract/records/web-view.ts";
 import type { PageWindow, PageWindows } from "../../x11/page-windows.ts";
 import { type BrowserOptions, crashDumpsOf, spawnBrowser } from "../browser-process.ts";
@@ -39,7 +40,8 @@ export interface StoreBrowser {
   readonly userAgent: string;
   /** No page may load before. It takes the browser a while, in which one can be made. */
   readonly permitted: Promise<unknown>;
-  newPage(): Promise<Target>;
+  /** Where the browser has a display, the page has this size from the start. */
+  newPage(size?: Size): Promise<Target>;
   hold(target: Target, holder: TargetHolder): void;
   closePage(target: Target): void;
   /** Puts this on the clipboard that the browser's pages paste from. */
@@ -88,6 +90,9 @@ const UNWANTED_FEATURES = [
  */
 const WINDOW = { width: 1280, height: 100 };
 
+/** The size of a page that nobody has watched yet. */
+export const FIRST_SIZE: Size = { width: 1280, height: 800 };
+
 /** It only ends one that hangs: on a busy computer a healthy one needs half a minute. */
 const START_LIMIT_MS = 60_000;
 const CLOSE_LIMIT_MS = 3000;
@@ -116,7 +121,7 @@ export async function startStoreBrowser(
   const { tools, process: child, ended } = spawnBrowser(options, { switches, unwanted: UNWANTED_FEATURES });
   const control = tools.browser;
   const holders = new Map<string, TargetHolder>();
-  const awaited = new Map<string, (target: Target) => void>();
+  const awaited = new Map<string, { size: Size; take(target: Target): void }>();
   /** The page in the first window, which opens all others: so none of them has the browser's own bars. */
   const opener = Promise.withResolvers<Target>();
   let lastPage = 0;
@@ -138,11 +143,19 @@ export async function startStoreBrowser(
   control.on("Target.attachedToTarget", async ({ sessionId, targetInfo, waitingForDebugger }) => {
     const page = { id: targetInfo.targetId, session: tools.session(sessionId) };
     if (targetInfo.url === openerUrl) return opener.resolve({ ...page, window: null });
-    const [url, asker] = own ? ([...awaited][0] ?? []) : [targetInfo.url, awaited.get(targetInfo.url)];
-    const isAwaited = asker && (!own || targetInfo.openerId === (await opener.promise).id);
-    if (isAwaited) return asker({ ...page, window: own ? windows!.take(own.id, url) : null });
+    const windowFor = (size: Size, title?: string) =>
+      own
+        ? windows!.take(
+            own.id,
+            { width: Math.round(size.width * density), height: Math.round(size.height * density) },
+            title,
+          )
+        : null;
+    const [url, asked] = own ? ([...awaited][0] ?? []) : [targetInfo.url, awaited.get(targetInfo.url)];
+    const isAwaited = asked && (!own || targetInfo.openerId === (await opener.promise).id);
+    if (isAwaited) return asked.take({ ...page, window: windowFor(asked.size, url) });
     if (!waitingForDebugger) return;
-    const target = { ...page, window: own ? windows!.take(own.id) : null };
+    const target = { ...page, window: windowFor(FIRST_SIZE) };
     await holders.get(targetInfo.openerId)?.opened(target);
     if (!holders.has(target.id)) refuse(target);
   });
@@ -161,10 +174,10 @@ export async function startStoreBrowser(
     holders.clear();
   });
 
-  async function newPage(): Promise<Target> {
+  async function newPage(size = FIRST_SIZE): Promise<Target> {
     const url = `about:blank#${++lastPage}`;
     const { promise, resolve } = Promise.withResolvers<Target>();
-    awaited.set(url, resolve);
+    awaited.set(url, { size, take: resolve });
     const isOpened = own
       ? opener.promise.then(({ session }) =>
           runScript(session, `void open("${url}", "_blank", "popup,noopener")`),

@@ -121,7 +121,7 @@ export class ChromiumWebView implements WebView {
   async #makePage(): Promise<void> {
     this.#owner.loadStarted();
     const browser = await this.#host.browser();
-    await this.#adopt(browser, await browser.newPage());
+    await this.#adopt(browser, await browser.newPage(this.#viewer?.size));
   }
 
   async #adopt(browser: StoreBrowser, target: Target): Promise<void> {

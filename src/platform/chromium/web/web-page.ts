@@ -12,7 +12,7 @@ import { followNavigation, type Navigation } from "./navigation.ts";
 import { type AppWindows, showOwnWindow } from "./own-window.ts";
 import { followPageFiles, type PageFiles } from "./page-files.ts";
 import { type Showing, showPictures } from "./showing.ts";
-import type { StoreBrowser, Target } from "./store-browser.ts";
+import { FIRST_SIZE, type StoreBrowser, type Target } from "./store-browser.ts";
 import { ViewLayout } from "./view-layout.ts";
 
 export interface PageHost extends AppWindows {
@@ -38,8 +38,6 @@ export interface PageParts {
   lost(how: "closed" | "crashed" | "browser-ended" | "window-lost"): void;
 }
 
-/** The size of a page that nobody has watched yet. */
-const FIRST_SIZE: Size = { width: 1280, height: 800 };
 const POPUP_SIZE: Size = { width: 500, height: 600 };
 /** For so long after a click or a key, what the page does counts as the user's wish. */
 const GESTURE_MS = 5000;
