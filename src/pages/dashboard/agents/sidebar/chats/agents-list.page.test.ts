@@ -4,6 +4,7 @@ import { bridge, openAgentsView } from "../../../../../../test/pages/agents/view
 import { assert, frame, person, picture, test, until } from "../../../../../../test/pages/harness.ts";
 import { refreshChats } from "../../model/chats/chat-list-loading.ts";
 import { loaded } from "../../model/chats/loaded-chats.ts";
+import { lookForTrouble } from "../../model/chats/lost-chats.ts";
 import { openChat } from "../../model/chats/open-chat.ts";
 import { redraw } from "../../model/redraw.ts";
 import { state } from "../../model/state.ts";
@@ -247,7 +248,7 @@ test("a long name is cut in the middle, and again for another width once a drag 
 
 test("chats that vanished from a project come back when the user says so, and only then", async () => {
   const cart = { id: "Cart", title: "Cart", reason: "", canComeBack: true };
-  let lost = [cart];
+  let lost = [{ ...cart, id: "Old" }];
   await openAgentsView({
     projects: [project("shop")],
     prepare() {
@@ -260,6 +261,10 @@ test("chats that vanished from a project come back when the user says so, and on
   });
   const notice = () => find("#agentSpacesList .agent-nav-notice");
   await until(() => notice().textContent?.startsWith("1 chat of shop vanished"));
+  // It is another one by now, and the sentence is the same.
+  lost = [cart];
+  await lookForTrouble(state.spaces);
+  await frame();
   await person.click(notice().querySelector("button")!);
   await assertAccessible("vanished chats");
   await person.press("Escape");

@@ -23,6 +23,7 @@ const lists = new WeakMap<
     lines: Line[];
     unfitted: HTMLElement[];
     subject?: string;
+    notice?: Notice | null;
     selectedKey?: string;
     foldFrame?: number;
   }
@@ -71,8 +72,8 @@ export function drawNavList(list: HTMLElement, { subject, lines, notice }: ListC
   if (list.querySelector("input")) return;
   const known = lists.get(list)!;
   const isNewSubject = known.subject !== subject;
-  Object.assign(known, { subject, lines });
-  drawNotice(part(list, ".agent-nav-notice"), notice);
+  Object.assign(known, { subject, lines, notice });
+  drawNotice(list);
   const isFolding = lines.some((line) => line.folds);
   if (!isFolding) setLength(list, lines.length);
 
@@ -186,13 +187,16 @@ function measure(list: HTMLElement): { holder: HTMLElement; lineHeight: number }
   return { holder, lineHeight: holder.offsetHeight / Number(holder.dataset.lines) || 1 };
 }
 
-function drawNotice(slot: HTMLElement, notice: Notice | null): void {
-  const text = notice?.text ?? "";
-  if (slot.dataset.text === text) return;
-  slot.dataset.text = text;
+/** It stays while it reads the same, with a focus that it may have. What its button does may be another thing by then. */
+function drawNotice(list: HTMLElement): void {
+  const slot = part(list, ".agent-nav-notice");
+  const known = lists.get(list)!;
+  const { text = "", action } = known.notice ?? {};
+  const words = [text, action?.label].join("\n").trim();
+  if (slot.dataset.words === words) return;
+  slot.dataset.words = words;
   slot.replaceChildren();
-  if (!notice) return;
-  const { action } = notice;
+  if (!text) return;
   const button =
     action &&
     h(
@@ -200,7 +204,7 @@ function drawNotice(slot: HTMLElement, notice: Notice | null): void {
       { type: "button", class: "t-btn t-btn--link agent-list-action" },
       h("span", { class: "t-btn__label" }, action.label),
     );
-  button?.addEventListener("click", () => action?.run(button));
+  button?.addEventListener("click", () => known.notice?.action?.run(button));
   slot.append(h("p", { class: "agent-nav-empty" }, text, button));
 }
 
