@@ -6,7 +6,7 @@ import { kindForPath } from "../../../common/rules/preview/file-kinds.ts";
 import { commitLogOf } from "../../projects/index.ts";
 
 /** Only one file is on show, so a look costs next to nothing, and it works on every disk. */
-const LOOK_MS = 400;
+const LOOK_MS = 200;
 /**
  * A program may write a large file piece by piece, and half a workbook can't be read. So it is told of once it rests, or
  * after so many looks, since a log may never rest.
