@@ -127,8 +127,10 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
       const close = () => {
         panel?.close();
         byBrowserPage.delete(browserPage);
-        host.closePage(browserPage);
-        host.forget(session);
+        void takeOutPages(browserPage).finally(() => {
+          host.closePage(browserPage);
+          host.forget(session);
+        });
       };
       // All pages share a process, and another one can take it with it. A dead page answers none of its open commands.
       const died = new Promise<null>((resolve) => {
@@ -411,10 +413,15 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
 
   const sendKeysOfApp = () => pageWindows?.setKeys([...keysOfApp, ...takenKeys()]);
 
+  /** The end of a window takes along the windows of web pages that lie in it. */
+  async function takeOutPages(browserPage: string | undefined): Promise<void> {
+    const native = pageWindows && browserPage && (await host.nativeWindow(browserPage));
+    if (native) await pageWindows?.leave(native.id);
+  }
+
   /** The user is closing the window, and its page holds that up until the web pages in it are out. */
   async function letClose(window: HostWindow, { session }: Surface): Promise<void> {
-    const native = await nativeWindowOf(window);
-    if (native) await pageWindows?.leave(native.id);
+    await takeOutPages(browserPageOf(window));
     await session.send("Runtime.terminateExecution").catch(() => {});
   }
 

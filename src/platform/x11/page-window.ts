@@ -63,6 +63,7 @@ export class PageWindow {
   #parentSize: Size | null = null;
   #shown = "";
   #hasKeyboard = false;
+  #lastState = Promise.resolve();
 
   constructor(around: Surroundings, window: number, { width, height }: Size, hears: Hears) {
     const { x, shelf } = around;
@@ -284,7 +285,13 @@ export class PageWindow {
   }
 
   /** Without `on` it is turned over. The browser writes its first states itself. */
-  async #setState(state: number, on?: boolean): Promise<void> {
+  #setState(state: number, on?: boolean): Promise<void> {
+    // Of two changes at once, the later would bring back what the earlier has taken away.
+    this.#lastState = this.#lastState.then(() => this.#changeState(state, on));
+    return this.#lastState;
+  }
+
+  async #changeState(state: number, on?: boolean): Promise<void> {
     const { x } = this.#around;
     const now = await x.readProperty(this.#window, "_NET_WM_STATE");
     const states = new Set(Array.from({ length: now.length / 4 }, (_, at) => now.readUInt32LE(at * 4)));

@@ -198,6 +198,11 @@ test("a page keeps its state when the window around it closes, and moves to anot
   const second = await openWindow();
   viewerIn(second.page, view);
   await second.shows(RED, 350, 300);
+  second.window.destroy();
+
+  const third = await openWindow();
+  viewerIn(third.page, view);
+  await third.shows(RED, 350, 300);
   const tools = await view.openDevTools();
   const { result } = (await tools.send("Runtime.evaluate", {
     expression: "document.querySelector('input').value",
@@ -205,7 +210,7 @@ test("a page keeps its state when the window around it closes, and moves to anot
   assert.equal(result.value, "kept");
   tools.close();
   view.close();
-  second.window.destroy();
+  third.window.destroy();
 });
 
 test("a page that nobody sees rests, unless a tool works on it", { skip }, async () => {
