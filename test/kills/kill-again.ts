@@ -38,7 +38,9 @@ export async function killAgainAndAgain(computer: Computer, kills: number, seed:
   const programs = join(computer.home, "programs");
   mkdirSync(programs, { recursive: true });
   // The user's browser takes every address, and the user answers there by hand.
-  writeFileSync(join(programs, "xdg-open"), "#!/bin/sh\n", { mode: 0o755 });
+  writeFileSync(join(programs, "xdg-open"), `#!/bin/sh\nprintf %s "$1" > "$TAMSEL_OPENED"\n`, {
+    mode: 0o755,
+  });
   const PATH = [programs, computer.stage.env.PATH].join(delimiter);
   computer.stage.play({ claude: { replies: { "Plan it and begin": WORK } } });
   /** The values that each thing may have. One that was never shown as saved may also be missing. */
@@ -75,7 +77,10 @@ export async function killAgainAndAgain(computer: Computer, kills: number, seed:
   async function live(number: number, killed: boolean): Promise<void> {
     const diesEarly = killed && random.next() < EARLY_SHARE;
     const lifeMs = random.below(diesEarly ? LONGEST_START_MS : LONGEST_LIFE_MS);
-    const app = computer.spawn({ PATH, TAMSEL_LIFE: String(number) }, join(import.meta.dirname, "life.ts"));
+    const app = computer.spawn(
+      { PATH, TAMSEL_LIFE: String(number), TAMSEL_OPENED: join(programs, "opened") },
+      join(import.meta.dirname, "life.ts"),
+    );
     const ended = once(app, "exit");
     const end = () => app.kill("SIGKILL");
     if (diesEarly) setTimeout(end, lifeMs);

@@ -2,7 +2,7 @@
  * Runs in the place of the app's entry: one life of the app, whose user works on until somebody kills it. Each line that
  * it prints is a `Word` to `kill-again.ts`.
  */
-import { writeSync } from "node:fs";
+import { readFileSync, writeSync } from "node:fs";
 import { join } from "node:path";
 import { listJobs } from "../../src/main/jobs/records/job-folder.ts";
 import {
@@ -16,6 +16,7 @@ import {
 } from "../journeys/visitor.ts";
 import { savePicture } from "../page-runner.ts";
 import { seededRandom } from "../random.ts";
+import { until } from "../until.ts";
 import { thisApp } from "./this-app.ts";
 
 /** What the app holds, by name. */
@@ -178,6 +179,8 @@ async function live(number: number): Promise<void> {
       await visitor.use('[aria-label="Connect Mail (stand-in)"]');
       await visitor.reads(".connectors-waiting", "Sign in to Mail");
       await saving(`account ${ACCOUNT}`, HERE, async () => {
+        const opened = await until(() => readFileSync(process.env.TAMSEL_OPENED!, "utf8"), "the browser");
+        thisApp.app.desktop.records.opened.push(opened);
         await allowAccount(thisApp);
         await visitor.reads("#view-connectors section:first-of-type .settings-row", ACCOUNT);
       });
