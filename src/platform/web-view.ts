@@ -23,6 +23,8 @@ export interface WebProxy {
 export interface WebViews {
   /** Keys that go to the app's page around a web view, though the user types into that. */
   setKeysOfApp(keys: readonly KeyPattern[]): void;
+  /** Starts what the store's first page needs, ahead of it. It ends by itself if none comes. */
+  prepare(store: string): void;
   /** `store` must be fit for a folder's name. */
   open(store: string, owner: WebViewOwner): WebView;
   copyCookies(from: string, to: string): Promise<void>;

@@ -12,6 +12,8 @@ import { processorShareOf } from "./processor-time.ts";
 const SIZE = { width: 1000, height: 700 };
 const TOOLBAR_HEIGHT = 44;
 const LOOK_MS = 3000;
+/** Between two letters. The page's browser starts while its address is typed. */
+const TYPING_MS = 100;
 
 /** An article that scrolls while its button is on, and a field whose caret is no frame of its own. */
 const ARTICLE = `<body style="background: red"><div style="position: sticky; top: 0">
@@ -69,7 +71,7 @@ async function measurePictures(site: Site): Promise<Figure[]> {
       {
         what: "as pictures: first page of a project",
         measured: ms(first),
-        against: "its browser's start included",
+        against: "from Enter, after an address typed at ten letters a second",
       },
       scrolling("as pictures", frames, share, { frames: 45 }),
       {
@@ -118,7 +120,7 @@ async function measureWindow(site: Site): Promise<Figure[]> {
         {
           what: "in the window: first page of a project",
           measured: ms(first),
-          against: "its browser's start included",
+          against: "from Enter, after an address typed at ten letters a second",
         },
         scrolling("in the window", frames, share, { frames: 58, share: 50 }),
         {
@@ -154,7 +156,10 @@ function scrolling(
 /** Until the page itself is seen, and not the white one that every new page begins as. */
 async function openFirst(visitor: Visitor, site: Site, display?: OwnDisplay): Promise<number> {
   await openTab(visitor);
-  await visitor.type(site.url("/"));
+  for (const letter of site.url("/")) {
+    await visitor.type(letter);
+    await sleep(TYPING_MS);
+  }
   const asked = performance.now();
   await visitor.enter();
   await webPageOf(visitor, display).shows("110");

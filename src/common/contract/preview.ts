@@ -32,6 +32,8 @@ export const previewOperations = {
   previewSaveMarkdown: request<[payload: PreviewEdit], PreviewSaveAnswer>(),
   previewSlidesPdf: request<[payload: { path: string }], SlidesPdfAnswer>(),
   previewAutomationSettings: request<[], Answer>(),
+  /** The user goes to the address field of a tab without a page, so the browser for it may start meanwhile. */
+  previewExpectPage: notice<[partition: string | undefined]>(),
   /**
    * Makes the tab's page and loads it, for a web view element to show. `inWindow`: the tab had just moved into a window
    * of its own, so nothing changed.

@@ -123,6 +123,7 @@ function setUp(t: TestContext) {
   const stores = {
     copyCookies: async (...names: string[]) => void heard.push(["copy", ...names]),
     clear: async (name: string) => void heard.push(["clear", name]),
+    prepare: (name: string) => void heard.push(["prepare", name]),
     setKeysOfApp() {},
   };
   const follower: WebTabFollower = {
@@ -215,6 +216,16 @@ test("other domains hear of web tabs, and of no PDF or sign-in window", async (t
   for (const { owner } of views) owner.changed();
   tabs.destroyAll();
   assert.deepEqual(told("follower"), ["changed https://a.test/", "closed https://a.test/"]);
+});
+
+test("a browser starts ahead only for a store of the app's, and not while that is being deleted", async (t) => {
+  const { tabs, told } = setUp(t);
+  tabs.expectPage(SHOP);
+  tabs.expectPage("persist:../elsewhere");
+  const forgotten = tabs.forgetStores(["shop"]);
+  tabs.expectPage(SHOP);
+  await forgotten;
+  assert.deepEqual(told("prepare"), ["tamsel-preview-shop"]);
 });
 
 test("a project's store is filled once, and cleared with its project", async (t) => {

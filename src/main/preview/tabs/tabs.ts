@@ -116,6 +116,10 @@ export function createTabs(
     if (!tab.opener) copyOnSelect.follow(tab, input);
   }
 
+  function expectPage(partition = LEGACY_PARTITION): void {
+    if (isPreviewPartition(partition) && !stores.isClearing(partition)) views.prepare(storeOf(partition));
+  }
+
   function show(dashboard: Page, asked: NativeTab): Answer<{ inWindow?: true }> {
     const { kind } = asked;
     const id = tabId(asked.id);
@@ -192,6 +196,7 @@ export function createTabs(
   }
 
   return {
+    expectPage,
     show,
     ...detached,
     destroyAll,

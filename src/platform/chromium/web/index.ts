@@ -35,6 +35,11 @@ export function createWebViews(parts: WebViewParts): WebViews & { close(): Promi
 
   return {
     setKeysOfApp: parts.setKeysOfApp,
+    // Whoever opens a page hears of a failure.
+    prepare: (name) =>
+      void storeNamed(name)
+        .browser()
+        .catch(() => {}),
     open: (name, owner) => new ChromiumWebView(storeNamed(name), owner),
 
     async copyCookies(from, to) {

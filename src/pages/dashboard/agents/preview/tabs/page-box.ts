@@ -25,6 +25,11 @@ export function createPageBox() {
   return { element, show, focus: () => view.focus() };
 }
 
+/** Most of its browser's start has passed by the time that an address is written. */
+export function expectPage(tab: PreviewTab): void {
+  if (!tab.hasPage) window.zpAgent.previewExpectPage(tab.partition || places.onScreen?.partition);
+}
+
 async function askForPage(tab: PreviewTab): Promise<void> {
   tab.partition ||= places.onScreen?.partition;
   const { id, url, pdfPath, path = "", partition, retry: reload, navigate } = tab;

@@ -14,6 +14,7 @@ import type { PreviewTab } from "../../model/preview/tabs.ts";
 import { iconButton } from "../column/controls.ts";
 import { closeTab } from "../tabs/closing.ts";
 import { fileAt, openExternal, openPath } from "../tabs/file-tabs.ts";
+import { expectPage } from "../tabs/page-box.ts";
 import { activeTab } from "../tabs/places.ts";
 import { canPopOut, commandPage, popOut, putBack, reloadTab, sendTo } from "../tabs/web-tabs.ts";
 import { createBookmarks } from "./bookmarks.ts";
@@ -52,6 +53,8 @@ export function createToolbar() {
     placeholder: "Enter an address or search",
     autocomplete: "off",
     spellcheck: "false",
+    focus: () => expectPage(activeTab()!),
+    input: () => expectPage(activeTab()!),
     mousedown: selectAtFirstClick,
     keydown: dropTyping,
   });
