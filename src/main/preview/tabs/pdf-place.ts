@@ -2,7 +2,8 @@
 import type { WebView, WebViewDevTools } from "../../../platform/web-view.ts";
 import { type Clock, within } from "../../base/clock.ts";
 
-const ANSWER_LIMIT_MS = 1000;
+/** Meanwhile the file is shown as it was. On a busy computer the viewer needs some seconds. */
+const ANSWER_LIMIT_MS = 10_000;
 /** Runs in the viewer. How far a page is scrolled counts in its own pixels. A page that has gone is the last one. */
 const PLACE = `(({ viewport, loadState_ }) => {
   if (loadState_ !== "success") return "";
