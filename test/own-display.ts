@@ -1,7 +1,7 @@
 /** A Linux desktop of a test's own: an X server, a window manager and a session bus, and a person's hands on them. */
 import { type ChildProcess, execFile, spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
 import type { Readable } from "node:stream";
@@ -39,13 +39,23 @@ export function lacks(...programs: string[]): string | false {
 
 export const lacksDisplay = () => lacks("Xvfb", "openbox", "dbus-daemon", "xdotool", "xterm");
 
-/** A bus alone, which starts no services. */
+/** A bus alone. The system's own settings for one would start whatever services the computer has. */
 export async function openOwnBus() {
   const folder = mkdtempSync(join(tmpdir(), "bus-"));
-  const options = ["--session", "--nofork", "--print-address", `--address=unix:path=${folder}/bus`];
+  const settings = join(folder, "bus.conf");
+  writeFileSync(
+    settings,
+    `<busconfig>
+      <type>session</type>
+      <listen>unix:path=${folder}/bus</listen>
+      <auth>EXTERNAL</auth>
+      <policy context="default"><allow send_destination="*"/><allow receive_sender="*"/><allow own="*"/></policy>
+    </busconfig>`,
+  );
+  const options = [`--config-file=${settings}`, "--nofork", "--print-address"];
   const start = () =>
     spawn("dbus-daemon", options, {
-      env: { PATH: process.env.PATH, XDG_DATA_DIRS: folder, HOME: folder },
+      env: { PATH: process.env.PATH, HOME: folder },
       stdio: ["ignore", "pipe", "ignore"],
     });
   let daemon = start();

@@ -68,7 +68,8 @@ if (import.meta.main) {
   for (const name of ["renameSync", "rmSync"] as const) {
     const real = fs[name] as (...values: unknown[]) => void;
     fs[name] = (...values: unknown[]) => {
-      if (--changesLeft === 0) process.kill(process.pid, "SIGKILL");
+      const isChange = name === "renameSync" || fs.existsSync(String(values[0]));
+      if (isChange && --changesLeft === 0) process.kill(process.pid, "SIGKILL");
       real(...values);
     };
   }

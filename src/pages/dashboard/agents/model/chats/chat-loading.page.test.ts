@@ -59,10 +59,12 @@ test("scrolling up reads page after page, and the reader's line never moves", as
 });
 
 test("a conversation too short to scroll reads on until it can", async () => {
+  await person.resize(1000, 1400);
   await openWith(Array.from({ length: 30 }, (_, index) => user(`Question ${index}`)));
   await until(() => questions().length > 5);
   await atRest();
   assert.ok(questions().length < 30 && paneView().following);
+  await person.resize(1000, 700);
 });
 
 test("a window that grows past all that was read asks for more", async () => {
