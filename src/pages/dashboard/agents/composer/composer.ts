@@ -37,7 +37,10 @@ export const composer: PanePart = {
       ),
     ),
   ],
-  start: bindCaretReport,
+  start() {
+    bindCaretReport();
+    keepCaretFromMenus();
+  },
   bind: bindBox,
   follows: ["composer"],
   draw(pane) {
@@ -75,14 +78,15 @@ function bindBox(pane: Pane): void {
     event.preventDefault();
     box.focus();
   });
-  keepCaretFromMenus(form, box);
 }
 
 /** After a choice by mouse Return sends, and a space goes on with the words. A closing menu gives its button the focus. */
-function keepCaretFromMenus(form: HTMLFormElement, box: HTMLTextAreaElement): void {
-  let byMouse = false;
-  form.addEventListener("click", ({ detail }) => (byMouse = detail > 0), { capture: true });
-  form.addEventListener("focusin", ({ relatedTarget }) => {
-    if (byMouse && relatedTarget instanceof Element && relatedTarget.closest(".t-menu")) box.focus();
+function keepCaretFromMenus(): void {
+  let isByMouse = false;
+  const follow = (event: Event) => (isByMouse = event instanceof MouseEvent && event.detail > 0);
+  for (const type of ["click", "keydown"]) window.addEventListener(type, follow, { capture: true });
+  window.addEventListener("focusin", ({ target, relatedTarget }) => {
+    if (!isByMouse || !(relatedTarget instanceof Element) || !relatedTarget.closest(".t-menu")) return;
+    (target as Element).closest(".agent-composer")?.querySelector("textarea")?.focus();
   });
 }
