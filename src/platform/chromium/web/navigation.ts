@@ -18,6 +18,8 @@ const ERROR_CODE = `document.querySelector(".error-code, #error-code")?.textCont
 const TWO_FRAMES = "new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))";
 /** A page may hang right after its first paint. */
 const LONGEST_FRAMES_MS = 300;
+/** Going to another place in a document takes no time, unless the page hangs. */
+const LONGEST_MOVE_MS = 5000;
 
 export type Navigation = ReturnType<typeof followNavigation>;
 
@@ -40,6 +42,7 @@ export function followNavigation(
   let isBlank = true;
   /** The document that the page is at. */
   let loader = "";
+  let move = Promise.withResolvers<void>();
   const { promise: isPainted, resolve: painted } = Promise.withResolvers<void>();
   const quietly = (method: string, parameters = {}) => void session.send(method, parameters).catch(() => {});
 
@@ -81,6 +84,8 @@ export function followNavigation(
     isLeaving = true;
   });
   onTopFrame("Page.navigatedWithinDocument", ({ url }) => {
+    move.resolve();
+    move = Promise.withResolvers();
     if (isBlank) return;
     state.url = url;
     void refresh();
@@ -141,8 +146,13 @@ export function followNavigation(
     async load(url: string): Promise<string> {
       asked = url;
       state.loading ||= isBlank;
+      const { promise: isMoved } = move;
       try {
-        return (await session.send("Page.navigate", { url })).errorText ?? "";
+        const { loaderId, errorText = "" } = await session.send("Page.navigate", { url });
+        // The browser answers before the page is there, and a reload would bring the earlier place back.
+        if (!loaderId && !errorText)
+          await Promise.race([isMoved, sleep(LONGEST_MOVE_MS, undefined, { ref: false })]);
+        return errorText;
       } catch (error) {
         const { message } = error as Error;
         if (/invalid URL/.test(message)) owner.loadFailed("");
