@@ -69,7 +69,9 @@ export function speakers(talk: JoinedTalk) {
     talk.send("response.created");
     const call = { type: "function_call", call_id, name, arguments: JSON.stringify(args) };
     talk.send("response.done", { response: { output: [call] } });
-    const output = outputOf(await talk.next((event) => outputOf(event) !== undefined))!;
+    // What an agent has written meanwhile comes in between, in the form of an output.
+    const isOfCall = (event: Fields) => textOf(outputOf(event)?.call_id).startsWith("call-");
+    const output = outputOf(await talk.next(isOfCall))!;
     assert.equal(output.call_id, call_id, "an output too many");
     await talk.next(isAsked);
     return fieldsOf(parseJson(textOf(output.output)));
