@@ -5,6 +5,7 @@
  */
 import { randomUUID } from "node:crypto";
 import { mkdirSync, rmSync } from "node:fs";
+import { setTimeout as sleep } from "node:timers/promises";
 import type { Size } from "../../../common/contract/records/geometry.ts";
 import type { Pasted } from "../../../common/contract/records/web-view.ts";
 import type { PageWindow, PageWindows } from "../../x11/page-windows.ts";
@@ -96,6 +97,8 @@ export const FIRST_SIZE: Size = { width: 1280, height: 800 };
 /** It only ends one that hangs: on a busy computer a healthy one needs half a minute. */
 const START_LIMIT_MS = 60_000;
 const CLOSE_LIMIT_MS = 3000;
+/** An empty window asks for nothing. Others ask at once, on a busy computer a little later. */
+const REQUEST_MS = 2000;
 
 /** With `windows` its pages can be put into the windows of the app. Rejects when the browser's windows don't come. */
 export async function startStoreBrowser(
@@ -132,10 +135,20 @@ export async function startStoreBrowser(
     control.send("Target.closeTarget", { targetId: id }).catch(() => {});
   }
 
-  /** It often shares a thread with the page that has opened it, which would wait along with it for ever. */
-  function refuse(target: Target): void {
+  /**
+   * It often shares a thread with the page that has opened it, which would wait along with it for ever. So it runs, and
+   * closes once its request has failed: one that is only held back would go out as the page closes.
+   */
+  async function refuse(target: Target): Promise<void> {
+    const { session } = target;
+    const hasFailed = new Promise<unknown>((resolve) => {
+      session.on("Fetch.requestPaused", ({ requestId }) =>
+        session.send("Fetch.failRequest", { requestId, errorReason: "Aborted" }).then(resolve, resolve),
+      );
+    });
     for (const method of ["Fetch.enable", "Runtime.runIfWaitingForDebugger"])
-      target.session.send(method).catch(() => {});
+      session.send(method).catch(() => {});
+    await Promise.race([hasFailed, sleep(REQUEST_MS)]);
     closePage(target);
   }
 
@@ -157,7 +170,7 @@ export async function startStoreBrowser(
     if (!waitingForDebugger) return;
     const target = { ...page, window: windowFor(FIRST_SIZE) };
     await holders.get(targetInfo.openerId)?.opened(target);
-    if (!holders.has(target.id)) refuse(target);
+    if (!holders.has(target.id)) await refuse(target);
   });
   control.on("Target.detachedFromTarget", ({ sessionId }) => tools.forget(sessionId));
   control.on("Target.targetDestroyed", ({ targetId }) => {
