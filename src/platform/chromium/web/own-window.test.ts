@@ -188,9 +188,9 @@ test("a page keeps its state when the window around it closes, and moves to anot
   await first.hands.type("kept");
   await hears("kept");
 
-  // The title bar's last button, while this process is busy.
-  const [left, top] = (await first.page.run("[screenX, screenY]")) as [number, number];
-  const press = `xdotool mousemove ${left + 893} ${top - 10} click 1; sleep 0.5`;
+  // The title bar's last button, while this process is busy. A profile's first window fills the screen.
+  const [right, top] = (await first.page.run("[screenX + innerWidth, screenY]")) as [number, number];
+  const press = `xdotool mousemove ${right - 7} ${top - 10} click 1; sleep 0.5`;
   execFileSync("sh", ["-c", press], { env: { ...process.env, ...display.env } });
   await until(() => !desktop.windows.all().includes(first.window));
   view.watch(null);
