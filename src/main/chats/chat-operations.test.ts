@@ -93,6 +93,7 @@ test("what was answered as saved is on the disk", async (t) => {
     [() => zp.chatRename({ ...chat, agentName: "Cart" }), { agentName: "Cart" }],
     [() => zp.chatBookmark({ ...chat, bookmarked: true }), { bookmarked: true }],
     [() => zp.chatPin({ ...chat, pinned: true }), { pinned: true }],
+    [() => zp.chatMarkRead({ ...chat, at: 7 }), { readAt: 7 }],
     [() => zp.chatSetContext({ ...chat, contextChatIds: ["chat-a"] }), { contextChatIds: ["chat-a"] }],
     [() => zp.chatSetModels({ ...chat, effort: "high" }), { effort: "high" }],
   ];

@@ -85,7 +85,7 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
     const chat = await loaded(payload);
     const readAt = numberOf(payload.at) || clock.now();
     // A second window or a late call must never make a chat unread again.
-    return changedRow(readAt > numberOf(chat?.readAt) ? quietly(payload, { readAt }) : chat);
+    return savedRow(payload, readAt > numberOf(chat?.readAt) ? quietly(payload, { readAt }) : chat);
   });
 
   registry.handle(members.chatSetContext, async (_, payload) => {

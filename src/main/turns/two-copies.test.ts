@@ -5,17 +5,7 @@ import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { turnedClock } from "../../../test/clock.ts";
 import { until } from "../../../test/until.ts";
-import type { ChatAddress } from "../../common/contract/records/chat.ts";
-import {
-  agentsFor,
-  given,
-  HAIKU,
-  type OpenAgents,
-  onDisk,
-  openAgents,
-  rowsOf,
-  untilStopped,
-} from "./agents.fixture.ts";
+import { agentsFor, given, HAIKU, onDisk, openAgents, rowsOf, untilStopped } from "./agents.fixture.ts";
 
 const ELSEWHERE = "Another copy of Tamsel is answering in this chat. Try again when it has finished.";
 const turn = (text: string) => [`user: ${text}`, "text: Done.", "meta"];
@@ -57,14 +47,9 @@ test("while one copy answers in a chat, the other can neither send to it nor cut
 });
 
 test("a change that waited in one copy joins the turn that the other finished meanwhile", async (t) => {
-  const changes: [(zp: OpenAgents["zp"], chat: ChatAddress) => Promise<unknown>, object][] = [
-    [(zp, chat) => zp.chatRename({ ...chat, agentName: "Ada" }), { agentName: "Ada" }],
-    [(zp, chat) => zp.chatMarkRead({ ...chat, at: 7 }), { readAt: 7 }],
-    [(zp, chat) => zp.chatSetModels({ ...chat, coderChoiceId: HAIKU }), { coderChoiceId: HAIKU }],
-  ];
-  for (const [change, changed] of changes) {
+  for (const changed of [{ agentName: "Ada" }, { readAt: 7 }, { coderChoiceId: HAIKU }]) {
     const { first, second, chat } = await twoCopies(t);
-    await change(second.zp, chat);
+    second.chats.updateChat(chat, changed);
     given(await first.zp.chatSend({ ...chat, text: "One" }));
     await second.chats.saveAll();
 
@@ -95,7 +80,7 @@ test("what one copy took out does not come back with the other's read mark", asy
   const { first, second, chat } = await twoCopies(t);
   const deleted = await first.newChat();
   for (const text of ["One", "Two"]) given(await first.zp.chatSend({ ...chat, text }));
-  for (const address of [chat, deleted]) given(await second.zp.chatMarkRead(address));
+  for (const address of [chat, deleted]) second.chats.updateChat(address, { readAt: 7 });
 
   given(await first.zp.chatRewind({ ...chat, messageId: onDisk(chat).messages[3]!.id }));
   await first.zp.chatDelete(deleted);
