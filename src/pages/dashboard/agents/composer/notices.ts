@@ -9,17 +9,22 @@ import type { Pane } from "../model/panes.ts";
 import { loginFor } from "../model/settings/logins.ts";
 import type { PanePart } from "../model/view-part.ts";
 import { iconButton } from "../turns/icon-button.ts";
+import { offerAgain } from "../turns/shorten-chat.ts";
 
 const drawn = new WeakMap<Pane, Notice[]>();
 
 export const chatNotices: PanePart = {
   slot: "foot",
   build: () => [h("div", { id: "agentNotices", class: "agent-notices", role: "status" })],
+  load: offerAgain,
   hears: {
     note: ({ chatId, text, until }) =>
       showNotice(chatId, { text, ...(until && { holds: whileLoginStays(chatId, until) }) }),
     "message-added"({ chatId, message }) {
       if (isOwnWords(message)) keepNotices(chatId, ({ holds }) => holds !== undefined);
+    },
+    "chats-deleted"({ chatIds }) {
+      for (const chatId of chatIds) keepNotices(chatId, () => false);
     },
   },
   follows: ["composer", "whole", NOTICES],

@@ -1,6 +1,11 @@
 /** What the user should know of a chat also later. It stands under the chat's message box, where a toast would pass. */
+import { fieldsOf } from "../../../../common/rules/loose-json.ts";
+import { changeStoredFields, readStoredJson } from "../../../shared/page-store.ts";
 import { ownState } from "./own-state.ts";
 import { redraw } from "./redraw.ts";
+import { textsByKey } from "./stored-values.ts";
+
+const PUT_BACK_KEY = "tamsel_agent_put_back";
 
 export interface Notice {
   text: string;
@@ -8,6 +13,8 @@ export interface Notice {
   holds?: () => boolean;
   /** A press on it also takes the notice away. */
   button?: { label: string; act(): unknown };
+  /** It offers to put back what an edit took out, from the message with this id on, and so outlasts a restart. */
+  putsBack?: string;
 }
 
 const notices = ownState(() => ({ byChat: new Map<string, Notice[]>() }));
@@ -16,8 +23,8 @@ export const NOTICES = Symbol("notices");
 
 /** The same words stand there once. */
 export function showNotice(chatId: string, notice: Notice): void {
-  keepNotices(chatId, ({ text }) => text !== notice.text);
-  notices.byChat.set(chatId, [...noticesOf(chatId), notice]);
+  const others = noticesOf(chatId).filter(({ text }) => text !== notice.text);
+  setNotices(chatId, [...others, notice]);
 }
 
 /** The oldest first. */
@@ -26,6 +33,20 @@ export function noticesOf(chatId: string | null): Notice[] {
 }
 
 export function keepNotices(chatId: string, isKept: (notice: Notice) => boolean): void {
-  notices.byChat.set(chatId, noticesOf(chatId).filter(isKept));
+  setNotices(chatId, noticesOf(chatId).filter(isKept));
+}
+
+function setNotices(chatId: string, next: Notice[]): void {
+  notices.byChat.set(chatId, next);
+  const offers = next.flatMap(({ putsBack, text }) => (putsBack ? [[putsBack, text]] : []));
+  const stored = offers.length > 0 ? Object.fromEntries(offers) : undefined;
+  changeStoredFields(PUT_BACK_KEY, (byChat) => ({ ...byChat, [chatId]: stored }));
   redraw.topic(NOTICES);
+}
+
+/** What an earlier page had offered to put back. */
+export function storedOffers(): { chatId: string; messageId: string; text: string }[] {
+  return Object.entries(fieldsOf(readStoredJson(PUT_BACK_KEY))).flatMap(([chatId, offers]) =>
+    Object.entries(textsByKey(offers)).map(([messageId, text]) => ({ chatId, messageId, text })),
+  );
 }

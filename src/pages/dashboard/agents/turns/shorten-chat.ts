@@ -5,7 +5,7 @@ import { refreshChats } from "../model/chats/chat-list-loading.ts";
 import { loadChat } from "../model/chats/chat-loading.ts";
 import { addressOf } from "../model/chats/listed-chats.ts";
 import { flashNote } from "../model/notes.ts";
-import { showNotice } from "../model/notices.ts";
+import { showNotice, storedOffers } from "../model/notices.ts";
 import { replaceBegins, replaceEnds } from "../model/work/chat-work.ts";
 import { isAnswering } from "../model/work/send-state.ts";
 import type { ComposerMessage } from "../model/work/unsent.ts";
@@ -50,7 +50,8 @@ export async function shortenChat(
 
 /** What an edit took out changes places with what has been said since, which can then be put back in its turn. */
 export function offerToPutBack(chatId: string, messageId: string, text: string): void {
-  const offer = () => showNotice(chatId, { text, holds: () => true, button: { label: "Put back", act } });
+  const button = { label: "Put back", act };
+  const offer = () => showNotice(chatId, { text, putsBack: messageId, holds: () => true, button });
   async function act(): Promise<void> {
     const done =
       !refuseWhileAnswering(chatId, "put it back") && (await shortenChat("put it back", chatId, messageId));
@@ -58,6 +59,11 @@ export function offerToPutBack(chatId: string, messageId: string, text: string):
     else if (done.droppedFrom) offerToPutBack(chatId, done.droppedFrom, PUT_BACK);
   }
   offer();
+}
+
+/** The chats' files still have what an earlier page took out. */
+export function offerAgain(): void {
+  for (const { chatId, messageId, text } of storedOffers()) offerToPutBack(chatId, messageId, text);
 }
 
 /**

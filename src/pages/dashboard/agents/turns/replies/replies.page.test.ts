@@ -7,7 +7,7 @@ import {
   tool,
   user,
 } from "../../../../../../test/pages/agents/records.ts";
-import { bridge, toastText } from "../../../../../../test/pages/agents/view.ts";
+import { bridge, reloadAgentsView, toastText } from "../../../../../../test/pages/agents/view.ts";
 import { assert, frame, person, picture, test, until } from "../../../../../../test/pages/harness.ts";
 import type { ChatMessage } from "../../../../../common/contract/records/chat-message.ts";
 import { REDACTED_MARK } from "../../../../../common/rules/chats/redacted-mark.ts";
@@ -227,6 +227,8 @@ test("an edit that takes later exchanges along asks first, and what it took out 
   assert.deepEqual([questions(), notices()], [["One more"], ["Your edit took out 2 later exchanges."]]);
   await picture("edit-notice");
   await assertAccessible("a notice under the message box");
+  await reloadAgentsView();
+  await until(() => notices().length === 1, "the offer after a restart");
 
   bridge.answer("chatUndoRewind", ({ chatId: id }) => {
     const chat = bridge.chats.get(id)!;
@@ -236,6 +238,11 @@ test("an edit that takes later exchanges along asks first, and what it took out 
   await person.click(document.querySelector(".agent-notices button")!);
   await until(() => questions().length === 3);
   assert.deepEqual(notices(), ["Put back. What had taken its place was taken out."]);
+
+  await person.click(document.querySelector('.agent-notices [aria-label="Dismiss"]')!);
+  await reloadAgentsView();
+  await until(() => questions().length === 3);
+  assert.deepEqual(notices(), []);
 });
 
 test("when a correction is refused, its words wait in the queue and the old answer is shown beside the chat", async () => {
