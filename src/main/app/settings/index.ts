@@ -1,10 +1,25 @@
 /** The choices of the Settings screen that belong to no other domain. */
+import { join } from "node:path";
 import type { Domain } from "../../base/domain.ts";
 import { removeCutWrites } from "../../base/files/whole-file.ts";
 import type { Host } from "../../base/host.ts";
 import { registerLoginItem } from "./login-item.ts";
 import { preparePermissionIdentityReview } from "./permission-review.ts";
 import { registerSettingsSwitches } from "./settings-switches.ts";
+
+/**
+ * Where the app keeps whole files, and nobody else has any. The other folders of its data also hold the user's own files,
+ * and those of agents, browsers and installers.
+ */
+const OWN_FOLDERS = [
+  ".",
+  "agent-bin/commands",
+  "agent-bin/reading",
+  "background-tasks",
+  "connectors",
+  "preview-edits",
+  "voice-samples",
+];
 
 export function createSettings({ dataDir, desktop: { app }, flags, settings }: Host): Domain {
   return {
@@ -16,7 +31,11 @@ export function createSettings({ dataDir, desktop: { app }, flags, settings }: H
       prepare: {
         "permission review": () => preparePermissionIdentityReview(app, settings, flags),
       },
-      afterWindow: { "cut writes": () => removeCutWrites(dataDir) },
+      afterWindow: {
+        "cut writes"() {
+          for (const name of OWN_FOLDERS) removeCutWrites(join(dataDir, name));
+        },
+      },
     },
   };
 }

@@ -1,5 +1,14 @@
 /** State files are written whole or not at all, and one that can't be read is never written over. */
-import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { mkdir, rename, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
@@ -92,6 +101,7 @@ const isHeld = (error: unknown, os: Os) => os === "win32" && HELD.includes(codeO
  * user has deleted since.
  */
 export function removeCutWrites(folder: string, now = Date.now()): void {
+  if (!existsSync(folder)) return;
   for (const name of readdirSync(folder).filter((name) => /\.\d+\.tmp$/.test(name))) {
     const file = join(folder, name);
     // Another program of the app's may be writing at this moment.
