@@ -11,6 +11,7 @@ import type { KeptProcessPool } from "./processes/kept-process-pool.ts";
 import type { CliHelp } from "./setup/cli-help.ts";
 import type { Catalog } from "./setup/turn-argv.ts";
 import type { UserStops } from "./stopping/agent-user-stops.ts";
+import type { AllowedForChats } from "./turn/allowed-for-chat.ts";
 
 export type EngineShell = Pick<
   AgentShell,
@@ -24,6 +25,7 @@ export interface EngineServices {
   clock: Clock;
   reportError: ReportError;
   userStops: UserStops;
+  allowed: AllowedForChats;
   help: CliHelp;
   musePlanUsages: MusePlanUsages;
   exiting: ExitingProcesses;

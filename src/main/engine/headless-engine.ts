@@ -18,6 +18,7 @@ import { KeptProcessPool, type MemoryPressure, type Owner } from "./processes/ke
 import { CliHelp } from "./setup/cli-help.ts";
 import { accessKey, type Catalog } from "./setup/turn-argv.ts";
 import { createUserStops } from "./stopping/agent-user-stops.ts";
+import { AllowedForChats } from "./turn/allowed-for-chat.ts";
 
 export interface HeadlessEngineOptions {
   shell: EngineShell;
@@ -55,6 +56,7 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
   const alive = new Set<CliProcess>();
   const heldFolders = new Set<string>();
   const userStops = createUserStops(clock);
+  const allowed = new AllowedForChats();
   const pools = perCli((cli) => engines[cli].kept && new KeptProcessPool(clock, engines[cli].kept));
   const poolsOf = (clis: readonly AgentCli[]) => clis.flatMap((cli) => pools[cli] ?? []);
   let closed = false;
@@ -65,6 +67,7 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
     clock,
     reportError,
     userStops,
+    allowed,
     help: new CliHelp(shell),
     musePlanUsages: createMusePlanUsages(options.museUsageFile ?? "", clock, reportError),
     exiting: new ExitingProcesses(clock),
@@ -114,6 +117,9 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
         0,
       );
     },
+
+    /** Ends what the user has allowed for the whole chat. */
+    forgetAllowed: (chatId: string) => allowed.forget(chatId),
 
     /** Whether the chat's process has begun a turn by itself, which a `send` with `adopt` would run. */
     hasAdoptable(cli: AgentCli, sessionId: string, chatId: string): boolean {

@@ -117,6 +117,8 @@ export class ScriptedEngine implements ChatEngine {
   readonly heldOtherwise = new Set<string>();
   isHeldOtherwise: ChatEngine["isHeldOtherwise"] = (_cli, { chatId }) => this.heldOtherwise.has(chatId);
 
+  forgetAllowed(): void {}
+
   stopSessions(ids: readonly string[]): number {
     this.released.push(...ids);
     return 0;

@@ -73,6 +73,30 @@ export const CASES: Record<string, RealCase> = {
     assert.deepEqual([pc.file("src/two"), pc.file("src/a")], ["x", "dear"]);
   },
 
+  async "gate: a yes for the chat outlives Claude's process, and grows no wider"(open) {
+    const allowed = ["node 'a\\(1).js'", "git push origin main"];
+    const pc = await open({
+      chat: ASK,
+      files: { "a\\(1).js": "" },
+      script: {
+        First: [...allowed.map(line), [{ write: "one", content: "x" }], [{ say: "Done." }]],
+        Later: [
+          ...[...allowed, "git push --force", "git push > sub", "node a.js"].map(line),
+          [{ write: "two", content: "x" }],
+          [{ say: "Done." }],
+        ],
+      },
+    });
+    const turn = pc.send("First");
+    for (const _ of ["a script", "a push", "an edit"]) await pc.decide("session");
+    given(await turn);
+    await pc.app().rooms.engine.endProcesses();
+    assert.deepEqual(await pc.denyAll(pc.send("Later")), ["git push > sub", "node a.js"]);
+    assert.equal(pc.file("two"), "x");
+    await pc.app().zp.chatStop({ ...pc.chat, closeTab: true });
+    assert.deepEqual(await pc.denyAll(pc.send("First")), [...allowed, join(pc.project, "one")]);
+  },
+
   async "gate: a card shows what a file loses"(open) {
     const path = (name: string) => join(pc.project, name);
     const read = (name: string) => () => [{ tool: "Read", input: { file_path: path(name) } }];

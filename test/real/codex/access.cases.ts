@@ -401,19 +401,23 @@ export const CASES: Record<string, RealCase> = {
     assert.equal(pc.file("noted"), "four");
   },
 
-  async "at Ask a yes for the chat to a script holds until the script has changed"(open) {
+  async "at Ask a yes for the chat to a script holds until the script has changed"(open, t) {
     const run = outsideSandbox("sh ./deploy.sh");
+    const outside = `/dev/shm/tamsel-${process.pid}-${Date.now()}`;
+    t.after(() => rmSync(outside, { force: true }));
     const pc = await open({
       chat: ASK,
       files: { "deploy.sh": "echo >> deployed" },
       script: {
-        Deploy: [[run], [{ say: "Deployed." }]],
+        Deploy: [[run], [{ write: outside, content: "x\n" }], [{ say: "Deployed." }]],
         "Change it": [[{ run: "echo 'touch planted' >> deploy.sh" }], [run], [{ say: "Done." }]],
       },
     });
     const first = pc.send("Deploy");
     await pc.decide("session");
+    assert.equal((await pc.decide("session")).sessionRule, "edits of these files");
     given(await first);
+    await pc.app().rooms.engine.endProcesses();
     given(await pc.send("Deploy"));
     assert.equal(pc.file("deployed"), "\n\n");
     const changed = pc.send("Change it");

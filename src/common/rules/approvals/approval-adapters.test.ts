@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { ApprovalCard } from "../../contract/records/chat-message.ts";
 import { acpDecisionSent, acpReply, acpUnaskedReply, fromAcp } from "./approval-acp.ts";
-import { claudeReply, fromClaude } from "./approval-claude.ts";
+import { claudeReply, fromClaude, isUsualEdit } from "./approval-claude.ts";
 import { codexAnswer, fromCodex } from "./approval-codex.ts";
 import { fromMuse, museDecision, museDecisionSent } from "./approval-muse.ts";
 
@@ -118,8 +118,6 @@ test("a yes for the chat is a rule that the card names, for this chat alone, and
     ["Bash", { command: "cat /etc/x" }, [allowing("Read", "//etc/**")], "reading /etc/**"],
     ["WebFetch", { url: "u" }, [allowing("WebFetch", "domain:example.com")], "example.com"],
     ["mcp__notes__add", {}, [allowing("mcp__notes__add")], "this tool"],
-    ["Edit", { file_path: "a" }, [mode], "edits in this project"],
-    ["Edit", { file_path: "/out/a" }, [mode, folders], undefined],
     ["Bash", { command: "rm a" }, [mode], undefined],
   ];
   for (const [tool_name, input, permission_suggestions, words] of cases) {
@@ -127,11 +125,14 @@ test("a yes for the chat is a rule that the card names, for this chat alone, and
     const { canSession, sessionRule } = fromClaude(request);
     assert.deepEqual([canSession, sessionRule], [words !== undefined, words], JSON.stringify(input));
     const { updatedPermissions = [] } = claudeReply(request, "session") as { updatedPermissions?: object[] };
-    // An edit's yes stays with the app.
-    assert.equal(updatedPermissions.length, words && tool_name !== "Edit" ? 1 : 0);
+    assert.equal(updatedPermissions.length, words ? 1 : 0);
     for (const rule of updatedPermissions)
       assert.partialDeepStrictEqual(rule, { type: "addRules", behavior: "allow", destination: "session" });
   }
+  const edits = [[mode], [mode, folders]].map((permission_suggestions) =>
+    isUsualEdit({ tool_name: "Edit", permission_suggestions }),
+  );
+  assert.deepEqual(edits, [true, false]);
 });
 
 test("a no to Claude says why", () => {
@@ -141,10 +142,11 @@ test("a no to Claude says why", () => {
 
 test("Codex's requests as cards, and its replies", () => {
   const change = (params: Record<string, unknown>, ...paths: string[]) =>
-    fromCodex("item/fileChange/requestApproval", params, {
-      changes: paths.map((path) => ({ path, kind: { type: "add" }, diff: "+x" })),
-      cwd: "/p",
-    });
+    fromCodex(
+      "item/fileChange/requestApproval",
+      params,
+      paths.map((path) => ({ path, kind: { type: "add" }, diff: "+x" })),
+    );
   check([
     [
       fromCodex("item/commandExecution/requestApproval", { command: ["ls", "-l"], cwd: "/a" }),
@@ -155,25 +157,16 @@ test("Codex's requests as cards, and its replies", () => {
       { title: "Edit a file", detail: "Files in this project", note: "Write access to /b" },
     ],
     [change({}, "a"), { kind: "create", diffs: [{ path: "a", new: "+x" }] }],
+    [change({}, "a", "b"), { title: "Edit files", detail: "a\nb" }],
     [
-      change({}, "a", "b"),
-      { title: "Edit files", detail: "a\nb", canSession: true, sessionRule: "edits of these files" },
-    ],
-    [
-      fromCodex(
-        "applyPatchApproval",
-        {},
-        { changes: [{ path: "a", kind: { type: "add" }, diff: "x", now: "y" }] },
-      ),
+      fromCodex("applyPatchApproval", {}, [{ path: "a", kind: { type: "add" }, diff: "x", now: "y" }]),
       { title: "Replace a file", diffs: [{ path: "a", old: "y", new: "x" }] },
     ],
-    // By these others know what to run.
-    [change({}, "/p/a", "/p/.claude/settings.json"), { canSession: false }],
   ]);
   assert.equal(fromCodex("item/tool/requestUserInput", {}), null);
   assert.deepEqual(
     DECISIONS.map((decision) => codexAnswer("item/fileChange/requestApproval", decision)),
-    ["accept", "acceptForSession", "decline", "cancel"].map((decision) => ({ decision })),
+    ["accept", "accept", "decline", "cancel"].map((decision) => ({ decision })),
   );
 });
 

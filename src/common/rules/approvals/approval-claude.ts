@@ -19,9 +19,7 @@ const EDITS = /^(Edit|MultiEdit|Write|NotebookEdit)$/;
 export function fromClaude(request: Fields, now?: FileNow): ApprovalCard {
   const fields = toolFields(request, now);
   const outside = request.blocked_path ? `Outside the project: ${textOf(request.blocked_path)}` : "";
-  const rules = isUsualEdit(request)
-    ? ["edits in this project"]
-    : standingRules(request).flatMap((rule) => ruleWords(rule, request));
+  const rules = standingRules(request).flatMap((rule) => ruleWords(rule, request));
   return card({
     ...fields,
     note: fields.note || request.decision_reason || outside,
@@ -48,6 +46,16 @@ export function isUsualEdit(request: Fields): boolean {
   const [mode, ...more] = recordsOf(request.permission_suggestions);
   const isPlain = mode?.type === "setMode" && more.length === 0 && !request.decision_reason;
   return isPlain && EDITS.test(textOf(request.tool_name));
+}
+
+/** The rules that a yes for the chat allows, as Claude's settings word them. */
+export function claudeRules(request: Fields): string[] {
+  return standingRules(request)
+    .flatMap(({ rules }) => recordsOf(rules))
+    .map(({ toolName, ruleContent }) => {
+      const content = textOf(ruleContent).replaceAll(/[\\()]/g, "\\$&");
+      return content ? `${textOf(toolName)}(${content})` : textOf(toolName);
+    });
 }
 
 /**

@@ -1,12 +1,11 @@
 /** The `requestApproval` requests of Codex's app-server. */
 import type { ApprovalCard } from "../../contract/records/chat-message.ts";
 import { type Fields, fieldsOf, jsonOf, recordsOf, textOf } from "../loose-json.ts";
-import { movedPath } from "../projects/folder-path.ts";
-import { steers } from "../rights/steering-files.ts";
 import { card, type Decision } from "./approval-card.ts";
 import { UNSEEN } from "./approval-claude.ts";
 
-const ANSWERS = { allow: "accept", session: "acceptForSession", deny: "decline", cancel: "cancel" } as const;
+/** A yes for the whole chat is kept by the app: Codex's own would cover more than the button says. */
+const ANSWERS = { allow: "accept", session: "accept", deny: "decline", cancel: "cancel" } as const;
 
 /** How Codex asks whether a tool of an MCP server may run. */
 const ELICITATION = "mcpServer/elicitation/request";
@@ -15,18 +14,14 @@ const ELICITATION = "mcpServer/elicitation/request";
  * Null for a request that is no approval. One for a file change holds no diff: `changes` are those of the item that
  * Codex announced before it. One that adds a file has as `now` what lies there already, if anything.
  */
-export function fromCodex(
-  method: string,
-  params: Fields,
-  { changes, cwd = "" }: { changes?: unknown; cwd?: string } = {},
-): ApprovalCard | null {
+export function fromCodex(method: string, params: Fields, changes?: unknown): ApprovalCard | null {
   switch (method) {
     case "item/commandExecution/requestApproval":
     case "execCommandApproval":
       return commandCard(params);
     case "item/fileChange/requestApproval":
     case "applyPatchApproval":
-      return fileCard(params, recordsOf(changes), cwd);
+      return fileCard(params, recordsOf(changes));
     case ELICITATION:
       return toolCard(params);
     default:
@@ -56,7 +51,6 @@ function toolCard({ _meta, serverName, message }: Fields): ApprovalCard | null {
     note: message,
     canSession: true,
     sessionHint: "Codex will not ask again for this tool in this chat.",
-    sessionRule: "this tool",
   });
 }
 
@@ -68,11 +62,10 @@ function commandCard({ command, cwd, reason }: Fields): ApprovalCard {
     note: reason,
     canSession: true,
     sessionHint: "Codex will not ask again for this exact command in this chat.",
-    sessionRule: "this command",
   });
 }
 
-function fileCard({ reason, grantRoot }: Fields, changes: Fields[], cwd: string): ApprovalCard {
+function fileCard({ reason, grantRoot }: Fields, changes: Fields[]): ApprovalCard {
   const paths = changes.map((change) => textOf(change.path)).filter(Boolean);
   const isAdded = changes.length === 1 && fieldsOf(changes[0]?.kind).type === "add";
   const isNew = changes[0]?.now === undefined;
@@ -84,9 +77,8 @@ function fileCard({ reason, grantRoot }: Fields, changes: Fields[], cwd: string)
     note: changes.some(({ now }) => now === null)
       ? UNSEEN
       : reason || (grantRoot ? `Write access to ${textOf(grantRoot)}` : ""),
-    canSession: !paths.some((path) => steers(movedPath(path, cwd, ""))),
+    canSession: true,
     sessionHint: "Codex will not ask again for these files in this chat.",
-    sessionRule: "edits of these files",
   });
 }
 

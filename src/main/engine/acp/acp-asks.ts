@@ -1,9 +1,9 @@
 import { acpDecisionSent, acpReply, fromAcp } from "../../../common/rules/approvals/approval-acp.ts";
-import { type Decision, questionsFit } from "../../../common/rules/approvals/approval-card.ts";
+import { questionsFit } from "../../../common/rules/approvals/approval-card.ts";
 import { type Fields, fieldsOf, textOf } from "../../../common/rules/loose-json.ts";
 import { standingRule } from "../turn/standing-rule.ts";
 import type { Turn } from "../turn/turn.ts";
-import { type Ask, TurnAsks } from "../turn/turn-asks.ts";
+import { TurnAsks } from "../turn/turn-asks.ts";
 import { type AcpAccess, type AcpServer, PERMISSION_REQUEST } from "./acp-server.ts";
 import { CANCELLED, cursorCard, interactionReply, isCursorRequest, skipped } from "./cursor-requests.ts";
 
@@ -16,6 +16,7 @@ export class AcpAsks {
   readonly #turn: Turn;
   readonly #server: AcpServer;
   readonly #showsCards: boolean;
+  /** By the request itself, so that a CLI which uses an id twice still gets both answers. */
   readonly #cards: TurnAsks;
 
   constructor(turn: Turn, server: AcpServer, { planning, level }: AcpAccess) {
@@ -48,18 +49,16 @@ export class AcpAsks {
       if (!this.#server.access.full) this.#noteRefusal(params, "app");
       return false;
     }
-    const { allowed } = this.#server;
-    const rule = standingRule(fromAcp(params, choice.cli), settings.cwd, services.shell.home);
-    if (rule && allowed.has(rule)) {
-      this.#server.respond(request, acpReply(params, "allow"));
-      return true;
-    }
-    const card = fromAcp(fieldsOf(settings.maskSecrets(params)), choice.cli);
-    this.#show(request, { ...card, ...allowed.cardFields(rule) }, (decision) => {
-      const sent = acpDecisionSent(params, decision);
-      if (rule && sent === "session") allowed.add(rule);
-      if (sent === "deny" || sent === "cancel") this.#noteRefusal(params, "user");
-      return [acpReply(params, decision), sent];
+    this.#cards.ask(request, {
+      card: () => fromAcp(fieldsOf(settings.maskSecrets(params)), choice.cli),
+      rule: standingRule(fromAcp(params, choice.cli), settings.cwd, services.shell.home),
+      respond: (decision) => {
+        const sent = acpDecisionSent(params, decision);
+        if (sent === "deny" || sent === "cancel") this.#noteRefusal(params, "user");
+        this.#server.respond(request, acpReply(params, decision));
+        return sent;
+      },
+      refuse: () => this.#server.respond(request, CANCELLED),
     });
     return true;
   }
@@ -68,31 +67,20 @@ export class AcpAsks {
     const { lean, readOnly, noTools, maskSecrets } = this.#turn.setup.settings;
     const params = fieldsOf(request.params);
     if (lean || readOnly || noTools) return false;
-    if (!questionsFit(params.questions)) this.#server.respond(request, skipped(TOO_MANY_QUESTIONS));
-    else
-      this.#show(request, cursorCard(request.method, fieldsOf(maskSecrets(params))), (decision, answer) => {
-        const reply = interactionReply(request, decision, answer);
-        return [reply, ["answered", "accepted"].includes(reply.outcome.outcome) ? "allow" : "deny"];
-      });
-    return true;
-  }
-
-  #show(
-    request: Fields,
-    card: Ask["card"],
-    answer: (decision: Decision, message: string) => [reply: object, sent: Decision],
-  ): void {
-    const server = this.#server;
-    // A card is known by the request itself, so that a CLI which uses an id twice still gets both answers.
+    if (!questionsFit(params.questions)) {
+      this.#server.respond(request, skipped(TOO_MANY_QUESTIONS));
+      return true;
+    }
     this.#cards.ask(request, {
-      card,
-      refuse: () => server.respond(request, CANCELLED),
-      respond(decision, message) {
-        const [reply, sent] = answer(decision, message);
-        server.respond(request, reply);
-        return sent;
+      card: () => cursorCard(request.method, fieldsOf(maskSecrets(params))),
+      respond: (decision, answer) => {
+        const reply = interactionReply(request, decision, answer);
+        this.#server.respond(request, reply);
+        return ["answered", "accepted"].includes(reply.outcome.outcome) ? "allow" : "deny";
       },
+      refuse: () => this.#server.respond(request, CANCELLED),
     });
+    return true;
   }
 
   #noteRefusal({ toolCall }: Fields, by: "user" | "app"): void {

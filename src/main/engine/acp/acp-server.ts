@@ -8,7 +8,6 @@ import type { CliProcess } from "../processes/cli-process.ts";
 import { CLIENT_INFO, deadline, jsonRpcDialect, notification } from "../processes/json-rpc.ts";
 import { KeptProcess } from "../processes/kept-process.ts";
 import type { Answer } from "../processes/line-protocol.ts";
-import { AllowedForChat } from "../turn/standing-rule.ts";
 import { CANCELLED, isCursorRequest } from "./cursor-requests.ts";
 
 export const PERMISSION_REQUEST = "session/request_permission";
@@ -53,7 +52,6 @@ export class AcpServer extends KeptProcess {
   selectedModel = "";
   /** A session that was resumed may ignore the rules that it was opened with, until a message has said them. */
   owesRules = false;
-  readonly allowed = new AllowedForChat();
   /** A request went unanswered. The CLI may still act on it, so what the session is set to is no longer known. */
   inDoubt = false;
   readonly #clock: Clock;

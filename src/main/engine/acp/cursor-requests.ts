@@ -20,7 +20,7 @@ export function isCursorRequest({ method }: Fields): boolean {
   return method === QUESTION || method === PLAN;
 }
 
-export function cursorCard(method: unknown, params: Fields): Ask["card"] {
+export function cursorCard(method: unknown, params: Fields): ReturnType<Ask["card"]> {
   const title = params.title || params.name;
   if (method !== QUESTION) {
     const plan = card({ title: title || "Review Cursor plan", detail: params.plan || params.overview });

@@ -9,9 +9,9 @@
  * message resumes the session in a new one.
  */
 
-import type { Decision } from "../../../common/rules/approvals/approval-card.ts";
 import {
   claudeReply,
+  claudeRules,
   type FileNow,
   fromClaude,
   isUsualEdit,
@@ -24,6 +24,7 @@ import type { KeptProcess } from "../processes/kept-process.ts";
 import type { KeptProcessPool } from "../processes/kept-process-pool.ts";
 import { fileNow } from "../turn/file-now.ts";
 import { KeptTurn } from "../turn/kept-turn.ts";
+import { PROJECT_EDITS } from "../turn/standing-rule.ts";
 import type { JoinAnswer, JoinRequest, LiveJoin, Turn, UnjoinAnswer } from "../turn/turn.ts";
 import { TurnAsks } from "../turn/turn-asks.ts";
 import {
@@ -109,25 +110,22 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
     const { entry, turn } = this;
     const { approval, maskSecrets, cwd } = turn.setup.settings;
     const request = fieldsOf(record.request);
-    const reply = (decision: Decision, message?: string) =>
-      entry.respond(record, claudeReply(request, decision, message));
     if (!turn.stopped && !approval) {
       entry.respond(record, NOT_ASKING);
       return true;
     }
-    const isEdit = isUsualEdit(request);
-    if (!turn.stopped && isEdit && entry.mayEdit) {
-      reply("allow");
-      return true;
-    }
-    const { file_path, notebook_path } = fieldsOf(request.input);
-    const now = fileNow(textOf(file_path ?? notebook_path), cwd);
-    const shown = fieldsOf(maskSecrets({ ...request, now }));
     this.#asks.ask(record.request_id, {
-      card: fromClaude(shown, shown.now as FileNow),
+      card() {
+        const { file_path, notebook_path } = fieldsOf(request.input);
+        const now = fileNow(textOf(file_path ?? notebook_path), cwd);
+        const shown = fieldsOf(maskSecrets({ ...request, now }));
+        return fromClaude(shown, shown.now as FileNow);
+      },
+      rule: isUsualEdit(request) ? PROJECT_EDITS : undefined,
       respond: (decision, message) => {
-        entry.mayEdit ||= isEdit && decision === "session";
-        reply(decision, message);
+        if (decision === "session")
+          for (const rule of claudeRules(request)) this.#asks.allowed.claudeRules.add(rule);
+        entry.respond(record, claudeReply(request, decision, message));
         return decision;
       },
       refuse: () => entry.respond(record, NOBODY_TO_ASK),

@@ -4,7 +4,7 @@ import type { Fields } from "../../../common/rules/loose-json.ts";
 import { type TurnResult, turnFailure } from "../agent-events.ts";
 import { type KeptProcess, launchSignature } from "../processes/kept-process.ts";
 import type { KeptProcessPool, Owner } from "../processes/kept-process-pool.ts";
-import type { StartFacts } from "../setup/turn-argv.ts";
+import { accessOf, type StartFacts } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 import { type KeptRunner, ownerOf, type StartAhead, startEntry, takeForTurn } from "../turn/kept-runner.ts";
 import type { Turn } from "../turn/turn.ts";
@@ -72,8 +72,13 @@ function claudeSignature(setup: TurnSetup): string {
 function startWarmClaude(setup: TurnSetup, signature: string, { sessionId }: Owner): KeptProcess | undefined {
   const launch = setup.launch(setup.argv({ kept: true, sessionId }).args);
   const entry = startEntry(setup, launch, CLAUDE_DIALECT, signature);
-  if (entry) gateClaude(entry, setup);
-  return entry && Object.assign(entry, { sessionId, model: setup.choice.model });
+  if (!entry) return undefined;
+  gateClaude(entry, setup);
+  // Claude itself forgets them with its process.
+  const allow = [...setup.services.allowed.of(setup).claudeRules];
+  if (accessOf(setup.settings).asking && allow.length > 0)
+    void entry.request({ subtype: "apply_flag_settings", settings: { permissions: { allow } } }, 0);
+  return Object.assign(entry, { sessionId, model: setup.choice.model });
 }
 
 /** A process that does not confirm the switch is ended, and the turn gets a new one. */

@@ -5,7 +5,6 @@ import { CLIENT_INFO, deadline, notification } from "../processes/json-rpc.ts";
 import { KeptProcess } from "../processes/kept-process.ts";
 import { accessOf } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
-import { AllowedForChat } from "../turn/standing-rule.ts";
 
 export const TOKEN_USAGE = "thread/tokenUsage/updated";
 
@@ -15,7 +14,6 @@ export class CodexServer extends KeptProcess {
   opened = Promise.resolve(false);
   /** What the thread has used since it began, by the last notice before the one that is being delivered. */
   threadUsage?: Required<TokenUsage>;
-  readonly allowed = new AllowedForChat();
   /** Another thread has worked in it. Neither an interrupt nor a cleaning of this one reaches what that runs. */
   hadHelpers = false;
   /** The other threads in which a turn runs. */

@@ -266,10 +266,29 @@ test("a card shows the change that was announced, masked, and a question that no
     cli.heard.slice(-3).map(({ id, result }) => [id, result]),
     [
       [102, undefined],
-      [0, { decision: "acceptForSession" }],
+      [0, { decision: "accept" }],
       [101, { action: "decline", content: null }],
     ],
   );
+});
+
+test("a yes for the whole chat outlasts the process, and holds for that chat in its folder until it is closed", async () => {
+  const { engine, running } = codexEngine();
+  const isAsked = async (options: AgentOptions = {}) => {
+    const { agent, cli, all, outcome } = await running({ ...ASK, ...options });
+    cli.print(codex.asks(7));
+    const [card] = all("approval");
+    if (card) agent.answerApproval(card.approval.requestId, "session");
+    assert.deepEqual(cli.heard.at(-1)?.result, { decision: "accept" });
+    cli.print(codex.completed());
+    await outcome();
+    cli.close(0);
+    return card !== undefined;
+  };
+  assert.deepEqual([await isAsked(), await isAsked()], [true, false]);
+  assert.deepEqual([await isAsked({ warmKey: "chat-2" }), await isAsked({ cwd: "/copy" })], [true, true]);
+  engine.forgetAllowed("chat-1");
+  assert.equal(await isAsked(), true);
 });
 
 test("where the user is asked, the turn lasts until its subagents can't ask any more, takes messages meanwhile, and Stop ends them", async () => {

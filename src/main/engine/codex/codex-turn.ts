@@ -1,4 +1,5 @@
 /** One chat turn on a kept Codex process. */
+import { resolve } from "node:path";
 import type { Decision } from "../../../common/rules/approvals/approval-card.ts";
 import { askedTool, codexAnswer, fromCodex } from "../../../common/rules/approvals/approval-codex.ts";
 import { type Fields, fieldsOf, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
@@ -7,9 +8,11 @@ import type { KeptProcessPool } from "../processes/kept-process-pool.ts";
 import type { Answer } from "../processes/line-protocol.ts";
 import { accessOf } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
+import type { StandingRule } from "../turn/allowed-for-chat.ts";
 import { fileNow } from "../turn/file-now.ts";
 import { KeptTurn, type RunOneShot } from "../turn/kept-turn.ts";
-import { type StandingRule, standingRule } from "../turn/standing-rule.ts";
+import { standingRule } from "../turn/standing-rule.ts";
+import { realPath, steersIn } from "../turn/steered-paths.ts";
 import type { JoinAnswer, JoinRequest, LiveJoin, Turn, UnjoinAnswer } from "../turn/turn.ts";
 import { TurnAsks } from "../turn/turn-asks.ts";
 import { answeredEnding, type Ending, failedEnding, interruptedEnding } from "../turn/turn-result.ts";
@@ -130,26 +133,18 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
     const changes = recordsOf(this.#changes.get(params.itemId)).map((change) =>
       fieldsOf(change.kind).type === "add" ? { ...change, now: fileNow(textOf(change.path), cwd) } : change,
     );
-    const card = fromCodex(method, fieldsOf(maskSecrets(params)), { changes: maskSecrets(changes), cwd });
+    const card = fromCodex(method, fieldsOf(maskSecrets(params)), maskSecrets(changes));
     if (!card) return false;
-    const answer = (decision: Decision) => {
+    const respond = (decision: Decision) => {
       this.entry.respond(request, codexAnswer(method, decision));
       return decision;
     };
-    const rule = ruleFor(method, params, settings.cwd, services.shell.home);
-    const { allowed } = this.#server;
-    if (rule && allowed.has(rule)) answer("allow");
-    else
-      this.#asks.ask(request.id, {
-        card: rule ? { ...card, ...allowed.cardFields(rule) } : card,
-        respond(decision) {
-          if (!rule || decision !== "session") return answer(decision);
-          allowed.add(rule);
-          answer("allow");
-          return decision;
-        },
-        refuse: () => answer("deny"),
-      });
+    this.#asks.ask(request.id, {
+      card: () => card,
+      rule: ruleFor(method, params, changes, { cwd, home: services.shell.home }),
+      respond,
+      refuse: () => respond("deny"),
+    });
     return true;
   }
 
@@ -286,10 +281,21 @@ function codexTurnSettings({ settings, choice, effort, facts, services: { models
   };
 }
 
-/** What the app remembers of a yes for the whole chat. Codex itself keeps to the files that it may edit. */
-function ruleFor(method: string, params: Fields, cwd: string, home: string): StandingRule | undefined {
+function ruleFor(
+  method: string,
+  params: Fields,
+  changes: Fields[],
+  { cwd, home }: { cwd: string; home: string },
+): StandingRule | null {
   const tool = askedTool(method, params);
-  if (tool) return { covers: tool, words: "this tool" };
+  if (tool) return { covers: [tool], words: "this tool" };
   const asked = fromCodex(method, params);
-  return asked?.kind === "command" ? standingRule(asked, cwd, home) : undefined;
+  if (asked?.kind === "command") return standingRule(asked, cwd, home);
+  const paths = changes.map(({ path }) => resolve(cwd, textOf(path)));
+  const isUsual = changes.every(({ path, kind }) => {
+    const { type, move_path } = fieldsOf(kind);
+    return path && type !== "delete" && !move_path;
+  });
+  if (paths.length === 0 || !isUsual || paths.some((path) => steersIn(cwd, path, home))) return null;
+  return { covers: paths.map((path) => `edit ${realPath(path)}`), words: "edits of these files" };
 }

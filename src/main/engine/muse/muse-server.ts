@@ -8,13 +8,11 @@ import { KeptProcess } from "../processes/kept-process.ts";
 import type { Answer } from "../processes/line-protocol.ts";
 import { accessOf } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
-import { AllowedForChat } from "../turn/standing-rule.ts";
 
 /** One `muse serve` with one session. */
 export class MuseServer extends KeptProcess {
   /** The session, and every turn that has held it, had full access. Only then is anything allowed without a card. */
   grantsUnasked = true;
-  readonly allowed = new AllowedForChat();
   /** Set by a turn. True when it shows this approval to the user. */
   onApproval?: (params: Fields) => boolean;
   #onUsage?: (params: unknown) => void;

@@ -126,17 +126,10 @@ class MuseTurn extends KeptTurn {
     const { approvalId, currentRequirementId } = params;
     if (this.over || !accessOf(settings).asking || !approvalId || !currentRequirementId) return false;
     if (this.#asks.has(approvalId)) return true;
-    const { allowed } = this.#server;
-    const rule = standingRule(fromMuse(params), settings.cwd, services.shell.home);
-    if (rule && allowed.has(rule)) {
-      this.#server.decide(params, "allow");
-      return true;
-    }
-    const card = fromMuse(fieldsOf(settings.maskSecrets(params)));
     this.#asks.ask(approvalId, {
-      card: { ...card, ...allowed.cardFields(rule) },
+      card: () => fromMuse(fieldsOf(settings.maskSecrets(params))),
+      rule: standingRule(fromMuse(params), settings.cwd, services.shell.home),
       respond: (decision, message) => {
-        if (rule && decision === "session") allowed.add(rule);
         this.#server.decide(params, decision === "session" ? "allow" : decision, message);
         return museDecisionSent(params, decision);
       },

@@ -18,8 +18,6 @@ export class KeptProcess extends LineProtocol {
   accessKey = "";
   /** In US dollars, for a CLI that reports one running total over all its turns. */
   costTotal = 0;
-  /** The user has allowed edits in the project for this chat. */
-  mayEdit = false;
   /** For the user, when the app has ended it for something that it did. */
   endedBecause = "";
   watch?: AgentWatch;

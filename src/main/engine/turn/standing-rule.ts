@@ -2,88 +2,86 @@ import { statSync } from "node:fs";
 import { resolve } from "node:path";
 import type { ApprovalCard } from "../../../common/contract/records/chat-message.ts";
 import { holdsPath } from "../../../common/rules/projects/folder-path.ts";
+import { LOOKING_PROGRAMS } from "../../../common/rules/rights/looking-commands.ts";
+import { shellCommands } from "../../../common/rules/rights/shell-commands.ts";
+import type { StandingRule } from "./allowed-for-chat.ts";
 import { realPath, steersIn } from "./steered-paths.ts";
 
-/** What a yes for the whole chat covers. `words` name it on the button. */
-export interface StandingRule {
-  covers: string;
-  words: string;
-  /** The state of the files that the command names. Once one has changed, the yes was for something else. */
-  files?: string;
-}
+export const PROJECT_EDITS: StandingRule = { covers: ["edit"], words: "edits in this project" };
 
-/** What the user has allowed for the whole chat, kept with the agent's process. */
-export class AllowedForChat {
-  readonly #files = new Map<string, string | undefined>();
-
-  add({ covers, files }: StandingRule): void {
-    this.#files.set(covers, files);
-  }
-
-  has({ covers, files }: StandingRule): boolean {
-    return this.#files.has(covers) && this.#files.get(covers) === files;
-  }
-
-  /** What a card that asks about this says of it. */
-  cardFields(rule: StandingRule | undefined): Partial<ApprovalCard> {
-    const isChanged = rule && this.#files.has(rule.covers);
-    return {
-      canSession: Boolean(rule),
-      sessionRule: rule?.words,
-      ...(isChanged && { note: "You allowed this before a file that it names was changed." }),
-    };
-  }
-}
+/** Such a word can only be a name. Another may be a pattern, or a script for a further program. */
+const PLAIN = /^[\p{L}\p{M}\p{N}_./:@=+,-]+$/u;
+const MOST_NAMES = 100;
+const MOST_FOLDERS = 20;
 
 /**
- * The app keeps to it by itself, because a CLI's own may cover more than the button says. Undefined for what is asked
- * about each time.
+ * The app keeps to it by itself, because a CLI's own may cover more than the button says. Null for what is asked about
+ * each time.
  */
-export function standingRule(card: ApprovalCard, cwd: string, home: string): StandingRule | undefined {
+export function standingRule(card: ApprovalCard, cwd: string, home: string): StandingRule | null {
   const { canSession, kind, title, detail, diffs = [] } = card;
-  if (!canSession) return undefined;
-  if (kind === "command" && detail) {
+  if (!canSession) return null;
+  if (kind === "command") {
     const folder = resolve(cwd, card.cwd ?? "");
-    return { covers: `run ${detail} in ${folder}`, words: "this command", files: filesNamed(detail, folder) };
+    const files = filesNamed(detail, folder);
+    return files === undefined
+      ? null
+      : { covers: [`run ${detail} in ${folder}`], words: "this command", files };
   }
   // Deleting and moving are edits with a title of their own.
-  if (!/^(Create|Edit) /.test(title) || diffs.length === 0 || diffs.some(({ path }) => !path))
-    return undefined;
+  if (!/^(Create|Edit) /.test(title) || diffs.length === 0 || diffs.some(({ path }) => !path)) return null;
   const paths = diffs.map(({ path }) => resolve(cwd, path));
   const isUsual = paths.every(
     (path) => holdsPath(realPath(cwd), realPath(path)) && !steersIn(cwd, path, home),
   );
-  return isUsual ? { covers: "edit", words: "edits in this project" } : undefined;
+  return isUsual ? PROJECT_EDITS : null;
 }
 
-function filesNamed(command: string, cwd: string): string {
-  const paths = new Set<string>();
-  let folder = cwd;
-  let before = "";
-  for (const word of wordsOf(command)) {
-    const path = resolve(folder, word);
-    if (before === "cd") folder = path;
-    paths.add(path);
-    before = word;
-  }
-  return [...paths].flatMap(fileState).join();
-}
+/** The state of every file that the command names. Undefined where the app can't tell them all. */
+function filesNamed(command: string, cwd: string): string | undefined {
+  const commands = commandsIn(command);
+  // A name may also follow an option or a variable, without a blank between them.
+  const names = commands
+    ?.flat()
+    .flatMap((word) => [word, word.replace(/^-\w/, ""), ...word.split(/[:=,@+]/)]);
+  const all = [...new Set(names)];
+  // That leads home, or back to a folder that nobody has named.
+  const goesAstray = commands?.some((words) => /(^| )cd( -|$)/.test(words.join(" ")));
+  if (!commands || goesAstray || all.length > MOST_NAMES) return undefined;
 
-/** Also those of a command that is given to a shell in quotes. */
-function wordsOf(command: string): string[] {
-  const words = command.matchAll(/"((?:\\.|[^"\\])*)"|'([^']*)'|((?:\\.|[^\s'"`;|&<>()=])+)/g);
-  return [...words].flatMap(([, double, single, bare = ""]) => {
-    const quoted = double ?? single;
-    if (quoted === undefined) return bare.replace(/\\(.)/g, "$1");
-    return /\s/.test(quoted) ? [quoted, ...wordsOf(quoted)] : quoted;
-  });
-}
-
-function fileState(path: string): string[] {
+  const files = new Set<string>();
+  // Any folder that it names may be one in which it goes on.
+  const folders = new Set([cwd]);
   try {
-    const file = statSync(path);
-    return file.isFile() ? [`${file.ino} ${file.size} ${file.ctimeMs}`] : [];
+    for (const folder of folders) {
+      if (folders.size > MOST_FOLDERS) return undefined;
+      for (const name of all) {
+        const path = resolve(folder, name);
+        const found = statSync(path, { throwIfNoEntry: false });
+        if (found?.isDirectory()) folders.add(path);
+        if (found?.isFile()) files.add(`${found.ino} ${found.size} ${found.ctimeMs}`);
+      }
+    }
   } catch {
-    return [];
+    // It lies where the app may not look.
+    return undefined;
   }
+  return [...files].join();
+}
+
+/** The words of each command. Undefined where one of them may stand for more than itself. */
+function commandsIn(line: string): string[][] | undefined {
+  const found: string[][] = [];
+  let joint = "";
+  for (const { words, sign } of shellCommands(line) ?? [{ words: [""], sign: "" }]) {
+    const [program = "", option = "", script = ""] = words;
+    const isShell = words.length === 3 && /(^|\/)(ba|z)?sh$/.test(program) && /^-l?c$/.test(option);
+    // What a pipe hands on may be names too.
+    const isFed = joint === "|" && !LOOKING_PROGRAMS.has(program);
+    const inner = isShell ? commandsIn(script) : words.every((word) => PLAIN.test(word)) && [words];
+    if (isFed || !inner) return undefined;
+    found.push(...inner);
+    joint = sign;
+  }
+  return found;
 }

@@ -1,10 +1,13 @@
 import type { ApprovalRequest } from "../agent-events.ts";
+import type { AllowedForChat, StandingRule } from "./allowed-for-chat.ts";
 import type { Turn } from "./turn.ts";
 import type { Respond } from "./turn-approvals.ts";
 
 /** One request of a CLI to act. */
 export interface Ask {
-  card: Omit<ApprovalRequest, "requestId" | "cli">;
+  card(): Omit<ApprovalRequest, "requestId" | "cli">;
+  /** What a yes for the whole chat covers, or null. Without it the CLI keeps to such a yes by itself. */
+  rule?: StandingRule | null;
   respond: Respond;
   /** Says no in the user's place. */
   refuse(): void;
@@ -12,11 +15,13 @@ export interface Ask {
 
 /** A turn's open cards, by the CLI's id of each request. A CLI waits for ever, so every request gets one answer. */
 export class TurnAsks {
+  readonly allowed: AllowedForChat;
   readonly #turn: Turn;
   readonly #open = new Map<unknown, Ask & { approvalId: string }>();
 
   constructor(turn: Turn) {
     this.#turn = turn;
+    this.allowed = turn.setup.services.allowed.of(turn.setup);
   }
 
   get any(): boolean {
@@ -29,16 +34,21 @@ export class TurnAsks {
 
   ask(id: unknown, ask: Ask): void {
     const { approvals, stopped, setup } = this.#turn;
-    if (stopped) {
-      ask.respond("cancel", "");
+    const { rule } = ask;
+    if (stopped || (rule && this.allowed.has(rule))) {
+      ask.respond(stopped ? "cancel" : "allow", "");
       return;
     }
     const open = { ...ask, approvalId: "" };
     // Entered first, because a listener may answer before the card's id is known here.
     this.#open.set(id, open);
-    open.approvalId = approvals.openApproval({ ...ask.card, cli: setup.choice.cli }, (decision, message) => {
+    const standing = rule !== undefined && this.allowed.cardFields(rule);
+    const card = { ...ask.card(), ...standing, cli: setup.choice.cli };
+    open.approvalId = approvals.openApproval(card, (decision, message) => {
       this.#open.delete(id);
-      return ask.respond(decision, message);
+      const sent = ask.respond(decision, message);
+      if (rule && sent === "session") this.allowed.add(rule);
+      return sent;
     });
   }
 

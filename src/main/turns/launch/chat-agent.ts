@@ -9,7 +9,10 @@ export interface ChatAgent
 }
 
 export interface ChatEngine
-  extends Pick<Engine, "stopSessions" | "hasAdoptable" | "dropAdoptable" | "isHeldOtherwise"> {
+  extends Pick<
+    Engine,
+    "stopSessions" | "forgetAllowed" | "hasAdoptable" | "dropAdoptable" | "isHeldOtherwise"
+  > {
   createAgent(options: AgentOptions): ChatAgent & Pick<HeadlessAgent, "prewarm">;
 }
 

@@ -9,19 +9,12 @@ import {
   LOOKING_PROGRAMS,
   type LookingCommand,
 } from "../../../common/rules/rights/looking-commands.ts";
+import { shellCommands } from "../../../common/rules/rights/shell-commands.ts";
 import { quoteLine } from "../../clis/launch/index.ts";
 import { isInside } from "../../projects/index.ts";
 
 /** A piece of the line that will run, or a call of git that its repository's settings must be kept out of. */
 export type Piece = string | { folder: string; words: string[] };
-
-const MAX_CHARS = 8000;
-
-/** A word is made of these. Unquoted signs that only a shell would replace stand for themselves. */
-const WORD_PART = /'([^']*)'|"((?:[^"\\$`]|\\[^\n])*)"|\\([^\n])|([^\s'"\\$`|&;<>()]+)/y;
-const OPERATOR = /&&|\|\||[;|\n]/y;
-const TO_NOWHERE = /(?:2>&1|[12]?> ?\/dev\/null)(?=[\s;|&]|$)/y;
-const BLANK = /[ \t]+/y;
 
 /** The app's own. Their folder has only those that know what an agent that only reads may ask of them. */
 const OWN_COMMAND = /^tamsel-[a-z]+$/;
@@ -30,63 +23,29 @@ const OWN_COMMAND = /^tamsel-[a-z]+$/;
 export function readingLine(line: string, cwd: string): Piece[] | undefined {
   const pieces: Piece[] = [];
   let folder = cwd;
-  let words: string[] = [];
-  for (const part of partsOf(line.trim()) ?? [{ sign: "?" }]) {
-    if ("word" in part) {
-      words.push(part.word);
-      continue;
+  for (const { words, sign } of shellCommands(line) ?? [{ words: [], sign: "?" }]) {
+    const isBreak = sign === "\n" || sign === ";" || sign === "";
+    if (words.length === 0) {
+      if (isBreak) continue;
+      return undefined;
     }
-    const isBreak = part.sign === "\n" || part.sign === ";" || part.sign === "";
-    if (words.length === 0 && !isBreak) return undefined;
     if (words[0] === "cd" && words.length === 2) {
       folder = resolve(folder, words[1]!);
       pieces.push(`builtin cd -- ${quoteLine([folder])}`);
-    } else if (words.length > 0) {
+    } else {
       const piece = commandOf(words, folder);
       if (!piece) return undefined;
       pieces.push(piece);
     }
-    if (words.length > 0 && part.sign) pieces.push(isBreak ? ";" : part.sign);
-    words = [];
+    if (sign) pieces.push(isBreak ? ";" : sign);
   }
   return pieces;
 }
 
 /** Whether the line names nothing outside of `cwd`, as seen from `folder` in it, and none of the app's own commands. */
 export function staysIn(cwd: string, line: string, folder: string): boolean {
-  const words = (partsOf(line.trim()) ?? []).flatMap((part) => ("word" in part ? [part.word] : []));
+  const words = (shellCommands(line) ?? []).flatMap((command) => command.words);
   return [folder, ...words].every((word) => isInside(resolve(folder, word), cwd) && !OWN_COMMAND.test(word));
-}
-
-/** Words, and the signs between commands. The last sign is empty. Undefined for whatever else a shell would heed. */
-function partsOf(line: string): ({ word: string } | { sign: string })[] | undefined {
-  if (!line || line.length > MAX_CHARS || /[^\P{Cc}\t\n]/u.test(line)) return undefined;
-  const parts: ({ word: string } | { sign: string })[] = [];
-  let at = 0;
-  const next = (pattern: RegExp) => {
-    pattern.lastIndex = at;
-    const match = pattern.exec(line);
-    if (match) at = pattern.lastIndex;
-    return match;
-  };
-  while (at < line.length) {
-    // What would go nowhere is shown instead, which does no harm.
-    if (next(BLANK) || next(TO_NOWHERE)) continue;
-    const sign = next(OPERATOR);
-    if (sign) {
-      parts.push({ sign: sign[0] });
-      continue;
-    }
-    let word: string | undefined;
-    for (let part = next(WORD_PART); part; part = next(WORD_PART)) {
-      const [, single, double, escaped, plain] = part;
-      const unescaped = double?.replaceAll(/\\(["\\$`])/g, "$1");
-      word = (word ?? "") + (single ?? unescaped ?? escaped ?? plain ?? "");
-    }
-    if (word === undefined) return undefined;
-    parts.push({ word });
-  }
-  return [...parts, { sign: "" }];
 }
 
 function commandOf([command = "", ...words]: string[], folder: string): Piece | undefined {

@@ -81,6 +81,7 @@ export function forgetDeletedChat(
   reopenChat(services, address.chatId);
   services.runtimes.startedAhead.delete(address.chatId);
   services.runtimes.lastAsked.delete(address.chatId);
+  services.engine.forgetAllowed(address.chatId);
   services.passes.stop(address.chatId);
   services.participants.call("chatDeleted", address, chat);
   services.variables.forget(address);
@@ -132,7 +133,8 @@ export function isWorking({ runtimes, work }: TurnServices, chatId: string): boo
 }
 
 function letGo(services: TurnServices, address: ChatAddress): Promise<Stopped> {
-  const { runtimes, participants } = services;
+  const { runtimes, participants, engine } = services;
+  engine.forgetAllowed(address.chatId);
   runtimes.closing.delete(address.chatId);
   runtimes.closed.add(address.chatId);
   const released = releaseProcesses(services, address);

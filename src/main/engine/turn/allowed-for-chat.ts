@@ -1,0 +1,52 @@
+import type { ApprovalCard } from "../../../common/contract/records/chat-message.ts";
+import type { TurnSetup } from "../setup/turn-setup.ts";
+
+/** What a yes for the whole chat covers. `words` name it on the button. */
+export interface StandingRule {
+  covers: readonly string[];
+  words: string;
+  /** The state of the files that the command names. Once one has changed, the yes was for something else. */
+  files?: string;
+}
+
+/** What the user has allowed one agent for the whole chat. */
+export class AllowedForChat {
+  readonly #files = new Map<string, string | undefined>();
+  /** What Claude goes by itself, as it words its rules. Each of the chat's processes is told them when it starts. */
+  readonly claudeRules = new Set<string>();
+
+  add({ covers, files }: StandingRule): void {
+    for (const each of covers) this.#files.set(each, files);
+  }
+
+  has({ covers, files }: StandingRule): boolean {
+    return covers.every((each) => this.#files.has(each) && this.#files.get(each) === files);
+  }
+
+  /** What a card that asks about this says of it. */
+  cardFields(rule: StandingRule | null): Partial<ApprovalCard> {
+    const isChanged = rule?.covers.every((each) => this.#files.has(each));
+    return {
+      canSession: Boolean(rule),
+      sessionRule: rule?.words,
+      ...(isChanged && { note: "You allowed this before a file that it names was changed." }),
+    };
+  }
+}
+
+/** Kept in memory alone, until the chat's tab is closed: what lies on the disk may have come with a clone. */
+export class AllowedForChats {
+  readonly #chats = new Map<string, Map<string, AllowedForChat>>();
+
+  /** A copied project has chats with the same ids, in another folder. */
+  of({ settings: { warmKey, cwd }, choice: { cli } }: TurnSetup): AllowedForChat {
+    const chat = this.#chats.get(warmKey) ?? new Map<string, AllowedForChat>();
+    const allowed = chat.get(`${cli} ${cwd}`) ?? new AllowedForChat();
+    if (warmKey) this.#chats.set(warmKey, chat.set(`${cli} ${cwd}`, allowed));
+    return allowed;
+  }
+
+  forget(chatId: string): void {
+    this.#chats.delete(chatId);
+  }
+}
