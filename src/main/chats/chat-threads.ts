@@ -15,6 +15,15 @@ import { settingsWith } from "./chat-settings.ts";
 import type { ChatFiles, ChatStoreOptions } from "./disk/chat-files.ts";
 import { knowledgeOf, threadKey, withKnowledge } from "./thread-knowledge.ts";
 
+/** Of a chat that no CLI remembers. */
+export const NO_THREADS = {
+  sessionId: "",
+  threads: {},
+  knowledge: {},
+  sentContext: {},
+  contextTokens: 0,
+} satisfies Partial<ChatRecord>;
+
 /** What changes about a chat when its CLI no longer has the thread of its present model and login. */
 export function withoutThread(chat: ChatRecord, key: string): Partial<ChatRecord> {
   const { [key]: _lost, ...threads } = chat.threads;
@@ -107,14 +116,7 @@ export function createThreads(files: ChatFiles, loginFor: ChatStoreOptions["logi
 
   /** Ends every thread of a chat whose conversation was cut: a parked one would remember what is gone just as well. */
   function forgetThreads(address: ChatAddress, updates: Partial<ChatRecord>): ChatRecord | null {
-    return files.updateChat(address, {
-      ...updates,
-      sessionId: "",
-      threads: {},
-      knowledge: {},
-      sentContext: {},
-      contextTokens: 0,
-    });
+    return files.updateChat(address, { ...updates, ...NO_THREADS });
   }
 
   /** What the thread that the chat is on knows by now. */

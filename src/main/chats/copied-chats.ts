@@ -7,6 +7,7 @@ import { behindLinks } from "../base/files/links.ts";
 import { isInside } from "../projects/index.ts";
 import type { ChatStore } from "./agent-chats.ts";
 import { newChatId } from "./chat-record.ts";
+import { NO_THREADS } from "./chat-threads.ts";
 
 type Files = Pick<ChatStore, "listChats" | "loadChat" | "hasChat" | "replaceChat">;
 
@@ -53,11 +54,7 @@ function copyOf(chat: ChatRecord, id: string, ids: Map<string, string>): ChatRec
     ...chat,
     id,
     contextChatIds: chat.contextChatIds.map((other) => ids.get(other) ?? other),
-    sessionId: "",
-    threads: {},
-    knowledge: {},
-    sentContext: {},
-    contextTokens: 0,
+    ...NO_THREADS,
     handoverPending: chat.messages.length > 0,
   };
 }

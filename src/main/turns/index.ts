@@ -9,7 +9,6 @@ import type {
   ListedChat,
   TurnOutcome,
 } from "../../common/contract/records/chat.ts";
-import type { ChatProcesses } from "../../common/contract/records/chat-work.ts";
 import type { Stopped } from "../../common/contract/turns.ts";
 import { within } from "../base/clock.ts";
 import type { Domain } from "../base/domain.ts";
@@ -30,7 +29,6 @@ import { Participants } from "./participant-runner.ts";
 import { createLiveJoins } from "./participants/agent-live-join.ts";
 import { ownParticipants } from "./participants/index.ts";
 import {
-  chatProcesses,
   closeIfIdle,
   deleteChat,
   endChatProcesses,
@@ -94,8 +92,6 @@ export interface Turns extends Domain {
   isClosed(chatId: string): boolean;
   /** What goes on outside the turns, of all chats. */
   readonly work: WorkRecord;
-  /** What runs for the chat now, named one by one. */
-  processesOf(address: ChatAddress): Promise<ChatProcesses>;
   /** Ends the processes that wait for the chat's next message, with the background agents in them. */
   endChatProcesses(address: ChatAddress): void;
   /** Deletes a chat with all that belongs to it. Returns why when the disk refuses: then all of it stays. */
@@ -211,7 +207,6 @@ export function createTurns(host: Host, { clis, chats, engine, projects }: Turns
     isWorking: (chatId) => isWorking(services, chatId),
     isClosed: (chatId) => runtimes.isClosed(chatId),
     work,
-    processesOf: (address) => chatProcesses(services, address),
     endChatProcesses: (address) => endChatProcesses(services, address),
     deleteChat: (address) => deleteChat(services, address),
     forgetDeletedChat: (address) => forgetDeletedChat(services, address, chats.readChat(address)),

@@ -43,41 +43,12 @@ export interface Gate
   signOut(): Promise<void>;
 }
 
-export function createGate(
-  host: Host,
-  {
-    cloud,
-    connectors,
-    remote,
-    backend,
-    dictation,
-    notifications,
-    terminals,
-    window,
-    hidePopover,
-    endSession,
-    sendReports,
-  }: GateNeeds,
-): Gate {
-  const { account, analytics, clock, desktop, env, errors, flags } = host;
+export function createGate(host: Host, needs: GateNeeds): Gate {
+  const { account, clock, desktop, env, errors } = host;
+  const { backend, window } = needs;
   const { mainWindow, router } = window;
   const gate = createLaunchGate({ env, account, backend, router, dictationGate: backend.dictationGate });
-
-  const accountChange = {
-    cloud,
-    connectors,
-    remote,
-    backend,
-    terminals,
-    gate,
-    mainWindow,
-    router,
-    analytics,
-    errors,
-    hidePopover,
-    endSession,
-    sendReports,
-  };
+  const parts = { ...host, ...needs, gate, mainWindow, router };
 
   desktop.app.onSecondInstance(() =>
     router.openDashboard(undefined, { userAsked: true, reason: "second-instance" }),
@@ -95,21 +66,11 @@ export function createGate(
     openLaunchWindow: gate.openLaunchWindow,
     launchWindowPending: gate.launchWindowPending,
     syncAndGate: gate.syncAndGate,
-    signOut: () => signOutAccount(accountChange),
+    signOut: () => signOutAccount(parts),
 
     operations(registry) {
-      registerSignInOperations(registry, accountChange);
-      registerFirstRun(registry, {
-        desktop,
-        flags,
-        dictation,
-        notifications,
-        backend,
-        mainWindow,
-        router,
-        analytics,
-        errors,
-      });
+      registerSignInOperations(registry, parts);
+      registerFirstRun(registry, parts);
       registerUsageSync(registry, gate.syncAndGate);
       registry.handle(zpDash.members.getAppFeatures, host.features);
     },

@@ -19,7 +19,6 @@ export interface ClaudeSession {
   /** Seen so far: busy, idle, shell, waiting. */
   status: string;
   startedAt: number;
-  statusUpdatedAt: number;
   transcriptPath: string;
 }
 
@@ -54,7 +53,6 @@ export function findClaudeSession(folder: string, { env }: { env: Environment })
       cwd,
       status: textOf(found.status).trim().toLowerCase(),
       startedAt,
-      statusUpdatedAt: numberOf(found.statusUpdatedAt) || numberOf(found.updatedAt),
       transcriptPath: join(claudeProjectsDir(env), claudeProjectSlug(cwd), `${sessionId}.jsonl`),
     };
   }
