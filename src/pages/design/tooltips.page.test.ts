@@ -10,14 +10,15 @@ const shown = () => document.querySelector(".t-tip.is-on")?.textContent;
 
 function tooltipTest(
   name: string,
-  run: (hover: (place: Element | typeof NOWHERE, ms: number) => Promise<unknown>) => unknown,
+  /** Null leaves the pointer where it is. */
+  run: (hover: (place: Element | typeof NOWHERE | null, ms: number) => Promise<unknown>) => unknown,
 ): void {
   timedTest(name, async (turn) => {
     await person.move(NOWHERE);
     const stop = tooltips.install();
     try {
       await run(async (place, ms) => {
-        await person.move(place);
+        if (place) await person.move(place);
         await turn(ms);
         return shown();
       });
@@ -60,6 +61,15 @@ tooltipTest("a press, a key and a scroll hide it and leave no warmth", async (ho
     assert.equal(shown(), undefined, String(hide));
     assert.equal(await hover(second, 399), undefined);
   }
+});
+
+tooltipTest("what slides under a resting pointer waits until somebody points at it", async (hover) => {
+  const first = buttonAt(100, 100, { "data-tip": "One" });
+  assert.equal(await hover(first, 400), "One");
+  const second = buttonAt(100, 100, { "data-tip": "Two" });
+  await new Promise((arrived) => second.addEventListener("pointerover", arrived));
+  assert.equal(await hover(null, 400), undefined);
+  assert.equal(await hover({ x: 110, y: 110 }, 400), "Two");
 });
 
 tooltipTest("it follows a control that says something else meanwhile", async (hover) => {

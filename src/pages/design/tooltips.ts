@@ -18,6 +18,9 @@ function createTooltips() {
   let delayMs = DELAY_MS;
   let pending: number | undefined;
   let warmth: number | undefined;
+  let pointer = { x: NaN, y: NaN };
+  /** What has come to lie under a pointer that rests. Its tooltip waits until somebody points at it. */
+  let slidUnder: EventTarget | null = null;
   /** Its control may come to say something else while the pointer rests on it. */
   const rewritten = new MutationObserver(() => {
     if (!target || !tip?.classList.contains("is-on")) return;
@@ -33,7 +36,7 @@ function createTooltips() {
     scope = document,
     delay = DELAY_MS,
   }: {
-    scope?: Document | Element;
+    scope?: Document | HTMLElement;
     delay?: number;
   } = {}) {
     tip ??= h("div", { class: "t-tip", role: "tooltip" });
@@ -41,7 +44,9 @@ function createTooltips() {
     delayMs = delay;
     const watching = new AbortController();
     const { signal } = watching;
-    scope.addEventListener("pointerover", ({ target: under }) => enter(under), { signal });
+    const hovered: GlobalEventHandlers = scope;
+    hovered.addEventListener("pointerover", arrive, { signal });
+    hovered.addEventListener("pointermove", move, { signal });
     const outline = scope instanceof Document ? scope.documentElement : scope;
     outline.addEventListener("pointerleave", () => enter(null), { signal });
     for (const type of ["pointerdown", "keydown", "scroll"])
@@ -54,7 +59,20 @@ function createTooltips() {
     cool();
   }
 
-  function enter(under: EventTarget | null): void {
+  /** The browser tells of an arrival also when it was the page that moved. */
+  function arrive({ target: under, clientX, clientY }: PointerEvent): void {
+    const isStill = clientX === pointer.x && clientY === pointer.y;
+    slidUnder = isStill ? under : null;
+    enter(under, isStill);
+  }
+
+  function move({ clientX, clientY }: PointerEvent): void {
+    pointer = { x: clientX, y: clientY };
+    if (slidUnder) enter(slidUnder);
+    slidUnder = null;
+  }
+
+  function enter(under: EventTarget | null, isStill = false): void {
     const nearest = (selector: string) => (under instanceof Element ? under.closest(selector) : null);
     // In a menu or a dialog it is the browser that shows titles, such as the reason why an item can't be chosen.
     const titled = hasOpenLayer() ? null : nearest("[title]");
@@ -62,17 +80,17 @@ function createTooltips() {
       title?.giveBack();
       title = titled ? borrowTitle(titled) : undefined;
     }
-    pointAt(nearest("[data-tip], [title]"));
+    pointAt(nearest("[data-tip], [title]"), isStill);
   }
 
-  function pointAt(control: Element | null): void {
+  function pointAt(control: Element | null, isStill: boolean): void {
     if (control === target) return;
     if (tip?.classList.contains("is-on")) {
       cool();
       warmth = window.setTimeout(cool, WARM_MS);
     }
     putAway();
-    if (!control) return;
+    if (!control || isStill) return;
     target = control;
     rewritten.observe(control, { attributeFilter: ["data-tip"] });
     const showNow = () => tip && show(tip, control, textOf(control));
