@@ -24,7 +24,12 @@ test("only a clean reply is an answer, and the turn runs on", async (t) => {
     says("cart", false),
     untilStopped,
   );
-  for (const route of ["answer", "queue", "queue", "queue"]) assert.equal((await ask()).route, route);
+  const replies = [await ask(), await ask(), await ask(), await ask()];
+  assert.deepEqual(
+    replies.map(({ route }) => route),
+    ["answer", "queue", "queue", "queue"],
+  );
+  assert.partialDeepStrictEqual(replies[0], { text: "cart.ts", model: "Haiku" });
   assert.match(engine.last.prompt, /<conversation>[\s\S]*Mend cart\.ts[\s\S]*<new_message>\nWhich file\?/);
   const cancelled = ask();
   await until(() => engine.next.length === 0);

@@ -72,7 +72,7 @@ async function ask(
   if (!chat) return { ...CHAT_GONE, route: "queue" };
 
   const redact = chatRedactor(services, address.repoPath, chat);
-  const model = models.findChoice(models.cheapChoiceFor(chat.coderChoiceId))?.label ?? "";
+  const model = models.labelFor(models.cheapChoiceFor(chat.coderChoiceId));
   const { text } = handoverTranscript(chat, TRANSCRIPT_CHARS, (message, maxChars) =>
     redact(wordsWithPastes(message, chats.readPaste, maxChars)),
   );
