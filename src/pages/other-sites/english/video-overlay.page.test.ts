@@ -239,7 +239,7 @@ test("saved words are marked, open at once, and can be taken out and put back", 
     {
       videoId: "old",
       title: "Bread for beginners, in forty easy steps that everybody can follow",
-      at: 0,
+      at: new Date(2020, 0, 1).getTime(),
       words: [other],
     },
   ];
@@ -256,7 +256,7 @@ test("saved words are marked, open at once, and can be taken out and put back", 
 
   await click("Close English learning");
   await click("English learning: your words");
-  assert.match(text(), /BakingThis videospread out.*1 Jan 1970knead/);
+  assert.match(text(), /BakingThis videospread out.*1 Jan 2020knead/);
   await picture("english-your-words");
   await assertAccessible("the saved words");
   await click("Remove knead");
