@@ -18,6 +18,7 @@ import { setupSteps } from "./setup-steps.ts";
 import { errorOf, stateLine } from "./status-words.ts";
 
 const POLL_MS = 2000;
+const COPIED_MS = 1600;
 const UNREACHABLE = "Could not reach remote access. Try again.";
 const NOT_STARTED = "The app could not start remote access. Try again.";
 
@@ -112,8 +113,11 @@ export function openRemoteDialog({ project, changed }: RemoteDialogParts): void 
   }
 
   async function copyLink(button: HTMLElement): Promise<false> {
-    if (await copyText(link)) await copyConfirm(button);
-    else setText(error, "Copy failed. Try again.");
+    if (await copyText(link)) {
+      const label = button.firstElementChild;
+      setText(label, "Copied");
+      setTimeout(setText, COPIED_MS, label, "Copy pairing link");
+    } else setText(error, "Copy failed. Try again.");
     return false;
   }
 
