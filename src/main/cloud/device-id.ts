@@ -2,19 +2,12 @@ import { randomUUID } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { writeWhole } from "../base/files/whole-file.ts";
+import { attempt } from "../base/thrown.ts";
 
 /** Names this install to the cloud. It is made on first use and outlives updates and sign-outs. */
 export function createDeviceId(dataDir: string): () => string {
   const file = join(dataDir, "device-id");
   let made: string | undefined;
-
-  function stored(): string {
-    try {
-      return readFileSync(file, "utf8").trim();
-    } catch {
-      return "";
-    }
-  }
 
   function make(): string {
     made ??= randomUUID();
@@ -26,5 +19,5 @@ export function createDeviceId(dataDir: string): () => string {
     return made;
   }
 
-  return () => stored() || make();
+  return () => attempt(() => readFileSync(file, "utf8").trim()) || make();
 }

@@ -7,6 +7,7 @@ import { readJsonFile, writeWhole } from "../base/files/whole-file.ts";
 import { messageOf } from "../base/page-registry.ts";
 import type { Log } from "../base/reporting.ts";
 import type { SecretStore } from "../base/secret-store.ts";
+import { attempt } from "../base/thrown.ts";
 
 export interface AuthSession {
   /** Empty while the secret store is locked. */
@@ -85,12 +86,4 @@ export function openSessionFile({ dataDir, secrets, log }: SessionFileParts): Se
 /** Keeps whatever else the cloud says of the user. */
 export function userFrom(sent: unknown): AccountUser | null {
   return isFields(sent) ? { ...sent, sub: textOf(sent.sub), email: textOf(sent.email) } : null;
-}
-
-function attempt(step: () => void): void {
-  try {
-    step();
-  } catch {
-    // These steps are only precautions, so a failure is ignored.
-  }
 }

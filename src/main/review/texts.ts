@@ -1,6 +1,7 @@
 /** The words that a review leaves in the chat. Their heads are a format: older reviews are read back from them. */
 
 import type { ReviewIssue, ReviewMessage } from "../../common/contract/records/chat-message.ts";
+import { paragraphs } from "../../common/rules/paragraphs.ts";
 import { regionTime } from "../base/region-time.ts";
 import type { ReviewDecision } from "./judge.ts";
 import type { ReviewVerdict } from "./verdict.ts";
@@ -72,8 +73,4 @@ function otherWays({ alternatives }: ReviewVerdict): string {
     return `- ${approach}: ${verdict}${why && ` ${why}`}${tradeoff && ` Costs: ${tradeoff}`}`;
   });
   return ["**Other ways considered**", ...lines].join("\n");
-}
-
-function paragraphs(...texts: (string | false | undefined)[]): string {
-  return texts.filter(Boolean).join("\n\n");
 }

@@ -1,9 +1,9 @@
 /** Finds the skills and commands that lie on disk. Whatever can't be read is passed over. */
-import { readdirSync } from "node:fs";
 import { basename, join } from "node:path";
 import type { SkillSource } from "../../common/contract/records/clis.ts";
 import { ownPart, SKILL_NAME } from "../../common/rules/composer/skill-names.ts";
 import { fieldsOf, parseJson, textOf } from "../../common/rules/loose-json.ts";
+import { entriesIn } from "../base/files/folder-entries.ts";
 import { readSmallFile } from "../base/files/small-file.ts";
 import { parseFrontMatter, shortDescription } from "./skill-text.ts";
 
@@ -75,7 +75,7 @@ function skillsIn(folder: string): FoundSkill[] {
 
 /** A command is typed by its file's name, whatever the file calls itself. */
 function commandsIn(folder: string): FoundSkill[] {
-  return entriesOf(folder).flatMap(({ name: file }) => {
+  return entriesIn(folder).flatMap(({ name: file }) => {
     const name = basename(file, ".md");
     const command = name !== file && SKILL_NAME.test(name) && readSkill(join(folder, file), name);
     return command ? { ...command, name } : [];
@@ -93,17 +93,9 @@ function readSkill(path: string, fallbackName: string): FoundSkill | null {
 }
 
 function foldersIn(folder: string): string[] {
-  return entriesOf(folder)
+  return entriesIn(folder)
     .filter((entry) => !entry.name.startsWith(".") && (entry.isDirectory() || entry.isSymbolicLink()))
     .map(({ name }) => join(folder, name));
-}
-
-function entriesOf(folder: string) {
-  try {
-    return readdirSync(folder, { withFileTypes: true });
-  } catch {
-    return [];
-  }
 }
 
 function readJson(path: string) {

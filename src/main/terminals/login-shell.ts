@@ -1,6 +1,6 @@
-import { accessSync, constants, statSync } from "node:fs";
 import { win32 } from "node:path";
 import type { Os } from "../../platform/desktop.ts";
+import { isProgram } from "../../platform/is-program.ts";
 import type { Program } from "../base/programs/run-program.ts";
 import type { Environment } from "../base/system.ts";
 
@@ -33,13 +33,4 @@ export function stayingIn(folder: string, shell: string): Environment {
     "unset TAMSEL_FIRST_PROMPT TAMSEL_FIRST_FOLDER",
   ];
   return { PROMPT_COMMAND: first, TAMSEL_FIRST_PROMPT: steps.join("; "), TAMSEL_FIRST_FOLDER: folder };
-}
-
-function isProgram(path: string): boolean {
-  try {
-    accessSync(path, constants.X_OK);
-    return statSync(path).isFile();
-  } catch {
-    return false;
-  }
 }

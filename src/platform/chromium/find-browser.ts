@@ -1,8 +1,9 @@
 /** Finds Chromium-family browsers: the one `TAMSEL_BROWSER` names, else those on PATH and in their usual places. */
 import { createHash } from "node:crypto";
-import { accessSync, constants, existsSync, readFileSync, realpathSync, statSync } from "node:fs";
+import { existsSync, readFileSync, realpathSync, statSync } from "node:fs";
 import { basename, isAbsolute, join, posix, relative, sep, win32 } from "node:path";
 import type { Os } from "../desktop.ts";
+import { isProgram } from "../is-program.ts";
 
 const NAMES = [
   "chromium",
@@ -38,9 +39,9 @@ export function findBrowser(search: BrowserSearch): string | null {
 }
 
 /** All of them, the one to take first. */
-function findBrowsers({ os, env, isProgram = isProgramFile }: BrowserSearch): string[] {
+function findBrowsers({ os, env, isProgram: canRun = isProgram }: BrowserSearch): string[] {
   if (env.TAMSEL_BROWSER) return [env.TAMSEL_BROWSER];
-  return [...new Set(places(os, env).filter(isProgram))];
+  return [...new Set(places(os, env).filter(canRun))];
 }
 
 /** A browser, and the folder for its data. Only one browser may use it at a time. */
@@ -103,13 +104,4 @@ function places(os: Os, env: BrowserSearch["env"]): string[] {
     ];
   }
   return onPath;
-}
-
-function isProgramFile(path: string): boolean {
-  try {
-    accessSync(path, constants.X_OK);
-    return statSync(path).isFile();
-  } catch {
-    return false;
-  }
 }

@@ -1,11 +1,13 @@
 /** Where Claude Code and Codex keep the logs of their sessions. The files are theirs, and are only read. */
-import { readdirSync, statSync } from "node:fs";
+import { statSync } from "node:fs";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { fieldsOf, numberOf, parseJson, textOf } from "../../../common/rules/loose-json.ts";
+import { entriesIn } from "../files/folder-entries.ts";
 import { behindLinks } from "../files/links.ts";
 import { codeOf, readJsonFile } from "../files/whole-file.ts";
 import type { Environment } from "../system.ts";
+import { attempt } from "../thrown.ts";
 import { readBytes } from "./jsonl-follower.ts";
 
 /** Codex files its logs by year, month and day. Its older releases put them at the top. */
@@ -39,7 +41,7 @@ export function findClaudeSession(folder: string, { env }: { env: Environment })
   const dir = claudeSessionsDir(env);
   const real = behindLinks(resolve(folder));
   let best: ClaudeSession | null = null;
-  for (const { name } of entriesOf(dir)) {
+  for (const { name } of entriesIn(dir)) {
     if (!name.endsWith(".json")) continue;
     const file = readJsonFile(join(dir, name));
     const found = fieldsOf(file.state === "read" && file.value);
@@ -67,7 +69,7 @@ export function findCodexRollout(
   const real = behindLinks(resolve(folder));
   let best = { file: "", modifiedAt: -1 };
   for (const file of rolloutsIn(codexSessionsDir(env), 0)) {
-    const modifiedAt = modifiedAtOf(file);
+    const modifiedAt = attempt(() => statSync(file).mtimeMs) ?? -1;
     if (modifiedAt < notBefore || modifiedAt <= best.modifiedAt) continue;
     if (readCodexCwd(file) === real) best = { file, modifiedAt };
   }
@@ -85,27 +87,11 @@ function readCodexCwd(file: string): string {
 }
 
 function rolloutsIn(dir: string, depth: number): string[] {
-  return entriesOf(dir).flatMap((entry) => {
+  return entriesIn(dir).flatMap((entry) => {
     const path = join(dir, entry.name);
     if (entry.isDirectory()) return depth < ROLLOUT_DEPTH ? rolloutsIn(path, depth + 1) : [];
     return isRolloutName(entry.name) ? [path] : [];
   });
-}
-
-function entriesOf(dir: string) {
-  try {
-    return readdirSync(dir, { withFileTypes: true });
-  } catch {
-    return [];
-  }
-}
-
-function modifiedAtOf(file: string): number {
-  try {
-    return statSync(file).mtimeMs;
-  } catch {
-    return -1;
-  }
 }
 
 function pidAlive(pid: number): boolean {

@@ -3,8 +3,10 @@
  * since nobody looks for ignored files there.
  */
 import { createHash } from "node:crypto";
-import { existsSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, readFileSync, rmSync } from "node:fs";
 import { basename, join, resolve } from "node:path";
+import { namesIn } from "../../base/files/folder-entries.ts";
+import { attempt } from "../../base/thrown.ts";
 import { journalOf } from "./chat-journal.ts";
 import { INDEX_FILE } from "./chat-paths.ts";
 import { changesBeside, PROJECT_FILE } from "./copy-file.ts";
@@ -40,18 +42,5 @@ export function createChatCopies(top: string) {
   };
 }
 
-function projectNamedIn(folder: string): string {
-  try {
-    return readFileSync(join(folder, PROJECT_FILE), "utf8");
-  } catch {
-    return "";
-  }
-}
-
-function namesIn(folder: string): string[] {
-  try {
-    return readdirSync(folder);
-  } catch {
-    return [];
-  }
-}
+const projectNamedIn = (folder: string) =>
+  attempt(() => readFileSync(join(folder, PROJECT_FILE), "utf8")) ?? "";

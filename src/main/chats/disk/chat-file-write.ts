@@ -1,15 +1,6 @@
 /** One reading and one save of one file, with blocking calls. A save happens whole or not at all. */
 
-import {
-  lstatSync,
-  mkdirSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  type Stats,
-  utimesSync,
-  writeFileSync,
-} from "node:fs";
+import { lstatSync, mkdirSync, readFileSync, renameSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import type { ChatRecord } from "../../../common/contract/records/chat.ts";
@@ -17,7 +8,7 @@ import { fieldsOf, isFields, parseJsonFile, withinDepth } from "../../../common/
 import { hideStateFolder } from "../../base/files/hide-folder.ts";
 import { isLink } from "../../base/files/links.ts";
 import { codeOf, setAside, whenFree } from "../../base/files/whole-file.ts";
-import { messageOf } from "../../base/thrown.ts";
+import { attempt, messageOf } from "../../base/thrown.ts";
 import { applyChatMutation, type ChatMutation } from "./agent-chat-mutation.ts";
 import {
   appendToJournal,
@@ -137,12 +128,6 @@ function remove(file: string, copy?: string): void {
     attempt(() => rmSync(path, { recursive: true, force: true }));
 }
 
-function attempt(work: () => void): void {
-  try {
-    work();
-  } catch {}
-}
-
 export interface StoredFile {
   stamp: string;
   /** Undefined for a file that is missing or holds no JSON. */
@@ -201,13 +186,7 @@ function ownStamp(path: string): string {
   return facts?.isFile() ? `${facts.ino}:${facts.size}:${facts.mtimeMs}` : "";
 }
 
-function factsOf(path: string): Stats | undefined {
-  try {
-    return lstatSync(path, { throwIfNoEntry: false });
-  } catch {
-    return undefined;
-  }
-}
+const factsOf = (path: string) => attempt(() => lstatSync(path, { throwIfNoEntry: false }));
 
 function assertUnchanged({ file, baseStamp }: ChatWriteRequest): void {
   if (stampOf(file) !== baseStamp) throw changedOutside();

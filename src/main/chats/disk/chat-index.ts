@@ -11,6 +11,7 @@ import { fieldsOf, recordsOf } from "../../../common/rules/loose-json.ts";
 import type { Clock } from "../../base/clock.ts";
 import { hideStateFolder } from "../../base/files/hide-folder.ts";
 import { codeOf } from "../../base/files/whole-file.ts";
+import { attempt } from "../../base/thrown.ts";
 import { isFolder } from "../../projects/index.ts";
 import { newChat, withDefaults, worktreeFields } from "../chat-record.ts";
 import type { ChatPersistence, FileKind, Versions } from "./agent-chat-persistence.ts";
@@ -222,10 +223,4 @@ function namesIn(folder: string): string[] {
 }
 
 /** 0 when there is no such file. */
-function modifiedAt(file: string): number {
-  try {
-    return statSync(file).mtimeMs;
-  } catch {
-    return 0;
-  }
-}
+const modifiedAt = (file: string) => attempt(() => statSync(file).mtimeMs) ?? 0;

@@ -1,8 +1,9 @@
 /** Where installers and package managers put agent CLIs on macOS and Linux, whether or not the PATH knows. */
 import { readdirSync } from "node:fs";
 import { join } from "node:path";
+import { isProgram } from "../../../platform/is-program.ts";
 import { AGENT_BINARIES } from "./launch-rules.ts";
-import { isProgram, mergePath, splitPath } from "./posix-path.ts";
+import { mergePath, splitPath } from "./posix-path.ts";
 
 /** The folders that really hold an agent CLI come last, so whatever the user's own shell decided still wins. */
 export function withAgentDirs(pathValue: string, home: string): string {

@@ -1,6 +1,8 @@
 import { closeSync, openSync, readSync, realpathSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
-import { isProgram, resolveExecutable } from "./posix-path.ts";
+import { isProgram } from "../../../platform/is-program.ts";
+import { attempt } from "../../base/thrown.ts";
+import { resolveExecutable } from "./posix-path.ts";
 
 const SHEBANG_BYTES = 256;
 const NODE_THROUGH_ENV = /^#!\s*\S*\/env\s+(?:-S\s+)?node(?:\s+(.*))?$/;
@@ -10,7 +12,7 @@ const NODE_THROUGH_ENV = /^#!\s*\S*\/env\s+(?:-S\s+)?node(?:\s+(.*))?$/;
  * may be built for another processor than the packages the CLI was installed with.
  */
 export function nodeRuntimeFor(file: string, pathValue: string): { runtime: string; flags: string[] } | null {
-  const realFile = realPathOf(file);
+  const realFile = attempt(() => realpathSync(file)) ?? file;
   const shebang = NODE_THROUGH_ENV.exec(firstLineOf(realFile));
   if (!shebang) return null;
 
@@ -23,14 +25,6 @@ export function nodeRuntimeFor(file: string, pathValue: string): { runtime: stri
 function nodeOfPrefix(folder: string): string[] {
   if (basename(folder) === "node_modules") return [join(folder, "../../bin/node")];
   return dirname(folder) === folder ? [] : nodeOfPrefix(dirname(folder));
-}
-
-function realPathOf(file: string): string {
-  try {
-    return realpathSync(file);
-  } catch {
-    return file;
-  }
 }
 
 function firstLineOf(file: string): string {

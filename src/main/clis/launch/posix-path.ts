@@ -1,5 +1,5 @@
-import { accessSync, constants, statSync } from "node:fs";
 import { join } from "node:path";
+import { isProgram } from "../../../platform/is-program.ts";
 
 export function splitPath(pathValue: string): string[] {
   return [...new Set(pathValue.split(":"))].filter(Boolean);
@@ -14,14 +14,4 @@ export function resolveExecutable(name: string, pathValue: string): string {
   if (!name) return "";
   const places = name.includes("/") ? [name] : splitPath(pathValue).map((folder) => join(folder, name));
   return places.find(isProgram) ?? "";
-}
-
-export function isProgram(file: string): boolean {
-  try {
-    if (!statSync(file, { throwIfNoEntry: false })?.isFile()) return false;
-    accessSync(file, constants.X_OK);
-    return true;
-  } catch {
-    return false;
-  }
 }

@@ -18,11 +18,12 @@ import {
   textOf,
 } from "../../../common/rules/loose-json.ts";
 import type { Clock } from "../../base/clock.ts";
+import { namesIn } from "../../base/files/folder-entries.ts";
 import { openStoreFile, type StoreFile } from "../../base/files/store-file.ts";
 import { refusalOf } from "../../base/page-registry.ts";
 import type { ReportError } from "../../base/reporting.ts";
 import type { Variables } from "../launch/index.ts";
-import { deleteLoginFolder, linkSharedEntries, namesIn } from "./login-folders.ts";
+import { deleteLoginFolder, linkSharedEntries } from "./login-folders.ts";
 import { type LoginComputer, loginVariables } from "./login-variables.ts";
 
 export interface ProfileStoreParts {

@@ -2,8 +2,8 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { AgentCli } from "../../../common/rules/clis/agent-clis.ts";
+import { namesIn } from "../../base/files/folder-entries.ts";
 import type { Environment } from "../../base/system.ts";
-import { namesIn } from "./login-folders.ts";
 
 /** Those that exist, of the login that a run with this whole environment is on. */
 export function credentialFiles(cli: AgentCli, env: Environment, home: string): string[] {

@@ -2,6 +2,7 @@
 import { existsSync, lstatSync, readdirSync, rmSync, symlinkSync, unlinkSync } from "node:fs";
 import { join } from "node:path";
 import type { AgentCli } from "../../../common/rules/clis/agent-clis.ts";
+import { namesIn } from "../../base/files/folder-entries.ts";
 
 /** What git and npm need to commit, push and install. Never a shell's start-up files: they name the real home. */
 const SHARED_HOME_ENTRIES = [".gitconfig", ".gitignore_global", ".ssh", ".npmrc"];
@@ -38,13 +39,5 @@ function linkInto(folder: string, source: string, names: string[]): void {
     } catch {
       // A link that can't be made is skipped: that one tool then runs with its defaults.
     }
-  }
-}
-
-export function namesIn(folder: string): string[] {
-  try {
-    return readdirSync(folder);
-  } catch {
-    return [];
   }
 }

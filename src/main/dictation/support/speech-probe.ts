@@ -1,9 +1,9 @@
 /** Asks the speech engine whether it can run here: its helper is started once, says so in its first line, and ends. */
 import { spawn } from "node:child_process";
-import { accessSync, constants, statSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { fieldsOf, parseJson } from "../../../common/rules/loose-json.ts";
 import type { DesktopApp } from "../../../platform/desktop.ts";
+import { isProgram } from "../../../platform/is-program.ts";
 import type { Clock } from "../../base/clock.ts";
 import { codeOf } from "../../base/files/whole-file.ts";
 import type { Environment } from "../../base/system.ts";
@@ -44,15 +44,6 @@ function helperCandidates(
   if (isPackaged) return [join(resourcesPath, "backend/_internal/apple_speech_helper", HELPER_NAME)];
   const build = join(dirname(resourcesPath), "backend/apple_speech_helper/.build");
   return ["arm64-apple-macosx/release", "release", "debug"].map((kind) => join(build, kind, HELPER_NAME));
-}
-
-function isProgram(file: string): boolean {
-  try {
-    accessSync(file, constants.X_OK);
-    return statSync(file).isFile();
-  } catch {
-    return false;
-  }
 }
 
 /** Never rejects, and leaves no process behind. */

@@ -14,6 +14,7 @@ import {
   steersEverywhere,
 } from "../../../common/rules/rights/steering-files.ts";
 import { upwardsFrom } from "../../base/files/folders-above.ts";
+import { attempt } from "../../base/thrown.ts";
 import type { AgentSettings } from "../agent-options.ts";
 import { accessOf, type Run, type StartFacts } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
@@ -112,13 +113,7 @@ function seemingFiles(sandbox: Fields | undefined): string {
     : "";
 }
 
-function realPathOf(path: string): string {
-  try {
-    return realpathSync(path);
-  } catch {
-    return path;
-  }
-}
+const realPathOf = (path: string) => attempt(() => realpathSync(path)) ?? path;
 
 function entryAt(path: string): Stats | undefined {
   return lstatSync(path, { throwIfNoEntry: false });

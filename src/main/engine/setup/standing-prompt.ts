@@ -1,3 +1,4 @@
+import { paragraphs } from "../../../common/rules/paragraphs.ts";
 import {
   AGY_TURN_REMINDER,
   AGY_WORK_STYLE,
@@ -24,8 +25,4 @@ export function standingPrompt(mode: string | undefined, full: boolean, paths?: 
 export function withStanding(prompt: string, standing: string, style?: WorkStyle): string {
   const preface = standing ? paragraphs(standing, style?.opening) : style?.reminder;
   return preface ? `${preface}\n\nUser request:\n${prompt}` : prompt;
-}
-
-function paragraphs(...parts: (string | false | undefined)[]): string {
-  return parts.filter(Boolean).join("\n\n");
 }

@@ -6,6 +6,7 @@ import { readFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import type { ChatAddress } from "../../../common/contract/records/chat.ts";
 import { writeWhole } from "../../base/files/whole-file.ts";
+import { attempt } from "../../base/thrown.ts";
 
 export interface JobFolders {
   /** Holds a root for each chat. */
@@ -26,11 +27,7 @@ export function writeProject(root: string, repoPath: string): void {
 
 /** The project's folder as it was when the chat last started a job. Empty where nobody noted it. */
 export function projectOf(root: string): string {
-  try {
-    return readFileSync(join(root, PROJECT_FILE), "utf8");
-  } catch {
-    return "";
-  }
+  return attempt(() => readFileSync(join(root, PROJECT_FILE), "utf8")) ?? "";
 }
 
 export function addressOf(root: string): ChatAddress {

@@ -4,6 +4,7 @@ import { dirname, join } from "node:path";
 import type { ProductEvent } from "../../../common/rules/analytics/events.ts";
 import { fieldsOf, textOf } from "../../../common/rules/loose-json.ts";
 import { oneLine } from "../../../common/rules/one-line.ts";
+import { paragraphs } from "../../../common/rules/paragraphs.ts";
 import { redactor } from "../../../common/rules/redactor.ts";
 import { withoutTokens } from "../../../common/rules/reports/scrubbing.ts";
 import { messageOf } from "../../base/page-registry.ts";
@@ -28,7 +29,7 @@ import { updateBranchMemory } from "../store/notes.ts";
 import { type MemoryPlace, memoryOf } from "../store/place.ts";
 import { formatTaskFull, formatTaskLine } from "../store/task.ts";
 import { getTask, listTasks, searchTasks, withCurrentNames } from "../store/tasks.ts";
-import { counted, lines, paragraphs } from "../store/texts.ts";
+import { counted, lines } from "../store/texts.ts";
 
 export const SEARCH_LINE_CHARS = 400;
 export const SEARCH_POOL = 2000;

@@ -1,6 +1,7 @@
+import { paragraphs } from "../../../common/rules/paragraphs.ts";
 import { type Candidate, labelOf } from "../store/lesson.ts";
 import type { TaskRecord } from "../store/task.ts";
-import { lines, paragraphs } from "../store/texts.ts";
+import { lines } from "../store/texts.ts";
 
 const MAX_FILES_SHOWN = 40;
 

@@ -2,12 +2,13 @@
 
 import { editedPaths } from "../../../common/rules/chats/edited-paths.ts";
 import { type Fields, fieldsOf, isFields, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
+import { paragraphs } from "../../../common/rules/paragraphs.ts";
 import type { Redactor } from "../../../common/rules/redactor.ts";
 import { JsonlFollower } from "../../base/cli-logs/jsonl-follower.ts";
 import { findClaudeSession, findCodexRollout } from "../../base/cli-logs/session-logs.ts";
 import type { Environment } from "../../base/system.ts";
 import { stepText, type WorkStep } from "../../chats/index.ts";
-import { counted, lines, paragraphs, uniqueList } from "../store/texts.ts";
+import { counted, lines, uniqueList } from "../store/texts.ts";
 
 const MAX_RENDERED = 60;
 /** The log is read by these, so a secret that happens to be such a word must not spoil them. */

@@ -1,6 +1,7 @@
 /** What an agent is told of the project's memory. A thread knows a line by its exact text, so wordings must stay. */
 import type { BranchMemory } from "../../../common/contract/records/project.ts";
 import { listOf } from "../../../common/rules/loose-json.ts";
+import { paragraphs } from "../../../common/rules/paragraphs.ts";
 import { UNTITLED_SLUG } from "../../projects/index.ts";
 import { type Candidate, formatLine, textHash } from "../store/lesson.ts";
 import { activeEntries } from "../store/lessons.ts";
@@ -8,7 +9,7 @@ import { getGlobalMemory, listBranchMemories, slugOf } from "../store/notes.ts";
 import type { MemoryPlace } from "../store/place.ts";
 import { formatTaskLine, type TaskRecord } from "../store/task.ts";
 import { listTasks, searchTasks } from "../store/tasks.ts";
-import { lines, paragraphs, uniqueList } from "../store/texts.ts";
+import { lines, uniqueList } from "../store/texts.ts";
 import { pick } from "./pick.ts";
 
 /** Claude Code takes a hook's text inline only up to 10,000 characters. */

@@ -1,11 +1,12 @@
 /** A review's report, for the user to read before anything is applied. */
 
+import { paragraphs } from "../../../common/rules/paragraphs.ts";
 import { writeWhole } from "../../base/files/whole-file.ts";
 import { hostOs } from "../../base/system.ts";
 import { terminalLine } from "../../clis/index.ts";
 import { labelOf } from "../store/lesson.ts";
 import { fileIn, type MemoryPlace } from "../store/place.ts";
-import { lines, paragraphs, shortLine } from "../store/texts.ts";
+import { lines, shortLine } from "../store/texts.ts";
 import { ACTIVE_CAP } from "../store/upkeep.ts";
 import { DROP_REASONS, type MemoryReviewReport, oldLabel, VALUES } from "./review.ts";
 

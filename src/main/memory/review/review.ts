@@ -2,12 +2,13 @@
 import { readFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import { recordsOf, textOf } from "../../../common/rules/loose-json.ts";
+import { paragraphs } from "../../../common/rules/paragraphs.ts";
 import { MASK } from "../../../common/rules/redactor.ts";
 import { jsonIn } from "../extract/answer.ts";
 import { type OldEntry, readLegacyEntries } from "../store/legacy.ts";
 import { type Lesson, normalizeEntry, textHash } from "../store/lesson.ts";
 import type { MemoryPlace } from "../store/place.ts";
-import { lines, paragraphs, shortLine } from "../store/texts.ts";
+import { lines, shortLine } from "../store/texts.ts";
 
 export const REVIEW_MODEL = "claude:haiku";
 /** Fifteen entries are answered well within the run's time limit. */

@@ -1,6 +1,7 @@
 /** A task: a piece of work that an agent got done, as the task log keeps and shows it. */
 import { fieldsOf, textOf } from "../../../common/rules/loose-json.ts";
-import { cut, lines, paragraphs, shortLine, uniqueList } from "./texts.ts";
+import { paragraphs } from "../../../common/rules/paragraphs.ts";
+import { cut, lines, shortLine, uniqueList } from "./texts.ts";
 
 const STATUSES = ["done", "partial", "abandoned"] as const;
 const MAX_DETAILS = 8000;

@@ -6,6 +6,7 @@
 import { type Fields, fieldsOf } from "../../../common/rules/loose-json.ts";
 import type { AppWindow, Desktop, Page } from "../../../platform/desktop.ts";
 import type { CancelTimer, Clock } from "../../base/clock.ts";
+import { attempt } from "../../base/thrown.ts";
 import { openDiagnosticLog } from "./diagnostic-log.ts";
 import { PAGE_PROBE } from "./page-probe.ts";
 
@@ -38,8 +39,8 @@ export function createDiagnostics({ desktop, clock, logDir, surroundings }: Diag
   let stopTicking: CancelTimer | undefined;
 
   function snapshot(reason: string): void {
-    const list = windows.all().flatMap((window) => quietly(() => windowFacts(window)) ?? []);
-    log.write("snapshot", { reason, windows: list, ...quietly(surroundings), sleeping: isAsleep });
+    const list = windows.all().flatMap((window) => attempt(() => windowFacts(window)) ?? []);
+    log.write("snapshot", { reason, windows: list, ...attempt(surroundings), sleeping: isAsleep });
   }
 
   function watchPage(page: Page): void {
@@ -171,12 +172,4 @@ function windowFacts(window: AppWindow): Fields {
     bounds: window.getBounds(),
     views: window.views().map(({ id }) => id),
   };
-}
-
-function quietly<Value>(read: () => Value): Value | undefined {
-  try {
-    return read();
-  } catch {
-    return undefined;
-  }
 }

@@ -24,6 +24,7 @@ import type { CancelTimer, Clock } from "../../base/clock.ts";
 import type { ErrorReport, ErrorReporter } from "../../base/error-reports.ts";
 import { readTail } from "../../base/files/log-tail.ts";
 import { writeWholeAside } from "../../base/files/whole-file.ts";
+import { attempt } from "../../base/thrown.ts";
 
 const MOST_REPORTS = 50;
 const MOST_BYTES = 25 * 1024 * 1024;
@@ -130,7 +131,7 @@ export function createErrorOutbox(parts: ErrorOutboxParts): ErrorOutbox {
     const id = randomUUID();
     const entry = { id, fingerprint, createdAt: now, bytes: 0, attempts: 0, nextAttemptAt: 0, repeats: 0 };
     entries.set(id, { ...entry, lastOccurredAt: occurredAt });
-    const context = sanitizeRecord(quietly(parts.context), places);
+    const context = sanitizeRecord(attempt(parts.context) ?? {}, places);
     const trail = breadcrumbs;
     parts.count(isFatal);
     void inTurn(async () => {
@@ -378,13 +379,5 @@ export function createErrorOutbox(parts: ErrorOutboxParts): ErrorOutbox {
     const source = textOf(report.source).slice(0, 80) || "unknown";
     const name = textOf(report.name).slice(0, 160) || "Error";
     return createHash("sha256").update([source, name, stack].join("\n")).digest("hex");
-  }
-}
-
-function quietly(read: () => Fields): Fields {
-  try {
-    return read();
-  } catch {
-    return {};
   }
 }

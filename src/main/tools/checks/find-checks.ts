@@ -1,7 +1,8 @@
 /** Finds a repository's own checks for a feature, by the names of files and package scripts. */
-import { type Dirent, readdirSync, readFileSync, statSync } from "node:fs";
+import { readFileSync, statSync } from "node:fs";
 import { join, relative, sep } from "node:path";
 import { fieldsOf, parseJson } from "../../../common/rules/loose-json.ts";
+import { entriesIn } from "../../base/files/folder-entries.ts";
 
 /** Beside these, every name with a dot in front and every link is passed over. */
 const SKIP = ["node_modules", "vendor", "venv", "__pycache__", "dist", "build", "coverage", "target"];
@@ -73,7 +74,7 @@ function walk(root: string): { checks: FoundCheck[]; isCut: boolean } {
   let isCut = false;
   let seen = 0;
   for (let folder = folders.shift(); folder; folder = folders.shift()) {
-    for (const entry of entriesOf(folder.path)) {
+    for (const entry of entriesIn(folder.path).sort((a, b) => a.name.localeCompare(b.name))) {
       if (++seen > MAX_ENTRIES) return { checks, isCut: true };
       if (entry.name.startsWith(".") || SKIP.includes(entry.name) || entry.isSymbolicLink()) continue;
       const path = join(folder.path, entry.name);
@@ -85,14 +86,6 @@ function walk(root: string): { checks: FoundCheck[]; isCut: boolean } {
     if (seen === MAX_ENTRIES) return { checks, isCut: isCut || folders.length > 0 };
   }
   return { checks, isCut };
-}
-
-function entriesOf(folder: string): Dirent[] {
-  try {
-    return readdirSync(folder, { withFileTypes: true }).sort((a, b) => a.name.localeCompare(b.name));
-  } catch {
-    return [];
-  }
 }
 
 function checksIn(root: string, path: string, name: string): FoundCheck[] {

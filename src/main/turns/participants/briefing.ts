@@ -8,6 +8,7 @@ import type { Attachment, ChatMessage } from "../../../common/contract/records/c
 import { HANDOVER_CHARS, noteOf } from "../../../common/rules/chats/handover-note.ts";
 import { isReport, opensTurn } from "../../../common/rules/chats/turns.ts";
 import { toldPath } from "../../../common/rules/composer/attachment-kinds.ts";
+import { paragraphs } from "../../../common/rules/paragraphs.ts";
 import {
   briefChat,
   chatPath,
@@ -170,8 +171,4 @@ function withoutMiddle(text: string): string {
 function framed(...parts: string[]): string {
   const text = paragraphs(...parts);
   return text && paragraphs(text, NOW);
-}
-
-function paragraphs(...parts: string[]): string {
-  return parts.filter(Boolean).join("\n\n");
 }

@@ -5,6 +5,7 @@ import { dirname, join } from "node:path";
 import { writeWhole } from "../../base/files/whole-file.ts";
 import { stopChild } from "../../base/programs/process-group.ts";
 import type { Environment } from "../../base/system.ts";
+import { attempt } from "../../base/thrown.ts";
 import { INSTALL_SCRIPT } from "./install-script.ts";
 
 export interface HandOver {
@@ -34,12 +35,7 @@ export async function installAndRelaunch({ image, bundle, env, pid = process.pid
 
 /** Links are followed: the app itself must be replaced, and not a link that leads to it from an older name. */
 export function installedAppPath(execPath: string): string {
-  let real = execPath;
-  try {
-    real = realpathSync(execPath);
-  } catch {
-    // The path then stands as it is.
-  }
+  const real = attempt(() => realpathSync(execPath)) ?? execPath;
   const end = real.indexOf(".app/Contents/MacOS/");
   return end < 0 ? "/Applications/quenbar.app" : real.slice(0, end + ".app".length);
 }

@@ -10,6 +10,7 @@ import {
   recordsOf,
 } from "../../../common/rules/loose-json.ts";
 import { writeWhole } from "../../base/files/whole-file.ts";
+import { attempt } from "../../base/thrown.ts";
 
 /** A turn's closing row, or a review. */
 export interface UsageRow {
@@ -153,12 +154,3 @@ function rowFrom(message: Fields, chatId: string, repoPath: string): UsageRow | 
 const wordsOf = (value: unknown) => (typeof value === "string" ? value.trim() : "");
 /** A damaged file must never subtract. */
 const amountOf = (value: unknown) => Math.max(0, numberOf(value));
-
-/** One broken chat or folder never costs the others their figures. */
-function attempt<Value>(read: () => Value): Value | undefined {
-  try {
-    return read();
-  } catch {
-    return undefined;
-  }
-}

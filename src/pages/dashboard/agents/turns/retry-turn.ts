@@ -2,9 +2,10 @@ import type { ChatMessage, UserMessage } from "../../../../common/contract/recor
 import { wordsForAgent } from "../../../../common/rules/answers/quick-replies.ts";
 import { REDACTED_MARK } from "../../../../common/rules/chats/redacted-mark.ts";
 import { isOwnWords, isReport, type Turn } from "../../../../common/rules/chats/turns.ts";
+import { paragraphs } from "../../../../common/rules/paragraphs.ts";
 import { activeSpace, chatBodyOf } from "../model/chats/selection.ts";
 import { flashNote } from "../model/notes.ts";
-import { fileLines, paragraphs, plainMessage } from "../model/sending/composer-message.ts";
+import { fileLines, plainMessage } from "../model/sending/composer-message.ts";
 import { runTurns } from "../model/sending/run-turns.ts";
 import { composerSettings } from "../model/settings/composer-settings.ts";
 import { state } from "../model/state.ts";

@@ -5,6 +5,7 @@ import type {
   PodcastPick,
   PodcastState,
 } from "../../../../common/contract/records/voice.ts";
+import { clockText } from "../../../../common/rules/clock-text.ts";
 import { inQuotes } from "../../../../common/rules/voice/in-quotes.ts";
 import { podcastWords, searchAddress, watchAddress } from "../../../../common/rules/voice/youtube.ts";
 import { errorOf, numberIn, refuse, type Tool, type ToolCall } from "./tool-call.ts";
@@ -160,11 +161,4 @@ function nowPlaying({ title, channel, playing, ended, ad, time, length, volume, 
     length: length > 0 ? clockText(length) : "",
     captions: hasCaptions,
   };
-}
-
-function clockText(time: number): string {
-  const seconds = Math.max(0, Math.floor(time) || 0);
-  const two = (part: number) => String(part).padStart(2, "0");
-  const [hours, minutes] = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60];
-  return hours > 0 ? `${hours}:${two(minutes)}:${two(seconds % 60)}` : `${minutes}:${two(seconds % 60)}`;
 }

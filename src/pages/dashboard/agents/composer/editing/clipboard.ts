@@ -5,11 +5,11 @@ import {
   tidyMarkdownTables,
 } from "../../../../../common/rules/composer/tidy-tables.ts";
 import { fieldsOf, parseJson } from "../../../../../common/rules/loose-json.ts";
+import { paragraphs } from "../../../../../common/rules/paragraphs.ts";
 import { readStored, writeStored } from "../../../../shared/page-store.ts";
 import { editDraft, joinDraft } from "../../model/chats/draft-edits.ts";
 import { messageBox, readComposer } from "../../model/chats/message-box.ts";
 import type { Pane } from "../../model/panes.ts";
-import { paragraphs } from "../../model/sending/composer-message.ts";
 import type { Draft } from "../../model/work/unsent.ts";
 import { acceptFiles } from "../files/attaching.ts";
 import { pasteAsToken, savePaste } from "../files/held-pastes.ts";

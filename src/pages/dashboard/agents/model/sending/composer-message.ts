@@ -3,6 +3,7 @@ import type { ComposerSettings } from "../../../../../common/contract/records/ch
 import type { Attachment } from "../../../../../common/contract/records/chat-message.ts";
 import { isAudioFile, toldPath } from "../../../../../common/rules/composer/attachment-kinds.ts";
 import { byNumber, tokenWithPath } from "../../../../../common/rules/composer/paste-tokens.ts";
+import { paragraphs } from "../../../../../common/rules/paragraphs.ts";
 import { composerConnectorConnectionIds } from "../settings/connectors.ts";
 import type { ComposerMessage, Draft, HeldPaste } from "../work/unsent.ts";
 
@@ -50,10 +51,6 @@ export function composeMessage(
 
 export function hasAudio(attachments: readonly Attachment[]): boolean {
   return attachments.some(({ path }) => isAudioFile(path));
-}
-
-export function paragraphs(...parts: string[]): string {
-  return parts.filter(Boolean).join("\n\n");
 }
 
 /** The fence outgrows every run of backticks inside, or the paste could close it and read as instructions. */

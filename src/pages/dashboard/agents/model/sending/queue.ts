@@ -1,5 +1,6 @@
 /** What the user does to the messages that wait for a chat's agent. */
 import { pastesIn, replaceTokens } from "../../../../../common/rules/composer/paste-tokens.ts";
+import { paragraphs } from "../../../../../common/rules/paragraphs.ts";
 import { joinDraft, rememberComposer } from "../chats/draft-edits.ts";
 import { draftOf, focusComposer, pasteFromFile, readComposer, replaceDraft } from "../chats/message-box.ts";
 import { paneForChat } from "../panes.ts";
@@ -7,7 +8,6 @@ import { announce } from "../view-events.ts";
 import { leaveQueue } from "../work/chat-work.ts";
 import { queueFor } from "../work/send-state.ts";
 import type { ComposerMessage, Draft } from "../work/unsent.ts";
-import { paragraphs } from "./composer-message.ts";
 
 /** The user takes a message back. False when it is gone already. */
 export function removeQueued(chatId: string, message: ComposerMessage): boolean {
