@@ -1,5 +1,12 @@
 import type { ApprovalCard } from "../../../common/contract/records/chat-message.ts";
-import type { TurnSetup } from "../setup/turn-setup.ts";
+import type { ModelChoice } from "../../../common/contract/records/clis.ts";
+import type { AgentSettings } from "../agent-options.ts";
+
+/** Of whose chat, folder and CLI the yes was. */
+interface Asker {
+  settings: Pick<AgentSettings, "warmKey" | "cwd">;
+  choice: Pick<ModelChoice, "cli">;
+}
 
 /** What a yes for the whole chat covers. `words` name it on the button. */
 export interface StandingRule {
@@ -39,7 +46,7 @@ export class AllowedForChats {
   readonly #chats = new Map<string, Map<string, AllowedForChat>>();
 
   /** A copied project has chats with the same ids, in another folder. */
-  of({ settings: { warmKey, cwd }, choice: { cli } }: TurnSetup): AllowedForChat {
+  of({ settings: { warmKey, cwd }, choice: { cli } }: Asker): AllowedForChat {
     const chat = this.#chats.get(warmKey) ?? new Map<string, AllowedForChat>();
     const allowed = chat.get(`${cli} ${cwd}`) ?? new AllowedForChat();
     if (warmKey) this.#chats.set(warmKey, chat.set(`${cli} ${cwd}`, allowed));
