@@ -3,31 +3,17 @@
 import { readFileSync } from "node:fs";
 import { release } from "node:os";
 import { join } from "node:path";
-import type {
-  AppWindow,
-  BridgeReceiver,
-  Desktop,
-  KeyPattern,
-  KeyPress,
-  Look,
-  MenuItem,
-  MenuRole,
-  Os,
-  Page,
-} from "../desktop.ts";
+import type { AppWindow, BridgeReceiver, Desktop, Look, Os, Page } from "../desktop.ts";
 import { Signal } from "../signal.ts";
-import type { WebProxy } from "../web-view.ts";
-import { createPageWindows, type PageWindows } from "../x11/page-windows.ts";
-import { itemsWithKeys, matchesKey } from "./accelerators.ts";
 import { createApp } from "./app.ts";
-import { MENU_KEY, menuChoices } from "./application-menu.ts";
+import { createAppKeys } from "./app-keys.ts";
 import { createBrowserHost, type HostBrowserOptions, type PageKind } from "./browser-host.ts";
 import { crashDumpsOf } from "./browser-process.ts";
 import { createClipboard, createPictures, createPower, createScreen, createShell } from "./computer.ts";
 import type { Session } from "./devtools.ts";
 import { createDialogs } from "./dialogs.ts";
-import type { Covering } from "./messages.ts";
 import { createOrigin } from "./origin.ts";
+import { createOtherSites } from "./other-sites.ts";
 import { runScript } from "./own-page.ts";
 import { AppPage, type PageHost } from "./pages.ts";
 import { createPanels } from "./panels/index.ts";
@@ -60,8 +46,6 @@ export interface ChromiumOptions {
   exitProcess?(code: number): void;
 }
 
-const NOTHING: Covering = { covers: [], isBehind: false };
-
 export interface ChromiumDesktop extends Desktop {
   /** What the app requested and this host can't do, and what it handed to others. Tests read it. */
   readonly records: Records;
@@ -88,7 +72,6 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
   const blurred = new Signal<[AppWindow]>();
   const allClosed = new Signal();
   const pageCreated = new Signal<[Page]>();
-  const shortcuts = new Map<string, () => void>();
   let receiver: BridgeReceiver | null = null;
   let lastId = 0;
 
@@ -127,7 +110,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
       const close = () => {
         panel?.close();
         byBrowserPage.delete(browserPage);
-        void takeOutPages(browserPage).finally(() => {
+        void otherSites.takeOut(browserPage).finally(() => {
           host.closePage(browserPage);
           host.forget(session);
         });
@@ -228,19 +211,18 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
       window.draw();
     });
     surface.onWindow.listen((message) => {
-      if (message.kind === "key") pressKey(message.press);
+      if (message.kind === "key") keys.press(message.press);
       else if (message.kind === "edit") surface.edit(message.command);
       else if (message.kind === "closing") void letClose(window, surface);
       else if (message.kind === "covering") {
-        coverings.set(window, message);
-        covered.emit();
+        otherSites.cover(window, message);
       } else if (message.kind === "dialog") dialogs.receive(message.box, message.message);
       else if (options.browser.display && !window.options.panel) {
         // A window loses the keyboard as it closes, and can then be asked nothing more.
         followWindow(window, surface, message.kind === "focus" && message.on).catch(() => {});
       }
     });
-    const sendKeys = () => surface.post({ kind: "keys", takes: takenKeys() });
+    const sendKeys = () => surface.post({ kind: "keys", takes: keys.taken() });
     surface.onRestarted.listen(() => {
       sendKeys();
       // The browser gives the keyboard of a dead page to nobody, although the window still has it.
@@ -264,59 +246,6 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     if (windowState === "normal" && (width < minWidth || height < minHeight)) window.setBounds({});
   }
 
-  // ------------------------------------------------------------------------------------------------------ keys
-
-  let menuItems: ReturnType<typeof itemsWithKeys> = [];
-
-  /** A system-wide key that the system doesn't hand over still works while one of the app's windows has the keyboard. */
-  const keyItems = () => [
-    ...menuItems,
-    ...itemsWithKeys(
-      [...shortcuts].map(([accelerator, click]): MenuItem => ({ accelerator, click })),
-      os,
-    ),
-  ];
-  const hasMenuKey = () => os !== "darwin" && records.applicationMenu.length > 0;
-  const takenKeys = () => [...keyItems().map(({ pattern }) => pattern), ...(hasMenuKey() ? [MENU_KEY] : [])];
-
-  function refreshKeys(): void {
-    sendKeysOfApp();
-    for (const window of windows.values()) {
-      window.surface?.post({ kind: "keys", takes: takenKeys() });
-      for (const page of window.pages) page.refreshKeys();
-    }
-  }
-
-  async function openMenu(): Promise<void> {
-    const window = focusedWindow();
-    const choices = menuChoices(records.applicationMenu, os);
-    const detail = `Version ${options.version} · ${host.version()} · Node ${process.versions.node}`;
-    const chosen = choices[await dialogs.menu(window, { title: "Tamsel", detail, choices })];
-    if (chosen?.item.click) chosen.item.click(window, { byAccelerator: false });
-    else if (chosen?.item.role) runRole(chosen.item.role, window);
-  }
-
-  function pressKey(press: KeyPress): void {
-    if (hasMenuKey() && matchesKey(MENU_KEY, press)) return void openMenu();
-    const item = keyItems().find(({ pattern }) => matchesKey(pattern, press))?.item;
-    if (item?.click) item.click(focusedWindow(), { byAccelerator: true });
-    else if (item?.role) runRole(item.role);
-  }
-
-  function runRole(role: MenuRole, window: AppWindow | null = focusedWindow()): void {
-    if (role === "quit") app.quit();
-    else if (role === "toggleFullScreen") window?.setFullScreen(!window.isFullScreen());
-    else if (role === "forceReload") for (const page of window?.views() ?? []) page.reload();
-    else if (role === "toggleDevTools" && window) void openDevTools(window as HostWindow);
-    else if (role === "close") window?.close();
-    else if (role === "minimize") window?.minimize();
-  }
-
-  async function openDevTools(window: HostWindow): Promise<void> {
-    const browserPage = browserPageOf(window);
-    if (browserPage) await host.openDevTools(browserPage).catch((error) => log(String(error)));
-  }
-
   // ------------------------------------------------------------------------------------------------------ pages
 
   const pageHost: PageHost = {
@@ -333,8 +262,8 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
       window?.surface?.post({ kind: "focus", view: page.id });
     },
     close: (page) => holder(page)?.forget(page),
-    takenKeys,
-    pressKey,
+    takenKeys: () => keys.taken(),
+    pressKey: (press) => keys.press(press),
   };
 
   const app = createApp({
@@ -374,60 +303,45 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
   });
 
   const clipboard = createClipboard(host.service);
-  let webViews: ReturnType<typeof loadWebViews> | undefined;
-  let webProxy: WebProxy | undefined;
-  /** What the host draws over the pages of each window. */
-  const coverings = new WeakMap<HostWindow, Covering>();
-  const covered = new Signal();
-  /** Null where web pages are shown as pictures. */
-  let pageWindows: PageWindows | null = null;
-  let keysOfApp: readonly KeyPattern[] = [];
+  const { display, xDisplay } = options.browser;
+  const otherSites = createOtherSites({
+    os,
+    host,
+    xDisplay: display ? xDisplay : undefined,
+    clipboard,
+    look: () => look,
+    frameScript: () => script("web-frame"),
+    windowOf: (page) => [...windows.values()].find((window) => window.pages.some(({ id }) => id === page)),
+    nativeWindowOf,
+    takenKeys: () => keys.taken(),
+    log,
+  });
 
-  async function loadWebViews() {
-    const { createWebViews } = await import("./web/index.ts");
-    const frameScript = script("web-frame");
-    const { display, xDisplay } = options.browser;
-    if (display && xDisplay) pageWindows = createPageWindows(xDisplay);
-    return createWebViews({
-      ...options,
-      browser: host.running(),
-      frameScript,
-      clipboard,
-      displays: host.displays,
-      look: () => look,
-      proxy: () => webProxy,
-      windows: pageWindows,
-      setKeysOfApp(keys) {
-        keysOfApp = keys;
-        sendKeysOfApp();
-      },
-      onCovered: covered.listen,
-      async windowAround(page) {
-        const window = [...windows.values()].find((one) => one.pages.some(({ id }) => id === page));
-        const native = window && (await nativeWindowOf(window));
-        return native ? { id: native.id, ...(coverings.get(window) ?? NOTHING) } : null;
-      },
-      log,
-    });
-  }
-
-  const sendKeysOfApp = () => pageWindows?.setKeys([...keysOfApp, ...takenKeys()]);
-
-  /** The end of a window takes along the windows of web pages that lie in it. */
-  async function takeOutPages(browserPage: string | undefined): Promise<void> {
-    const native = pageWindows && browserPage && (await host.nativeWindow(browserPage));
-    if (native) await pageWindows?.leave(native.id);
-  }
+  const keys = createAppKeys({
+    os,
+    records,
+    globalKeys: around.globalKeys,
+    dialogs,
+    versions: () => `Version ${options.version} · ${host.version()} · Node ${process.versions.node}`,
+    windows: () => windows.values(),
+    focusedWindow,
+    openDevTools(window) {
+      const browserPage = browserPageOf(window);
+      if (browserPage) void host.openDevTools(browserPage).catch((error) => log(String(error)));
+    },
+    quit: () => app.quit(),
+    changed: otherSites.sendKeys,
+  });
 
   /** The user is closing the window, and its page holds that up until the web pages in it are out. */
   async function letClose(window: HostWindow, { session }: Surface): Promise<void> {
-    await takeOutPages(browserPageOf(window));
+    await otherSites.takeOut(browserPageOf(window));
     await session.send("Runtime.terminateExecution").catch(() => {});
   }
 
   async function close(): Promise<void> {
     around.close();
-    await Promise.all([host.close(), webViews?.then((views) => views.close())]);
+    await Promise.all([host.close(), otherSites.close()]);
     app.releaseLock();
   }
 
@@ -464,35 +378,13 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     sound: around.sound,
     clipboard,
     pictures: createPictures(host.service),
-    webViews: () => (webViews ??= loadWebViews()),
-    setWebProxy(proxy) {
-      webProxy = proxy;
-    },
+    webViews: otherSites.views,
+    setWebProxy: otherSites.setProxy,
     shell,
     notifications: around.notifications,
     dialog: dialogs,
-    menu: {
-      setApplication(items) {
-        records.applicationMenu = items;
-        menuItems = itemsWithKeys(items, os);
-        refreshKeys();
-      },
-    },
-    shortcuts: {
-      async register(accelerator, pressed) {
-        if (shortcuts.has(accelerator)) return false;
-        shortcuts.set(accelerator, pressed);
-        const isOurs = await around.globalKeys.grab(accelerator, pressed);
-        if (!isOurs && shortcuts.get(accelerator) === pressed) shortcuts.delete(accelerator);
-        refreshKeys();
-        return isOurs;
-      },
-      areGlobal: around.globalKeys.areGlobal,
-      unregister(accelerator) {
-        around.globalKeys.release(accelerator);
-        if (shortcuts.delete(accelerator)) refreshKeys();
-      },
-    },
+    menu: keys.menu,
+    shortcuts: keys.shortcuts,
     tray: around.tray,
     permissions: recordedPermissions(records),
     files: origin,
