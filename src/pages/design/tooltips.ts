@@ -18,9 +18,8 @@ function createTooltips() {
   let delayMs = DELAY_MS;
   let pending: number | undefined;
   let warmth: number | undefined;
-  let pointer = { x: NaN, y: NaN };
-  /** What has come to lie under a pointer that rests. Its tooltip waits until somebody points at it. */
-  let slidUnder: EventTarget | null = null;
+  /** The control that has come under the pointer, maybe because the page moved: nobody has pointed at it yet. */
+  let arrived: Element | null = null;
   /** Its control may come to say something else while the pointer rests on it. */
   const rewritten = new MutationObserver(() => {
     if (!target || !tip?.classList.contains("is-on")) return;
@@ -36,7 +35,7 @@ function createTooltips() {
     scope = document,
     delay = DELAY_MS,
   }: {
-    scope?: Document | HTMLElement;
+    scope?: Document | Element;
     delay?: number;
   } = {}) {
     tip ??= h("div", { class: "t-tip", role: "tooltip" });
@@ -44,9 +43,8 @@ function createTooltips() {
     delayMs = delay;
     const watching = new AbortController();
     const { signal } = watching;
-    const hovered: GlobalEventHandlers = scope;
-    hovered.addEventListener("pointerover", arrive, { signal });
-    hovered.addEventListener("pointermove", move, { signal });
+    scope.addEventListener("pointerover", ({ target: under }) => enter(under), { signal });
+    scope.addEventListener("pointermove", pointAtArrived, { signal });
     const outline = scope instanceof Document ? scope.documentElement : scope;
     outline.addEventListener("pointerleave", () => enter(null), { signal });
     for (const type of ["pointerdown", "keydown", "scroll"])
@@ -59,20 +57,7 @@ function createTooltips() {
     cool();
   }
 
-  /** The browser tells of an arrival also when it was the page that moved. */
-  function arrive({ target: under, clientX, clientY }: PointerEvent): void {
-    const isStill = clientX === pointer.x && clientY === pointer.y;
-    slidUnder = isStill ? under : null;
-    enter(under, isStill);
-  }
-
-  function move({ clientX, clientY }: PointerEvent): void {
-    pointer = { x: clientX, y: clientY };
-    if (slidUnder) enter(slidUnder);
-    slidUnder = null;
-  }
-
-  function enter(under: EventTarget | null, isStill = false): void {
+  function enter(under: EventTarget | null): void {
     const nearest = (selector: string) => (under instanceof Element ? under.closest(selector) : null);
     // In a menu or a dialog it is the browser that shows titles, such as the reason why an item can't be chosen.
     const titled = hasOpenLayer() ? null : nearest("[title]");
@@ -80,17 +65,20 @@ function createTooltips() {
       title?.giveBack();
       title = titled ? borrowTitle(titled) : undefined;
     }
-    pointAt(nearest("[data-tip], [title]"), isStill);
-  }
-
-  function pointAt(control: Element | null, isStill: boolean): void {
+    const control = nearest("[data-tip], [title]");
     if (control === target) return;
     if (tip?.classList.contains("is-on")) {
       cool();
       warmth = window.setTimeout(cool, WARM_MS);
     }
     putAway();
-    if (!control || isStill) return;
+    arrived = control;
+  }
+
+  function pointAtArrived(): void {
+    if (!arrived) return;
+    const control = arrived;
+    arrived = null;
     target = control;
     rewritten.observe(control, { attributeFilter: ["data-tip"] });
     const showNow = () => tip && show(tip, control, textOf(control));
@@ -102,6 +90,7 @@ function createTooltips() {
     rewritten.disconnect();
     tip?.classList.remove("is-on");
     target = null;
+    arrived = null;
   }
 
   function cool(): void {
