@@ -33,6 +33,7 @@ export function previewParts(kinds: Record<string, TabKindRow>): ViewPart[] {
         if (isCoveringChat()) showChat();
       },
       "turn-end"({ chatId }) {
+        previewHalf.ifUsed((code) => code.onTurnEnd());
         if (!column.open.preview || !paneForChat(chatId) || !isCoveringChat()) return;
         column.unseenReply = true;
         redrawPreview();

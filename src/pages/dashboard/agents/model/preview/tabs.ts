@@ -114,7 +114,7 @@ export interface TabKindRow {
 export interface TabKind {
   /** The tab's file was opened, for the first time or again. */
   open?(tab: PreviewTab, settings: OpenSettings): void;
-  /** The tab's file was written. What the user edits in it stays. */
+  /** The tab's file was written, or a turn has ended for a tab without one. What the user edits in it stays. */
   refresh?(tab: PreviewTab): void;
   /** Runs at every drawing of the tab in front. Whoever changes a tab calls `redrawPreview`. */
   view(tab: PreviewTab): TabView;

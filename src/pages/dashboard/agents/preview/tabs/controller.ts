@@ -75,6 +75,11 @@ export async function startPreview() {
       const tab = activeTab();
       if (tab?.path === path) kindOf(tab)?.refresh?.(tab);
     },
+    /** A project may have got its first scripts, and with them servers for an empty tab to offer. */
+    onTurnEnd() {
+      const tab = activeTab();
+      if (tab && !tab.path) kindOf(tab)?.refresh?.(tab);
+    },
     followPlace() {
       const before = placeKey();
       followPlace();

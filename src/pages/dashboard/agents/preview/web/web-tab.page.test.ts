@@ -154,6 +154,21 @@ test("a server that fails says why, and one that comes up opens in the tab that 
   assert.deepEqual(loaded(), ["http://localhost:5173/"]);
 });
 
+test("an empty tab offers a server as soon as an agent has made it", async () => {
+  await openEmptyTab();
+  const made: DevServer = {
+    id: "shop",
+    name: "shop",
+    source: "launch",
+    port: 80,
+    status: "idle",
+    url: "",
+  };
+  bridge.answer("previewServers", () => ({ ok: true, source: "launch", servers: [made] }));
+  bridge.begin("shop").end("It is done.");
+  await until(() => body().includes(":80"));
+});
+
 test("what is typed after a server's start button has made way for the page is a message", async () => {
   await openEmptyTab();
   await person.click(control("Start dev"));

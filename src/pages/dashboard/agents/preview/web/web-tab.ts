@@ -36,6 +36,9 @@ export function createWebKind(): TabKind {
       if (address.ok) sendTo(tab, address.url);
       else Object.assign(tab, { type: "file" });
     },
+    refresh(tab) {
+      if (!tab.url) void loadServers();
+    },
     view: (tab) => ({
       toolbar: toolbar.drawnFor(tab),
       body: bodyOf(tab),
