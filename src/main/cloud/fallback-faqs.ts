@@ -24,7 +24,7 @@ export const FALLBACK_FAQS: readonly FaqEntry[] = [
     id: "activate",
     cat: "Getting started",
     q: "How do I dictate?",
-    a: "Put the cursor where the words should go, hold the dictation key and speak. Let go, and they are typed. Tap the key twice to speak hands-free.",
+    a: "Put the cursor where the words should go, hold the dictation key and speak. Let go, and they are typed. With Hands-free dictation on in Settings, tap the key twice and speak without holding it.",
     needs: "dictation",
   },
   {

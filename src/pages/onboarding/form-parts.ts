@@ -1,6 +1,7 @@
 /** The pieces that the forms of sign-in are made of. */
 import { h } from "../design/elements.ts";
 import { iconElement } from "../design/icons.ts";
+import { forTheseAccounts } from "./rewording.ts";
 import { checkCode, checkEmail, checkPassword, TRY_AGAIN } from "./sign-in-checks.ts";
 
 export interface Field {
@@ -94,7 +95,7 @@ export function messageLine(): MessageLine {
   return {
     element,
     say(text, tone = "error") {
-      element.textContent = text;
+      element.textContent = forTheseAccounts(text);
       element.dataset.tone = tone;
     },
   };

@@ -134,7 +134,8 @@ export function createResetView({ panel, proceedAfterSignIn, back }: ViewParts):
     message.say("");
     email.input.value = typed;
     step.replaceChildren(askForm.element);
-    const subtitle = "Enter your email and we'll send you a 6-digit code to reset your password.";
+    const request = zp.cloudIsLocal ? "Enter your email for" : "Enter your email and we'll send you";
+    const subtitle = `${request} a 6-digit code to reset your password.`;
     panel.present(view, { title: "Forgot password?", subtitle }, email.input);
   };
 }

@@ -5,3 +5,9 @@ export const onMac = (): boolean => navigator.platform.startsWith("Mac");
 export function forThisComputer(text: string): string {
   return onMac() ? text : text.replaceAll(/\b(this|your) Mac\b/g, "$1 computer");
 }
+
+/** No mail comes for the accounts of this computer. */
+export function forTheseAccounts(text: string): string {
+  if (!window.zp.cloudIsLocal) return text;
+  return text.replace(" from your email", "").replace("Check your email or request", "Request");
+}

@@ -173,6 +173,11 @@ test("an account of this computer needs no mail: its code is filled in, and Ente
   one<HTMLInputElement>("#verifyCode").value = "lost";
   await press("Resend code");
   await says("A new code is filled in.");
+  const code = one<HTMLInputElement>("#verifyCode");
+  code.value = "lost";
+  await person.press("Enter");
+  await says("Enter the 6-digit code.");
+  code.value = "012345";
   await person.press("Enter");
   await until(() => calls.length > 2);
   assert.deepEqual(calls[2], ["verifyEmail", "s@x.y", "012345"]);

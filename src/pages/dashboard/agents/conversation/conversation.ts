@@ -3,6 +3,7 @@ import { iconElement } from "../../../design/icons.ts";
 import { messageBox } from "../model/chats/message-box.ts";
 import type { PanePart } from "../model/view-part.ts";
 import { drawTurnsNearby, renderChat } from "./chat-drawing.ts";
+import { renderEmptyState } from "./empty/empty-state.ts";
 import { enterConversation } from "./enter-conversation.ts";
 import { viewOf } from "./pane-view.ts";
 import { paintStreaming, paintWorkingLine } from "./streaming/live-painting.ts";
@@ -19,8 +20,10 @@ export const conversation: PanePart = {
   hears: {
     "turn-asked": async ({ chatId, userId }) => (await import("./show-turn.ts")).showTurn(chatId, userId),
   },
-  follows: ["whole", "changed", "words", "working-line"],
+  follows: ["whole", "changed", "words", "working-line", "lists"],
   draw(pane, changed) {
+    // It says whether its project has chats, and a schedule may have begun the first.
+    if (!pane.chatId && changed.size === 0) renderEmptyState(pane);
     if (changed.has("whole") || changed.has("changed")) renderChat(pane, { live: !changed.has("whole") });
     if (changed.has("words")) paintStreaming(pane);
     if (changed.has("working-line")) paintWorkingLine(pane);

@@ -40,6 +40,13 @@ test("an empty pane names what is missing", async () => {
   assert.match(says().join(" / "), /^No agents in trial \/ A worktree is a separate copy/);
   show({ activeWorktreeId: "dir" });
   assert.deepEqual(says().slice(0, 2), ["No agents in docs", "Each chat is one agent, in this folder."]);
+  const { chats } = state;
+  show({ activeWorktreeId: null, chats: [] });
+  assert.match(says()[0]!, /^No agents in /);
+  state.chats = chats;
+  redraw.lists();
+  redraw.now();
+  assert.equal(says()[0], "No chat open", "a schedule has begun one");
   for (const { id } of state.spaces) chatLists.errors.set(id, "");
   show({ activeWorktreeId: null, chats: [] });
   assert.match(says()[0]!, /^The chats of .* can't be read$/);
