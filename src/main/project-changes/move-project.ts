@@ -6,9 +6,10 @@ import type { ChatAddress, ChatRecord } from "../../common/contract/records/chat
 import type { ProjectFolders } from "../../common/contract/records/project.ts";
 import { textOf } from "../../common/rules/loose-json.ts";
 import type { Os } from "../../platform/desktop.ts";
+import { isLink } from "../base/files/links.ts";
 import { codeOf } from "../base/files/whole-file.ts";
 import { reasonOf } from "../base/page-registry.ts";
-import { isInside, isLink, planWorktreeRepair, realFolder, rewriteRootPath } from "../projects/index.ts";
+import { isInside, planWorktreeRepair, realFolder, rewriteRootPath } from "../projects/index.ts";
 import { type ChangeParts, projectsOf, tellFolderUsers } from "./change-parts.ts";
 
 type Tree = Required<ProjectFolders>[];
@@ -37,7 +38,7 @@ export async function moveProject(parts: ChangeParts, request: ProjectMove): Pro
   if (!realSource || !realTarget) return { ok: false, error: "One of those project folders is gone." };
   if (isInside(realTarget, realSource)) return { ok: false, error: "A project cannot move inside itself." };
   const [source, target] = [resolve(request.sourcePath), resolve(request.targetPath)];
-  if (await isLink(source))
+  if (isLink(source))
     return { ok: false, error: "This project's folder is a link. Move the folder that it leads to instead." };
   const destination = join(target, basename(source));
   const real = { source: realSource, destination: join(realTarget, basename(realSource)) };

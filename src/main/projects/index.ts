@@ -19,7 +19,7 @@ export {
   workspaceProjectsRoot,
 } from "./default-project.ts";
 export { belongsTo, type FolderDeletion, type FolderUser } from "./folder-user.ts";
-export { type Git, isLink } from "./git.ts";
+export type { Git } from "./git.ts";
 export { isTracked } from "./git-index.ts";
 export { commitLogOf, memoryBranchOf, UNTITLED_SLUG } from "./memory-branch.ts";
 export type { OwnFolders } from "./own-folders.ts";

@@ -18,3 +18,8 @@ export function eachLine(stream: Readable, take: (line: string) => void): void {
   });
   stream.on("end", () => begun && take(begun));
 }
+
+/** For a path that a program printed. It is not trimmed, because a folder's name may end in a blank. */
+export function withoutLineEnd(printed: string): string {
+  return printed.replace(/\r?\n$/, "");
+}

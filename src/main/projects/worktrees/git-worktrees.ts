@@ -3,8 +3,10 @@ import { existsSync, realpathSync } from "node:fs";
 import { join, resolve } from "node:path";
 import type { GitWorktree } from "../../../common/contract/records/project.ts";
 import { sanitizeSlug } from "../../../common/rules/projects/branch-slug.ts";
+import { withoutLineEnd } from "../../base/files/lines.ts";
+import { isLink } from "../../base/files/links.ts";
 import { messageOf } from "../../base/page-registry.ts";
-import { type Git, isLink, withoutLineEnd } from "../git.ts";
+import type { Git } from "../git.ts";
 import { isFolder } from "../project-folder.ts";
 
 export const WORKTREE_DIR_NAME = ".worktrees";
@@ -96,7 +98,7 @@ export async function worktreeFolder(projectFolder: string, branch: string): Pro
   let folder = projectFolder;
   for (const name of [WORKTREE_DIR_NAME, ...branch.split("/")]) {
     folder = join(folder, name);
-    if (await isLink(folder)) throw new Error(`${folder} is a link, so no worktree is made there.`);
+    if (isLink(folder)) throw new Error(`${folder} is a link, so no worktree is made there.`);
   }
   return folder;
 }

@@ -2,7 +2,8 @@
 import { copyFile, rm, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import type { WorktreeStatus } from "../../../common/contract/records/project.ts";
-import { type Git, withoutLineEnd } from "../git.ts";
+import { withoutLineEnd } from "../../base/files/lines.ts";
+import type { Git } from "../git.ts";
 import { LEGACY_DIRS, NEW_DIR } from "../project-dir.ts";
 import { isFolder } from "../project-folder.ts";
 

@@ -5,7 +5,8 @@
  */
 import { open, readdir, realpath } from "node:fs/promises";
 import { basename, dirname, join, resolve, sep } from "node:path";
-import { type Git, withoutLineEnd } from "../git.ts";
+import { withoutLineEnd } from "../../base/files/lines.ts";
+import type { Git } from "../git.ts";
 import { isFolder, isInside, rewriteRootPath } from "../project-folder.ts";
 import { listWorktrees, WORKTREE_DIR_NAME } from "./git-worktrees.ts";
 import { repositoriesOf } from "./project-worktrees.ts";

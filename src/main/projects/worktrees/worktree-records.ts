@@ -2,7 +2,8 @@
 import { readdir, readFile, realpath } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import type { RepoFolder } from "../../../common/contract/records/project.ts";
-import { type Git, withoutLineEnd } from "../git.ts";
+import { withoutLineEnd } from "../../base/files/lines.ts";
+import type { Git } from "../git.ts";
 import { isInside } from "../project-folder.ts";
 
 interface LinkedWorktree extends RepoFolder {
