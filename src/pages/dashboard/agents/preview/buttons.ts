@@ -1,5 +1,6 @@
 /** The browser and terminal buttons in the bar over the chat. */
 import "./buttons.css";
+import { isSecondClick } from "../../../design/double-click.ts";
 import { h } from "../../../design/elements.ts";
 import { type IconName, iconElement } from "../../../design/icons.ts";
 import { describe } from "../model/controls.ts";
@@ -24,7 +25,8 @@ export const columnButtons: ViewPart = {
   draw: markButtons,
 };
 
-function button(id: string, icon: IconName, click: () => unknown): HTMLElement {
+function button(id: string, icon: IconName, press: () => unknown): HTMLElement {
+  const click = (event: MouseEvent) => isSecondClick(event) || press();
   return h("button", { id, type: "button", class: "t-icon-btn t-icon-btn--sm", click }, iconElement(icon));
 }
 

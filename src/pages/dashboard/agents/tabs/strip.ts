@@ -1,5 +1,6 @@
 /** The row of tabs over the panes: the open chats of the place on screen. */
 import "./tabs.css";
+import { isSecondClick } from "../../../design/double-click.ts";
 import { h } from "../../../design/elements.ts";
 import { fitEach } from "../../../design/fit-middle.ts";
 import { type IconName, iconElement } from "../../../design/icons.ts";
@@ -39,7 +40,7 @@ function createStrip() {
   const list = h("div", { role: "tablist", "aria-label": "Chats" });
   const back = iconButton("chevron-left", "Scroll chats left", () => scrollBy(-1));
   const forward = iconButton("chevron-right", "Scroll chats right", () => scrollBy(1));
-  const add = iconButton("plus", "", () => typeAheadOf(createUntitledAgent));
+  const add = iconButton("plus", "", (event) => isSecondClick(event) || typeAheadOf(createUntitledAgent));
   const scroller = h("div", { class: "agent-tab-scroller", tabindex: -1 }, row, glider);
   const root = h("div", { class: "agent-tabs" }, list, scroller, back, forward, add);
   // Sizes are read when the browser has laid the page out anyway, and never in the middle of a redraw.
@@ -117,7 +118,7 @@ function walkTabs(event: KeyboardEvent): void {
   if (!hasCommandKey(event)) next?.querySelector("button")?.focus();
 }
 
-function iconButton(icon: IconName, label: string, click: () => unknown): HTMLButtonElement {
+function iconButton(icon: IconName, label: string, click: (event: MouseEvent) => unknown): HTMLButtonElement {
   const classes = `t-icon-btn t-icon-btn--sm agent-tabs-${icon}`;
   const button = h("button", { type: "button", class: classes, click }, iconElement(icon));
   describe(button, label);

@@ -1,6 +1,7 @@
 /** A pane with nothing to draw names what is missing, and offers the one button that supplies it. */
 import type { OpenedChat } from "../../../../../common/contract/records/chat.ts";
 import type { ProjectSpace } from "../../../../../common/contract/records/project.ts";
+import { isSecondClick } from "../../../../design/double-click.ts";
 import { h } from "../../../../design/elements.ts";
 import { type IconName, iconElement } from "../../../../design/icons.ts";
 import { here } from "../../../../shared/platform-words.ts";
@@ -124,7 +125,11 @@ function paintEmptyState(empty: HTMLElement, { icon, title, note, action }: Empt
     action &&
       h(
         "button",
-        { type: "button", class: "t-btn t-btn--primary", click: action.run },
+        {
+          type: "button",
+          class: "t-btn t-btn--primary",
+          click: (event: MouseEvent) => isSecondClick(event) || action.run(),
+        },
         iconElement(action.icon ?? "plus", 14),
         action.label,
       ),

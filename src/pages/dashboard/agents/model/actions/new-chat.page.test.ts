@@ -4,6 +4,7 @@ import { assert, frame, person, test, until } from "../../../../../../test/pages
 import { dialog } from "../../../../design/dialog.ts";
 import { draftOf } from "../chats/message-box.ts";
 import { openChat } from "../chats/open-chat.ts";
+import { WELCOME_DONE_KEY } from "../chats/welcome-state.ts";
 import { AGENTS_MODE, element } from "../frame.ts";
 import { popupIsOpen } from "../popups.ts";
 import { state } from "../state.ts";
@@ -105,6 +106,16 @@ test("a new chat doesn't come over the one that the user has gone to meanwhile, 
     [false, "for the new one"],
   ]);
   assert.deepEqual([state.activeChatId, draftOf(other.id).text], [other.id, "half"]);
+});
+
+test("a double click on any button for a new chat makes one", async () => {
+  for (const button of ["#agentNewTab", ".agent-space-add", ".agent-cta button"]) {
+    await openAgentsView({ projects: [shop], stored: { [WELCOME_DONE_KEY]: "1" } });
+    await person.click(document.querySelector(button)!, { count: 2 });
+    await until(() => state.activeChatId);
+    await frame();
+    assert.equal(bridge.calls("chatCreate").length, 1, button);
+  }
 });
 
 test("Ctrl+T and a first message at once make one chat", async () => {

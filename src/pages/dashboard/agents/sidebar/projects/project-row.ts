@@ -1,5 +1,6 @@
 /** A project, and a folder or worktree under it, as lines of the sidebar. */
 import type { ProjectSpace, WorktreeRow } from "../../../../../common/contract/records/project.ts";
+import { isSecondClick } from "../../../../design/double-click.ts";
 import { h } from "../../../../design/elements.ts";
 import { inlineIconElement } from "../../../../design/icons.ts";
 import { menu } from "../../../../design/menu.ts";
@@ -130,7 +131,11 @@ function makeProject(spaceId: string): HTMLElement {
     menu.toggle(more, () => openMenu({ keyboard: detail === 0 })),
   );
   more.ariaHasPopup = "menu";
-  const add = rowButton("agent-space-add", "plus", () => startAgentIn(spaceId, null));
+  const add = rowButton(
+    "agent-space-add",
+    "plus",
+    (event) => isSecondClick(event) || startAgentIn(spaceId, null),
+  );
   return h(
     "div",
     { class: "agent-nav-line agent-space-row", ...menuListeners(button, openMenu) },
@@ -170,7 +175,11 @@ function makeWorktree(spaceId: string, { id, isWorktree }: WorktreeRow): HTMLEle
     changeNumbers(),
     h("span", { class: "agent-nav-meta agent-space-count" }),
   );
-  const add = rowButton("agent-worktree-add", "plus", () => startAgentIn(spaceId, id));
+  const add = rowButton(
+    "agent-worktree-add",
+    "plus",
+    (event) => isSecondClick(event) || startAgentIn(spaceId, id),
+  );
   return h(
     "div",
     { class: "agent-nav-line agent-worktree-row", ...menuListeners(button, openMenu) },
