@@ -116,16 +116,18 @@ async function withHelper(t: TestContext) {
   const pc = await reviewsFor(t);
   const { chat, file, reviews, turns } = pc;
   let work: Work | undefined;
+  const reviewed = Promise.withResolvers<void>();
   const helpers: TurnParticipant = {
     name: "helpers",
     begin({ errands }) {
       work ??= turns.work.begin({ chatId: chat.chatId, kind: "agent", errands });
-      return undefined;
+      return { afterTurn: async () => reviewed.resolve() };
     },
   };
-  turns.setParticipants([...Object.values(turns.participants), helpers, reviews.participant]);
+  turns.setParticipants([...Object.values(turns.participants), reviews.participant, helpers]);
   given(await turns.send({ ...chat, text: "Delegate" }, "user"));
-  await until(() => !turns.isAnswering(chat.chatId));
+  // Until the turn's own change has been read, the file would be taken for a part of it.
+  await reviewed.promise;
   writeFileSync(file("early.txt"), "early\n");
   return { ...pc, work: work! };
 }
