@@ -23,3 +23,10 @@ export function h<Tag extends keyof HTMLElementTagNameMap>(
 export function setText(node: Node | null, text: string): void {
   if (node && node.textContent !== text) node.textContent = text;
 }
+
+/** Names a control for the pointer and for assistive technology. */
+export function describe<Control extends HTMLElement>(control: Control, tip: string, spoken = tip): Control {
+  if (control.dataset.tip !== tip) control.dataset.tip = tip;
+  if (control.ariaLabel !== spoken) control.ariaLabel = spoken;
+  return control;
+}

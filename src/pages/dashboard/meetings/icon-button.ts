@@ -1,17 +1,10 @@
-import { h } from "../../design/elements.ts";
-import { iconElement } from "../../design/icons.ts";
+import { describe, h } from "../../design/elements.ts";
+import { type IconName, iconElement } from "../../design/icons.ts";
 
 export function iconButton(
-  icon: Parameters<typeof iconElement>[0],
+  icon: IconName,
   label: string,
   click: (event: MouseEvent) => unknown,
 ): HTMLButtonElement {
-  const button = h("button", { type: "button", class: "t-icon-btn", click }, iconElement(icon));
-  nameButton(button, label);
-  return button;
-}
-
-export function nameButton(button: HTMLElement, label: string): void {
-  button.dataset.tip = label;
-  button.ariaLabel = label;
+  return describe(h("button", { type: "button", class: "t-icon-btn", click }, iconElement(icon)), label);
 }

@@ -1,8 +1,7 @@
 /** The buttons that start and end a recording, and all that counts on while it runs. */
 import { meetingDuration } from "../../../common/rules/meetings/formats.ts";
 import { isSecondClick } from "../../design/double-click.ts";
-import { h, setText } from "../../design/elements.ts";
-import { nameButton } from "./icon-button.ts";
+import { describe, h, setText } from "../../design/elements.ts";
 import { type MeetingsModel, sayWhy } from "./model.ts";
 import { createRecorderDock, type RecorderDock } from "./recorder-dock.ts";
 
@@ -63,7 +62,7 @@ export function createRecordingControls(
     const { recording } = state;
     clearInterval(clock);
     button.classList.toggle("is-recording", recording !== null);
-    nameButton(button, !recording ? "Record a call" : recording.isStopping ? "Stopping" : "Stop recording");
+    describe(button, !recording ? "Record a call" : recording.isStopping ? "Stopping" : "Stop recording");
     if (!recording) setText(label, "Record");
     else if (recording.isStopping) dock.setTime("Stopping…");
     else {

@@ -2,7 +2,7 @@
 import "./meetings.css";
 import { insightsToText } from "../../../common/rules/meetings/insights-text.ts";
 import { transcriptText } from "../../../common/rules/meetings/transcript.ts";
-import { h, setText } from "../../design/elements.ts";
+import { describe, h, setText } from "../../design/elements.ts";
 import { iconElement } from "../../design/icons.ts";
 import { menu } from "../../design/menu.ts";
 import { copyDictation } from "../../shared/clipboard.ts";
@@ -13,7 +13,7 @@ import { type CreateScreen, type Dashboard, type Screen, screenNote } from "../.
 import { showToast } from "../../shared/toast.ts";
 import { AskButton } from "./ask/ask-button.ts";
 import { firstPage } from "./first-page.ts";
-import { iconButton, nameButton } from "./icon-button.ts";
+import { iconButton } from "./icon-button.ts";
 import { createListPane, titleOf } from "./list-pane.ts";
 import { createMeetingHead } from "./meeting-head.ts";
 import { createMeetingTabs, type MeetingTab } from "./meeting-tabs.ts";
@@ -157,7 +157,7 @@ export function createMeetings(place: HTMLElement, dashboard: Dashboard, model: 
     nothing.hidden = !isLibrary || shown !== null;
     column.hidden = shown === null;
     sidebar.hidden = !isLibrary;
-    nameButton(sidebar, isPaneHidden ? "Show sidebar" : "Hide sidebar");
+    describe(sidebar, isPaneHidden ? "Show sidebar" : "Hide sidebar");
 
     const hasFailed = shown?.meeting.status === "failed";
     head.failure.hidden = !hasFailed;

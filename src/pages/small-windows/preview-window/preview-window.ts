@@ -11,7 +11,7 @@ import {
   readableAddress,
 } from "../../../common/rules/preview/address.ts";
 import { isAddressKey, zoomKey } from "../../../common/rules/preview/keys.ts";
-import { h, setText } from "../../design/elements.ts";
+import { describe, h, setText } from "../../design/elements.ts";
 import { type IconName, iconElement } from "../../design/icons.ts";
 import { createAgentStrip } from "../../shared/agent-strip.ts";
 import { createWebView } from "../../shared/web-view/index.ts";
@@ -153,7 +153,5 @@ function iconButton(icon: IconName, label: string, click: () => unknown): HTMLBu
 
 function relabel(button: HTMLElement, icon: IconName, label: string): void {
   if (button.ariaLabel === label) return;
-  button.ariaLabel = label;
-  button.dataset.tip = label;
-  button.replaceChildren(iconElement(icon, 14));
+  describe(button, label).replaceChildren(iconElement(icon, 14));
 }

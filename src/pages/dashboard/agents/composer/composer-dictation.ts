@@ -1,11 +1,10 @@
 /** The microphone button. There is one microphone, so every pane's button shows the same state. */
 
 import type { AppFeatures } from "../../../../common/contract/records/app.ts";
-import { h } from "../../../design/elements.ts";
+import { describe, h } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { answerOf } from "../../../shared/main-answers.ts";
 import { messageBox } from "../model/chats/message-box.ts";
-import { describe } from "../model/controls.ts";
 import { flashNote } from "../model/notes.ts";
 import { ownState } from "../model/own-state.ts";
 import type { Pane } from "../model/panes.ts";

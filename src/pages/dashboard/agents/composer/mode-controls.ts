@@ -1,14 +1,14 @@
 /** The two buttons that set how the agent works, its mode and its approval level, with their menus. */
 import type { ApprovalLevel } from "../../../../common/contract/records/clis.ts";
 import { levelsFor, nameOf } from "../../../../common/rules/approvals/agent-approvals.ts";
-import { h } from "../../../design/elements.ts";
+import { describe, h } from "../../../design/elements.ts";
 import { type IconName, iconElement } from "../../../design/icons.ts";
 import { parseMarkup } from "../../../design/markup-text.ts";
 import { type MenuAction, menu } from "../../../design/menu.ts";
 import { placeAtAnchor } from "../../../design/menu-placement.ts";
 import { switches } from "../../../shared/switches.ts";
 import { activeChatRecord, chatRecordOf } from "../model/chats/selection.ts";
-import { chip, describe, fillOnce } from "../model/controls.ts";
+import { chip, fillOnce } from "../model/controls.ts";
 import type { Pane } from "../model/panes.ts";
 import { composerCli, objectionToAgent, setApprovalLevel } from "../model/settings/approval-level.ts";
 import { currentApprovalLevel } from "../model/settings/composer-settings.ts";

@@ -3,12 +3,12 @@ import "./notices.css";
 import { isOwnWords } from "../../../../common/rules/chats/turns.ts";
 import { cliOf } from "../../../../common/rules/clis/agent-clis.ts";
 import { h } from "../../../design/elements.ts";
+import { iconButton } from "../../../design/icon-button.ts";
 import { findChat } from "../model/chats/listed-chats.ts";
 import { keepNotices, NOTICES, type Notice, noticesOf, showNotice } from "../model/notices.ts";
 import type { Pane } from "../model/panes.ts";
 import { loginFor } from "../model/settings/logins.ts";
 import type { PanePart } from "../model/view-part.ts";
-import { iconButton } from "../turns/icon-button.ts";
 import { offerAgain } from "../turns/shorten-chat.ts";
 
 const drawn = new WeakMap<Pane, Notice[]>();

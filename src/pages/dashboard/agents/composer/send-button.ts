@@ -2,12 +2,11 @@
 
 import { cliOf } from "../../../../common/rules/clis/agent-clis.ts";
 import { isSecondClick } from "../../../design/double-click.ts";
-import { h } from "../../../design/elements.ts";
+import { describe, h } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { spinnerElement } from "../../../design/markup.ts";
 import { messageBox, readComposer } from "../model/chats/message-box.ts";
 import { chatRecordOf } from "../model/chats/selection.ts";
-import { describe } from "../model/controls.ts";
 import type { Pane } from "../model/panes.ts";
 import { stopAnswering } from "../model/sending/stop-answering.ts";
 import type { PanePart } from "../model/view-part.ts";

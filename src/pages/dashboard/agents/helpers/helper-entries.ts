@@ -4,11 +4,11 @@ import type { HelperLog, MailboxMessage } from "../../../../common/contract/reco
 import { formatDuration } from "../../../../common/rules/chats/format-duration.ts";
 import { type HelperEntry, helperDelivery } from "../../../../common/rules/helpers/helper-history.ts";
 import { h, setText } from "../../../design/elements.ts";
+import { onPress } from "../../../design/icon-button.ts";
 import { type IconName, iconElement } from "../../../design/icons.ts";
 import { spinnerElement } from "../../../design/markup.ts";
 import { flashNote } from "../model/notes.ts";
 import { fold } from "../turns/folds.ts";
-import { onPress } from "../turns/icon-button.ts";
 import { type KeptRows, placeRows } from "../turns/kept-rows.ts";
 import { renderMarkdown } from "../turns/markdown/blocks.ts";
 import { agentToolPhrase } from "../turns/rows/tool-phrases.ts";

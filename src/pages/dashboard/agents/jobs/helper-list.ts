@@ -9,6 +9,7 @@ import {
 } from "../../../../common/rules/helpers/helper-list.ts";
 import { fieldsOf, listOf } from "../../../../common/rules/loose-json.ts";
 import { h, setText } from "../../../design/elements.ts";
+import { iconButton, onPress } from "../../../design/icon-button.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { spinnerElement } from "../../../design/markup.ts";
 import { readStoredJson, writeStoredJson } from "../../../shared/page-store.ts";
@@ -18,7 +19,6 @@ import { type Pane, paneSlots } from "../model/panes.ts";
 import { redraw } from "../model/redraw.ts";
 import { announce } from "../model/view-events.ts";
 import type { PanePart } from "../model/view-part.ts";
-import { iconButton, onPress } from "../turns/icon-button.ts";
 import { TASKS, taskList } from "./task-list.ts";
 
 const STORE_KEY = "tamsel.helperList.v1";

@@ -1,11 +1,10 @@
 /** The Tasks button in the bar. Its colour is the whole signal, and the list is read at its first press. */
 import "./tasks-button.css";
 import { fieldsOf, numberOf } from "../../../../common/rules/loose-json.ts";
-import { h } from "../../../design/elements.ts";
+import { describe, h } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { readStoredJson, writeStoredJson } from "../../../shared/page-store.ts";
 import { placeOnScreen } from "../model/chats/place-on-screen.ts";
-import { describe } from "../model/controls.ts";
 import { element } from "../model/frame.ts";
 import { tasksTab } from "../model/live/tasks-tab.ts";
 import { ownState } from "../model/own-state.ts";

@@ -11,12 +11,6 @@ export function chip(
   return h("button", { id, type: "button", class: "agent-chip", ...popup }, ...children);
 }
 
-/** Names a control for the pointer and for assistive technology. */
-export function describe(control: HTMLElement, tip: string, spoken = tip): void {
-  if (control.dataset.tip !== tip) control.dataset.tip = tip;
-  if (control.ariaLabel !== spoken) control.ariaLabel = spoken;
-}
-
 /** Builds an element's content only when it is to show something else, so a press on it is never lost. */
 export function fillOnce(holder: HTMLElement, showing: string, build: () => (Node | string)[]): void {
   if (holder.dataset.showing === showing) return;

@@ -9,6 +9,7 @@ import {
   splitRows,
 } from "../../../../common/rules/preview/diff-layout.ts";
 import { h } from "../../../design/elements.ts";
+import { iconButton, onPress } from "../../../design/icon-button.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { countLabel } from "../../../shared/formats.ts";
 import { previewColumn } from "../model/preview/column.ts";
@@ -16,7 +17,6 @@ import { textButton } from "../model/preview/controls.ts";
 import { colourLines, diffRow, inChunks, linesNode } from "../turns/changes/code-lines.ts";
 import { changeNote, fileMarks } from "../turns/changes/file-marks.ts";
 import { copyButton } from "../turns/copy-button.ts";
-import { iconButton, onPress } from "../turns/icon-button.ts";
 import { languageForPath } from "../turns/markdown/code-tokens.ts";
 
 /** A file with more changed lines starts folded, so that a rewritten lock file doesn't slow the tab down. */

@@ -2,7 +2,8 @@
 import "./changes-tab.css";
 import type { ChangedTurn } from "../../../../common/contract/records/outputs.ts";
 import { fieldsOf } from "../../../../common/rules/loose-json.ts";
-import { h } from "../../../design/elements.ts";
+import { describe, h } from "../../../design/elements.ts";
+import { iconButton, onPress } from "../../../design/icon-button.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { type MenuItem, menu } from "../../../design/menu.ts";
 import { segmented } from "../../../design/segmented.ts";
@@ -13,7 +14,6 @@ import { workFolder } from "../model/chats/place-on-screen.ts";
 import { previewColumn } from "../model/preview/column.ts";
 import { emptyState } from "../model/preview/controls.ts";
 import { changeNote, countsNode } from "../turns/changes/file-marks.ts";
-import { iconButton, onPress, setLabel } from "../turns/icon-button.ts";
 import { folderChanges, openFolderChanges } from "./folder-changes.ts";
 import { ALL, ShownChanges } from "./shown-changes.ts";
 
@@ -210,7 +210,7 @@ export function createChangesTab() {
 
   function markFoldAll(): void {
     foldAll.disabled = shownFiles().length === 0;
-    setLabel(foldAll, allAreFolded() ? "Unfold all files" : "Fold all files");
+    describe(foldAll, allAreFolded() ? "Unfold all files" : "Fold all files");
     foldAll.replaceChildren(iconElement(allAreFolded() ? "expand" : "collapse", 14));
   }
 

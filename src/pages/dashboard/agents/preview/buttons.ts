@@ -1,9 +1,8 @@
 /** The browser and terminal buttons in the bar over the chat. */
 import "./buttons.css";
 import { isSecondClick } from "../../../design/double-click.ts";
-import { h } from "../../../design/elements.ts";
+import { describe, h } from "../../../design/elements.ts";
 import { type IconName, iconElement } from "../../../design/icons.ts";
-import { describe } from "../model/controls.ts";
 import { element } from "../model/frame.ts";
 import { PREVIEW } from "../model/preview/column.ts";
 import type { ViewPart } from "../model/view-part.ts";

@@ -1,9 +1,9 @@
 /** The composer's plug: how many accounts the chat's agent may use, and the way to turn them on and off. */
-import { h } from "../../../design/elements.ts";
+import { describe, h } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { afterStart } from "../../../shared/after-start.ts";
 import { countLabel } from "../../../shared/formats.ts";
-import { chip, describe, fillOnce } from "../model/controls.ts";
+import { chip, fillOnce } from "../model/controls.ts";
 import { ownState } from "../model/own-state.ts";
 import type { Pane } from "../model/panes.ts";
 import { redraw } from "../model/redraw.ts";

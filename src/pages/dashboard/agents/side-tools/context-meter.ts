@@ -1,10 +1,10 @@
 /** A small pie in the composer: how full the agent's context window is. It never warns, since the app compacts by itself. */
 
 import { roundTokens } from "../../../../common/rules/chats/format-tokens.ts";
-import { h } from "../../../design/elements.ts";
+import { describe, h } from "../../../design/elements.ts";
 import { spinnerElement } from "../../../design/markup.ts";
 import { chatRecordOf } from "../model/chats/selection.ts";
-import { describe, fillOnce } from "../model/controls.ts";
+import { fillOnce } from "../model/controls.ts";
 import { ownState } from "../model/own-state.ts";
 import type { Pane } from "../model/panes.ts";
 import { redraw } from "../model/redraw.ts";

@@ -1,12 +1,11 @@
 /** The capsule at a chat's top right: what can be done with the chat, and under a line what its agent works with. */
 import "./tool-column.css";
-import { h } from "../../../design/elements.ts";
+import { describe, h } from "../../../design/elements.ts";
 import { type IconName, iconElement } from "../../../design/icons.ts";
 import { copyWholeChat } from "../model/actions/fork-and-copy.ts";
 import { hasUnseenArtifacts } from "../model/artifact-marks.ts";
 import { addressOf, findChat } from "../model/chats/listed-chats.ts";
 import { activeSpace } from "../model/chats/selection.ts";
-import { describe } from "../model/controls.ts";
 import type { Pane } from "../model/panes.ts";
 import { announce } from "../model/view-events.ts";
 import type { PanePart } from "../model/view-part.ts";

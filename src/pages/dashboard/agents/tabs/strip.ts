@@ -1,7 +1,7 @@
 /** The row of tabs over the panes: the open chats of the place on screen. */
 import "./tabs.css";
 import { isSecondClick } from "../../../design/double-click.ts";
-import { h } from "../../../design/elements.ts";
+import { describe, h } from "../../../design/elements.ts";
 import { fitEach } from "../../../design/fit-middle.ts";
 import { type IconName, iconElement } from "../../../design/icons.ts";
 import { hasCommandKey } from "../../../shared/key-presses.ts";
@@ -10,7 +10,6 @@ import { whenFontChanges } from "../../../shared/text-sizes.ts";
 import { createUntitledAgent } from "../model/actions/new-chat.ts";
 import { typeAheadOf } from "../model/actions/typing-ahead.ts";
 import { tabsForSpace } from "../model/chats/tab-memory.ts";
-import { describe } from "../model/controls.ts";
 import { state } from "../model/state.ts";
 import type { ViewPart } from "../model/view-part.ts";
 import { tabShortcut } from "./navigation.ts";

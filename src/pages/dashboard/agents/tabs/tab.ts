@@ -2,7 +2,7 @@
 
 import { shownName } from "../../../../common/rules/chats/agent-chat-name.ts";
 import { tabDotLabel, tabDotState } from "../../../../common/rules/chats/agent-chat-status.ts";
-import { h } from "../../../design/elements.ts";
+import { describe, h } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { here } from "../../../shared/platform-words.ts";
 import { type MenuSpot, menuListeners } from "../dialogs/line-menu.ts";
@@ -11,7 +11,6 @@ import { closeTab } from "../model/chats/close-tabs.ts";
 import { findChat } from "../model/chats/listed-chats.ts";
 import { setActiveChat } from "../model/chats/open-chat.ts";
 import { tabMemory } from "../model/chats/tab-memory.ts";
-import { describe } from "../model/controls.ts";
 import { viewIsShown } from "../model/frame.ts";
 import { paneForChat } from "../model/panes.ts";
 import { effortInfo } from "../model/settings/model-choices.ts";

@@ -1,6 +1,7 @@
 import { copyButtonElement } from "../../../design/copy-button.ts";
+import { describe } from "../../../design/elements.ts";
+import { onPress } from "../../../design/icon-button.ts";
 import { copyText } from "../../../shared/clipboard.ts";
-import { onPress, setLabel } from "./icon-button.ts";
 
 const COPIED_MS = 1400;
 
@@ -11,14 +12,14 @@ export function copyButton(label: string, text: (button: HTMLElement) => string)
   const rest = () => {
     clearTimeout(reset);
     button.classList.remove("is-done");
-    setLabel(button, label);
+    describe(button, label);
   };
 
   onPress(button, async () => {
     rest();
-    if (!(await copyText(text(button)))) return setLabel(button, "Could not copy. Try again.");
+    if (!(await copyText(text(button)))) return describe(button, "Could not copy. Try again.");
     button.classList.add("is-done");
-    setLabel(button, "Copied");
+    describe(button, "Copied");
     reset = window.setTimeout(rest, COPIED_MS);
   });
   return button;

@@ -1,13 +1,13 @@
 /** Keeping a copy of an answer with its chat, where no later retry or deletion can change it. */
 
 import type { OpenedChat, SavedAnswer } from "../../../../common/contract/records/chat.ts";
-import { h } from "../../../design/elements.ts";
+import { describe, h } from "../../../design/elements.ts";
+import { iconButton, onPress } from "../../../design/icon-button.ts";
 import { answerOf } from "../../../shared/main-answers.ts";
 import { addressOf } from "../model/chats/listed-chats.ts";
 import { loaded } from "../model/chats/loaded-chats.ts";
 import { flashNote } from "../model/notes.ts";
 import { announce } from "../model/view-events.ts";
-import { iconButton, onPress, setLabel } from "./icon-button.ts";
 
 type AnswerToSave = Pick<SavedAnswer, "id" | "text" | "model" | "userId" | "at">;
 
@@ -76,5 +76,5 @@ function paintSaveButton(button: HTMLElement, on: boolean): void {
   button.ariaPressed = String(on);
   // Analytics reads the name before the click acts, so the name says what the next click will do.
   button.dataset.analyticsId = on ? "artifacts_unsave_answer" : "artifacts_save_answer";
-  setLabel(button, on ? "Saved to Artifacts. Click to remove." : "Save to Artifacts");
+  describe(button, on ? "Saved to Artifacts. Click to remove." : "Save to Artifacts");
 }

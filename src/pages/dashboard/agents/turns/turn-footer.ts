@@ -2,9 +2,9 @@ import type { OpenedChat } from "../../../../common/contract/records/chat.ts";
 import { hasChoices } from "../../../../common/rules/answers/agent-choices.ts";
 import { answerTextOf } from "../../../../common/rules/chats/turn-answer.ts";
 import type { Turn } from "../../../../common/rules/chats/turns.ts";
+import { iconButton, onPress } from "../../../design/icon-button.ts";
 import { forkChat } from "../model/actions/fork-and-copy.ts";
 import { copyButton } from "./copy-button.ts";
-import { iconButton, onPress } from "./icon-button.ts";
 import { closingLine } from "./rows/closing-line.ts";
 import { saveAnswerControls } from "./save-answer.ts";
 

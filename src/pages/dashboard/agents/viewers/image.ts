@@ -8,9 +8,8 @@ import {
   pinchImageZoom,
   stepImageZoom,
 } from "../../../../common/rules/preview/sizes.ts";
-import { h, setText } from "../../../design/elements.ts";
+import { describe, h, setText } from "../../../design/elements.ts";
 import { here } from "../../../shared/platform-words.ts";
-import { describe } from "../model/controls.ts";
 import { failure, textButton } from "../model/preview/controls.ts";
 import type { TabView } from "../model/preview/tabs.ts";
 import { fileKind, type OpenFile, scrollArea, whenShown } from "./file-tab.ts";

@@ -3,11 +3,11 @@
 import { cliOf } from "../../../../../common/rules/clis/agent-clis.ts";
 import { effortLabel, shortEffort } from "../../../../../common/rules/clis/effort-levels.ts";
 import { agentMarkElement } from "../../../../design/agent-marks.ts";
-import { h, setText } from "../../../../design/elements.ts";
+import { describe, h, setText } from "../../../../design/elements.ts";
 import { iconElement, inlineIconElement } from "../../../../design/icons.ts";
 import { afterStart } from "../../../../shared/after-start.ts";
 import { chatRecordOf } from "../../model/chats/selection.ts";
-import { chip, describe, fillOnce } from "../../model/controls.ts";
+import { chip, fillOnce } from "../../model/controls.ts";
 import type { Pane } from "../../model/panes.ts";
 import { type RoleState, roleState } from "../../model/settings/composer-settings.ts";
 import { loginFor, loginsFor } from "../../model/settings/logins.ts";

@@ -3,10 +3,10 @@ import type { LiveReview } from "../../../../../common/contract/records/chat-eve
 import type { Turn } from "../../../../../common/rules/chats/turns.ts";
 import { latestLine } from "../../../../../common/rules/review/review-log.ts";
 import { h, setText } from "../../../../design/elements.ts";
+import { iconButton, onPress } from "../../../../design/icon-button.ts";
 import { iconElement } from "../../../../design/icons.ts";
 import { workOf } from "../../model/work/chat-work.ts";
 import { announceToggle, folds } from "../../turns/folds.ts";
-import { iconButton, onPress } from "../../turns/icon-button.ts";
 import type { KeptRows } from "../../turns/kept-rows.ts";
 import { workingBox } from "../../turns/review/working-box.ts";
 

@@ -2,12 +2,12 @@
 import "./artifacts.css";
 import { ARTIFACT_GROUPS, type ArtifactItem } from "../../../../../common/contract/records/outputs.ts";
 import { h } from "../../../../design/elements.ts";
+import { iconButton, onPress } from "../../../../design/icon-button.ts";
 import { iconElement } from "../../../../design/icons.ts";
 import { spinnerElement } from "../../../../design/markup.ts";
 import { sizeLabel } from "../../../../shared/formats.ts";
 import { here } from "../../../../shared/platform-words.ts";
 import { emptyState, revealFile, textButton } from "../../model/preview/controls.ts";
-import { iconButton, onPress } from "../../turns/icon-button.ts";
 import { ago, artifactContent, ICONS, type Item, isInChat, openArtifactMenu, showInChat } from "./actions.ts";
 import { versionOf } from "./seen.ts";
 import type { createSmallPictures } from "./small-pictures.ts";

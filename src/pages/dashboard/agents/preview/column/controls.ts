@@ -1,25 +1,7 @@
 /** What both halves of the column are built from. */
-import { h } from "../../../../design/elements.ts";
-import { type IconName, iconElement } from "../../../../design/icons.ts";
 
 /** The class of the preview's own menus, which close when it does. */
 export const PREVIEW_MENU = "agent-preview-menu";
-
-export function iconButton(
-  icon: IconName,
-  label: string,
-  click: (event: MouseEvent) => unknown,
-  id?: string,
-): HTMLButtonElement {
-  const marks = {
-    id,
-    type: "button",
-    class: "t-icon-btn t-icon-btn--sm",
-    "aria-label": label,
-    "data-tip": label,
-  };
-  return h("button", { ...marks, click }, iconElement(icon, 14));
-}
 
 /** Leaves a node that is there already alone, with its scroll position and its caret. */
 export function holdOnly(holder: HTMLElement, node: Node | undefined): void {

@@ -1,9 +1,9 @@
 /** A row of tabs, each with its close button. An element lasts as long as its tab, so no press or focus is lost. */
-import { h, setText } from "../../../../design/elements.ts";
+import { describe, h, setText } from "../../../../design/elements.ts";
 import { type IconName, iconElement } from "../../../../design/icons.ts";
 import { ringElement } from "../../../../design/markup.ts";
 import { afterResize } from "../../../../design/motion.ts";
-import { describe, fillOnce } from "../../model/controls.ts";
+import { fillOnce } from "../../model/controls.ts";
 
 export interface RowTab {
   id: string;

@@ -1,9 +1,9 @@
 /** The lower half of the column: login shells in the folder of the chat on screen, as tabs. */
 import "./terminal.css";
 import { h } from "../../../../design/elements.ts";
+import { iconButton } from "../../../../design/icon-button.ts";
 import { afterResize } from "../../../../design/motion.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
-import { iconButton } from "../column/controls.ts";
 import { columnLayout } from "../column/layout.ts";
 import { dragDivider, heightDivider } from "../column/sizes.ts";
 import { createTabRow } from "../column/tab-row.ts";

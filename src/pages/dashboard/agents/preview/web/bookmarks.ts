@@ -1,14 +1,14 @@
 /** The star in the address field, the Bookmarks button, and the panel that drops from them. */
 
-import { h } from "../../../../design/elements.ts";
+import { describe, h } from "../../../../design/elements.ts";
+import { iconButton } from "../../../../design/icon-button.ts";
 import { iconElement } from "../../../../design/icons.ts";
 import { menu } from "../../../../design/menu.ts";
-import { describe } from "../../model/controls.ts";
 import { flashNote } from "../../model/notes.ts";
 import { redrawPreview } from "../../model/preview/column.ts";
 import { textButton } from "../../model/preview/controls.ts";
 import { findSpace } from "../../model/projects/project-tree.ts";
-import { iconButton, PREVIEW_MENU } from "../column/controls.ts";
+import { PREVIEW_MENU } from "../column/controls.ts";
 import { activeTab, places } from "../tabs/places.ts";
 import { openUrl } from "../tabs/web-tabs.ts";
 import {

@@ -1,12 +1,12 @@
 /** The switch for English learning, on pages where it can help. */
 import type { EnglishSettings } from "../../../../../common/contract/records/english.ts";
 import { isWatchPage } from "../../../../../common/rules/videos/watch-page.ts";
+import { describe } from "../../../../design/elements.ts";
+import { iconButton } from "../../../../design/icon-button.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
-import { describe } from "../../model/controls.ts";
 import { flashNote } from "../../model/notes.ts";
 import { redrawPreview } from "../../model/preview/column.ts";
 import type { PreviewTab } from "../../model/preview/tabs.ts";
-import { iconButton } from "../column/controls.ts";
 import { chatOnScreen } from "./english-chat.ts";
 
 export function createEnglishButton() {

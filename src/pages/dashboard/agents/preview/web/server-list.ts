@@ -5,6 +5,7 @@ import type {
   DevServerState,
 } from "../../../../../common/contract/records/preview.ts";
 import { h } from "../../../../design/elements.ts";
+import { iconButton } from "../../../../design/icon-button.ts";
 import { iconElement } from "../../../../design/icons.ts";
 import { spinnerElement } from "../../../../design/markup.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
@@ -14,7 +15,6 @@ import { ownState } from "../../model/own-state.ts";
 import { redrawPreview } from "../../model/preview/column.ts";
 import { emptyState, textButton } from "../../model/preview/controls.ts";
 import type { PreviewTab } from "../../model/preview/tabs.ts";
-import { iconButton } from "../column/controls.ts";
 import { activeTab, allTabs } from "../tabs/places.ts";
 import { sendTo } from "../tabs/web-tabs.ts";
 

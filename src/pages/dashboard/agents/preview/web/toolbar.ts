@@ -5,13 +5,13 @@ import {
   normalizeBrowserAddress,
   readableAddress,
 } from "../../../../../common/rules/preview/address.ts";
-import { h } from "../../../../design/elements.ts";
+import { describe, h } from "../../../../design/elements.ts";
+import { iconButton } from "../../../../design/icon-button.ts";
 import { type IconName, iconElement } from "../../../../design/icons.ts";
 import { plain } from "../../../../shared/key-presses.ts";
-import { describe, fillOnce } from "../../model/controls.ts";
+import { fillOnce } from "../../model/controls.ts";
 import { flashNote } from "../../model/notes.ts";
 import type { PreviewTab } from "../../model/preview/tabs.ts";
-import { iconButton } from "../column/controls.ts";
 import { closeTab } from "../tabs/closing.ts";
 import { fileAt, openExternal, openPath } from "../tabs/file-tabs.ts";
 import { expectPage } from "../tabs/page-box.ts";

@@ -1,5 +1,5 @@
 /** The lower list: the chats of the open place, those that are working, or all of the workspace. */
-import { h } from "../../../../design/elements.ts";
+import { describe, h } from "../../../../design/elements.ts";
 import { workingAgentsShown } from "../../model/chats/chat-activity.ts";
 import { agentLocation } from "../../model/chats/listed-chats.ts";
 import { listWorktreeId } from "../../model/chats/selection.ts";
@@ -9,7 +9,7 @@ import { redraw } from "../../model/redraw.ts";
 import { state } from "../../model/state.ts";
 import type { Line } from "../list/lines.ts";
 import { buildNavList, drawNavList, headingLine, type Notice } from "../list/nav-list.ts";
-import { labelButton, rowButton } from "../list/row-button.ts";
+import { rowButton } from "../list/row-button.ts";
 import { agentsForList, type ChatGroup } from "./agents-grouping.ts";
 import { chatLine } from "./chat-row.ts";
 import { unreadNotice } from "./unread-lists.ts";
@@ -19,7 +19,7 @@ type ListView = typeof state.agentListView;
 const VIEWS: ListView[] = ["current", "active", "all"];
 
 export function buildAgentsSection(): HTMLElement {
-  const minimise = labelButton(rowButton("agent-minimise", "chevron-down"), "Minimise Agents");
+  const minimise = describe(rowButton("agent-minimise", "chevron-down"), "Minimise Agents");
   minimise.id = "agentMinimiseBtn";
   return h(
     "section",

@@ -9,7 +9,7 @@ import {
   setAgentIconState,
   TamselAgentIcon,
 } from "../../../../design/agent-icon.ts";
-import { h } from "../../../../design/elements.ts";
+import { describe, h } from "../../../../design/elements.ts";
 import { type MenuSpot, menuListeners } from "../../dialogs/line-menu.ts";
 import { beginChatRename } from "../../dialogs/rename-field.ts";
 import { chatStatus, dotFacts } from "../../model/chats/chat-activity.ts";
@@ -22,7 +22,7 @@ import { type ChatRow, state } from "../../model/state.ts";
 import { changeNumbers, paintChangeNumbers } from "../list/change-numbers.ts";
 import { setName } from "../list/fit-names.ts";
 import { type Line, part } from "../list/lines.ts";
-import { labelButton, rowButton } from "../list/row-button.ts";
+import { rowButton } from "../list/row-button.ts";
 import { clickRow } from "../list/row-clicks.ts";
 
 type ChatLook = ReturnType<typeof lookOf>;
@@ -151,8 +151,8 @@ function paintRow(row: HTMLElement, look: ChatLook): void {
   when.textContent = whenText;
   when.classList.toggle("is-waiting", status === "waiting");
 
-  labelButton(part(row, ".agent-row-delete"), `Delete ${name}`);
-  const star = labelButton(
+  describe(part(row, ".agent-row-delete"), `Delete ${name}`);
+  const star = describe(
     part(row, ".agent-row-star"),
     `${bookmarked ? "Remove bookmark from" : "Bookmark"} ${name}`,
   );

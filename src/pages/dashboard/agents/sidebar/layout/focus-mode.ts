@@ -1,14 +1,13 @@
 /** Hides the sidebar, so that the chat gets the window's width. Resting the mouse on the chat's edge shows it for a while. */
 import "./focus-mode.css";
 import { dialog } from "../../../../design/dialog.ts";
-import { h } from "../../../../design/elements.ts";
+import { describe, h } from "../../../../design/elements.ts";
 import { iconElement } from "../../../../design/icons.ts";
 import { menu } from "../../../../design/menu.ts";
 import { settle } from "../../../../design/motion.ts";
 import { command, commandHeld } from "../../../../shared/key-presses.ts";
 import { readStored, writeStored } from "../../../../shared/page-store.ts";
 import { here, onMac } from "../../../../shared/platform-words.ts";
-import { describe } from "../../model/controls.ts";
 import { element } from "../../model/frame.ts";
 import { ownState } from "../../model/own-state.ts";
 import type { ViewPart } from "../../model/view-part.ts";

@@ -13,9 +13,3 @@ export function rowButton(
     iconElement(icon, 14),
   );
 }
-
-export function labelButton(button: HTMLElement, label: string): HTMLElement {
-  button.ariaLabel = label;
-  button.dataset.tip = label;
-  return button;
-}

@@ -1,7 +1,7 @@
 /** A project, and a folder or worktree under it, as lines of the sidebar. */
 import type { ProjectSpace, WorktreeRow } from "../../../../../common/contract/records/project.ts";
 import { isSecondClick } from "../../../../design/double-click.ts";
-import { h } from "../../../../design/elements.ts";
+import { describe, h } from "../../../../design/elements.ts";
 import { inlineIconElement } from "../../../../design/icons.ts";
 import { menu } from "../../../../design/menu.ts";
 import { countLabel } from "../../../../shared/formats.ts";
@@ -18,7 +18,7 @@ import { changeNumbers, type LineChanges, paintChangeNumbers } from "../list/cha
 import { setName } from "../list/fit-names.ts";
 import { startFold } from "../list/folds.ts";
 import { type Line, part } from "../list/lines.ts";
-import { labelButton, rowButton } from "../list/row-button.ts";
+import { rowButton } from "../list/row-button.ts";
 import { clickRow } from "../list/row-clicks.ts";
 import { startAgentIn } from "../new-agent.ts";
 import { folderDiffOf } from "./folder-diffs.ts";
@@ -215,7 +215,7 @@ function paintProject(element: HTMLElement, spaceId: string, look: ProjectLook):
   if (isMoving) part(element, ".agent-space-count").textContent = "Moving...";
   for (const button of element.querySelectorAll("button")) button.disabled = isMoving;
   drawSpaceTile(part(element, ".agent-space-tile"), name, spaceIcon(spaceId));
-  labelButton(part(element, ".agent-space-more"), `More for ${name}`);
+  describe(part(element, ".agent-space-more"), `More for ${name}`);
 }
 
 function paintWorktree(element: HTMLElement, look: RowLook): void {
@@ -237,5 +237,5 @@ function paintPlace(element: HTMLElement, look: PlaceLook, ending: string | fals
   part(element, ".agent-place-mark").dataset.status = look.status;
   setName(part(element, ".agent-nav-name"), name);
   part(element, ".agent-space-count").textContent = count > 0 ? String(count) : "";
-  labelButton(part(element, ".agent-space-add, .agent-worktree-add"), `New agent in ${name}`);
+  describe(part(element, ".agent-space-add, .agent-worktree-add"), `New agent in ${name}`);
 }

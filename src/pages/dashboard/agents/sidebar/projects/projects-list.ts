@@ -1,7 +1,7 @@
 /** The upper list: what is pinned, then the projects of the current workspace with their rows and nested projects. */
 
 import type { ProjectSpace, WorktreeRow } from "../../../../../common/contract/records/project.ts";
-import { h } from "../../../../design/elements.ts";
+import { describe, h } from "../../../../design/elements.ts";
 import { switches } from "../../../../shared/switches.ts";
 import { openProjectModal } from "../../dialogs/new-project.ts";
 import { element } from "../../model/frame.ts";
@@ -15,7 +15,7 @@ import { unreadNotice } from "../chats/unread-lists.ts";
 import { foldedLines } from "../list/folds.ts";
 import { type Line, part } from "../list/lines.ts";
 import { buildNavList, drawNavList, type Notice } from "../list/nav-list.ts";
-import { labelButton, rowButton } from "../list/row-button.ts";
+import { rowButton } from "../list/row-button.ts";
 import { projectLine, worktreeLine } from "./project-row.ts";
 import { treeChatLines, treeChatsByPlace } from "./tree-chats.ts";
 import { preferLists, tree, treeMode } from "./tree-layout.ts";
@@ -123,13 +123,13 @@ function headingButtons(): HTMLElement {
     "div",
     { class: "agent-pane-actions" },
     rowButton("agent-layout-btn", "sidebar", () => preferLists(!tree.prefersLists)),
-    labelButton(
+    describe(
       rowButton("agent-memory-btn", "memory", async () =>
         (await import("../../dialogs/shared-memory.ts")).openMemoryModal(),
       ),
       "Shared memory",
     ),
-    labelButton(
+    describe(
       rowButton("agent-new-project", "plus", () => openProjectModal()),
       "New project",
     ),
@@ -139,5 +139,5 @@ function headingButtons(): HTMLElement {
 function paintLayoutButton(button: HTMLElement): void {
   button.hidden = !switches.agentChatsInProjects;
   button.ariaPressed = String(treeMode());
-  labelButton(button, treeMode() ? "Show separate Agents list" : "Show chats inside projects");
+  describe(button, treeMode() ? "Show separate Agents list" : "Show chats inside projects");
 }

@@ -8,14 +8,14 @@ import {
   SIGNS,
 } from "../../../../../common/rules/preview/diff-layout.ts";
 import { isWindowsPath, slashPath } from "../../../../../common/rules/projects/folder-path.ts";
-import { h } from "../../../../design/elements.ts";
+import { describe, h } from "../../../../design/elements.ts";
+import { iconButton, onPress } from "../../../../design/icon-button.ts";
 import { iconElement } from "../../../../design/icons.ts";
 import { countLabel } from "../../../../shared/formats.ts";
 import { ownState } from "../../model/own-state.ts";
 import { previewColumn } from "../../model/preview/column.ts";
 import { copyButton } from "../copy-button.ts";
 import { announceToggle } from "../folds.ts";
-import { iconButton, onPress, setLabel } from "../icon-button.ts";
 import { languageForPath } from "../markdown/code-tokens.ts";
 import { colourLines, diffRow, linesNode } from "./code-lines.ts";
 import { badgeNode, changeNote, countsNode, pathNode } from "./file-marks.ts";
@@ -83,7 +83,7 @@ export function editCards({ files, moreFiles }: EditDiff, chat: OpenedChat, mess
     const file = current();
     const { hunks, stretches, hidden } = editCardRows(file);
     const tag = { add: "New file", delete: "Deleted", update: "" }[file.kind];
-    setLabel(fold, view.folded ? "Show code" : "Fold code");
+    describe(fold, view.folded ? "Show code" : "Fold code");
     fold.ariaExpanded = String(!view.folded);
     fold.replaceChildren(iconElement(view.folded ? "chevron-right" : "chevron-down", 14));
     wrap.ariaPressed = String(view.wrap);

@@ -1,7 +1,7 @@
 /** What the cards of charts and diagrams share. */
-import { h } from "../../../../design/elements.ts";
+import { describe, h } from "../../../../design/elements.ts";
+import { iconButton, onPress } from "../../../../design/icon-button.ts";
 import { here } from "../../../../shared/platform-words.ts";
-import { iconButton, onPress, setLabel } from "../icon-button.ts";
 import { framedBlock } from "../markdown/code-block.ts";
 
 const OUTCOME_MS = 1400;
@@ -24,7 +24,7 @@ export function copyImageButton(what: "chart" | "diagram", png: () => Promise<Ui
   const button = iconButton("image", label);
   let reset = 0;
   const show = (words: string, copied = false) => {
-    setLabel(button, words);
+    describe(button, words);
     button.classList.toggle("is-copied", copied);
   };
   onPress(button, async () => {

@@ -3,9 +3,10 @@ import {
   chartTable,
   parseChartSpec,
 } from "../../../../../common/rules/answers/chart-spec.ts";
+import { describe } from "../../../../design/elements.ts";
+import { iconButton, onPress } from "../../../../design/icon-button.ts";
 import { copyButton } from "../copy-button.ts";
 import { announceToggle } from "../folds.ts";
-import { iconButton, onPress, setLabel } from "../icon-button.ts";
 import { codeBlockNode } from "../markdown/code-block.ts";
 import { tableNode } from "../markdown/tables.ts";
 import { copyImageButton, drawingCard } from "./card.ts";
@@ -35,7 +36,7 @@ export function chartBlockNode(source: string): HTMLElement | null {
     table?.toggleAttribute("hidden", !numbers);
     plot.hidden = numbers;
     toggle.ariaPressed = String(numbers);
-    setLabel(toggle, numbers ? "Show the chart" : "Show the numbers as a table");
+    describe(toggle, numbers ? "Show the chart" : "Show the numbers as a table");
   };
   show(false);
   onPress(toggle, () => {

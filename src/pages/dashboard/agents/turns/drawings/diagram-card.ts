@@ -1,10 +1,10 @@
 import { diagramId, parseDiagramSpec } from "../../../../../common/rules/diagrams/diagram-spec.ts";
 import { renderDiagram } from "../../../../../common/rules/diagrams/render-diagram.ts";
 import { h } from "../../../../design/elements.ts";
+import { iconButton } from "../../../../design/icon-button.ts";
 import { iconElement } from "../../../../design/icons.ts";
 import { parseElement } from "../../../../design/markup-text.ts";
 import { ownState } from "../../model/own-state.ts";
-import { iconButton } from "../icon-button.ts";
 import { drawingCard } from "./card.ts";
 import { diagramCopyButton } from "./diagram-picture.ts";
 import { openDiagramViewer } from "./diagram-viewer.ts";

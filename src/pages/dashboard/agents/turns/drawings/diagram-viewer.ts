@@ -2,10 +2,10 @@
 import "./diagram-viewer.css";
 import { dialog } from "../../../../design/dialog.ts";
 import { h } from "../../../../design/elements.ts";
+import { iconButton } from "../../../../design/icon-button.ts";
 import type { IconName } from "../../../../design/icons.ts";
 import { command, hasCommandKey } from "../../../../shared/key-presses.ts";
 import { here, onMac } from "../../../../shared/platform-words.ts";
-import { iconButton } from "../icon-button.ts";
 import { diagramCopyButton } from "./diagram-picture.ts";
 
 const ZOOM_MIN = 0.25;

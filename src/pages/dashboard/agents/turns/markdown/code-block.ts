@@ -1,10 +1,10 @@
-import { h } from "../../../../design/elements.ts";
+import { describe, h } from "../../../../design/elements.ts";
+import { iconButton, onPress } from "../../../../design/icon-button.ts";
 import { classNames } from "../../../../design/markup-text.ts";
 import { ownState } from "../../model/own-state.ts";
 import { copyButton } from "../copy-button.ts";
 import { announceToggle } from "../folds.ts";
 import { lightenText } from "../heavy-text.ts";
-import { iconButton, onPress, setLabel } from "../icon-button.ts";
 import { type CodeRun, codeTokens } from "./code-tokens.ts";
 
 const TAB_COLUMNS = 4;
@@ -91,7 +91,7 @@ function wrapSwitch(code: string, language: string): HTMLElement {
   const button = iconButton("wrap", "");
   const paint = (wraps: boolean) => {
     button.ariaPressed = String(wraps);
-    setLabel(button, wraps ? "Show long lines on one row" : "Wrap long lines");
+    describe(button, wraps ? "Show long lines on one row" : "Wrap long lines");
   };
   paint(unwrappedAs(blockKey(code, language)).length === 0);
 

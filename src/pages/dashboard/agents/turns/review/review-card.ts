@@ -7,7 +7,7 @@ import { FIX_FINDINGS } from "../../../../../common/rules/answers/quick-replies.
 import { reviewCard, type ShownFinding } from "../../../../../common/rules/review/review-card.ts";
 import { endingOf } from "../../../../../common/rules/review/review-log.ts";
 import { buttonSpinner } from "../../../../design/busy.ts";
-import { h } from "../../../../design/elements.ts";
+import { describe, h } from "../../../../design/elements.ts";
 import { inlineResult } from "../../../../design/hud.ts";
 import { iconElement } from "../../../../design/icons.ts";
 import { ownState } from "../../model/own-state.ts";
@@ -16,7 +16,6 @@ import { REVIEW_ARRIVAL, type ShownMessage } from "../../model/work/live-turn.ts
 import { copyButton } from "../copy-button.ts";
 import { fold } from "../folds.ts";
 import { lightenText } from "../heavy-text.ts";
-import { setLabel } from "../icon-button.ts";
 import { renderMarkdown } from "../markdown/blocks.ts";
 import { filePlaces, linkFileNames } from "../markdown/file-links.ts";
 import { reviewEndedNode } from "./ended-review.ts";
@@ -159,7 +158,7 @@ function showFix(button: HTMLButtonElement): void {
     sending ? "Sending review" : "Ask agent to fix",
     ...(sending ? [buttonSpinner()] : []),
   );
-  setLabel(button, sending ? "Sending review" : "Ask agent to fix");
+  describe(button, sending ? "Sending review" : "Ask agent to fix");
   button.dataset.tip = sending
     ? "Sending the review to the agent"
     : "Send the full review to the agent and ask it to fix the findings";

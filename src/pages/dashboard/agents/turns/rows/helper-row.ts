@@ -6,6 +6,7 @@ import { sanitizeText } from "../../../../../common/rules/answers/agent-output.t
 import { formatDuration } from "../../../../../common/rules/chats/format-duration.ts";
 import { formatTokens } from "../../../../../common/rules/chats/format-tokens.ts";
 import { h, setText } from "../../../../design/elements.ts";
+import { iconButton, onPress } from "../../../../design/icon-button.ts";
 import { iconElement } from "../../../../design/icons.ts";
 import { spinnerElement } from "../../../../design/markup.ts";
 import { helperNotes } from "../../model/chats/helper-notes.ts";
@@ -15,7 +16,6 @@ import { redraw } from "../../model/redraw.ts";
 import { announce } from "../../model/view-events.ts";
 import type { ViewPart } from "../../model/view-part.ts";
 import { fold } from "../folds.ts";
-import { iconButton, onPress } from "../icon-button.ts";
 import { type KeptRows, placeRows } from "../kept-rows.ts";
 import { renderMarkdown } from "../markdown/blocks.ts";
 import { agentToolPhrase } from "./tool-phrases.ts";

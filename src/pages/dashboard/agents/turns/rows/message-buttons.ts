@@ -1,8 +1,8 @@
 import type { OpenedChat } from "../../../../../common/contract/records/chat.ts";
 import type { UserMessage } from "../../../../../common/contract/records/chat-message.ts";
+import { iconButton, onPress } from "../../../../design/icon-button.ts";
 import { copyButton } from "../copy-button.ts";
 import { deleteExchange } from "../delete-exchange.ts";
-import { iconButton, onPress } from "../icon-button.ts";
 import { startMessageEdit } from "../replies/message-edit.ts";
 import { repeatButton } from "./repeat-button.ts";
 

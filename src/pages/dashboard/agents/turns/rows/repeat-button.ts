@@ -2,9 +2,10 @@
 import type { ChatAddress } from "../../../../../common/contract/records/chat.ts";
 import type { UserMessage } from "../../../../../common/contract/records/chat-message.ts";
 import type { Repeat } from "../../../../../common/contract/records/chat-work.ts";
+import { describe } from "../../../../design/elements.ts";
+import { iconButton, onPress } from "../../../../design/icon-button.ts";
 import { repeatState, repeatsOf } from "../../../schedules/repeats.ts";
 import { addressOf } from "../../model/chats/listed-chats.ts";
-import { iconButton, onPress, setLabel } from "../icon-button.ts";
 
 /** None for a message without words, or for one that a schedule sent. */
 export function repeatButton(message: UserMessage, chatId: string): HTMLElement[] {
@@ -14,7 +15,7 @@ export function repeatButton(message: UserMessage, chatId: string): HTMLElement[
   button.dataset.repeats = id;
   button.dataset.analyticsId = "schedule_repeat_message";
   if (attachments?.length) {
-    setLabel(button, "Repeat supports text messages. Send instructions without attachments first.");
+    describe(button, "Repeat supports text messages. Send instructions without attachments first.");
     button.ariaDisabled = "true";
     return [button];
   }
@@ -41,5 +42,5 @@ function labelOne(button: HTMLElement, repeats: Repeat[]): void {
   const label = repeat
     ? `${repeat.enabled ? `Repeats ${repeat.time}` : "Repeat paused"}. ${repeatState(repeat)}`
     : "Repeat this message on a schedule";
-  if (button.ariaLabel !== label) setLabel(button, label);
+  if (button.ariaLabel !== label) describe(button, label);
 }

@@ -1,0 +1,28 @@
+import { describe, h } from "./elements.ts";
+import { type IconName, iconElement } from "./icons.ts";
+
+/** A small, quiet button that is only a drawing. Its name is its tooltip too. */
+export function iconButton(
+  icon: IconName,
+  label: string,
+  click?: (event: MouseEvent) => unknown,
+  id?: string,
+): HTMLButtonElement {
+  const props = { id, type: "button", class: "t-icon-btn t-icon-btn--sm", click };
+  return describe(h("button", props, iconElement(icon, 14)), label);
+}
+
+/** Presses are ignored until the last one has run its course. Disabling the button would cost it the focus. */
+export function onPress(button: HTMLElement, act: () => unknown): void {
+  let working = false;
+  button.addEventListener("click", async (event) => {
+    event.stopPropagation();
+    if (working) return;
+    working = true;
+    try {
+      await act();
+    } finally {
+      working = false;
+    }
+  });
+}
