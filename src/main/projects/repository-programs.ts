@@ -50,7 +50,11 @@ const MAX_PLAIN_SETTINGS_BYTES = 256 * 1024;
 interface Needs {
   /** Runs git in the folder. */
   run(folder: string, ...args: string[]): Promise<RunResult>;
-  runWith(folder: string, args: string[], options: { env?: Environment }): Promise<RunResult>;
+  runWith(
+    folder: string,
+    args: string[],
+    options: { env?: Environment; onlyLooks?: boolean },
+  ): Promise<RunResult>;
   isInRepository(folder: string): Promise<boolean>;
   runEnv(): Environment;
 }
@@ -107,7 +111,7 @@ export function createRepositoryPrograms({ run, runWith, isInRepository, runEnv 
     if (!hook.ok) return isInRepository(folder);
     if (!settings?.every((setting) => NAMES_NONE.test(setting))) return true;
     if (existsSync(resolve(folder, withoutLineEnd(hook.stdout)))) return true;
-    // It looks into the repositories inside as well. This list would start such a program too.
+    // It looks into the repositories inside as well.
     const files = await trackedFiles(folder, ":/");
     return !files || (await Promise.all(files.inner.map(namesPrograms))).includes(true);
   }
@@ -117,7 +121,8 @@ export function createRepositoryPrograms({ run, runWith, isInRepository, runEnv 
    * answer. There may be a hundred thousand, and everybody waits while one looks at each.
    */
   async function trackedFiles(folder: string, ...which: string[]) {
-    const { ok, stdout } = await run(folder, "ls-files", "-z", "--stage", ...which);
+    const list = ["ls-files", "-z", "--stage", ...which];
+    const { ok, stdout } = await runWith(folder, list, { onlyLooks: true });
     if (!ok) return null;
     const entries = stdout.split("\0");
     const pathOf = (entry: string) => entry.slice(entry.indexOf("\t") + 1);

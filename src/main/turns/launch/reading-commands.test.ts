@@ -285,8 +285,10 @@ test("a repository whose own files have git start programs is known, and an ordi
   assert.equal(await namesPrograms(join(cwd, "bare")), true);
 });
 
-test("the files by which others know what to run are found however deep they lie", { skip }, async (t) => {
-  const { cwd, git, steeringInside } = shellIn(t);
+test("the files by which others know what to run are found however deep they lie, and start nothing", {
+  skip,
+}, async (t) => {
+  const { cwd, started, git, steeringInside } = shellIn(t);
   assert.deepEqual(await steeringInside(join(cwd, "..")), []);
   const innermost = repository(join(repository(join(cwd, "sub", "inner")), "one"));
   gitIn(join(cwd, "sub", "inner"), "add", "one");
@@ -294,7 +296,10 @@ test("the files by which others know what to run are found however deep they lie
   // In lower case the folder's name has more letters.
   writeFileSync(join(made(cwd, "sub", "İİİ", ".VSCode"), "tasks.json"), "");
   git("add", ".");
+  git("config", "core.fsmonitor", `touch '${started}/ran'; false`);
   const found = await steeringInside(join(cwd, "sub"));
+  git("config", "--unset", "core.fsmonitor");
+  assert.deepEqual(readdirSync(started), []);
   assert.deepEqual(found?.sort(), [
     join(cwd, "sub", ".husky"),
     join(cwd, "sub", "inner", ".git"),
