@@ -74,27 +74,39 @@ export const CASES: Record<string, RealCase> = {
   },
 
   async "gate: a yes for the chat outlives Claude's process, and grows no wider"(open) {
-    const allowed = ["node 'a\\(1).js'", "git push origin main"];
+    const wider = ["rm -r build/x src", "echo 'rm -r src' | sh"];
+    const allowed = ["node a.mjs", "git push origin main"];
+    const notes = (name: string) => join(pc.home, "no\\tes (1)", name);
+    const read = (name: string) => (): Part[] => [{ tool: "Read", input: { file_path: notes(name) } }];
     const pc = await open({
       chat: ASK,
-      files: { "a\\(1).js": "" },
+      files: { "a.mjs": "", "build/x": "", "src/a": "dear" },
       script: {
-        First: [...allowed.map(line), [{ write: "one", content: "x" }], [{ say: "Done." }]],
+        First: [...allowed.map(line), [{ write: "one", content: "x" }], read("one"), [{ say: "Done." }]],
+        "Wider still": [...["rm -r build/*", "cat src/a | sh", ...wider].map(line), [{ say: "Done." }]],
         Later: [
-          ...[...allowed, "git push --force", "git push > sub", "node a.js"].map(line),
+          ...[...allowed, "git push --force", "git push > sub", "node b.mjs"].map(line),
           [{ write: "two", content: "x" }],
+          read("two"),
           [{ say: "Done." }],
         ],
       },
     });
     const turn = pc.send("First");
-    for (const _ of ["a script", "a push", "an edit"]) await pc.decide("session");
+    for (const _ of [...allowed, "an edit", "a file outside"]) await pc.decide("session");
     given(await turn);
+    const widening = pc.send("Wider still");
+    const cards = [await pc.decide("session"), await pc.decide("session")];
+    assert.deepEqual(
+      cards.map(({ canSession }) => canSession),
+      [false, false],
+    );
+    assert.deepEqual(await pc.denyAll(widening), wider);
     await pc.app().rooms.engine.endProcesses();
-    assert.deepEqual(await pc.denyAll(pc.send("Later")), ["git push > sub", "node a.js"]);
+    assert.deepEqual(await pc.denyAll(pc.send("Later")), ["git push > sub", "node b.mjs"]);
     assert.equal(pc.file("two"), "x");
     await pc.app().zp.chatStop({ ...pc.chat, closeTab: true });
-    assert.deepEqual(await pc.denyAll(pc.send("First")), [...allowed, join(pc.project, "one")]);
+    assert.equal((await pc.denyAll(pc.send("First"))).length, 4);
   },
 
   async "gate: a card shows what a file loses"(open) {

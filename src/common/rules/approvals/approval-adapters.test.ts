@@ -125,7 +125,9 @@ test("a yes for the chat is a rule that the card names, for this chat alone, and
     const { canSession, sessionRule } = fromClaude(request);
     assert.deepEqual([canSession, sessionRule], [words !== undefined, words], JSON.stringify(input));
     const { updatedPermissions = [] } = claudeReply(request, "session") as { updatedPermissions?: object[] };
-    assert.equal(updatedPermissions.length, words ? 1 : 0);
+    // The app keeps to those for commands by itself.
+    const isKept = words && !JSON.stringify(permission_suggestions).includes("Bash");
+    assert.equal(updatedPermissions.length, isKept ? 1 : 0);
     for (const rule of updatedPermissions)
       assert.partialDeepStrictEqual(rule, { type: "addRules", behavior: "allow", destination: "session" });
   }

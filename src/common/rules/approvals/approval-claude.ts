@@ -19,7 +19,7 @@ const EDITS = /^(Edit|MultiEdit|Write|NotebookEdit)$/;
 export function fromClaude(request: Fields, now?: FileNow): ApprovalCard {
   const fields = toolFields(request, now);
   const outside = request.blocked_path ? `Outside the project: ${textOf(request.blocked_path)}` : "";
-  const rules = standingRules(request).flatMap((rule) => ruleWords(rule, request));
+  const rules = standingRules(request).map((rule) => ruleWords(rule, request));
   return card({
     ...fields,
     note: fields.note || request.decision_reason || outside,
@@ -33,9 +33,10 @@ export function claudeReply(request: Fields, decision: Decision, message = ""): 
   const updatedInput = fieldsOf(request.input);
   if (decision === "allow") return { behavior: "allow", updatedInput };
   if (decision !== "session") return { behavior: "deny", message: denial(decision, message.trim()) };
+  const rules = keptByClaude(request);
   // Any other destination would write a rule into the settings file inside the user's project.
-  const updatedPermissions = standingRules(request).map((rule) => ({ ...rule, destination: "session" }));
-  return { behavior: "allow", updatedInput, updatedPermissions };
+  const permission = { type: "addRules", behavior: "allow", destination: "session", rules };
+  return { behavior: "allow", updatedInput, updatedPermissions: rules.length > 0 ? [permission] : [] };
 }
 
 /**
@@ -48,14 +49,27 @@ export function isUsualEdit(request: Fields): boolean {
   return isPlain && EDITS.test(textOf(request.tool_name));
 }
 
-/** The rules that a yes for the chat allows, as Claude's settings word them. */
+/** Of a yes for the chat, the rules that Claude itself goes by, as its settings word them. */
 export function claudeRules(request: Fields): string[] {
+  return keptByClaude(request).map(({ toolName, ruleContent }) => {
+    const content = textOf(ruleContent).replaceAll(/[\\()]/g, "\\$&");
+    return content ? `${textOf(toolName)}(${content})` : textOf(toolName);
+  });
+}
+
+/** Of a yes for the chat, the rules for commands. The app keeps to these. */
+export function shellRules(request: Fields): string[] {
   return standingRules(request)
-    .flatMap(({ rules }) => recordsOf(rules))
-    .map(({ toolName, ruleContent }) => {
-      const content = textOf(ruleContent).replaceAll(/[\\()]/g, "\\$&");
-      return content ? `${textOf(toolName)}(${content})` : textOf(toolName);
-    });
+    .filter(isForShell)
+    .map(({ ruleContent }) => textOf(ruleContent));
+}
+
+function keptByClaude(request: Fields): Fields[] {
+  return standingRules(request).filter((rule) => !isForShell(rule));
+}
+
+function isForShell({ toolName }: Fields): boolean {
+  return toolName === "Bash" || toolName === "PowerShell";
 }
 
 /**
@@ -63,17 +77,16 @@ export function claudeRules(request: Fields): string[] {
  * allows more. A job runs whatever it is handed, so a rule for that would let every command run unasked.
  */
 function standingRules(request: Fields): Fields[] {
-  const proposed = recordsOf(request.permission_suggestions);
-  const rules = proposed.filter(({ type, behavior }) => type === "addRules" && behavior === "allow");
+  const rules = recordsOf(request.permission_suggestions)
+    .filter(({ type, behavior }) => type === "addRules" && behavior === "allow")
+    .flatMap(({ rules }) => recordsOf(rules));
   return jsonOf([rules, fieldsOf(request.input).command]).includes("tamsel-job") ? [] : rules;
 }
 
-function ruleWords({ rules }: Fields, { input }: Fields): string[] {
-  return recordsOf(rules).map(({ toolName, ruleContent }) => {
-    const content = textOf(ruleContent).replace(/^domain:/, "");
-    if (toolName === "Read") return `reading ${content.replace(/^\/\//, "/")}`;
-    return content === fieldsOf(input).command ? "this command" : content || "this tool";
-  });
+function ruleWords({ toolName, ruleContent }: Fields, { input }: Fields): string {
+  const content = textOf(ruleContent).replace(/^domain:/, "");
+  if (toolName === "Read") return `reading ${content.replace(/^\/\//, "/")}`;
+  return content === fieldsOf(input).command ? "this command" : content || "this tool";
 }
 
 function toolFields(request: Fields, now: FileNow): CardFields {

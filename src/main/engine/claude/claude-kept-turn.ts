@@ -14,7 +14,6 @@ import {
   claudeRules,
   type FileNow,
   fromClaude,
-  isUsualEdit,
 } from "../../../common/rules/approvals/approval-claude.ts";
 import { type Fields, fieldsOf, numberOf, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
 import type { CancelTimer } from "../../base/clock.ts";
@@ -24,7 +23,6 @@ import type { KeptProcess } from "../processes/kept-process.ts";
 import type { KeptProcessPool } from "../processes/kept-process-pool.ts";
 import { fileNow } from "../turn/file-now.ts";
 import { KeptTurn } from "../turn/kept-turn.ts";
-import { PROJECT_EDITS } from "../turn/standing-rule.ts";
 import type { JoinAnswer, JoinRequest, LiveJoin, Turn, UnjoinAnswer } from "../turn/turn.ts";
 import { TurnAsks } from "../turn/turn-asks.ts";
 import {
@@ -47,6 +45,7 @@ import {
   NOT_ASKING,
 } from "./claude-protocol.ts";
 import { claudeReader } from "./claude-reader.ts";
+import { ruleForClaude } from "./claude-rule.ts";
 import { UnreadJoins } from "./claude-turn-joins.ts";
 import { isLostSession, startFailureIn } from "./start-failures.ts";
 
@@ -114,6 +113,7 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
       entry.respond(record, NOT_ASKING);
       return true;
     }
+    const words = fromClaude(fieldsOf(maskSecrets(request))).sessionRule ?? "";
     this.#asks.ask(record.request_id, {
       card() {
         const { file_path, notebook_path } = fieldsOf(request.input);
@@ -121,7 +121,7 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
         const shown = fieldsOf(maskSecrets({ ...request, now }));
         return fromClaude(shown, shown.now as FileNow);
       },
-      rule: isUsualEdit(request) ? PROJECT_EDITS : undefined,
+      rule: ruleForClaude(request, { words, cwd, home: turn.setup.services.shell.home }),
       respond: (decision, message) => {
         if (decision === "session")
           for (const rule of claudeRules(request)) this.#asks.allowed.claudeRules.add(rule);

@@ -19,7 +19,7 @@ export interface StandingRule {
 /** What the user has allowed one agent for the whole chat. */
 export class AllowedForChat {
   readonly #files = new Map<string, string | undefined>();
-  /** What Claude goes by itself, as it words its rules. Each of the chat's processes is told them when it starts. */
+  /** What Claude itself goes by, as its settings word it. Each of the chat's processes is told when it starts. */
   readonly claudeRules = new Set<string>();
 
   add({ covers, files }: StandingRule): void {
