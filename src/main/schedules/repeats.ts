@@ -10,10 +10,8 @@ import type { Repeat, RepeatRule } from "../../common/contract/records/chat-work
 import { type Fields, fieldsOf, isFields, listOf, textOf } from "../../common/rules/loose-json.ts";
 import { PlainError } from "../../common/rules/plain-error.ts";
 import { isPutOff, nextRun, repeatOptions } from "../../common/rules/schedules/rule-times.ts";
-import type { Clock } from "../base/clock.ts";
-import type { ReportError } from "../base/reporting.ts";
 import { keepTrying } from "./keep-trying.ts";
-import { MAX_ROWS, type OwnedRow, openRowsFile } from "./rows-file.ts";
+import { MAX_ROWS, type OwnedRow, openRowsFile, type RowHooks } from "./rows-file.ts";
 
 const MAX_IN_FLIGHT = 2;
 const MAX_BYTES = 512 * 1024;
@@ -31,18 +29,10 @@ export interface RepeatRow extends Repeat, OwnedRow {
   messageHash: string;
 }
 
-export interface RepeatHooks {
-  clock: Clock;
-  file: string;
-  report: ReportError;
-  /** Told once, in a sentence for the user, when the file was damaged. */
-  damaged(sentence: string): void;
-  /** Empty when nobody is signed in, and nothing runs. */
-  ownerId(): string;
+export interface RepeatHooks extends RowHooks {
   readChat(address: ChatAddress): ChatRecord | null;
   /** The connected apps that the chat may use. */
   selectedAccounts(address: ChatAddress): Promise<{ id: string; status: string }[]>;
-  isBusy(chatId: string): boolean;
   /** `check` rejects once the run is no longer wanted. */
   send(row: Repeat, text: string, check: () => Promise<unknown>): Promise<TurnOutcome>;
   changed(chatId: string): void;

@@ -6,6 +6,7 @@ import { existsSync, readdirSync, readFileSync, renameSync, rmSync, statSync } f
 import { basename, dirname, join } from "node:path";
 import { type Fields, fieldsOf, isFields, parseJson } from "../../common/rules/loose-json.ts";
 import { PlainError } from "../../common/rules/plain-error.ts";
+import type { Clock } from "../base/clock.ts";
 import { setAside, writeWhole } from "../base/files/whole-file.ts";
 import type { ReportError } from "../base/reporting.ts";
 
@@ -21,8 +22,19 @@ export interface OwnedRow {
   ownerId: string;
 }
 
-interface RowsFileOptions<Row> {
+/** What schedules and repeats both stand on. */
+export interface RowHooks {
+  clock: Clock;
   file: string;
+  report: ReportError;
+  /** Told once, in a sentence for the user, when the file was damaged. */
+  damaged(sentence: string): void;
+  /** Empty when nobody is signed in, and nothing runs. */
+  ownerId(): string;
+  isBusy(chatId: string): boolean;
+}
+
+interface RowsFileOptions<Row> extends Pick<RowHooks, "file" | "report" | "damaged"> {
   /** What the sentences call the rows. */
   noun: "schedules" | "repeats";
   maxBytes: number;
@@ -32,9 +44,6 @@ interface RowsFileOptions<Row> {
   shorten?(rows: Row[], share: number): boolean;
   /** The sentence for when they are too long all the same. */
   full: string;
-  report: ReportError;
-  /** Told once, in a sentence for the user, when the file was damaged. */
-  damaged(sentence: string): void;
 }
 
 interface RowsFile<Row> {

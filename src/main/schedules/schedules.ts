@@ -10,10 +10,8 @@ import { computerWord } from "../../common/rules/computer-word.ts";
 import { type Fields, fieldsOf, numberOf, recordsOf, textOf } from "../../common/rules/loose-json.ts";
 import { PlainError } from "../../common/rules/plain-error.ts";
 import { FREQUENCIES, isPutOff, isTime, isWeekday, isZone } from "../../common/rules/schedules/rule-times.ts";
-import type { Clock } from "../base/clock.ts";
-import type { ReportError } from "../base/reporting.ts";
 import { keepTrying } from "./keep-trying.ts";
-import { MAX_ROWS, type OwnedRow, openRowsFile } from "./rows-file.ts";
+import { MAX_ROWS, type OwnedRow, openRowsFile, type RowHooks } from "./rows-file.ts";
 import { checkedInput, clean, nameFrom, nextAtOf } from "./schedule-input.ts";
 
 const MAX_ACTIVE_PER_PROJECT = 20;
@@ -38,18 +36,10 @@ export type RunOutcome =
   /** Another turn began in the chat after the claim. */
   { status: "busy" } | Pick<ScheduleRun, "status" | "summary" | "error">;
 
-export interface ScheduleHooks {
+export interface ScheduleHooks extends RowHooks {
   os: string;
-  clock: Clock;
-  file: string;
-  report: ReportError;
-  /** Told once, in a sentence for the user, when the file was damaged. */
-  damaged(sentence: string): void;
-  /** Empty when nobody is signed in, and nothing runs. */
-  ownerId(): string;
   projectExists(repoPath: string): boolean;
   chatExists(address: ChatAddress): boolean;
-  isBusy(chatId: string): boolean;
   /** Throws a sentence about an account that the run can't use. */
   checkAccounts(row: ScheduleRow): Promise<void>;
   createChat(row: ScheduleRow): Promise<string>;
