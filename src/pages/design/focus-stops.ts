@@ -20,3 +20,11 @@ export function focusStops(el: HTMLElement): HTMLElement[] {
       one.checkVisibility({ visibilityProperty: true }),
   );
 }
+
+/** After a drawing, the control with the same `data-focus` has the focus again. */
+export function keepingFocus(root: HTMLElement, draw: () => void): void {
+  const key = root.contains(document.activeElement) && (document.activeElement as HTMLElement).dataset.focus;
+  draw();
+  if (key)
+    root.querySelector<HTMLElement>(`[data-focus="${CSS.escape(key)}"]`)?.focus({ preventScroll: true });
+}

@@ -7,6 +7,7 @@ import type {
   ConnectorConnection,
 } from "../../../common/contract/connectors.ts";
 import { h, setText } from "../../design/elements.ts";
+import { keepingFocus } from "../../design/focus-stops.ts";
 import { iconElement } from "../../design/icons.ts";
 import { type MenuItem, menu } from "../../design/menu.ts";
 import { askConnectors } from "../../shared/connector-calls.ts";
@@ -106,7 +107,9 @@ export const createScreen: CreateScreen = (place) => {
   function drawAccounts(): void {
     const { connections = [] } = state ?? {};
     const none = error || (state ? "No account yet. Connect an app below, or add a server." : "");
-    keepFocus(accounts, connections.length > 0 ? connections.map(accountRow) : [note(none)]);
+    keepingFocus(accounts, () =>
+      accounts.replaceChildren(...(connections.length > 0 ? connections.map(accountRow) : [note(none)])),
+    );
   }
 
   function drawApps(): void {
@@ -117,7 +120,9 @@ export const createScreen: CreateScreen = (place) => {
     search.element.hidden = providers.length === 0;
     const nothing =
       catalogueError || (state ? (query ? "No app has that name." : "No apps are offered.") : "");
-    keepFocus(apps, found.length > 0 ? found.map(appRow) : [note(nothing)]);
+    keepingFocus(apps, () =>
+      apps.replaceChildren(...(found.length > 0 ? found.map(appRow) : [note(nothing)])),
+    );
   }
 
   signIn.showFailure = () => {
@@ -154,7 +159,7 @@ function accountRow(account: ConnectorConnection): HTMLElement {
       class: "t-icon-btn",
       "aria-haspopup": "menu",
       "aria-label": `More for ${name}`,
-      "data-key": `more ${id}`,
+      "data-focus": `more ${id}`,
       click: ({ detail }: MouseEvent) =>
         menu.toggle(more, () =>
           menu.open({
@@ -212,14 +217,6 @@ async function tell(name: string, asked: Promise<Answer>): Promise<void> {
 }
 
 function keyed(button: HTMLButtonElement, key: string): HTMLButtonElement {
-  button.dataset.key = key;
+  button.dataset.focus = key;
   return button;
-}
-
-/** A list that is drawn anew gives the focus back to the same control. */
-function keepFocus(holder: HTMLElement, rows: HTMLElement[]): void {
-  const active = document.activeElement;
-  const key = active instanceof HTMLElement && holder.contains(active) ? active.dataset.key : undefined;
-  holder.replaceChildren(...rows);
-  if (key) holder.querySelector<HTMLElement>(`[data-key="${CSS.escape(key)}"]`)?.focus();
 }

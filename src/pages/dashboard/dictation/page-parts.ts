@@ -2,8 +2,9 @@
 import type { DictationTab } from "../../../common/contract/records/app.ts";
 import { numberOf, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
 import { dialog } from "../../design/dialog.ts";
-import { h } from "../../design/elements.ts";
-import { type IconName, iconElement } from "../../design/icons.ts";
+import { describe, h } from "../../design/elements.ts";
+import { iconButton } from "../../design/icon-button.ts";
+import type { IconName } from "../../design/icons.ts";
 import { Unexplained } from "../../shared/backend-calls.ts";
 
 /** One tab as the page's frame knows it. */
@@ -70,11 +71,7 @@ export function rowAction(
   label: string,
   click: (event: MouseEvent) => unknown,
 ): HTMLButtonElement {
-  return h(
-    "button",
-    { type: "button", class: "t-icon-btn t-icon-btn--sm", "data-tip": tip, "aria-label": label, click },
-    iconElement(icon, 14),
-  );
+  return describe(iconButton(icon, label, click), tip, label);
 }
 
 /** The dialog stays until `act` is done. */

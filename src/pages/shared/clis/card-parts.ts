@@ -26,11 +26,3 @@ export function groupWithTools(
   element.firstElementChild!.after(h("div", { class: "agent-card-tools" }, ...tools));
   return element;
 }
-
-/** After a drawing, the control with the same `data-focus` has the focus again. */
-export function keepingFocus(root: HTMLElement, draw: () => void): void {
-  const key = root.contains(document.activeElement) && (document.activeElement as HTMLElement).dataset.focus;
-  draw();
-  if (key)
-    root.querySelector<HTMLElement>(`[data-focus="${CSS.escape(key)}"]`)?.focus({ preventScroll: true });
-}

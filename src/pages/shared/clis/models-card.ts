@@ -3,13 +3,14 @@
 import { AGENT_CLIS, type AgentCli, CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
 import { isEnabled, type ModelPrefs, resolveDefault } from "../../../common/rules/clis/agent-model-prefs.ts";
 import { h } from "../../design/elements.ts";
+import { keepingFocus } from "../../design/focus-stops.ts";
 import { inlineResult } from "../../design/hud.ts";
 import { spinnerElement } from "../../design/markup.ts";
 import type { MenuItem } from "../../design/menu.ts";
 import { openLayers } from "../../design/open-layer.ts";
 import type { CreateCard } from "../settings-card.ts";
 import { choiceButton, group, groups, row, rowButton } from "../settings-rows.ts";
-import { changePrefs, groupWithTools, keepingFocus, PREFS_CHANGED, readPrefs } from "./card-parts.ts";
+import { changePrefs, groupWithTools, PREFS_CHANGED, readPrefs } from "./card-parts.ts";
 import { ModelReads } from "./model-reads.ts";
 import { MENU_CLOSED, menuButton, modelName, modelsBlock } from "./models-block.ts";
 

@@ -2,6 +2,7 @@
 import "./ask.css";
 import type { AskedMeeting } from "../../../../common/rules/meetings/ask-words.ts";
 import { h } from "../../../design/elements.ts";
+import { iconButton } from "../../../design/icon-button.ts";
 import { type IconName, iconElement } from "../../../design/icons.ts";
 import { readStored, writeStored } from "../../../shared/page-store.ts";
 import { here } from "../../../shared/platform-words.ts";
@@ -10,7 +11,7 @@ import { setSwitch, switches } from "../../../shared/switches.ts";
 import { KeptRows, placeRows, tamselAgentsHome } from "../../agents/index.ts";
 import { createAgentChoice } from "./agent-choice.ts";
 import { type AskHome, createThreads, type Thread } from "./threads.ts";
-import { smallIconButton, turnElement } from "./turn-element.ts";
+import { turnElement } from "./turn-element.ts";
 
 const CONSENT_KEY = "tamsel_meeting_ask_ok";
 /** Closer to the end than this, the reader is following. */
@@ -94,7 +95,7 @@ export function createAskPanel({ dashboard, toggled, home = tamselAgentsHome }: 
     box,
     h("div", { class: "t-composer__bar" }, hint, h("span", { class: "t-spacer" }), sendButton),
   );
-  const toAgents = smallIconButton("external", "Open in Agents", openInAgents);
+  const toAgents = iconButton("external", "Open in Agents", openInAgents);
   const element = h(
     "aside",
     { class: "meeting-ask", "aria-label": "Ask about this meeting", hidden: true, keydown: closeWithEscape },
@@ -105,7 +106,7 @@ export function createAskPanel({ dashboard, toggled, home = tamselAgentsHome }: 
       h("h2", {}, "Ask"),
       agent.button,
       toAgents,
-      smallIconButton("x", here("Close (⌘J)"), close),
+      iconButton("x", here("Close (⌘J)"), close),
     ),
     body,
     composer,

@@ -1,7 +1,8 @@
 /** A question with what became of it: the agent's steps, its answer, and what it asks for meanwhile. */
 import type { ApprovalRow } from "../../../../common/contract/records/chat-message.ts";
 import { h } from "../../../design/elements.ts";
-import { type IconName, iconElement } from "../../../design/icons.ts";
+import { iconButton } from "../../../design/icon-button.ts";
+import { iconElement } from "../../../design/icons.ts";
 import { copyDictation } from "../../../shared/clipboard.ts";
 import { showToast } from "../../../shared/toast.ts";
 import { allowOnceRead, approvalDetail, spokenApproval } from "../../agents/index.ts";
@@ -31,8 +32,8 @@ export function turnElement(turn: AskTurn, running: Thread | null, parts: TurnPa
       ? h(
           "div",
           { class: "meeting-ask-buttons" },
-          smallIconButton("copy", "Copy", () => copyAnswer(answer)),
-          smallIconButton("external", "Open in Agents", parts.openInAgents),
+          iconButton("copy", "Copy", () => copyAnswer(answer)),
+          iconButton("external", "Open in Agents", parts.openInAgents),
         )
       : null,
   );
@@ -91,9 +92,4 @@ function workingDots(): HTMLElement {
 
 async function copyAnswer(text: string): Promise<void> {
   if (!(await copyDictation(text, "Answer copied"))) showToast("Could not copy. Try again.", "error");
-}
-
-export function smallIconButton(icon: IconName, label: string, click: () => unknown): HTMLElement {
-  const props = { class: "t-icon-btn t-icon-btn--sm", "data-tip": label, "aria-label": label };
-  return h("button", { type: "button", ...props, click: () => void click() }, iconElement(icon, 14));
 }
