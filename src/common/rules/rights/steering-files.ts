@@ -18,9 +18,21 @@ const OBEYED: Readonly<Record<AgentCli, readonly string[]>> = {
 };
 
 export const STEERING_FILES: readonly string[] = [
-  ...[".git", ".husky", ".githooks", ".pre-commit-config.yaml", "lefthook.yml"],
-  ...[".envrc", "mise.toml", ".mise.toml", ".npmrc", ".yarnrc.yml", ".cargo/config.toml"],
-  ...[".vscode", ".zed", ".idea", ".devcontainer", ".mcp.json"],
+  ...[".git", ".husky", ".githooks", ".pre-commit-config.yaml"],
+  ...["lefthook.yml", "lefthook.yaml", ".lefthook.yml", ".lefthook.yaml", "lefthook-local.yml"],
+  // A shell that comes into the folder obeys these.
+  ...[
+    ".envrc",
+    ".direnv",
+    "mise.toml",
+    ".mise.toml",
+    "mise.local.toml",
+    ".mise.local.toml",
+    ".mise",
+    ".config/mise",
+  ],
+  ...[".npmrc", ".yarnrc.yml", ".cargo/config.toml", ".cargo/config"],
+  ...[".vscode", ".zed", ".idea", ".devcontainer", ".devcontainer.json", ".mcp.json"],
   ...[".tamsel/chats", ".tamsel/jobs", ".tamsel/context", ".worktrees"],
   ...Object.values(OBEYED).flat(),
 ];
