@@ -1,7 +1,7 @@
 /** What the host and its scripts in the pages say to each other. Each side's handler covers every kind. */
 import type { Cover } from "../../common/contract/records/web-view.ts";
 import type { KeyPattern, KeyPress, Look } from "../desktop.ts";
-import type { DrawnDialog, FromDialog, ToDialog } from "./dialog-messages.ts";
+import type { DrawnDialog, FromDialog, ToDialog } from "./dialogs/messages.ts";
 
 /** The one origin of all pages of the app. No server stands behind it: the host answers its requests itself. */
 export const ORIGIN = "https://app.tamsel.invalid";

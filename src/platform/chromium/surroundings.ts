@@ -21,9 +21,9 @@ import type {
 import { Signal } from "../signal.ts";
 import { nameWindows } from "../system/desktop-entry.ts";
 import type { LoginItem } from "../system/login-item.ts";
-import { acceleratorPattern } from "./accelerators.ts";
 import type { BrowserHost } from "./browser-host.ts";
 import { createSound } from "./computer.ts";
+import { acceleratorPattern } from "./keys/accelerators.ts";
 import type { RecordedTray, Records } from "./recorded.ts";
 
 export interface SurroundingsOptions {

@@ -6,7 +6,7 @@ import {
   NAME_ENDING,
   type ShownFolder,
   type ToDialog,
-} from "../chromium/dialog-messages.ts";
+} from "../chromium/dialogs/messages.ts";
 import { h, type Icon, icon } from "./elements.ts";
 import { createFileList } from "./file-list.ts";
 import { strokeHere } from "./keys.ts";

@@ -2,7 +2,7 @@
  * Draws the boxes that ask the user, over the pages of a window. While one is open the pages get no keys and no
  * clicks; afterwards the keyboard is back where it was.
  */
-import type { DrawnDialog, FromDialog, ToDialog } from "../chromium/dialog-messages.ts";
+import type { DrawnDialog, FromDialog, ToDialog } from "../chromium/dialogs/messages.ts";
 import { drawChooser } from "./chooser.ts";
 import { STYLES } from "./dialog-styles.ts";
 import { h } from "./elements.ts";

@@ -1,5 +1,5 @@
 /** A list of files and folders that stays quick with ten thousand of them: only the rows in sight are elements. */
-import type { FolderEntry } from "../chromium/dialog-messages.ts";
+import type { FolderEntry } from "../chromium/dialogs/messages.ts";
 import { h, icon } from "./elements.ts";
 import { strokeHere } from "./keys.ts";
 import { withWholeText } from "./tooltips.ts";

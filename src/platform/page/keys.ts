@@ -1,5 +1,5 @@
 import { type Stroke, strokeOf } from "../../common/rules/strokes.ts";
-import { matchesKey } from "../chromium/accelerators.ts";
+import { matchesKey } from "../chromium/keys/accelerators.ts";
 import type { KeyPattern, KeyPress } from "../desktop.ts";
 
 export interface KeyWatch {

@@ -1,4 +1,4 @@
-import type { DrawnMessage, FromDialog, ToDialog } from "../chromium/dialog-messages.ts";
+import type { DrawnMessage, FromDialog, ToDialog } from "../chromium/dialogs/messages.ts";
 import { h, icon } from "./elements.ts";
 
 export function drawMessage(box: DrawnMessage, post: (message: FromDialog) => void) {

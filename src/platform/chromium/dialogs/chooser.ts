@@ -1,14 +1,8 @@
 /** Behind a box that chooses files or folders: walks where the user goes and checks what they choose. */
 import { access, constants, mkdir, stat } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
-import {
-  type DrawnChooser,
-  type FromDialog,
-  NAME_ENDING,
-  type Place,
-  type ToDialog,
-} from "./dialog-messages.ts";
 import { completedPath, isFolder, readFolder, stepsTo, typedPath } from "./folders.ts";
+import { type DrawnChooser, type FromDialog, NAME_ENDING, type Place, type ToDialog } from "./messages.ts";
 
 export interface ChooserParts {
   picture: Pick<DrawnChooser, "chooses" | "multiple">;

@@ -3,12 +3,12 @@ import { existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync 
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { after, before, beforeEach, test } from "node:test";
-import { openTestDesktop } from "../../../test/desktop.ts";
-import { answerDialog } from "../../../test/dialogs.ts";
-import { type Person, personAt } from "../../../test/person.ts";
-import { until } from "../../../test/until.ts";
-import type { AppWindow, Page } from "../desktop.ts";
-import type { ChromiumDesktop } from "./desktop.ts";
+import { openTestDesktop } from "../../../../test/desktop.ts";
+import { answerDialog } from "../../../../test/dialogs.ts";
+import { type Person, personAt } from "../../../../test/person.ts";
+import { until } from "../../../../test/until.ts";
+import type { AppWindow, Page } from "../../desktop.ts";
+import type { ChromiumDesktop } from "../desktop.ts";
 
 const pages = mkdtempSync(join(tmpdir(), "tamsel-dialogs-"));
 let desktop: ChromiumDesktop;

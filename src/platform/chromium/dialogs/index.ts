@@ -13,14 +13,14 @@ import type {
   Rect,
   Size,
   WindowOptions,
-} from "../desktop.ts";
-import { Signal } from "../signal.ts";
+} from "../../desktop.ts";
+import { Signal } from "../../signal.ts";
+import type { RecordedDialog, Records } from "../recorded.ts";
+import type { Surface } from "../surface.ts";
+import type { HostWindow } from "../windows.ts";
 import { createChooser } from "./chooser.ts";
-import type { DrawnChooser, DrawnDialog, DrawnMessage, FromDialog, ToDialog } from "./dialog-messages.ts";
 import { findPlaces } from "./folders.ts";
-import type { RecordedDialog, Records } from "./recorded.ts";
-import type { Surface } from "./surface.ts";
-import type { HostWindow } from "./windows.ts";
+import type { DrawnChooser, DrawnDialog, DrawnMessage, FromDialog, ToDialog } from "./messages.ts";
 
 export interface DialogParts {
   os: Os;

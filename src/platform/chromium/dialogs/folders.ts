@@ -2,9 +2,9 @@
 import { readdir, stat } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
-import type { Os } from "../desktop.ts";
-import { namedFolders } from "../named-folders.ts";
-import type { FolderEntry, Place, ShownFolder } from "./dialog-messages.ts";
+import type { Os } from "../../desktop.ts";
+import { namedFolders } from "../../named-folders.ts";
+import type { FolderEntry, Place, ShownFolder } from "./messages.ts";
 
 export async function readFolder(path: string): Promise<FolderEntry[]> {
   const found = await readdir(path, { withFileTypes: true });

@@ -1,5 +1,5 @@
 /** What the host and the script in a window say to each other about boxes that ask the user. */
-import type { MessageOptions, OpenOptions } from "../desktop.ts";
+import type { MessageOptions, OpenOptions } from "../../desktop.ts";
 
 /** How a name says what kind of file it is. The end of "Notes 3.5" is only a number. */
 export const NAME_ENDING = /\.\w*[a-z]\w*$/i;

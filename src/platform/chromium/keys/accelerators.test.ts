@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import test from "node:test";
-import type { KeyPress, Os } from "../desktop.ts";
+import type { KeyPress, Os } from "../../desktop.ts";
 import { acceleratorPattern, matchesKey } from "./accelerators.ts";
 
 const press = (key: string, held = ""): KeyPress => ({

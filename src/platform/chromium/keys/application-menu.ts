@@ -1,5 +1,5 @@
 /** The application menu as a box over the window, since a browser's app window has no menu bar. Alt opens it. */
-import type { KeyPattern, MenuItem, MenuRole, Os } from "../desktop.ts";
+import type { KeyPattern, MenuItem, MenuRole, Os } from "../../desktop.ts";
 
 /** Alt pressed and let go alone. A Mac's browser has its own menu bar. */
 export const MENU_KEY: KeyPattern = { type: "up", key: "Alt", control: false, meta: false, shift: false };

@@ -1,5 +1,5 @@
 /** Keys written as menus write them ("CmdOrCtrl+Shift+`"), as the patterns that pages match key presses against. */
-import type { KeyPattern, KeyPress, MenuItem, Os } from "../desktop.ts";
+import type { KeyPattern, KeyPress, MenuItem, Os } from "../../desktop.ts";
 
 /** Null for a text that names no key. */
 export function acceleratorPattern(accelerator: string, os: Os): KeyPattern | null {

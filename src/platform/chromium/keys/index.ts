@@ -1,11 +1,11 @@
 /** The application menu and the keys that work in every window of the app: the menu's, and those of shortcuts. */
-import type { KeyPress, MenuItem, MenuRole, Menus, Os, Shortcuts } from "../desktop.ts";
+import type { KeyPress, MenuItem, MenuRole, Menus, Os, Shortcuts } from "../../desktop.ts";
+import type { HostDialogs } from "../dialogs/index.ts";
+import type { Records } from "../recorded.ts";
+import type { Surroundings } from "../surroundings.ts";
+import type { HostWindow } from "../windows.ts";
 import { itemsWithKeys, matchesKey } from "./accelerators.ts";
 import { MENU_KEY, menuChoices } from "./application-menu.ts";
-import type { HostDialogs } from "./dialogs.ts";
-import type { Records } from "./recorded.ts";
-import type { Surroundings } from "./surroundings.ts";
-import type { HostWindow } from "./windows.ts";
 
 export interface AppKeysParts {
   os: Os;
