@@ -52,11 +52,13 @@ function setUp(t: TestContext) {
   };
 }
 
-/** How many of them this process has started that still run. */
-function guards(): number {
-  const rows = execFileSync("ps", ["-Ao", "ppid=,args="], { encoding: "utf8" }).split("\n");
-  return rows.filter((row) => row.trim().startsWith(`${process.pid} `) && row.includes("const groups"))
-    .length;
+/** The ids of those that this process has started and that still run. */
+function guards(): string[] {
+  const rows = execFileSync("ps", ["-Ao", "ppid=,pid=,args="], { encoding: "utf8" }).split("\n");
+  return rows
+    .filter((row) => row.includes("const groups"))
+    .map((row) => row.trim().split(/\s+/))
+    .flatMap(([parent, id]) => (parent === String(process.pid) ? [id!] : []));
 }
 
 const childIn = (folder: string) => until(() => Number(readFileSync(join(folder, "child"), "utf8")));
@@ -152,14 +154,16 @@ test("a server that can't start, dies or stays silent says why", async (t) => {
 
 test("a stop ends the whole group, by force after three seconds, and its guard, and is no error", async (t) => {
   const { servers, project, changes, clock, stateFile } = setUp(t);
-  const before = guards();
+  // One of an earlier test may still be on its way out.
+  const others = guards();
+  const ownGuards = () => guards().filter((id) => !others.includes(id)).length;
   const folder = project("app", STUBBORN);
   await servers.start(folder, "launch:web");
   const child = await childIn(folder);
   servers.stop(folder, "launch:web");
-  assert.deepEqual([isRunning(child), existsSync(stateFile), guards()], [true, false, before + 1]);
+  assert.deepEqual([isRunning(child), existsSync(stateFile), ownGuards()], [true, false, 1]);
   await clock.turn(3000);
-  await until(() => !isRunning(child) && guards() === before);
+  await until(() => !isRunning(child) && ownGuards() === 0);
   assert.deepEqual(
     changes.map(({ status, error }) => status + error),
     ["starting", "stopped"],
