@@ -22,6 +22,8 @@ export const column = ownState(() => ({
   chatInFront: false,
   /** The covered chat has finished a turn. */
   unseenReply: false,
+  /** When a chat beside the preview last finished one, by the page's clock. */
+  turnEndedAt: Number.NEGATIVE_INFINITY,
   /** The share of the view that the column takes until the user sizes it; 0 for the stored width. */
   openShare: 0,
   /** The tabs of the place on screen that an agent opened and the user has not looked at, oldest first. */

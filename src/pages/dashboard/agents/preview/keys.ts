@@ -4,6 +4,9 @@ import { focusedPane } from "../model/panes.ts";
 import { column, type Half, isCoveringChat, isOnScreen, setOpen, showChat } from "./column-state.ts";
 import { previewHalf, terminalHalf } from "./halves.ts";
 
+/** Whoever presses Escape to stop an agent may press it again, or just too late. */
+const STILL_STOPPING_MS = 1000;
+
 const PANES = { preview: "agentPreviewPane", terminal: "agentShellPane" };
 
 export function focusIsIn(half: Half): boolean {
@@ -49,7 +52,8 @@ export function goToAddressField(): void {
 
 /** In the composer of a chat that has work to stop, Escape stops it. */
 export function canStepBack(hasWorkToStop: boolean): boolean {
-  const isHeld = hasWorkToStop && focusedPane().part("agentComposer").contains(document.activeElement);
+  const isStopping = hasWorkToStop || performance.now() - column.turnEndedAt < STILL_STOPPING_MS;
+  const isHeld = isStopping && focusedPane().part("agentComposer").contains(document.activeElement);
   return isOnScreen("preview") && !isHeld;
 }
 

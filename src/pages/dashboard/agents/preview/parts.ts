@@ -34,9 +34,11 @@ export function previewParts(kinds: Record<string, TabKindRow>): ViewPart[] {
       },
       "turn-end"({ chatId }) {
         previewHalf.ifUsed((code) => code.onTurnEnd());
-        if (!column.open.preview || !paneForChat(chatId) || !isCoveringChat()) return;
-        column.unseenReply = true;
-        redrawPreview();
+        if (!column.open.preview || !paneForChat(chatId)) return;
+        if (isCoveringChat()) {
+          column.unseenReply = true;
+          redrawPreview();
+        } else column.turnEndedAt = performance.now();
       },
       "places-deleted"({ holds }) {
         for (const half of [previewHalf, terminalHalf]) half.ifUsed((code) => code.forgetPlaces(holds));

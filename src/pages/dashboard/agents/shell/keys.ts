@@ -108,7 +108,7 @@ const KEYS: KeyRow[] = [
   { key: isReopenTabKey, when: focusIsInColumn, run: reopenColumnTab },
   { key: command("l"), when: hasAddressField, run: goToAddressField },
   { key: isReloadKey, when: () => focusIsIn("preview"), run: reloadColumnTab },
-  { key: plain("Escape"), when: () => !popupIsOpen() && canStepBack(canStopByKey()), run: stepBack },
+  { key: plain("Escape"), when: () => !popupIsOpen() && canStepBack(canStopByKey()), run: once(stepBack) },
   {
     key: (event) => /^[1-9]$/.test(event.key) && plain(event.key)(event),
     when: (event) => (typingIsFree() || boxIsEmpty()) && choiceButtonForKey(event) !== undefined,

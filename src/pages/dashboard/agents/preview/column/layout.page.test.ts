@@ -112,10 +112,24 @@ test("expanded, the preview covers the chat and tells of a reply; Escape takes o
 test("Escape in the composer of a working chat stops the agent and leaves the preview", async () => {
   await openShop();
   await openPages("a");
-  bridge.begin("shop");
+  const turn = bridge.begin("shop");
   await person.click(part("agentComposerInput"));
   await press("Escape");
   assert.deepEqual([bridge.calls("chatStop").length, strip()], [1, "[a]"]);
+
+  // Pressed once more, since the agent has not stopped at once.
+  let now = performance.now();
+  Object.defineProperty(performance, "now", { value: () => now, configurable: true });
+  try {
+    turn.end();
+    await press("Escape");
+    assert.equal(strip(), "[a]");
+    now += 1000;
+    await press("Escape");
+    assert.equal(strip(), "");
+  } finally {
+    Reflect.deleteProperty(performance, "now");
+  }
 });
 
 test("a narrow view shows the chat or the column, and opening a chat always shows the chat", async () => {
