@@ -76,17 +76,13 @@ export interface AgentOptions {
 export type AgentSettings = Readonly<ReturnType<typeof settingsFrom>>;
 
 export function settingsFrom(options: AgentOptions) {
-  const fullPermissions = options.fullPermissions !== false;
-  const mayAsk = !fullPermissions && !options.lean && !options.readOnly;
-  const approval = (["ask", "auto"] as const).find((level) => mayAsk && level === options.approval);
   return {
     ...options,
     choiceId: options.choiceId ?? "",
     cwd: options.cwd || homedir(),
     env: options.env ?? {},
     maskSecrets: options.maskSecrets ?? ((value) => value),
-    fullPermissions,
-    approval,
+    fullPermissions: options.fullPermissions !== false,
     warmKey: options.warmKey ?? "",
     timeoutMs: options.timeoutMs === 0 ? 0 : positiveOr(options.timeoutMs, TURN_TIMEOUT_MS),
     warmQuietMs: positiveOr(options.warmQuietMs, WARM_QUIET_MS),

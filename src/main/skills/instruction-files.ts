@@ -89,7 +89,7 @@ export function instructionTexts(place: GuidePlace): InstructionText[] {
 function projectFiles({ cli, cwd, home }: GuidePlace): InstructionFile[] {
   const above = upwardsFrom(cwd);
   const homeAt = above.indexOf(resolve(home));
-  const topAt = Math.max(upwardsInCheckout(cwd).length - 1, 0);
+  const inCheckout = upwardsInCheckout(cwd);
   return above.slice(0, homeAt < 0 ? undefined : homeAt).flatMap((folder, at) =>
     Object.entries(WRITTEN_FOR).map(([name, reader]) => ({
       file: join(folder, name),
@@ -97,7 +97,7 @@ function projectFiles({ cli, cwd, home }: GuidePlace): InstructionFile[] {
       isLoaded:
         cli === "claude"
           ? name === "CLAUDE.md"
-          : at <= topAt && Boolean(LOADS_IN_CHECKOUT[cli]?.includes(name)),
+          : at < inCheckout.length && Boolean(LOADS_IN_CHECKOUT[cli]?.includes(name)),
     })),
   );
 }

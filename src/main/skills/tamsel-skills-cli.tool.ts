@@ -6,7 +6,7 @@ import { findSkills } from "./skill-folders.ts";
 import { runSkillsCommand } from "./skills-command.ts";
 
 function readCatalog() {
-  const repoPath = process.env.TAMSEL_MEMORY_REPO || upwardsInCheckout(process.cwd()).at(-1) || process.cwd();
+  const repoPath = process.env.TAMSEL_MEMORY_REPO || upwardsInCheckout(process.cwd()).at(-1)!;
   return buildCatalog(
     findSkills({ home: userHome(), repoPath, resourcesPath: dirname(import.meta.dirname) }),
   );

@@ -7,8 +7,10 @@ export function upwardsFrom(folder: string): string[] {
   return dirname(here) === here ? [here] : [here, ...upwardsFrom(dirname(here))];
 }
 
-/** From the folder to the top of its checkout. Empty outside one. */
-export function upwardsInCheckout(folder: string): string[] {
+/** From the folder to the top of its checkout. Outside one, `otherwise` says how far. */
+export function upwardsInCheckout(folder: string, otherwise: "itself" | "to the top" = "itself"): string[] {
   const folders = upwardsFrom(folder);
-  return folders.slice(0, folders.findIndex((each) => existsSync(join(each, ".git"))) + 1);
+  const top = folders.findIndex((each) => existsSync(join(each, ".git")));
+  if (top < 0 && otherwise === "to the top") return folders;
+  return folders.slice(0, Math.max(top, 0) + 1);
 }

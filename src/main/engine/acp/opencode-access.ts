@@ -58,7 +58,7 @@ export async function opencodeEnv(setup: TurnSetup): Promise<Environment> {
     // The one-shot run works in this folder, not in the one that it was started in. Without tools it needs no project.
     PWD: settings.noTools ? home : settings.cwd,
   };
-  const { planning, full } = accessOf(settings);
+  const { planning, full, asking } = accessOf(settings);
   if (full) {
     const config = await presentConfig(setup);
     return { ...always, ...(config && configured(setup, askingNothing(config))) };
@@ -72,7 +72,7 @@ export async function opencodeEnv(setup: TurnSetup): Promise<Environment> {
       `OpenCode runs a project's plugins whatever it is allowed to do, and ${relative(settings.cwd, plugin)} brings one. So it works here only with full access. Choose another agent, or take that file away.`,
     );
   const rules =
-    settings.approval === "auto" && !planning
+    asking === "auto"
       ? NO_SUBAGENTS
       : rulesAt(planning ? "planner" : "ask", setup, await presentConfig(setup, NO_PROJECT_SETTINGS));
   return {
@@ -170,9 +170,8 @@ function tableOf(rules: unknown): Fields {
 /** Without its settings OpenCode leaves out a project's instructions too, which an agent has to follow. */
 function instructionsOf({ settings: { cwd } }: TurnSetup): string[] {
   const folders = upwardsInCheckout(cwd);
-  const places = folders.length > 0 ? folders : [cwd];
   const found = INSTRUCTION_FILES.map((name) =>
-    places.map((folder) => join(folder, name)).filter(existsSync),
+    folders.map((folder) => join(folder, name)).filter(existsSync),
   );
   return found.find((files) => files.length > 0) ?? [];
 }

@@ -2,7 +2,7 @@
 import { globSync } from "node:fs";
 import { join } from "node:path";
 import { isFields, parseJson } from "../../../common/rules/loose-json.ts";
-import { upwardsFrom, upwardsInCheckout } from "../../base/files/folders-above.ts";
+import { upwardsInCheckout } from "../../base/files/folders-above.ts";
 import { readSmallFile } from "../../base/files/small-file.ts";
 
 const PLUGINS = ".opencode/{plugin,plugins}/*.{ts,js}";
@@ -11,9 +11,8 @@ const MAX_SETTINGS_BYTES = 256 * 1024;
 
 /** The file that brings one, or may. OpenCode looks from the folder to the top of its checkout, and of the disk outside one. */
 export function pluginOf(cwd: string, home: string): string | undefined {
-  const checkout = upwardsInCheckout(cwd);
   // Those in the home folder are the user's own.
-  const folders = (checkout.length > 0 ? checkout : upwardsFrom(cwd)).filter((folder) => folder !== home);
+  const folders = upwardsInCheckout(cwd, "to the top").filter((folder) => folder !== home);
   const found = (pattern: string) =>
     folders.flatMap((folder) => globSync(pattern, { cwd: folder }).map((file) => join(folder, file)));
   return found(PLUGINS)[0] ?? found(SETTINGS).find(mayNamePlugin);

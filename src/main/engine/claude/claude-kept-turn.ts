@@ -21,6 +21,7 @@ import type { ReturnReason } from "../agent-events.ts";
 import { INTERRUPT_GRACE_MS, UNFINISHED_MESSAGE } from "../engine-constants.ts";
 import type { KeptProcess } from "../processes/kept-process.ts";
 import type { KeptProcessPool } from "../processes/kept-process-pool.ts";
+import { accessOf } from "../setup/turn-argv.ts";
 import { fileNow } from "../turn/file-now.ts";
 import { KeptTurn } from "../turn/kept-turn.ts";
 import type { JoinAnswer, JoinRequest, LiveJoin, Turn, UnjoinAnswer } from "../turn/turn.ts";
@@ -107,9 +108,9 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
   onRequest(record: Fields): boolean {
     if (!asksToUseTool(record)) return false;
     const { entry, turn } = this;
-    const { approval, maskSecrets, cwd } = turn.setup.settings;
+    const { maskSecrets, cwd } = turn.setup.settings;
     const request = fieldsOf(record.request);
-    if (!turn.stopped && !approval) {
+    if (!turn.stopped && !accessOf(turn.setup.settings).asking) {
       entry.respond(record, NOT_ASKING);
       return true;
     }
@@ -232,7 +233,7 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
 
   /** A card needs a turn that shows it, and an agent in the background may ask at any time. A command there never does. */
   get #mayBeAsked(): boolean {
-    if (!this.turn.setup.settings.approval) return false;
+    if (!accessOf(this.turn.setup.settings).asking) return false;
     return this.#asks.any || this.#background.some(({ task_type }) => task_type !== "local_bash");
   }
 

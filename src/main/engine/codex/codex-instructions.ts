@@ -10,11 +10,12 @@ const MAX_CHARS = 32_768;
 export function projectWords(cwd: string, config: Fields): string {
   const names = ["AGENTS.override.md", "AGENTS.md", ...listOf(config.project_doc_fallback_filenames)];
   const most = Number(config.project_doc_max_bytes ?? MAX_CHARS);
-  const folders = upwardsInCheckout(cwd);
-  const texts = (folders.length > 0 ? folders : [cwd]).toReversed().flatMap((folder) => {
-    const paths = names.map((name) => join(folder, textOf(name)));
-    const found = paths.map((path) => [path, readSmallFile(path)?.trim()]).find(([, text]) => text);
-    return found ? found.join("\n\n") : [];
-  });
+  const texts = upwardsInCheckout(cwd)
+    .toReversed()
+    .flatMap((folder) => {
+      const paths = names.map((name) => join(folder, textOf(name)));
+      const found = paths.map((path) => [path, readSmallFile(path)?.trim()]).find(([, text]) => text);
+      return found ? found.join("\n\n") : [];
+    });
   return texts.join("\n\n").slice(0, most);
 }

@@ -26,11 +26,11 @@ export const MUSE_KEPT: KeptRunner = {
 
   async run(turn, pool, runOneShot) {
     const { setup } = turn;
-    const { approval = "", cwd } = setup.settings;
+    const { asking = "" } = accessOf(setup.settings);
     // Otherwise Muse's own judge decides first. It can be switched off only at the start.
-    const judge = approval === "ask" ? { MUSE_DISABLE_APPROVAL_JUDGE: "1" } : {};
+    const judge = asking === "ask" ? { MUSE_DISABLE_APPROVAL_JUDGE: "1" } : {};
     const launch = setup.launch(setup.argv({ kept: true, sessionId: turn.sessionId() }).args, judge);
-    const signature = launchSignature(launch, cwd) + approval;
+    const signature = launchSignature(launch, setup.settings.cwd) + asking;
     const server =
       takeForTurn(turn, pool, signature) ??
       startEntry(setup, launch, jsonRpcDialect(CLI_FACTS.muse.label), signature, MuseServer);

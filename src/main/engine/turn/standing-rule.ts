@@ -4,6 +4,7 @@ import type { ApprovalCard } from "../../../common/contract/records/chat-message
 import { holdsPath } from "../../../common/rules/projects/folder-path.ts";
 import { LOOKING_PROGRAMS } from "../../../common/rules/rights/looking-commands.ts";
 import { shellCommands } from "../../../common/rules/rights/shell-commands.ts";
+import { attempt } from "../../base/thrown.ts";
 import type { StandingRule } from "./allowed-for-chat.ts";
 import { realPath, steersIn } from "./steered-paths.ts";
 
@@ -23,7 +24,8 @@ export function standingRule(card: ApprovalCard, cwd: string, home: string): Sta
   if (!canSession) return null;
   if (kind === "command") {
     const folder = resolve(cwd, card.cwd ?? "");
-    const files = filesNamed(detail, folder);
+    // One may lie where the app can't look.
+    const files = attempt(() => filesNamed(detail, folder));
     return files === undefined
       ? null
       : { covers: [`run ${detail} in ${folder}`], words: "this command", files };
@@ -52,19 +54,14 @@ function filesNamed(command: string, cwd: string): string | undefined {
   const files = new Set<string>();
   // Any folder that it names may be one in which it goes on.
   const folders = new Set([cwd]);
-  try {
-    for (const folder of folders) {
-      if (folders.size > MOST_FOLDERS) return undefined;
-      for (const name of all) {
-        const path = resolve(folder, name);
-        const found = statSync(path, { throwIfNoEntry: false });
-        if (found?.isDirectory()) folders.add(path);
-        if (found?.isFile()) files.add(`${found.ino} ${found.size} ${found.ctimeMs}`);
-      }
+  for (const folder of folders) {
+    if (folders.size > MOST_FOLDERS) return undefined;
+    for (const name of all) {
+      const path = resolve(folder, name);
+      const found = statSync(path, { throwIfNoEntry: false });
+      if (found?.isDirectory()) folders.add(path);
+      if (found?.isFile()) files.add(`${found.ino} ${found.size} ${found.ctimeMs}`);
     }
-  } catch {
-    // It lies where the app may not look.
-    return undefined;
   }
   return [...files].join();
 }
