@@ -150,7 +150,12 @@ test("pictures reach a turn and a joined message, and the Planner may read what 
   given(await zp.chatJoin({ ...chat, id: "q", text: "and this", attachments }));
   const { sendOptions, joined, options } = engine.last;
   assert.deepEqual([sendOptions.images?.length, joined[0]?.images?.length], [1, 1]);
-  assert.deepEqual(options.extraDirs, [dirname(dirname(paste.path))]);
+  assert.deepEqual(options.extraDirs, []);
+
+  // Claude's Planner reads anywhere.
+  const confined = await newChat({ coderChoiceId: "opencode:a/b", mode: "planner" });
+  given(await zp.chatSend({ ...confined, text: paste.path, attachments }));
+  assert.deepEqual(engine.last.options.extraDirs, [dirname(dirname(paste.path)), folder]);
 });
 
 test("under Wayland the desktop's own box takes the screenshot, also where a program for the X server is there", async (t) => {

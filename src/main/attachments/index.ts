@@ -161,15 +161,12 @@ export function createAttachments(
         return imagesFor(cli, attachments);
       },
       launch({ address, chat, settings, text }) {
-        // A read-only one is refused files outside its folders, also the user's own pasted words.
-        const cli = cliOf(settings.choiceId);
-        if (!isReadOnly(settings.mode) || (cli !== "claude" && cli !== "opencode")) return undefined;
+        // A Planner of OpenCode's is refused files outside its folders, also the user's own pasted words.
+        if (cliOf(settings.choiceId) !== "opencode" || !isReadOnly(settings.mode)) return undefined;
         const { messages = [] } = chats.readChat(address) ?? {};
         const given = messages.flatMap((row) => (row.role === "user" && row.attachments) || []);
         const hasPastes = text.includes(pastes) || given.some(({ path }) => isSavedPaste(path));
-        // Claude reads any file, but would also take a folder of the user's for one with instructions.
-        const folders =
-          cli === "opencode" ? given.map(({ path, plainPath }) => dirname(plainPath ?? path)) : [];
+        const folders = given.map(({ path, plainPath }) => dirname(plainPath ?? path));
         const further = folders.filter((folder) => !holdsPath(chat.cwd || address.repoPath, folder));
         return { extraDirs: [...(hasPastes && existsSync(pastes) ? [pastes] : []), ...further] };
       },

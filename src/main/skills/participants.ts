@@ -43,11 +43,6 @@ function skillsWithin(
   );
 }
 
-/** Those that are refused files outside their folders, and so have to be opened what a message points at. */
-function isConfined(cli: AgentCli | "", mode: string): cli is AgentCli {
-  return isReadOnly(mode) && (cli === "claude" || cli === "opencode");
-}
-
 export interface SkillsNeeds {
   chats: Chats;
   clis: Clis;
@@ -108,7 +103,8 @@ export function namedSkills({ home }: Host, { clis, turns }: SkillsNeeds, catalo
     }),
     launch({ address: { repoPath }, chat, settings, text }) {
       const cli = cliOf(settings.choiceId);
-      if (!isConfined(cli, settings.mode)) return undefined;
+      // A Planner of OpenCode's is refused files outside its folders, so it is opened what a message points at.
+      if (cli !== "opencode" || !isReadOnly(settings.mode)) return undefined;
       const login = clis.logins.envFor(cli, settings.loginId);
       const seen = (skills: Skill[]) => skillsOnLogin(skills, cli, login, home);
       const offered = menuFolders(seen(catalog.fromFolders(repoPath)), cli);

@@ -213,8 +213,10 @@ test("a thread hears each menu line once, and a named skill reaches it by a turn
     reason: "skill",
   });
 
-  await zp.chatSend({ ...(await app.newChat({ mode: "planner" })), text: "/lint" });
-  assert.deepEqual(engine.last.options.extraDirs, [join(repoPath, ".agents", "skills")]);
+  const planner = await app.newChat({ coderChoiceId: "opencode:a/b", mode: "planner" });
+  await zp.chatSend({ ...planner, text: "/lint" });
+  const folders = [".agents", ".claude"].map((name) => join(repoPath, name, "skills"));
+  assert.deepEqual(engine.last.options.extraDirs, folders);
 
   // Below full access Codex trusts no project, and has none of its skills.
   const asking = await app.newChat({ coderChoiceId: CODEX, approvalLevel: "ask" });
