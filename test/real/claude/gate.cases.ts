@@ -74,7 +74,7 @@ export const CASES: Record<string, RealCase> = {
   },
 
   async "gate: a yes for the chat outlives Claude's process, and grows no wider"(open) {
-    const wider = ["rm -r build/x src", "echo 'rm -r src' | sh"];
+    const wider = ["rm -r build/x src", "echo 'rm -r src' | sh", "cd /tmp && git push"];
     const allowed = ["node a.mjs", "git push origin main"];
     const notes = (name: string) => join(pc.home, "no\\tes (1)", name);
     const read = (name: string) => (): Part[] => [{ tool: "Read", input: { file_path: notes(name) } }];

@@ -7,9 +7,9 @@ const commit = (message: string) => `git commit -m "$(cat <<'EOF'\n${message}\nE
 
 test("a yes for the chat to a command of Claude's covers what its rules name, and nothing that is put into it", () => {
   const place = { words: "", cwd: "/", home: "/home/ada" };
-  const ruleFor = (command: string, rules: string[]) => {
+  const ruleFor = (command: string, rules: string[], ...more: object[]) => {
     const proposed = rules.map((ruleContent) => ({ toolName: "Bash", ruleContent }));
-    const permission_suggestions = [{ type: "addRules", behavior: "allow", rules: proposed }];
+    const permission_suggestions = [{ type: "addRules", behavior: "allow", rules: proposed }, ...more];
     return ruleForClaude({ tool_name: "Bash", input: { command }, permission_suggestions }, place);
   };
   const allowed = new AllowedForChat();
@@ -21,11 +21,14 @@ test("a yes for the chat to a command of Claude's covers what its rules name, an
   ];
   for (const [command, rules] of yeses) allowed.add(ruleFor(command, rules)!);
 
-  const cases: [command: string, rules: string[], isCovered: boolean][] = [
+  const outside = { toolName: "Read", ruleContent: "//tmp/**" };
+  const cases: [command: string, rules: string[], isCovered: boolean, more?: object][] = [
     ["cd sub && npm test --watch 2>&1 | tail -5", ["npm test *"], true],
     [commit("It's (done) $x; `y`"), ["git commit *"], true],
     ["python3", ["python3"], true],
     ["npm test; npm run build", ["npm test *", "npm run *"], false],
+    ["cd /tmp && npm test", ["npm test *"], false, { type: "addRules", behavior: "allow", rules: [outside] }],
+    ["sort -o a b; npm test", ["npm test *"], false, { type: "setMode", mode: "acceptEdits" }],
     // Whatever Claude has no rule for, or proposes none for.
     ["npm test; eval x", ["npm test *"], false],
     ["npm test > a", ["npm test *"], false],
@@ -39,8 +42,8 @@ test("a yes for the chat to a command of Claude's covers what its rules name, an
     // A star in it stands for anything, as Claude takes it.
     ["rm -r build/*", ["rm -r build/*"], false],
   ];
-  for (const [command, rules, isCovered] of cases) {
-    const rule = ruleFor(command, rules);
+  for (const [command, rules, isCovered, ...more] of cases) {
+    const rule = ruleFor(command, rules, ...more.flatMap((each) => each ?? []));
     assert.equal(Boolean(rule && allowed.has(rule)), isCovered, command);
   }
   assert.equal(ruleFor("rm -r build/*", ["rm -r build/*"]), null);

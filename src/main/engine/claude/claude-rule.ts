@@ -1,5 +1,10 @@
-import { fromClaude, isUsualEdit, shellRules } from "../../../common/rules/approvals/approval-claude.ts";
-import { type Fields, fieldsOf, textOf } from "../../../common/rules/loose-json.ts";
+import {
+  claudeRules,
+  fromClaude,
+  isUsualEdit,
+  shellRules,
+} from "../../../common/rules/approvals/approval-claude.ts";
+import { type Fields, fieldsOf, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
 import { LOOKING_PROGRAMS } from "../../../common/rules/rights/looking-commands.ts";
 import { shellCommands } from "../../../common/rules/rights/shell-commands.ts";
 import type { StandingRule } from "../turn/allowed-for-chat.ts";
@@ -21,8 +26,11 @@ export function ruleForClaude(
   if (rules.length === 0) return undefined;
   const command = textOf(fieldsOf(request.input).command);
   if (rules.includes(command)) return standingRule(fromClaude(request), cwd, home);
-  const isWhole = !request.blocked_path && areWhole(rules, command);
-  return isWhole ? { covers: rules.map((rule) => `run ${rule}`), words } : null;
+  // With a mode or a folder it proposes more than its rules say.
+  const isMore = recordsOf(request.permission_suggestions).some(({ type }) => type !== "addRules");
+  if (isMore || request.blocked_path || !areWhole(rules, command)) return null;
+  // It may also go to a folder that Claude has to ask about.
+  return { covers: [...rules.map((rule) => `run ${rule}`), ...claudeRules(request)], words };
 }
 
 /** Whether the command is told nothing that the rules don't name, and runs nothing that Claude has proposed no rule for. */
