@@ -47,3 +47,12 @@ test("the switches show only what was read, and keep their state when a change f
     ...Array(2).fill("/api/agent-nudge?enabled=false"),
   ]);
 });
+
+test("a search finds the switches that come only once they are read", async () => {
+  const request = async () => ({ status: 200, data: { enabled: true, popup: true, sound: true } });
+  await openSettings("general", { prepare: () => Object.assign(window.zpBackend, { request }) });
+  const field = control<HTMLInputElement>("Search settings");
+  field.value = "pop-up";
+  field.dispatchEvent(new Event("input"));
+  await until(() => texts(".settings-row-title").includes("Pop-up notification"));
+});

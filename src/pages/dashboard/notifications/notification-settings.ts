@@ -9,7 +9,8 @@ type Field = keyof NotificationSwitches;
 
 const POLL_MS = 2000;
 const UNREADABLE = "Cannot read notification settings.";
-const WORDS = "notification alert banner tone sound bell";
+/** On every row: a search starts the card by the first, and only then do the others come. */
+const WORDS = "notification alert pop-up banner tone sound bell";
 
 export const agentNotificationSettings: CreateCard = () => {
   let config: NotificationSwitches | null = null;
