@@ -71,3 +71,42 @@ test("a panel that shows again never shows what it had when it was hidden", {
   }
   assert.deepEqual([...seen], []);
 });
+
+test("a panel doesn't take the pointer to be on it when another one hides", {
+  skip: lacksDisplay(),
+}, async (t) => {
+  const folder = scratchFolder(t);
+  writeFileSync(join(folder, "panel.html"), "<!doctype html><title>Panel</title>Panel");
+  const display = await openOwnDisplay();
+  const desktop = await openTestDesktop(folder, [], display.env.DISPLAY);
+  t.after(async () => {
+    await desktop.close();
+    await display.close();
+  });
+  const isSeen = async (x: number) => (await display.windows()).some((window) => window.x === x);
+  async function openPanel(x: number) {
+    const window = desktop.windows.create({ x, y: 400, width: 300, height: 300, panel: true, show: false });
+    const page = desktop.windows.createPage({
+      kind: "panel",
+      file: "panel.html",
+      bridgeScript: "var bridge = { install() {} }",
+    });
+    window.addView(page);
+    await until(() => !page.isLoading());
+    window.showInactive();
+    await until(() => isSeen(x), "the panel");
+    return { window, page };
+  }
+
+  // The browser learns of the pointer over its own windows, and opens them near this corner.
+  desktop.windows.create({ x: 0, y: 0, width: 1280, height: 800 });
+  const first = await openPanel(500);
+  const { page } = await openPanel(900);
+  await page.run("addEventListener('mousemove', () => { document.title = 'Moved' })");
+  await display.xdotool("mousemove", 200, 300, "mousemove", 60, 160);
+  first.window.hide();
+  await until(async () => !(await isSeen(500)), "it is gone");
+  first.window.showInactive();
+  await until(() => isSeen(500), "it is back");
+  assert.equal(await page.run("document.title"), "Panel");
+});
