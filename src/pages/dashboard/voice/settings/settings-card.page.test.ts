@@ -33,8 +33,9 @@ test("a change is saved at once, and one that isn't goes back and says why", asy
   await person.click(control("Long"));
   await until(() => resultOf("voiceSetPauseList") === "The disk is full.");
   assert.equal(control("Normal" + "Default").ariaChecked, "true");
-  await person.click(control("Let Wren see your screen"));
-  await until(() => control("Let Wren see your screen").ariaChecked === "false");
+  await person.click(control("Turn on Wren"));
+  await until(() => control("Turn on Wren").ariaChecked === "true");
+  assert.ok(control("Let Wren see your screen").disabled, "only a Mac can");
 
   main.refuse = "";
   const name = control<HTMLInputElement>("Agent's name");

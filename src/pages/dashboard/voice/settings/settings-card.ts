@@ -49,6 +49,7 @@ export const wrenSettings: CreateCard = () => {
     id: "swWrenScreen",
     saved: () => "Saved.",
   });
+  seeScreen.button.disabled = !onMac();
   const names = [
     nameField("name", "Agent's name", "What it calls itself. Say it to get its attention.", DEFAULT_NAME),
     nameField("userName", "Your name", "What it calls you. Leave it empty for no name.", "Your name"),
@@ -94,7 +95,7 @@ export const wrenSettings: CreateCard = () => {
     const { status } = model;
     if (!status) return;
     enabled.show(status.enabled);
-    seeScreen.show(status.seeScreen);
+    seeScreen.show(onMac() && status.seeScreen);
     for (const { show } of names) show(status);
     voices.show(status.voice);
     models.show(status.model);
@@ -181,7 +182,7 @@ export const wrenSettings: CreateCard = () => {
     const show = (on: boolean) => {
       button.ariaChecked = String(on);
     };
-    return { element, show };
+    return { element, button, show };
   }
 
   function nameField(name: "name" | "userName", title: string, description: string, placeholder: string) {
