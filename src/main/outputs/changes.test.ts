@@ -17,6 +17,7 @@ import { git, made, repository } from "../../../test/git.ts";
 import { until } from "../../../test/until.ts";
 import type { TurnFile } from "../../common/contract/records/outputs.ts";
 import { fromCodexChanges } from "../../common/rules/chats/agent-edit-diff.ts";
+import { failedRun } from "../base/programs/run-program.ts";
 import { changesDir } from "../chats/index.ts";
 import { given } from "../turns/agents.fixture.ts";
 import type { TurnParticipant, Work } from "../turns/index.ts";
@@ -42,7 +43,7 @@ function commit(folder: string, files: Record<string, string | Buffer>): void {
 test("a turn's record is what git says changed in it, and the user's index stays as it was", async (t) => {
   const { repoPath, newChat, send, changesOf } = outputsFor(t);
   const odd = ["[id].tsx", ":colon.txt", 'sp ace "ü".txt', "-dash.txt"];
-  const huge = numbers(1_000_000);
+  const huge = `${"x".repeat(1000)}\n`.repeat(9000);
   repository(repoPath);
   commit(repoPath, {
     "dirty.txt": "a\n",
@@ -143,7 +144,10 @@ test("a repository that came with its own settings and hooks starts no program, 
   put(temporary, { ".git/info/attributes": "* filter=any\n" });
   const { TMPDIR } = process.env;
   process.env.TMPDIR = temporary;
-  t.after(() => void Object.assign(process.env, { TMPDIR }));
+  t.after(() => {
+    if (TMPDIR === undefined) delete process.env.TMPDIR;
+    else process.env.TMPDIR = TMPDIR;
+  });
   git(unpacked, "config", "filter.long.required", "true");
   writeFileSync(
     join(made(unpacked, ".git", "hooks"), "post-index-change"),
@@ -177,6 +181,29 @@ test("a repository that is too slow for a snapshot is still compared by git", as
   });
   const [turn] = await changesOf(chat);
   assert.deepEqual([turn?.source, turn?.files.map(brief)], ["git", ["modified a.txt +1 -1"]]);
+});
+
+test("a file that git is too slow to compare is listed as its agent has reported it", async (t) => {
+  const { repoPath, rooms, newChat, send, changesOf } = outputsFor(t);
+  commit(repository(repoPath), { "a.txt": "a\n", "b.txt": "a\n" });
+  const { git } = rooms.projects;
+  const { runWith } = git;
+  t.mock.method(git, "runWith", (...asked: Parameters<typeof runWith>) =>
+    asked[1].includes("diff-files") && asked[1].includes("a.txt") ? failedRun("") : runWith(...asked),
+  );
+  const chat = await newChat();
+  await send(chat, (agent) => {
+    put(repoPath, { "a.txt": "b\n", "b.txt": "b\n" });
+    for (const path of ["a.txt", "b.txt"]) reportEdit(agent, path, update(path, "@@ -1 +1 @@\n-a\n+b"));
+  });
+  const [turn] = await changesOf(chat);
+  assert.deepEqual(
+    turn?.files.map((file) => [brief(file), file.partial]),
+    [
+      ["modified a.txt +1 -1", true],
+      ["modified b.txt +1 -1", false],
+    ],
+  );
 });
 
 test("what an agent writes before its files were looked at is its own", async (t) => {

@@ -67,6 +67,8 @@ export function ownEdits(rows: ToolMessage[], folder: string, home: string): Own
  */
 export function keepOwnDiff(file: RecordedFile, reported: RecordedFile | undefined): RecordedFile {
   if (!reported || reported.added + reported.removed === 0 || file.binary) return file;
+  // A modified file without a changed line is one that git was too slow for.
+  const isCompared = file.status !== "modified" || file.added + file.removed > 0;
   // Edits that overlap count lines that git never sees, but the file's growth is the same either way.
   const countsFit =
     file.added <= reported.added && file.added - file.removed === reported.added - reported.removed;
@@ -74,7 +76,7 @@ export function keepOwnDiff(file: RecordedFile, reported: RecordedFile | undefin
   const leftOut = reported.added + reported.removed - excerpt.length;
   const known = new Set(excerpt);
   const unexplained = changedLines(file.diff).filter((line) => !known.has(line)).length;
-  return countsFit && unexplained <= leftOut
+  return isCompared && countsFit && unexplained <= leftOut
     ? file
     : { ...reported, path: file.path, root: file.root, rel: file.rel };
 }

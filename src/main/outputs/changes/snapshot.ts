@@ -3,6 +3,7 @@ import { createHash } from "node:crypto";
 import { lstat, readFile, readlink, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { RecordedFile } from "../../../common/contract/records/turn-changes.ts";
+import type { RunResult } from "../../base/programs/run-program.ts";
 import { type Git, PATHSPEC } from "../../projects/index.ts";
 
 const SNAPSHOT_FILE_BYTES = 1024 * 1024;
@@ -96,18 +97,18 @@ export async function getTurnDiff(
     const exists = hash !== MISSING;
     const status = exists ? "modified" : "deleted";
     const now = exists ? join(root, rel) : "/dev/null";
-    const against = async (old: string) =>
-      (await git.run(scratch, ...PLAIN_DIFF, "diff", "--no-index", ...DIFF_FORM, "--", old, now)).stdout;
+    const against = (old: string) =>
+      git.run(scratch, ...PLAIN_DIFF, "diff", "--no-index", ...DIFF_FORM, "--", old, now);
 
     if (prior?.content) {
       await writeFile(join(scratch, `before-${index}`), prior.content);
       return readDiff(rel, status, await against(`before-${index}`));
     }
     if (prior?.hash !== MISSING && inBase.has(rel))
-      return readDiff(rel, status, (await own("diff-files", ...DIFF_FORM, "--", rel)).stdout);
+      return readDiff(rel, status, await own("diff-files", ...DIFF_FORM, "--", rel));
     if (exists) return readDiff(rel, "added", await against("/dev/null"));
     // A file that was too large to keep and never committed has no lines to show.
-    return prior ? readDiff(rel, "deleted", "") : [];
+    return prior ? readDiff(rel, "deleted", { ok: true, stdout: "" }) : [];
   }
 
   let inBase = new Set<string>();
@@ -122,13 +123,17 @@ export async function getTurnDiff(
   }
 }
 
-/** A change of the mode alone is none. */
-function readDiff(rel: string, status: FileDiff["status"], printed: string): FileDiff[] {
+/** A change of the mode alone is none. A file that git was too slow for has changed all the same. */
+function readDiff(
+  rel: string,
+  status: FileDiff["status"],
+  { ok, stdout: printed }: Pick<RunResult, "ok" | "stdout">,
+): FileDiff[] {
   const [, added = 0, removed = 0] = /^(\d+)\t(\d+)\t/.exec(printed) ?? [];
   const body = printed.indexOf("\n@@ ");
   const binary = body < 0 && /^Binary files /m.test(printed);
   const diff = body < 0 ? "" : printed.slice(body + 1).replace(/\n$/, "");
-  if (status === "modified" && !diff && !binary) return [];
+  if (status === "modified" && !diff && !binary && (ok || printed)) return [];
   return [{ rel, status, binary, added: Number(added), removed: Number(removed), diff }];
 }
 
