@@ -41,6 +41,11 @@ export interface WebView {
   load(url: string, begun?: () => void): Promise<string>;
   reload(): void;
   /**
+   * Shows a PDF's newer version, which may have another address, where the last one is read. That stays in sight until
+   * the new one is drawn.
+   */
+  renew(url: string): void;
+  /**
    * Loads a page of this computer again if the files that it was made from have changed. One that its server keeps up to
    * date stays, and so does one that somebody has begun to fill in: the first time, the answer is true then.
    */

@@ -51,19 +51,22 @@ test("the preview", async (t) => {
     assert.deepEqual(open.app.preview.running?.(), { servers: 1 });
   });
 
-  await t.test("a PDF that is written anew stays at its page", async () => {
-    const file = join(open.computer.home, "code", "shop", "print.pdf");
-    writeFileSync(file, pdfIn(RED, GREEN, RED));
-    await openTab(visitor);
-    await visitor.fill(file);
-    const page = webPageOf(visitor);
-    await page.shows(RED);
-    await page.click({ x: 100, y: 200 });
-    await visitor.press("ArrowRight");
-    await page.shows(GREEN);
-    writeFileSync(file, pdfIn(RED, BLUE));
-    await page.shows(BLUE);
-  });
+  await t.test(
+    "a PDF that is written anew stays at its page, and in sight until the new one is drawn",
+    async () => {
+      const file = join(open.computer.home, "code", "shop", "print.pdf");
+      writeFileSync(file, pdfIn(RED, GREEN, RED));
+      await openTab(visitor);
+      await visitor.fill(file);
+      const page = webPageOf(visitor);
+      await page.shows(RED);
+      await page.click({ x: 100, y: 200 });
+      await visitor.press("ArrowRight");
+      await page.shows(GREEN);
+      writeFileSync(file, pdfIn(RED, BLUE));
+      assert.deepEqual(await page.shows(BLUE), [GREEN, BLUE]);
+    },
+  );
 
   await t.test("an edit is begun in a file that an agent has made", POSIX, async () => {
     plan = join(await makeProject(open, visitor, "plans"), "plan.md");

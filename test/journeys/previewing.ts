@@ -45,9 +45,15 @@ export function webPageOf(visitor: Visitor, display?: OwnDisplay) {
   return {
     hands,
     inWindow,
-    /** Waits until the page's lower right corner has this colour: "100" is red, "010" green. */
-    shows: (wanted: string) =>
-      until(async () => (await colour()) === wanted, `a page in the colour ${wanted}`),
+    /**
+     * Waits until the page's lower right corner has this colour: "100" is red, "010" green. Returns all that were seen
+     * there on the way.
+     */
+    async shows(wanted: string): Promise<string[]> {
+      const seen = new Set<string>();
+      await until(async () => seen.add(await colour()).has(wanted), `a page in the colour ${wanted}`);
+      return [...seen];
+    },
     async click(at: Point, options?: Parameters<Hands["click"]>[1]) {
       if (!display) await takesMouse(await inWindow(at));
       await hands.click(await inWindow(at), options);

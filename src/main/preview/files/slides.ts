@@ -12,6 +12,7 @@ import {
   rm,
   stat,
   utimes,
+  writeFile,
 } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join, win32 } from "node:path";
@@ -26,6 +27,13 @@ import { hasZipEnd, OLE_MAGIC, ZIP_END_BYTES, ZIP_MAGIC } from "./office-files.t
 const CONVERT_TIMEOUT_MS = 120_000;
 const MAX_CACHED = 24;
 const MAX_DETAIL_CHARS = 500;
+/**
+ * A LibreOffice that is newer than the one in its settings tests for seconds how it draws. It never notes its version
+ * when it has only converted something, and would do so for each deck.
+ */
+const LIBREOFFICE_SETTINGS = `<oor:items xmlns:oor="http://openoffice.org/2001/registry">
+  <item oor:path="/org.openoffice.Setup/Product"><prop oor:name="ooSetupLastVersion"><value>99.9</value></prop></item>
+</oor:items>`;
 const NAMES = { libreoffice: "LibreOffice", keynote: "Keynote" };
 /** The two paths are its arguments, and never part of its text. */
 const KEYNOTE_SCRIPT = `on run argv
@@ -79,6 +87,7 @@ export function createSlidesConverter({
   const quitting = new AbortController();
   /** One at a time: LibreOffice's profile admits one run, and Keynote is one app. */
   let queue: Promise<unknown> = Promise.resolve();
+  const profile = join(cacheDir, "libreoffice-profile");
   const macApps = (name: string) =>
     os === "darwin" ? ["/", home].map((top) => join(top, "Applications", name)) : [];
 
@@ -90,8 +99,8 @@ export function createSlidesConverter({
     const places = os === "win32" ? onWindows : macApps("LibreOffice.app/Contents/MacOS/soffice");
     const command = places.find((place) => existsSync(place)) || findProgram("soffice");
     // Without a profile of its own, a LibreOffice that is open would take the job over and write nothing.
-    const profile = `-env:UserInstallation=${pathToFileURL(join(cacheDir, "libreoffice-profile"))}`;
-    const quietly = [profile, "--headless", "--norestore", "--nologo", "--convert-to", "pdf"];
+    const ownProfile = `-env:UserInstallation=${pathToFileURL(profile)}`;
+    const quietly = [ownProfile, "--headless", "--norestore", "--nologo", "--convert-to", "pdf"];
     const libreOffice: Converter = {
       name: "libreoffice",
       program: (deck, folder) => ({ command, args: [...quietly, "--outdir", folder, deck] }),
@@ -147,7 +156,8 @@ export function createSlidesConverter({
     const deck = join(folder, `deck.${extension(source)}`);
     try {
       await copyFile(source, deck);
-      await mkdir(cacheDir, { recursive: true });
+      await mkdir(join(profile, "user"), { recursive: true });
+      await writeFile(join(profile, "user", "registrymodifications.xcu"), LIBREOFFICE_SETTINGS);
       for (const converter of converters()) {
         const failed = await runOne(converter, deck, folder);
         if (failed) {

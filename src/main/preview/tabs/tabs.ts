@@ -21,7 +21,6 @@ import { createCopyOnSelect } from "./copy-on-select.ts";
 import { createDetachedTabs } from "./detached-tabs.ts";
 import { createLocalPages } from "./local-pages.ts";
 import { createPageOwners, type TabFacts } from "./page-owner.ts";
-import { loadPdfAgain } from "./pdf-place.ts";
 import type { AgentDriver, Tab } from "./tab.ts";
 import { createTabCommands } from "./tab-commands.ts";
 import { createTabNews } from "./tab-news.ts";
@@ -162,7 +161,7 @@ export function createTabs(
   }
 
   function reload({ kind, view, target }: Tab): void {
-    if (kind === "pdf") void loadPdfAgain(view, target, host.clock);
+    if (kind === "pdf") view.renew(target);
     else view.reload();
   }
 

@@ -24,6 +24,8 @@ export interface FrameParts {
 export interface Frames {
   /** Whether this is an inner frame of the page. */
   has(frameId: string): boolean;
+  /** The sessions of those with a process of their own, an outer one before those in it. */
+  sessions(): Session[];
   /** Resolves once the page may load. */
   readonly ready: Promise<unknown>;
   release(): void;
@@ -93,6 +95,7 @@ export function followFrames(page: Session, parts: FrameParts): Frames {
 
   return {
     has: (frameId) => frameIds.has(frameId),
+    sessions: () => [...sessions].map(tools.session),
     ready: prepare(page),
     release() {
       for (const id of sessions) tools.forget(id);

@@ -15,7 +15,8 @@ export const NOWHERE: WebViewState = {
 /** The browser's own error page is the only place where it says why a load failed. */
 const ERROR_CODE = `document.querySelector(".error-code, #error-code")?.textContent.trim() ?? ""`;
 
-const TWO_FRAMES = "new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))";
+/** In a script: what was asked of the page before is on the screen by then. */
+export const TWO_FRAMES = "new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))";
 /** A page may hang right after its first paint. */
 const LONGEST_FRAMES_MS = 300;
 /** Going to another place in a document takes no time, unless the page hangs. */

@@ -3,10 +3,11 @@ import { execFileSync } from "node:child_process";
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
+import { pathToFileURL } from "node:url";
 import { openTestDesktop } from "../../../../test/desktop.ts";
 import { scratchFolder } from "../../../../test/folders.ts";
 import { lacksDisplay, type OwnDisplay, openOwnDisplay } from "../../../../test/own-display.ts";
-import { type Site, serveSite } from "../../../../test/site.ts";
+import { pdfIn, type Site, serveSite } from "../../../../test/site.ts";
 import { until } from "../../../../test/until.ts";
 import type { Cover, ViewOutput } from "../../../common/contract/records/web-view.ts";
 import type { Page } from "../../desktop.ts";
@@ -18,7 +19,7 @@ import type { Showing } from "./showing.ts";
 import { ownerOf } from "./web-views.fixture.ts";
 
 const skip = lacksDisplay();
-const [RED, BLUE] = ["ff0000", "0000ff"];
+const [RED, GREEN, BLUE] = ["ff0000", "00ff00", "0000ff"];
 /** Where the web page lies in the app's window. */
 const PLACE = { x: 300, y: 100, width: 400, height: 300 };
 const APP = `<!doctype html><title>App</title><body style="margin: 0; background: #00f">
@@ -211,6 +212,34 @@ test("a page keeps its state when the window around it closes, and moves to anot
   tools.close();
   view.close();
   third.window.destroy();
+});
+
+test("a PDF's newer version takes the place of the last one once it is drawn", { skip }, async () => {
+  const { page, window, hands, click, colourAt, shows } = await openWindow();
+  const view = (await desktop.webViews()).open("one", ownerOf());
+  viewerIn(page, view);
+  const file = join(folder, "print.pdf");
+  const address = pathToFileURL(file).href;
+  writeFileSync(file, pdfIn("100", "010"));
+  await view.load(address);
+  await shows(RED, 500, 300);
+  const turn = (key: string, colour: string) =>
+    until(async () => {
+      await hands.press(key);
+      return (await colourAt(500, 300)) === colour;
+    }, `${colour} after ${key}`);
+  await click(500, 300);
+  view.input({ type: "focus", on: true });
+  await turn("ArrowRight", GREEN);
+
+  writeFileSync(file, pdfIn("010", "100"));
+  view.renew(address);
+  const seen = new Set<string>();
+  await until(async () => seen.add(await colourAt(500, 300)).has(RED), "the new version");
+  assert.deepEqual([...seen], [GREEN, RED]);
+  await turn("ArrowLeft", GREEN);
+  view.close();
+  window.destroy();
 });
 
 test("a page that nobody sees rests, unless a tool works on it", { skip }, async () => {

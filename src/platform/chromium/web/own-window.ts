@@ -74,13 +74,15 @@ export function showOwnWindow(parts: OwnWindowParts): Showing {
   }
 
   // The viewer may have gone, or its page closed.
-  const placeAgain = () => void (viewer && place(viewer).catch(() => {}));
+  const placeAgain = async () => {
+    if (viewer) await place(viewer).catch(() => {});
+  };
   const unfollow = host.onCovered(placeAgain);
 
   return {
     show(next) {
       viewer = next;
-      placeAgain();
+      return placeAgain();
     },
     hide() {
       viewer = null;

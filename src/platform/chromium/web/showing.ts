@@ -4,8 +4,8 @@ import { createScreencast } from "./screencast.ts";
 import type { StoreBrowser, Target } from "./store-browser.ts";
 
 export interface Showing {
-  /** Begins, or goes on at another place or size. */
-  show(viewer: Viewer): void;
+  /** Begins, or goes on at another place or size. Resolves once what was there before may go. */
+  show(viewer: Viewer): Promise<void>;
   hide(): void;
   /** The page is laid out anew. */
   resized(): void;
@@ -25,7 +25,7 @@ export function showPictures({ tools, density }: StoreBrowser, { id, session }: 
   const screencast = createScreencast(session, density);
   let viewer: Viewer | null = null;
   return {
-    show(next) {
+    async show(next) {
       const former = viewer;
       viewer = next;
       if (!former) return screencast.start((frame) => viewer?.draw(frame));

@@ -23,6 +23,9 @@ export class ChromiumWebView implements WebView {
   #zoom = 1;
   /** Where a new page has to go. */
   #url = "";
+  #renewals = 0;
+  /** Pages that have ended before they were shown. */
+  readonly #lostBehind = new WeakSet<WebPage>();
   #lastCommand: Promise<unknown> = Promise.resolve();
   #isClosed = false;
 
@@ -54,6 +57,16 @@ export class ChromiumWebView implements WebView {
     });
   }
 
+  renew(url: string): void {
+    const own = ++this.#renewals;
+    this.#command(async (page) => {
+      // A newer version has come meanwhile.
+      if (own < this.#renewals) return;
+      if (page?.navigation.state.url) await this.#loadBehind(page, url).catch(() => {});
+      else void page?.navigation.load(url);
+    });
+  }
+
   async followFiles(): Promise<boolean> {
     return (await this.#page?.followFiles()) ?? false;
   }
@@ -71,7 +84,7 @@ export class ChromiumWebView implements WebView {
 
   watch(viewer: Viewer | null): void {
     this.#viewer = viewer;
-    this.#page?.watch(viewer);
+    void this.#page?.watch(viewer);
   }
 
   zoom(step: ZoomStep): void {
@@ -126,6 +139,29 @@ export class ChromiumWebView implements WebView {
 
   async #adopt(browser: StoreBrowser, target: Target): Promise<void> {
     if (this.#isClosed) return browser.closePage(target);
+    const page = this.#createPage(browser, target);
+    this.#page = page;
+    await page.ready;
+    page.setZoom(this.#zoom);
+    void page.watch(this.#viewer);
+    page.input(this.#focus);
+  }
+
+  /** The page changes places with a new one. */
+  async #loadBehind(former: WebPage, url: string): Promise<void> {
+    const browser = await this.#host.browser();
+    const page = this.#createPage(browser, await browser.newPage(this.#viewer?.size));
+    await page.ready;
+    page.setZoom(this.#zoom);
+    if (!(await page.navigation.load(url))) await page.readLike(former);
+    if (this.#page !== former || this.#lostBehind.has(page)) return page.close();
+    this.#page = page;
+    await page.watch(this.#viewer);
+    former.close();
+    page.input(this.#focus);
+  }
+
+  #createPage(browser: StoreBrowser, target: Target): WebPage {
     const page: WebPage = new WebPage({
       host: this.#host,
       browser,
@@ -140,17 +176,13 @@ export class ChromiumWebView implements WebView {
         }),
       zoomed: (step) => this.zoom(step),
       lost: (how) => {
-        if (this.#page !== page) return;
+        if (this.#page !== page) return void this.#lostBehind.add(page);
         if (how === "closed") this.end();
         else if (how === "window-lost") this.#reopen();
         else this.#lose(how === "crashed" ? "crashed" : "killed");
       },
     });
-    this.#page = page;
-    await page.ready;
-    page.setZoom(this.#zoom);
-    page.watch(this.#viewer);
-    page.input(this.#focus);
+    return page;
   }
 
   /** The app's window has ended with the page's in it. */

@@ -11,6 +11,7 @@ import type { FromFrame } from "./messages.ts";
 import { followNavigation, type Navigation } from "./navigation.ts";
 import { type AppWindows, showOwnWindow } from "./own-window.ts";
 import { followPageFiles, type PageFiles } from "./page-files.ts";
+import { followReader } from "./pdf-viewer.ts";
 import { type Showing, showPictures } from "./showing.ts";
 import { FIRST_SIZE, type StoreBrowser, type Target } from "./store-browser.ts";
 import { ViewLayout } from "./view-layout.ts";
@@ -121,7 +122,8 @@ export class WebPage {
     ]);
   }
 
-  watch(viewer: Viewer | null): void {
+  /** Resolves once the viewer needs no other page in its place. */
+  async watch(viewer: Viewer | null): Promise<void> {
     const wasWatched = this.#viewer !== null;
     this.#viewer = viewer;
     this.#followDrawing();
@@ -131,8 +133,8 @@ export class WebPage {
       return;
     }
     this.#layout.fill(viewer.size, { isNew: !wasWatched });
-    this.#showing.show(viewer);
     if (this.#dialog && !wasWatched) viewer.receive({ kind: "dialog", dialog: this.#dialog });
+    await this.#showing.show(viewer);
   }
 
   setZoom(zoom: number): void {
@@ -175,6 +177,11 @@ export class WebPage {
     });
     this.#lastLook = this.#nextLook;
     return this.#nextLook;
+  }
+
+  /** Resolves once it has drawn its PDF at the place where another page's is read. */
+  readLike(other: WebPage): Promise<void> {
+    return followReader(this.#frames.sessions, other.#frames.sessions);
   }
 
   async openDevTools(): Promise<WebViewDevTools> {
