@@ -70,6 +70,7 @@ const PROGRAMS: Readonly<Record<string, LookingCommand>> = {
   pwd: { options: "-P", bare: true },
   echo: { options: "-.*" },
   true: { options: "(?!)", bare: true },
+  sleep: { options: "(?!)" },
 };
 
 /** By the words after "git". */
