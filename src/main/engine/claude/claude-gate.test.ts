@@ -72,17 +72,21 @@ test("in a folder that holds the home folder, an agent at Ask is asked about eac
   assert.equal(await hookSays(cli, "Write", { file_path: "/home/ada/.ssh/authorized_keys" }), "ask");
 });
 
-test("a card names the folder that an earlier command has gone to", async () => {
+test("a card names the folder that an earlier command has gone to, and what lies outside the project", async () => {
   const { cli, all } = await puppetEngine().begin(ASK);
   const input = { command: "rm -r build" };
   for (const cwd of ["/shop", "/shop/sub"]) {
     await hookSays(cli, "Bash", input, { cwd });
-    const request = { subtype: "can_use_tool", tool_name: "Bash", tool_use_id: "Bash call", input };
-    cli.print({ type: "control_request", request_id: cwd, request });
+    const blocked_path = cwd === "/shop" ? "/etc/x" : "/shop/sub/build";
+    const asked = { subtype: "can_use_tool", tool_name: "Bash", tool_use_id: "Bash call", input };
+    cli.print({ type: "control_request", request_id: cwd, request: { ...asked, blocked_path } });
   }
   assert.deepEqual(
-    all("approval").map(({ approval }) => approval.cwd),
-    [undefined, "/shop/sub"],
+    all("approval").map(({ approval }) => [approval.cwd, approval.note]),
+    [
+      [undefined, "Outside the project: /etc/x"],
+      ["/shop/sub", undefined],
+    ],
   );
 });
 

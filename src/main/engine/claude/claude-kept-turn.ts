@@ -16,6 +16,7 @@ import {
   fromClaude,
 } from "../../../common/rules/approvals/approval-claude.ts";
 import { type Fields, fieldsOf, numberOf, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
+import { holdsPath } from "../../../common/rules/projects/folder-path.ts";
 import type { CancelTimer } from "../../base/clock.ts";
 import type { ReturnReason } from "../agent-events.ts";
 import { INTERRUPT_GRACE_MS, UNFINISHED_MESSAGE } from "../engine-constants.ts";
@@ -114,15 +115,16 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
       entry.respond(record, NOT_ASKING);
       return true;
     }
-    const words = fromClaude(fieldsOf(maskSecrets(request))).sessionRule ?? "";
     this.#asks.ask(record.request_id, {
       card() {
         const { file_path, notebook_path } = fieldsOf(request.input);
         const now = fileNow(textOf(file_path ?? notebook_path), cwd);
-        const shown = fieldsOf(maskSecrets({ ...request, now }));
+        // Claude also names a file of the project that a command would write.
+        const blocked_path = holdsPath(cwd, textOf(request.blocked_path)) ? "" : request.blocked_path;
+        const shown = fieldsOf(maskSecrets({ ...request, blocked_path, now }));
         return fromClaude(shown, shown.now as FileNow);
       },
-      rule: ruleForClaude(request, { words, cwd, home: turn.setup.services.shell.home }),
+      rule: ruleForClaude(request, { maskSecrets, cwd, home: turn.setup.services.shell.home }),
       respond: (decision, message) => {
         if (decision === "session")
           for (const rule of claudeRules(request)) this.#asks.allowed.claudeRules.add(rule);

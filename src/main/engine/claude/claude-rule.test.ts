@@ -6,7 +6,7 @@ import { ruleForClaude } from "./claude-rule.ts";
 const commit = (message: string) => `git commit -m "$(cat <<'EOF'\n${message}\nEOF\n)"`;
 
 test("a yes for the chat to a command of Claude's covers what its rules name, and nothing that is put into it", () => {
-  const place = { words: "", cwd: "/", home: "/home/ada" };
+  const place = { maskSecrets: (value: unknown) => value, cwd: "/", home: "/home/ada" };
   const ruleFor = (command: string, rules: string[], ...more: object[]) => {
     const proposed = rules.map((ruleContent) => ({ toolName: "Bash", ruleContent }));
     const permission_suggestions = [{ type: "addRules", behavior: "allow", rules: proposed }, ...more];

@@ -7,6 +7,7 @@ import {
 import { type Fields, fieldsOf, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
 import { LOOKING_PROGRAMS } from "../../../common/rules/rights/looking-commands.ts";
 import { shellCommands } from "../../../common/rules/rights/shell-commands.ts";
+import type { MaskSecrets } from "../agent-options.ts";
 import type { StandingRule } from "../turn/allowed-for-chat.ts";
 import { PROJECT_EDITS, standingRule } from "../turn/standing-rule.ts";
 
@@ -19,7 +20,7 @@ const MESSAGE = /^([^'"\\`$<#]*)"\$\(cat <<'(\w+)'\n(?:(?!\2).*\n)*\2\n\)"/;
  */
 export function ruleForClaude(
   request: Fields,
-  { words, cwd, home }: { words: string; cwd: string; home: string },
+  { maskSecrets, cwd, home }: { maskSecrets: MaskSecrets; cwd: string; home: string },
 ): StandingRule | null | undefined {
   if (isUsualEdit(request)) return PROJECT_EDITS;
   const rules = shellRules(request);
@@ -29,6 +30,7 @@ export function ruleForClaude(
   // With a mode or a folder it proposes more than its rules say.
   const isMore = recordsOf(request.permission_suggestions).some(({ type }) => type !== "addRules");
   if (isMore || request.blocked_path || !areWhole(rules, command)) return null;
+  const words = fromClaude(fieldsOf(maskSecrets(request))).sessionRule ?? "";
   // It may also go to a folder that Claude has to ask about.
   return { covers: [...rules.map((rule) => `run ${rule}`), ...claudeRules(request)], words };
 }
