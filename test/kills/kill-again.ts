@@ -15,6 +15,9 @@ const EARLY_SHARE = 0.2;
 const LONGEST_START_MS = 4000;
 const LONGEST_LIFE_MS = 12_000;
 
+/** What is said in each meeting. */
+export const HEARD = "Good morning.";
+
 const WORK = [
   { shell: "tamsel-plan set One Two Three > /dev/null && echo Planned." },
   { tool: "Read", input: { file_path: "notes.txt" } },
@@ -43,6 +46,8 @@ export async function killAgainAndAgain(computer: Computer, kills: number, seed:
   });
   const PATH = [programs, computer.stage.env.PATH].join(delimiter);
   computer.stage.play({ claude: { replies: { "Plan it and begin": WORK } } });
+  const lines = [{ speaker: "You", text: HEARD, atMs: 0, lastsMs: 100 }];
+  computer.backend.play({ call: { app: "", label: "", lines } });
   /** The values that each thing may have. One that was never shown as saved may also be missing. */
   const allowed = new Map<string, Set<string | undefined>>();
   const lost: string[] = [];

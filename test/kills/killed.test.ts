@@ -10,7 +10,7 @@ test("killed at any moment of a day, the app still holds all that its window has
   skip: process.platform !== "linux",
 }, async (t) => {
   t.diagnostic(`TAMSEL_SEED=${SEED}`);
-  const toll = await killAgainAndAgain(await newComputer(t), KILLS, SEED);
+  const toll = await killAgainAndAgain(await newComputer(t, { dictation: true }), KILLS, SEED);
   t.diagnostic(`${toll.kills} kills, ${toll.promised} things shown as saved`);
   assert.deepEqual([toll.lost, toll.faults], [[], []]);
 });

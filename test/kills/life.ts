@@ -17,6 +17,7 @@ import {
 import { savePicture } from "../page-runner.ts";
 import { seededRandom } from "../random.ts";
 import { until } from "../until.ts";
+import { HEARD } from "./kill-again.ts";
 import { thisApp } from "./this-app.ts";
 
 /** What the app holds, by name. */
@@ -33,6 +34,8 @@ export type Word =
 
 const HERE = "here";
 const ACCOUNT = "ada@mail.example";
+/** A key press moves the sidebar's border so far. */
+const STEP_PX = 16;
 const APPROVAL = '[role=switch][aria-label="Approval levels"]';
 
 /** All that the window can be asked for, also the messages that still wait in the page's own store. */
@@ -65,6 +68,22 @@ const READ_ALL = `(async () => {
   for (const { identity } of (await zpConnectors.request("state")).connections ?? [])
     hold("account " + identity.displayName);
   hold("approval levels", await zpDash.getAgentApprovalPicker());
+  hold("sidebar width", localStorage.tamsel_agent_nav_width ?? "");
+  const read = async (path = "") => {
+    for (;;) {
+      const answer = await zpBackend.request("GET", "/api/meetings" + path).catch(() => null);
+      if (answer?.status === 200) return answer.data;
+      await new Promise((resolve) => setTimeout(resolve, 50));
+    }
+  };
+  const typed = (kind, id) => JSON.parse(localStorage["tamsel_meeting_" + kind + "_unsaved"] ?? "{}")[id];
+  for (const { id } of (await read()).meetings) {
+    const { meeting, transcript = [] } = await read("/" + id);
+    hold("meeting " + id);
+    hold("title of meeting " + id, typed("titles", id) ?? meeting.title ?? "");
+    hold("notes of meeting " + id, typed("notes", id) ?? meeting.user_notes ?? "");
+    for (const { text } of transcript) hold("heard in meeting " + id, text);
+  }
   return held;
 })()`;
 
@@ -93,12 +112,19 @@ async function live(number: number): Promise<void> {
   for (const name of Object.keys(holds).filter((name) => name.startsWith("chat ")))
     for (const { key } of listJobs(join(process.env.ZP_USER_DATA_DIR!, "jobs", name.slice(5))))
       holds[`job ${key}`] = HERE;
+  let hasMeeting = Object.keys(holds).some((name) => name.startsWith("meeting "));
   say({ holds });
 
   async function saving(name: string, value: string, save: () => Promise<unknown>): Promise<void> {
     say({ tries: [name, value] });
     await save();
     say({ saved: [name, value] });
+  }
+
+  /** For what is kept from the first letter on, and so may come back half typed. */
+  function typing(name: string, value: string, save: () => Promise<unknown>): Promise<void> {
+    for (let length = 1; length < value.length; length++) say({ tries: [name, value.slice(0, length)] });
+    return saving(name, value, save);
   }
 
   const deeds = {
@@ -171,6 +197,44 @@ async function live(number: number): Promise<void> {
         await visitor.use(APPROVAL);
         await visitor.sees(`${APPROVAL}[aria-checked="${!isOn}"]`);
       });
+    },
+    async width() {
+      const handle = "#agentNavResizer";
+      const widthNow = `Number(document.querySelector("${handle}").ariaValueNow)`;
+      const before = Number(await page.run(`document.querySelector("${handle}").focus(); ${widthNow}`));
+      const width = before + (before < 280 ? STEP_PX : -STEP_PX);
+      await saving("sidebar width", String(width), async () => {
+        await visitor.press(width > before ? "ArrowRight" : "ArrowLeft");
+        await visitor.sees(`${handle}[aria-valuenow="${width}"]`);
+      });
+    },
+    async meeting() {
+      await visitor.use(".rail [data-view=meetings]");
+      await visitor.use(hasMeeting ? ".meetings-record" : ".meetings-first > .t-btn");
+      hasMeeting = true;
+      await visitor.sees(".meeting-dock:not([hidden])");
+      const id = await page.run(
+        `zpBackend.request("GET", "/api/meetings/state").then(({ data }) => data.recording.meeting_id)`,
+      );
+      say({ saved: [`meeting ${id}`, HERE] });
+      const [title, notes] = [unique(), unique()];
+      await saving(`heard in meeting ${id}`, HEARD, async () => {
+        await visitor.use("[data-value=transcript]");
+        await visitor.reads(".meeting-turn", HEARD);
+      });
+      await typing(`title of meeting ${id}`, title, async () => {
+        await page.run(`document.querySelector(".meeting-title").focus()`);
+        await visitor.type(`${title}\n`);
+        await visitor.reads(".meetings-row", title);
+      });
+      await visitor.use("[data-value=notes]");
+      await visitor.choose("Edit notes");
+      await typing(`notes of meeting ${id}`, notes, async () => {
+        await visitor.type(notes);
+        await visitor.reads(".meeting-notes-state", "Saved.");
+      });
+      await visitor.use(".meeting-dock .t-btn");
+      await visitor.reads(".meeting-dock", "1×");
     },
     async account() {
       if (holds[`account ${ACCOUNT}`]) return;
