@@ -112,11 +112,19 @@ export function followPageFiles({ id, session }: Target) {
   };
 }
 
-/** A server may write a time or a token into each copy of a file. Lines that differ in two new copies say nothing. */
-function differ(old: string, fresh: string, again: string): boolean {
-  const [before, now, next] = [old.split("\n"), fresh.split("\n"), again.split("\n")];
+/**
+ * A server may write a time or a token into each copy of a file, and all of a page into one line. So what differs in two
+ * new copies says nothing, and a line that does is compared tag by tag.
+ */
+function differ(old: string, fresh: string, again: string, ends = ["\n", ">"]): boolean {
+  const [end, ...finer] = ends;
+  if (!end) return false;
+  const [before, now, next] = [old.split(end), fresh.split(end), again.split(end)];
   if (now.length !== next.length) return false;
-  return before.length !== now.length || now.some((line, at) => line === next[at] && line !== before[at]);
+  if (before.length !== now.length) return true;
+  return now.some((part, at) =>
+    part === next[at] ? part !== before[at] : differ(before[at]!, part, next[at]!, finer),
+  );
 }
 
 function isOnThisComputer(address: string): boolean {

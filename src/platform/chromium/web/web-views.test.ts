@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { randomUUID } from "node:crypto";
 import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -84,10 +85,15 @@ before(async () => {
     "/cart": (response, { method }) => {
       if (method === "POST") response.writeHead(303, { location: "/cart" }).end();
       else
-        response.setHeader("content-type", "text/html").end(`<title>${shop.news || shop.title}</title>
+        response.setHeader("content-type", "text/html").end(
+          `<title>${shop.news || shop.title}</title><meta name="token" content="${randomUUID()}">
           <link rel="icon" href="data:,"><style>button { position: absolute; width: 300px; height: 40px }</style>
           <i>${Math.floor(performance.now() / 500)}</i><form method="post"><button style="top: 0"></form>
-          <button style="top: 40px" onclick="fetch('/cart', { method: 'POST' }).then(() => (document.title = 'Added'))">`);
+          <button style="top: 40px" onclick="fetch('/cart', { method: 'POST' }).then(() => (document.title = 'Added'))">`.replaceAll(
+            "\n",
+            "",
+          ),
+        );
       shop.news = method === "POST" ? "Ordered" : "";
     },
     "/style.css": (response) =>
