@@ -19,8 +19,12 @@ export interface Showing {
   close(): void;
 }
 
-/** For a page whose browser has no display. */
-export function showPictures({ tools, density }: StoreBrowser, { id, session }: Target): Showing {
+/** For a page whose browser has no display. Until it is painted there is nothing to show. */
+export function showPictures(
+  { tools, density }: StoreBrowser,
+  { id, session }: Target,
+  isPainted: () => Promise<unknown>,
+): Showing {
   const control = tools.browser;
   const screencast = createScreencast(session, density);
   let viewer: Viewer | null = null;
@@ -28,7 +32,11 @@ export function showPictures({ tools, density }: StoreBrowser, { id, session }: 
     async show(next) {
       const former = viewer;
       viewer = next;
-      if (!former) return screencast.start((frame) => viewer?.draw(frame));
+      if (!former) {
+        await isPainted();
+        if (viewer) screencast.start((frame) => viewer?.draw(frame));
+        return;
+      }
       const { width, height } = former.size;
       if (next.size.width !== width || next.size.height !== height) screencast.resized();
     },

@@ -419,7 +419,8 @@ export class WebPage {
   #createShowing(): Showing {
     const { host, browser, target, lost } = this.#parts;
     const { window } = target;
-    const pictures = showPictures(browser, target);
+    const isPainted = () => this.navigation.isPainted;
+    const pictures = showPictures(browser, target, isPainted);
     if (!window) return pictures;
     window.onPressed.listen(() => {
       this.#noteUser();
@@ -438,7 +439,7 @@ export class WebPage {
       pictures,
       host,
       density: browser.density,
-      isPainted: () => this.navigation.isPainted,
+      isPainted,
       capture: () => this.#layout.photograph(),
     });
   }
