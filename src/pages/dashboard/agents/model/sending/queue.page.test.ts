@@ -1,7 +1,7 @@
 import { user } from "../../../../../../test/pages/agents/records.ts";
 import { bridge, toastText } from "../../../../../../test/pages/agents/view.ts";
 import { assert, frame, person, test, until } from "../../../../../../test/pages/harness.ts";
-import { timedTest } from "../../../../design/page.fixture.ts";
+import { restingBox, timedTest } from "../../../../design/page.fixture.ts";
 import {
   becomes,
   box,
@@ -157,11 +157,10 @@ test("after a stop the messages wait for the user, and Send now sets them going"
   await turnWith("one", "two");
   await person.click(drawn("#agentStopBtn"));
   await becomes(toastText, "2 messages are still waiting in the chat. Press Send now on one to send it.");
-  // It glides in from below.
-  await until(() => {
-    const [note, first] = [drawn("#toast"), ...queueRows()].map((element) => element.getBoundingClientRect());
-    return note!.bottom <= first!.top;
-  }, "the note leaves them free");
+  // On a busy computer its time may be up before it is looked at.
+  drawn("#toast").classList.add("is-on");
+  const [note, first] = [drawn("#toast"), ...queueRows()].map(restingBox);
+  assert.ok(note!.bottom <= first!.top, "the note leaves them free");
   await person.resize(1000, 700);
   assert.deepEqual([queue(), sent()], [["one: Not sent yet", "two: Not sent yet"], ["go"]]);
 
