@@ -77,12 +77,10 @@ const PERMISSIONS = [
   "windowManagement",
 ];
 
-const TAB = { background: true, focus: false };
 const TARGETS: Partial<Record<PageKind, object>> = {
   hidden: { hidden: true },
-  // Where no pointer comes: as one of its tabs shows or hides, the browser tells another that the pointer moves over it.
-  carrier: { ...TAB, newWindow: true, windowState: "minimized", left: -30_000, top: -30_000 },
-  tab: TAB,
+  carrier: { newWindow: true, background: true, focus: false, windowState: "minimized" },
+  tab: { background: true, focus: false },
 };
 
 const QUICK_DEATH_MS = 10_000;
