@@ -37,10 +37,27 @@ export const CODE_LITERALS = words("true false null undefined None True False ni
 /** A string that lacks its closing quote ends with its line. */
 const DOUBLE_QUOTED: Rule = ["str", /"(?:[^"\\\n]|\\.)*"?/y];
 const STRINGS: Rule[] = [DOUBLE_QUOTED, ["str", /'(?:[^'\\\n]|\\.)*'?/y]];
+/** Where text stands between the code, a quote behind a word opens nothing: "Don't", `{name}'s`, `</b>'s`, `27" wide`. */
+const STRINGS_BESIDE_TEXT: Rule[] = [["", /["'](?<=(?:[\p{L}\d}]|<\/[\w.]{0,40}>).)/uy], ...STRINGS];
 const NUMBER: Rule = ["num", /(?<![\w$])(?:0x[\da-f]+|\d[\d_]*(?:\.\d+)?(?:e[+-]?\d+)?)(?![\w$])/iy];
 const SLASH_COMMENT: Rule = ["com", /\/\/.*/y];
 const BLOCK_COMMENT: Rule = ["com", /\/\*.*?(?:\*\/|$)/sy];
 const HASH_COMMENT: Rule = ["com", /(?<!\S)#.*/y];
+
+const C_KEYWORDS =
+  words(`abstract async await break case catch class const continue default defer do else enum export extends extension
+  fn for func go guard if impl import in interface internal let loop match mod mut namespace new override package private
+  protected pub public return self static struct super switch this throw throws trait try type typedef union unsafe use
+  using var void where while yield`);
+
+/** The languages that look like C differ in what a quote means. */
+const cRules = (...strings: Rule[]): Rule[] => [
+  SLASH_COMMENT,
+  BLOCK_COMMENT,
+  ["kw", /#[a-z]+\b/y],
+  ...strings,
+  NUMBER,
+];
 
 const FAMILIES: Record<string, CodeFamily> = {
   json: {
@@ -64,7 +81,18 @@ const FAMILIES: Record<string, CodeFamily> = {
   },
   js: {
     fenceWords: words("js javascript jsx mjs cjs ts typescript tsx node"),
-    rules: [SLASH_COMMENT, BLOCK_COMMENT, ["str", /`(?:[^`\\]|\\.)*`?/sy], ...STRINGS, NUMBER],
+    rules: [
+      SLASH_COMMENT,
+      BLOCK_COMMENT,
+      ["str", /`(?:[^`\\]|\\.)*`?/sy],
+      // A slash begins a pattern where a value is due, and not in `<br />`.
+      [
+        "str",
+        /\/(?![/*>])(?<=(?:^|[=(,:;[!&|?{]|=>|\breturn)[ \t]{0,8}\/)(?:[^\\/[\n]|\\.|\[(?:[^\]\\\n]|\\.){0,200}\]){1,400}\/[a-z]*/my,
+      ],
+      ...STRINGS_BESIDE_TEXT,
+      NUMBER,
+    ],
     keywords:
       words(`async await break case catch class const continue debugger default delete do else export extends
       finally for from function if import in instanceof interface let new of return static super switch this throw try
@@ -84,13 +112,25 @@ const FAMILIES: Record<string, CodeFamily> = {
       import in is lambda nonlocal not or pass raise return try while with yield match case self`),
   },
   c: {
-    fenceWords: words("swift go golang rust rs java kotlin kt c h cpp c++ hpp cs csharp php dart scala objc"),
-    rules: [SLASH_COMMENT, BLOCK_COMMENT, ["kw", /#[a-z]+\b/y], ...STRINGS, NUMBER],
-    keywords:
-      words(`abstract async await break case catch class const continue default defer do else enum export extends
-      extension fn for func go guard if impl import in interface internal let loop match mod mut namespace new override
-      package private protected pub public return self static struct super switch this throw throws trait try type
-      typedef union unsafe use using var void where while yield`),
+    fenceWords: words("swift java kotlin kt c h cpp c++ hpp cs csharp php dart scala objc"),
+    rules: cRules(...STRINGS_BESIDE_TEXT),
+    keywords: C_KEYWORDS,
+  },
+  go: {
+    fenceWords: words("go golang"),
+    rules: cRules(["str", /`[^`]*`?/y], ...STRINGS),
+    keywords: C_KEYWORDS,
+  },
+  rust: {
+    fenceWords: words("rust rs"),
+    rules: cRules(
+      ["str", /(?<!\w)b?r(#*)".*?(?:"\1|$)/sy],
+      DOUBLE_QUOTED,
+      ["str", /'(?:[^'\\\n]|\\.[^'\n]*)'/uy],
+      // What is left is a lifetime or a label, such as 'static.
+      ["", /'\w*/y],
+    ),
+    keywords: C_KEYWORDS,
   },
   sql: {
     fenceWords: words("sql psql mysql sqlite"),
@@ -127,7 +167,7 @@ const FAMILIES: Record<string, CodeFamily> = {
       ["com", /<!--.*?(?:-->|$)/sy],
       ["tag", /<\/?[\w:-]+|\/?>/y],
       ["attr", /(?<=\s)(?=[\w:-]+=)(?<=<[^>\n]{0,400})[\w:-]+/y],
-      ...STRINGS,
+      ...STRINGS_BESIDE_TEXT,
     ],
   },
 };

@@ -18,6 +18,13 @@ test("each family colours by its own rules, and loses no character", () => {
     ["html", 'tag«<a» attr«data-b»=str«"c"»tag«>» d=e com«<!-- f -->»tag«</a>»'],
     ["c++", "kw«#include» kw«struct» function"],
     ["diff", "meta«--- a\n»meta«@@ b\n»del«-c\n» d\nadd«+e»"],
+    ["tsx", "<p>Don't {x}'s <b>y</b>'s</p>; kw«const» y = str«'a'»; <br /> / num«2»"],
+    ["js", "s.split(str«/['\"/]/g», num«2») / b / str«'c'»; kw«return» str«/it's/»"],
+    ["rust", "kw«fn» f<'a>(x: &'a str, c: char) { c == str«'\\''» || c == str«'\"'» } com«// d»"],
+    ["rs", 'kw«let» s: &\'static str = str«r#"a "b" c"#»; kw«break» \'outer;'],
+    ["go", "a := str«`it's\n\"b`»; r := str«'c'»"],
+    ["cpp", "kw«using» n = num«1»'num«000»;"],
+    ["html", "tag«<a>»it's 5\" widetag«</a>» com«<!-- b -->»"],
     ["constructor", "if 1 'a'"],
   ] as const) {
     const code = wanted.replaceAll(/(?:kw|str|num|com|flag|var|punc|key|tag|attr|meta|del|add)«|»/g, "");
