@@ -8,7 +8,7 @@ const HUSHES = linesOf(
     "रुको|रुकिए|रुक जाओ|एक सेकंड|एक मिनट|चुप|चुप रहो|बस|बस करो|रहने दो|छोड़ो|" +
     "ruko|rukiye|ruk jao|ek second|ek minute|chup|chup raho|bas|bas karo|rehne do|chhodo",
 );
-const HUSH_EXTRAS = linesOf("marin|please|ok|okay|just|now|अभी|abhi|ज़रा|zara");
+const HUSH_EXTRAS = linesOf("wren|marin|please|ok|okay|just|now|अभी|abhi|ज़रा|zara");
 
 const YESES = linesOf(
   "yes|yeah|yep|yup|yes please|sure|ok|okay|go|go ahead|do it|please do|switch|switch to it|switch over|open it|" +

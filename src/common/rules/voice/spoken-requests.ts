@@ -7,6 +7,7 @@ const LEADS = [
   "okay",
   "alright",
   "hey",
+  "wren",
   "marin",
   "please",
   "now",
@@ -37,7 +38,7 @@ const MOVES = [
   "bring up",
   "pull up",
 ];
-const ENDINGS = linesOf("please|chat|now|thanks|marin");
+const ENDINGS = linesOf("please|chat|now|thanks|wren|marin");
 /** They ask for more than a switch, or for something that is no chat. */
 const OTHER_REQUESTS = linesOf(
   "and|then|tell|ask|send|say|what|why|how|new|file|folder|preview|dashboard|home|settings|scheduler|schedules|" +

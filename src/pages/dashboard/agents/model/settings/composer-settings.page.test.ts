@@ -32,14 +32,14 @@ test("the chip shows what the chat's next turn will really run with", async () =
     // Made before the first list of models was there.
     [{ coderChoiceId: "" }, "Opus 5, High"],
     [{ effort: "xhigh", coderChoiceId: "claude:sonnet" }, "Sonnet 5, High"],
-    [{ effort: "ultra" }, "Opus 5, Ultra (Ultracode)"],
+    [{ effort: "ultra" }, "Opus 5, Ultra"],
     [{ effort: "max", coderChoiceId: "claude:haiku" }, "Haiku 4.5"],
     [{ effort: "max", coderChoiceId: "claude:fable" }, "Fable, Max"],
   ];
   for (const [settings, wanted] of cases) {
     await openComposer(settings, { stored: lastModels({ effort: "low" }) });
     assert.equal(chip(), `Agent: ${wanted}`);
-    assert.equal(drawn("#agentComposer").matches(".is-top-effort"), wanted.endsWith("(Ultracode)"));
+    assert.equal(drawn("#agentComposer").matches(".is-top-effort"), wanted.endsWith("Ultra"));
   }
 });
 
