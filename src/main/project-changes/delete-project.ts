@@ -1,12 +1,12 @@
 /** Deletes the chats of projects or of one row. The folder goes to the Trash only when asked, and before the chats. */
-import { existsSync, lstatSync, realpathSync } from "node:fs";
-import { basename, dirname, isAbsolute, join, parse, resolve } from "node:path";
+import { existsSync, lstatSync } from "node:fs";
+import { isAbsolute, parse, resolve } from "node:path";
 import type { Answer } from "../../common/contract/answers.ts";
 import type { ProjectDeletion } from "../../common/contract/projects.ts";
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import { listOf, textOf } from "../../common/rules/loose-json.ts";
+import { realPathIfMade } from "../base/files/links.ts";
 import { moveToTrash } from "../base/files/trash.ts";
-import { codeOf } from "../base/files/whole-file.ts";
 import { reasonOf } from "../base/page-registry.ts";
 import { whyNotSaved } from "../chats/index.ts";
 import {
@@ -44,7 +44,7 @@ async function carryOut(parts: ChangeParts, request: ProjectDeletion): Promise<D
   if (request.deleteFolder === true) {
     const error = whyFolderStays(parts, path, kept);
     if (error) return { ok: false, error };
-    folder = realPath(path);
+    folder = realPathIfMade(path);
   }
 
   const repoPaths = projects.map(({ path }) => path).filter(Boolean);
@@ -81,7 +81,7 @@ async function carryOut(parts: ChangeParts, request: ProjectDeletion): Promise<D
 
 function whyFolderStays({ host }: ChangeParts, folder: string, keptPaths: string[]): string {
   if (!isAbsolute(folder)) return "This row has no folder to delete.";
-  const physical = realPath(folder);
+  const physical = realPathIfMade(folder);
   const { home, dataDir, desktop } = host;
   const own = [dataDir, desktop.app.resourcesPath, defaultProjectPath(home), workspaceProjectsRoot(home)];
   if ([home, parse(physical).root, ...own, ...keptPaths].some((path) => path && holds(physical, path)))
@@ -93,13 +93,13 @@ function whyFolderStays({ host }: ChangeParts, folder: string, keptPaths: string
 
 /** A link inside the folder goes with it, wherever it leads. */
 function holds(folder: string, path: string): boolean {
-  return isInside(path, folder) || isInside(realPath(path), folder);
+  return isInside(path, folder) || isInside(realPathIfMade(path), folder);
 }
 
 /** Two projects may name one folder, and its chats count once. */
 async function chatsOf(parts: ChangeParts, repoPaths: string[], worktreeId: string) {
   const addresses = new Map<string, ChatAddress>();
-  for (const repoPath of new Map(repoPaths.map((path) => [realPath(path), path])).values()) {
+  for (const repoPath of new Map(repoPaths.map((path) => [realPathIfMade(path), path])).values()) {
     // The Trash gets the chats whole.
     await parts.chats.flushProject(repoPath);
     // Chats that have vanished from the folder must not come back either.
@@ -116,7 +116,7 @@ async function removeChats(
   trashed: string,
 ) {
   const repoPaths = [...new Set(addresses.map(({ repoPath }) => repoPath))];
-  const goingAlong = repoPaths.filter((repoPath) => isInside(realPath(repoPath), trashed));
+  const goingAlong = repoPaths.filter((repoPath) => isInside(realPathIfMade(repoPath), trashed));
   if (trashed) {
     // This needs the chats' files, and Windows moves no folder that a process stands in.
     for (const address of addresses) turns.endChatProcesses(address);
@@ -135,15 +135,5 @@ async function removeChats(
   for (const repoPath of repoPaths) {
     if (goingAlong.includes(repoPath)) chats.dropProject(repoPath);
     else if (!(await chats.flushProject(repoPath))) throw new Error("Its chat files could not be removed.");
-  }
-}
-
-/** The real path, also of one that is gone, so that a missing child of a link can't pass for a folder of its own. */
-function realPath(path: string): string {
-  try {
-    return realpathSync.native(path);
-  } catch (error) {
-    if (!["ENOENT", "ENOTDIR"].includes(codeOf(error)) || dirname(path) === path) throw error;
-    return join(realPath(dirname(path)), basename(path));
   }
 }

@@ -1,4 +1,5 @@
 import { lstatSync, realpathSync } from "node:fs";
+import { basename, dirname, join } from "node:path";
 import { holdsPath, movedPath } from "../../../common/rules/projects/folder-path.ts";
 
 /** A cloned repository can hold links, which would have the app read, write and delete files wherever they lead. */
@@ -16,6 +17,18 @@ export function behindLinks(path: string): string {
     return path && realpathSync.native(path);
   } catch {
     return path;
+  }
+}
+
+/**
+ * The path without links, and for what isn't there the one that it would have, perhaps with its folder. So a missing child
+ * of a link can't pass for a file of its own. Only a link that leads nowhere is left in it.
+ */
+export function realPathIfMade(path: string): string {
+  try {
+    return realpathSync.native(path);
+  } catch {
+    return dirname(path) === path ? path : join(realPathIfMade(dirname(path)), basename(path));
   }
 }
 

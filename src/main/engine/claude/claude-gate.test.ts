@@ -1,6 +1,9 @@
 import assert from "node:assert/strict";
+import { mkdirSync, symlinkSync } from "node:fs";
+import { join } from "node:path";
 import { test } from "node:test";
 import { setImmediate } from "node:timers/promises";
+import { scratchFolder } from "../../../../test/folders.ts";
 import { type Fields, fieldsOf } from "../../../common/rules/loose-json.ts";
 import { CHAT, type Puppet, puppetEngine, says } from "../engine.fixture.ts";
 
@@ -70,6 +73,25 @@ test("what a Planner and an agent at Ask may do", async () => {
 test("in a folder that holds the home folder, an agent at Ask is asked about each edit", async () => {
   const { cli } = await puppetEngine().begin({ ...ASK, cwd: "/home" });
   assert.equal(await hookSays(cli, "Write", { file_path: "/home/ada/.ssh/authorized_keys" }), "ask");
+});
+
+test("a link is asked about each time as what it leads to, and always where that is nowhere", async (t) => {
+  const cwd = scratchFolder(t);
+  mkdirSync(join(cwd, ".codex"));
+  symlinkSync(".codex", join(cwd, "notes"));
+  symlinkSync("not-there-yet", join(cwd, "todo.md"));
+  const { cli, all } = await puppetEngine().begin({ ...ASK, cwd });
+  for (const name of ["plain.md", "notes/config.toml", "todo.md"]) {
+    const input = { file_path: join(cwd, name), content: "x" };
+    await hookSays(cli, "Write", input, { cwd });
+    const permission_suggestions = [{ type: "setMode", mode: "acceptEdits", destination: "session" }];
+    const asked = { subtype: "can_use_tool", tool_name: "Write", tool_use_id: "Write call", input };
+    cli.print({ type: "control_request", request_id: name, request: { ...asked, permission_suggestions } });
+  }
+  assert.deepEqual(
+    all("approval").map(({ approval }) => approval.canSession),
+    [true, false, false],
+  );
 });
 
 test("a card names the folder that an earlier command has gone to, and what lies outside the project", async () => {

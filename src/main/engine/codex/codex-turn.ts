@@ -3,6 +3,7 @@ import { resolve } from "node:path";
 import type { Decision } from "../../../common/rules/approvals/approval-card.ts";
 import { askedTool, codexAnswer, fromCodex } from "../../../common/rules/approvals/approval-codex.ts";
 import { type Fields, fieldsOf, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
+import { realPathIfMade } from "../../base/files/links.ts";
 import { INTERRUPT_GRACE_MS, UNNAMED_ERROR } from "../engine-constants.ts";
 import type { KeptProcessPool } from "../processes/kept-process-pool.ts";
 import type { Answer } from "../processes/line-protocol.ts";
@@ -12,7 +13,7 @@ import type { StandingRule } from "../turn/allowed-for-chat.ts";
 import { fileNow } from "../turn/file-now.ts";
 import { KeptTurn, type RunOneShot } from "../turn/kept-turn.ts";
 import { standingRule } from "../turn/standing-rule.ts";
-import { realPath, steersIn } from "../turn/steered-paths.ts";
+import { steersIn } from "../turn/steered-paths.ts";
 import type { JoinAnswer, JoinRequest, LiveJoin, Turn, UnjoinAnswer } from "../turn/turn.ts";
 import { TurnAsks } from "../turn/turn-asks.ts";
 import { answeredEnding, type Ending, failedEnding, interruptedEnding } from "../turn/turn-result.ts";
@@ -297,5 +298,5 @@ function ruleFor(
     return path && type !== "delete" && !move_path;
   });
   if (paths.length === 0 || !isUsual || paths.some((path) => steersIn(cwd, path, home))) return null;
-  return { covers: paths.map((path) => `edit ${realPath(path)}`), words: "edits of these files" };
+  return { covers: paths.map((path) => `edit ${realPathIfMade(path)}`), words: "edits of these files" };
 }

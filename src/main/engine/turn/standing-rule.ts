@@ -1,12 +1,11 @@
 import { statSync } from "node:fs";
 import { resolve } from "node:path";
 import type { ApprovalCard } from "../../../common/contract/records/chat-message.ts";
-import { holdsPath } from "../../../common/rules/projects/folder-path.ts";
 import { LOOKING_PROGRAMS } from "../../../common/rules/rights/looking-commands.ts";
 import { shellCommands } from "../../../common/rules/rights/shell-commands.ts";
 import { attempt } from "../../base/thrown.ts";
 import type { StandingRule } from "./allowed-for-chat.ts";
-import { realPath, steersIn } from "./steered-paths.ts";
+import { isUsualIn } from "./steered-paths.ts";
 
 export const PROJECT_EDITS: StandingRule = { covers: ["edit"], words: "edits in this project" };
 
@@ -32,10 +31,7 @@ export function standingRule(card: ApprovalCard, cwd: string, home: string): Sta
   }
   // Deleting and moving are edits with a title of their own.
   if (!/^(Create|Edit) /.test(title) || diffs.length === 0 || diffs.some(({ path }) => !path)) return null;
-  const paths = diffs.map(({ path }) => resolve(cwd, path));
-  const isUsual = paths.every(
-    (path) => holdsPath(realPath(cwd), realPath(path)) && !steersIn(cwd, path, home),
-  );
+  const isUsual = diffs.every(({ path }) => isUsualIn(cwd, resolve(cwd, path), home));
   return isUsual ? PROJECT_EDITS : null;
 }
 

@@ -13,8 +13,9 @@ import { headingText, shortened, withoutMarks } from "../../../common/rules/chat
 import { writtenPaths } from "../../../common/rules/chats/edited-paths.ts";
 import { isFields, parseJson, textOf } from "../../../common/rules/loose-json.ts";
 import { pathSpellings } from "../../../common/rules/projects/path-spellings.ts";
+import { realPathIfMade } from "../../base/files/links.ts";
 import { isInside } from "../../projects/index.ts";
-import { absolutePath, realPath } from "../changes/repositories.ts";
+import { absolutePath } from "../changes/repositories.ts";
 import { kindOf } from "./kinds.ts";
 
 /** A file's time is written a moment after the rows of its turn are stamped. */
@@ -178,7 +179,7 @@ export function resolvePath(text: string, cwd: string, home: string): string {
 /** A chat's folder may lie behind a link, and an agent names its files by either way. One file needs one path. */
 function throughFolder(path: string, cwd: string): string {
   if (!cwd || isInside(path, cwd)) return path;
-  const [folder, realCwd] = [realPath(dirname(path)), realPath(cwd)];
+  const [folder, realCwd] = [realPathIfMade(dirname(path)), realPathIfMade(cwd)];
   return isInside(folder, realCwd) ? join(cwd, relative(realCwd, folder), basename(path)) : path;
 }
 

@@ -8,16 +8,10 @@ import type {
   TurnChangesSummary,
 } from "../../../common/contract/records/turn-changes.ts";
 import { type Clock, within } from "../../base/clock.ts";
+import { realPathIfMade } from "../../base/files/links.ts";
 import { type Git, isFolder, isInside } from "../../projects/index.ts";
 import { keepOwnDiff, type OwnEdits, ownEdits } from "./own-edits.ts";
-import {
-  findRepoRoots,
-  outsideRepos,
-  type RepoRoot,
-  realPath,
-  repoRootOf,
-  skipsGit,
-} from "./repositories.ts";
+import { findRepoRoots, outsideRepos, type RepoRoot, repoRootOf, skipsGit } from "./repositories.ts";
 import {
   getTurnDiff,
   MAX_READ_BYTES,
@@ -61,7 +55,7 @@ export async function snapshotWithin(
   { at, outside, limitMs = SNAPSHOT_LIMIT_MS }: { at?: number; outside: RepoRoot[]; limitMs?: number },
 ): Promise<TurnSnapshot | null> {
   if (skipsGit(given, home) || !isFolder(given)) return null;
-  const folder = realPath(given);
+  const folder = realPathIfMade(given);
   const snapshot: TurnSnapshot = { repos: new Map(), at: at ?? clock.now() };
   async function take(root: string): Promise<void> {
     if (!root || snapshot.repos.has(root)) return;
@@ -120,7 +114,7 @@ export async function treesWith(written: Set<string>, folder: string, home: stri
 async function fromGit({ git, home }: Surroundings, turn: EndedTurn, own: OwnEdits) {
   const { before, toolRows, mask } = turn;
   if (!before?.repos.size) return null;
-  const folder = realPath(turn.folder);
+  const folder = realPathIfMade(turn.folder);
 
   /** Null when git can't read it. */
   async function filesOf(

@@ -6,8 +6,9 @@ import { relative } from "node:path";
 import type { ChatMessage, ToolMessage } from "../../../common/contract/records/chat-message.ts";
 import type { RecordedFile } from "../../../common/contract/records/turn-changes.ts";
 import { writtenPaths } from "../../../common/rules/chats/edited-paths.ts";
+import { realPathIfMade } from "../../base/files/links.ts";
 import { isInside } from "../../projects/index.ts";
-import { absolutePath, realPath } from "./repositories.ts";
+import { absolutePath } from "./repositories.ts";
 
 /** Shorter than any line that an edit keeps, whatever white space it had. */
 const COMPARED_CHARS = 100;
@@ -31,8 +32,8 @@ export function toolRowsForAnswer(
 }
 
 export function ownEdits(rows: ToolMessage[], folder: string, home: string): OwnEdits {
-  const fullPath = (path: string) => realPath(absolutePath(path, folder, home));
-  const top = realPath(folder);
+  const fullPath = (path: string) => realPathIfMade(absolutePath(path, folder, home));
+  const top = realPathIfMade(folder);
   const reported = new Map<string, RecordedFile>();
   for (const edit of rows.flatMap((row) => row.edit?.files ?? [])) {
     const full = fullPath(edit.path);

@@ -1,10 +1,11 @@
 /** Which repositories a turn can change: those in its folder, the one around it, and those its tool rows point at. */
-import { existsSync, realpathSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { basename, dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
+import { dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
 import type { ToolMessage } from "../../../common/contract/records/chat-message.ts";
 import { writtenPaths } from "../../../common/rules/chats/edited-paths.ts";
+import { realPathIfMade } from "../../base/files/links.ts";
 import { isInside, isPrivateMediaFolder } from "../../projects/index.ts";
 
 const REPO_SCAN_DEPTH = 5;
@@ -81,7 +82,7 @@ export function outsideRepos(rows: ToolMessage[], folder: string, home: string):
   );
   for (const [path, times] of [...paths].slice(0, MAX_LOOKUPS)) {
     const root = repoRootOf(path, home);
-    const real = root && realPath(root);
+    const real = root && realPathIfMade(root);
     if (!root || isInside(folder, real) || isInside(real, folder)) continue;
     const earlier = mentions.get(real);
     mentions.set(real, { root: earlier?.root ?? root, times: (earlier?.times ?? 0) + times.length });
@@ -90,15 +91,6 @@ export function outsideRepos(rows: ToolMessage[], folder: string, home: string):
     .sort(([, one], [, other]) => other.times - one.times)
     .slice(0, MAX_OUTSIDE_REPOS)
     .map(([path, { root }]) => ({ name: labelFor(root, folder, home), path }));
-}
-
-/** The real path, also of a file that is gone, perhaps with its folder. */
-export function realPath(path: string): string {
-  try {
-    return realpathSync.native(path);
-  } catch {
-    return dirname(path) === path ? path : join(realPath(dirname(path)), basename(path));
-  }
 }
 
 /** The turn's own go first. */
