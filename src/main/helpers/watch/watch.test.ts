@@ -152,8 +152,8 @@ test("Codex: by its notes or by the calls of its main agent, and never twice wha
   print(note("started"), says("t1", "Half."), note("interacted"), done("t1"));
   assert.deepEqual(seen(), ["mango|running|Half."]);
   const total = { totalTokens: 5000, cachedInputTokens: 4000 };
-  print(on("t1", "thread/tokenUsage/updated", { tokenUsage: { total: { totalTokens: 9000 } } }));
-  print(on("t1", "thread/tokenUsage/updated", { tokenUsage: { total } }));
+  for (const count of [{ totalTokens: 9000 }, total, { totalTokens: 9500 }])
+    print(on("t1", "thread/tokenUsage/updated", { tokenUsage: { total: count } }));
   assert.deepEqual([table.helpers.get("t1")?.tokens, table.helpers.get("t1")?.tokenBasis], [1000, "new"]);
   print(note("completed"), call("spawnAgent", "pendingInit"), says("t2", "Three."), done("t2"));
   assert.deepEqual(reports(), ["mango completed app", "Count the files completed app"]);

@@ -1,6 +1,8 @@
 import assert from "node:assert/strict";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
 import { test } from "node:test";
-import { cpuSeconds, createStallRule, endsInCrash, type Sample } from "./stall-rule.ts";
+import { cpuSeconds, createStallRule, endsInCrash, groupCpuSeconds, type Sample } from "./stall-rule.ts";
 
 const CASES: [what: string, sample: (minute: number) => Partial<Sample>, stoppedAtMinute: number][] = [
   ["idle", () => ({}), 5],
@@ -8,7 +10,8 @@ const CASES: [what: string, sample: (minute: number) => Partial<Sample>, stopped
   ["hardly working", (minute) => ({ cpu: new Map([[1, minute * 0.1]]) }), 5],
   ["working", (minute) => ({ cpu: new Map([[1, minute * 0.2]]) }), -1],
   ["printing", (minute) => ({ outputBytes: minute, outputTail: "Error: again" }), -1],
-  ["starting short commands", (minute) => ({ cpu: new Map([[1, 0]]).set(minute + 2, 0) }), -1],
+  ["polling with short commands", (minute) => ({ cpu: new Map([[1, 0]]).set(minute + 2, 0) }), 5],
+  ["working by short commands", (minute) => ({ cpu: new Map([[1, minute]]).set(minute + 2, 0) }), -1],
   ["unreadable", () => ({ cpu: null }), -1],
 ];
 
@@ -40,4 +43,16 @@ test("only the end of the output can be a crash", () => {
   assert.ok(endsInCrash("x\n    at run (/app/a.js:3:9)\r\n"));
   assert.ok(!endsInCrash(`Error: early\n${"fine\n".repeat(12)}`));
   assert.ok(!endsInCrash("Handling Error: cases"));
+});
+
+test("what ended commands have used counts", { skip: process.platform === "win32" }, async (t) => {
+  const burn = "while (process.cpuUsage().user < 1.5e6);";
+  const shell = spawn("sh", ["-c", `"$0" -e "$1"; exec 1>&-; sleep 60`, process.execPath, burn], {
+    detached: true,
+    stdio: ["ignore", "pipe", "inherit"],
+  });
+  t.after(() => process.kill(-shell.pid!, "SIGKILL"));
+  await once(shell.stdout.resume(), "end");
+  const used = await groupCpuSeconds(shell.pid!);
+  assert.ok(used && Math.max(...used.values()) >= 1, String(used && [...used]));
 });

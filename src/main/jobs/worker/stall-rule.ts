@@ -18,7 +18,7 @@ export interface StallLimits {
 
 export interface Sample {
   at: number;
-  /** The processor seconds of each process in the command's group. Null when they can't be read. */
+  /** The processor seconds of each process in the command's group and its ended children. Null when they can't be read. */
   cpu: ReadonlyMap<number, number> | null;
   outputBytes: number;
   outputTail: string;
@@ -51,13 +51,13 @@ export function createStallRule({ windowMs, crashQuietMs }: StallLimits) {
 }
 
 /**
- * A child that has ended takes its time with it, so the group's sum says nothing. A process that came or went is
- * activity whatever it has used, and so is a reading that failed.
+ * What a child has used is its parent's as soon as it has ended, so a command that starts thousands of others has worked,
+ * and one that looks every two seconds whether a file is there has not. A reading that failed counts as activity.
  */
 function growth(before: Sample["cpu"], now: Sample["cpu"]): number {
-  if (!before || !now || before.size !== now.size) return Number.POSITIVE_INFINITY;
+  if (!before || !now) return Number.POSITIVE_INFINITY;
   let seconds = 0;
-  for (const [pid, used] of now) seconds += used - (before.get(pid) ?? Number.NEGATIVE_INFINITY);
+  for (const [pid, used] of now) seconds += Math.max(0, used - (before.get(pid) ?? 0));
   return seconds;
 }
 
@@ -67,10 +67,12 @@ export function endsInCrash(output: string): boolean {
 }
 
 export async function groupCpuSeconds(group: number): Promise<Sample["cpu"]> {
-  const listed = await runProgram(
-    { command: "ps", args: ["-A", "-o", "pgid=,pid=,time="] },
-    { timeoutMs: 5000 },
-  );
+  // Both add up ended children, and each system spells it in its own way.
+  const args =
+    process.platform === "darwin"
+      ? ["-S", "-A", "-o", "pgid=,pid=,time="]
+      : ["S", "-A", "-o", "pgid=,pid=,bsdtime="];
+  const listed = await runProgram({ command: "ps", args }, { timeoutMs: 5000 });
   const used = listed.stdout.split("\n").flatMap((line) => {
     const [pgid, pid, time = ""] = line.trim().split(/\s+/);
     return Number(pgid) === group ? [[Number(pid), cpuSeconds(time)] as const] : [];
@@ -78,7 +80,7 @@ export async function groupCpuSeconds(group: number): Promise<Sample["cpu"]> {
   return listed.ok && used.length > 0 && used.every(([, seconds]) => seconds >= 0) ? new Map(used) : null;
 }
 
-/** macOS prints "0:01.25", and Linux "1-02:03:04" with or without the days. NaN for anything else. */
+/** macOS prints "0:01.25", and Linux "123:04"; some put hours and days before them. NaN for anything else. */
 export function cpuSeconds(time: string): number {
   const [, days = 0, clock] = /^(?:(\d+)-)?([\d.:]+)$/.exec(time) ?? [];
   if (!clock) return Number.NaN;

@@ -74,7 +74,10 @@ export const followCodex: Follow = ({ table }) => {
     const item = fieldsOf(params.item);
     const turn = fieldsOf(params.turn);
     if (method === "thread/tokenUsage/updated") {
-      table.progress(threadId, tokensIn(fieldsOf(fieldsOf(params.tokenUsage).total)));
+      const figures = tokensIn(fieldsOf(fieldsOf(params.tokenUsage).total));
+      // Once cached input was left out of the count, a figure that may hold it again would make it leap.
+      const isNew = table.helpers.get(threadId)?.tokenBasis === "new";
+      if (figures.tokenBasis || !isNew) table.progress(threadId, figures);
     } else if (method === "turn/started") {
       turnIds.set(threadId, textOf(turn.id));
       if (table.isRunning(threadId)) return;
@@ -142,5 +145,5 @@ function tokensIn({ totalTokens, inputTokens, outputTokens, cachedInputTokens: c
   const all = numberOf(totalTokens) || numberOf(inputTokens) + numberOf(outputTokens);
   return typeof cached === "number" && cached >= 0
     ? { tokens: Math.max(0, all - cached), tokenBasis: "new" as const }
-    : { tokens: all };
+    : { tokens: all, tokenBasis: undefined };
 }

@@ -137,8 +137,9 @@ function paintRow(row: HTMLElement, look: ChatLook): void {
   button.classList.toggle("active", look.isSelected);
   button.classList.toggle("is-unread", status === "unread");
   button.ariaCurrent = look.isSelected ? "true" : null;
-  // The accessible name begins with the visible words, so that voice control finds the row.
-  const shown = [name, numbers, whenText].filter(Boolean).join(", ");
+  // The accessible name begins with the visible words, so that voice control finds the row. It ends with the state, which
+  // says already that a chat waits for the user.
+  const shown = [name, numbers, status !== "waiting" && whenText].filter(Boolean).join(", ");
   button.ariaLabel = [agentRowLabel(shown, kind, status), look.location].filter(Boolean).join(", ");
   button.title = look.tooltip;
 
