@@ -4,6 +4,7 @@ import { nameOf } from "../../../../../common/rules/approvals/agent-approvals.ts
 import { h } from "../../../../design/elements.ts";
 import { asItRuns, foldEmptyLines, wholeText } from "../../../../shared/read-first.ts";
 import { lightenText } from "../heavy-text.ts";
+import { renderMarkdown } from "../markdown/blocks.ts";
 
 type Diff = NonNullable<ApprovalRow["diffs"]>[number];
 
@@ -16,7 +17,10 @@ export function approvalDetail(request: ApprovalRow): HTMLElement[] {
     note && h("p", { class: "agent-approval-note" }, note),
     ...(showsDiffs
       ? [detail && h("p", { class: "agent-approval-path" }, asItRuns(detail)), approvalDiff(diffs)]
-      : [detail && codeBox(h("pre", {}, ...wholeText(detail)))]),
+      : [
+          detail &&
+            (request.cursorRequest === "plan" ? plan(request) : codeBox(h("pre", {}, ...wholeText(detail)))),
+        ]),
     cwd && h("p", { class: "agent-approval-aside" }, `In ${asItRuns(cwd)}`),
   ].filter((part) => part instanceof HTMLElement);
 }
@@ -42,6 +46,11 @@ export function spokenApproval(request: ApprovalRow, detail: readonly HTMLElemen
 export function approvalSubject({ detail }: ApprovalRow): string {
   const line = asItRuns(detail.trimStart().split("\n", 1)[0]!.trim());
   return line.length > SUBJECT_MAX ? `${line.slice(0, SUBJECT_MAX - 3)}...` : line;
+}
+
+/** It is written to be read, as an answer is, and nothing runs it. */
+function plan({ detail, cwd }: ApprovalRow): HTMLElement {
+  return h("div", { class: "agent-msg-text agent-approval-plan" }, renderMarkdown(detail, cwd));
 }
 
 function approvalDiff(diffs: Diff[]): HTMLElement {

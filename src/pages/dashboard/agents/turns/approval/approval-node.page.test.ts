@@ -182,3 +182,19 @@ test("Allow comes once the end of the request was in view, and empty lines don't
     ["Deny"],
   );
 });
+
+test("a plan is read as an answer is", async () => {
+  await asked({
+    cli: "cursor",
+    cursorRequest: "plan",
+    title: "Move the cart",
+    detail: "# Steps\n\n1. Read `src/total.js`\n2. Move the rounding\n\nNothing is deleted.",
+  });
+  assert.deepEqual(texts(".agent-approval-plan :is(h1, h2, h3, h4, li, code)"), [
+    "Steps",
+    "Read src/total.js",
+    "src/total.js",
+    "Move the rounding",
+  ]);
+  assert.ok(button("Approve plan"));
+});
