@@ -50,7 +50,7 @@ export function approvalSubject({ detail }: ApprovalRow): string {
 
 /** It is written to be read, as an answer is, and nothing runs it. */
 function plan({ detail, cwd }: ApprovalRow): HTMLElement {
-  return h("div", { class: "agent-msg-text agent-approval-plan" }, renderMarkdown(detail, cwd));
+  return h("div", { class: "agent-msg-text agent-approval-plan" }, renderMarkdown(detail, cwd ?? ""));
 }
 
 function approvalDiff(diffs: Diff[]): HTMLElement {
