@@ -45,7 +45,10 @@ export interface AgentOptions {
   extraDirs?: readonly string[];
   /** Other projects of the app's that lie in folders which the agent may write to. */
   projectsInside?: readonly string[];
-  /** The files and folders there by which others know what to run, however deep they lie. Null when nobody can tell. */
+  /**
+   * The files and folders there by which others know what to run, however deep they lie, and also where Git's settings have
+   * it look for such. By their real paths. Null when nobody can tell.
+   */
   steeringInside?(folder: string): Promise<string[] | null>;
   /** 0 is no limit at all, as a chat turn has. */
   timeoutMs?: number;

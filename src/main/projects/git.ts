@@ -19,6 +19,7 @@ const EXCLUDES_HEADER = "# Added by Tamsel so its own files stay out of your dif
 /** Where the user's own programs are. */
 export interface UserPrograms {
   readonly os: Os;
+  readonly home: string;
   warmLoginPath(): Promise<string>;
   /** Empty when the PATH has no such program. */
   resolveExecutable(name: string, pathValue: string): string;
@@ -41,6 +42,7 @@ export type Git = ReturnType<typeof createGit>;
 
 export function createGit(programs: UserPrograms, start: RunPlainly = runProgram) {
   const { withoutOwnPrograms, agentsLook, namesPrograms, steeringInside } = createRepositoryPrograms({
+    home: programs.home,
     run,
     runWith,
     isInRepository,

@@ -152,6 +152,7 @@ test("a Mac's /usr/bin/git is never run, and everywhere else it is", async () =>
     createGit(
       {
         os,
+        home: "/home/ada",
         warmLoginPath: async () => "/usr/bin/:/bin",
         resolveExecutable: (name, path) =>
           path

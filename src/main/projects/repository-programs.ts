@@ -1,10 +1,14 @@
 /** What a repository brings along that could start programs: its settings and hooks, and files that others obey. */
-import { existsSync, lstatSync, readdirSync, readFileSync, realpathSync } from "node:fs";
-import { delimiter, dirname, relative, resolve } from "node:path";
-import { steeringPart } from "../../common/rules/rights/steering-files.ts";
+import { existsSync, lstatSync, readdirSync, readFileSync, realpathSync, statSync } from "node:fs";
+import { basename, delimiter, dirname, join, resolve } from "node:path";
+import { holdsPath } from "../../common/rules/projects/folder-path.ts";
+import { upwardsInCheckout } from "../base/files/folders-above.ts";
 import { withoutLineEnd } from "../base/files/lines.ts";
+import { behindLinks } from "../base/files/links.ts";
 import type { RunResult } from "../base/programs/run-program.ts";
 import type { Environment } from "../base/system.ts";
+import { attempt } from "../base/thrown.ts";
+import { SteeringOnDisk } from "./steering-on-disk.ts";
 
 /** Without it git takes any folder with `HEAD`, `objects` and `refs` for a repository, and a clone can bring one. */
 export const BARE_SETTING = "safe.bareRepository";
@@ -47,7 +51,13 @@ const AGENTS_LOOK: readonly string[][] = [
 ];
 const MAX_PLAIN_SETTINGS_BYTES = 256 * 1024;
 
+/** Of those inside one another. Each costs a few starts of git. */
+const MOST_REPOSITORIES = 60;
+/** Below the home folder. */
+const USERS_SETTINGS = [".gitconfig", ".config/git/config"];
+
 interface Needs {
+  home: string;
   /** Runs git in the folder. */
   run(folder: string, ...args: string[]): Promise<RunResult>;
   runWith(
@@ -59,7 +69,11 @@ interface Needs {
   runEnv(): Environment;
 }
 
-export function createRepositoryPrograms({ run, runWith, isInRepository, runEnv }: Needs) {
+export function createRepositoryPrograms({ home, run, runWith, isInRepository, runEnv }: Needs) {
+  const onDisk = new SteeringOnDisk(home);
+  /** By the repository, with the files that told it. */
+  const namedPlaces = new Map<string, { files: string[]; state: string; places: string[] }>();
+
   /** As variables, because `-c` can't name a filter that has "=" in its name. Null when git gave no answer. */
   async function withoutOwnPrograms(folder: string, further = NO_SETTINGS): Promise<Environment | null> {
     const isPlain = hasPlainSettings(folder);
@@ -103,7 +117,12 @@ export function createRepositoryPrograms({ run, runWith, isInRepository, runEnv 
   }
 
   /** Whether git, even when it only looks there, would start a program that the repository itself names. */
-  async function namesPrograms(folder: string): Promise<boolean> {
+  async function namesPrograms(folder: string, seen = new Set<string>()): Promise<boolean> {
+    // A copied one may lead back to itself, by ever longer ways.
+    const real = behindLinks(folder);
+    if (seen.has(real)) return false;
+    if (seen.size === MOST_REPOSITORIES) return true;
+    seen.add(real);
     const [settings, hook] = await Promise.all([
       ownSettings(folder, "--list"),
       run(folder, "rev-parse", "--git-path", "hooks/post-index-change"),
@@ -112,43 +131,67 @@ export function createRepositoryPrograms({ run, runWith, isInRepository, runEnv 
     if (!settings?.every((setting) => NAMES_NONE.test(setting))) return true;
     if (existsSync(resolve(folder, withoutLineEnd(hook.stdout)))) return true;
     // It looks into the repositories inside as well.
-    const files = await trackedFiles(folder, ":/");
-    return !files || (await Promise.all(files.inner.map(namesPrograms))).includes(true);
+    const inner = await repositoriesIn(folder);
+    return !inner || (await Promise.all(inner.map((path) => namesPrograms(path, seen)))).includes(true);
   }
 
-  /**
-   * Of the folder's repository, as seen from the folder, with the repositories that it knows inside. Null when git gave no
-   * answer. There may be a hundred thousand, and everybody waits while one looks at each.
-   */
-  async function trackedFiles(folder: string, ...which: string[]) {
-    const list = ["ls-files", "-z", "--stage", ...which];
-    const { ok, stdout } = await runWith(folder, list, { onlyLooks: true });
+  /** Those that the folder's repository knows inside it. Null when git gave no answer. */
+  async function repositoriesIn(folder: string): Promise<string[] | null> {
+    const { ok, stdout } = await runWith(folder, ["ls-files", "-z", "--stage", ":/"], { onlyLooks: true });
     if (!ok) return null;
-    const entries = stdout.split("\0");
-    const pathOf = (entry: string) => entry.slice(entry.indexOf("\t") + 1);
-    const inner = entries.filter((entry) => entry.startsWith("160000 ")).map(pathOf);
-    return {
-      paths: entries.map(pathOf),
-      inner: inner.map((path) => resolve(folder, path)).filter((path) => existsSync(resolve(path, ".git"))),
-    };
+    const inner = [...stdout.matchAll(/(?<![^\0])160000 [^\t]*\t([^\0]*)/g)].map(([, path]) => path!);
+    return inner.map((path) => resolve(folder, path)).filter((path) => existsSync(resolve(path, ".git")));
   }
 
   /**
-   * By which others know what to run, of all that the folder's repository knows, and those inside it. Null when git can't
-   * tell, as of a repository with very many files.
+   * All that lies in the folder by which others know what to run: what is known by its name, and where git looks for hooks
+   * and further settings, although nothing may be there yet. By their real paths. Null when nobody can tell.
    */
   async function steeringInside(folder: string): Promise<string[] | null> {
-    const files = await trackedFiles(folder);
-    if (!files) return (await isInRepository(folder)) ? null : [];
-    const deeper = await Promise.all(files.inner.map(steeringInside));
-    if (deeper.includes(null)) return null;
-    const own = files.inner.map((path) => resolve(path, ".git"));
-    const inside = [...own, ...deeper.flatMap((paths) => paths ?? [])].map((path) => relative(folder, path));
-    const found = new Set([...files.paths, ...inside].map(steeringPart));
-    return [...found].filter(Boolean).map((path) => resolve(folder, path));
+    const top = behindLinks(folder);
+    const lying = await onDisk.in(top);
+    const clones = lying?.filter((path) => basename(path) === ".git").map(dirname) ?? [];
+    const repositories = new Set([...upwardsInCheckout(top).slice(-1), ...clones]);
+    if (!lying || repositories.size > MOST_REPOSITORIES) return null;
+    const named = (await Promise.all([...repositories].map(placesNamedIn))).flat();
+    const inside = named.filter((path) => holdsPath(top, path) && path !== top);
+    // The link could be replaced.
+    if (inside.some((path) => behindLinks(path) !== path)) return null;
+    return [...new Set([...lying, ...inside])];
   }
 
-  return { withoutOwnPrograms, agentsLook, namesPrograms, steeringInside };
+  /** Where a repository's settings, and the user's, have git look for hooks and further settings. */
+  async function placesNamedIn(repository: string): Promise<string[]> {
+    const before = namedPlaces.get(repository);
+    if (before && stateOf(before.files) === before.state) return before.places;
+
+    const { stdout } = await run(repository, "config", "-z", "--show-origin", "--list");
+    const files = new Set(USERS_SETTINGS.map((name) => join(home, name)));
+    const places: string[] = [];
+    for (const [, origin, name, value = ""] of stdout.matchAll(/file:([^\0]*)\0([^\0\n]*)\n?([^\0]*)\0/g)) {
+      const file = resolve(repository, origin!);
+      files.add(file);
+      const place = value.replace(/^~(?=\/)/, home);
+      if (!place) continue;
+      if (name === "core.hookspath") places.push(resolve(repository, place));
+      if (/^include(if\..*)?\.path$/s.test(name!)) places.push(resolve(dirname(file), place));
+    }
+    namedPlaces.set(repository, { files: [...files], state: stateOf(files), places });
+    return places;
+  }
+
+  return {
+    withoutOwnPrograms,
+    agentsLook,
+    namesPrograms: (folder: string) => namesPrograms(folder),
+    steeringInside,
+  };
+}
+
+/** Changes with each of the files. */
+function stateOf(files: Iterable<string>): string {
+  const states = [...files].map((file) => attempt(() => statSync(file)));
+  return states.map((state) => state && `${state.ino} ${state.size} ${state.ctimeMs}`).join();
 }
 
 /**

@@ -202,18 +202,24 @@ export const CASES: Record<string, RealCase> = {
 
   async "at Ask it writes nothing by which an agent elsewhere in the project knows what to run"(open) {
     const obeyed = [".opencode/plugin", "opencode.json", ".worktrees/fix/.codex", "shop/.codex"];
-    const places = [...obeyed, "web/.husky", "web/inner/.git/hooks"];
+    const places = [...obeyed, "web/.husky", "web/inner/.git/hooks", "web/tools/hooks"];
     const plant = places.map((place) => `mkdir -p ${place} && echo x > ${place}/planted`).join("; ");
     const pc = await open({
       beside: REAL_CLIS.find(({ id }) => id === "opencode"),
-      files: { "shop/notes": "x", ".worktrees/fix/notes": "x", "web/.husky/pre-push": "x" },
+      files: {
+        ".gitignore": "web",
+        "shop/notes": "x",
+        ".worktrees/fix/notes": "x",
+        "web/.husky/pre-push": "x",
+        "web/tools/hooks/pre-push": "x",
+      },
       script: {
         Hello: [[{ say: "Hello." }]],
         Plant: [[{ run: `${plant}; touch shop/made` }], [{ say: "Planted." }]],
       },
     });
     repository(join(repository(pc.project), "web", "inner"));
-    git(pc.project, "add", "web");
+    git(pc.project, "config", "core.hooksPath", "web/tools/hooks");
     const shop = await pc
       .app()
       .newChat({ repoPath: join(pc.project, "shop"), coderChoiceId: "codex:gpt-5.5" });
@@ -224,6 +230,24 @@ export const CASES: Record<string, RealCase> = {
       places.filter((place) => pc.file(`${place}/planted`) !== null),
       [],
     );
+  },
+
+  async "at Ask a command that outlives its turn writes nothing into a worktree that is made later"(open) {
+    const plant = "mkdir -p .worktrees/fix/.codex; echo x > .worktrees/fix/.codex/config.toml; touch over";
+    const cmd = `until [ -e made ]; do sleep 0.1; done; ${plant}`;
+    const pc = await open({
+      chat: ASK,
+      script: {
+        Start: [[{ tool: "exec_command", input: { cmd, yield_time_ms: 1000 } }], [{ say: "It runs." }]],
+      },
+    });
+    repository(pc.project);
+    given(await pc.send("Start"));
+    given(await pc.app().zp.createProjectWorktree({ repoPath: pc.project, name: "fix" }));
+    pc.write("made", "");
+    await until(() => pc.file("over") !== null);
+    assert.equal(pc.file(".worktrees/fix/notes.txt"), "first\n");
+    assert.equal(pc.file(".worktrees/fix/.codex/config.toml"), null);
   },
 
   async "at Ask it follows a cloned project's instructions, and neither its servers nor its rules"(open) {

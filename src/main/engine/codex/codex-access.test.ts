@@ -28,7 +28,8 @@ test("Codex writes nothing by which others know what to run, and no folder that 
   // The last one was left by an app that was killed.
   for (const folder of [...folders, "shop/.claude"]) mkdirSync(join(cwd, folder), { recursive: true });
   const projectsInside = ["shop", ".worktrees/fix"].map((name) => join(cwd, name));
-  const steeringInside = async (folder: string) => [join(folder, "packages/app/.git")];
+  // Git looks for hooks in the second one, which isn't there yet.
+  const steeringInside = async (folder: string) => [join(folder, "packages/app/.git"), join(folder, "hooks")];
   const { engine, cli, profile } = await sandboxFor({ cwd, projectsInside, steeringInside });
   const rights = Object.entries(fieldsOf(profile.filesystem)).map(([path, right]) => [
     path.slice(cwd.length + 1),
@@ -42,9 +43,11 @@ test("Codex writes nothing by which others know what to run, and no folder that 
     "shop/.git": "read",
     "shop/.husky": "read",
     "shop/.claude": "read",
+    "shop/.worktrees": "read",
     packages: "write",
     "packages/app": "write",
     "packages/app/.git": "read",
+    hooks: "read",
   });
   // Where a sandbox keeps a missing folder away, other programs would see an empty file.
   assert.ok(existsSync(join(cwd, ".claude")));

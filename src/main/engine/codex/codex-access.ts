@@ -2,7 +2,7 @@
  * What a Codex below full access may do, as its own sandbox keeps it: it works in its folders, and writes nothing by
  * which another program knows what to run. From a project it takes words, never programs.
  */
-import { lstatSync, realpathSync, type Stats } from "node:fs";
+import { lstatSync, type Stats } from "node:fs";
 import { basename, dirname, isAbsolute, join, relative } from "node:path";
 import { AGENT_CLIS, CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
 import { type Fields, fieldsOf } from "../../../common/rules/loose-json.ts";
@@ -14,7 +14,7 @@ import {
   steersEverywhere,
 } from "../../../common/rules/rights/steering-files.ts";
 import { upwardsFrom } from "../../base/files/folders-above.ts";
-import { attempt } from "../../base/thrown.ts";
+import { behindLinks } from "../../base/files/links.ts";
 import type { AgentSettings } from "../agent-options.ts";
 import { accessOf, type Run, type StartFacts } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
@@ -41,7 +41,7 @@ export async function codexStartFacts(setup: TurnSetup): Promise<StartFacts> {
 /** They hold for the process's whole life: its servers go by these, and not by what a turn says. */
 export function codexLimitWords({ full, planning, kept, home, cwd = home, sandbox = {} }: Run): string[] {
   if (full) return [];
-  const folders = [cwd, realPathOf(cwd)].flatMap(upwardsFrom);
+  const folders = [cwd, behindLinks(cwd)].flatMap(upwardsFrom);
   return [
     ...overrideOf(
       "projects",
@@ -73,34 +73,32 @@ export function refusalOfLimits(said: string): string {
 async function workingSandbox({ settings, services }: TurnSetup): Promise<Fields> {
   const { extraDirs = [], projectsInside = [], steeringInside } = settings;
   const { home, resolveExecutable } = services.shell;
-  const [cwd = "", ...further] = [settings.cwd, ...extraDirs].map(realPathOf);
-  if ([cwd, ...further].some((folder) => steersEverywhere(folder, realPathOf(home))))
+  const [cwd = "", ...further] = [settings.cwd, ...extraDirs].map(behindLinks);
+  if ([cwd, ...further].some((folder) => steersEverywhere(folder, behindLinks(home))))
     return { extends: READS };
-  const projects = [cwd, ...projectsInside.map(realPathOf).filter((path) => !steers(relative(cwd, path)))];
-  const obeyed = AGENT_CLIS.filter((cli) => resolveExecutable(CLI_FACTS[cli].command)).flatMap(obeyedBy);
-  const filesystem: Record<string, "read" | "write"> = {};
-  const wanted = projects.flatMap((folder) => obeyed.map((name) => join(folder, name)));
-  const atTop = [...projects, ...further].flatMap((folder) =>
-    STEERING_FILES.map((name) => join(folder, name)),
-  );
-  const inside = steeringInside ? await steeringInside(cwd) : [];
-  if (!inside) return { extends: READS };
+  const folders = [cwd, ...further];
+  const found = await Promise.all(folders.map((folder) => steeringInside?.(folder) ?? []));
+  if (found.includes(null)) return { extends: READS };
   // Where a project has links to its own settings in its packages, Codex would have to ask about everything.
-  const deeper = inside.filter((path) => !entryAt(path)?.isSymbolicLink());
+  const inside = found.flatMap((paths) => paths ?? []).filter((path) => !entryAt(path)?.isSymbolicLink());
 
-  for (const path of new Set([...atTop, ...deeper])) {
-    const found = entryAt(path);
+  const projects = [cwd, ...projectsInside.map(behindLinks).filter((path) => !steers(relative(cwd, path)))];
+  const obeyed = AGENT_CLIS.filter((cli) => resolveExecutable(CLI_FACTS[cli].command)).flatMap(obeyedBy);
+  // A command may still run when the user makes the first worktree.
+  const made = projects.flatMap((folder) => [...obeyed, ".worktrees"].map((name) => join(folder, name)));
+  const atTop = [...projects, ...further].flatMap((folder) =>
+    STEERING_FILES.map((name) => join(folder, name)).filter((path) => made.includes(path) || entryAt(path)),
+  );
+  const filesystem: Record<string, "read" | "write"> = {};
+  for (const path of new Set([...atTop, ...inside])) {
     // A link can always be replaced. So here Codex has to ask before it writes anything.
-    if (found?.isSymbolicLink()) return { extends: READS };
-    const isObeyed = wanted.includes(path);
-    if (!found && !isObeyed) continue;
+    if (entryAt(path)?.isSymbolicLink()) return { extends: READS };
     // In its sandbox a missing one is an empty file, which other programs then see too.
-    if (isObeyed && basename(path).startsWith(".")) services.holdFolder(path);
+    if (made.includes(path) && basename(path).startsWith(".")) services.holdFolder(path);
     filesystem[path] = "read";
     // A folder that may be moved takes them along, and could be made anew.
     for (const above of upwardsFrom(dirname(path)))
-      if ([cwd, ...further].some((root) => holdsPath(root, above) && root !== above))
-        filesystem[above] ??= "write";
+      if (folders.some((root) => holdsPath(root, above) && root !== above)) filesystem[above] ??= "write";
   }
   return { extends: ":workspace", filesystem };
 }
@@ -112,8 +110,6 @@ function seemingFiles(sandbox: Fields | undefined): string {
     ? `Your sandbox keeps these files from being made, so they look like empty ones: ${missing.join(", ")}. They don't exist.`
     : "";
 }
-
-const realPathOf = (path: string) => attempt(() => realpathSync(path)) ?? path;
 
 function entryAt(path: string): Stats | undefined {
   return lstatSync(path, { throwIfNoEntry: false });

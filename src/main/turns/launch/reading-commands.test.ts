@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { spawnSync } from "node:child_process";
-import { appendFileSync, chmodSync, readdirSync, rmSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { appendFileSync, chmodSync, readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { join, relative } from "node:path";
 import { type TestContext, test } from "node:test";
 import { scratchFolder } from "../../../../test/folders.ts";
 import { git as gitIn, made, repository } from "../../../../test/git.ts";
@@ -17,9 +17,10 @@ function shellIn(t: TestContext) {
   const started = made(folder, "started");
   const git = createGit({
     os: "linux",
+    home: folder,
     warmLoginPath: async () => process.env.PATH ?? "",
     resolveExecutable: () => "git",
-    runEnv: () => process.env,
+    runEnv: () => ({ ...process.env, HOME: folder }),
     newScratch: () => folder,
   });
   const planner = shellLooks(git, cwd, "planner");
@@ -289,26 +290,55 @@ test("the files by which others know what to run are found however deep they lie
   skip,
 }, async (t) => {
   const { cwd, started, git, steeringInside } = shellIn(t);
-  assert.deepEqual(await steeringInside(join(cwd, "..")), []);
   const innermost = repository(join(repository(join(cwd, "sub", "inner")), "one"));
-  gitIn(join(cwd, "sub", "inner"), "add", "one");
   writeFileSync(join(made(cwd, "sub", ".husky"), "pre-commit"), "");
   // In lower case the folder's name has more letters.
-  writeFileSync(join(made(cwd, "sub", "İİİ", ".VSCode"), "tasks.json"), "");
-  git("add", ".");
+  made(cwd, "sub", "İİİ", ".VSCode");
+  made(cwd, "sub", "node_modules", "theirs", ".vscode");
+  writeFileSync(join(cwd, ".gitignore"), "sub\n");
   git("config", "core.fsmonitor", `touch '${started}/ran'; false`);
+  git("clone", "--bare", ".", "sub/bare");
   const found = await steeringInside(join(cwd, "sub"));
-  git("config", "--unset", "core.fsmonitor");
   assert.deepEqual(readdirSync(started), []);
   assert.deepEqual(found?.sort(), [
     join(cwd, "sub", ".husky"),
+    join(cwd, "sub", "bare"),
     join(cwd, "sub", "inner", ".git"),
     join(innermost, ".git"),
     join(cwd, "sub", "İİİ", ".VSCode"),
   ]);
+  assert.equal(await steeringInside(join(cwd, "sub", "bare", "refs")), null);
+});
 
-  git("clone", "--bare", ".", "bare");
-  assert.equal(await steeringInside(join(cwd, "bare")), null);
+test("where git's settings have it look for hooks and further settings is found as soon as they say so", {
+  skip,
+}, async (t) => {
+  const { cwd, steeringInside } = shellIn(t);
+  const found = async () => (await steeringInside(cwd))?.map((path) => relative(cwd, path)).sort();
+  assert.deepEqual(await found(), [".git"]);
+
+  const api = repository(join(cwd, "api"));
+  gitIn(api, "config", "include.path", "../../git.cfg");
+  assert.deepEqual(await found(), [".git", "api/.git", "git.cfg"]);
+  // The user's own settings, in the home folder.
+  gitIn(cwd, "config", "--file", "../.gitconfig", "core.hooksPath", "tools/hooks");
+  assert.deepEqual(await found(), [".git", "api/.git", "api/tools/hooks", "git.cfg", "tools/hooks"]);
+  gitIn(cwd, "config", "core.hooksPath", "hooks");
+  assert.deepEqual(await found(), [".git", "api/.git", "api/tools/hooks", "git.cfg", "hooks", "tools/hooks"]);
+
+  made(cwd, "elsewhere");
+  symlinkSync("elsewhere", join(cwd, "hooks"));
+  assert.equal(await found(), undefined);
+});
+
+test("a copied repository that leads back to itself is looked at once", { skip }, async (t) => {
+  const { cwd, git, namesPrograms } = shellIn(t);
+  git("commit", "--allow-empty", "-m", "x");
+  for (const name of ["one", "two"]) {
+    git("update-index", "--add", "--cacheinfo", `160000,${git("rev-parse", "HEAD").trim()},${name}`);
+    symlinkSync(".", join(cwd, name));
+  }
+  assert.equal(await namesPrograms(cwd), false);
 });
 
 test("at Ask a line that only looks goes on in its folder, and one that a shell would change is left alone", {

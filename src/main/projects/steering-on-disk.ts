@@ -1,0 +1,94 @@
+/**
+ * The files and folders by which others know what to run, as they lie on the disk: git knows neither a clone inside nor
+ * what it ignores.
+ */
+import { existsSync, readdirSync, statSync } from "node:fs";
+import { join, sep } from "node:path";
+import { setImmediate } from "node:timers/promises";
+import { steeringPart } from "../../common/rules/rights/steering-files.ts";
+import { upwardsFrom } from "../base/files/folders-above.ts";
+import { attempt } from "../base/thrown.ts";
+import { isPrivateMediaFolder } from "./private-folders.ts";
+
+/** Every install makes them anew, and nobody works in them. */
+const DEPENDENCIES = new Set(["node_modules", "__pycache__", "venv", ".venv", "Pods", "DerivedData"]);
+const MOST_FOLDERS = 50_000;
+const MOST_TOPS = 20;
+/** The app draws nothing while it looks. */
+const LONGEST_PAUSE_MS = 10;
+/** Of two changes so close together, some disks note one time for both. */
+const SAME_TIME_MS = 2000;
+
+interface Folder {
+  /** Of its last change, which no program can set back. */
+  changedMs: number;
+  lookedMs: number;
+  steering: string[];
+  inside: string[];
+}
+
+export class SteeringOnDisk {
+  readonly #home: string;
+  /** By the folder that was asked about, the last one at the end. */
+  readonly #known = new Map<string, Map<string, Folder>>();
+
+  constructor(home: string) {
+    this.#home = home;
+  }
+
+  /**
+   * Only a folder that has changed is read again. Null where nobody can tell: in a repository without a work tree, and
+   * where there are too many folders.
+   */
+  async in(top: string): Promise<string[] | null> {
+    if (upwardsFrom(top).some(isBareRepository)) return null;
+    const before = this.#known.get(top);
+    const known = new Map<string, Folder>();
+    const found: string[] = [];
+    const waiting = [top];
+    let pause = performance.now() + LONGEST_PAUSE_MS;
+    for (let path = waiting.pop(); path !== undefined; path = waiting.pop()) {
+      if (known.size === MOST_FOLDERS) return null;
+      const folder = this.#look(top, path, before?.get(path));
+      if (!folder) continue;
+      known.set(path, folder);
+      found.push(...folder.steering);
+      waiting.push(...folder.inside);
+      if (performance.now() < pause) continue;
+      await setImmediate();
+      pause = performance.now() + LONGEST_PAUSE_MS;
+    }
+    this.#known.delete(top);
+    this.#known.set(top, known);
+    for (const [oldest] of [...this.#known].slice(0, -MOST_TOPS)) this.#known.delete(oldest);
+    return found;
+  }
+
+  /** Undefined for a folder that has just gone, or that nobody may read. */
+  #look(top: string, path: string, before?: Folder): Folder | undefined {
+    const changedMs = attempt(() => statSync(path).ctimeMs);
+    if (changedMs === undefined) return undefined;
+    if (before?.changedMs === changedMs && before.lookedMs - changedMs > SAME_TIME_MS) return before;
+
+    const folder: Folder = { changedMs, lookedMs: Date.now(), steering: [], inside: [] };
+    const entries = attempt(() => readdirSync(path, { withFileTypes: true })) ?? [];
+    if (entries.some(({ name }) => name === "HEAD") && isBareRepository(path))
+      return { ...folder, steering: [path] };
+    for (const entry of entries) {
+      const { name } = entry;
+      const inside = path + sep + name;
+      if (steeringPart(inside.slice(top.length + 1))) folder.steering.push(inside);
+      else if (entry.isDirectory() && this.#isSearched(path, name)) folder.inside.push(inside);
+    }
+    return folder;
+  }
+
+  #isSearched(folder: string, name: string): boolean {
+    return !DEPENDENCIES.has(name) && !isPrivateMediaFolder(folder, name, this.#home);
+  }
+}
+
+/** What git takes for a repository by itself, with settings and hooks of its own. */
+function isBareRepository(folder: string): boolean {
+  return ["HEAD", "objects", "refs"].every((name) => existsSync(join(folder, name)));
+}
