@@ -28,6 +28,11 @@ export interface XConnection {
   ): Promise<void>;
   /** The answer ends the subscription. */
   watchProperty(window: number, name: string, changed: () => void): () => void;
+  /**
+   * Tells when a window is destroyed, and of one that has gone already at once. The server then gives its number to
+   * windows of other programs, so whoever keeps one gives it up here.
+   */
+  watchEnd(window: number, ended: () => void): void;
   /** Hears of each window that any program makes, before it is on the screen. The answer ends the subscription. */
   watchNewWindows(made: (window: number, event: XEvent) => void): () => void;
   /** Whether one program has made both windows. */
@@ -95,13 +100,16 @@ function wrap(display: Display, masks: EventMasks): XConnection {
   let isOpen = true;
   let rootWatchers = 0;
 
-  /** A client has one mask for each window, and its root is watched for several things. */
-  function selectEvents(window: number): void {
+  /** A client has one mask for each window, which is watched for several things. */
+  function selectEvents(window: number, failed = () => {}): void {
+    if (!isOpen) return;
     const eventMask =
-      window === root && rootWatchers > 0
-        ? masks.PropertyChange | masks.SubstructureNotify
-        : masks.PropertyChange;
-    if (isOpen) client.ChangeWindowAttributes(window, { eventMask });
+      masks.PropertyChange |
+      (window !== root ? masks.StructureNotify : rootWatchers > 0 ? masks.SubstructureNotify : 0);
+    client.ChangeWindowAttributes(window, { eventMask }, (error) => {
+      if (error) failed();
+      return true;
+    });
   }
 
   function watchRoot(happened: (event: XEvent) => void): () => void {
@@ -172,6 +180,14 @@ function wrap(display: Display, masks: EventMasks): XConnection {
         if (event.name === "PropertyNotify" && event.wid === window && event.atom === (await watched))
           changed();
       });
+    },
+    watchEnd(window, ended) {
+      const stop = events.listen(({ name, wid }) => name === "DestroyNotify" && wid === window && end());
+      const end = () => {
+        stop();
+        ended();
+      };
+      selectEvents(window, end);
     },
     watchNewWindows: (made) =>
       watchRoot((event) => {

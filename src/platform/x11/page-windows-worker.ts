@@ -105,6 +105,12 @@ async function findBrowser(around: Surroundings, id: number, name: string): Prom
   keep(around, browser, first);
   // It only opens the others.
   browser.free.delete(first);
+  // The server tells of this before it gives the browser's number to the next program that starts.
+  x.watchEnd(first, () => {
+    browsers.delete(id);
+    for (const { take } of browser.asked) take(null);
+    answer({ kind: "ended", id });
+  });
   return true;
 }
 

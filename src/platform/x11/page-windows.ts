@@ -42,7 +42,9 @@ export type FromPageWindows =
   /** The window that it lay in has taken it along. */
   | { kind: "lost"; id: number }
   /** Something from a page of this browser is on the clipboard. */
-  | { kind: "copied"; id: number };
+  | { kind: "copied"; id: number }
+  /** This browser has no windows any more. */
+  | { kind: "ended"; id: number };
 
 /** Whatever is asked of it before it has come is done then. */
 export interface PageWindow {
@@ -97,6 +99,7 @@ export function createPageWindows(display: string): PageWindows {
     else if (message.kind === "left") asked.get(message.id)?.(true);
     else if (message.kind === "pressed") page?.onPressed.emit();
     else if (message.kind === "copied") copies.get(message.id)?.();
+    else if (message.kind === "ended") copies.delete(message.id);
     else page?.onLost.emit();
   });
   const giveUp = () => {

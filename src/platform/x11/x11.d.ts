@@ -162,7 +162,7 @@ declare module "x11" {
       format: 8 | 32,
       data: Buffer,
     ): void;
-    ChangeWindowAttributes(window: number, attributes: Values): void;
+    ChangeWindowAttributes(window: number, attributes: Values, done?: Callback<undefined>): void;
     terminate(): void;
   }
 
@@ -177,6 +177,7 @@ declare module "x11" {
 
   export interface EventMasks {
     PropertyChange: number;
+    StructureNotify: number;
     SubstructureNotify: number;
   }
 
