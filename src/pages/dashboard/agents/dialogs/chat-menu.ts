@@ -36,7 +36,8 @@ export function chatMenu(
       { label: chat.pinned ? "Unpin" : "Pin", act: () => togglePin(chat) },
       moveMenuItem(chat),
       { label: "Copy chat", act: () => copyWholeChat(chat.id) },
-      { label: "Copy summary", act: () => copyWholeChat(chat.id, { mode: "summary" }) },
+      // Whoever the chat's agent is, Claude gets to read it.
+      { label: "Copy summary by Claude", act: () => copyWholeChat(chat.id, { mode: "summary" }) },
       ...(canClose ? closeItems(chat) : []),
       "-",
       { label: "Delete chat", danger: true, act: () => deleteChat(chat) },

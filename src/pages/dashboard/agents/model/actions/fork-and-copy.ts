@@ -81,7 +81,7 @@ export async function copyWholeChat(
 ): Promise<boolean> {
   const address = addressOf(chatId);
   if (!address) return false;
-  if (mode === "summary") flashNote("Writing the summary.");
+  if (mode === "summary") flashNote("Claude is writing the summary.");
   const answer = await answerOf(window.zpAgent.chatExport({ ...address, mode }));
   const isCopied = answer.ok && (await copyText(answer.text));
   if (isCopied) flashNote(mode === "summary" ? "Summary copied." : "Chat copied.");

@@ -123,13 +123,13 @@ test("the menu copies a chat's summary, and says why there is none", async () =>
   await open();
   bridge.answer("chatExport", ({ mode }) => ({ ok: true, text: mode }));
   await person.click(chatButton("Search"), { button: "right" });
-  await choose("Copy summary");
+  await choose("Copy summary by Claude");
   await until(() => toastText() === "Summary copied.");
   assert.deepEqual(bridge.calls("copyText"), [["summary"]]);
 
   bridge.answer("chatExport", () => ({ ok: false, error: "Claude is signed out." }));
   await person.click(chatButton("Search"), { button: "right" });
-  await choose("Copy summary");
+  await choose("Copy summary by Claude");
   await until(() => toastText() === "Claude is signed out.");
 });
 
