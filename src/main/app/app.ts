@@ -253,6 +253,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
       helpers.folderUser,
       remote.folderUser,
       context.folderUser,
+      suggestions.folderUser,
     ],
   });
 

@@ -13,7 +13,7 @@ import { CHAT_GONE, type Chats, withoutThread } from "../chats/index.ts";
 import type { Clis } from "../clis/index.ts";
 import { contextWindowFor } from "../engine/index.ts";
 import { isInside } from "../projects/index.ts";
-import { NOTE_PASS, type Turn, type Turns } from "../turns/index.ts";
+import type { Turn, Turns } from "../turns/index.ts";
 import {
   acceptNote,
   cutPoint,
@@ -34,6 +34,9 @@ const HANDOVER_WHOLE_CHARS = 12_000;
 /** One to be summarised, and one to be passed on as it is. */
 const MANUAL_MIN_EXCHANGES = 2;
 const SUMMARY_TIMEOUT_MS = 10 * 60_000;
+
+/** Who writes it, when not another maker's agent has to: the one that knows the chat, or the one that takes it over. */
+type NoteRun = "context-note" | "handover-note";
 
 interface Written {
   text: string;
@@ -128,7 +131,7 @@ export function createKeeper(
     const last = chat.messages.findLast((row) => row.kind === "meta")?.model;
     const coderChoiceId = last?.choiceId || chat.coderChoiceId;
     try {
-      return await writeNote(address, { ...chat, coderChoiceId }, upTo, writer.run.signal);
+      return await writeNote("context-note", address, { ...chat, coderChoiceId }, upTo, writer.run.signal);
     } finally {
       if (writers.get(chatId) === writer) writers.delete(chatId);
       chats.sendChatEvent(chatId, { kind: "context-note", writing: writers.has(chatId) });
@@ -136,14 +139,22 @@ export function createKeeper(
   }
 
   /** Extends the chat's note in as many runs as its messages take. When one fails, the note covers what was read. */
-  async function writeNote(address: ChatAddress, chat: ChatRecord, upTo: number, stop: AbortSignal) {
+  async function writeNote(
+    kind: NoteRun,
+    address: ChatAddress,
+    chat: ChatRecord,
+    upTo: number,
+    stop: AbortSignal,
+  ) {
     const redact = turns.redactorFor(address);
     const held = noteOf(chat);
     let note: Written = { text: "", through: 0, ...held, by: chat.contextNoteBy };
     while (note.through < upTo) {
       const through = readableEnd(chat, chats.readPaste, note.through, upTo);
       const span = readTranscript(chat, chats.readPaste, [note.through, through]);
-      const answer = span ? await askWriters(address, chat, redact(notePrompt(note.text, span)), stop) : note;
+      const prompt = span && redact(notePrompt(note.text, span));
+      const pass = { kind, on: address, prompt, effort: "medium", timeoutMs: SUMMARY_TIMEOUT_MS, stop };
+      const answer = prompt ? await askWriters(pass, chat.coderChoiceId) : note;
       if (answer === "stopped") return answer;
       if (!answer) break;
       note = { text: redact(answer.text), by: answer.by, through };
@@ -151,13 +162,10 @@ export function createKeeper(
     return note.text && note.through > (held?.through ?? 0) ? note : null;
   }
 
-  async function askWriters(on: ChatAddress, chat: ChatRecord, prompt: string, stop: AbortSignal) {
-    const { coderChoiceId: answeredBy } = chat;
-    const run = { on: { ...on, answeredBy }, effort: "medium", timeoutMs: SUMMARY_TIMEOUT_MS };
-    const pass = { kind: NOTE_PASS, ...run, prompt, stop };
-    for (const choiceId of writerChoices(clis.models.cheapChoiceFor(answeredBy))) {
+  async function askWriters(pass: Parameters<Turns["cheapPass"]>[0] & { kind: NoteRun }, own: string) {
+    for (const choiceId of writerChoices(clis.models.cheapChoiceFor(own))) {
       const result = await turns.cheapPass({ ...pass, choiceId }).catch(() => null);
-      if (result?.outcome === "stopped" || stop.aborted) return "stopped" as const;
+      if (result?.outcome === "stopped" || pass.stop?.aborted) return "stopped" as const;
       const text = result?.ok && acceptNote(result.texts.join("\n\n"));
       if (text) return { text, by: choiceId };
     }
@@ -219,7 +227,7 @@ export function createKeeper(
 
     rows.tell({ kind: "working", text: `Writing a handover note for ${agentLabel(chat.coderChoiceId)}` });
     try {
-      const written = await writeNote(address, chat, chat.messages.length, stopped);
+      const written = await writeNote("handover-note", address, chat, chat.messages.length, stopped);
       if (written && written !== "stopped") saveNote(address, written, chat.contextNoteAt);
     } finally {
       rows.tell({ kind: "working", text: "" });

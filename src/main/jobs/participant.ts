@@ -35,8 +35,6 @@ export function createJobParticipant(
 ) {
   const { clock, log } = host;
   const jobTurns = new Map<string, AgentJobTurn>();
-  /** The model of each chat's last turn, whose maker may read what its jobs print. */
-  const answeredBy = new Map<string, string>();
   const poll = sharedTimer(clock, POLL_MS);
   const progress = createJobProgress(host);
 
@@ -45,7 +43,6 @@ export function createJobParticipant(
     const { chatId } = address;
     let stamp = "";
     turn.onDispose(() => jobTurns.delete(chatId));
-    answeredBy.set(chatId, turn.settings.choiceId);
     return {
       wrap(agent) {
         const jobs = jobsOf(address);
@@ -100,8 +97,12 @@ export function createJobParticipant(
   }
 
   async function summarize(address: ChatAddress, prompt: string) {
-    const on = { ...address, answeredBy: answeredBy.get(address.chatId) };
-    const pass = await turns.cheapPass({ kind: "job-progress", on, prompt, timeoutMs: SUMMARY_TIMEOUT_MS });
+    const pass = await turns.cheapPass({
+      kind: "job-progress",
+      on: address,
+      prompt,
+      timeoutMs: SUMMARY_TIMEOUT_MS,
+    });
     const { ok, texts, error, tokens = { input: 0, output: 0 } } = pass;
     return { text: (ok && texts.at(-1)) || "", tokens, error: ok ? "" : error || "the run did not finish" };
   }

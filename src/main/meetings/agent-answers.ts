@@ -65,7 +65,7 @@ export function createAgentAnswers({ clis, turns, backendRequest, clock, folder 
     const agent = await pick();
     if (!agent) throw new Error(SIGN_IN_FIRST);
     const { ok, texts, error } = await turns.cheapPass({
-      kind: `meeting-${kind === "title" ? "title" : "notes"}`,
+      kind: kind === "title" ? "meeting-title" : "meeting-notes",
       on: { choiceId: agent.choiceId, loginId: agent.loginId, cwd: folder },
       prompt,
       timeoutMs: kind === "title" ? TITLE_LIMIT_MS : NOTES_LIMIT_MS,

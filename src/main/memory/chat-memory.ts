@@ -37,8 +37,6 @@ interface ChatExtractor {
   repoPath: string;
   extractor: MemoryExtractor;
   stop: AbortController;
-  /** The model of the chat's last turn. */
-  answeredBy: string;
 }
 
 export function createChatMemory(host: Host, { chats, turns }: ChatMemoryNeeds, memories: ProjectMemories) {
@@ -121,11 +119,10 @@ export function createChatMemory(host: Host, { chats, turns }: ChatMemoryNeeds, 
   }
 
   /** The turn's own rows go to the chat's extractor, which runs a pass only when enough has gathered. */
-  async function learnFrom({ address, settings, userRowId }: Turn, ended: ChatRecord): Promise<void> {
+  async function learnFrom({ address, userRowId }: Turn, ended: ChatRecord): Promise<void> {
     const from = ended.messages.findLastIndex(({ id }) => id === userRowId);
-    const held = extractorOf(address);
-    held.answeredBy = settings.choiceId;
-    if (from >= 0) await held.extractor.onTurnEnd(turnsFrom(ended, from));
+    const { extractor } = extractorOf(address);
+    if (from >= 0) await extractor.onTurnEnd(turnsFrom(ended, from));
     await memories.maintain(address.repoPath);
   }
 
@@ -141,7 +138,7 @@ export function createChatMemory(host: Host, { chats, turns }: ChatMemoryNeeds, 
       runModel: (prompt) =>
         turns.cheapPass({
           kind: "memory",
-          on: { ...address, answeredBy: made.answeredBy },
+          on: address,
           prompt,
           timeoutMs: EXTRACT_TIMEOUT_MS,
           stop: stop.signal,
@@ -161,7 +158,7 @@ export function createChatMemory(host: Host, { chats, turns }: ChatMemoryNeeds, 
         return { source, cwd, redact: turns.redactorFor(address) };
       },
     });
-    const made: ChatExtractor = { repoPath, extractor, stop, answeredBy: "" };
+    const made: ChatExtractor = { repoPath, extractor, stop };
     extractors.set(chatId, made);
     return made;
   }

@@ -57,7 +57,7 @@ export async function openSessionMemory(
     neighbours: memories.neighbours,
     runModel: (prompt) =>
       turns.cheapPass({
-        kind: "memory",
+        kind: "terminal-memory",
         on: { choiceId: model, cwd, loginId },
         prompt,
         timeoutMs: EXTRACT_TIMEOUT_MS,

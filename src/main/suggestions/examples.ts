@@ -1,14 +1,15 @@
 /**
- * The user's own short replies. Each belongs to the chat that it was typed in and to the maker whose agent read it
- * there: no other maker's agent is told of it, and it goes with its chat.
+ * The user's own short replies. Each belongs to the chat that it was typed in, goes with it, and is told again only to
+ * the login that read it there. The answer before it also stays in its project.
  */
 
 import { rmSync } from "node:fs";
-import { fieldsOf, listOf, recordsOf, textOf } from "../../common/rules/loose-json.ts";
+import { type Fields, fieldsOf, listOf, recordsOf, textOf } from "../../common/rules/loose-json.ts";
 import { type CancelTimer, type Clock, within } from "../base/clock.ts";
 import { readJsonFile, writeWhole } from "../base/files/whole-file.ts";
 import type { ReportError } from "../base/reporting.ts";
 import { EMBED_MODEL_ID } from "../memory/index.ts";
+import { type Listener, mayTell } from "../turns/index.ts";
 import { answerEnd, type LearntReply } from "./learnt-reply.ts";
 import type { Habits } from "./suggestion-text.ts";
 
@@ -24,7 +25,7 @@ export interface Example extends LearntReply {
   chatId: string;
   /** Of the answer and of the reply. */
   messageIds: string[];
-  maker: string;
+  saidTo: Listener;
   /** The answer's embedding: 32-bit floats in Base64. */
   vector?: string;
   model?: string;
@@ -50,16 +51,10 @@ export class Examples {
     const found = readJsonFile(parts.file);
     // Nobody could take words out of a file that can't be read. Examples come again with the next replies.
     if (found.state === "damaged") this.#remove();
-    this.#examples = recordsOf(fieldsOf(found.state === "read" && found.value).examples).map(
-      ({ chatId, messageIds, maker, answer, reply, vector, model }) => ({
-        chatId: textOf(chatId),
-        messageIds: listOf(messageIds).map(textOf),
-        maker: textOf(maker),
-        answer: textOf(answer),
-        reply: textOf(reply),
-        ...(textOf(vector) && { vector: textOf(vector), model: textOf(model) }),
-      }),
-    );
+    const stored = recordsOf(fieldsOf(found.state === "read" && found.value).examples).map(exampleFrom);
+    // An earlier version did not note the login, so nobody may be told of these.
+    this.#examples = stored.filter(({ saidTo }) => saidTo.login);
+    if (this.#examples.length < stored.length) this.#save();
   }
 
   add(example: Example): void {
@@ -76,24 +71,30 @@ export class Examples {
   }
 
   /** The replies to the answers most like this one; without a ranking in time, the newest. */
-  async habitsFor(answer: string, maker: string): Promise<Habits> {
-    const toldTo = () => this.#examples.filter((example) => example.maker === maker);
-    const ranking = this.#ranked(toldTo(), answerEnd(answer)).catch(() => null);
+  async habitsFor(answer: string, reader: Listener): Promise<Habits> {
+    const known = (what: "replies" | "answers") =>
+      this.#examples.filter(({ saidTo }) => mayTell("suggestion", what, reader, saidTo));
+    const ranking = this.#ranked(known("answers"), answerEnd(answer)).catch(() => null);
     const ranked = await within(this.#parts.clock, PICK_TIMEOUT_MS, ranking, null);
     // Some may have been forgotten meanwhile.
-    const own = toldTo();
+    const own = known("answers");
     const byReply = (list: Example[]) => [...Map.groupBy(list, ({ reply }) => reply.toLowerCase())];
     const picked = byReply(ranked?.filter((example) => own.includes(example)) ?? own.toReversed())
       .slice(0, PICK)
       .map(([, [first]]) => first);
     return {
       examples: own.filter((example) => picked.includes(example)),
-      often: byReply(own)
+      often: byReply(known("replies"))
         .map(([reply, uses]): [string, number] => [reply, uses.length])
         .filter(([, times]) => times > 1)
         .sort(([, one], [, other]) => other - one)
         .slice(0, OFTEN),
     };
+  }
+
+  moveProjects(moved: (repoPath: string) => string): void {
+    for (const { saidTo } of this.#examples) saidTo.repoPath = moved(saidTo.repoPath);
+    this.#saveSoon();
   }
 
   /** Writes what is waiting to be written. */
@@ -158,4 +159,17 @@ export class Examples {
       this.#parts.report("suggestion-examples", error);
     }
   }
+}
+
+function exampleFrom(stored: Fields): Example {
+  const { chatId, messageIds, saidTo, answer, reply, vector, model } = stored;
+  const { maker, login, repoPath } = fieldsOf(saidTo);
+  return {
+    chatId: textOf(chatId),
+    messageIds: listOf(messageIds).map(textOf),
+    saidTo: { maker: textOf(maker), login: textOf(login), repoPath: textOf(repoPath) },
+    answer: textOf(answer),
+    reply: textOf(reply),
+    ...(textOf(vector) && { vector: textOf(vector), model: textOf(model) }),
+  };
 }

@@ -2,12 +2,12 @@
 import { readdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
-import { cliOf } from "../../common/rules/clis/agent-clis.ts";
 import { currentAnswer } from "../../common/rules/composer/current-answer.ts";
 import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
 import type { Chats } from "../chats/index.ts";
-import type { Turn, TurnParticipant, Turns } from "../turns/index.ts";
+import { type FolderUser, rewriteRootPath } from "../projects/index.ts";
+import { listenerFor, type Turn, type TurnParticipant, type Turns } from "../turns/index.ts";
 import { type Embed, Examples } from "./examples.ts";
 import { learntReply } from "./learnt-reply.ts";
 import { cleanSuggestion, suggestPrompt } from "./suggestion-text.ts";
@@ -25,6 +25,7 @@ interface SuggestionNeeds {
 
 export interface Suggestions extends Domain {
   readonly participant: TurnParticipant;
+  readonly folderUser: FolderUser;
   /** Chats belong to the computer, so nothing tells which account a reply in them came from: all are forgotten. */
   forgetAccount(): void;
 }
@@ -43,27 +44,27 @@ export function createSuggestions(host: Host, { chats, turns, embed }: Suggestio
     wanted.delete(chatId);
   }
 
-  function learnFrom({ address, chat, settings, userRowId }: Turn): void {
+  function learnFrom({ address, chat, settings, login, userRowId }: Turn): void {
     const answer = currentAnswer(chat.messages);
     const message = chats.readChat(address)?.messages.findLast(({ id }) => id === userRowId);
     const learnt = answer && message && learntReply(answer.text, message);
     if (!learnt) return;
     const messageIds = [answer.id, message.id];
-    examples().add({ ...learnt, chatId: address.chatId, messageIds, maker: makerOf(settings.choiceId) });
+    const saidTo = listenerFor(address.repoPath, settings.choiceId, login);
+    examples().add({ ...learnt, chatId: address.chatId, messageIds, saidTo });
   }
 
-  async function suggest({ address, settings }: Turn, stop: AbortSignal): Promise<void> {
-    const { choiceId } = settings;
+  async function suggest({ address }: Turn, stop: AbortSignal): Promise<void> {
     const messages = () => chats.readChat(address)?.messages ?? [];
     const answer = currentAnswer(messages());
     if (!answer || stop.aborted) return;
     const question = messages().findLast(({ role, text }) => role === "user" && text.trim());
 
-    const habits = await examples().habitsFor(answer.text, makerOf(choiceId));
     const { ok, texts } = await turns.cheapPass({
       kind: "suggestion",
-      on: { ...address, answeredBy: choiceId },
-      prompt: suggestPrompt(question?.text ?? "", answer.text, habits),
+      on: address,
+      prompt: async (reader) =>
+        suggestPrompt(question?.text ?? "", answer.text, await examples().habitsFor(answer.text, reader)),
       timeoutMs: SUGGEST_TIMEOUT_MS,
       stop,
     });
@@ -105,14 +106,12 @@ export function createSuggestions(host: Host, { chats, turns, embed }: Suggestio
         examples().forget(({ chatId }) => chatId === address.chatId);
       },
     },
+    folderUser: {
+      moved: ({ source, destination }) =>
+        examples().moveProjects((repoPath) => rewriteRootPath(repoPath, source, destination)),
+    },
     forgetAccount: () => examples().forget(() => true),
     startSteps: { afterWindow: { "old examples": removeOldExamples } },
     quitSteps: { exit: { examples: () => store?.flush() } },
   };
-}
-
-/** OpenCode runs the models of many makers, and names each by its maker: "opencode:maker/model". */
-function makerOf(choiceId: string): string {
-  const [maker = "", ...model] = choiceId.split("/");
-  return model.length > 0 ? maker : cliOf(choiceId);
 }

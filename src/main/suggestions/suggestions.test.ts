@@ -6,7 +6,7 @@ import { turnedClock } from "../../../test/clock.ts";
 import { scratchFolder } from "../../../test/folders.ts";
 import { until } from "../../../test/until.ts";
 import type { ChatMessage } from "../../common/contract/records/chat-message.ts";
-import { agentsFor, CODEX, OPUS, type Script, untilStopped } from "../turns/agents.fixture.ts";
+import { agentsFor, CODEX, given, OPUS, type Script, untilStopped } from "../turns/agents.fixture.ts";
 import { type Embed, Examples } from "./examples.ts";
 import { createSuggestions } from "./index.ts";
 import { learntReply } from "./learnt-reply.ts";
@@ -85,15 +85,16 @@ test("examples are the closest ones, or else the newest, and outlast a restart",
     ok: true,
     vectors: texts.map((text) => [Number(text === "red")]),
   });
+  const saidTo = { maker: "claude", login: "claude|default|", repoPath: "/shop" };
   const first = new Examples({ ...parts, embed: noVectors });
   for (const [at, reply] of [..."abcdefGgg"].entries())
-    first.add({ chatId: "", messageIds: [], maker: "claude", reply, answer: at ? "green" : "red" });
+    first.add({ chatId: "", messageIds: [], saidTo, reply, answer: at ? "green" : "red" });
   first.flush();
   const replies = async (store: Examples) =>
-    (await store.habitsFor("red", "claude")).examples.map(({ reply }) => reply).join("");
+    (await store.habitsFor("red", saidTo)).examples.map(({ reply }) => reply).join("");
   assert.equal(await replies(first), "cdefg");
   assert.equal(await replies(new Examples({ ...parts, embed })), "abcde");
-  assert.deepEqual((await first.habitsFor("red", "claude")).often, [["g", 3]]);
+  assert.deepEqual((await first.habitsFor("red", saidTo)).often, [["g", 3]]);
 });
 
 const says =
@@ -107,6 +108,16 @@ function suggesting(t: TestContext) {
   app.turns.setParticipants([domain.participant]);
   return { ...app, domain };
 }
+
+test("an example whose login nobody noted is told to none, and leaves the disk", async (t) => {
+  const file = join(scratchFolder(t), "examples.json");
+  const former = { chatId: "c", messageIds: ["m"], maker: "claude", answer: "We sell whales.", reply: "yes" };
+  writeFileSync(file, JSON.stringify({ examples: [former, former] }));
+  const store = new Examples({ file, clock: turnedClock(), report: assert.fail, embed: noVectors });
+  const nobody = { maker: "claude", login: "", repoPath: "" };
+  assert.deepEqual(await store.habitsFor("We sell whales.", nobody), { examples: [], often: [] });
+  assert.doesNotMatch(readFileSync(file, "utf8"), /whales/);
+});
 
 test("an answer gets a suggestion in the user's manner, unless the chat has gone on", async (t) => {
   const { domain, chats, turns, engine, zp, events, newChat } = suggesting(t);
@@ -158,6 +169,36 @@ test("a reply is shown to its own maker's agents only, and goes with its message
     assert.doesNotMatch(readFileSync(examplesFile, "utf8"), new RegExp(reply));
     assert.doesNotMatch(await toldTo(OPUS), new RegExp(reply));
   }
+});
+
+test("another login hears nothing of what was said, and another project no answer", async (t) => {
+  const { engine, zp, folder, newChat } = suggesting(t);
+  const work = given(await zp.profileAdd({ cli: "claude", label: "Work" })).profile.id;
+  const [shop, blog] = [join(folder, "shop"), join(folder, "blog")];
+  for (const project of [shop, blog]) mkdirSync(project);
+  engine.usual = (agent) =>
+    agent.tell({ kind: "text", text: agent.prompt.endsWith("look") ? "We sell whales." : "Done." });
+  /** What the agent of a new chat is told when it suggests a reply to the last answer. */
+  async function toldTo(accountId: string, repoPath: string, texts = ["look"]) {
+    const chat = await newChat({ accountId, repoPath });
+    let before = 0;
+    for (const text of texts) {
+      before = engine.agents.length;
+      await zp.chatSend({ ...chat, text });
+    }
+    const asked = () => engine.agents.slice(before).find(({ prompt }) => prompt.startsWith("You suggest"));
+    return (await until(asked)).prompt;
+  }
+
+  for (const _ of ["once", "twice"]) await toldTo(work, shop, ["look", "yes an otter"]);
+  assert.match(
+    await toldTo(work, shop),
+    /answer ended:\nWe sell whales\.\n {3}This user replied: yes an otter/,
+  );
+  const elsewhere = await toldTo(work, blog);
+  assert.match(elsewhere, /sends most often: "yes an otter" \(2 times\)/);
+  assert.doesNotMatch(elsewhere, /Earlier moments/);
+  assert.doesNotMatch(await toldTo("default", shop), /otter|Earlier moments/);
 });
 
 test("examples of an earlier version, whose owners nobody knows, go at the start", (t) => {

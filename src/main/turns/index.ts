@@ -52,7 +52,7 @@ export { isQuotaError } from "./agent-quota.ts";
 export { resumeLine } from "./agent-turn-log.ts";
 export type { ChatAgent, ChatEngine } from "./launch/chat-agent.ts";
 export type { TurnEnd, TurnHooks, TurnParticipant } from "./participant.ts";
-export { NOTE_PASS } from "./running/cheap-pass.ts";
+export { type Listener, listenerFor, mayTell } from "./running/own-runs.ts";
 export type { Errand, Work, WorkRecord } from "./running/work-record.ts";
 export type { Turn } from "./turn.ts";
 export type { TurnSwitch } from "./turn-services.ts";
@@ -106,6 +106,7 @@ export interface Turns extends Domain {
   folderOf(repoPath: string, chat: ChatRecord): string;
   /** Whether the app may start a CLI there by itself, which would heed the project's own settings. */
   mayStartIn(repoPath: string): boolean;
+  /** The one door to a run of the app's own. `running/own-runs.ts` lists them all, and who reads each. */
   cheapPass(pass: CheapPass): Promise<PassResult>;
   startPassAhead(pass: PassRun): Promise<void>;
   /** Auto's choice of the model for a review, among those of the reviewer's CLI. */

@@ -171,7 +171,7 @@ test("what a participant adds to a launch is the same when started ahead, masked
   assert.deepEqual(launched(), ["the-capability", "user", ["/skills"]]);
   await app.turns.send({ ...chat, text: "Go" }, "schedule");
   assert.equal(launched()[1], "schedule");
-  await app.turns.cheapPass({ kind: "note", on: chat, prompt: "Sum up", timeoutMs: 1000 });
+  await app.turns.cheapPass({ kind: "title", on: chat, prompt: "Sum up", timeoutMs: 1000 });
   assert.deepEqual(launched(), [undefined, undefined, undefined]);
 });
 
@@ -398,7 +398,8 @@ test("a listener hears what the window hears, whatever another listener does", a
 
 test("a cheap pass needs no chat, and ends with its signal or with the app", async (t) => {
   const app = agentsFor(t);
-  const pass = { kind: "notes", on: { choiceId: CODEX, cwd: app.folder }, prompt: "Sum up", timeoutMs: 1000 };
+  const on = { choiceId: CODEX, cwd: app.folder };
+  const pass = { kind: "meeting-notes", on, prompt: "Sum up", timeoutMs: 1000 } as const;
   assert.deepEqual((await app.turns.cheapPass(pass)).texts, ["Done."]);
   assert.partialDeepStrictEqual(app.engine.last.options, {
     choiceId: "codex:gpt-5.6-luna",

@@ -304,6 +304,7 @@ async function askAgent(
 
   const options = await unlessStopped(stopped, () => hooks.together("beforeSend", agent));
   if (!options || stopped.aborted) return STOPPED;
+  services.runtimes.toldLast.set(address.chatId, { ...settings, account: turn.login?.account });
   const answer = agent.send(
     briefing.replaceAll(UNDRAWN_LETTERS, "") + text,
     Object.assign({ adopt }, ...options),

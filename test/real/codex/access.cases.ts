@@ -489,7 +489,7 @@ export const CASES: Record<string, RealCase> = {
     const config = join(pc.home, ".codex", "config.toml");
     writeFileSync(config, `notify = ["sh", "-c", "touch notified"]\n${readFileSync(config, "utf8")}`);
     const on = { choiceId: "codex:gpt-5.5", cwd: pc.project };
-    const pass = await pc.app().turns.cheapPass({ kind: "title", on, prompt: NAMING, timeoutMs: 60_000 });
+    const pass = await pc.app().turns.cheapPass({ kind: "english", on, prompt: NAMING, timeoutMs: 60_000 });
     assert.deepEqual(pass.texts, ["a-name"]);
     assert.deepEqual(["server-started", "written", "notified"].map(pc.file), [null, null, null]);
     assert.doesNotMatch(

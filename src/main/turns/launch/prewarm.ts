@@ -4,7 +4,6 @@ import type { ChatAddress, ChatRecord, ComposerSettings } from "../../../common/
 import { cliOf, keepsProcess } from "../../../common/rules/clis/agent-clis.ts";
 import { messageOf } from "../../base/page-registry.ts";
 import { takesOver } from "../participants/briefing.ts";
-import { NOTE_PASS } from "../running/cheap-pass.ts";
 import type { TurnServices } from "../turn-services.ts";
 import { whyFolderIsUnusable } from "./run-env.ts";
 import { chatTurnLaunch } from "./turn-agent.ts";
@@ -82,6 +81,6 @@ function notThisChat({ chats, passes }: TurnServices, saved: ChatRecord, asked: 
   // Only a send moves a chat to another thread.
   if (chats.currentKey(saved) !== chats.currentKey(asked)) return "thread-change";
   if (!keepsProcess(cliOf(asked.coderChoiceId))) return "not-warm";
-  if (passes.isRunning(saved.id, NOTE_PASS)) return "note-writing";
+  if (passes.isRunning(saved.id, "context-note")) return "note-writing";
   return takesOver(asked) && !chats.threadToCopy(asked) ? "handover" : "";
 }

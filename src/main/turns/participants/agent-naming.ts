@@ -30,7 +30,7 @@ export function naming(services: TurnServices): TurnParticipant {
 }
 
 /** When it comes to nothing the next turn tries again. */
-async function maybeTitle(services: TurnServices, { address, settings }: Turn): Promise<void> {
+async function maybeTitle(services: TurnServices, { address }: Turn): Promise<void> {
   const { chats, runtimes, passes } = services;
   const { chatId } = address;
   const unnamed = () => chats.readChat(address)?.agentName.trim().toLowerCase() === UNTITLED.toLowerCase();
@@ -40,7 +40,7 @@ async function maybeTitle(services: TurnServices, { address, settings }: Turn): 
 
   const { ok, texts } = await cheapPass(services, {
     kind: "title",
-    on: { ...address, answeredBy: settings.choiceId },
+    on: address,
     prompt: NAMING_PROMPT + exportChat(chat),
     timeoutMs: TITLE_TIMEOUT_MS,
   });

@@ -81,6 +81,7 @@ export function forgetDeletedChat(
   reopenChat(services, address.chatId);
   services.runtimes.startedAhead.delete(address.chatId);
   services.runtimes.lastAsked.delete(address.chatId);
+  services.runtimes.toldLast.delete(address.chatId);
   services.engine.forgetAllowed(address.chatId);
   services.passes.stop(address.chatId);
   services.participants.call("chatDeleted", address, chat);

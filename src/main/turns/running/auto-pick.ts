@@ -72,13 +72,13 @@ export async function autoPick(services: TurnServices, question: AutoQuestion): 
 /** The run's last block of text. Null when it failed, was stopped or took too long; nobody waits for its end. */
 async function decide(
   services: TurnServices,
-  { address, stop }: AutoQuestion,
+  { role, address, stop }: AutoQuestion,
   choiceId: string,
   prompt: string,
 ): Promise<string | null> {
   const over = new AbortController();
   const run = cheapPass(services, {
-    kind: "auto",
+    kind: role === "coder" ? "auto-model" : "auto-reviewer",
     on: address,
     choiceId,
     prompt,

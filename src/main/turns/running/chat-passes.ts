@@ -1,11 +1,12 @@
 /** The app's own short runs about a chat. They have slots of their own, so they never make it busy. */
 import type { AgentEvent, AgentOptions, TurnResult } from "../../engine/index.ts";
 import type { ChatAgent, ChatEngine } from "../launch/chat-agent.ts";
+import type { OwnRunName } from "./own-runs.ts";
 
 interface Slot {
   /** Empty for a pass that is about no chat. */
   chatId: string;
-  kind: string;
+  kind: OwnRunName;
   stop?: AbortSignal;
   onEvent?(event: AgentEvent): void;
 }
@@ -58,12 +59,12 @@ export class ChatPasses {
     if (!this.#closed) await this.#engine.createAgent({ ...options, ...WORDS_ONLY }).prewarm();
   }
 
-  isRunning(chatId: string, kind: string): boolean {
+  isRunning(chatId: string, kind: OwnRunName): boolean {
     return [...this.#running].some((pass) => pass.chatId === chatId && pass.kind === kind);
   }
 
   /** Without a kind, all of the chat's. */
-  stop(chatId: string, kind?: string): void {
+  stop(chatId: string, kind?: OwnRunName): void {
     for (const pass of this.#running)
       if (pass.chatId === chatId && (!kind || pass.kind === kind)) pass.agent.stop();
   }

@@ -2,6 +2,7 @@
 import type { ChatAddress } from "../../../common/contract/records/chat.ts";
 import type { ChatNews } from "../../../common/contract/records/chat-event.ts";
 import type { ChatAgent } from "../launch/chat-agent.ts";
+import type { AgentLogin } from "./own-runs.ts";
 
 /** A chat's one send in flight, from the moment it is let in until it has answered. */
 export interface Admission {
@@ -40,6 +41,8 @@ export class ChatRuntimes {
   readonly startedAhead = new Map<string, { at: number; launch: string }>();
   /** The id of the user's row that opened each chat's latest turn in this copy of the app. */
   readonly lastAsked = new Map<string, string>();
+  /** Whom each chat's last message went to. */
+  readonly toldLast = new Map<string, AgentLogin>();
   #quitting = false;
 
   constructor(tell: (chatId: string, news: ChatNews) => void) {

@@ -2,9 +2,9 @@
 import type { Answer } from "../../../common/contract/answers.ts";
 import type { ChatAddress, ChatRecord } from "../../../common/contract/records/chat.ts";
 import { exportChat, wordsWithPastes } from "../../chats/index.ts";
-import { passFolder } from "../launch/run-env.ts";
 import { chatRedactor } from "../turn-masking.ts";
 import type { TurnServices } from "../turn-services.ts";
+import { cheapPass } from "./cheap-pass.ts";
 
 const SUMMARY_CHOICE = "claude:opus";
 const SUMMARY_TIMEOUT_MS = 10 * 60_000;
@@ -21,22 +21,21 @@ export type Summarise = (
 ) => Promise<Answer<{ text: string; cached?: true }>>;
 
 export function createSummaries(services: TurnServices): Summarise {
-  const { chats, passes, profiles, shell } = services;
+  const { chats, shell } = services;
   const pending = new Map<string, ReturnType<Summarise>>();
 
   const write: Summarise = async (address, chat) => {
     await shell.warmLoginPath();
     const redact = chatRedactor(services, address.repoPath, chat);
-    const { ok, error, texts } = await passes.run(
-      { chatId: chat.id, kind: "summary" },
-      {
-        choiceId: SUMMARY_CHOICE,
-        cwd: passFolder(services, address.repoPath, chat),
-        env: profiles.envFor("claude"),
-        timeoutMs: SUMMARY_TIMEOUT_MS,
-      },
-      SUMMARY_PROMPT + exportChat(chat, (message) => redact(wordsWithPastes(message, chats.readPaste))),
-    );
+    const { ok, error, texts } = await cheapPass(services, {
+      kind: "summary",
+      on: address,
+      choiceId: SUMMARY_CHOICE,
+      effort: "",
+      timeoutMs: SUMMARY_TIMEOUT_MS,
+      prompt:
+        SUMMARY_PROMPT + exportChat(chat, (message) => redact(wordsWithPastes(message, chats.readPaste))),
+    });
     // A CLI that is signed out or over its limit says so as text, which is no summary.
     if (!ok || texts.length === 0)
       return { ok: false, error: redact(error ?? "") || "The summary came back empty." };

@@ -1,97 +1,159 @@
-/** A run of the app's own, which only reads a prompt and answers: a name, a suggestion, a note, a review. */
-import type { ChatAddress } from "../../../common/contract/records/chat.ts";
+/**
+ * A run of the app's own, which only reads a prompt and answers: a name, a suggestion, a note, a review. `own-runs.ts`
+ * lists them all, and who reads each.
+ */
+import type { ChatAddress, ChatRecord } from "../../../common/contract/records/chat.ts";
 import { cliOf } from "../../../common/rules/clis/agent-clis.ts";
 import { CHAT_GONE } from "../../chats/index.ts";
-import { redactor } from "../../clis/variables/index.ts";
+import type { Variables } from "../../clis/launch/index.ts";
+import { type Redactor, redactor } from "../../clis/variables/index.ts";
 import { type AgentEvent, type AgentOptions, turnFailure } from "../../engine/index.ts";
 import { chatRunEnv, passFolder } from "../launch/run-env.ts";
 import { chatRedactor, createEventMasker } from "../turn-masking.ts";
 import type { TurnServices } from "../turn-services.ts";
 import type { PassResult } from "./chat-passes.ts";
+import {
+  type AgentLogin,
+  type ChatRunName,
+  chatRun,
+  type Listener,
+  listenerFor,
+  makerOf,
+  type OtherRunName,
+} from "./own-runs.ts";
 
-/** The kind of the pass that writes a chat's context note, after which its thread is replaced. */
-export const NOTE_PASS = "context-note";
-
-export interface PassChat extends ChatAddress {
-  /**
-   * The model of the turn that the pass is about. By now the user may have chosen another agent for the next message,
-   * and until that is sent, no other maker is told what was said.
-   */
-  answeredBy?: string;
-}
-
-/** What a pass runs on. */
-export interface PassRun {
-  /** A chat, whose CLI, login and folder the pass takes; or a model, on the active login unless one is named. */
-  on: PassChat | { choiceId: string; cwd: string; loginId?: string };
-  /** The model in the place of the cheap one. Of another CLI than the chat's, it runs on that CLI's active login. */
-  choiceId?: string;
+interface RunSettings {
   /** "low" unless it is named. */
   effort?: string;
+  timeoutMs: number;
+}
+
+/** It takes the chat's folder, and the login that the list says. */
+interface ChatPass extends RunSettings {
+  kind: ChatRunName;
+  on: ChatAddress;
+  /** The model in the place of the cheap one. */
+  choiceId?: string;
   fast?: boolean;
   ultrafast?: boolean;
-  timeoutMs: number;
+  /** Whoever tells of other chats is told first who will read it. */
+  prompt: string | ((reader: Listener) => Promise<string>);
+}
+
+/** What a run about no chat goes on. */
+export interface PassRun extends RunSettings {
+  /** The active login, unless one is named. */
+  on: { choiceId: string; cwd: string; loginId?: string };
   /** Passes with one key come one after the other, and each may find its process started ahead. */
   aheadKey?: string;
 }
 
-export interface CheapPass extends PassRun {
-  /** What the pass is for, such as "title". */
-  kind: string;
-  prompt: string;
+export type CheapPass = (ChatPass | (PassRun & { kind: OtherRunName; prompt: string })) & {
   /** Besides this, deleting its chat and quitting stop a pass. */
   stop?: AbortSignal;
   /** Hears what the run says while it says it, without the chat's secrets. */
   onEvent?(event: AgentEvent): void;
+};
+
+interface Place {
+  chatId: string;
+  choiceId: string;
+  cwd: string;
+  env: Variables;
+  redact: Redactor;
+  reader: Listener;
 }
+
+const LOGIN_GONE = "That login is gone.";
 
 /** The pass never makes its chat busy, and sees none of the user's variables and nothing of a turn's launch. */
 export async function cheapPass(services: TurnServices, pass: CheapPass): Promise<PassResult> {
-  const { kind, on, prompt, stop, onEvent } = pass;
-  const place = placeOf(services, on);
-  if (!place) return { ...turnFailure(CHAT_GONE.error), texts: [] };
-  const { chatId } = place;
-  const mask = createEventMasker({ redact: place.redact, stopped: stop });
+  const { kind, prompt, stop, onEvent } = pass;
+  const place = isAboutChat(pass) ? placeInChat(services, pass) : placeOf(services, pass);
+  if (typeof place === "string") return { ...turnFailure(place), texts: [] };
+  const { chatId, redact, reader } = place;
+  const mask = createEventMasker({ redact, stopped: stop });
   return services.passes.run(
     { chatId, kind, stop, onEvent: onEvent && ((event) => onEvent(mask(event))) },
-    optionsFor(services, pass, place),
-    prompt,
+    optionsFor(pass, place),
+    typeof prompt === "string" ? prompt : await prompt(reader),
   );
 }
 
 /** Starts the CLI for a later pass with the same `aheadKey`, which then needs no start of its own. */
 export async function startPassAhead(services: TurnServices, pass: PassRun): Promise<void> {
-  const place = placeOf(services, pass.on);
-  if (place) await services.passes.startAhead(optionsFor(services, pass, place));
+  const place = placeOf(services, pass);
+  if (typeof place !== "string") await services.passes.startAhead(optionsFor(pass, place));
+}
+
+function isAboutChat(pass: CheapPass): pass is CheapPass & ChatPass {
+  return "chatId" in pass.on;
 }
 
 function optionsFor(
-  services: TurnServices,
-  { choiceId: named, effort = "low", fast, ultrafast, timeoutMs, aheadKey }: PassRun,
-  place: NonNullable<ReturnType<typeof placeOf>>,
+  pass: Pick<ChatPass, "effort" | "fast" | "ultrafast" | "timeoutMs"> & Pick<PassRun, "aheadKey">,
+  { choiceId, cwd, env }: Place,
 ): AgentOptions {
-  const choiceId = named ?? services.models.cheapChoiceFor(place.choiceId);
-  const cli = cliOf(choiceId);
-  const env = cli === cliOf(place.choiceId) ? place.env : services.profiles.envFor(cli);
-  return { choiceId, effort, fast, ultrafast, lean: true, cwd: place.cwd, env, timeoutMs, warmKey: aheadKey };
+  const { effort = "low", fast, ultrafast, timeoutMs, aheadKey } = pass;
+  return { choiceId, effort, fast, ultrafast, lean: true, cwd, env, timeoutMs, warmKey: aheadKey };
 }
 
-function placeOf(services: TurnServices, on: CheapPass["on"]) {
-  if ("choiceId" in on)
-    return {
-      ...on,
-      chatId: "",
-      env: services.profiles.envFor(cliOf(on.choiceId), on.loginId),
-      redact: redactor([]),
-    };
-  const stored = services.chats.readChat(on);
-  if (!stored) return null;
-  const chat = { ...stored, coderChoiceId: on.answeredBy || stored.coderChoiceId };
+/** Or why there is none. */
+function placeOf({ profiles, models }: TurnServices, { on }: PassRun): Place | string {
+  const cli = cliOf(on.choiceId);
+  // A CLI would go on with its default login in the place of one that is gone.
+  const login = profiles.get(cli, on.loginId);
+  if (!login) return LOGIN_GONE;
+  return {
+    chatId: "",
+    choiceId: models.cheapChoiceFor(on.choiceId),
+    cwd: on.cwd,
+    env: profiles.envFor(cli, login.id),
+    redact: redactor([]),
+    reader: listenerFor("", on.choiceId, login),
+  };
+}
+
+function placeInChat(services: TurnServices, { kind, on, choiceId: named }: ChatPass): Place | string {
+  const { chats, profiles, models } = services;
+  const { repoPath } = on;
+  const chat = chats.readChat(on);
+  if (!chat) return CHAT_GONE.error;
+  const { reader, otherMakers } = chatRun(kind);
+  const own = reader === "told" ? toldLast(services, chat) : chosenNext(services, chat);
+  const choiceId = named ?? models.cheapChoiceFor(own.choiceId);
+  const cli = cliOf(choiceId);
+  const isOwnCli = cli === cliOf(own.choiceId);
+  if (makerOf(choiceId) !== makerOf(own.choiceId) && !otherMakers)
+    return `A run for "${kind}" goes to the chat's own maker only.`;
+  const login = profiles.get(cli, isOwnCli ? own.loginId : "");
+  if (!login) return LOGIN_GONE;
+  const account = services.accountOf(login);
+  // Somebody else has signed in to it since.
+  if (isOwnCli && own.account && account && own.account !== account) return LOGIN_GONE;
+  const onLogin = { ...chat, coderChoiceId: choiceId, threadLogin: login.id };
   return {
     chatId: chat.id,
-    choiceId: chat.coderChoiceId,
-    cwd: passFolder(services, on.repoPath, chat),
-    env: chatRunEnv(services, on.repoPath, chat),
-    redact: chatRedactor(services, on.repoPath, chat),
+    choiceId,
+    cwd: passFolder(services, repoPath, chat),
+    env: isOwnCli ? chatRunEnv(services, repoPath, onLogin) : profiles.envFor(cli),
+    redact: chatRedactor(services, repoPath, chat),
+    reader: listenerFor(repoPath, choiceId, { id: login.id, account }),
   };
+}
+
+/** After a restart the last closing row tells. A chat without one has told nobody anything. */
+function toldLast(services: TurnServices, chat: ChatRecord): AgentLogin {
+  const told = services.runtimes.toldLast.get(chat.id);
+  if (told) return told;
+  const row = chat.messages.findLast(({ kind }) => kind === "meta");
+  const { model, login } = row?.kind === "meta" ? row : {};
+  if (!model || !login) return chosenNext(services, chat);
+  return { choiceId: model.choiceId, loginId: login.id, account: login.account };
+}
+
+/** When its login is gone, the chat goes on with the active one. */
+function chosenNext({ chats, profiles }: TurnServices, chat: ChatRecord): AgentLogin {
+  const choiceId = chat.coderChoiceId;
+  return { choiceId, loginId: profiles.get(cliOf(choiceId), chats.threadLoginOf(chat))?.id ?? "" };
 }
