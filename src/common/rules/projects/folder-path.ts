@@ -35,6 +35,11 @@ export function movedPath(path: string, from: string, to: string): string {
   return holdsPath(from, path) ? to + path.slice(withoutEnd(from).length) : path;
 }
 
+/** From the folder on, as one speaks of a project's files. One outside it stays whole. */
+export function pathFrom(folder: string, path: string): string {
+  return (holdsPath(folder, path) && movedPath(path, folder, "").slice(1)) || path;
+}
+
 function comparable(path: string): string {
   return isWindowsPath(path) ? withoutEnd(path).toLowerCase() : withoutEnd(path);
 }

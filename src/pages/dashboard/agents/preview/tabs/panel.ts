@@ -2,6 +2,7 @@
 import "./panel.css";
 import type { Point } from "../../../../../common/contract/records/geometry.ts";
 import { isSelectionKey } from "../../../../../common/rules/preview/selection.ts";
+import { pathFrom } from "../../../../../common/rules/projects/folder-path.ts";
 import { describe, h, setText } from "../../../../design/elements.ts";
 import { iconButton } from "../../../../design/icon-button.ts";
 import { iconElement } from "../../../../design/icons.ts";
@@ -9,6 +10,7 @@ import { spinnerElement } from "../../../../design/markup.ts";
 import { motionScale, reducedMotion } from "../../../../design/motion.ts";
 import { createAgentStrip } from "../../../../shared/agent-strip.ts";
 import { here } from "../../../../shared/platform-words.ts";
+import { workFolder } from "../../model/chats/place-on-screen.ts";
 import { fillOnce } from "../../model/controls.ts";
 import { copySelectionIn } from "../../model/copy-selection.ts";
 import { emptyState, revealFile, textButton } from "../../model/preview/controls.ts";
@@ -146,7 +148,7 @@ function createFileTools() {
   return {
     drawnFor(tab: PreviewTab, tools: Node | undefined): HTMLElement {
       path.dataset.tip = tab.path || tab.title || tab.label;
-      setText(words, path.dataset.tip);
+      setText(words, pathFrom(workFolder()?.cwd ?? "", path.dataset.tip));
       holdOnly(extra, tools);
       for (const button of buttons) button.hidden = !tab.path;
       return element;

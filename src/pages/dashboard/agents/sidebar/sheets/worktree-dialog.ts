@@ -2,6 +2,7 @@
 import type { ProjectSpace } from "../../../../../common/contract/records/project.ts";
 import { dialog } from "../../../../design/dialog.ts";
 import { h } from "../../../../design/elements.ts";
+import { fitMiddle } from "../../../../design/fit-middle.ts";
 import { iconElement } from "../../../../design/icons.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
 import { addRow, nameUsedText, rowNameIsUsed } from "../../model/actions/project-rows.ts";
@@ -68,8 +69,8 @@ export function openWorktreeModal(space: ProjectSpace): void {
 
   async function checkFolder(): Promise<void> {
     const number = ++checks;
-    path.textContent = folder || "No folder chosen";
-    path.title = folder;
+    path.dataset.full = folder || "No folder chosen";
+    fitMiddle(path);
     note.textContent = error.textContent = "";
     option.element.hidden = true;
     setWaiting("Checking folder...");
