@@ -41,7 +41,7 @@ interface GitOptions {
 export type Git = ReturnType<typeof createGit>;
 
 export function createGit(programs: UserPrograms, start: RunPlainly = runProgram) {
-  const { withoutOwnPrograms, agentsLook, namesPrograms, steeringInside } = createRepositoryPrograms({
+  const { withoutOwnPrograms, ...repositoryPrograms } = createRepositoryPrograms({
     home: programs.home,
     run,
     runWith,
@@ -166,9 +166,7 @@ export function createGit(programs: UserPrograms, start: RunPlainly = runProgram
     run,
     runWith,
     output,
-    agentsLook,
-    namesPrograms,
-    steeringInside,
+    ...repositoryPrograms,
     oneAtATime,
     isInRepository,
     whyRefused,

@@ -4,7 +4,7 @@ import { basename, delimiter, dirname, join, resolve } from "node:path";
 import { holdsPath } from "../../common/rules/projects/folder-path.ts";
 import { upwardsInCheckout } from "../base/files/folders-above.ts";
 import { withoutLineEnd } from "../base/files/lines.ts";
-import { behindLinks } from "../base/files/links.ts";
+import { realPathIfMade } from "../base/files/links.ts";
 import type { RunResult } from "../base/programs/run-program.ts";
 import type { Environment } from "../base/system.ts";
 import { attempt } from "../base/thrown.ts";
@@ -119,7 +119,7 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
   /** Whether git, even when it only looks there, would start a program that the repository itself names. */
   async function namesPrograms(folder: string, seen = new Set<string>()): Promise<boolean> {
     // A copied one may lead back to itself, by ever longer ways.
-    const real = behindLinks(folder);
+    const real = realPathIfMade(folder);
     if (seen.has(real)) return false;
     if (seen.size === MOST_REPOSITORIES) return true;
     seen.add(real);
@@ -148,20 +148,22 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
    * and further settings, although nothing may be there yet. By their real paths. Null when nobody can tell.
    */
   async function steeringInside(folder: string): Promise<string[] | null> {
-    const top = behindLinks(folder);
+    const top = realPathIfMade(folder);
     const lying = await onDisk.in(top);
     const clones = lying?.filter((path) => basename(path) === ".git").map(dirname) ?? [];
-    const repositories = new Set([...upwardsInCheckout(top).slice(-1), ...clones]);
+    const repositories = new Set([repositoryOf(top), ...clones]);
     if (!lying || repositories.size > MOST_REPOSITORIES) return null;
     const named = (await Promise.all([...repositories].map(placesNamedIn))).flat();
-    const inside = named.filter((path) => holdsPath(top, path) && path !== top);
+    const places = named.flatMap((path) => [path, realPathIfMade(path)]);
+    const inside = places.filter((path) => holdsPath(top, path) && path !== top);
     // The link could be replaced.
-    if (inside.some((path) => behindLinks(path) !== path)) return null;
+    if (inside.some((path) => realPathIfMade(path) !== path)) return null;
     return [...new Set([...lying, ...inside])];
   }
 
-  /** Where a repository's settings, and the user's, have git look for hooks and further settings. */
-  async function placesNamedIn(repository: string): Promise<string[]> {
+  /** Where the settings of the folder's repository, and the user's, have git look for hooks and further settings. */
+  async function placesNamedIn(folder: string): Promise<string[]> {
+    const repository = repositoryOf(realPathIfMade(folder));
     const before = namedPlaces.get(repository);
     if (before && stateOf(before.files) === before.state) return before.places;
 
@@ -185,7 +187,13 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
     agentsLook,
     namesPrograms: (folder: string) => namesPrograms(folder),
     steeringInside,
+    placesNamedIn,
   };
+}
+
+/** The root of its checkout, or the folder itself. */
+function repositoryOf(folder: string): string {
+  return upwardsInCheckout(folder).at(-1)!;
 }
 
 /** Changes with each of the files. */

@@ -14,7 +14,7 @@ import {
   steersEverywhere,
 } from "../../../common/rules/rights/steering-files.ts";
 import { upwardsFrom } from "../../base/files/folders-above.ts";
-import { behindLinks } from "../../base/files/links.ts";
+import { realPathIfMade } from "../../base/files/links.ts";
 import type { AgentSettings } from "../agent-options.ts";
 import { accessOf, type Run, type StartFacts } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
@@ -41,7 +41,7 @@ export async function codexStartFacts(setup: TurnSetup): Promise<StartFacts> {
 /** They hold for the process's whole life: its servers go by these, and not by what a turn says. */
 export function codexLimitWords({ full, planning, kept, home, cwd = home, sandbox = {} }: Run): string[] {
   if (full) return [];
-  const folders = [cwd, behindLinks(cwd)].flatMap(upwardsFrom);
+  const folders = [cwd, realPathIfMade(cwd)].flatMap(upwardsFrom);
   return [
     ...overrideOf(
       "projects",
@@ -73,8 +73,8 @@ export function refusalOfLimits(said: string): string {
 async function workingSandbox({ settings, services }: TurnSetup): Promise<Fields> {
   const { extraDirs = [], projectsInside = [], steeringInside } = settings;
   const { home, resolveExecutable } = services.shell;
-  const [cwd = "", ...further] = [settings.cwd, ...extraDirs].map(behindLinks);
-  if ([cwd, ...further].some((folder) => steersEverywhere(folder, behindLinks(home))))
+  const [cwd = "", ...further] = [settings.cwd, ...extraDirs].map(realPathIfMade);
+  if ([cwd, ...further].some((folder) => steersEverywhere(folder, realPathIfMade(home))))
     return { extends: READS };
   const folders = [cwd, ...further];
   const found = await Promise.all(folders.map((folder) => steeringInside?.(folder) ?? []));
@@ -82,7 +82,10 @@ async function workingSandbox({ settings, services }: TurnSetup): Promise<Fields
   // Where a project has links to its own settings in its packages, Codex would have to ask about everything.
   const inside = found.flatMap((paths) => paths ?? []).filter((path) => !entryAt(path)?.isSymbolicLink());
 
-  const projects = [cwd, ...projectsInside.map(behindLinks).filter((path) => !steers(relative(cwd, path)))];
+  const projects = [
+    cwd,
+    ...projectsInside.map(realPathIfMade).filter((path) => !steers(relative(cwd, path))),
+  ];
   const obeyed = AGENT_CLIS.filter((cli) => resolveExecutable(CLI_FACTS[cli].command)).flatMap(obeyedBy);
   // A command may still run when the user makes the first worktree.
   const made = projects.flatMap((folder) => [...obeyed, ".worktrees"].map((name) => join(folder, name)));
