@@ -25,7 +25,8 @@ export const chatOperations = {
   chatOpen: request<[payload: ChatAddress & PageOfChat], Answer<{ chat: OpenedChat }>>(),
   /** For a page that opened in the middle of a turn. What it missed follows as a `streamed` event. */
   chatCatchUp: request<[payload: { chatId: string }], Done>(),
-  chatDelete: request<[payload: ChatAddress], Done>(),
+  /** `ifLost`: only while its project has lost it. */
+  chatDelete: request<[payload: ChatAddress & { ifLost?: boolean }], Done>(),
   chatRename: request<[payload: ChatAddress & { agentName: string }], ChangedRow>(),
   chatBookmark: request<[payload: ChatAddress & { bookmarked: boolean }], ChangedRow>(),
   chatPin: request<[payload: ChatAddress & { pinned: boolean }], ChangedRow>(),

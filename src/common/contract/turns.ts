@@ -37,6 +37,8 @@ export const turnOperations = {
   /** Gives back what the rewind to that message took out. What was said since then is taken out in its place. */
   chatUndoRewind: request<[payload: MessageAddress], Answer<Shortened>>(),
   chatDeleteExchange: request<[payload: MessageAddress], Answer<Shortened>>(),
+  /** Gives the chat what a file from elsewhere took out of it, or lets that go for good. */
+  chatTakenOut: request<[payload: ChatAddress & { putBack: boolean }], Done>(),
   chatSideAsk: request<[payload: ChatAddress & { askId: string; text: string }], SideReply>(),
   chatSideCancel: request<[payload: { askId: string }], Done>(),
   chatSideSave: request<

@@ -1,18 +1,20 @@
 /** A conversation is one flat list. Each message is added the moment it is complete, not when its turn is. */
 
 import type { Answer } from "../../common/contract/answers.ts";
-import type { ChatAddress, ChatRecord, ChatTotals, Rewind } from "../../common/contract/records/chat.ts";
+import type { ChatAddress, ChatRecord, Rewind } from "../../common/contract/records/chat.ts";
 import type { ChatMessage } from "../../common/contract/records/chat-message.ts";
 import { sanitizeText } from "../../common/rules/answers/agent-output.ts";
 import { classify, savedCategory } from "../../common/rules/chats/agent-chat-category.ts";
 import { NEW_CHAT } from "../../common/rules/chats/agent-chat-name.ts";
 import { isReport, opensTurn } from "../../common/rules/chats/turns.ts";
-import { numberOf, withinDepth } from "../../common/rules/loose-json.ts";
+import { withinDepth } from "../../common/rules/loose-json.ts";
 import type { Clock } from "../base/clock.ts";
 import { CHAT_GONE } from "./chat-address.ts";
 import { type MessageDraft, savedMessage } from "./chat-message-fields.ts";
 import { titleFrom } from "./chat-titles.ts";
+import { counted } from "./chat-totals.ts";
 import type { ChatFiles } from "./disk/chat-files.ts";
+import { unitedEntries } from "./disk/chat-versions.ts";
 import { whyNotSaved } from "./disk/disk-failures.ts";
 
 const MAX_REWINDS = 3;
@@ -55,6 +57,8 @@ export function createMessageLog(files: ChatFiles, clock: Clock) {
     const { title, category } = before;
     const messages = files.readChat(address)?.messages.filter(({ id }) => id !== message.id);
     files.updateChat(address, { title, category, messages }, { quiet: true });
+    // The app's own copy may have taken it.
+    await files.flushWords(address);
     return { ok: false, error: whyNotSaved(failure) };
   }
 
@@ -103,6 +107,21 @@ export function createMessageLog(files: ChatFiles, clock: Clock) {
     return restored && { chat: restored, from, dropped, isKept: true };
   }
 
+  /** Gives a chat what a file from elsewhere had taken out. Whole turns stand at its end, where its agent hears of them. */
+  function putTakenBack(address: ChatAddress): Cut | null {
+    const [chat, taken] = [files.readChat(address), files.takenOut(address)];
+    if (!chat || !taken) return null;
+    const entries = unitedEntries(chat, taken);
+    const had = new Set(chat.messages.map(({ id }) => id));
+    const returned = entries.messages.filter(({ id }) => !had.has(id));
+    const restored = files.updateChat(address, {
+      ...entries,
+      ...(taken.notes && { notes: `${chat.notes ?? ""}\n\n${taken.notes}`.trim(), notesAt: clock.now() }),
+      totals: counted(chat.totals, returned, 1),
+    });
+    return restored && { chat: restored, from: chat.messages.length, dropped: [], isKept: true };
+  }
+
   /** The latest rewinds, with one that takes out all from the index `from` on. */
   function withRewind({ messages, rewound = [] }: ChatRecord, from: number): Rewind[] {
     const taken = messages.slice(from);
@@ -139,7 +158,7 @@ export function createMessageLog(files: ChatFiles, clock: Clock) {
     return shortened && { chat: shortened, from, dropped };
   }
 
-  return { appendMessage, appendFlushed, updateMessage, rewindTo, undoRewind, deleteExchange };
+  return { appendMessage, appendFlushed, updateMessage, rewindTo, undoRewind, putTakenBack, deleteExchange };
 }
 
 /** The last thing that one side really said. */
@@ -160,20 +179,6 @@ function namedAfter(message: ChatMessage, chat: ChatRecord): Partial<ChatRecord>
 function unnamed(chat: ChatRecord, dropped: ChatMessage[]): Partial<ChatRecord> {
   const title = chat.title === titleFrom(dropped.find(isUsers)) ? NEW_CHAT : chat.title;
   return { title, category: undefined };
-}
-
-/** A review adds its tokens, but is no turn. */
-function counted(totals: ChatTotals, messages: ChatMessage[], sign: 1 | -1): ChatTotals {
-  const moved = (total: number, figure: unknown) => Math.max(0, total + sign * numberOf(figure));
-  return messages.reduce((sum, message) => {
-    if (!("usage" in message) || !message.usage) return sum;
-    return {
-      input: moved(sum.input, message.usage.input),
-      output: moved(sum.output, message.usage.output),
-      costUsd: moved(sum.costUsd, message.usage.costUsd),
-      turns: moved(sum.turns, message.kind === "review" ? 0 : 1),
-    };
-  }, totals);
 }
 
 function isUsers(message: ChatMessage): boolean {

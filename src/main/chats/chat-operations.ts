@@ -181,7 +181,7 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
     if (!opened)
       return { ok: false, error: "This conversation changed. Reopen it to load earlier messages." };
     const unsaved = chats.whyUnsaved(address);
-    return { ok: true, chat: unsaved ? { ...opened, unsaved } : opened };
+    return { ok: true, chat: { ...opened, ...chats.newsOf(address), ...(unsaved && { unsaved }) } };
   }
 }
 

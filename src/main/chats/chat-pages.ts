@@ -34,7 +34,7 @@ export function renderedChat(chat: ChatRecord): ChatRecord {
   return shown(chat, chat.messages.slice(-MAX_RENDER_MESSAGES));
 }
 
-function shown({ rewound: _, ...chat }: ChatRecord, messages: ChatMessage[]): ChatRecord {
+function shown({ rewound: _, cuts: __, ...chat }: ChatRecord, messages: ChatMessage[]): ChatRecord {
   return sanitizeChat({ ...chat, messages: scopeChatChanges(messages) });
 }
 

@@ -21,6 +21,7 @@ import {
   textOf,
 } from "../../common/rules/loose-json.ts";
 import { DEFAULT_MODE, resolveModeId } from "../clis/modes/index.ts";
+import { revivedCuts } from "./disk/chat-versions.ts";
 import { revivedKnowledge } from "./thread-knowledge.ts";
 
 export type NewChatRequest = Omit<NewChat, "repoPath"> &
@@ -108,6 +109,7 @@ export function revivedChat(stored: unknown): ChatRecord | null {
     ...("sentContext" in stored && { sentContext: toldContexts(fieldsOf(stored.sentContext)) }),
     ...("savedAnswers" in stored && { savedAnswers: savedAnswersOf(stored.savedAnswers) }),
     ...("sideAnswers" in stored && { sideAnswers: recordsOf(stored.sideAnswers).map(sideAnswerOf) }),
+    ...("cuts" in stored && { cuts: revivedCuts(stored.cuts) }),
     extraDirs: listOf(stored.extraDirs).map(textOf),
     contextChatIds: listOf(stored.contextChatIds).map(textOf),
     threads: Object.fromEntries(threads),

@@ -122,6 +122,11 @@ export interface ChatRecord extends ChatFacts {
   planCarry?: string;
   /** What edits of sent messages removed; the latest three. */
   rewound?: Rewind[];
+  /**
+   * How often each entry has left this chat and come back to it, by the user's will, in all. An odd number means that it
+   * is out, and then no other version of the file brings it back. See `main/chats/disk/chat-versions.ts`.
+   */
+  cuts?: Record<string, number>;
 
   /**
    * What threads know, as older copies of the app on this computer read it. It is written for them, and read only where
@@ -133,6 +138,9 @@ export interface ChatRecord extends ChatFacts {
   contextNoteNotify: boolean;
   movedFrom?: string;
 }
+
+/** All of a chat that somebody has said or written. */
+export type ChatEntries = Pick<ChatRecord, "messages" | "sideAnswers" | "savedAnswers" | "notes" | "notesAt">;
 
 /** What left a chat when it was taken back to before the message `messageId`. */
 export interface Rewind {
@@ -167,6 +175,10 @@ export interface OpenedChat extends ChatRecord {
   historyBefore?: string | null;
   /** Why its latest words are in memory alone, when they are. */
   unsaved?: string;
+  /** What this computer had in the chat until a file from elsewhere came without it. */
+  takenOut?: ChatEntries;
+  /** How many messages the app has just added to an older file of the chat that had come back. */
+  broughtHome?: number;
 }
 
 /** A chat in its project's list, without the conversation. */

@@ -35,7 +35,8 @@ const LAST_RETRY_MS = 30_000;
 /** How often one save merges a file that keeps changing, before it counts as failed. */
 const MAX_MERGES = 5;
 
-export type SaveFailure = { file: string } & Refused;
+/** `copyFailure`: the app's own copy doesn't have it either. */
+export type SaveFailure = { file: string; copyFailure?: Refused | undefined } & Refused;
 
 /** What the queue has to know about a chat, or about an index. */
 export interface FileKind<Value extends object> {
@@ -58,6 +59,10 @@ export interface Versions<Value> {
 export interface ChatPersistenceOptions {
   clock: Clock;
   writer: ChatWriter;
+  /** The app's own copy of the file when that may hold something else. Else empty. */
+  otherCopyOf(file: string): string;
+  /** The two were compared. When `value` is not the very same as `found`, the file lacks something that it has. */
+  onCompared(file: string, compared: { stamp: string; found: object; value: object }): void;
   /** Told when a file's saves begin to fail, and not again before one has worked. */
   onError(failure: SaveFailure): void;
   /** Told of such a file when a save has worked again. */
@@ -76,6 +81,8 @@ interface Entry {
   changes: ChatMutation[] | null;
   waiting?: Save;
   writing?: Save;
+  /** What the app's own copy has, since the project doesn't take it. */
+  copied?: object;
   /** When what lies beside the file is due to be put into it. */
   foldAt?: number;
   /** The last save failed, so the disk lacks changes that only `value` still has. */
@@ -107,7 +114,7 @@ export class ChatPersistence {
   /** A file's latest value. */
   read<Value extends object>(file: string, kind: FileKind<Value>): Value | null {
     this.#catchUp(file);
-    const entry = this.#entries.get(file) ?? this.#hold(file, kind, readStored(file));
+    const entry = this.#entries.get(file) ?? this.#readAnew(file, kind);
     if (!entry) return null;
     this.#entries.delete(file);
     this.#entries.set(file, entry);
@@ -119,8 +126,15 @@ export class ChatPersistence {
   async load(file: string, kind: FileKind<ChatRecord>): Promise<void> {
     this.#catchUp(file);
     if (this.#entries.has(file)) return;
+    const copy = this.#options.otherCopyOf(file);
     const found = await readStoredChat(file);
-    if (!this.#entries.has(file)) this.#hold(file, kind, found);
+    const own = copy ? await readStoredChat(copy) : undefined;
+    if (!this.#entries.has(file)) this.#hold(file, kind, found, own);
+  }
+
+  #readAnew(file: string, kind: FileKind<object>): Entry | undefined {
+    const copy = this.#options.otherCopyOf(file);
+    return this.#hold(file, kind, readStored(file), copy ? readStored(copy) : undefined);
   }
 
   /** `next` is what the mutation makes of the value that was just read. Only the mutation goes to the writer. */
@@ -132,10 +146,16 @@ export class ChatPersistence {
     this.#queue(file, kind, value).changes = null;
   }
 
+  /** Writes a value that has more than its file. */
+  bringHome(file: string): void {
+    const entry = this.#entries.get(file);
+    if (entry?.changes === null && !isUnsaved(entry)) this.#queue(file, entry.kind, entry.value);
+  }
+
   /** Deletes the file. When the disk refuses that, nothing has changed, and the reason comes back. */
-  async remove(file: string): Promise<SaveFailure | null> {
+  async remove(file: string, onlyAs?: string): Promise<SaveFailure | null> {
     while (this.#round) await this.#round;
-    const removal = this.#options.writer({ file, baseStamp: "", data: null });
+    const removal = this.#options.writer({ file, baseStamp: "", data: null, onlyAs });
     this.#round = removal.then((result) => {
       if ("stamp" in result) this.drop(file);
       this.#endRound();
@@ -193,14 +213,23 @@ export class ChatPersistence {
     this.#entries.delete(file);
   }
 
-  #hold(file: string, kind: FileKind<object>, { stamp, stored, code = "" }: StoredFile): Entry | undefined {
-    const value = kind.revive(stored);
-    if (value || !stamp) this.unread.delete(file);
+  #hold(
+    file: string,
+    kind: FileKind<object>,
+    { stamp, stored, code = "" }: StoredFile,
+    copy?: StoredFile,
+  ): Entry | undefined {
+    const theirs = kind.revive(stored);
+    if (theirs || !stamp) this.unread.delete(file);
     else this.unread.set(file, code);
-    if (!value) return undefined;
-    const entry: Entry = { kind, value, base: value, stamp, changes: [] };
+    if (!theirs) return undefined;
+    const ours = copy && kind.revive(copy.stored);
+    const merged = ours && kind.merge({ file, base: ours, ours, theirs, isKept: false });
+    const value = merged ?? theirs;
+    const entry: Entry = { kind, value, base: theirs, stamp, changes: value === theirs ? [] : null };
     this.#noteStamp(entry, stamp);
     this.#entries.set(file, entry);
+    if (ours) this.#options.onCompared(file, { stamp, found: theirs, value });
     if (entry.foldAt) queueMicrotask(() => this.#pump());
     return entry;
   }
@@ -311,7 +340,9 @@ export class ChatPersistence {
   }
 
   async #send(file: string, entry: Entry): Promise<SaveFailure | null> {
-    const { value, changes, stamp: baseStamp } = entry;
+    const { value, changes, stamp: baseStamp, retry } = entry;
+    // A long chat is not written whole again and again while its project is away.
+    if (retry && entry.copied === value && !existsSync(projectOf(file))) return retry.failure;
     // An index is made again from the chats, so a damaged one is not worth keeping.
     const setsAside = entry.isDamaged && !isIndex(file);
     entry.changes = [];
@@ -319,6 +350,7 @@ export class ChatPersistence {
       changes && baseStamp ? { file, baseStamp, changes } : { file, baseStamp, data: value, setsAside },
     );
     if ("error" in result) {
+      if (changes === null && result.code !== FILE_CHANGED && !result.copyFailure) entry.copied = value;
       entry.changes = null;
       return result;
     }

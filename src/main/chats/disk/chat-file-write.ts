@@ -19,7 +19,16 @@ import {
   readJournal,
   withJournal,
 } from "./chat-journal.ts";
-import { changesBeside, halfCopyOf, isAlike, keepAlike, keepCopy, matchChanges } from "./copy-file.ts";
+import {
+  changesBeside,
+  factsOf,
+  halfCopyOf,
+  keepAlike,
+  keepCopy,
+  keepText,
+  matchChanges,
+  takenBeside,
+} from "./copy-file.ts";
 import { parseLongChat } from "./long-chat.ts";
 
 export const TEMPORARY_ENDING = ".chat-write.tmp";
@@ -33,17 +42,25 @@ export const LINKED_FOLDER = "ELINKED";
 /** The code of a save that found another file than the one it was made for. */
 export const FILE_CHANGED = "ECHANGED";
 
+/** The code of a deletion that was meant for a lost chat, and found its file. */
+export const CHAT_IS_BACK = "EBACK";
+
 /** The file must still have `baseStamp`, unless it is to be deleted. */
 export type ChatWriteRequest = { file: string; baseStamp: string; copy?: string } & (
   | {
       /** Null deletes the file. */
       data: object | null;
+      /** Deletes it only while it has this stamp. Empty stands for no file. */
+      onlyAs?: string | undefined;
       /** The file could not be read, so it is kept under another name. */
       setsAside?: boolean;
     }
   /** A long chat gets them beside its file, but for one that `folds`: then all that lies there is put into it. */
   | { changes: ChatMutation[]; folds?: boolean }
-  /** The file stays as it is, and all that is kept of the chat elsewhere is made alike. */
+  /**
+   * The file stays as it is. A chat without a copy gets one, and so does one whose file was compared with its copy while it
+   * had `baseStamp`. Any other copy may have words that the file lacks.
+   */
   | { renewsCopy: true }
 );
 
@@ -56,9 +73,11 @@ export interface Refused {
   folder?: string;
 }
 
-/** A save that has worked can tell that it left no second copy. */
-export type ChatWriteResult =
-  { file: string; stamp: string; copyFailure?: Refused | undefined } | ({ file: string } & Refused);
+/** It tells when there is no second copy. One that was refused has left the words in that copy, if it could. */
+export type ChatWriteResult = { file: string; copyFailure?: Refused | undefined } & (
+  | { stamp: string }
+  | Refused
+);
 
 export function writeChatFile(request: ChatWriteRequest): ChatWriteResult {
   const { file, copy } = request;
@@ -75,13 +94,17 @@ export function writeChatFile(request: ChatWriteRequest): ChatWriteResult {
   if (isLinked(dirname(file))) return { file, error: "The chat folder is a link", code: LINKED_FOLDER };
   try {
     if ("renewsCopy" in request) {
-      forCopy((copy) => renewCopy(file, copy));
+      forCopy((copy) => renewCopy(file, copy, request.baseStamp));
       return { file, stamp: "", copyFailure };
     }
     if ("data" in request && !request.data) {
+      if (request.onlyAs !== undefined && stampOf(file) !== request.onlyAs)
+        return { file, code: CHAT_IS_BACK, error: "The chat is back" };
       remove(file, copy);
       return { file, stamp: "" };
     }
+    // A project that is away would else look like one in which the file was changed.
+    lstatSync(projectOf(file));
     assertUnchanged(request);
     if ("changes" in request && !request.folds && appendToJournal(file, request.changes)) {
       forCopy((copy) => keepAlike(journalOf(file), journalOf(copy), projectOf(file)));
@@ -91,22 +114,28 @@ export function writeChatFile(request: ChatWriteRequest): ChatWriteResult {
     const stamp = replace(request, markedText(value!), forCopy);
     return { file, stamp, copyFailure };
   } catch (error) {
-    return { file, ...refusalBy(error) };
+    const refused = refusalBy(error);
+    const words = "data" in request && refused.code !== FILE_CHANGED && request.data;
+    if (words) forCopy((copy) => keepText(markedText(words), copy, projectOf(file)));
+    return { file, ...refused, copyFailure };
   }
 }
 
 function refusalBy(error: unknown): Refused {
-  const { path } = fieldsOf(error);
+  const { path, dest = path } = fieldsOf(error);
   const refused = { error: messageOf(error), code: codeOf(error) };
-  return typeof path === "string" && path ? { ...refused, folder: dirname(path) } : refused;
+  return typeof dest === "string" && dest ? { ...refused, folder: dirname(dest) } : refused;
 }
 
-/** For a chat that was written by an older version, by another copy of the app, or just before a crash. */
-function renewCopy(file: string, copy: string): void {
+function renewCopy(file: string, copy: string, comparedStamp: string): void {
   const project = projectOf(file);
+  const isCompared = comparedStamp !== "" && stampOf(file) === comparedStamp;
   // What somebody has damaged must not take the place of the last good one.
-  if (!isAlike(file, copy) && fieldsOf(readStored(file).stored).id) keepCopy(file, copy, project);
-  keepAlike(journalOf(file), journalOf(copy), project);
+  if ((isCompared || !factsOf(copy)) && fieldsOf(readStored(file).stored).id) {
+    keepCopy(file, copy, project);
+    if (factsOf(journalOf(file))) keepAlike(journalOf(file), journalOf(copy), project);
+    else dropJournal(copy);
+  }
   matchChanges(file, copy);
 }
 
@@ -119,11 +148,11 @@ function remove(file: string, copy?: string): void {
     for (const path of copy ? [copy, file] : [file])
       for (const part of [path, journalOf(path)]) if (factsOf(part)) whenFree(() => rmSync(part));
   } catch (error) {
-    if (copy && factsOf(file)) attempt(() => renewCopy(file, copy));
+    if (copy && factsOf(file)) attempt(() => renewCopy(file, copy, ""));
     throw error;
   }
   // Without the chat these are of no use to anybody.
-  const halves = copy ? [copy, journalOf(copy)].map(halfCopyOf) : [];
+  const halves = copy ? [takenBeside(copy), ...[copy, journalOf(copy)].map(halfCopyOf)] : [];
   for (const path of [...halves, ...(copy ? [copy, file] : [file]).map(changesBeside)])
     attempt(() => rmSync(path, { recursive: true, force: true }));
 }
@@ -185,8 +214,6 @@ function ownStamp(path: string): string {
   const facts = factsOf(path);
   return facts?.isFile() ? `${facts.ino}:${facts.size}:${facts.mtimeMs}` : "";
 }
-
-const factsOf = (path: string) => attempt(() => lstatSync(path, { throwIfNoEntry: false }));
 
 function assertUnchanged({ file, baseStamp }: ChatWriteRequest): void {
   if (stampOf(file) !== baseStamp) throw changedOutside();

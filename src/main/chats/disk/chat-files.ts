@@ -5,7 +5,12 @@
 import { existsSync } from "node:fs";
 import { rename } from "node:fs/promises";
 import { basename, dirname, resolve } from "node:path";
-import type { ChatAddress, ChatIndexRow, ChatRecord } from "../../../common/contract/records/chat.ts";
+import type {
+  ChatAddress,
+  ChatIndexRow,
+  ChatRecord,
+  OpenedChat,
+} from "../../../common/contract/records/chat.ts";
 import type { ChatMessage } from "../../../common/contract/records/chat-message.ts";
 import { withinDepth } from "../../../common/rules/loose-json.ts";
 import type { Clock } from "../../base/clock.ts";
@@ -17,11 +22,12 @@ import { type NewChatRequest, newChat, revivedChat, worktreeFields } from "../ch
 import { applyChatMutation, type ChatMutation } from "./agent-chat-mutation.ts";
 import { ChatPersistence, type SaveFailure } from "./agent-chat-persistence.ts";
 import { createChatCopies } from "./chat-copies.ts";
-import { isLinked, projectOf, type Refused, readStored } from "./chat-file-write.ts";
+import { CHAT_IS_BACK, isLinked, projectOf, type Refused, readStored, stampOf } from "./chat-file-write.ts";
 import { createChatIndex } from "./chat-index.ts";
 import { lockTurn } from "./chat-locks.ts";
-import { CHAT_FILE, hasOtherWords } from "./chat-merge.ts";
+import { chatKind, hasOtherWords } from "./chat-merge.ts";
 import { changesDir, chatPath, chatsDir, INDEX_FILE, indexPath, sanitizeId } from "./chat-paths.ts";
+import { cutsAfter, mayTakeOut, missingIn } from "./chat-versions.ts";
 import type { ChatWriter } from "./chat-writer.ts";
 import { whyNotSaved } from "./disk-failures.ts";
 import { createLostChats } from "./lost-chats.ts";
@@ -55,29 +61,52 @@ export function createChatFiles(options: ChatStoreOptions) {
   let hasToldOfCopies = false;
   const writer: ChatWriter = async (request) => {
     const { file } = request;
-    const result = await options.writer({ ...request, copy: copies.copyOf(file, projectOf(file)) });
+    const result = await options.writer({ ...request, copy: copies.copyOf(file) });
     if ("copyFailure" in result && result.copyFailure && !hasToldOfCopies) {
       hasToldOfCopies = true;
       options.onNoCopy(file, result.copyFailure);
     }
     return result;
   };
+  const kind = chatKind(copies.keepTaken);
+  /** How many messages a file lacked when it was read, until somebody asks. */
+  const broughtHome = new Map<string, number>();
   const queue = new ChatPersistence({
     clock,
     writer,
+    otherCopyOf: copies.otherCopyOf,
+    onCompared(file, { stamp, found, value }) {
+      if (value === found) return void writer({ file, baseStamp: stamp, renewsCopy: true });
+      const added = missingIn(found, value)?.messages.length;
+      if (added) broughtHome.set(file, added);
+      void bringHome(file);
+    },
     onError: (failure) => options.onSaveError(failure, { isAnswered: answered.has(failure.file) }),
     onSaved: options.onSaved,
   });
-  const lost = createLostChats({ copies, queue, writer });
-  const index = createChatIndex({ queue, clock, onRebuilt: options.onIndexRebuilt });
+  const lost = createLostChats({ copies, queue, kind, writer });
+  const index = createChatIndex({ queue, kind, copies, clock, onRebuilt: options.onIndexRebuilt });
   /** The chats that this copy has locked, by file. Each resolves when its lock is free. */
   const locks = new Map<string, Promise<void>>();
+
+  /** What Git tracks waits for the chat's next change: whoever has checked out another branch wants to go back. */
+  async function bringHome(file: string): Promise<void> {
+    if (!(await isTracked(file))) queue.bringHome(file);
+  }
+
+  /** What the user should know of a chat that was opened. It is told once that an older file had come back. */
+  function newsOf(address: ChatAddress): Pick<OpenedChat, "takenOut" | "broughtHome"> {
+    const file = chatPath(address);
+    const [takenOut, added] = [copies.taken(file), broughtHome.get(file)];
+    broughtHome.delete(file);
+    return { ...(takenOut && { takenOut }), ...(added && { broughtHome: added }) };
+  }
 
   function createChat(repoPath: string, request: NewChatRequest): ChatRecord {
     if (!existsSync(chatsDir(repoPath))) options.onFirstChat(repoPath);
     const chat = newChat(request, clock.now());
     access.keep({ repoPath, chatId: chat.id }, chat);
-    queue.write(chatPath({ repoPath, chatId: chat.id }), CHAT_FILE, chat);
+    queue.write(chatPath({ repoPath, chatId: chat.id }), kind, chat);
     index.put(repoPath, chat);
     return chat;
   }
@@ -90,14 +119,14 @@ export function createChatFiles(options: ChatStoreOptions) {
 
   function storedChat(address: ChatAddress): ChatRecord | null {
     if (!address.repoPath || isIndexName(address)) return null;
-    const chat = queue.read(chatPath(address), CHAT_FILE);
+    const chat = queue.read(chatPath(address), kind);
     // "../x" finds the file of "x". Under that second name it could run two turns at once.
     return chat?.id === address.chatId ? chat : null;
   }
 
   /** For a chat that may not be in memory, and may be long. */
   async function loadChat(address: ChatAddress): Promise<ChatRecord | null> {
-    if (address.repoPath && !isIndexName(address)) await queue.load(chatPath(address), CHAT_FILE);
+    if (address.repoPath && !isIndexName(address)) await queue.load(chatPath(address), kind);
     return readChat(address);
   }
 
@@ -116,9 +145,7 @@ export function createChatFiles(options: ChatStoreOptions) {
   /** Nothing of it can come back. Not so when the whole folder of chats is missing: somebody may be moving it. */
   function isDeleted(address: ChatAddress): boolean {
     const file = chatPath(address);
-    return (
-      !hasChat(address) && existsSync(dirname(file)) && !existsSync(copies.copyOf(file, address.repoPath))
-    );
+    return !hasChat(address) && existsSync(dirname(file)) && !existsSync(copies.copyOf(file));
   }
 
   /** Lists are ordered by when a chat was last talked to, so the app's own bookkeeping is `quiet`. */
@@ -138,20 +165,29 @@ export function createChatFiles(options: ChatStoreOptions) {
     const chat = storedChat(address);
     if (!chat) return null;
     const mutation = withinDepth({ ...change, fields: { ...worktreeFields(chat), ...change.fields } });
-    const next = applyChatMutation(chat, mutation);
-    queue.change(chatPath(address), CHAT_FILE, next, mutation);
+    let next = applyChatMutation(chat, mutation);
+    const cuts = mayTakeOut(mutation) ? cutsAfter(chat, next) : chat.cuts;
+    if (cuts !== chat.cuts) {
+      mutation.fields.cuts = cuts;
+      next = { ...next, cuts };
+    }
+    queue.change(chatPath(address), kind, next, mutation);
     const { fields = {} } = change;
     if ("approvalLevel" in fields || "mode" in fields || "fullPermissions" in fields)
       access.keep(address, { ...access.allowed(address, chat), ...fields });
     return access.allowed(address, next);
   }
 
-  /** Returns why when the disk refuses it. The chat is then as it was. */
-  async function deleteChat(address: ChatAddress): Promise<SaveFailure | null> {
+  /** Returns why when the disk refuses it. The chat is then as it was, and so is one that `ifLost` finds to be back. */
+  async function deleteChat(address: ChatAddress, { ifLost = false } = {}): Promise<SaveFailure | null> {
     const { repoPath, chatId } = address;
+    const file = chatPath(address);
+    const onlyAs = ifLost ? stampOf(file) : undefined;
+    if (ifLost && !(await lost.find(repoPath)).some(({ id }) => id === chatId))
+      return { file, code: CHAT_IS_BACK, error: "The chat is back" };
     // A damaged chat can be deleted too, but never by an id that is another file's name.
     if (isIndexName(address) || (sanitizeId(chatId) !== chatId && !readChat(address))) return null;
-    const failure = await queue.remove(chatPath(address));
+    const failure = await queue.remove(file, onlyAs);
     if (failure) return failure;
     access.forget(address);
     index.remove(repoPath, chatId);
@@ -163,7 +199,7 @@ export function createChatFiles(options: ChatStoreOptions) {
     const next = { ...address, chatId: successor.id };
     if (isLinked(chatsDir(address.repoPath))) return;
     access.keep(next, successor);
-    queue.write(chatPath(next), CHAT_FILE, successor);
+    queue.write(chatPath(next), kind, successor);
     index.put(address.repoPath, successor);
     if (await flushOrRefuse(next)) return discardChat(next);
     await rename(changesDir(address), changesDir(next)).catch(() => {});
@@ -233,7 +269,7 @@ export function createChatFiles(options: ChatStoreOptions) {
     const outcomes = chats.map(async (chat) => {
       const address = { repoPath, chatId: chat.id };
       const broughtBack = { ...chat, messages: [...chat.messages, note] };
-      queue.write(chatPath(address), CHAT_FILE, broughtBack);
+      queue.write(chatPath(address), kind, broughtBack);
       const failure = await flushOrRefuse(address);
       if (failure) {
         queue.drop(chatPath(address));
@@ -297,8 +333,8 @@ export function createChatFiles(options: ChatStoreOptions) {
   async function flushWrites(): Promise<SaveFailure | null> {
     for (let files = queue.unsaved(); files.length > 0; files = queue.unsaved()) {
       const failures = await queue.flush(files);
-      // Not worth keeping the app open for: a read mark, an index, and the chats of a project that is gone.
-      const lost = failures.filter(({ file }) => existsSync(projectOf(file)) && holdsUnsavedWords(file));
+      // Not worth keeping the app open for: a read mark, an index, and what the next read of a file brings home.
+      const lost = failures.filter(({ file }) => holdsUnsavedWords(file, placeOf(file)));
       for (const failure of failures) if (!lost.includes(failure)) queue.drop(failure.file);
       if (lost[0]) return lost[0];
     }
@@ -306,10 +342,15 @@ export function createChatFiles(options: ChatStoreOptions) {
     return null;
   }
 
-  function holdsUnsavedWords(file: string): boolean {
+  /** Where a chat has to be for the app to end. While its project is away, the copy has to do. */
+  function placeOf(file: string): string {
+    return existsSync(projectOf(file)) ? file : copies.copyOf(file);
+  }
+
+  function holdsUnsavedWords(file: string, place = file): boolean {
     if (basename(file) === INDEX_FILE) return false;
-    const held = queue.read(file, CHAT_FILE);
-    return held !== null && hasOtherWords(held, revivedChat(readStored(file).stored));
+    const held = queue.read(file, kind);
+    return held !== null && hasOtherWords(held, revivedChat(readStored(place).stored));
   }
 
   return {
@@ -342,6 +383,9 @@ export function createChatFiles(options: ChatStoreOptions) {
     /** Before anybody reads the chats' files by themselves: what a long chat said last may lie beside its own. */
     foldChats: () => queue.fold(),
     renewCopy,
+    newsOf,
+    takenOut: (address: ChatAddress) => copies.taken(chatPath(address)),
+    forgetTaken: (address: ChatAddress) => copies.forgetTaken(chatPath(address)),
     lostChats: lost.find,
     bringBack,
     /** The user has deleted the whole project. */

@@ -3,7 +3,7 @@
  * chat files: whenever it is read from disk it is brought in line with them, so losing it loses nothing.
  */
 
-import { readdirSync, rm, statSync } from "node:fs";
+import { readdirSync, rm, type Stats, statSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import type { ChatIndexRow, ChatRecord } from "../../../common/contract/records/chat.ts";
@@ -15,15 +15,22 @@ import { attempt } from "../../base/thrown.ts";
 import { isFolder } from "../../projects/index.ts";
 import { newChat, withDefaults, worktreeFields } from "../chat-record.ts";
 import type { ChatPersistence, FileKind, Versions } from "./agent-chat-persistence.ts";
-import { isLinked, TEMPORARY_ENDING } from "./chat-file-write.ts";
+import type { ChatCopies } from "./chat-copies.ts";
+import { isLinked, projectOf, TEMPORARY_ENDING } from "./chat-file-write.ts";
 import { summarise } from "./chat-index-row.ts";
 import { JOURNAL_ENDING, journalOf } from "./chat-journal.ts";
-import { CHAT_FILE } from "./chat-merge.ts";
 import { chatFileName, INDEX_FILE, indexPath, isChatFile } from "./chat-paths.ts";
 import { whyNotRead } from "./disk-failures.ts";
 
 /** No write takes this long, so a temporary file of that age is what a crash left. */
 const ABANDONED_AFTER_MS = 10 * 60_000;
+
+/**
+ * How a sync program names another computer's version beside a chat, in whatever language: with a word for the conflict, a
+ * date, a number, or the computer's name.
+ */
+const OTHER_VERSION =
+  /^(chat-[0-9a-z]+-[0-9a-z]{5})(?:.*(?:conflict|\d{4}-\d\d-\d\d).*| \(?\d+\)?|-[\w-]+)\.json$/i;
 
 /** A chat that the system refuses for now is looked for again after so long. */
 const LOOK_AGAIN_AFTER_MS = 10_000;
@@ -37,12 +44,14 @@ type Reading = Generator<string, ChatIndexRow[]>;
 
 export interface ChatIndexOptions {
   queue: ChatPersistence;
+  kind: FileKind<ChatRecord>;
+  copies: Pick<ChatCopies, "followFolder" | "compareIn">;
   clock: Clock;
   /** An index that could not be read was made anew, from all of the project's chats. */
   onRebuilt(repoPath: string): void;
 }
 
-export function createChatIndex({ queue, clock, onRebuilt }: ChatIndexOptions) {
+export function createChatIndex({ queue, kind: chatKind, copies, clock, onRebuilt }: ChatIndexOptions) {
   const kind: FileKind<Index> = { revive: revivedIndex, merge };
 
   /** The values that are known to match their chats. Any other has just come from the disk. */
@@ -61,7 +70,7 @@ export function createChatIndex({ queue, clock, onRebuilt }: ChatIndexOptions) {
       while (loads.has(repoPath)) await loads.get(repoPath);
       const rows = readFurther(repoPath);
       if (typeof rows !== "string") return rows;
-      const load = queue.load(rows, CHAT_FILE);
+      const load = queue.load(rows, chatKind);
       loads.set(repoPath, load);
       await load.finally(() => loads.delete(repoPath));
     }
@@ -142,6 +151,15 @@ export function createChatIndex({ queue, clock, onRebuilt }: ChatIndexOptions) {
   function* matchedWithFiles(folder: string, listed: ChatIndexRow[], indexWrittenAt: number) {
     const names = new Set(namesIn(folder));
     sweep(folder, names);
+    const repoPath = projectOf(join(folder, INDEX_FILE));
+    // The next save tells of a folder of copies that can't be written.
+    attempt(() => copies.followFolder(repoPath, names));
+    const hasOtherCopy = copies.compareIn(repoPath);
+    for (const [name, chat] of otherVersionsIn(names)) {
+      yield join(folder, name);
+      yield join(folder, chat);
+      takeIn(join(folder, name), join(folder, chat));
+    }
     const unsaved = new Set(queue.unsaved().filter((file) => dirname(file) === folder));
     const rows = new Map(listed.map((row) => [join(folder, chatFileName(row.id)), row]));
     const files = new Set([
@@ -153,9 +171,10 @@ export function createChatIndex({ queue, clock, onRebuilt }: ChatIndexOptions) {
 
     let outdated = false;
     for (const file of files) {
-      const writtenAt = modifiedAt(file);
-      const isListed = rows.has(file) && writtenAt > 0 && writtenAt < indexWrittenAt;
-      if (isListed && !unsaved.has(file) && !names.has(basename(journalOf(file)))) continue;
+      const facts = factsOf(file);
+      const isListed = rows.has(file) && facts && facts.mtimeMs < indexWrittenAt;
+      const isWhole = !unsaved.has(file) && !names.has(basename(journalOf(file)));
+      if (isListed && isWhole && !hasOtherCopy(basename(file), facts)) continue;
       yield file;
       const row = rowFrom(file);
       // One that can't be read is still there, and keeps the row that it had.
@@ -178,9 +197,18 @@ export function createChatIndex({ queue, clock, onRebuilt }: ChatIndexOptions) {
   }
 
   function rowFrom(file: string): ChatIndexRow | null {
-    const chat = queue.read(file, CHAT_FILE);
+    const chat = queue.read(file, chatKind);
     // A copy under another name would be listed twice and open as the original.
     return chat && basename(file) === chatFileName(chat.id) ? summarise(chat) : null;
+  }
+
+  /** Once its words are on disk in the chat's own file, the other version goes. */
+  function takeIn(file: string, own: string): void {
+    const [theirs, ours] = [queue.read(file, chatKind), queue.read(own, chatKind)];
+    if (!theirs || !ours || theirs.id !== ours.id) return;
+    const merged = chatKind.merge({ file: own, base: null, ours, theirs, isKept: false });
+    if (merged) queue.write(own, chatKind, merged);
+    void queue.flush([own]).then((failures) => (failures.length === 0 ? queue.remove(file) : null));
   }
 
   function sweep(folder: string, names: Set<string>): void {
@@ -222,5 +250,15 @@ function namesIn(folder: string): string[] {
   }
 }
 
+/** Each with the name of its chat's own file, which is there too. */
+function otherVersionsIn(names: ReadonlySet<string>): [name: string, chat: string][] {
+  return [...names].flatMap((name) => {
+    const chat = `${OTHER_VERSION.exec(name)?.[1]}.json`;
+    return names.has(chat) ? [[name, chat]] : [];
+  });
+}
+
+const factsOf = (file: string): Stats | undefined => attempt(() => statSync(file));
+
 /** 0 when there is no such file. */
-const modifiedAt = (file: string) => attempt(() => statSync(file).mtimeMs) ?? 0;
+const modifiedAt = (file: string) => factsOf(file)?.mtimeMs ?? 0;

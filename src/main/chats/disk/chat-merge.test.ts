@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { newChat } from "../chat-record.ts";
-import { CHAT_FILE } from "./chat-merge.ts";
+import { chatKind } from "./chat-merge.ts";
 
 test("two copies that talked to an agent each keep both threads, and what each of them knows", () => {
   const knows = (sessionId: string) => ({ sessionId, heardThrough: "", told: {} });
@@ -18,7 +18,7 @@ test("two copies that talked to an agent each keep both threads, and what each o
     threads: { "claude|default": "b" },
     knowledge: { "claude|default": knows("b") },
   };
-  const merged = CHAT_FILE.merge!({ file: "", base, ours, theirs, isKept: false });
+  const merged = chatKind(() => true).merge({ file: "", base, ours, theirs, isKept: false });
   assert.deepEqual(merged?.threads, { "codex|default": "c", "claude|default": "b" });
   assert.deepEqual(merged?.knowledge, { "codex|default": knows("c"), "claude|default": knows("b") });
 });

@@ -1,54 +1,68 @@
-/** What becomes of a chat whose file somebody else has written while this copy of the app had changes for it. */
-import type { ChatRecord, ChatTotals } from "../../../common/contract/records/chat.ts";
+/** What becomes of a chat of which there are two versions: this computer's, and what its file holds by now. */
+import type { ChatEntries, ChatRecord } from "../../../common/contract/records/chat.ts";
 import type { ChatMessage } from "../../../common/contract/records/chat-message.ts";
+import { opensTurn } from "../../../common/rules/chats/turns.ts";
 import { revivedChat } from "../chat-record.ts";
+import { counted } from "../chat-totals.ts";
 import type { FileKind, Versions } from "./agent-chat-persistence.ts";
+import { goesOnFrom, missingIn, unitedCuts, unitedEntries } from "./chat-versions.ts";
 
-export const CHAT_FILE: FileKind<ChatRecord> = { revive: revivedChat, merge: mergedChat };
+const MAX_REWINDS = 3;
 
-/** Their chat with our changes laid over it. Null when it was deleted, and we have nothing that is worth a file. */
-function mergedChat({ base, ours, theirs, isKept }: Versions<ChatRecord>): ChatRecord | null {
-  if (!theirs) return isKept || !base || hasOtherWords(ours, base) ? ours : null;
-  if (base && !(isKept && lacksMessages(theirs, base))) return withChanges(theirs, base, ours);
+/**
+ * Anybody may have written the file, also what it counts as taken out. So whatever it costs the chat is first kept on this
+ * computer by `keep`, which answers false when it can't.
+ */
+export function chatKind(keep: (file: string, taken: ChatEntries) => boolean): FileKind<ChatRecord> {
+  function merge(versions: Versions<ChatRecord>): ChatRecord | null {
+    const { file, base, ours, theirs, isKept } = versions;
+    if (!theirs) return isKept || !base || hasOtherWords(ours, base) ? ours : null;
+    const merged = mergedChat(base, ours, theirs);
+    const taken = missingIn(merged, ours);
+    if (!taken || keep(file, taken)) return merged;
+    return mergedChat(null, ours, { ...theirs, cuts: {}, notesAt: 0 });
+  }
+  return { revive: revivedChat, merge };
+}
 
-  // No other copy cuts a chat that is locked, so its agent has put an older file there. Only new messages count.
-  const ourIds = idsOf(ours.messages);
-  return { ...ours, messages: [...ours.messages, ...theirs.messages.filter(({ id }) => !ourIds.has(id))] };
+/** The very same as `theirs` when that has all there is. */
+function mergedChat(base: ChatRecord | null, ours: ChatRecord, theirs: ChatRecord): ChatRecord {
+  const cuts = unitedCuts(theirs.cuts, ours.cuts);
+  const goesOn = base !== null && goesOnFrom(theirs, base, cuts);
+  const [first, second] = goesOn ? [theirs, ours] : [ours, theirs];
+  const entries = unitedEntries(first, second, cuts);
+  const hasMore = cuts !== theirs.cuts || hasOtherWords({ ...theirs, ...entries }, theirs);
+  if (goesOn && ours === base && !hasMore) return theirs;
+
+  const [had, has] = [idsOf(first.messages), idsOf(entries.messages)];
+  const added = entries.messages.filter(({ id }) => !had.has(id));
+  const left = first.messages.filter(({ id }) => !has.has(id));
+  return {
+    ...(goesOn ? withChanges(theirs, base, ours) : { ...ours, ...unitedRewinds(theirs, ours) }),
+    ...entries,
+    // A turn that is running here goes on at the end.
+    ...(goesOn && ours !== base && { messages: withTurnLast(entries.messages, ours.messages) }),
+    ...(cuts && { cuts }),
+    updatedAt: Math.max(theirs.updatedAt, ours.updatedAt),
+    totals: counted(counted(first.totals, left, -1), added, 1),
+  };
 }
 
 /** Words are what the user would miss: messages and notes, unlike a read mark or a setting. */
 export function hasOtherWords(chat: ChatRecord, other: ChatRecord | null): boolean {
-  return chat.messages.at(-1)?.id !== other?.messages.at(-1)?.id || chat.notes !== other?.notes;
+  return chat !== other && (missingIn(other, chat) !== null || missingIn(chat, other) !== null);
 }
 
 /** Values are never edited, so whatever is the very same in `base` and `ours` is what we left alone. */
 function withChanges(theirs: ChatRecord, base: ChatRecord, ours: ChatRecord): ChatRecord {
   const changed = Object.entries(ours).filter(([name, value]) => value !== base[name as keyof ChatRecord]);
-  const total = (name: keyof ChatTotals) =>
-    Math.max(0, theirs.totals[name] + ours.totals[name] - base.totals[name]);
   return {
     ...theirs,
     ...Object.fromEntries(changed),
     threads: withChangedKeys(theirs.threads, base.threads, ours.threads),
     knowledge: withChangedKeys(theirs.knowledge, base.knowledge, ours.knowledge),
     sentContext: withChangedKeys(theirs.sentContext, base.sentContext, ours.sentContext),
-    updatedAt: Math.max(theirs.updatedAt, ours.updatedAt),
-    messages: withChangedMessages(theirs.messages, base.messages, ours.messages),
-    totals: {
-      input: total("input"),
-      output: total("output"),
-      costUsd: total("costUsd"),
-      turns: total("turns"),
-    },
   };
-}
-
-function withChangedMessages(theirs: ChatMessage[], base: ChatMessage[], ours: ChatMessage[]): ChatMessage[] {
-  const [before, now, theirIds] = [byId(base), byId(ours), idsOf(theirs)];
-  const updated = theirs.flatMap((message) =>
-    now.get(message.id) === before.get(message.id) ? message : (now.get(message.id) ?? []),
-  );
-  return [...updated, ...ours.filter(({ id }) => !before.has(id) && !theirIds.has(id))];
 }
 
 /** Each copy may have talked to another agent, and what is kept of its thread must not cost the other's. */
@@ -64,15 +78,19 @@ function withChangedKeys<Value>(
   return Object.fromEntries(entries.filter((entry): entry is [string, Value] => entry[1] !== undefined));
 }
 
-function lacksMessages(chat: ChatRecord, earlier: ChatRecord): boolean {
-  const ids = idsOf(chat.messages);
-  return earlier.messages.some(({ id }) => !ids.has(id));
+function withTurnLast(messages: ChatMessage[], ours: readonly ChatMessage[]): ChatMessage[] {
+  const opening = ours.findLast(opensTurn)?.id;
+  const from = messages.findIndex(({ id }) => id === opening);
+  const next = messages.findIndex((message, at) => at > from && opensTurn(message));
+  if (from < 0 || next < 0) return messages;
+  return [...messages.slice(0, from), ...messages.slice(next), ...messages.slice(from, next)];
 }
 
-function byId(messages: ChatMessage[]): Map<string, ChatMessage> {
-  return new Map(messages.map((message) => [message.id, message]));
+function unitedRewinds(...versions: ChatRecord[]): Pick<ChatRecord, "rewound"> {
+  const all = versions.flatMap(({ rewound = [] }) => rewound);
+  const rewound = [...new Map(all.map((entry) => [`${entry.at} ${entry.messageId}`, entry])).values()];
+  if (rewound.length === 0) return {};
+  return { rewound: rewound.sort((one, other) => one.at - other.at).slice(-MAX_REWINDS) };
 }
 
-function idsOf(messages: ChatMessage[]): Set<string> {
-  return new Set(messages.map(({ id }) => id));
-}
+const idsOf = (messages: readonly ChatMessage[]) => new Set(messages.map(({ id }) => id));

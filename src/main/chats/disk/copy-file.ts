@@ -9,14 +9,21 @@ import {
   readdirSync,
   renameSync,
   rmSync,
+  type Stats,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import { dirname, join } from "node:path";
 import { isLink } from "../../base/files/links.ts";
 import { whenFree } from "../../base/files/whole-file.ts";
+import { attempt } from "../../base/thrown.ts";
+import { journalOf } from "./chat-journal.ts";
 
 /** Names the project of a folder of copies. No chat's file has a name without an ending. */
 export const PROJECT_FILE = "project";
+
+/** Earlier versions left a copy with the time at which it was made, a moment after its file's. */
+const COPYING_MS = 100;
 
 /**
  * Copies the file. It is called before the file takes the place of an older one, so that words which the user has deleted
@@ -25,17 +32,37 @@ export const PROJECT_FILE = "project";
 export function keepCopy(file: string, copy: string, repoPath: string): void {
   const temporary = halfCopyOf(copy);
   try {
-    if (!existsSync(dirname(copy))) {
-      mkdirSync(dirname(copy), { recursive: true, mode: 0o700 });
-      writeFileSync(join(dirname(copy), PROJECT_FILE), repoPath, { mode: 0o600 });
-    }
+    makeCopiesFolder(dirname(copy), repoPath);
     rmSync(temporary, { force: true });
     copyFileSync(file, temporary, constants.COPYFILE_FICLONE);
+    const { atime, mtime } = lstatSync(file);
+    utimesSync(temporary, atime, mtime);
     whenFree(() => renameSync(temporary, copy));
   } catch (error) {
     for (const stale of [temporary, copy]) rmSync(stale, { force: true });
     throw error;
   }
+}
+
+/** For a chat that its project doesn't take. The next read of the project's own file brings it home. */
+export function keepText(text: string, copy: string, repoPath: string): void {
+  const temporary = halfCopyOf(copy);
+  makeCopiesFolder(dirname(copy), repoPath);
+  try {
+    rmSync(temporary, { force: true });
+    writeFileSync(temporary, text, { flag: "wx", mode: 0o600, flush: true });
+    whenFree(() => renameSync(temporary, copy));
+    rmSync(journalOf(copy), { force: true });
+  } catch (error) {
+    rmSync(temporary, { force: true });
+    throw error;
+  }
+}
+
+export function makeCopiesFolder(folder: string, repoPath: string): void {
+  if (existsSync(folder)) return;
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  writeFileSync(join(folder, PROJECT_FILE), repoPath, { mode: 0o600 });
 }
 
 /** What a killed app was just copying. */
@@ -45,15 +72,31 @@ export function halfCopyOf(copy: string): string {
 
 /** For a file that grows where it is. */
 export function keepAlike(file: string, copy: string, repoPath: string): void {
-  if (!isAlike(file, copy)) keepCopy(file, copy, repoPath);
+  if (!isAlike(factsOf(file), factsOf(copy))) keepCopy(file, copy, repoPath);
 }
 
 /** Also when there is nothing to copy. Earlier versions made a second name of the file, which is damaged with it. */
-export function isAlike(file: string, copy: string): boolean {
-  const [own, second] = [file, copy].map((path) => lstatSync(path, { throwIfNoEntry: false }));
+export function isAlike(own: Stats | undefined, copy: Stats | undefined): boolean {
   if (!own?.isFile()) return true;
-  if (!second || (own.ino === second.ino && own.dev === second.dev)) return false;
-  return own.size === second.size && own.mtimeMs <= second.mtimeMs;
+  if (!copy || (own.ino === copy.ino && own.dev === copy.dev)) return false;
+  const later = copy.mtimeMs - own.mtimeMs;
+  return own.size === copy.size && later > -1 && later < COPYING_MS;
+}
+
+/** Whether a chat's copy may hold something else than the file and what lies beside it. */
+export function mayDiffer(file: string, copy: string): boolean {
+  const [own, second] = [file, copy].map(factsOf);
+  if (!own || !second) return false;
+  return !isAlike(own, second) || factsOf(journalOf(file))?.size !== factsOf(journalOf(copy))?.size;
+}
+
+export function factsOf(path: string): Stats | undefined {
+  return attempt(() => lstatSync(path, { throwIfNoEntry: false }));
+}
+
+/** What files from elsewhere took out of the chat lies beside its copy. */
+export function takenBeside(copy: string): string {
+  return copy.replace(/\.json$/, ".taken");
 }
 
 /** The folder beside a chat's file with what each of its turns changed. */

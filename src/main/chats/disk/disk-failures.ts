@@ -3,11 +3,15 @@ import { existsSync } from "node:fs";
 import { dirname } from "node:path";
 import { PROJECT_GONE } from "../../projects/index.ts";
 import type { SaveFailure } from "./agent-chat-persistence.ts";
-import { LINKED_FOLDER, projectOf, type Refused } from "./chat-file-write.ts";
+import { CHAT_IS_BACK, LINKED_FOLDER, projectOf, type Refused } from "./chat-file-write.ts";
 
-export function whyNotSaved({ file, folder = dirname(file), code, error }: SaveFailure): string {
+export function whyNotSaved({ file, folder = dirname(file), code, error, copyFailure }: SaveFailure): string {
   const project = projectOf(file);
-  if (!existsSync(project)) return PROJECT_GONE;
+  if (!existsSync(project))
+    return copyFailure
+      ? `The folder ${project} is away, and Tamsel can't keep its chats meanwhile: ${reasonOf(copyFailure)}.`
+      : PROJECT_GONE;
+  if (code === CHAT_IS_BACK) return "That chat is back in its folder, so it was not deleted.";
   if (code === LINKED_FOLDER)
     return `${folder} is reached through a link, and Tamsel keeps chats only in the project itself.`;
   if (isFull(code)) return `The disk of ${project} is full. Free some space and try again.`;
@@ -16,11 +20,14 @@ export function whyNotSaved({ file, folder = dirname(file), code, error }: SaveF
   return `The chats in ${folder} could not be written (${code || error}).`;
 }
 
-export function whyNoCopy({ folder = "its folder", code, error }: Refused): string {
-  const isSaved = "Your chats are saved, but Tamsel keeps no second copy of them";
-  if (isFull(code)) return `${isSaved}: the disk of ${folder} is full.`;
-  if (isForbidden(code)) return `${isSaved}: it is not allowed to write in ${folder}.`;
-  return `${isSaved}: ${folder} could not be written (${code || error}).`;
+export function whyNoCopy(refused: Refused): string {
+  return `Your chats are saved, but Tamsel keeps no second copy of them: ${reasonOf(refused)}.`;
+}
+
+function reasonOf({ folder = "its folder", code, error }: Refused): string {
+  if (isFull(code)) return `the disk of ${folder} is full`;
+  if (isForbidden(code)) return `it is not allowed to write in ${folder}`;
+  return `${folder} could not be written (${code || error})`;
 }
 
 export function whyNotRead(path: string, code: string): string {

@@ -18,7 +18,7 @@ import { git, repository } from "../../../../test/git.ts";
 import { UNTITLED } from "../../../common/rules/chats/agent-chat-name.ts";
 import { agentsFor, given, type OpenAgents, openAgents, rowsOf } from "../../turns/agents.fixture.ts";
 import { chatPath } from "../index.ts";
-import { writeChatFile } from "./chat-file-write.ts";
+import { stampOf, writeChatFile } from "./chat-file-write.ts";
 import { keepAlike, keepCopy } from "./copy-file.ts";
 
 async function withChats(t: TestContext, ...words: string[]) {
@@ -231,7 +231,7 @@ test("a copy grows with its file on any disk, and what somebody has damaged neve
 
     for (const text of ['{"id":"chat-1"}', "damaged", "{}"]) {
       writeFileSync(file, text);
-      writeChatFile({ file, baseStamp: "", copy, renewsCopy: true });
+      writeChatFile({ file, baseStamp: stampOf(file), copy, renewsCopy: true });
     }
     assert.equal(readFileSync(copy, "utf8"), '{"id":"chat-1"}', place);
   }

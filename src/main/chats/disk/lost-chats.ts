@@ -6,12 +6,12 @@
 import { existsSync, readdirSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import type { ChatRecord } from "../../../common/contract/records/chat.ts";
+import { attempt } from "../../base/thrown.ts";
 import { isFolder } from "../../projects/index.ts";
 import { revivedChat } from "../chat-record.ts";
-import type { ChatPersistence } from "./agent-chat-persistence.ts";
+import type { ChatPersistence, FileKind } from "./agent-chat-persistence.ts";
 import type { ChatCopies } from "./chat-copies.ts";
 import { isLinked, readStored } from "./chat-file-write.ts";
-import { CHAT_FILE } from "./chat-merge.ts";
 import { chatFileName, chatsDir, INDEX_FILE, isChatFile } from "./chat-paths.ts";
 import type { ChatWriter } from "./chat-writer.ts";
 import { whyNotRead } from "./disk-failures.ts";
@@ -27,10 +27,11 @@ export interface LostChat {
 interface LostParts {
   copies: ChatCopies;
   queue: Pick<ChatPersistence, "read" | "unread">;
+  kind: FileKind<ChatRecord>;
   writer: ChatWriter;
 }
 
-export function createLostChats({ copies, queue, writer }: LostParts) {
+export function createLostChats({ copies, queue, kind, writer }: LostParts) {
   const matched = new Set<string>();
 
   async function find(repoPath: string): Promise<LostChat[]> {
@@ -48,7 +49,7 @@ export function createLostChats({ copies, queue, writer }: LostParts) {
   function lostChat(repoPath: string, name: string): LostChat | undefined {
     const file = join(chatsDir(repoPath), name);
     // This copy of the app may still have to write it, or somebody has mended it.
-    if (queue.read(file, CHAT_FILE)) return undefined;
+    if (queue.read(file, kind)) return undefined;
     const reason = whyUnread(file);
     const copy = copyNamed(repoPath, name);
     // Nobody misses a vanished chat in which nothing was said, and a file of another kind is none.
@@ -71,11 +72,8 @@ export function createLostChats({ copies, queue, writer }: LostParts) {
   /** Once a run is enough: from then on every save keeps the copy alike. A save that is due meanwhile waits for one file. */
   async function matchCopies(repoPath: string, names: string[]): Promise<void> {
     matched.add(repoPath);
-    try {
-      copies.forgetFormerPlaces(repoPath, names);
-    } catch {
-      // The next save tells of a folder of copies that can't be written.
-    }
+    // The next save tells of a folder of copies that can't be written.
+    attempt(() => copies.followFolder(repoPath, new Set(names)));
     for (const name of names)
       await writer({ file: join(chatsDir(repoPath), name), baseStamp: "", renewsCopy: true });
   }

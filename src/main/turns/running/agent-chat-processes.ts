@@ -63,9 +63,13 @@ export function reopenChat({ runtimes }: TurnServices, chatId: string): boolean 
 }
 
 /** Returns why when the disk refuses it. The chat then stays, with its files and all that runs for it. */
-export async function deleteChat(services: TurnServices, address: ChatAddress): Promise<SaveFailure | null> {
+export async function deleteChat(
+  services: TurnServices,
+  address: ChatAddress,
+  how: { ifLost?: boolean } = {},
+): Promise<SaveFailure | null> {
   const chat = await services.chats.loadChat(address);
-  const failure = await services.chats.deleteChat(address);
+  const failure = await services.chats.deleteChat(address, how);
   if (!failure) forgetDeletedChat(services, address, chat);
   return failure;
 }

@@ -9,6 +9,7 @@ import { keepNotices, NOTICES, type Notice, noticesOf, showNotice } from "../mod
 import type { Pane } from "../model/panes.ts";
 import { loginFor } from "../model/settings/logins.ts";
 import type { PanePart } from "../model/view-part.ts";
+import { tellOfOtherVersion } from "../turns/other-version.ts";
 import { offerAgain } from "../turns/shorten-chat.ts";
 
 const drawn = new WeakMap<Pane, Notice[]>();
@@ -20,6 +21,7 @@ export const chatNotices: PanePart = {
   hears: {
     note: ({ chatId, text, until }) =>
       showNotice(chatId, { text, ...(until && { holds: whileLoginStays(chatId, until) }) }),
+    "chat-changed-elsewhere": tellOfOtherVersion,
     "message-added"({ chatId, message }) {
       if (isOwnWords(message)) keepNotices(chatId, ({ holds }) => holds !== undefined);
     },

@@ -10,7 +10,7 @@ import {
   readFailedListsAgain,
   viewHasStarted,
 } from "../model/chats/chat-list-loading.ts";
-import { lookForUnreadAgain } from "../model/chats/lost-chats.ts";
+import { lookForLostAgain } from "../model/chats/lost-chats.ts";
 import { element, viewIsShown } from "../model/frame.ts";
 import { redraw } from "../model/redraw.ts";
 import { state } from "../model/state.ts";
@@ -127,7 +127,7 @@ function bindSidebar(): void {
   setInterval(() => {
     if (!viewIsShown()) return;
     redraw.lists();
-    void lookForUnreadAgain();
+    void lookForLostAgain();
   }, CLOCK_TICK_MS);
   setInterval(() => {
     if (viewIsShown()) void readFailedListsAgain();

@@ -24,13 +24,14 @@ export async function lookForTrouble(spaces: readonly ProjectSpace[]): Promise<v
   for (const chatId of visibleChatIds()) if (loaded.failures.has(chatId)) redraw.chat(chatId);
 }
 
-/** A file that could not be read may be sound again, as when somebody has given it back to its owner. */
-export async function lookForUnreadAgain(): Promise<void> {
-  const unread = () => state.spaces.filter(({ id }) => unreadIn(id).length > 0);
-  const before = unread();
-  if (before.length === 0) return;
-  await lookForTrouble(before);
-  if (unread().length < before.length) await retryChats();
+/** A lost chat may be back by itself, as when somebody has given a file back to its owner, or taken it from Git's stash. */
+export async function lookForLostAgain(): Promise<void> {
+  const count = () =>
+    state.spaces.reduce((sum, { id }) => sum + (troubles.byProject.get(id)?.lost.length ?? 0), 0);
+  const before = count();
+  if (before === 0) return;
+  await lookForTrouble(state.spaces.filter(({ id }) => troubles.byProject.get(id)?.lost.length));
+  if (count() < before) await retryChats();
 }
 
 /** The chats of a project whose files are there and can't be read. */

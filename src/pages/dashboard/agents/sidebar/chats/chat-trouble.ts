@@ -10,6 +10,7 @@ import { answerOf } from "../../../../shared/main-answers.ts";
 import { retryChats } from "../../model/chats/chat-list-loading.ts";
 import { findChat, spaceOfChat } from "../../model/chats/listed-chats.ts";
 import { bringBack, chatsOf, lookForTrouble, troubles, unreadIn } from "../../model/chats/lost-chats.ts";
+import { flashNote } from "../../model/notes.ts";
 import { state } from "../../model/state.ts";
 import type { ViewPart } from "../../model/view-part.ts";
 import type { Notice } from "../list/nav-list.ts";
@@ -43,7 +44,7 @@ export function troubleNotice(): Notice | null {
     if (lost.length > 0)
       return {
         text: `${chatsOf(lost.length, space)} vanished from its folder.`,
-        action: { label: "Bring back", run: () => offerVanished(space, lost) },
+        action: { label: "Bring back", run: (button) => busy(button, () => lookAndOffer(space)) },
       };
     if (isInGit)
       return {
@@ -81,6 +82,15 @@ function explainUnread(space: ProjectSpace, unread: LostChat[]): void {
   });
 }
 
+/** The notice is as old as the last look. They may be back by now. */
+async function lookAndOffer(space: ProjectSpace): Promise<void> {
+  await lookForTrouble([space]);
+  const lost = (troubles.byProject.get(space.id)?.lost ?? []).filter(({ reason }) => !reason);
+  if (lost.length > 0) return offerVanished(space, lost);
+  await retryChats();
+  flashNote(`The chats of ${space.name} are back.`);
+}
+
 function offerVanished(space: ProjectSpace, lost: LostChat[]): void {
   const { close } = dialog.open({
     kind: "alert",
@@ -102,7 +112,10 @@ function offerVanished(space: ProjectSpace, lost: LostChat[]): void {
 }
 
 async function deleteLost(space: ProjectSpace, lost: readonly LostChat[]): Promise<void> {
-  for (const { id } of lost) await answerOf(window.zpAgent.chatDelete({ repoPath: space.path, chatId: id }));
+  for (const { id: chatId } of lost) {
+    const answer = await answerOf(window.zpAgent.chatDelete({ repoPath: space.path, chatId, ifLost: true }));
+    if (!answer.ok) flashNote(answer.error ?? "", "error");
+  }
   await retryChats();
   await lookForTrouble([space]);
 }

@@ -15,7 +15,7 @@ import { runTurns } from "../../model/sending/run-turns.ts";
 import { state } from "../../model/state.ts";
 import { findQueued } from "../../model/work/send-state.ts";
 import { announceToggle } from "../folds.ts";
-import { renderMarkdown } from "../markdown/blocks.ts";
+import { plainRows } from "../other-version.ts";
 import { askAgain, refuseMasked } from "../retry-turn.ts";
 import { makeRoomFor, offerToPutBack, refuseWhileAnswering } from "../shorten-chat.ts";
 
@@ -172,11 +172,7 @@ async function replaceFrom(edit: Edit, text: string, later: number): Promise<voi
 
 /** A correction that was refused waits in the queue, but what it was to replace has already left the chat. */
 async function showReplaced(key: string, messages: ChatMessage[], cwd: string): Promise<void> {
-  const rows = messages.flatMap(({ role, kind, text }) => {
-    if (role === "user") return h("div", { class: "agent-msg-user agent-full-question" }, text);
-    return kind === "text" ? h("div", { class: "agent-msg-text" }, renderMarkdown(text, cwd)) : [];
-  });
-  const page = h("div", { class: "agent-reading-tab", tabindex: 0 }, ...rows);
+  const page = h("div", { class: "agent-reading-tab", tabindex: 0 }, ...plainRows(messages, cwd));
   (await previewColumn()).openCustom({
     id: `replaced:${key}`,
     label: "Before the edit",

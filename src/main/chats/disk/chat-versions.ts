@@ -1,0 +1,142 @@
+/**
+ * The rule by which two versions of a chat become one: it has every word that either of them has, but for what was taken
+ * out by the user's will. Each such deed is counted in the chat (`cuts`). So a version that merely lacks words is an older
+ * one, or somebody else's, and never costs any.
+ */
+import type { ChatEntries, ChatRecord } from "../../../common/contract/records/chat.ts";
+import { opensTurn } from "../../../common/rules/chats/turns.ts";
+import { fieldsOf, numberOf, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
+import type { ChatMutation } from "./agent-chat-mutation.ts";
+
+type Cuts = Readonly<Record<string, number>>;
+type Entry = Readonly<{ id: string; text?: string }>;
+
+const LISTS = ["messages", "sideAnswers", "savedAnswers"] as const;
+/** Nobody takes anything out so often. A file may have been written by anybody, and a larger number would end counting. */
+const MAX_CUTS = 1_000_000;
+
+/** A new message takes nothing out, and a busy turn adds many. */
+export function mayTakeOut({ cut, fields = {} }: ChatMutation): boolean {
+  return cut !== undefined || LISTS.some((list) => list in fields);
+}
+
+/** The chat's counts when `next` takes the place of `before`. The very same when nothing has left it or come back. */
+export function cutsAfter(before: ChatRecord, next: ChatRecord): Cuts | undefined {
+  const [had, has] = [keysOf(before), keysOf(next)];
+  const left = [...had].filter((key) => !has.has(key) && !isOut(before.cuts, key));
+  const back = [...has].filter((key) => isOut(before.cuts, key));
+  if (left.length + back.length === 0) return before.cuts;
+  return {
+    ...before.cuts,
+    ...Object.fromEntries([...left, ...back].map((key) => [key, (before.cuts?.[key] ?? 0) + 1])),
+  };
+}
+
+/** Whoever has counted further knows of the latest deed. The very same as `one` when `other` knows of none besides. */
+export function unitedCuts(one: Cuts | undefined, other: Cuts = {}): Cuts | undefined {
+  const further = Object.entries(other).filter(([key, count]) => count > (one?.[key] ?? 0));
+  return further.length > 0 ? { ...one, ...Object.fromEntries(further) } : one;
+}
+
+/** As a chat's file has them. */
+export function revivedCuts(stored: unknown): Cuts {
+  const counts = Object.entries(fieldsOf(stored)).filter(
+    ([, count]) => Number.isInteger(count) && numberOf(count) > 0 && numberOf(count) < MAX_CUTS,
+  );
+  return Object.fromEntries(counts) as Cuts;
+}
+
+/**
+ * `own` with what only `others` has. Whole turns come last, so that every thread is told of them, and what else was said
+ * in a turn stays in it.
+ */
+export function unitedEntries(own: ChatEntries, others: ChatEntries, cuts?: Cuts): ChatEntries {
+  const isNewer = numberOf(others.notesAt) > numberOf(own.notesAt);
+  const { notes, notesAt } = isNewer ? others : own;
+  const lists = LISTS.filter((list) => own[list] ?? others[list]).map((list) => {
+    const entries = unitedList<Entry>(own[list] ?? [], others[list] ?? []);
+    return [list, entries.filter(({ id }) => !isOut(cuts, keyOf(list, id)))];
+  });
+  return { ...Object.fromEntries(lists), ...(notes !== undefined && { notes, notesAt }) };
+}
+
+function unitedList<Row extends Entry>(own: readonly Row[], others: readonly Row[]): Row[] {
+  const known = new Map(own.map((row) => [row.id, row]));
+  const further = new Map<string, Row[]>();
+  let turn = "";
+  for (const row of others.filter(({ id }) => id)) {
+    if (isOpening(row)) turn = row.id;
+    const twin = known.get(row.id);
+    if (twin) known.set(row.id, fuller(twin, row));
+    else if (!further.get(turn)?.push(row)) further.set(turn, [row]);
+  }
+
+  const rows: Row[] = [];
+  function endTurn(): void {
+    rows.push(...(further.get(turn) ?? []));
+    further.delete(turn);
+  }
+  turn = "";
+  for (const row of own) {
+    if (isOpening(row)) {
+      endTurn();
+      turn = row.id;
+    }
+    rows.push(row.id ? known.get(row.id)! : row);
+  }
+  endTurn();
+  return [...rows, ...[...further.values()].flat()];
+}
+
+const isOpening = (row: Entry) => opensTurn(row as Parameters<typeof opensTurn>[0]);
+
+/** A row grows while its tool or its answer goes on. All computers must choose alike, or they would go on writing. */
+function fuller<Row extends Entry>(one: Row, other: Row): Row {
+  const more = weightOf(other) - weightOf(one);
+  return more > 0 || (more === 0 && textOf(other.text) > textOf(one.text)) ? other : one;
+}
+
+const weightOf = (row: Entry) => textOf(row.text).length + Object.keys(row).length;
+
+/** What `own` says and `other` doesn't. Null when that is nothing. Both are as their files hold them. */
+export function missingIn(other: unknown, own: unknown): ChatEntries | null {
+  const [theirs, ours] = [fieldsOf(other), fieldsOf(own)];
+  const lists = LISTS.map((list) => {
+    const twins = new Map(recordsOf(theirs[list]).map((row) => [row.id, row]));
+    return recordsOf(ours[list]).flatMap((row) => {
+      const twin = twins.get(row.id);
+      if (!twin) return row;
+      // Under a name of its own, since it can't have the other's place.
+      return isSaid(row) && !holds(twin.text, row.text) ? { ...row, id: `${row.id}-before` } : [];
+    });
+  });
+  const notes = holds(theirs.notes, ours.notes) ? undefined : ours.notes;
+  if (notes === undefined && lists.every((rows) => rows.length === 0)) return null;
+  const missing = Object.fromEntries(LISTS.map((list, at) => [list, lists[at]]));
+  return { ...missing, ...(notes !== undefined && { notes, notesAt: ours.notesAt }) } as ChatEntries;
+}
+
+/** The line of a tool changes when the tool has ended, and nobody misses the former one. */
+const isSaid = ({ role, kind }: Readonly<Record<string, unknown>>) => role === "user" || kind === "text";
+
+function holds(text: unknown, part: unknown): boolean {
+  return text === part || textOf(text).includes(textOf(part).trim());
+}
+
+/** Whether a version has all that another one had, and nothing that has been taken out since: it went on from there. */
+export function goesOnFrom(chat: ChatRecord, earlier: ChatRecord, cuts?: Cuts): boolean {
+  const has = keysOf(chat);
+  return (
+    ![...has].some((key) => isOut(cuts, key)) &&
+    [...keysOf(earlier)].every((key) => has.has(key) || isOut(cuts, key))
+  );
+}
+
+function keysOf(chat: ChatEntries): Set<string> {
+  return new Set(LISTS.flatMap((list) => (chat[list] ?? []).map(({ id }) => keyOf(list, id))));
+}
+
+/** A saved answer has the id of its message. */
+const keyOf = (list: (typeof LISTS)[number], id: string) => (list === "messages" ? id : `${list} ${id}`);
+
+const isOut = (cuts: Cuts | undefined, key: string) => (cuts?.[key] ?? 0) % 2 === 1;

@@ -1,0 +1,128 @@
+import assert from "node:assert/strict";
+import { copyFileSync, existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { dirname } from "node:path";
+import { type TestContext, test } from "node:test";
+import { scratchFolder } from "../../../../test/folders.ts";
+import { git, repository } from "../../../../test/git.ts";
+import { until } from "../../../../test/until.ts";
+import { agentsFor, given, type OpenAgents, onDisk, openAgents, rowsOf } from "../../turns/agents.fixture.ts";
+import { chatPath } from "../index.ts";
+
+async function withChat(t: TestContext, ...words: string[]) {
+  const app = agentsFor(t);
+  repository(app.repoPath);
+  const chat = await app.newChat();
+  const send = async (text: string, by: OpenAgents = app) => given(await by.zp.chatSend({ ...chat, text }));
+  for (const text of words) await send(text);
+  await app.chats.saveAll();
+  const saidIn = async (by: OpenAgents, address = chat) =>
+    (await by.open(address)).messages.flatMap(({ role, text }) => (role === "user" ? text : []));
+  const idOf = async (words: string) =>
+    (await app.open(chat)).messages.find(({ text }) => text === words)!.id;
+  return { ...app, chat, file: chatPath(chat), send, saidIn, idOf };
+}
+
+test("what was said while a project was away outlives a quit, and is in its file when it is back", async (t) => {
+  const app = await withChat(t, "One");
+  app.engine.next.push((agent) => {
+    renameSync(app.repoPath, `${app.repoPath}-away`);
+    agent.tell({ kind: "text", text: "Said meanwhile" });
+  });
+  assert.equal((await app.zp.chatSend({ ...app.chat, text: "Two" })).ok, false);
+  await app.chats.saveAll();
+  renameSync(`${app.repoPath}-away`, app.repoPath);
+
+  const restarted = openAgents(app.folder);
+  assert.equal((await restarted.list())[0]?.messageCount, 6);
+  await until(() => onDisk(app.chat).messages.some(({ text }) => text === "Said meanwhile"));
+  await restarted.close();
+});
+
+test("an older file costs no word, also not in a running app, and brings back nothing that was taken out", async (t) => {
+  const app = await withChat(t, "One", "Secret", "Edited");
+  const older = readFileSync(app.file);
+  given(await app.zp.chatDeleteExchange({ ...app.chat, messageId: await app.idOf("Secret") }));
+  const messageId = await app.idOf("Edited");
+  given(await app.zp.chatRewind({ ...app.chat, messageId }));
+  await app.send("Anew");
+  await app.chats.saveAll();
+  writeFileSync(app.file, older);
+  assert.deepEqual(await app.saidIn(app), ["One", "Anew"]);
+  await app.send("Last");
+
+  writeFileSync(app.file, older);
+  const restarted = openAgents(app.folder);
+  assert.deepEqual(await app.saidIn(restarted), ["One", "Anew", "Last"]);
+  given(await restarted.zp.chatUndoRewind({ ...app.chat, messageId }));
+  await restarted.close();
+  writeFileSync(app.file, older);
+  assert.deepEqual(await app.saidIn(openAgents(app.folder)), ["One", "Edited"]);
+});
+
+test("a file that Git has set back is left to Git until somebody speaks in the chat", async (t) => {
+  const app = await withChat(t, "One");
+  git(app.repoPath, "add", "-f", app.file);
+  git(app.repoPath, "commit", "-qm", "One");
+  await app.send("Two");
+  await app.chats.saveAll();
+  git(app.repoPath, "checkout", "-q", ".");
+  const restarted = openAgents(app.folder);
+  assert.deepEqual(await app.saidIn(restarted), ["One", "Two"]);
+  await restarted.close();
+  assert.equal(String(git(app.repoPath, "status", "--short")), "");
+  const again = openAgents(app.folder);
+  await app.send("Three", again);
+  await again.close();
+  assert.equal(onDisk(app.chat).messages.filter(({ role }) => role === "user").length, 3);
+});
+
+test("another computer's version that a sync program put beside a chat goes into it", async (t) => {
+  const app = await withChat(t, "One");
+  const beside = app.file.replace(".json", ".sync-conflict-20261229-101010-ABCDEFG.json");
+  writeFileSync(
+    beside,
+    readFileSync(app.file, "utf8").replaceAll('"id":"m-', '"id":"m-x').replaceAll("One", "Laptop"),
+  );
+  const restarted = openAgents(app.folder);
+  await restarted.list();
+  assert.deepEqual(await app.saidIn(restarted), ["One", "Laptop"]);
+  await until(() => !existsSync(beside));
+  await restarted.close();
+});
+
+test("what a file from elsewhere takes out is gone from the project, and one press away here", async (t) => {
+  const here = await withChat(t, "One", "Secret", "Three");
+  const there = openAgents(scratchFolder(t));
+  t.after(there.close);
+  const elsewhere = { ...here.chat, repoPath: there.repoPath };
+  mkdirSync(dirname(chatPath(elsewhere)), { recursive: true });
+  copyFileSync(here.file, chatPath(elsewhere));
+  given(await there.zp.chatDeleteExchange({ ...elsewhere, messageId: await here.idOf("Secret") }));
+  given(await there.zp.chatSetNotes({ ...elsewhere, notes: "Theirs" }));
+  copyFileSync(chatPath(elsewhere), here.file);
+
+  const restarted = openAgents(here.folder);
+  t.after(restarted.close);
+  assert.deepEqual(await here.saidIn(restarted), ["One", "Three"]);
+  await here.send("Four", restarted);
+  await restarted.chats.saveAll();
+  assert.ok(!readFileSync(here.file, "utf8").includes("Secret"));
+  const { takenOut } = await restarted.open(here.chat);
+  assert.deepEqual(takenOut && rowsOf(takenOut), ["user: Secret", "text: Done.", "meta"]);
+
+  given(await restarted.zp.chatTakenOut({ ...here.chat, putBack: true }));
+  assert.deepEqual(await here.saidIn(restarted), ["One", "Three", "Four", "Secret"]);
+  assert.equal((await restarted.open(here.chat)).takenOut, undefined);
+  copyFileSync(here.file, chatPath(elsewhere));
+  assert.deepEqual(await here.saidIn(there, elsewhere), ["One", "Three", "Four", "Secret"]);
+});
+
+test("a chat that is back in its folder is no longer deleted as a lost one", async (t) => {
+  const app = await withChat(t, "One");
+  const away = `${app.folder}/away.json`;
+  renameSync(app.file, away);
+  assert.equal(given(await app.zp.chatTrouble({ repoPath: app.repoPath })).lost.length, 1);
+  copyFileSync(away, app.file);
+  assert.equal((await app.zp.chatDelete({ ...app.chat, ifLost: true })).ok, false);
+  assert.deepEqual(await app.saidIn(app), ["One"]);
+});

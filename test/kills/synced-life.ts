@@ -1,0 +1,116 @@
+/**
+ * One life of a computer that shares a project with another by a sync program. Its user talks, edits and deletes until the
+ * parent ends it or has it quit, and each thing that the window hears is told to the parent.
+ */
+import { setTimeout } from "node:timers/promises";
+import type { ChatAddress } from "../../src/common/contract/records/chat.ts";
+import type { ChatMessage } from "../../src/common/contract/records/chat-message.ts";
+import { openAgents } from "../../src/main/turns/agents.fixture.ts";
+import { seededRandom } from "../random.ts";
+
+export type Report =
+  | { ready: true }
+  /** The window has shown these as saved. */
+  | { saved: string[] }
+  /** Some of these are about to be taken out. */
+  | { goes: string[] }
+  /** The window has shown what has become of them. */
+  | { gone: string[]; stayed: string[] }
+  /** What each chat has, and what is one press away. */
+  | { holds: Record<string, { chat: string[]; near: string[] }> };
+
+export type Order = "quit" | "look";
+
+const LONG = " and so on".repeat(15_000);
+const [folder = "", seed = "0"] = process.argv.slice(2);
+const random = seededRandom(Number(seed));
+let things = 0;
+let isQuitting = false;
+
+const tell = (report: Report) => new Promise<void>((resolve) => process.send!(report, () => resolve()));
+const wordsOf = (messages: readonly ChatMessage[]) =>
+  messages.flatMap(({ text }) => text.match(/\bW\d+x\d+\b/g) ?? []);
+
+const app = openAgents(folder, {
+  onEvent(event) {
+    if (event.kind === "message" && event.message) void tell({ saved: wordsOf([event.message]) });
+  },
+});
+app.engine.usual = async (agent) => {
+  agent.tell({ kind: "session", sessionId: agent.options.sessionId || `thread-${seed}-${things}` });
+  for (let step = random.below(3); step >= 0; step--) {
+    await setTimeout(random.below(60));
+    agent.tell({ kind: "text", text: `Answer ${unique()}` });
+  }
+  return undefined;
+};
+
+process.on("message", async (order: Order) => {
+  if (order === "look") return tell({ holds: await look() });
+  isQuitting = true;
+  await app.close();
+  process.exit();
+});
+
+process.on("disconnect", () => process.exit());
+
+await app.list();
+await tell({ ready: true });
+// Without a number nobody is at this computer.
+while (Number(seed) && !isQuitting) {
+  await pickDeed()().catch(() => {});
+  await setTimeout(random.below(50));
+}
+
+function unique(): string {
+  return `W${seed}x${++things}`;
+}
+
+function pickDeed(): () => Promise<unknown> {
+  return random.pick([talk, talk, talk, talk, talk, talk, talk, talk, remove, edit]);
+}
+
+async function anyChat(): Promise<ChatAddress> {
+  const chats = await app.list();
+  if (chats.length < 2) return app.newChat();
+  return { repoPath: app.repoPath, chatId: random.pick(chats).id };
+}
+
+async function talk(): Promise<void> {
+  await app.zp.chatSend({
+    ...(await anyChat()),
+    text: `Tell me ${unique()}${random.below(20) ? "" : LONG}`,
+  });
+}
+
+async function remove(): Promise<void> {
+  await takeOut(await anyChat(), "chatDeleteExchange");
+}
+
+async function edit(): Promise<void> {
+  const chat = await anyChat();
+  if (await takeOut(chat, "chatRewind")) await app.zp.chatSend({ ...chat, text: `Rather ${unique()}` });
+}
+
+async function takeOut(chat: ChatAddress, how: "chatDeleteExchange" | "chatRewind"): Promise<boolean> {
+  const before = (await app.open(chat)).messages;
+  const own = before.filter(({ role }) => role === "user").slice(-4);
+  if (own.length === 0) return false;
+  await tell({ goes: wordsOf(before.slice(before.indexOf(own[0]!))) });
+  const { ok } = await app.zp[how]({ ...chat, messageId: random.pick(own).id });
+  const left = new Set(wordsOf((await app.open(chat)).messages));
+  const [stayed, gone] = [true, false].map((isLeft) =>
+    wordsOf(before).filter((word) => left.has(word) === isLeft),
+  );
+  await tell({ stayed: stayed!, gone: ok ? gone! : [] });
+  return ok;
+}
+
+async function look() {
+  const holds: Extract<Report, { holds: object }>["holds"] = {};
+  for (const { id: chatId } of await app.list()) {
+    const { messages, takenOut } = await app.open({ repoPath: app.repoPath, chatId });
+    holds[chatId] = { chat: wordsOf(messages), near: wordsOf(takenOut?.messages ?? []) };
+  }
+  return holds;
+}

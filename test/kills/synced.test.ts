@@ -1,0 +1,149 @@
+import assert from "node:assert/strict";
+import { type ChildProcess, fork } from "node:child_process";
+import { on, once } from "node:events";
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  statSync,
+  utimesSync,
+} from "node:fs";
+import { join } from "node:path";
+import { test } from "node:test";
+import { setTimeout } from "node:timers/promises";
+import { scratchFolder } from "../folders.ts";
+import { seededRandom } from "../random.ts";
+import type { Order, Report } from "./synced-life.ts";
+
+const SECONDS = Number(process.env.TAMSEL_SYNCED_SECONDS ?? 8);
+const SEED = Number(process.env.TAMSEL_SEED ?? Date.now() % 100_000);
+
+/** What became of a word that a window had shown as saved. One that a life was about to take out may be there or not. */
+type Fate = "saved" | "gone" | ChildProcess;
+
+test("two computers whose project is synced, now and then by the older file, lose no word and bring none back", async (t) => {
+  t.diagnostic(`TAMSEL_SEED=${SEED}`);
+  const random = seededRandom(SEED);
+  const fates = new Map<string, Fate>();
+  const holdings: Extract<Report, { holds: object }>["holds"][] = [];
+  let lives = 0;
+
+  function hear(life: ChildProcess, report: Report): void {
+    const change = (words: string[], from: (fate?: Fate) => boolean, fate: Fate) =>
+      words.filter((word) => from(fates.get(word))).forEach((word) => void fates.set(word, fate));
+    if ("saved" in report) change(report.saved, (fate) => !fate, "saved");
+    if ("goes" in report) change(report.goes, (fate) => fate === "saved", life);
+    if ("gone" in report) {
+      change(report.gone, () => true, "gone");
+      change(report.stayed, (fate) => fate === life, "saved");
+    }
+    if ("holds" in report) holdings.push(report.holds);
+  }
+
+  async function start(folder: string, seed: number): Promise<ChildProcess> {
+    const life = fork(join(import.meta.dirname, "synced-life.ts"), [folder, `${seed}`]);
+    t.after(() => life.kill("SIGKILL"));
+    life.on("message", (report: Report) => hear(life, report));
+    // At a computer with a user the first word is said, and at another one the list is read.
+    for (const reports = on(life, "message"); ; ) {
+      const { value } = await reports.next();
+      if ((seed ? "saved" : "ready") in value![0]) return life;
+    }
+  }
+
+  async function end(life: ChildProcess, how: Order | "kill"): Promise<void> {
+    const ended = once(life, "exit");
+    if (how === "kill") life.kill("SIGKILL");
+    else life.send(how);
+    await ended;
+  }
+
+  /** Lives follow each other until the time is up. Some end while the project's folder is away. */
+  async function use(folder: string, until: number): Promise<void> {
+    const [project, away] = [join(folder, "project"), join(folder, "away")];
+    while (performance.now() < until) {
+      const life = await start(folder, SEED * 1000 + ++lives);
+      await setTimeout(random.below(1500));
+      const isAway = random.below(3) === 0;
+      if (isAway) renameSync(project, away);
+      await setTimeout(random.below(500));
+      await end(life, random.below(2) ? "kill" : "quit");
+      if (isAway) renameSync(away, project);
+    }
+  }
+
+  const folders = [scratchFolder(t), scratchFolder(t)];
+  for (const folder of folders) mkdirSync(join(folder, "project"));
+  const until = performance.now() + SECONDS * 1000;
+  let isUsed = true;
+  const syncing = (async () => {
+    for (; isUsed; await setTimeout(random.below(400)))
+      sync(folders, () => random.pick(["newer", "newer", "newer", "older", "both"]));
+  })();
+  await Promise.all(folders.map((folder) => use(folder, until)));
+  isUsed = false;
+  await syncing;
+
+  // Nobody writes any more, and each computer gets what the other has.
+  for (let round = 0; round < 2; round++) {
+    sync(folders, () => "newer");
+    holdings.length = 0;
+    for (const folder of folders) {
+      const life = await start(folder, 0);
+      life.send("look");
+      await once(life, "message");
+      await end(life, "quit");
+      sync(folders, () => "newer");
+    }
+  }
+
+  const words = [...fates.keys()];
+  t.diagnostic(
+    `${lives} lives, ${words.length} words, ${words.filter((word) => fates.get(word) === "gone").length} taken out`,
+  );
+  for (const held of holdings) {
+    const chats = Object.values(held);
+    const [inChat, near] = [chats.flatMap(({ chat }) => chat), chats.flatMap(({ near }) => near)];
+    const all = new Set([...inChat, ...near]);
+    const back = inChat.filter((word) => fates.get(word) === "gone");
+    const lost = words.filter((word) => fates.get(word) === "saved" && !all.has(word));
+    const twice = inChat.filter((word, at) => inChat.indexOf(word) !== at);
+    assert.deepEqual({ lost, back, twice }, { lost: [], back: [], twice: [] });
+  }
+});
+
+/** As a sync program does it: file by file, whole, with their times, and in the midst of the app's own writes. */
+function sync(folders: string[], whichWins: () => "newer" | "older" | "both"): void {
+  const places = folders.map((folder) => join(folder, "project", ".tamsel", "chats"));
+  if (!folders.every((folder) => existsSync(join(folder, "project")))) return;
+  const names = new Set(places.flatMap((place) => (existsSync(place) ? readdirSync(place) : [])));
+  for (const name of [...names].filter((name) => /\.(json|journal)$/.test(name))) {
+    const files = places.map((place) => join(place, name));
+    try {
+      const [newer, older] = files
+        .map((file) => ({ file, at: statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0 }))
+        .sort((one, other) => other.at - one.at)
+        .map(({ file }) => file) as [string, string];
+      if (existsSync(older) && readFileSync(older).equals(readFileSync(newer))) continue;
+      const wins = existsSync(older) ? whichWins() : "newer";
+      if (wins === "both" && name.startsWith("chat-") && !name.includes("sync"))
+        for (const place of places)
+          copy(older, join(place, name.replace(/\.json$/, ".sync-conflict-20261229-101010-ABCDEFG.json")));
+      if (wins === "older") copy(older, newer);
+      else copy(newer, older);
+    } catch {
+      // The app, or the end of its project, was quicker.
+    }
+  }
+}
+
+function copy(from: string, to: string): void {
+  mkdirSync(join(to, ".."), { recursive: true });
+  const { atime, mtime } = statSync(from);
+  copyFileSync(from, `${to}.syncing`);
+  utimesSync(`${to}.syncing`, atime, mtime);
+  renameSync(`${to}.syncing`, to);
+}
