@@ -1,5 +1,6 @@
 /** What every CLI must do in a chat. */
 import assert from "node:assert/strict";
+import { GO_ON, GO_ON_WORDS } from "../../src/common/rules/chats/going-on.ts";
 import { answerTextOf, turnAnswer } from "../../src/common/rules/chats/turn-answer.ts";
 import { turnsOf } from "../../src/common/rules/chats/turns.ts";
 import { jobsBeside } from "../../src/main/jobs/jobs.fixture.ts";
@@ -9,11 +10,12 @@ import { reviewsBeside } from "../../src/main/review/reviews.fixture.ts";
 import { schedulesBeside } from "../../src/main/schedules/beside.fixture.ts";
 import { openGreet } from "../../src/main/tools/greet.fixture.ts";
 import { given } from "../../src/main/turns/agents.fixture.ts";
+import type { Refusal } from "../../stand-ins/agent-cli/script.ts";
 import { git, repository } from "../git.ts";
 import { isRunning } from "../processes.ts";
 import { until } from "../until.ts";
 import type { RealCase } from "./computer.ts";
-import { conversationOf } from "./model-server.ts";
+import { conversationOf, type Reply } from "./model-server.ts";
 
 const ASK = { approvalLevel: "ask" } as const;
 
@@ -53,6 +55,51 @@ export const MAIN_PATHS: Record<string, RealCase> = {
         notes,
       );
     }
+  },
+
+  async "a turn that broke off after two steps goes on with the third, here and with another agent"(open) {
+    const names = ["Ada", "Bob", "Cid"];
+    let refusal: Refusal | undefined;
+    // It knows of a mail only by what it is told.
+    const sendNext: Reply = (request) => {
+      const next = names.find((name) => !conversationOf(request).includes(name));
+      if (next === "Cid" && refusal) return refusal;
+      return next ? [{ run: `echo ${next} | tee -a mails` }] : [{ say: "All are sent." }];
+    };
+    const replies = Array(8).fill(sendNext);
+    const pc = await open({ beside: "another", script: { "Send the mails": replies, [GO_ON]: replies } });
+    const { zp, newChat } = pc.app();
+    const coderChoiceId = pc.saved().coderChoiceId;
+    for (const [why, next] of [
+      ["usage-limit", pc.otherChoice],
+      ["overloaded", coderChoiceId],
+      ["bad-key", coderChoiceId],
+    ] as const) {
+      pc.write("mails", "");
+      const chat = await newChat({ coderChoiceId });
+      refusal = why;
+      assert.equal((await zp.chatSend({ ...chat, text: "Send the mails" })).ok, false);
+      assert.equal(pc.file("mails"), "Ada\nBob\n");
+      refusal = undefined;
+      const settings = { coderChoiceId: next };
+      given(await zp.chatSend({ ...chat, text: GO_ON_WORDS, display: GO_ON, settings }));
+      assert.equal(pc.file("mails"), "Ada\nBob\nCid\n", `${why}, then ${next}`);
+    }
+  },
+
+  async "a step that was under way when the program died is told as such"(open) {
+    const pc = await open({
+      script: {
+        "Send it": [[{ run: "echo Ada >> mails; sleep 1; kill -9 $PPID; sleep 9" }]],
+        [GO_ON]: [[{ say: "It was sent." }]],
+      },
+    });
+    assert.equal((await pc.send("Send it")).ok, false);
+    given(await pc.send(GO_ON_WORDS));
+    const told = conversationOf(pc.model.received(GO_ON)[0]);
+    assert.match(told, /nobody saw them end.*echo Ada >> mails/s);
+    given(await pc.send(GO_ON_WORDS));
+    assert.equal(conversationOf(pc.model.received(GO_ON).at(-1)).split("nobody saw them end").length, 2);
   },
 
   async "tools run, write and edit at full access"(open) {

@@ -151,7 +151,9 @@ function heading({ agentName }: Conversation, { role }: ChatMessage): string {
 }
 
 function toolLine(message: ToolMessage, detail: string): string {
-  return `- [tool] ${toolName(message)}${message.refused ? " (not allowed)" : ""}: ${detail}`;
+  const ending =
+    (message.refused && " (not allowed)") || (message.running && " (may not have finished)") || "";
+  return `- [tool] ${toolName(message)}${ending}: ${detail}`;
 }
 
 function toolName({ name }: ToolMessage): string {

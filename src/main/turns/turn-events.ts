@@ -172,7 +172,10 @@ export class TurnEvents {
 
   #toolRuns(toolUseId: string, running: boolean): void {
     const messageId = this.#toolRows.get(toolUseId);
-    if (messageId) this.#turn.rows.tell({ kind: "tool-runs", messageId, running });
+    if (!messageId) return;
+    // The window has its own news of that. The saved row is for whoever takes the work up after a crash.
+    this.#services.chats.updateMessage(this.#turn.address, messageId, { running: running || undefined });
+    this.#turn.rows.tell({ kind: "tool-runs", messageId, running });
   }
 
   #edit(event: EventOf<"tool-edit">): void {

@@ -308,6 +308,29 @@ test("the window hears which tool calls are under way, and when each is over", a
   );
 });
 
+test("a step that nobody saw end is told as such, once, whoever takes the work up", async (t) => {
+  const app = agentsFor(t);
+  for (const coderChoiceId of [OPUS, CODEX]) {
+    const chat = await app.newChat({ coderChoiceId: OPUS });
+    app.engine.next.push((agent) => {
+      agent.tell(
+        { kind: "session", sessionId: "thread" },
+        { kind: "tool", name: "Bash", detail: "mail Ada", toolUseId: "a" },
+        { kind: "tool-result", toolUseId: "a", text: "ok", usage: null, launched: false },
+        { kind: "tool", name: "Bash", detail: "mail Bob", toolUseId: "b" },
+      );
+      return { ok: false, error: "Killed" };
+    });
+    await app.zp.chatSend({ ...chat, text: "Mail both" });
+    const ask = async (text: string) => {
+      await app.zp.chatSend({ ...chat, text, settings: { coderChoiceId } });
+      return app.engine.last.prompt.match(/.*may not have finished.*/g);
+    };
+    assert.deepEqual(await ask("Go on"), ["- [tool] Bash (may not have finished): mail Bob"]);
+    assert.equal(await ask("And now?"), null);
+  }
+});
+
 test("a dozen retries leave one row, which a turn that comes through resolves", async (t) => {
   const app = agentsFor(t);
   const chat = await app.newChat();

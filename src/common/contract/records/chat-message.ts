@@ -79,6 +79,8 @@ export interface ToolMessage extends Assistant {
   planCall?: true;
   /** The call was not allowed, and never ran. */
   refused?: true;
+  /** Its end wasn't told yet. Once the turn is over, nobody knows whether it finished. Only the saved row has this. */
+  running?: true;
   edit?: EditDiff;
 }
 

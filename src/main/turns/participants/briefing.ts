@@ -40,6 +40,8 @@ const NOTE_OPENING = {
 const RECENT = "---\n\nThe most recent messages, word for word:";
 const FILES = "Files that the user gave earlier:";
 const GAP = "[Some of the middle is not shown.]";
+const BROKEN_OFF =
+  "These steps had begun when your last turn broke off, and nobody saw them end. Find out whether they were done before you do one of them again.";
 const UNREAD =
   "The user sent the following before, and the turn ended before any agent began on it. Nothing was done about it.";
 
@@ -97,7 +99,8 @@ async function conversation({ chats, participants }: TurnServices, turn: Turn): 
   const { agentName, messages } = chat;
   const missed = unheard(messages, knows.heardThrough);
   const kind = missed.length === messages.length ? "fresh" : "back";
-  if (kind === "back" && missed.length === 0) return "";
+  const known = messages.slice(0, messages.length - missed.length);
+  const brokenOff = stepsBrokenOff(known);
   const { history, unread } = sorted(missed, kind === "back" ? turn.threadKey : "");
   const tell = (rows: ChatMessage[]) => handoverTranscript({ agentName, messages: rows }, HANDOVER_CHARS);
 
@@ -111,6 +114,7 @@ async function conversation({ chats, participants }: TurnServices, turn: Turn): 
     ? paragraphs(NOTE_OPENING[kind], note.text, recent && `${RECENT}\n\n${recent}`)
     : recent && paragraphs(OPENING[kind], recent);
   return framed(
+    brokenOff.length > 0 ? paragraphs(BROKEN_OFF, tell(brokenOff).text) : "",
     told,
     filesLeftOut(history, told),
     unreadText(unread.filter((row) => !isSentAgain(row, message))),
@@ -138,6 +142,13 @@ function sorted(missed: ChatMessage[], ownKey: string): { history: ChatMessage[]
       .slice(lastRead + 1)
       .flatMap((rows) => rows.filter((row) => opensTurn(row) && !isReport(row))),
   };
+}
+
+/** Stop is told by the CLI itself. After a crash its thread may lack the very calls that were under way. */
+function stepsBrokenOff(known: ChatMessage[]): ChatMessage[] {
+  const turn = known.slice(known.findLastIndex(opensTurn) + 1);
+  const isStopped = turn.some((row) => row.kind === "meta" && row.stopped);
+  return isStopped ? [] : turn.filter((row) => row.kind === "tool" && row.running);
 }
 
 function closingKey(row: ChatMessage): string | undefined {

@@ -100,6 +100,20 @@ test("two chats that hit one login's limit both move to the next, which stays fr
   }
 });
 
+test("the user is asked to send a message again only while nothing was done about it", async (t) => {
+  const app = agentsFor(t);
+  for (const label of ["Work", "Spare"]) await addLogin(app, label);
+  for (const [steps, words] of [
+    [[], /Send your message again to carry on/],
+    [[{ kind: "tool", name: "Bash", detail: "mail Ada" }], /moved to Spare\. Send a message to carry on/],
+  ] as const) {
+    const chat = await app.newChat();
+    app.engine.next.push((agent) => agent.tell(...steps) ?? { ok: false, error: SPENT });
+    await app.zp.chatSend({ ...chat, text: "Send the mails" });
+    assert.match(errorsInSight(chat).join("|"), words);
+  }
+});
+
 test("a chat whose login runs out never moves to one that is signed out", async (t) => {
   const app = agentsFor(t);
   const lost = await addLogin(app, "Lost");

@@ -1,5 +1,6 @@
 /** A chat whose login ran out moves to the user's next one. With none left it is offered the other agents. */
 import type { AgentProfile } from "../../../common/contract/records/clis.ts";
+import { isWorkBegun } from "../../../common/rules/chats/going-on.ts";
 import { AGENT_CLIS } from "../../../common/rules/clis/agent-clis.ts";
 import { limitPlainText } from "../../../common/rules/clis/agent-limit-nudge.ts";
 import type { ProfileStore } from "../../clis/logins/index.ts";
@@ -61,8 +62,10 @@ function moveChatToNextLogin(services: TurnServices, turn: Turn, said: string): 
     operation: "switch_profile",
     success: true,
   });
+  // Sent again, it would have the finished steps done twice.
+  const next = isWorkBegun(chat.messages) ? "Send a message" : "Send your message again";
   rows.addError(
-    `${from.label} hit its limit, so this chat moved to ${to.label}. Send your message again to carry on: the new login starts its own thread and is handed this conversation along with the message.`,
+    `${from.label} hit its limit, so this chat moved to ${to.label}. ${next} to carry on: the new login starts its own thread and is handed this conversation along with the message.`,
   );
   services.onLoginMoved({ cli, chatId, from: from.label, to: to.label });
 }

@@ -8,6 +8,7 @@ import type {
   LimitFacts,
 } from "../../../../../common/contract/records/chat-message.ts";
 import type { AgentStatus, ApprovalLevel } from "../../../../../common/contract/records/clis.ts";
+import { GO_ON, GO_ON_WORDS } from "../../../../../common/rules/chats/going-on.ts";
 import { all, openWith, texts } from "../../conversation/conversation.fixture.ts";
 import { showScreensWith } from "../../model/other-screens.ts";
 import { plainMessage } from "../../model/sending/composer-message.ts";
@@ -151,7 +152,7 @@ test("Try again sends all that the agent had read: what was added as it worked, 
     [
       [
         user("Build the page"),
-        tool("Write", "page.html"),
+        said("Which green?"),
         user("In this green", { joined: true, attachments: [picture] }),
       ],
       "Build the page\n\nIn this green",
@@ -183,6 +184,27 @@ test("Try again sends all that the agent had read: what was added as it worked, 
     await until(() => bridge.turns.has(chatId));
     const { text, display } = bridge.turns.get(chatId)!.request!;
     assert.deepEqual([display, text], [shown, read]);
+    bridge.turns.get(chatId)!.end("Done.");
+  }
+});
+
+test("once a step was done the chat keeps it, and each button has the agent go on from there", async () => {
+  const begun = [...exchange("Hello", "Hi."), user("Send the mails"), tool("Bash", "mail Ada")];
+  for (const [why, press, cli, ...since] of [
+    [limit({ transient: true }), "Try again", "claude"],
+    [limit({}), "Continue with Codex", "codex"],
+    [error({ signedOut: "claude" }), "Try again", "claude"],
+    // The answer to a press may meet the same limit, and what was done before is done all the same.
+    [limit({ transient: true }), "Try again", "claude", user(GO_ON)],
+    [limit({ transient: true }), "Try again", "claude", user("The job ended", { origin: "job" })],
+  ] as const) {
+    const chatId = await openWith([...begun, closing(), ...since, why]);
+    await person.click(buttons().find(({ textContent }) => textContent === press)!);
+    await until(() => bridge.turns.has(chatId));
+    const { text, display, settings } = bridge.turns.get(chatId)!.request!;
+    assert.deepEqual([display, text], [GO_ON, GO_ON_WORDS]);
+    assert.ok(settings?.coderChoiceId?.startsWith(cli));
+    assert.deepEqual(bridge.calls("chatRewind"), []);
     bridge.turns.get(chatId)!.end("Done.");
   }
 });

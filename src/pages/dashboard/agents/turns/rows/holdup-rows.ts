@@ -4,6 +4,7 @@
  */
 import type { OpenedChat } from "../../../../../common/contract/records/chat.ts";
 import type { LimitFacts, UserMessage } from "../../../../../common/contract/records/chat-message.ts";
+import { GO_ON, GO_ON_WORDS, isWorkBegun } from "../../../../../common/rules/chats/going-on.ts";
 import { isReport, turnOpener } from "../../../../../common/rules/chats/turns.ts";
 import { type AgentCli, CLI_FACTS, cliOf } from "../../../../../common/rules/clis/agent-clis.ts";
 import type { Alternative } from "../../../../../common/rules/clis/agent-limit-nudge.ts";
@@ -14,6 +15,7 @@ import { inlineResult } from "../../../../design/hud.ts";
 import { iconElement } from "../../../../design/icons.ts";
 import { focusComposer } from "../../model/chats/message-box.ts";
 import { chatRecordOf } from "../../model/chats/selection.ts";
+import { sendQuickReply } from "../../model/sending/quick-reply.ts";
 import { openAgentSettings, signInAgain } from "../../model/settings/agent-settings.ts";
 import { composerSettings } from "../../model/settings/composer-settings.ts";
 import { listedChoices } from "../../model/settings/model-choices.ts";
@@ -38,7 +40,7 @@ export function limitCard(limit: LimitFacts, chat: OpenedChat, isNewest: boolean
   const { title, body } = limitWords(limit, chat);
   const ways: Way[] = alternatives.map((alternative, index) => ({
     label: `Continue with ${CLI_FACTS[alternative.cli].label}`,
-    tip: `Switch this chat to ${alternative.label} and send your last message again`,
+    tip: `Switch this chat to ${alternative.label} and ${isWorkBegun(chat.messages) ? "go on where this stopped" : "send your last message again"}`,
     filled: index === 0 && !limit.transient,
     take: (report) => continueWithAgent(chat, limit.cli, alternative, report),
   }));
@@ -90,21 +92,32 @@ async function continueWithAgent(
   pickModel("agent", choice);
   // What waits behind the failed message would otherwise take the chat back to the agent that can't go on.
   redirectQueue(chat.id, heldUp, composerSettings());
-  const user = failedTurnMessage(chat);
-  if (user) await sendAgain(chat, user);
+  const wayOn = takeUp(chat);
+  if (wayOn) await wayOn.take();
   else report(`This chat now uses ${label}. Send your message to carry on.`);
 }
 
 export function tryAgain(chat: OpenedChat, { filled = false } = {}): Way[] {
-  const user = failedTurnMessage(chat);
-  const tip = "Send your last message again on the same agent";
-  return user ? [{ label: "Try again", tip, filled, take: () => sendAgain(chat, user) }] : [];
+  const wayOn = takeUp(chat);
+  return wayOn ? [{ label: "Try again", filled, ...wayOn }] : [];
 }
 
-function sendAgain({ id }: OpenedChat, user: UserMessage): Promise<void> {
-  // The button goes with the turn that is sent again.
-  focusComposer();
-  return retryTurn({ user }, { id });
+/** A message that failed at once is sent again. Once a step was done, the chat keeps it, and the agent goes on from there. */
+function takeUp(chat: OpenedChat): (Pick<Way, "tip"> & { take(): Promise<unknown> }) | undefined {
+  const { id, messages } = chat;
+  const isBegun = isWorkBegun(messages);
+  const user = failedTurnMessage(chat);
+  if (!isBegun && !user) return undefined;
+  return {
+    tip: isBegun
+      ? "Have the same agent go on where it stopped"
+      : "Send your last message again on the same agent",
+    take() {
+      // The button goes with the turn that follows.
+      focusComposer();
+      return isBegun ? sendQuickReply(id, GO_ON, GO_ON_WORDS) : retryTurn({ user: user ?? null }, { id });
+    },
+  };
 }
 
 /** None for a turn that the app opened with a report: that must not go out as the user's words. */

@@ -1,0 +1,22 @@
+/**
+ * How a turn that broke off in the middle of its work is taken up. To send its message anew would have the agent do the
+ * finished steps a second time.
+ */
+import type { ChatMessage } from "../../contract/records/chat-message.ts";
+import { isReport, opensTurn } from "./turns.ts";
+
+/** What the chat shows of the press that has the agent go on. */
+export const GO_ON = "Go on where this stopped";
+
+/** What the agent reads of it. It may be another one, which was only told of the work. */
+export const GO_ON_WORDS = `${GO_ON}. The steps that were finished are done: repeat none of them. Where you can't tell whether a step was finished, look before you do it again, or ask me.`;
+
+/** Whether an agent has done anything about the newest request. `messages` may be only the end of a chat. */
+export function isWorkBegun(messages: readonly ChatMessage[]): boolean {
+  const asked = messages.findLastIndex((row) => opensTurn(row) && !isReport(row) && row.text !== GO_ON);
+  return messages.slice(asked + 1).some(isStep);
+}
+
+function isStep(row: ChatMessage): boolean {
+  return row.kind === "agent" || (row.kind === "tool" && !row.refused);
+}
