@@ -15,25 +15,33 @@ export interface Notice {
   button?: { label: string; act(): unknown };
   /** It offers to put back what an edit took out, from the message with this id on, and so outlasts a restart. */
   putsBack?: string;
+  /** Of the notices with the same word here only the newest is seen: the one before it holds again when that has gone. */
+  pile?: string;
 }
 
 const notices = ownState(() => ({ byChat: new Map<string, Notice[]>() }));
 
 export const NOTICES = Symbol("notices");
 
-/** The same words stand there once. */
+/** The same words stand there once, unless they put back something else. */
 export function showNotice(chatId: string, notice: Notice): void {
-  const others = noticesOf(chatId).filter(({ text }) => text !== notice.text);
+  const { text, putsBack } = notice;
+  const others = allOf(chatId).filter((other) => other.text !== text || other.putsBack !== putsBack);
   setNotices(chatId, [...others, notice]);
 }
 
-/** The oldest first. */
+/** What is seen of them, the oldest first. */
 export function noticesOf(chatId: string | null): Notice[] {
-  return notices.byChat.get(chatId ?? "")?.filter(({ holds }) => holds?.() ?? true) ?? [];
+  const all = allOf(chatId);
+  return all.filter((notice) => !notice.pile || notice === all.findLast(({ pile }) => pile === notice.pile));
 }
 
 export function keepNotices(chatId: string, isKept: (notice: Notice) => boolean): void {
-  setNotices(chatId, noticesOf(chatId).filter(isKept));
+  setNotices(chatId, allOf(chatId).filter(isKept));
+}
+
+function allOf(chatId: string | null): Notice[] {
+  return notices.byChat.get(chatId ?? "")?.filter(({ holds }) => holds?.() ?? true) ?? [];
 }
 
 function setNotices(chatId: string, next: Notice[]): void {

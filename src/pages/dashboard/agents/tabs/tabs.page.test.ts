@@ -195,7 +195,14 @@ test("a fork stands after its source with that as its context, and says so only 
   await person.press("Control+F");
   await until(() => toastText() === "New chat, carrying the one you forked from as context.");
   await until(() => all(".agent-tab")[1]?.textContent === "Chat a fork");
-  assert.deepEqual(bridge.chats.get(state.activeChatId!)!.contextChatIds, ["a"]);
+  const fork = state.activeChatId!;
+  assert.deepEqual(bridge.chats.get(fork)!.contextChatIds, ["a"]);
+
+  await person.press("Control+F");
+  await until(() => all(".agent-tab")[2]?.textContent === "Chat a fork fork");
+  const second = bridge.chats.get(state.activeChatId!)!;
+  await until(() => second.contextChatIds.length === 2, "it also knows what its source was told");
+  assert.deepEqual(second.contextChatIds, ["a", fork]);
 
   bridge.answer("chatSetContext", () => ({ ok: false }));
   Object.assign(bridge.chats.get("b")!, { approvalLevel: "ask", mode: "planner" });

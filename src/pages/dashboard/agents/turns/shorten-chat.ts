@@ -48,10 +48,14 @@ export async function shortenChat(
   return answer;
 }
 
-/** What an edit took out changes places with what has been said since, which can then be put back in its turn. */
+/**
+ * What an edit took out changes places with what has been said since, which can then be put back in its turn. The last
+ * edit goes first: what an earlier one took out follows a message that a later one may have taken out too.
+ */
 export function offerToPutBack(chatId: string, messageId: string, text: string): void {
   const button = { label: "Put back", act };
-  const offer = () => showNotice(chatId, { text, putsBack: messageId, holds: () => true, button });
+  const pile = text === PUT_BACK ? "put back" : "edits";
+  const offer = () => showNotice(chatId, { text, putsBack: messageId, pile, holds: () => true, button });
   async function act(): Promise<void> {
     const done =
       !refuseWhileAnswering(chatId, "put it back") && (await shortenChat("put it back", chatId, messageId));

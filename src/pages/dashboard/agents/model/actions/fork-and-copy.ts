@@ -57,7 +57,8 @@ export async function forkChat(
   };
   const chat = await startChat(space, options, isElsewhere);
   if (!chat) return undefined;
-  if (await setContextChats(chat.id, [source.id]))
+  // What the old chat's agent was told of others is part of the talk.
+  if (await setContextChats(chat.id, [...opened.chat.contextChatIds, source.id]))
     flashNote("New chat, carrying the one you forked from as context.");
   else flashNote("The new chat could not be given the old one as context.", "error");
   return chat;

@@ -118,15 +118,16 @@ function asRecent(chatIds: string[]): string[] {
   return [...new Set(chatIds)].filter(Boolean).slice(0, MAX_RECENT_CHATS);
 }
 
-/** A fork names the chat it came from among its context chats. */
+/** A fork names the chat it came from as the last of its context chats, behind those that this one knew of. */
 function withForksAfterSources(chats: ChatRow[]): ChatRow[] {
   const ids = new Set(chats.map((chat) => chat.id));
-  const forks = new Set(chats.filter((chat) => chat.contextChatIds.some((id) => ids.has(id))));
+  const sourceOf = (chat: ChatRow) => chat.contextChatIds.findLast((id) => ids.has(id));
+  const forks = new Set(chats.filter(sourceOf));
   const placed = new Set<ChatRow>();
   const place = (chat: ChatRow) => {
     if (placed.has(chat)) return;
     placed.add(chat);
-    for (const fork of forks) if (fork.contextChatIds.includes(chat.id)) place(fork);
+    for (const fork of forks) if (sourceOf(fork) === chat.id) place(fork);
   };
   for (const chat of chats) if (!forks.has(chat)) place(chat);
   // Chats that name each other have no source to follow.

@@ -245,6 +245,46 @@ test("an edit that takes later exchanges along asks first, and what it took out 
   assert.deepEqual(notices(), []);
 });
 
+test("Put back twice goes back over two edits, the last one first", async () => {
+  const chatId = await openWith([
+    ...exchange("One", "1."),
+    ...exchange("Two", "2."),
+    ...exchange("Three", "3."),
+  ]);
+  allowRewind();
+  const offers = () =>
+    [...document.querySelectorAll(".agent-notices span")].map(({ textContent }) => textContent);
+  const edit = async (at: number) => {
+    const before = bridge.turns.get(chatId);
+    all('[aria-label="Edit and send again"]')[at]!.click();
+    await person.type(" more");
+    await person.press("Enter");
+    await until(() => document.activeElement?.textContent === "Cancel");
+    await person.click(document.querySelector(".t-dialog__foot button")!);
+    await until(() => bridge.turns.get(chatId) !== before);
+    bridge.turns.get(chatId)!.end("Anew.");
+    await atRest();
+  };
+  const [first, second] = bridge.chats.get(chatId)!.messages.filter(({ role }) => role === "user");
+  await edit(1);
+  await edit(0);
+  assert.deepEqual(offers(), ["Your edit took out 1 later exchange."]);
+
+  bridge.answer("chatUndoRewind", ({ messageId }) => {
+    return { ok: true, chat: bridge.chats.get(chatId)!, dropped: 2, droppedFrom: `instead of ${messageId}` };
+  });
+  const putBack = () => person.click(document.querySelector(".agent-notices button")!);
+  await putBack();
+  await until(() => offers().length === 2);
+  await putBack();
+  await until(() => offers().length === 1);
+  assert.deepEqual(
+    bridge.calls("chatUndoRewind").map(([{ messageId }]) => messageId),
+    [first!.id, second!.id],
+  );
+  assert.deepEqual(offers(), ["Put back. What had taken its place was taken out."]);
+});
+
 test("when a correction is refused, its words wait in the queue and the old answer is shown beside the chat", async () => {
   const chatId = await openWith(exchange("Why?", "The old answer."));
   allowRewind();
