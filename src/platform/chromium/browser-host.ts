@@ -183,8 +183,7 @@ export function createBrowserHost(
     });
     control().on("Target.targetInfoChanged", ({ targetInfo }) => targetSeen(targetInfo));
     control().on("Target.targetDestroyed", ({ targetId }) => {
-      void nativeByPage.get(targetId)?.then((native) => native?.release());
-      nativeByPage.delete(targetId);
+      releaseNative(targetId);
       isEnding = open.delete(targetId) && open.size === 0 && withWindow && onScreen;
       if (ours.delete(targetId)) onPageClosed.emit(targetId);
     });
@@ -215,6 +214,11 @@ export function createBrowserHost(
     void mine.ended.then(({ exitCode }) => restart(exitCode, performance.now() - started));
   }
 
+  function releaseNative(page: string): void {
+    void nativeByPage.get(page)?.then((native) => native?.release());
+    nativeByPage.delete(page);
+  }
+
   async function startOnAnySeat(): Promise<void> {
     const refusals: string[] = [];
     for (const next of seats) {
@@ -239,6 +243,8 @@ export function createBrowserHost(
     // end the browser again, for ever.
     const withWindow = [...ours.values()].some(isWindow);
     ours.clear();
+    // It tells no more of their ends.
+    for (const page of [...nativeByPage.keys()]) releaseNative(page);
     // A browser that keeps crashing is restarted with a growing delay.
     quickDeaths = exitCode !== 0 && livedMs < QUICK_DEATH_MS ? quickDeaths + 1 : 0;
     while (!closing) {

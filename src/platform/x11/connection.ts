@@ -26,13 +26,15 @@ export interface XConnection {
     name: string,
     value: { type: string; format: 8 | 32; data: Buffer },
   ): Promise<void>;
-  /** The answer ends the subscription. */
+  /** The answer ends the subscription, and so does the window's end. */
   watchProperty(window: number, name: string, changed: () => void): () => void;
   /**
    * Tells when a window is destroyed, and of one that has gone already at once. The server then gives its number to
-   * windows of other programs, so whoever keeps one gives it up here.
+   * windows of other programs, so whoever keeps one gives it up here. The answer ends the subscription.
    */
-  watchEnd(window: number, ended: () => void): void;
+  watchEnd(window: number, ended: () => void): () => void;
+  /** Tells from now on whether this very window is still there. */
+  follow(window: number): () => boolean;
   /** Hears of each window that any program makes, before it is on the screen. The answer ends the subscription. */
   watchNewWindows(made: (window: number, event: XEvent) => void): () => void;
   /** Whether one program has made both windows. */
@@ -103,14 +105,37 @@ function wrap(display: Display, masks: EventMasks): XConnection {
   /** A client has one mask for each window, which is watched for several things. */
   function selectEvents(window: number, failed = () => {}): void {
     if (!isOpen) return;
+    const structure = rootWatchers > 0 ? masks.SubstructureNotify : 0;
     const eventMask =
-      masks.PropertyChange |
-      (window !== root ? masks.StructureNotify : rootWatchers > 0 ? masks.SubstructureNotify : 0);
+      masks.PropertyChange | (window === root ? structure : masks.StructureNotify | masks.FocusChange);
     client.ChangeWindowAttributes(window, { eventMask }, (error) => {
       if (error) failed();
       return true;
     });
   }
+
+  /** What is heard of a window ends with it, since its number then goes to windows of other programs. */
+  function watchWindow(window: number, heard: (event: XEvent) => void, ended = () => {}): () => void {
+    let isWatched = true;
+    const unlisten = events.listen((event) => {
+      if (event.wid !== window) return;
+      if (event.name === "DestroyNotify") end();
+      else heard(event);
+    });
+    const stop = () => {
+      isWatched = false;
+      unlisten();
+    };
+    const end = () => {
+      if (!isWatched) return;
+      stop();
+      ended();
+    };
+    selectEvents(window, end);
+    return stop;
+  }
+
+  const watchEnd = (window: number, ended: () => void) => watchWindow(window, () => {}, ended);
 
   function watchRoot(happened: (event: XEvent) => void): () => void {
     rootWatchers++;
@@ -174,20 +199,18 @@ function wrap(display: Display, masks: EventMasks): XConnection {
       if (isOpen) client.ChangeProperty(REPLACE, window, property, typeAtom, format, data);
     },
     watchProperty(window, name, changed) {
-      selectEvents(window);
       const watched = atom(name);
-      return events.listen(async (event) => {
-        if (event.name === "PropertyNotify" && event.wid === window && event.atom === (await watched))
-          changed();
+      return watchWindow(window, async (event) => {
+        if (event.name === "PropertyNotify" && event.atom === (await watched)) changed();
       });
     },
-    watchEnd(window, ended) {
-      const stop = events.listen(({ name, wid }) => name === "DestroyNotify" && wid === window && end());
-      const end = () => {
-        stop();
-        ended();
-      };
-      selectEvents(window, end);
+    watchEnd,
+    follow(window) {
+      let isThere = true;
+      watchEnd(window, () => {
+        isThere = false;
+      });
+      return () => isThere;
     },
     watchNewWindows: (made) =>
       watchRoot((event) => {

@@ -7,7 +7,8 @@ import { parentPort, workerData } from "node:worker_threads";
 import type { IconPixels } from "../desktop.ts";
 import { drawIcon } from "../draw-icon.ts";
 import { connectToX, type XConnection } from "./connection.ts";
-import type { Dress, FromNewWindows, ToNewWindows, WindowMarks } from "./new-windows.ts";
+import type { Dress, ToNewWindows, WindowMarks } from "./new-windows.ts";
+import type { Answer } from "./thread.ts";
 import {
   correctTitle,
   coverWindow,
@@ -23,7 +24,7 @@ import {
 
 const { display, marks }: { display: string; marks: WindowMarks } = workerData;
 const { windowClass } = marks;
-const answer = (message: FromNewWindows) => parentPort!.postMessage(message);
+const reply = (message: Answer<number | null>) => parentPort!.postMessage(message);
 /** The page of a very busy computer takes over ten seconds. Should it never come, an empty window can at least be closed. */
 const LONGEST_HOLD_MS = 30_000;
 const KEEP_AWAY_MS = 200;
@@ -36,8 +37,8 @@ let icon: IconPixels[] | undefined;
 const taken = new Set<number>();
 /** How many windows are still to come, to be dressed. */
 let awaited = 0;
-/** The last that came. */
-let dressed: number | null = null;
+/** Those that are there. */
+const dressed = new Set<number>();
 let withdrawn: Promise<number | null> = Promise.resolve(null);
 const undo = new Map<number, { show(): void; uncover(): void; release(): void }>();
 
@@ -51,7 +52,12 @@ async function dress(x: XConnection, { id, name, tone, cover }: Dress): Promise<
   });
   awaited--;
   if (window === null) return null;
-  dressed = window;
+  dressed.add(window);
+  x.watchEnd(window, () => {
+    dressed.delete(window);
+    taken.delete(window);
+    undo.delete(id);
+  });
   // Until a page has a title, the browser calls its window by the address. No title bar or taskbar may get to see that.
   const letGo = await holdBack(x, window);
   const corrections = [correctTitle(x, window, windowClass)];
@@ -74,17 +80,19 @@ async function dress(x: XConnection, { id, name, tone, cover }: Dress): Promise<
   return window;
 }
 
+/** Whether the app's own browser has made it, and not that of a second copy. */
+const isOurs = (x: XConnection, window: number) => [...dressed].some((one) => x.areOfOneOwner(window, one));
+
 /** Looks out for the next window with tabs, which no window manager may get to see. */
 async function lookOut(x: XConnection): Promise<void> {
   const [before] = await Promise.all([listWindows(x), x.extension("shape")]);
   const aside = new Map<number, () => void>();
   // On a busy computer, the window would be in the taskbar before anybody has asked what it is.
   const stop = x.watchNewWindows((made, event) => {
-    const isOurs = dressed !== null && x.areOfOneOwner(made, dressed);
-    if (isOurs && awaited === 0 && !event.overrideRedirect) aside.set(made, putAside(x, event));
+    if (awaited === 0 && !event.overrideRedirect && isOurs(x, made)) aside.set(made, putAside(x, event));
   });
   const found = findWindow(x, async (one) => {
-    if (before.includes(one)) return false;
+    if (before.includes(one) || (dressed.size > 0 && !isOurs(x, one))) return false;
     const [role, name] = await Promise.all(
       ["WM_WINDOW_ROLE", "WM_CLASS"].map((property) => x.readProperty(one, property)),
     );
@@ -104,8 +112,10 @@ async function lookOut(x: XConnection): Promise<void> {
 
 /** The browser shows it, without a shape, at some moment after it has made it. */
 async function keepAway(x: XConnection, window: number): Promise<void> {
+  const isThere = x.follow(window);
   for (let times = 0; times < KEEP_AWAY_TIMES; times++) {
     await setTimeout(KEEP_AWAY_MS);
+    if (!isThere()) return;
     x.send((client) => client.UnmapWindow(window));
   }
 }
@@ -120,6 +130,6 @@ parentPort!.on("message", async (message: ToNewWindows) => {
   }
   const x = await connection;
   if (x && message.kind === "look-out") await lookOut(x);
-  if (x && message.kind === "withdraw") answer({ id, window: await withdrawn });
-  else answer({ id, window: x && message.kind === "dress" ? await dress(x, message) : null });
+  if (x && message.kind === "withdraw") reply({ id, answer: await withdrawn });
+  else reply({ id, answer: x && message.kind === "dress" ? await dress(x, message) : null });
 });

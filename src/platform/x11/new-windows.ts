@@ -1,8 +1,7 @@
 /** The main process's end of the thread that dresses the browser's new windows. */
-import { extname, join } from "node:path";
-import { Worker } from "node:worker_threads";
 import type { Look } from "../desktop.ts";
 import type { IconShape } from "../draw-icon.ts";
+import { startThread } from "./thread.ts";
 
 export interface Dress {
   kind: "dress";
@@ -16,11 +15,6 @@ export interface Dress {
 
 export type ToNewWindows =
   Dress | { kind: "look-out" | "withdraw" | "show" | "uncover" | "release"; id: number };
-
-export interface FromNewWindows {
-  id: number;
-  window: number | null;
-}
 
 export interface DressedWindow {
   readonly window: number;
@@ -48,30 +42,13 @@ export interface WindowMarks {
 }
 
 export function watchNewWindows(display: string, marks: WindowMarks): NewWindows {
-  const file = join(import.meta.dirname, `new-windows-worker${extname(import.meta.filename)}`);
-  const worker = new Worker(file, { workerData: { display, marks } });
-  const asked = new Map<number, (window: number | null) => void>();
-  let lastId = 0;
-  const post = (message: ToNewWindows) => worker.postMessage(message);
-  const giveUp = () => {
-    for (const resolve of asked.values()) resolve(null);
-    asked.clear();
-  };
-  worker.on("message", ({ id, window }: FromNewWindows) => {
-    asked.get(id)?.(window);
-    asked.delete(id);
+  const { newId, post, ask, close } = startThread<ToNewWindows, number | null>("new-windows-worker", {
+    display,
+    marks,
   });
-  worker.on("error", giveUp).on("exit", giveUp);
-  worker.unref();
-
-  function ask(message: ToNewWindows): Promise<number | null> {
-    post(message);
-    return new Promise((resolve) => void asked.set(message.id, resolve));
-  }
-
   return {
     async dress(wanted) {
-      const id = ++lastId;
+      const id = newId();
       const window = await ask({ kind: "dress", id, ...wanted });
       if (window === null) return null;
       return {
@@ -82,9 +59,9 @@ export function watchNewWindows(display: string, marks: WindowMarks): NewWindows
       };
     },
     async withdrawNext() {
-      await ask({ kind: "look-out", id: ++lastId });
-      return async () => (await ask({ kind: "withdraw", id: ++lastId })) !== null;
+      await ask({ kind: "look-out", id: newId() });
+      return async () => (await ask({ kind: "withdraw", id: newId() })) !== null;
     },
-    close: () => void worker.terminate(),
+    close,
   };
 }

@@ -38,7 +38,6 @@ const ENTER = 0x10;
 const LEAVE = 0x20;
 const LEAVE_NOTIFY = 8;
 const STRUCTURE = 0x2_0000;
-const FOCUS_CHANGE = 0x20_0000;
 /** Of a focus event: from outside the window, and not from a window in it. */
 const FROM_OUTSIDE = [0, 3];
 const TO_ELSEWHERE = 3;
@@ -59,6 +58,7 @@ export class PageWindow {
   readonly #stops: (() => void)[];
   /** The window that it lies in. */
   #parent = 0;
+  #unfollowParent = () => {};
   #rect: Rect;
   #parentSize: Size | null = null;
   #shown = "";
@@ -78,7 +78,6 @@ export class PageWindow {
       client.ConfigureWindow(window, { x: 0, y: 0, width, height });
       // Without a background of their own, nothing flashes when they are shown.
       for (const one of [window, this.#box]) client.ChangeWindowAttributes(one, { backgroundPixmap: 0 });
-      client.ChangeWindowAttributes(window, { eventMask: STRUCTURE });
       client.ChangeWindowAttributes(this.#box, { eventMask: ENTER });
       client.MapWindow(window);
       client.MapWindow(this.#box);
@@ -89,6 +88,10 @@ export class PageWindow {
     this.#stops = [
       x.onEvent((event) => this.#hear(event)),
       x.watchRequests(window, (request) => void this.#manage(request)),
+      x.watchEnd(window, () => {
+        this.release();
+        hears.lost();
+      }),
     ];
   }
 
@@ -99,17 +102,13 @@ export class PageWindow {
     const { x, shape } = this.#around;
     const { window: parent, covers, isBehind, ...rect } = place;
     const isNew = parent !== this.#parent;
-    this.#parent = parent;
-    if (isNew) this.#parentSize = null;
+    if (isNew) this.#enter(parent);
     this.#fill(rect);
     x.send((client) => {
       shape.Rectangles(0, SEEN, this.#box, 0, 0, uncovered(rect, covers));
       shape.Rectangles(0, PRESSED, this.#box, 0, 0, [isBehind ? NOWHERE : EVERYWHERE]);
       if (!isNew) return;
-      client.ChangeWindowAttributes(parent, {
-        eventMask: FOCUS_CHANGE | STRUCTURE,
-        backgroundPixmap: 0,
-      });
+      client.ChangeWindowAttributes(parent, { backgroundPixmap: 0 });
       client.ReparentWindow(this.#box, parent, rect.x, rect.y);
     });
     void this.#tellPlace();
@@ -123,7 +122,7 @@ export class PageWindow {
   hide(): void {
     if (!this.#parent) return;
     void this.setKeyboard(false);
-    this.#parent = 0;
+    this.#enter(0);
     this.#shown = "";
     this.#around.x.send((client) => client.ReparentWindow(this.#box, this.#around.shelf, 0, 0));
   }
@@ -165,8 +164,6 @@ export class PageWindow {
       this.#passOn(event, event.name === "KeyPress" ? KEY_PRESS : KEY_RELEASE);
     } else if (event.wid === this.#box && event.name === "EnterNotify") {
       this.#passOn(leaving(event), LEAVE);
-    } else if (event.wid === this.#window && event.name === "DestroyNotify") {
-      this.#hears.lost();
     } else if (event.wid === this.#parent) {
       this.#hearParent(event);
     }
@@ -178,6 +175,13 @@ export class PageWindow {
       this.#followEdges(event);
       void this.#tellPlace();
     }
+  }
+
+  #enter(parent: number): void {
+    this.#unfollowParent();
+    this.#parent = parent;
+    this.#parentSize = null;
+    this.#unfollowParent = parent ? this.#around.x.watchEnd(parent, () => this.hide()) : () => {};
   }
 
   async #learnParentSize(): Promise<void> {

@@ -7,19 +7,21 @@ import type { XEvent } from "x11";
 import type { KeyPattern } from "../keys.ts";
 import { connectToX, type XConnection } from "./connection.ts";
 import { PageWindow, type Surroundings } from "./page-window.ts";
-import type { FromPageWindows, ToPageWindows } from "./page-windows.ts";
+import type { NewsOfPageWindows, ToPageWindows } from "./page-windows.ts";
+import type { Answer } from "./thread.ts";
 import { findWindow } from "./window-hints.ts";
 
 /** The windows of one browser. All that it makes are kept off the screen, until one is asked for. */
 interface Browser {
   /** Any window of its own, by which the server tells whose another one is. */
   first: number;
-  free: Set<number>;
+  /** Each with what ends the look-out for its title. */
+  free: Map<number, () => void>;
   asked: Set<{ title: string; take(window: number | null): void }>;
 }
 
 const { display }: { display: string } = workerData;
-const answer = (message: FromPageWindows) => parentPort!.postMessage(message);
+const tell = (message: Answer<boolean> | NewsOfPageWindows) => parentPort!.postMessage(message);
 const connection = connectToX(display).then((x) => x && prepare(x));
 const browsers = new Map<number, Browser>();
 const pages = new Map<number, Promise<PageWindow | null>>();
@@ -49,7 +51,7 @@ async function followClipboard(x: XConnection): Promise<void> {
   x.onEvent((event) => {
     if (event.name !== "SelectionNotify" || event.selection !== clipboard) return;
     for (const [id, { first }] of browsers)
-      if (x.areOfOneOwner(event.owner, first)) answer({ kind: "copied", id });
+      if (x.areOfOneOwner(event.owner, first)) tell({ kind: "copied", id });
   });
 }
 
@@ -69,8 +71,7 @@ function makeShelf(x: XConnection): number {
 /** Lists and tooltips come without the window manager, and stay. */
 const isPages = ({ overrideRedirect, width }: XEvent) => !overrideRedirect && width !== HELPER_WIDTH;
 
-function keep({ x, shelf }: Surroundings, browser: Browser, window: number): void {
-  browser.free.add(window);
+function putOnShelf({ x, shelf }: Surroundings, window: number): void {
   // The window manager may have been told of it already, and would leave an empty frame.
   x.send((client) => {
     client.ChangeWindowAttributes(window, { overrideRedirect: 1 });
@@ -80,17 +81,30 @@ function keep({ x, shelf }: Surroundings, browser: Browser, window: number): voi
     client.ReparentWindow(window, shelf, 0, 0);
     client.MapWindow(window);
   });
-  for (const name of ["WM_NAME", "_NET_WM_NAME"]) x.watchProperty(window, name, () => void match(x, browser));
+}
+
+/** Until it is known whose page is in it. */
+function keep(around: Surroundings, browser: Browser, window: number): void {
+  const { x } = around;
+  putOnShelf(around, window);
+  const stops = ["WM_NAME", "_NET_WM_NAME"].map((name) =>
+    x.watchProperty(window, name, () => void match(x, browser)),
+  );
+  stops.push(x.watchEnd(window, () => browser.free.delete(window)));
+  browser.free.set(window, () => {
+    for (const stop of stops) stop();
+  });
   void match(x, browser);
 }
 
 async function match(x: XConnection, { free, asked }: Browser): Promise<void> {
-  for (const window of free) {
+  for (const [window, stop] of free) {
     const title = String(await x.readProperty(window, "WM_NAME"));
     // One that a page has opened has any title, so it is known only once all others are.
     const hasNamed = [...asked].some((one) => one.title);
     const one = [...asked].find((ask) => (hasNamed ? ask.title === title : title !== ""));
     if (!one || !free.delete(window)) continue;
+    stop();
     asked.delete(one);
     one.take(window);
   }
@@ -100,16 +114,15 @@ async function findBrowser(around: Surroundings, id: number, name: string): Prom
   const { x } = around;
   const first = await findWindow(x, async (one) => (await x.readProperty(one, "WM_CLASS")).includes(name));
   if (first === null) return false;
-  const browser: Browser = { first, free: new Set(), asked: new Set() };
+  const browser: Browser = { first, free: new Map(), asked: new Set() };
   browsers.set(id, browser);
-  keep(around, browser, first);
   // It only opens the others.
-  browser.free.delete(first);
+  putOnShelf(around, first);
   // The server tells of this before it gives the browser's number to the next program that starts.
   x.watchEnd(first, () => {
     browsers.delete(id);
     for (const { take } of browser.asked) take(null);
-    answer({ kind: "ended", id });
+    tell({ kind: "ended", id });
   });
   return true;
 }
@@ -133,8 +146,11 @@ async function takePage(message: ToPageWindows & { kind: "page" }): Promise<Page
   void match(around.x, browser);
   if (window === null) return null;
   return new PageWindow(around, window, size, {
-    pressed: () => answer({ kind: "pressed", id }),
-    lost: () => answer({ kind: "lost", id }),
+    pressed: () => tell({ kind: "pressed", id }),
+    lost() {
+      pages.delete(id);
+      tell({ kind: "lost", id });
+    },
   });
 }
 
@@ -149,20 +165,16 @@ parentPort!.on("message", async (message: ToPageWindows) => {
     const x = (await connection)?.x;
     // Once the server answers, it has done all that it was asked before.
     await x?.request((client, done) => client.GetGeometry(x.root, done));
-    return answer({ kind: "left", id });
+    return tell({ id, answer: true });
   }
   if (message.kind === "browser") {
     const around = await connection;
-    return answer({
-      kind: "found",
-      id,
-      isThere: around !== null && (await findBrowser(around, id, message.name)),
-    });
+    return tell({ id, answer: around !== null && (await findBrowser(around, id, message.name)) });
   }
   if (message.kind === "page") {
     const taken = takePage(message);
     pages.set(id, taken);
-    return answer({ kind: "found", id, isThere: (await taken) !== null });
+    return tell({ id, answer: (await taken) !== null });
   }
   // A page that is closed before it has run never gets its window.
   if (message.kind === "release") asked.get(id)?.take(null);

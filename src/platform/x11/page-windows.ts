@@ -2,12 +2,11 @@
  * The main process's end of the thread that puts the windows of one browser into those of another, as their children. A
  * page of another site is then drawn, scrolled and typed into by the browser itself.
  */
-import { extname, join } from "node:path";
-import { Worker } from "node:worker_threads";
 import type { Rect, Size } from "../../common/contract/records/geometry.ts";
 import type { Cover } from "../../common/contract/records/web-view.ts";
 import type { KeyPattern } from "../keys.ts";
 import { Signal } from "../signal.ts";
+import { startThread } from "./thread.ts";
 
 /** In pixels, from the upper left corner of the window. */
 export interface WindowPlace extends Rect {
@@ -33,10 +32,7 @@ export type ToPageWindows =
   /** This window is about to close, and would take along what lies in it. */
   | { kind: "leave"; id: number; window: number };
 
-export type FromPageWindows =
-  | { kind: "found"; id: number; isThere: boolean }
-  /** Its pages are out of the window. */
-  | { kind: "left"; id: number }
+export type NewsOfPageWindows =
   /** The user has pressed a button of the mouse in it. */
   | { kind: "pressed"; id: number }
   /** The window that it lay in has taken it along. */
@@ -83,49 +79,31 @@ export interface PageWindows {
 }
 
 export function createPageWindows(display: string): PageWindows {
-  const file = join(import.meta.dirname, `page-windows-worker${extname(import.meta.filename)}`);
-  const worker = new Worker(file, { workerData: { display } });
-  const asked = new Map<number, (isThere: boolean) => void>();
   const pages = new Map<number, PageWindow>();
   const copies = new Map<number, () => void>();
-  let lastId = 0;
-  let isOver = false;
-  const ended = Promise.withResolvers<void>();
-  const post = (message: ToPageWindows) => worker.postMessage(message);
-
-  worker.on("message", (message: FromPageWindows) => {
-    const page = pages.get(message.id);
-    if (message.kind === "found") asked.get(message.id)?.(message.isThere);
-    else if (message.kind === "left") asked.get(message.id)?.(true);
-    else if (message.kind === "pressed") page?.onPressed.emit();
-    else if (message.kind === "copied") copies.get(message.id)?.();
-    else if (message.kind === "ended") copies.delete(message.id);
-    else page?.onLost.emit();
-  });
-  const giveUp = () => {
-    isOver = true;
-    for (const answer of asked.values()) answer(false);
-    ended.resolve();
-  };
-  worker.on("error", giveUp).on("exit", giveUp);
-  worker.unref();
-
-  function ask(message: ToPageWindows & { id: number }): Promise<boolean> {
-    if (isOver) return Promise.resolve(false);
-    post(message);
-    const { promise, resolve } = Promise.withResolvers<boolean>();
-    asked.set(message.id, resolve);
-    return promise.finally(() => asked.delete(message.id));
-  }
+  const thread = startThread<ToPageWindows, boolean, NewsOfPageWindows>(
+    "page-windows-worker",
+    { display },
+    ({ kind, id }) => {
+      if (kind === "copied") copies.get(id)?.();
+      else if (kind === "ended") copies.delete(id);
+      else if (kind === "pressed") pages.get(id)?.onPressed.emit();
+      else pages.get(id)?.onLost.emit();
+    },
+  );
+  const { newId, post } = thread;
+  const ask = async (message: ToPageWindows & { id: number }) => (await thread.ask(message)) === true;
 
   return {
     awaitBrowser(name, copied) {
-      const id = ++lastId;
+      const id = newId();
+      const isThere = ask({ kind: "browser", id, name });
       copies.set(id, copied);
-      return { id, isThere: ask({ kind: "browser", id, name }) };
+      void isThere.then((found) => found || copies.delete(id));
+      return { id, isThere };
     },
     take(browser, size, title = "") {
-      const id = ++lastId;
+      const id = newId();
       const page: PageWindow = {
         isThere: ask({ kind: "page", id, browser, size, title }),
         show: (place) => post({ kind: "show", id, place }),
@@ -143,8 +121,8 @@ export function createPageWindows(display: string): PageWindows {
       return page;
     },
     setKeys: (keys) => post({ kind: "keys", keys }),
-    leave: (window) => ask({ kind: "leave", id: ++lastId, window }),
-    close: () => void worker.terminate(),
-    ended: ended.promise,
+    leave: (window) => ask({ kind: "leave", id: newId(), window }),
+    close: thread.close,
+    ended: thread.ended,
   };
 }

@@ -30,6 +30,8 @@ const INPUT_OUTPUT = 1;
 const Z_PIXMAP = 2;
 const ABOVE = 0;
 const REVERT_TO_POINTER_ROOT = 1;
+/** In the place of a window: the keyboard is at whatever lies under the pointer. */
+const POINTER_ROOT = 1;
 /** Keys, buttons, the pointer's moves and its leaving, and the focus. */
 const EVENTS = 0x1 | 0x2 | 0x4 | 0x8 | 0x20 | 0x40 | 0x200000;
 const SHAPE = { set: 0, outline: 0, input: 2 } as const;
@@ -60,6 +62,7 @@ export async function createPanelWindow(
   let isClickThrough = false;
   let isShown = false;
   let formerFocus: number | null = null;
+  let unfollowFormer = () => {};
   let appliedShape = "";
 
   x.send((client) => {
@@ -88,7 +91,7 @@ export async function createPanelWindow(
     if (event.wid !== window) return;
     if (event.name === "FocusOut") {
       if (GRAB_MODES.includes(event.mode) || formerFocus === null) return;
-      formerFocus = null;
+      forgetFormerFocus();
     }
     onEvent(event);
   });
@@ -115,9 +118,14 @@ export async function createPanelWindow(
     });
   }
 
+  function forgetFormerFocus(): void {
+    unfollowFormer();
+    formerFocus = null;
+  }
+
   function hide(): void {
     const former = formerFocus;
-    formerFocus = null;
+    forgetFormerFocus();
     isShown = false;
     x.send((client) => {
       // With the keyboard at a program that is on no X server, it was at none of the windows here. The window manager then
@@ -174,6 +182,7 @@ export async function createPanelWindow(
       const before = await x.request<{ focus: number }>((client, done) => client.GetInputFocus(done));
       if (!before || !isShown || before.focus === window) return;
       formerFocus = before.focus;
+      if (formerFocus > POINTER_ROOT) unfollowFormer = x.watchEnd(formerFocus, forgetFormerFocus);
       x.send((client) => client.SetInputFocus(window, REVERT_TO_POINTER_ROOT));
     },
 

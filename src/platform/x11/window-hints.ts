@@ -91,9 +91,10 @@ export function putAside(x: XConnection, { wid, x: left, y: top }: XEvent): () =
     });
     client.ReparentWindow(wid, holder, left, top);
   });
+  const isThere = x.follow(wid);
   return () =>
     x.send((client) => {
-      client.ReparentWindow(wid, x.root, left, top);
+      if (isThere()) client.ReparentWindow(wid, x.root, left, top);
       client.DestroyWindow(holder);
     });
 }
@@ -144,6 +145,7 @@ export async function holdBack(x: XConnection, window: number): Promise<() => Pr
   ]);
   if (tree?.parent !== x.root || !place) return async () => {};
   const holder = x.newId();
+  const isThere = x.follow(window);
   const asked: XEvent[] = [];
   const stop = x.watchRequests(window, (request) => asked.push(request));
   x.send((client) => {
@@ -158,6 +160,7 @@ export async function holdBack(x: XConnection, window: number): Promise<() => Pr
     const stateAtom = await x.atom("_NET_WM_STATE");
     const { xPos, yPos } = (await placeOf()) ?? place;
     stop();
+    if (!isThere()) return x.send((client) => client.DestroyWindow(holder));
     // Asked only once it is there, the manager would show a maximised window in its smaller size first. The browser
     // sometimes misses the change, and leaves a strip empty.
     const states = asked

@@ -178,6 +178,7 @@ declare module "x11" {
   export interface EventMasks {
     PropertyChange: number;
     StructureNotify: number;
+    FocusChange: number;
     SubstructureNotify: number;
   }
 
