@@ -68,7 +68,9 @@ export async function createProjectWorktree(
   const wanted = branchNameFrom(name);
   if (!wanted) return { ok: false, error: "That name has no letters or digits in it. Try another." };
   const made = await makeWorktree(parts, repoPath, { wanted, takenSlugs, words: ROW_WORDS });
-  return made.ok ? { ...made, name, isWorktree: true } : made;
+  if (!made.ok) return made;
+  // With the name that was taken, the list would show two rows that are told apart by nothing.
+  return { ...made, name: made.branchSlug === wanted ? name : made.branchSlug, isWorktree: true };
 }
 
 /** Two that were made at once would both find the same name free, and end as one. */

@@ -64,7 +64,7 @@ test("a folder of repositories gets one worktree of each, and links to the rest"
 
   const row = given(await zp.createProjectWorktree({ repoPath, name: "Fix", takenSlugs: ["", "FIX"] }));
 
-  assert.equal(row.path, join(repoPath, ".worktrees", "fix-2"));
+  assert.deepEqual([row.path, row.name], [join(repoPath, ".worktrees", "fix-2"), "fix-2"]);
   assert.deepEqual(readdirSync(row.path), ["AGENTS.md", "api", "web"]);
   assert.equal(readFileSync(join(row.path, "AGENTS.md"), "utf8"), "Be brief.");
   assert.deepEqual(

@@ -216,6 +216,17 @@ test("the folder of a project that is there changes that project, however its pa
   assert.deepEqual(bridge.calls("initProjectGit"), []);
 });
 
+test("a project that moves here from another workspace says so", async () => {
+  await openDialog();
+  const before = state.workspaces.current().name;
+  dialog.close(true);
+  state.workspaces.create("Second");
+  await person.click(element("agentNewSpaceBtn")!);
+  await pick("/work/shop");
+  await person.press("Enter");
+  await until(() => toastText() === `shop moved here from ${before}.`);
+});
+
 test("a click beside the dialog closes it while it is empty; what was filled in stays until it is closed", async () => {
   const beside = { x: 20, y: 400 };
   await openDialog();

@@ -6,9 +6,10 @@ import { listRowsAgain, newId } from "../model/actions/project-rows.ts";
 import { refreshChats } from "../model/chats/chat-list-loading.ts";
 import { scopeListTo, setActiveChatId, setActivePlace } from "../model/chats/selection.ts";
 import { justSaved } from "../model/chats/welcome-state.ts";
+import { flashNote } from "../model/notes.ts";
 import { initFolderGit } from "../model/projects/folder-git.ts";
 import { saveSpaces } from "../model/projects/project-store.ts";
-import { labelWithCurrentWorkspace } from "../model/projects/shown-projects.ts";
+import { labelWithCurrentWorkspace, workspaceOf } from "../model/projects/shown-projects.ts";
 import { redraw } from "../model/redraw.ts";
 import { state } from "../model/state.ts";
 
@@ -44,7 +45,9 @@ export function saveProject(
   space.name = name;
   space.extraDirs = extras;
   space.workspaces = withFolderRows(space.workspaces ?? [], extras);
+  const former = existing && state.workspaces.find(workspaceOf(existing));
   if (!space.parentId) labelWithCurrentWorkspace(space);
+  if (former && former.id !== workspaceOf(space)) flashNote(`${name} moved here from ${former.name}.`);
   if (!existing) state.spaces.push(space);
   select(space);
 
