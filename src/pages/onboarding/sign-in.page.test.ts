@@ -83,9 +83,11 @@ test("the screen leads with creating an account only where none can exist", asyn
 test("only who creates an account is told that any address will do", async () => {
   await open({ cloudIsLocal: true, isOnboarded: true });
   const note = one(".auth-local");
-  assert.equal(note.textContent, "Accounts stay on this computer.");
+  const shared = "Projects belong to this computer: every account here sees them.";
+  assert.equal(note.textContent, `Accounts stay on this computer. ${shared}`);
   await press("Create an account");
-  assert.equal(note.textContent, "Accounts stay on this computer, so any address will do.");
+  assert.equal(note.textContent, `Accounts stay on this computer, so any address will do. ${shared}`);
+  await picture("sign-in-note");
 });
 
 test("every view of the panel is accessible, also with an error", async () => {

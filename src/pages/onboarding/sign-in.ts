@@ -35,6 +35,9 @@ const MODES = {
   },
 };
 
+/** Logging out hides nothing from the next who signs in. */
+const SHARED = "Projects belong to this computer: every account here sees them.";
+
 export type AuthMode = keyof typeof MODES;
 
 /** `proceedAfterSignIn` leads on from here, and answers a sentence for the user when it can't. */
@@ -126,7 +129,8 @@ export function createSignInScreen({ proceedAfterSignIn }: { proceedAfterSignIn(
         "div",
         { class: "auth-side" },
         panel.element,
-        localServiceNote("Accounts stay on this computer", anyAddress, "."),
+        localServiceNote("Accounts stay on this computer", anyAddress, ". ", SHARED) ||
+          h("p", { class: "auth-local" }, SHARED),
       ),
       buildCarousel("What Tamsel does", showcaseSlides(zp.dictationSupported)),
     ),
