@@ -314,7 +314,8 @@ export class ChatHelpers {
   async #askForReport({ table: { reports } }: ProcessWatch): Promise<void> {
     const { note, prompt, items } = reports.take("app");
     const outcome = await this.#send({ text: prompt, display: note }, errandsOf(items));
-    if (!outcome.refused) reports.finish(items, { isTold: true });
+    // An agent that the chat has moved to is handed what they said, with the user's next message.
+    if (!outcome.refused || outcome.moved) reports.finish(items, { isTold: !outcome.refused });
     else if (outcome.busy) reports.putBack(items);
     else {
       const cancel = this.#parts.clock.every(REFUSED_MS, () => {

@@ -113,6 +113,7 @@ test("a subagent whose chat has gone on to another agent is reported by that one
     await send("Delegate");
     const { sessionId } = onDisk(chat);
     given(await app.zp.chatSetModels({ ...chat, coderChoiceId: CODEX }));
+    given(await send("Take over"));
     const hasBegunToReport = () => app.rooms.engine.hasAdoptable("claude", sessionId, chat.chatId);
     const late = {
       name: "late",
@@ -121,9 +122,9 @@ test("a subagent whose chat has gone on to another agent is reported by that one
     if (isLate)
       app.turns.setParticipants([...Object.values(app.turns.participants), helpers.participant, late]);
     stage.release("found");
-    await until(() => rows().length > 6);
+    await until(() => rows().length > 9);
     await atRest();
-    assert.deepEqual(rows().slice(4), [
+    assert.deepEqual(rows().slice(7), [
       'user: Background agent "Scout" finished',
       "text: The scout found three.",
       "meta",
@@ -131,6 +132,26 @@ test("a subagent whose chat has gone on to another agent is reported by that one
     // It had begun to report to nobody.
     await until(() => !stage.pids("claude").some(isRunning));
   }
+});
+
+test("another agent that was only chosen hears of a subagent with the user's next message", async (t) => {
+  const claude = { replies: { Delegate: [SCOUT, { say: "It is under way." }] } };
+  const { app, stage, chat, send, rows, helperRow, atRest } = await withClaude(t, claude);
+  await send("Delegate");
+  given(await app.zp.chatSetModels({ ...chat, coderChoiceId: CODEX }));
+  stage.release("found");
+  await until(() => helperRow().done);
+  await atRest();
+  assert.deepEqual([rows().length, stage.calls("codex")], [4, []]);
+
+  given(await send("Take over"));
+  assert.match(
+    stage
+      .calls("codex")
+      .flatMap(({ input }) => input)
+      .join(),
+    /Three files\..*Take over/s,
+  );
 });
 
 test("a full disk is asked to take a report only now and then", async (t) => {
@@ -143,6 +164,7 @@ test("a full disk is asked to take a report only now and then", async (t) => {
   stage.play({ claude, codex: { replies: { "Three files": [{ say: "The scout found three." }] } } });
   await send("Delegate");
   given(await app.zp.chatSetModels({ ...chat, coderChoiceId: CODEX }));
+  given(await send("Take over"));
   let tries = 0;
   const counts = {
     name: "counts",

@@ -30,12 +30,14 @@ import {
   threadAsideFor,
   turnModel,
   withMessageLevel,
+  withMessageSettings,
 } from "./launch/turn-settings.ts";
 import type { TurnEnd } from "./participant.ts";
 import { TurnRunner } from "./participant-runner.ts";
 import { receivedMessage } from "./received-message.ts";
 import { closeIfIdle, releaseOutdatedProcesses, reopenChat } from "./running/agent-chat-processes.ts";
 import type { Admission } from "./running/chat-runtimes.ts";
+import { wouldTellAnother } from "./running/told-last.ts";
 import { type Errand, newErrand } from "./running/work-record.ts";
 import type { OwnTurn, Turn, TurnTrigger } from "./turn.ts";
 import { closeTurn, closeUnrunTurn, endTurn, type TurnRun } from "./turn-end.ts";
@@ -49,6 +51,7 @@ interface Begun {
   start: ReturnType<typeof prepareStart>;
 }
 
+const HEARS_WITH_MESSAGE = "The chat's new agent or login hears of this with your next message.";
 const STOPPED: TurnResult = { ok: false, outcome: "stopped" };
 /** Unicode's tags and further variation selectors: a model reads them, and no screen shows them to the user. */
 const UNDRAWN_LETTERS = /[\u{E0000}-\u{E01EF}]/gu;
@@ -82,6 +85,7 @@ export async function sendMessage(
     if (!unlock) return refusal(CHAT_LOCKED.error);
     const objection = objectionTo(services, request, await chats.loadChat(address));
     if (objection) return refusal(objection);
+    if (isForAnother(services, request)) return { ...refusal(HEARS_WITH_MESSAGE), moved: true };
     const turn = beginTurn(
       services,
       { request, trigger, errands, tellsOf, stopped: admission.stopped },
@@ -137,6 +141,16 @@ function objectionTo(services: TurnServices, request: ChatSendRequest, chat: Cha
 function reopenFor(services: TurnServices, request: ChatSendRequest, chatId: string): void {
   if (continuesTurn(request)) services.runtimes.closed.delete(chatId);
   else if (reopenChat(services, chatId)) services.log(`[agent-close] chat=${chatId} written to, open again`);
+}
+
+/**
+ * The chat has moved since the work was begun: the user has chosen another agent or login, or the last one ran out. The
+ * app hands nobody a conversation by itself.
+ */
+function isForAnother(services: TurnServices, request: ChatSendRequest): boolean {
+  const chat = services.chats.readChat(addressOf(request));
+  if (!chat || !continuesTurn(request) || request.adopt) return false;
+  return wouldTellAnother(services, chat, withMessageSettings(services, chat, request.settings));
 }
 
 function continuesTurn({ origin }: ChatSendRequest): boolean {

@@ -258,13 +258,15 @@ export type TurnOutcome = (
     } & Partial<RunReport>)
   | { ok: false; error?: ""; stopped: true }
   /** Nothing was saved or started, so the message is still the sender's. */
-  | { ok: false; error: string; refused: true; busy?: true }
+  | { ok: false; error: string; refused: true; busy?: true; moved?: true }
   | { ok: false; error: string; stopped?: false }
 ) & {
   stopped?: boolean;
   refused?: true;
   /** Refused because the chat is answering. */
   busy?: true;
+  /** A report was refused because another agent or login than the one at work would be handed the chat. */
+  moved?: true;
   waitingForUser?: true;
 };
 

@@ -2,7 +2,7 @@
  * A run of the app's own, which only reads a prompt and answers: a name, a suggestion, a note, a review. `own-runs.ts`
  * lists them all, and who reads each.
  */
-import type { ChatAddress, ChatRecord } from "../../../common/contract/records/chat.ts";
+import type { ChatAddress } from "../../../common/contract/records/chat.ts";
 import { cliOf } from "../../../common/rules/clis/agent-clis.ts";
 import { CHAT_GONE } from "../../chats/index.ts";
 import type { Variables } from "../../clis/launch/index.ts";
@@ -13,7 +13,6 @@ import { chatRedactor, createEventMasker } from "../turn-masking.ts";
 import type { TurnServices } from "../turn-services.ts";
 import type { PassResult } from "./chat-passes.ts";
 import {
-  type AgentLogin,
   type ChatRunName,
   chatRun,
   type Listener,
@@ -21,6 +20,7 @@ import {
   makerOf,
   type OtherRunName,
 } from "./own-runs.ts";
+import { chosenNext, toldLast } from "./told-last.ts";
 
 interface RunSettings {
   /** "low" unless it is named. */
@@ -140,20 +140,4 @@ function placeInChat(services: TurnServices, { kind, on, choiceId: named }: Chat
     redact: chatRedactor(services, repoPath, chat),
     reader: listenerFor(repoPath, choiceId, { id: login.id, account }),
   };
-}
-
-/** After a restart the last closing row tells. A chat without one has told nobody anything. */
-function toldLast(services: TurnServices, chat: ChatRecord): AgentLogin {
-  const told = services.runtimes.toldLast.get(chat.id);
-  if (told) return told;
-  const row = chat.messages.findLast(({ kind }) => kind === "meta");
-  const { model, login } = row?.kind === "meta" ? row : {};
-  if (!model || !login) return chosenNext(services, chat);
-  return { choiceId: model.choiceId, loginId: login.id, account: login.account };
-}
-
-/** When its login is gone, the chat goes on with the active one. */
-function chosenNext({ chats, profiles }: TurnServices, chat: ChatRecord): AgentLogin {
-  const choiceId = chat.coderChoiceId;
-  return { choiceId, loginId: profiles.get(cliOf(choiceId), chats.threadLoginOf(chat))?.id ?? "" };
 }
