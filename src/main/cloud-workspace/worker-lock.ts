@@ -1,7 +1,8 @@
-import { readFileSync, rmSync, writeFileSync } from "node:fs";
+import { rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { fieldsOf, numberOf } from "../../common/rules/loose-json.ts";
-import { codeOf, readJsonFile } from "../base/files/whole-file.ts";
+import { readJsonFile } from "../base/files/whole-file.ts";
+import { isThere, processStart } from "../base/programs/process-start.ts";
 
 /** Keeps a second worker off the state folder. Answers the function that lets it go. */
 export function lockWorker(stateDir: string): () => void {
@@ -12,31 +13,13 @@ export function lockWorker(stateDir: string): () => void {
     const pid = numberOf(lock.pid);
     if (!Number.isInteger(pid) || pid < 1) throw new Error("Invalid worker lock.");
     // A workspace that starts again hands out the same process ids, often that very one to the new worker.
-    const isAnother = pid === process.pid || (lock.started && lock.started !== startOf(pid));
-    if (!isAnother && exists(pid)) throw new Error("A cloud worker is already running.");
+    const isAnother = pid === process.pid || (lock.started && lock.started !== processStart(pid));
+    if (!isAnother && isThere(pid)) throw new Error("A cloud worker is already running.");
     rmSync(file);
   }
-  writeFileSync(file, JSON.stringify({ pid: process.pid, started: startOf(process.pid) }), {
+  writeFileSync(file, JSON.stringify({ pid: process.pid, started: processStart(process.pid) }), {
     flag: "wx",
     mode: 0o600,
   });
   return () => rmSync(file, { force: true });
-}
-
-function exists(pid: number): boolean {
-  try {
-    return process.kill(pid, 0);
-  } catch (error) {
-    return codeOf(error) !== "ESRCH";
-  }
-}
-
-/** Empty where the system doesn't tell. */
-function startOf(pid: number): string {
-  try {
-    const ticks = readFileSync(`/proc/${pid}/stat`, "utf8").split(") ").at(-1)!.split(" ")[19];
-    return `${readFileSync("/proc/sys/kernel/random/boot_id", "utf8").trim()}:${ticks}`;
-  } catch {
-    return "";
-  }
 }

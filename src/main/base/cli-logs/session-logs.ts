@@ -5,7 +5,8 @@ import { join, resolve } from "node:path";
 import { fieldsOf, numberOf, parseJson, textOf } from "../../../common/rules/loose-json.ts";
 import { entriesIn } from "../files/folder-entries.ts";
 import { behindLinks } from "../files/links.ts";
-import { codeOf, readJsonFile } from "../files/whole-file.ts";
+import { readJsonFile } from "../files/whole-file.ts";
+import { isThere, processStart } from "../programs/process-start.ts";
 import type { Environment } from "../system.ts";
 import { attempt } from "../thrown.ts";
 import { readBytes } from "./jsonl-follower.ts";
@@ -46,7 +47,7 @@ export function findClaudeSession(folder: string, { env }: { env: Environment })
     const file = readJsonFile(join(dir, name));
     const found = fieldsOf(file.state === "read" && file.value);
     const [cwd, sessionId, pid] = [textOf(found.cwd), textOf(found.sessionId), numberOf(found.pid)];
-    if (!cwd || resolve(cwd) !== real || !sessionId || !pidAlive(pid)) continue;
+    if (!cwd || resolve(cwd) !== real || !sessionId || !runsStill(pid, textOf(found.procStart))) continue;
     const startedAt = numberOf(found.startedAt);
     if (best && best.startedAt >= startedAt) continue;
     best = {
@@ -94,12 +95,8 @@ function rolloutsIn(dir: string, depth: number): string[] {
   });
 }
 
-function pidAlive(pid: number): boolean {
-  if (!Number.isInteger(pid) || pid <= 0) return false;
-  try {
-    return process.kill(pid, 0);
-  } catch (error) {
-    // The process is there, and belongs to another user.
-    return codeOf(error) === "EPERM";
-  }
+/** On Linux, Claude writes down the tick at which its process began. A later one may have the id by now. */
+function runsStill(pid: number, tick: string): boolean {
+  if (!Number.isInteger(pid) || pid <= 0 || !isThere(pid)) return false;
+  return !/^\d+$/.test(tick) || processStart(pid).endsWith(`:${tick}`);
 }

@@ -59,10 +59,14 @@ test("on Windows, what a guarded program has started is ended with all below it"
   const program = (name: string, line: string) =>
     writeFileSync(join(folder, name), `#!/bin/sh\n${line}\n`, { mode: 0o755 });
   program("taskkill", `echo "$*" >> '${folder}/ended'`);
-  program("list", "printf '70 7\\r\\n71 70\\r\\n80 8\\r\\n90 1\\r\\n'");
+  // The parent of 72 has ended long ago, and had the id that a guarded program has now.
+  program("list", "printf '70 7 1001\\r\\n71 70 1002\\r\\n72 7 900\\r\\n80 8 1001\\r\\n90 1 1\\r\\n'");
   const { command, args } = guardFor("win32");
   const words = args.map((word) => (word.endsWith("powershell.exe") ? join(folder, "list") : word));
-  spawnSync(command, words, { input: "+ 7\n+ 8\n- 8\n", env: { PATH: `${folder}:/usr/bin:/bin` } });
+  spawnSync(command, words, {
+    input: "+ 1 7 1000\n+ 2 8 1000\n- 2\n",
+    env: { PATH: `${folder}:/usr/bin:/bin` },
+  });
   assert.equal(readFileSync(join(folder, "ended"), "utf8"), "/pid 70 /T /F\n");
 });
 

@@ -1,71 +1,99 @@
 /**
- * An app that is killed can end nothing. Its agents see their input close, but a CLI finishes its turn first, waits
- * for its background work without limit, and in a one-shot run has no open input at all. It would go on changing files
- * with nobody watching, beside the process that the next start resumes its session in. One that hangs over a question,
- * such as for its models, would stay for good.
+ * An app that is killed can end nothing. Its dev servers would go on. Its agents see their input close, but a CLI finishes
+ * its turn first, waits for its background work without limit, and in a one-shot run has no open input at all. It would go
+ * on changing files with nobody watching, beside the process that the next start resumes its session in. One that hangs
+ * over a question, such as for its models, would stay for good.
  */
 import { type ChildProcess, spawn } from "node:child_process";
 import type { Socket } from "node:net";
 import type { Os } from "../../../platform/desktop.ts";
 import { hostOs } from "../system.ts";
-import { KILL_GRACE_MS } from "./process-group.ts";
+import { isGroupAlive, type Leader, leaderOf, SHELL_SIGNAL } from "./process-group.ts";
 import { LIST_PARENTS, type Program, powerShell, type RunProgram, runProgram } from "./run-program.ts";
 
-/** The guard's script. It is told of each group that begins (+) and ends (-); when its input ends, the app has. */
-const GUARD = `
+/** A dev server has as long when the app stops it. */
+const GRACE_S = 3;
+
+/**
+ * The guard's script. It is told of each group that begins (+ name id) and ends (- name); when its input ends, the app
+ * has.
+ */
+const GUARD = `${SHELL_SIGNAL}
 groups=" "
-while read -r change group; do
+while read -r change name id _; do
   case "$change$groups" in
-    +*) groups="$groups$group " ;;
-    -*" $group "*) groups="\${groups%% $group *} \${groups#* $group }" ;;
+    +*) groups="$groups$name=$id=$(began "$id") " ;;
+    -*" $name="*) rest=\${groups#* $name=}; groups="\${groups%% $name=*} \${rest#* }" ;;
   esac
 done
-set -- $groups
-[ $# = 0 ] && exit
-for group; do kill -s TERM -- "-$group"; done
-sleep ${KILL_GRACE_MS / 1000}
-for group; do kill -s KILL -- "-$group"; done`;
+end() {
+  for group in $groups; do
+    group=\${group#*=}
+    signal "$1" "\${group%=*}" "\${group#*=}"
+  done
+}
+[ "$groups" = " " ] && exit
+end TERM
+sleep ${GRACE_S}
+end KILL`;
 
-/** The same for Windows, where the app's own children end with it, but not what those have started. */
+/**
+ * The same for Windows, where the app's own children end with it, but not what those have started. A process keeps the id
+ * of its parent when that has long ended, so what is older than the guarded one is no child of it.
+ */
 const WINDOWS_GUARD = `
 const { spawnSync } = require("node:child_process");
 const run = (command, args) => spawnSync(command, args, { encoding: "utf8", windowsHide: true }).stdout;
 const [lister, ...words] = process.argv.slice(1);
-const guarded = new Set();
+const guarded = new Map();
 require("node:readline")
   .createInterface({ input: process.stdin })
-  .on("line", (line) => guarded[line[0] === "+" ? "add" : "delete"](line.slice(2)))
+  .on("line", (line) => {
+    const [change, name, id, began] = line.split(" ");
+    if (change === "+") guarded.set(name, { id, began: Number(began) });
+    else guarded.delete(name);
+  })
   .on("close", () => {
     if (guarded.size === 0) return;
-    for (const [, pid, parent] of run(lister, words).matchAll(/(\\d+) (\\d+)/g))
-      if (guarded.has(parent)) run("taskkill", ["/pid", pid, "/T", "/F"]);
+    for (const [, pid, parent, began] of run(lister, words).matchAll(/(\\d+) (\\d+) (\\d+)/g))
+      if ([...guarded.values()].some((group) => group.id === parent && group.began <= Number(began)))
+        run("taskkill", ["/pid", pid, "/T", "/F"]);
   });`;
 
 const START_AFTER_MS = 5;
 /** The app often asks several CLIs something in a row. */
 const IDLE_MS = 5000;
 
-const guarded = new Set<number>();
-/** One for all agents, while there are any and shortly after. */
+/** By the name that the guard knows each by: an id may come again before its last owner is let go. */
+const guarded = new Map<number, { leader: Leader; since: number }>();
+let lastName = 0;
+/** One for all, while there are any and shortly after. */
 let guard: ChildProcess | null = null;
 let idle: NodeJS.Timeout | undefined;
 
 /** Ends what this child has started, and itself, if the app dies before it. */
 export function killWhenAppDies(child: ChildProcess): void {
-  const { pid, spawnfile } = child;
   // Windows does that by itself, unless the agent runs behind a PowerShell.
-  if (pid === undefined || (hostOs() === "win32" && !/\bpowershell\.exe$/i.test(spawnfile))) return;
-  guarded.add(pid);
+  if (hostOs() === "win32" && !/\bpowershell\.exe$/i.test(child.spawnfile)) return;
+  child.once("close", guardGroup(child));
+}
+
+/** Ends the child's group if the app dies before it lets the group go, which is what the answer does. */
+export function guardGroup(child: ChildProcess): () => void {
+  const leader = leaderOf(child);
+  if (!leader) return () => {};
+  const name = ++lastName;
+  guarded.set(name, { leader, since: Date.now() });
   clearTimeout(idle);
-  if (guard) tell("+", pid);
+  if (guard) introduce(name);
   // To start a process halts the app for a moment, and the agent's own start has just done that. What came in
   // meanwhile is answered in between.
   else setTimeout(startGuard, START_AFTER_MS);
-  child.once("close", () => {
-    guarded.delete(pid);
-    tell("-", pid);
+  return () => {
+    if (!guarded.delete(name)) return;
+    tell(`- ${name}`);
     if (guarded.size === 0) idle = setTimeout(endGuard, IDLE_MS).unref();
-  });
+  };
 }
 
 /** For a program that may hang over what it is asked. */
@@ -111,12 +139,18 @@ function startGuard(): void {
     // It must not be what keeps the app running.
     started.unref();
     (started.stdin as Socket).unref();
-    for (const pid of guarded) tell("+", pid);
+    for (const name of guarded.keys()) introduce(name);
   } catch {
     // A guard that fails to start is ignored: the agents have started, and work without one.
   }
 }
 
-function tell(change: "+" | "-", pid: number): void {
-  guard?.stdin?.write(`${change} ${pid}\n`);
+/** The guard looks by itself when the leader began, which by now may have ended. */
+function introduce(name: number): void {
+  const { leader, since } = guarded.get(name)!;
+  if (isGroupAlive(leader)) tell(`+ ${name} ${leader.pid} ${since}`);
+}
+
+function tell(line: string): void {
+  guard?.stdin?.write(`${line}\n`);
 }

@@ -1,32 +1,82 @@
-/** Stopping a process together with everything it started. */
+/**
+ * Stopping a process together with everything it started.
+ *
+ * A group is named after the process that leads it, and outlives that one while any member does. Until the last has
+ * ended, the system gives the number to nobody else. So once the leader has gone, a process with its number is a
+ * stranger's, and so is the group of that number.
+ */
 import { type ChildProcess, execFileSync } from "node:child_process";
 import type { Os } from "../../../platform/desktop.ts";
 import { hostOs } from "../system.ts";
+import { isThere } from "./process-start.ts";
 
 /** How long an agent has from the terminate signal to the kill signal. */
 export const KILL_GRACE_MS = 2000;
 const TASKKILL_LIMIT_MS = 10_000;
 
 /**
+ * The same for a shell's script that outlives the app, and so watches groups that aren't its children's. `began ID` prints
+ * when a process began, or nothing when there is none; `signal NAME ID BEGAN` leaves a group alone that is another's.
+ */
+export const SHELL_SIGNAL = `
+began() {
+  if [ -d /proc/self ]; then read -r stat <"/proc/$1/stat" && set -- \${stat##*) } && echo "\${20}"
+  else LC_ALL=C TZ=UTC ps -o lstart= -p "$1" | tr -d " "; fi
+} 2>/dev/null
+signal() {
+  case "$(began "$2")" in "" | "$3") kill -s "$1" -- "-$2" ;; esac
+}`;
+
+export interface Leader {
+  readonly pid: number;
+  /** From then on its number may be given out again. */
+  hasEnded(): boolean;
+}
+
+type Child = Pick<ChildProcess, "pid" | "kill" | "exitCode" | "signalCode">;
+
+/** The system keeps a child's number for it until its end has been told. Null when it never ran. */
+export function leaderOf(child: Omit<Child, "kill">): Leader | null {
+  const { pid } = child;
+  return pid === undefined
+    ? null
+    : { pid, hasEnded: () => child.exitCode !== null || child.signalCode !== null };
+}
+
+/**
  * For a process that was started detached, so that it leads a group of its own. Throws when nothing was signalled,
  * as for a group that is already gone. Windows has no groups and no gentle stop: there the tree is ended by force.
  */
-export function killProcessGroup(pid: number, signal: NodeJS.Signals = "SIGTERM", os: Os = hostOs()): void {
+export function killProcessGroup(
+  leader: Leader,
+  signal: NodeJS.Signals = "SIGTERM",
+  os: Os = hostOs(),
+): void {
+  const { pid } = leader;
   // The group 0 is the app's own, and -1 is every process of the user.
   if (!Number.isInteger(pid) || pid <= 1) throw new RangeError(`${pid} is not the id of a child process.`);
+  if (!isGroupOf(leader, os)) throw new Error(`The group ${pid} has ended.`);
   if (os !== "win32") process.kill(-pid, signal);
   else if (!killTree(pid)) throw new Error(`The process ${pid} could not be stopped.`);
 }
 
-/** The child's group, or else the child alone. Never throws. */
-export function stopChild(
-  child: Pick<ChildProcess, "pid" | "kill">,
-  signal: NodeJS.Signals = "SIGTERM",
-): void {
-  if (child.pid === undefined) return;
+/** Whether anything of the group is left. On Windows, whether its leader is. */
+export function isGroupAlive(leader: Leader): boolean {
   try {
-    killProcessGroup(child.pid, signal);
+    return isGroupOf(leader, hostOs()) && (hostOs() === "win32" || process.kill(-leader.pid, 0));
   } catch {
+    return false;
+  }
+}
+
+/** The child's group, or else the child alone. Never throws. */
+export function stopChild(child: Child, signal: NodeJS.Signals = "SIGTERM"): void {
+  const leader = leaderOf(child);
+  if (!leader) return;
+  try {
+    killProcessGroup(leader, signal);
+  } catch {
+    // Node signals no child whose end it has told.
     child.kill(signal);
   }
 }
@@ -40,6 +90,11 @@ export function killTree(pid: number, run: (command: string, args: string[]) => 
   } catch {
     return false;
   }
+}
+
+/** The number is still the group's, as far as there is one. Windows keeps a number for nobody but its process. */
+function isGroupOf(leader: Leader, os: Os): boolean {
+  return !leader.hasEnded() || (os !== "win32" && !isThere(leader.pid));
 }
 
 function runQuietly(command: string, args: string[]): void {

@@ -3,8 +3,8 @@
  * a copy that was killed leaves nothing locked. No file in a project or a data folder has a say in it.
  */
 import { createHash } from "node:crypto";
-import { lstatSync, mkdirSync, rmSync } from "node:fs";
-import { connect, createServer } from "node:net";
+import { lstatSync, mkdirSync } from "node:fs";
+import { createServer } from "node:net";
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Os } from "../../../platform/desktop.ts";
@@ -19,21 +19,14 @@ const BUSY = 5;
 /** Null while somebody holds it. Where nothing can be locked at all, the caller goes on as if it held the lock. */
 export async function takeLock(name: string, os: Os = hostOs()): Promise<Unlock | null> {
   const id = `tamsel-lock-${createHash("sha256").update(name).digest("hex").slice(0, 24)}`;
-  if (os === "win32") return listenAt(`\\\\.\\pipe\\${id}`);
-  if (os === "linux") return lockFile(id);
-
-  // A Mac's sockets are files, and the file of a killed copy stays. Its temporary folder is the user's own.
-  const socket = join(tmpdir(), id);
-  const unlock = await listenAt(socket);
-  if (unlock || (await isListening(socket))) return unlock;
-  rmSync(socket, { force: true });
-  return listenAt(socket);
+  return os === "win32" ? listenAt(`\\\\.\\pipe\\${id}`) : lockFile(id);
 }
 
 /**
- * On Linux a socket's name can be taken by any user of the computer, who would then keep this one out of their own
- * chats. So the lock is one on a file that only its user can open. It stays empty, and is never removed: whoever removed
- * it could leave two holders, each with a file of the same name.
+ * No socket will do here. On Linux its name can be taken by any user of the computer, who would then keep this one out of
+ * their own chats. On a Mac it is a file that a killed copy leaves behind, and of two copies that clear it away, the second
+ * takes away the first one's. So the lock is one on a file that only its user can open. It stays empty, and is never
+ * removed: whoever removed it could leave two holders, each with a file of the same name.
  */
 function lockFile(id: string): Unlock | null {
   try {
@@ -73,15 +66,5 @@ function listenAt(socket: string): Promise<Unlock | null> {
   return new Promise((resolve) => {
     server.on("error", (error) => resolve(codeOf(error) === "EADDRINUSE" ? null : () => {}));
     server.listen(socket, () => resolve(() => void server.close()));
-  });
-}
-
-function isListening(socket: string): Promise<boolean> {
-  return new Promise((resolve) => {
-    const call = connect(socket, () => {
-      call.destroy();
-      resolve(true);
-    });
-    call.on("error", () => resolve(false));
   });
 }

@@ -69,7 +69,7 @@ export const openTerminal: OpenTerminal = async (program, { cols, rows, onData, 
 
   function signalGroup(signal: NodeJS.Signals): void {
     try {
-      killProcessGroup(child.pid, signal);
+      killProcessGroup({ pid: child.pid, hasEnded: () => !isRunning }, signal);
     } catch {
       // For a moment after its start the program leads no group yet. Windows takes no signal's name.
       whileRunning(() => child.kill(process.platform === "win32" ? undefined : signal));

@@ -4,16 +4,17 @@ import { closeSync, openSync, readFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { envIn, hostOs } from "../system.ts";
-import { stopChild } from "./process-group.ts";
+import { SHELL_SIGNAL, stopChild } from "./process-group.ts";
 import { failedRun, type Program, type RunResult } from "./run-program.ts";
 
 /** Ends a group that still runs after so many seconds, and itself with the group. */
-const LIMIT = `
+const LIMIT = `${SHELL_SIGNAL}
+first=$(began "$1")
 for second in $(seq "$2"); do
   sleep 1
   kill -s 0 -- "-$1" 2>/dev/null || exit
 done
-kill -s KILL -- "-$1"`;
+signal KILL "$1" "$first"`;
 
 /** Windows ends what the app has started with it, so there this runs the program. It keeps to the limit too. */
 const KEEPER = `

@@ -65,9 +65,9 @@ export function powerShell(env: Environment, script: string): Program {
   };
 }
 
-/** Prints each process with its parent. */
+/** Prints each process with its parent, which may have ended, and the time in milliseconds at which it began. */
 export const LIST_PARENTS =
-  "Get-CimInstance Win32_Process -Property ProcessId,ParentProcessId | ForEach-Object { '{0} {1}' -f $_.ProcessId, $_.ParentProcessId }";
+  "Get-CimInstance Win32_Process -Property ProcessId,ParentProcessId,CreationDate | ForEach-Object { '{0} {1} {2}' -f $_.ProcessId, $_.ParentProcessId, ([DateTimeOffset]$_.CreationDate).ToUnixTimeMilliseconds() }";
 
 export function failedRun(reason: string): RunResult {
   return { ok: false, code: 1, stdout: "", stderr: reason };

@@ -174,7 +174,12 @@ test("on a Mac and on Windows too, a connection belongs to agy only when it come
   const netstat =
     "  TCP    127.0.0.1:7000    127.0.0.1:5001    HERGESTELLT    9\r\n  TCP    127.0.0.1:5001    127.0.0.1:7000    HERGESTELLT    42\r\n";
   const lsof = "p9\nf7\nn127.0.0.1:7000->127.0.0.1:5001\np42\nf3\nn127.0.0.1:5001->127.0.0.1:7000\n";
-  for (const [os, connections] of Object.entries({ win32: netstat, darwin: lsof })) {
+  // The process 39 has ended, and its id is a younger one's now.
+  const aged = "42 41 1700000000003\r\n41 40 1700000000002\r\n40 39 1700000000001\r\n39 1 1700000000009\r\n";
+  for (const [os, connections, parents] of [
+    ["win32", netstat, aged],
+    ["darwin", lsof, " 42 41\n 41 40\n 9 1\n"],
+  ] as const) {
     const ask = (root: number, stdout: string = connections) =>
       isFromProcess(socket, root, {
         os: os as Os,
@@ -183,12 +188,12 @@ test("on a Mac and on Windows too, a connection belongs to agy only when it come
           ok: true,
           code: 0,
           stderr: "",
-          stdout: /NETSTAT|lsof/.test(command) ? stdout : " 42 41\n 41 40\n 9 1\n",
+          stdout: /NETSTAT|lsof/.test(command) ? stdout : parents,
         }),
       });
     assert.deepEqual(
-      [await ask(42), await ask(40), await ask(9), await ask(42, "")],
-      [true, true, false, false],
+      [await ask(42), await ask(40), await ask(39), await ask(9), await ask(42, "")],
+      [true, true, false, false, false],
       os,
     );
   }

@@ -92,8 +92,11 @@ async function parentsOf({ os, env, run }: Required<OwnerParts>): Promise<Map<nu
   const listing =
     os === "win32" ? powerShell(env, LIST_PARENTS) : { command: "/bin/ps", args: ["-Ao", "pid=,ppid="] };
   const { stdout } = await run(listing, LIMITS);
-  const rows = stdout.matchAll(/^\s*(\d+)\s+(\d+)\s*$/gm);
-  return new Map([...rows].map(([, pid, parent]) => [Number(pid), Number(parent)]));
+  const rows = [...stdout.matchAll(/^\s*(\d+)\s+(\d+)(?:\s+(\d+))?\s*$/gm)];
+  const began = new Map(rows.map(([, pid, , time = 0]) => [pid, Number(time)]));
+  // On Windows an orphan keeps its parent's id, which a younger process may have by now.
+  const real = rows.filter(([, pid, parent]) => (began.get(parent) ?? 0) <= began.get(pid)!);
+  return new Map(real.map(([, pid, parent]) => [Number(pid), Number(parent)]));
 }
 
 function isBelow(pid: number, root: number, parents: Map<number, number>): boolean {

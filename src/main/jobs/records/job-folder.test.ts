@@ -27,6 +27,12 @@ test("a job is interrupted only when its worker is gone, never came, or is silen
   const silent = { workerPid: process.pid, heartbeatAt: NOW - 180_000 };
   const cases: [Partial<Job>, wokeAt: number, expected: RegExp][] = [
     [{ workerPid: GONE }, 0, /^interrupted The worker exited/],
+    // Its id has been given to another process, such as after a restart of the computer.
+    [
+      { workerPid: process.pid, workerBegan: "before", heartbeatAt: NOW - 60_000 },
+      0,
+      /^interrupted The worker exited/,
+    ],
     [{ status: "starting", startedAt: NOW - 31_000 }, 0, /^interrupted The worker did not start/],
     [{ status: "starting", startedAt: NOW - 29_000 }, 0, /^starting/],
     [silent, 0, /^interrupted The worker stopped reporting/],

@@ -7,11 +7,14 @@ import * as fs from "node:fs";
 import { join } from "node:path";
 import { fieldsOf } from "../../../common/rules/loose-json.ts";
 import { codeOf, readJsonFile, whenFree } from "../../base/files/whole-file.ts";
+import { isThere, processStart } from "../../base/programs/process-start.ts";
 import { hostOs } from "../../base/system.ts";
 import { isActive, isJobKey, type Job, type JobRecord } from "./job-record.ts";
 import { isApartFromApp } from "./process-space.ts";
 
 const STALE_MS = 120_000;
+/** A worker tells of itself every second. On a Mac it costs a program to ask when a process began. */
+const QUIET_MS = 10_000;
 const START_GRACE_MS = 30_000;
 const TAIL_BYTES = 16_384;
 
@@ -138,8 +141,9 @@ function judged(folder: string, key: string, now: number, wokeAt: () => number):
   const job = stored(folder, key, now);
   if (!job || !isActive(job)) return job;
   const interrupted = (error: string): Job => ({ ...job, status: "interrupted", error });
-  const { workerPid, startedAt, heartbeatAt, heartbeatAwakeMs = Number.POSITIVE_INFINITY } = job;
-  if (workerPid && !isAlive(workerPid)) {
+  const { workerPid, workerBegan, startedAt, heartbeatAt } = job;
+  const { heartbeatAwakeMs = Number.POSITIVE_INFINITY } = job;
+  if (workerPid && !isAlive(workerPid, heartbeatAt && now - heartbeatAt > QUIET_MS ? workerBegan : "")) {
     // The worker may have written its last record since the first look.
     const last = stored(folder, key, now);
     if (!last || !isActive(last)) return last;
@@ -170,14 +174,10 @@ function stored(folder: string, key: string, now: number): Job | null {
   return { key, status: "interrupted", error: "The job's status record can't be read.", unrecorded: true };
 }
 
-/** Where it can't be told, the heartbeat decides. */
-function isAlive(pid: number): boolean {
+/** Where it can't be told, the heartbeat decides. An id may by now be another process's, which began at another time. */
+function isAlive(pid: number, began?: string): boolean {
   if (isApartFromApp(process.env)) return true;
-  try {
-    return process.kill(pid, 0);
-  } catch (error) {
-    return codeOf(error) === "EPERM";
-  }
+  return isThere(pid) && (!began || processStart(pid) === began);
 }
 
 /** 0 where the system doesn't tell. */

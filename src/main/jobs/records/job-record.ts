@@ -12,6 +12,8 @@ export interface JobRecord {
   timeoutMs: number;
   /** 0 until the worker runs. */
   workerPid: number;
+  /** It tells the worker from a later process with its id. */
+  workerBegan?: string;
   label?: string;
   keepRunning?: true;
   background?: true;

@@ -4,6 +4,7 @@ import { appendFileSync, existsSync, openSync, readFileSync, writeFileSync } fro
 import { dirname, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import type { ProductEvent } from "../../../common/rules/analytics/events.ts";
+import { processStart } from "../../base/programs/process-start.ts";
 import { type Environment, hostOs } from "../../base/system.ts";
 import { countFromTool } from "../../base/tool-analytics.ts";
 import { awakeMs, hasMarker, writeState } from "../records/job-folder.ts";
@@ -67,6 +68,7 @@ class JobWorker {
     const record = this.#record;
     for (const signal of ["SIGTERM", "SIGINT"]) process.on(signal, () => this.#stop("cancelled"));
     record.workerPid = process.pid;
+    record.workerBegan = processStart(process.pid);
     record.status = "running";
     this.#count("job_started", { keep_running: record.keepRunning === true });
     this.#check();

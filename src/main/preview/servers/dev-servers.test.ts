@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { execFileSync, spawn } from "node:child_process";
+import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { type AddressInfo, createServer } from "node:net";
@@ -50,15 +50,6 @@ function setUp(t: TestContext) {
         return changes.find((state) => state.status === status);
       }, status),
   };
-}
-
-/** The ids of those that this process has started and that still run. */
-function guards(): string[] {
-  const rows = execFileSync("ps", ["-Ao", "ppid=,pid=,args="], { encoding: "utf8" }).split("\n");
-  return rows
-    .filter((row) => row.includes("const groups"))
-    .map((row) => row.trim().split(/\s+/))
-    .flatMap(([parent, id]) => (parent === String(process.pid) ? [id!] : []));
 }
 
 const childIn = (folder: string) => until(() => Number(readFileSync(join(folder, "child"), "utf8")));
@@ -152,18 +143,15 @@ test("a server that can't start, dies or stays silent says why", async (t) => {
   assert.deepEqual(servers.running(), []);
 });
 
-test("a stop ends the whole group, by force after three seconds, and its guard, and is no error", async (t) => {
+test("a stop ends the whole group, by force after three seconds, and is no error", async (t) => {
   const { servers, project, changes, clock, stateFile } = setUp(t);
-  // One of an earlier test may still be on its way out.
-  const others = guards();
-  const ownGuards = () => guards().filter((id) => !others.includes(id)).length;
   const folder = project("app", STUBBORN);
   await servers.start(folder, "launch:web");
   const child = await childIn(folder);
   servers.stop(folder, "launch:web");
-  assert.deepEqual([isRunning(child), existsSync(stateFile), ownGuards()], [true, false, 1]);
+  assert.deepEqual([isRunning(child), existsSync(stateFile)], [true, false]);
   await clock.turn(3000);
-  await until(() => !isRunning(child) && ownGuards() === 0);
+  await until(() => !isRunning(child));
   assert.deepEqual(
     changes.map(({ status, error }) => status + error),
     ["starting", "stopped"],
@@ -191,8 +179,8 @@ test("the guard ends the servers of an app that is killed", async (t) => {
   const script = `
     import { execFileSync, spawn } from "node:child_process";
     import { createGroups } from ${JSON.stringify(import.meta.resolve("./groups.ts"))};
-    const { pid } = spawn(process.execPath, ["-e", ${JSON.stringify(STUBBORN)}], { detached: true, stdio: "ignore" });
-    createGroups({ stateFile: ${JSON.stringify(stateFile)} }).add(pid, { folder: "", name: "" });`;
+    const server = spawn(process.execPath, ["-e", ${JSON.stringify(STUBBORN)}], { detached: true, stdio: "ignore" });
+    createGroups({ stateFile: ${JSON.stringify(stateFile)} }).add(server, { folder: "", name: "" });`;
   const app = spawn(process.execPath, ["--input-type=module", "-e", script], { cwd: home, stdio: "ignore" });
   const child = await childIn(home);
   await until(() => existsSync(stateFile));
@@ -206,19 +194,12 @@ test("the next start stops what was left, but no process that has only the same 
     spawn(process.execPath, ["-e", IDLES], { detached: true, stdio: "ignore" }),
   );
   t.after(() => other!.kill());
-  createGroups({ stateFile, clock }).add(left!.pid!, { folder: "", name: "" });
-  const recorded = await until(() => {
-    const [group] = JSON.parse(readFileSync(stateFile, "utf8")).groups;
-    return group.startedAt && group;
-  });
-  const groups = [
-    recorded,
-    { pgid: other!.pid, startedAt: "Mon Jan  5 09:00:00 1998" },
-    { pgid: 1, startedAt: "x" },
-  ];
+  createGroups({ stateFile, clock }).add(left!, { folder: "", name: "" });
+  const [recorded] = JSON.parse(readFileSync(stateFile, "utf8")).groups;
+  const groups = [recorded, { ...recorded, pgid: other!.pid }, { pgid: 1, startedAt: "x" }];
   writeFileSync(stateFile, JSON.stringify({ groups }));
 
-  assert.equal(await createGroups({ stateFile, clock }).cleanupLeftovers(), 1);
+  assert.equal(createGroups({ stateFile, clock }).cleanupLeftovers(), 1);
   await until(() => left!.signalCode === "SIGTERM");
   assert.deepEqual([other!.signalCode, existsSync(stateFile)], [null, false]);
 });

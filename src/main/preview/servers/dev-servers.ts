@@ -1,5 +1,5 @@
 /** Starts a folder's dev servers, waits until they answer, and stops them. */
-import { spawn } from "node:child_process";
+import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { existsSync } from "node:fs";
 import { parse, resolve } from "node:path";
@@ -42,7 +42,7 @@ interface Server {
   readonly startedAt: number;
   /** Until the process exists, a second start gets the answer of the first. */
   launching?: Promise<StartAnswer>;
-  pid?: number;
+  child?: ChildProcess;
   output?: ServerOutput;
   cancelPoll?: CancelTimer;
 }
@@ -133,15 +133,16 @@ export function createDevServers({ shell, clock, stateFile, onChange }: DevServe
     const child = spawn(program.command, [...program.args, ...entry.args], {
       cwd: entry.cwd,
       env: envIn({ ...shell.runEnv(entry.env), ...fixed, PATH: shell.loginPath() }, entry.cwd),
-      detached: true,
+      // Windows ends what isn't detached with the app.
+      detached: shell.os !== "win32",
       stdio: ["ignore", "pipe", "pipe"],
       windowsHide: true,
     });
     if (child.pid === undefined) throw (await once(child, "error"))[0];
 
-    server.pid = child.pid;
+    server.child = child;
     server.output = readOutput([child.stdout, child.stderr]);
-    groups.add(child.pid, { folder: state.cwd, name: entry.name });
+    groups.add(child, { folder: state.cwd, name: entry.name });
     const closed = new Promise((done) => child.once("close", done));
     child.once("exit", async (code, signal) => {
       if (isOver(server)) return;
@@ -193,7 +194,7 @@ export function createDevServers({ shell, clock, stateFile, onChange }: DevServe
     Object.assign(server.state, { status, error, log: (status === "error" && server.output?.tail()) || "" });
     server.cancelPoll?.();
     forget(server);
-    if (server.pid) groups.stop(server.pid);
+    if (server.child) groups.stop(server.child);
     onChange({ ...server.state });
   }
 
