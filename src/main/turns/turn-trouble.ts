@@ -108,9 +108,11 @@ export class TurnTrouble {
   }
 }
 
-function crashFields(cli: AgentCli, lastWords: string): Pick<ErrorMessage, "text" | "crash"> {
-  return {
-    text: `${CLI_FACTS[cli].label} stopped unexpectedly. Send a message to carry on.\n\n${lastWords}`,
-    crash: { cli, lastWords },
-  };
+/** For a program that said nothing at its end, the engine says that it stopped, as the row does already. */
+const SILENT = /^[\w ]+ stopped unexpectedly\.$/;
+
+function crashFields(cli: AgentCli, error: string): Pick<ErrorMessage, "text" | "crash"> {
+  const lastWords = SILENT.test(error) ? "" : error;
+  const told = `${CLI_FACTS[cli].label} stopped unexpectedly. Send a message to carry on.`;
+  return { text: [told, lastWords].filter(Boolean).join("\n\n"), crash: { cli, lastWords } };
 }

@@ -116,7 +116,6 @@ function submitMessageEdit(): void {
   const { chatId, message, box } = edit;
   const text = box.value.trim();
   if (!text) return void flashNote(EMPTY, "error");
-  if (text === message.text.trim() && wasAnswered(chatId, message.id)) return void closeMessageEdit();
   if (refuseWhileAnswering(chatId, "edit")) return;
   const later = laterExchanges(chatId, message.id);
   if (later === 0) return void replaceFrom(edit, text, later);
@@ -130,16 +129,6 @@ function submitMessageEdit(): void {
       { label: "Cancel", primary: true, default: true, cancel: true },
     ],
   });
-}
-
-/** A turn that failed, was stopped or cut off is worth another try with the same words. */
-function wasAnswered(chatId: string, messageId: string): boolean {
-  const messages = chatBodyOf(chatId)?.messages ?? [];
-  const later = messages.slice(messages.findIndex(({ id }) => id === messageId) + 1);
-  const next = later.findIndex(opensTurn);
-  const own = next < 0 ? later : later.slice(0, next);
-  const isFinished = own.some((row) => row.kind === "meta" && !row.stopped);
-  return isFinished && own.findLast(({ kind }) => kind !== "meta")?.kind !== "error";
 }
 
 /** How often the user, or the clock in their place, has written after that message and its answer. */

@@ -187,6 +187,17 @@ test("a correction outlasts a redraw and a failed rewind, and then replaces its 
   );
 });
 
+test("the same words can be sent again, as to another model", async () => {
+  const chatId = await openWith(exchange("One", "First."));
+  allowRewind();
+  all('[aria-label="Edit and send again"]')[0]!.click();
+  await person.press("Enter");
+  await until(() => bridge.turns.has(chatId));
+  bridge.turns.get(chatId)!.end("Anew.");
+  await atRest();
+  assert.deepEqual([sent(), texts(".agent-turn-answer")], [["One"], ["Anew."]]);
+});
+
 test("an edit that takes later exchanges along asks first, and what it took out can be put back", async () => {
   const chatId = await openWith([
     ...exchange("One", "First."),
@@ -199,15 +210,8 @@ test("an edit that takes later exchanges along asks first, and what it took out 
     [...document.querySelectorAll(".agent-notices span")].map(({ textContent }) => textContent);
   const taken = bridge.chats.get(chatId)!.messages.slice();
   allowRewind();
-  const edit = async (typed: string) => {
-    all('[aria-label="Edit and send again"]')[0]!.click();
-    if (typed) await person.type(typed);
-    await person.press("Enter");
-  };
-  await edit("");
-  assert.deepEqual([editBox(), dialog.isOpen(), bridge.calls("chatRewind")], [undefined, false, []]);
-
-  await edit(" more");
+  all('[aria-label="Edit and send again"]')[0]!.click();
+  await person.press("Enter");
   await until(() => dialog.isOpen());
   assert.match(document.querySelector(".t-dialog")!.textContent, /Take 2 later exchanges out of this chat\?/);
   await picture("edit-question");
@@ -215,9 +219,10 @@ test("an edit that takes later exchanges along asks first, and what it took out 
   await until(() => document.activeElement?.textContent === "Cancel");
   await person.press("Enter");
   await until(() => !document.querySelector(".t-dialog"));
-  assert.deepEqual([editBox()?.value, bridge.calls("chatRewind")], ["One more", []]);
+  assert.deepEqual([editBox()?.value, bridge.calls("chatRewind")], ["One", []]);
 
   await until(() => document.activeElement === editBox());
+  await person.type(" more");
   await person.press("Enter");
   await until(() => document.activeElement?.textContent === "Cancel");
   await person.click(document.querySelector(".t-dialog__foot button")!);

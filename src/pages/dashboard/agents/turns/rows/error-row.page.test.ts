@@ -91,10 +91,7 @@ test("a message whose turn failed can be sent again as it stands, from the error
   await until(() => sent().join() === "Go");
 
   await failed();
-  const [answered, unanswered] = all('[aria-label="Edit and send again"]');
-  await person.click(answered!);
-  await person.press("Enter");
-  await person.click(unanswered!);
+  await person.click(all('[aria-label="Edit and send again"]')[1]!);
   await person.press("Enter");
   await until(() => sent().length > 0);
   assert.deepEqual(sent(), ["Go"]);

@@ -61,6 +61,6 @@ function crashWords(title: string, lastWords: string): HTMLElement {
     {},
     h("strong", {}, title),
     "Send a message to carry on.",
-    lightenText(h("samp", {}, lastWords)),
+    lastWords && lightenText(h("samp", {}, lastWords)),
   );
 }
