@@ -108,12 +108,15 @@ export function drawChooser(box: DrawnChooser, post: (message: FromDialog) => vo
     }
     if (path.readOnly) editPath(false);
     askFolderName(false);
-    showEntries(next.selected);
+    // The button takes what is selected. Who goes up, or types the way, to a folder means that one, and not the one
+    // that they come from.
+    const cameFrom = next.entries.find((entry) => entry.name === next.selected);
+    showEntries(next.selected, box.chooses === "file" || !cameFrom?.isFolder);
     steps.scrollLeft = steps.scrollWidth;
     if (path.hidden && !name.matches(":focus")) files.focus();
   }
 
-  function showEntries(selected: string): void {
+  function showEntries(start: string, isSelected = true): void {
     const entries = folder?.entries ?? [];
     const endings = extensions()
       .filter((extension) => extension !== "*")
@@ -124,8 +127,9 @@ export function drawChooser(box: DrawnChooser, post: (message: FromDialog) => vo
     files.setEmptyText(entries.length > 0 ? "Nothing to choose here" : "This folder is empty");
     // What the user typed the way to is shown, whatever else is left out.
     files.show(
-      entries.filter((entry) => fits(entry) || entry.name === selected),
-      selected,
+      entries.filter((entry) => fits(entry) || entry.name === start),
+      start,
+      isSelected,
     );
     hidden.ariaPressed = String(showsHidden);
   }

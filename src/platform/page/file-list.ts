@@ -14,7 +14,8 @@ export interface FileListParts {
 
 export interface FileList {
   element: HTMLElement;
-  show(entries: FolderEntry[], selected: string): void;
+  /** `start` names the row where the keyboard begins, which is selected too unless that is left out. */
+  show(entries: FolderEntry[], start: string, isSelected?: boolean): void;
   selected(): FolderEntry[];
   /** Changes the words that stand where no row does. */
   setEmptyText(text: string): void;
@@ -229,16 +230,16 @@ export function createFileList(parts: FileListParts): FileList {
 
   return {
     element,
-    show(entries, selected) {
+    show(entries, startName, isSelected = true) {
       rows = [...entries];
       selection = new Set();
       current = anchor = -1;
       typed = "";
       list.scrollTop = 0;
       arrange();
-      const start = selected ? rows.findIndex((entry) => entry.name === selected) : -1;
+      const start = startName ? rows.findIndex((entry) => entry.name === startName) : -1;
       if (start >= 0) moveTo(start, false);
-      else parts.onSelect();
+      if (start < 0 || !isSelected) select([]);
     },
     selected: () => [...selection],
     setEmptyText(text) {

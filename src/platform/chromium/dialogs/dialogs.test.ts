@@ -201,6 +201,30 @@ test("a folder is chosen by walking there with the keyboard", async () => {
   assert.deepEqual(await answer, [join(folder, "projects/tamsel")]);
 });
 
+test("a folder that one goes back to is taken itself, and not the one that one comes from", async () => {
+  mkdirSync(join(folder, "shop/packages"), { recursive: true });
+  const ways = {
+    typed: async () => {
+      await person.press("Control+l");
+      await person.type(`${join(folder, "shop")}\n`);
+    },
+    up: () => person.press("Backspace"),
+    path: () => clickOn("shop"),
+  };
+  for (const [way, goBack] of Object.entries(ways)) {
+    const answer = desktop.dialog.open(window, {
+      kind: "folder",
+      defaultPath: join(folder, "shop/packages"),
+      buttonLabel: "Take it",
+    });
+    await shows("This folder is empty");
+    await goBack();
+    await shows("packages");
+    await clickOn("Take it");
+    assert.deepEqual(await answer, [join(folder, "shop")], way);
+  }
+});
+
 test("a mouse goes by the path and into folders, and a double click chooses", async () => {
   mkdirSync(join(folder, "letters"));
   mkdirSync(join(folder, "empty"));

@@ -53,7 +53,7 @@ export interface ShownFolder {
   steps: { name: string; path: string }[];
   places: Place[];
   entries: FolderEntry[];
-  /** The entry to start from; "" for none. */
+  /** The entry where the keyboard begins; "" for none. */
   selected: string;
   /** For the field of a new file's name; "" empties it. */
   suggestedName?: string;
