@@ -26,6 +26,12 @@ export interface Person extends Hands {
   dropFiles(at: { x: number; y: number }, files: string[]): Promise<void>;
 }
 
+/** People hold a mouse's button for a moment, and what is pressed may move away meanwhile. */
+const HELD_MS = 60;
+const HELD_FRAMES = "new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)))";
+
+const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+
 const MODIFIERS: Record<string, number> = { Alt: 1, Control: 2, Meta: 4, Shift: 8 };
 const KEY_CODES: Record<string, number> = {
   Backspace: 8,
@@ -88,6 +94,13 @@ export async function personAt(page: Page): Promise<Person> {
   const mouse = (type: string, { x, y }: { x: number; y: number }, extra: object = {}) =>
     send("Input.dispatchMouseEvent", { type, x, y, ...extra });
 
+  /** A page that nobody sees draws nothing, and one that goes at the press answers nothing. */
+  async function holdButton(): Promise<void> {
+    const drawn = page.run(HELD_FRAMES).catch(() => {});
+    await wait(HELD_MS);
+    await Promise.race([drawn, wait(HELD_MS)]);
+  }
+
   return {
     async press(keys) {
       const parts = keys === "+" ? ["+"] : keys.split("+");
@@ -124,6 +137,7 @@ export async function personAt(page: Page): Promise<Person> {
       await mouse("mouseMoved", at);
       for (let clickCount = 1; clickCount <= count; clickCount++) {
         await mouse("mousePressed", at, { button, clickCount });
+        await holdButton();
         await mouse("mouseReleased", at, { button, clickCount });
       }
     },

@@ -11,6 +11,7 @@ import {
 } from "../../common/contract/operations.ts";
 import type { PageTransport } from "../../platform/page-transport.ts";
 import { guarded } from "../shared/guarded.ts";
+import { afterPresses } from "./after-presses.ts";
 
 /** Exposes every object that names the page's kind. One that fails costs the page no other. */
 export function exposeObjects(
@@ -18,8 +19,9 @@ export function exposeObjects(
   given: { [Name in keyof WindowMembers]?: GivenMembers<WindowMembers[Name]> } = {},
 ): void {
   const own = windowObjects.filter(({ pages }) => pages.some((kind) => kind === transport.kind));
+  const unhurried = afterPresses(transport);
   for (const object of own)
-    guarded(() => exposeObject<Members>(transport, object, given[object.objectName] ?? {}));
+    guarded(() => exposeObject<Members>(unhurried, object, given[object.objectName] ?? {}));
 }
 
 /** Puts an object on the page's window. `given` holds the members that are answered in the page itself. */

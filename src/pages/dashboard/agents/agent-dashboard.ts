@@ -1,6 +1,7 @@
 /** The Agents view, put together: built once, bound once, and then filled from the page's store and the disk. */
 import type { DashboardView } from "../../../common/contract/records/app.ts";
 import { afterStart } from "../../shared/after-start.ts";
+import { followPresses } from "../../shared/presses.ts";
 import { onSwitchChange } from "../../shared/switches.ts";
 import { takeEarlyWords } from "./early-words.ts";
 import { loadProjects, settleWorkspace } from "./model/actions/projects-start.ts";
@@ -41,6 +42,7 @@ export function bindAgentsView(host: ViewHost): () => Promise<void> {
   buildPanesWith(openPane);
   openPane(null);
   callParts("start");
+  followPresses(redraw.hold, redraw.letGo);
   keepModelCurrent();
   bindKeys();
   bindPushes(host.show);

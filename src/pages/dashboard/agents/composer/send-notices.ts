@@ -52,5 +52,5 @@ function heightOfQueue(): number {
   const queue = chat.querySelector(".agent-during-work:not([hidden])")?.getBoundingClientRect();
   const foot = pane.part("agentComposer").getBoundingClientRect().top;
   if (!queue || foot - queue.bottom > NOTE_ROOM) return 0;
-  return Math.min(Math.max(foot - queue.top, 0), chat.clientHeight / 2);
+  return Math.min(Math.max(foot - queue.top, 0), chat.clientHeight - NOTE_ROOM);
 }

@@ -23,14 +23,19 @@ const nothing = (): Asked => ({ all: false, topics: new Set(), chats: new Map() 
 function createRedraw() {
   let asked = nothing();
   let frame = 0;
+  let isPressed = false;
   /** What can wait a moment, and has not been drawn since. */
   let later = nothing();
   let timer = 0;
   let draw = (_asked: Asked) => {};
 
+  function waitForFrame(): void {
+    frame ||= requestAnimationFrame(now);
+  }
+
   function ask(topic: Topic): void {
     asked.topics.add(topic);
-    frame ||= requestAnimationFrame(now);
+    waitForFrame();
   }
 
   function waitABit(): void {
@@ -46,22 +51,26 @@ function createRedraw() {
 
   function askAll(): void {
     asked.all = true;
-    frame ||= requestAnimationFrame(now);
+    waitForFrame();
   }
 
   function askOfChat(chatId: string | null, part: ChatPart): void {
     if (!chatId) return;
     asked.chats.set(chatId, (asked.chats.get(chatId) ?? new Set<ChatPart>()).add(part));
-    frame ||= requestAnimationFrame(now);
+    waitForFrame();
   }
 
   function now(): void {
     if (!frame) return;
     cancelAnimationFrame(frame);
+    frame = 0;
+    if (isPressed) {
+      waitForFrame();
+      return;
+    }
     // What is asked while drawing belongs to the next frame.
     const due = asked;
     asked = nothing();
-    frame = 0;
     if (due.all) later = nothing();
     for (const topic of due.topics) later.topics.delete(topic);
     for (const [chatId, parts] of due.chats) if (parts.has("changed")) later.chats.delete(chatId);
@@ -95,8 +104,15 @@ function createRedraw() {
         waitABit();
       },
     },
-    /** Answers at once what was asked, for a caller whose next line needs the drawn result. */
+    /** Answers at once what was asked, for a caller whose next line needs the drawn result. During a press it waits. */
     now,
+    /** From a press until its button is let go, nothing is drawn: what is pressed would move away. */
+    hold(): void {
+      isPressed = true;
+    },
+    letGo(): void {
+      isPressed = false;
+    },
     /** The start-up names who draws; a test names who watches. */
     answerWith(drawer: (asked: Asked) => void): void {
       draw = drawer;

@@ -22,8 +22,12 @@ export function followDrag(press: PointerEvent, { threshold, move, end }: Drag):
   let hasMoved = false;
 
   function follow(event: PointerEvent): void {
-    hasMoved ||= Math.hypot(event.screenX - press.screenX, event.screenY - press.screenY) >= threshold;
-    if (hasMoved) move(event);
+    const distance = Math.hypot(event.screenX - press.screenX, event.screenY - press.screenY);
+    if (!hasMoved && distance < threshold) return;
+    // From here on it is no press any more, and the view draws again.
+    if (!hasMoved) document.documentElement.setPointerCapture(event.pointerId);
+    hasMoved = true;
+    move(event);
   }
 
   function release(): void {
