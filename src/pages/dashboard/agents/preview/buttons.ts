@@ -3,11 +3,13 @@ import "./buttons.css";
 import { isSecondClick } from "../../../design/double-click.ts";
 import { describe, h } from "../../../design/elements.ts";
 import { type IconName, iconElement } from "../../../design/icons.ts";
+import { focusComposer } from "../model/chats/message-box.ts";
 import { element } from "../model/frame.ts";
 import { PREVIEW } from "../model/preview/column.ts";
 import type { ViewPart } from "../model/view-part.ts";
-import { column, isChatInFront, setOpen, showColumn } from "./column-state.ts";
+import { column, isOnScreen, setOpen, showColumn } from "./column-state.ts";
 import { previewHalf, terminalHalf } from "./halves.ts";
+import { focusIsIn } from "./keys.ts";
 import { keepingKeys } from "./type-ahead.ts";
 
 export const columnButtons: ViewPart = {
@@ -20,27 +22,46 @@ export const columnButtons: ViewPart = {
       button("agentCrumbTerminal", "terminal", () => keepingKeys(pressTerminal)),
     ),
   ],
+  start() {
+    for (const type of ["focusin", "focusout"]) document.addEventListener(type, markTerminalButton);
+  },
   follows: [PREVIEW, "lists"],
   draw: markButtons,
 };
 
 function button(id: string, icon: IconName, press: () => unknown): HTMLElement {
-  const click = (event: MouseEvent) => isSecondClick(event) || press();
-  return h("button", { id, type: "button", class: "t-icon-btn t-icon-btn--sm", click }, iconElement(icon));
+  return h(
+    "button",
+    {
+      id,
+      type: "button",
+      class: "t-icon-btn t-icon-btn--sm",
+      // What a press on Terminal does depends on who has the keyboard, which the press must not take first.
+      mousedown: (event: MouseEvent) => event.preventDefault(),
+      click: (event: MouseEvent) => isSecondClick(event) || press(),
+    },
+    iconElement(icon),
+  );
 }
 
 function markButtons(): void {
   const browser = element("agentCrumbBrowser")!;
   const hasAgentTab = column.unseenAgentTabs.length > 0;
-  const isWaiting = column.open.preview && isChatInFront();
+  const isWaiting = column.hasTabs && !isOnScreen("preview");
   browser.classList.toggle("has-agent-tab", hasAgentTab);
   browser.classList.toggle("is-open", isWaiting);
   if (hasAgentTab) describe(browser, "Show the page an agent opened");
   else if (isWaiting) describe(browser, "Show preview", "Show the preview");
   else describe(browser, "Browser", "Open a web page in the preview");
+  markTerminalButton();
+}
 
-  const terminal = element("agentCrumbTerminal")!;
-  describe(terminal, "Terminal", "Open a terminal in the project");
+function markTerminalButton(): void {
+  const terminal = element("agentCrumbTerminal");
+  if (!terminal) return;
+  if (focusIsIn("terminal")) describe(terminal, "Hide terminal", "Hide the terminal");
+  else if (column.open.terminal) describe(terminal, "Terminal", "Go to the terminal");
+  else describe(terminal, "Terminal", "Open a terminal in the project");
   terminal.classList.toggle("is-open", column.open.terminal);
   terminal.ariaExpanded = String(column.open.terminal);
 }
@@ -49,14 +70,16 @@ async function pressBrowser(): Promise<void> {
   const preview = await previewHalf.use();
   const unseen = column.unseenAgentTabs.at(-1);
   if (unseen) preview.selectTab(unseen);
-  else if (column.open.preview && isChatInFront()) showColumn();
-  else preview.newBrowser();
+  else if (column.hasTabs && !isOnScreen("preview")) {
+    setOpen("preview", true);
+    showColumn();
+  } else preview.newBrowser();
 }
 
-/** A terminal that waits behind the chat is shown, not closed out of sight. */
+/** Whoever is elsewhere wants to type in it, and would otherwise send the next command to an agent. */
 async function pressTerminal(): Promise<void> {
   const terminal = await terminalHalf.use();
-  if (!column.open.terminal) await terminal.open();
-  else if (isChatInFront()) terminal.reveal();
-  else setOpen("terminal", false);
+  if (!focusIsIn("terminal")) return terminal.open();
+  setOpen("terminal", false);
+  focusComposer();
 }

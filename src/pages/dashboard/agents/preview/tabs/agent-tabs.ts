@@ -7,16 +7,7 @@ import { flashNote } from "../../model/notes.ts";
 import { paneForChat } from "../../model/panes.ts";
 import { redrawPreview } from "../../model/preview/column.ts";
 import { openBehind, openPath } from "./file-tabs.ts";
-import {
-  activeTab,
-  addBehind,
-  addInFront,
-  allTabs,
-  findTab,
-  isShowing,
-  placeKey,
-  takeOut,
-} from "./places.ts";
+import { activeTab, addBehind, allTabs, findTab, isShowing, placeKey, selectTab, takeOut } from "./places.ts";
 import { browserTab, openUrl } from "./web-tabs.ts";
 
 export function onOpenUrl({ url, opener, ...from }: { url: string; opener?: string } & Opener): void {
@@ -33,8 +24,9 @@ export function onOpenUrl({ url, opener, ...from }: { url: string; opener?: stri
   const page = findTab(opener);
   if (!page) return;
   tab.partition = page.tab.partition;
-  if (isShowing(opener) || (page.tab.detached && page.key === placeKey())) addInFront(tab);
-  else addBehind(tab, page.key);
+  const isWatched = isShowing(opener) || (page.tab.detached && page.key === placeKey());
+  addBehind(tab, page.key);
+  if (isWatched) selectTab(tab.id);
 }
 
 export function onOpenPath({ path, ...from }: { path: string } & Opener): void {

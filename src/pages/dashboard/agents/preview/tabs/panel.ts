@@ -23,7 +23,7 @@ import { changeHands } from "./agent-tabs.ts";
 import { loadPending, openExternal } from "./file-tabs.ts";
 import { kindOf } from "./kinds.ts";
 import { createPageBox } from "./page-box.ts";
-import { activeTab, places } from "./places.ts";
+import { activeTab, places, stateOf } from "./places.ts";
 import { createStrip } from "./strip.ts";
 import { newBrowser } from "./web-tabs.ts";
 
@@ -75,7 +75,9 @@ export function createPanel() {
       shownTab = undefined;
       pageBox.show(null);
     }
-    column.unseenAgentTabs = places.strip.tabs.filter(({ unseen }) => unseen).map(({ id }) => id);
+    const { tabs } = stateOf(places.focusedKey);
+    column.unseenAgentTabs = tabs.filter(({ unseen }) => unseen).map(({ id }) => id);
+    column.hasTabs = tabs.length > 0;
   }
 
   /** The main process says when the file on show is written. That of a tab behind it is compared when it comes in front. */

@@ -4,6 +4,7 @@ import type { ClosedTabRecord } from "../../../../../common/rules/preview/closed
 import { type Place, switchPlace } from "../../../../../common/rules/projects/agent-place.ts";
 import { placeOnScreen } from "../../model/chats/place-on-screen.ts";
 import { ownState } from "../../model/own-state.ts";
+import { isSplit } from "../../model/panes.ts";
 import { redrawPreview } from "../../model/preview/column.ts";
 import type { PreviewTab, TabEditor } from "../../model/preview/tabs.ts";
 import { forgetEdit, moveKeptEdits } from "../../model/preview/unsaved-edits.ts";
@@ -22,6 +23,8 @@ const emptyPlace = (): PreviewPlaceState => ({ tabs: [], activeId: "", closedTab
 
 export const places = ownState(() => ({
   onScreen: null as Place | null,
+  /** That of the chat with the focus. Side by side, the tabs on screen may be those of another chat's. */
+  focusedKey: "",
   /** The state of the place on screen. The book holds those of all others. */
   strip: emptyPlace(),
   book: new Map<string, PreviewPlaceState>(),
@@ -64,6 +67,7 @@ export function stateOf(key: string): PreviewPlaceState {
 }
 
 export function selectTab(id: string): void {
+  if (!tabInStrip(id)) showPlace(placeOnScreen());
   if (!tabInStrip(id)) return;
   places.strip.activeId = id;
   places.wasAskedFor = true;
@@ -72,6 +76,7 @@ export function selectTab(id: string): void {
 }
 
 export function addInFront(tab: PreviewTab): PreviewTab {
+  showPlace(placeOnScreen());
   places.strip.tabs.push(tab);
   selectTab(tab.id);
   return tab;
@@ -104,12 +109,28 @@ export function takeOut(tabs: PreviewTab[], key: string): void {
 }
 
 /**
- * Global tabs travel along, and one of them that the user sees stays in front. Whether the panel is open is each place's
- * own, whatever travels.
+ * With several chats on screen, one whose place has no tabs leaves those that are there until it opens one itself. The
+ * preview would close otherwise, and move every pane.
  */
 export function followPlace(): void {
+  const place = placeOnScreen();
+  const key = place?.key ?? "";
+  const hasCome = key !== places.focusedKey;
+  places.focusedKey = key;
+  const hasTabs = Boolean(places.book.get(key)?.tabs.length);
+  // A tab that an agent opens there later doesn't push them away either.
+  const leavesTabs = isSplit() && column.open.preview && key !== placeKey() && !(hasCome && hasTabs);
+  if (!leavesTabs) showPlace(place);
+}
+
+/**
+ * Global tabs travel along, and one of them that the user sees stays in front. Whether the panel is open is each place's
+ * own, whatever travels. Only with several chats on screen it stays as it is, since going from one to another must not
+ * move them.
+ */
+function showPlace(place: Place | null): void {
   const from = placeKey();
-  places.onScreen = placeOnScreen();
+  places.onScreen = place;
   if (placeKey() === from) return;
   const left = places.strip;
   const travelling = left.tabs.filter((tab) => tab.global);
@@ -122,7 +143,8 @@ export function followPlace(): void {
   const isNew = (tab: PreviewTab) => !strip.tabs.some(({ id }) => id === tab.id);
   strip.tabs = pinnedFirst([...strip.tabs, ...travelling.filter(isNew)]);
   strip.activeId = (staysInFront || activeTab() || strip.tabs[0])?.id ?? "";
-  setOpen("preview", strip.open && strip.tabs.length > 0);
+  const isOpen = isSplit() ? column.open.preview : strip.open;
+  setOpen("preview", isOpen && strip.tabs.length > 0);
 }
 
 /** Nobody is asked about unsaved changes: their folder may be gone. */

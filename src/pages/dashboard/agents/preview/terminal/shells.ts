@@ -6,6 +6,7 @@ import { readStoredJson, writeStored } from "../../../../shared/page-store.ts";
 import { placeOfFolder, placeOnScreen, workFolder } from "../../model/chats/place-on-screen.ts";
 import { flashNote } from "../../model/notes.ts";
 import { ownState } from "../../model/own-state.ts";
+import { isSplit } from "../../model/panes.ts";
 import { redrawPreview } from "../../model/preview/column.ts";
 import { column, SHELLS_KEY, setOpen, showColumn } from "../column-state.ts";
 import { Screen } from "./screen.ts";
@@ -52,12 +53,19 @@ export function findShell(id: string): ShellTab | undefined {
   return shells.all.find((shell) => shell.id === id);
 }
 
+/**
+ * With several chats on screen the pane stays open or closed, since going from one to another must not move them. One
+ * whose place has no shells then leaves those that are there.
+ */
 export function followPlace(): void {
   const key = placeOnScreen()?.key ?? "";
   if (key === shells.placeKey) return;
+  const stays = isSplit() && shells.placeKey !== null;
+  const hasShells = shellsOf(key).length > 0;
+  if (stays && column.open.terminal && !hasShells) return;
   if (shells.placeKey !== null) placeOf(shells.placeKey).open = column.open.terminal;
   shells.placeKey = key;
-  setOpen("terminal", placeOf(key).open && shellsOf().length > 0);
+  setOpen("terminal", hasShells && (stays ? column.open.terminal : placeOf(key).open));
 }
 
 /** A shell can't be moved to another folder, so one that runs elsewhere in the place doesn't do. */
@@ -78,7 +86,7 @@ export async function addSession(grid: Grid): Promise<void> {
   const folder = workFolder();
   if (!folder) return flashNote("Open a project first.", "error");
   // The user may go elsewhere while the shell starts.
-  const placeKey = shells.placeKey ?? "";
+  const placeKey = placeOnScreen()?.key ?? "";
   shells.isStarting = true;
   const made = await answerOf(window.zpAgent.createShell({ cwd: folder.cwd, ...grid }));
   shells.isStarting = false;
@@ -102,6 +110,8 @@ export async function addSession(grid: Grid): Promise<void> {
 }
 
 export function selectSession(id: string): void {
+  // It may be the first one of the place that has the focus.
+  followPlace();
   const shell = findShell(id);
   redrawPreview();
   if (shell?.placeKey !== shells.placeKey) return;

@@ -231,12 +231,26 @@ test("a shell that has ended keeps its tab but is not the one that opens, and on
   await openWithShells();
   await openTerminal();
   bridge.push("onShellExit", { id: "s1", status: "ended" });
-  await click(TERMINAL);
+  await click("Hide the terminal");
   await openTerminal();
   assert.equal(tabs(), "shell 1 [shell 2]");
   bridge.answer("createShell", () => ({ ok: false, error: "" }));
   await click("New terminal");
   assert.deepEqual([toastText(), tabs()], ["Could not start a terminal.", "shell 1 [shell 2]"]);
+});
+
+test("the button gives the terminal the keyboard, and hides it only from whoever is typing there", async () => {
+  await openWithShells();
+  await openTerminal();
+  await person.type("one\n");
+  await person.click(part("agentComposerInput"));
+  await click("Go to the terminal");
+  await person.type("two\n");
+  assert.deepEqual([tabs(), typed()], ["[shell 1]", "one\rtwo\r"]);
+  await click("Hide the terminal");
+  await person.type("to the agent");
+  const { value } = part<HTMLTextAreaElement>("agentComposerInput");
+  assert.deepEqual([isSeen("agentShellPane"), value], [false, "to the agent"]);
 });
 
 test("under a preview the grip and the pane's head move the split, and the shell hears of it", async () => {
@@ -263,7 +277,7 @@ test("in a narrow view the button brings a terminal from behind the chat, and do
   await openTerminal();
   await click("Show chat");
   assert.ok(isSeen("agentComposer"));
-  await click(TERMINAL);
+  await click("Go to the terminal");
   await person.type("x");
   assert.deepEqual([tabs(), typed()], ["[shell 1]", "x"]);
 });
