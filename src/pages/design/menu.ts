@@ -155,11 +155,12 @@ function createLevel(options: MenuOptions, whole: Whole): Level {
   const rows = enabledRows();
   let active: HTMLElement | undefined;
   let sub: (Level & { row: HTMLElement }) | undefined;
-  let picking = false;
+  /** Ends a pick whose row still blinks. */
+  let finish: (() => void) | undefined;
   document.body.append(element);
 
   function highlight(index: number): void {
-    if (picking) return;
+    if (finish) return;
     active?.classList.remove("is-active");
     active = rows[index];
     active?.classList.add("is-active");
@@ -170,17 +171,22 @@ function createLevel(options: MenuOptions, whole: Whole): Level {
   async function pick(index: number): Promise<void> {
     const row = rows[index];
     const action = row && actions.get(row);
-    if (picking || !action) return;
+    if (finish || !action) return;
     highlight(index);
     if (action.submenu) return enterSubmenu();
-    picking = true;
+    let isDone = false;
+    finish = () => {
+      if (isDone) return;
+      isDone = true;
+      whole.close();
+      whole.onPick?.(action);
+      action.act?.(action);
+    };
     row.classList.add("is-blink");
     await wait(FLASH_MS);
     row.classList.remove("is-blink");
     await wait(FLASH_MS);
-    whole.close();
-    whole.onPick?.(action);
-    action.act?.(action);
+    finish();
   }
 
   /** That of the highlighted row, when it has one. */
@@ -219,6 +225,11 @@ function createLevel(options: MenuOptions, whole: Whole): Level {
   const ownKeys = menuKeys(controls);
 
   function onKey(event: KeyboardEvent): void {
+    // Whoever has chosen and types on means what lies behind the menu.
+    if (finish && event.key.length === 1) {
+      finish();
+      return;
+    }
     // A popover has controls in the place of rows.
     if (rows.length === 0 && event.key === "Tab") cycleFocus(event, element);
     const inside = sub?.element.matches(":focus-within") ? sub : undefined;

@@ -1,5 +1,6 @@
 /** What kind of key press an event is. */
 import { commandIsHeld, type Stroke, strokeOf } from "../../common/rules/strokes.ts";
+import { onMac } from "./platform-words.ts";
 
 export function strokeHere(event: KeyboardEvent): Stroke {
   return strokeOf(event, window.zpDash.platform);
@@ -38,10 +39,10 @@ export function plain(key: string): (event: KeyboardEvent) => boolean {
   };
 }
 
-/** Space is left out: it presses buttons and scrolls. */
+/** Space is left out: it presses buttons and scrolls. With Option a Mac writes further signs. */
 export function typesText(event: KeyboardEvent): boolean {
-  const { key, control, meta, isComposing } = strokeHere(event);
-  return !control && !meta && (isComposing || ([...key].length === 1 && key !== " "));
+  const { key, control, meta, alt, isComposing } = strokeHere(event);
+  return !control && !meta && !(alt && !onMac()) && (isComposing || ([...key].length === 1 && key !== " "));
 }
 
 export function belongsToInputMethod(event: KeyboardEvent): boolean {

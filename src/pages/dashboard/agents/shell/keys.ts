@@ -13,6 +13,7 @@
 import { isReloadKey, isReopenTabKey } from "../../../../common/rules/preview/keys.ts";
 import { dialog } from "../../../design/dialog.ts";
 import { menu } from "../../../design/menu.ts";
+import { openLayers } from "../../../design/open-layer.ts";
 import {
   belongsToInputMethod,
   command,
@@ -73,6 +74,14 @@ interface KeyRow {
   leavesKey?: true;
 }
 
+/** Before the row of tabs or the divider that was clicked. */
+const GO_ON_WRITING: KeyRow = {
+  key: goesOnWriting,
+  when: () => typingIsFree() && isLeftByClick() && hasWords(),
+  run: goOnWriting,
+  leavesKey: true,
+};
+
 /** These rows see a key before anything else does, an open menu or dialog included: `when` must allow for those. */
 const KEYS_FIRST: KeyRow[] = [
   // To the shared menu, Escape only ever means "close".
@@ -81,6 +90,7 @@ const KEYS_FIRST: KeyRow[] = [
     when: () => modelMenu.open !== null,
     run: () => modelMenu.open?.stepBack(),
   },
+  { key: writesOn, when: isOverPanel, run: goToComposer, leavesKey: true },
   { key: isNavigationKey, when: canSwitch, run: once(navigateByKey) },
   { key: plain("Escape"), when: canEndPeek, run: endPeek },
   { key: isForClicked, when: () => !popupIsOpen(), run: giveToClicked, leavesKey: true },
@@ -91,13 +101,7 @@ const KEYS_FIRST: KeyRow[] = [
     when: () => noDialog() && (onMac() || !focusIsIn("terminal")),
     run: once(toggleSidebar),
   },
-  // Before the row of tabs or the divider that was clicked.
-  {
-    key: goesOnWriting,
-    when: () => typingIsFree() && isLeftByClick() && hasWords(),
-    run: goOnWriting,
-    leavesKey: true,
-  },
+  GO_ON_WRITING,
 ];
 
 const KEYS: KeyRow[] = [
@@ -115,6 +119,8 @@ const KEYS: KeyRow[] = [
     run: (event) => choiceButtonForKey(event)?.click(),
   },
   { key: typesText, when: typingIsFree, run: focusComposer, leavesKey: true },
+  // Once more, for the space that has just ended a menu.
+  GO_ON_WRITING,
   { key: command("l"), when: noDialog, run: goToComposer },
   { key: plain("Escape"), when: () => !popupIsOpen() && canStopByKey(), run: stopOrSteer },
   { key: command("t"), when: canSwitch, run: once(() => typeAheadOf(createUntitledAgent)) },
@@ -151,12 +157,19 @@ const CARET_MOVES: Record<string, [direction: string, unit: string]> = {
   End: ["forward", "lineboundary"],
 };
 
-const hand = ownState(() => ({ isOnMouse: false }));
+const TEXT_FIELD =
+  "textarea, select, [contenteditable], input:not([type=range], [type=checkbox], [type=radio], [type=button])";
+
+/** Whether the user has come by Tab to what has the focus, and presses it by keyboard. */
+const hand = ownState(() => ({ isTabbing: true }));
 
 export function bindKeys(): void {
   const follow = (event: Event) => {
-    if (event.type === "pointerdown") hand.isOnMouse = true;
-    else if ((event as KeyboardEvent).key === "Tab") hand.isOnMouse = false;
+    const { key } = event as Partial<KeyboardEvent>;
+    if (key === "Tab") hand.isTabbing = true;
+    // A menu gives its button the focus back, and whoever has chosen there goes on writing.
+    else if (!key || (key === "Enter" && openLayers.menu?.anchor?.closest(".agent-composer")))
+      hand.isTabbing = false;
   };
   for (const type of ["pointerdown", "keydown"]) window.addEventListener(type, follow, { capture: true });
   window.addEventListener("keydown", (event) => offer(KEYS_FIRST, event), { capture: true });
@@ -209,7 +222,7 @@ function hasWords(): boolean {
  */
 function isLeftByClick(): boolean {
   const focused = document.activeElement;
-  return focused === document.body || (hand.isOnMouse && !focused?.closest(HAS_KEYS));
+  return focused === document.body || (!hand.isTabbing && !focused?.closest(HAS_KEYS));
 }
 
 /** The cursor mostly stands in the message box, where a digit begins a message only if there is nothing to choose. */
@@ -217,6 +230,20 @@ function boxIsEmpty(): boolean {
   const pane = focusedPane();
   const { text, attachments } = readComposer(pane);
   return caretIsInBox() && !popupIsOpen() && text === "" && attachments.length === 0;
+}
+
+/** A panel has no use for letters and for what is pasted, and a slider none for a space. On a button that is a press. */
+function writesOn(event: KeyboardEvent): boolean {
+  if (typesText(event) || command("v")(event)) return true;
+  const isOnButton = document.activeElement?.matches("button, input:not([type=range])");
+  return event.key === " " && !hasCommandKey(event) && (!isOnButton || (!hand.isTabbing && hasWords()));
+}
+
+/** A popover has the keyboard, and none of its text fields. */
+function isOverPanel(): boolean {
+  const panel = menu.element();
+  const focused = document.activeElement;
+  return noDialog() && panel?.role === "dialog" && panel.contains(focused) && !focused!.matches(TEXT_FIELD);
 }
 
 function goToComposer(): void {

@@ -98,7 +98,7 @@ function makeRow(id: string): HTMLElement {
       "data-row": true,
       "data-chat-id": id,
       draggable: "true",
-      click: (event: MouseEvent) => clickRow(event, () => setActiveChat(id)),
+      click: (event: MouseEvent) => clickRow(event, () => setActiveChat(id), rename),
       dragstart: (event: DragEvent) => beginChatDrag(event, id),
     },
     agentIconElement(null, { id }),

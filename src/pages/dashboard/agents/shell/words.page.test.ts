@@ -1,0 +1,81 @@
+/** What is typed lands in the message box, whatever was pressed or chosen before. */
+import { bridge } from "../../../../../test/pages/agents/view.ts";
+import { assert, person, test, until } from "../../../../../test/pages/harness.ts";
+import { menu } from "../../../design/menu.ts";
+import { element } from "../model/frame.ts";
+import { openShop, settled } from "../preview/column.fixture.ts";
+import { openTabs } from "../tabs/tabs.fixture.ts";
+
+const box = () => element<HTMLTextAreaElement>("agentComposerInput")!;
+const row = (text: string) =>
+  [...document.querySelectorAll<HTMLElement>(".agent-model-row")].find(
+    (one) => one.checkVisibility() && one.textContent.includes(text),
+  );
+
+test("after a choice of model by mouse or by keys, one writes on in the message box", async () => {
+  for (const how of ["mouse", "keys"]) {
+    await openShop();
+    await person.type("Build it");
+    await person.click(element("agentModelBtn")!);
+    await until(() => menu.isOpen());
+    await person.click(document.querySelector('[data-focus="name"]')!);
+    await until(() => row("Sonnet"));
+    if (how === "mouse") await person.click(row("Sonnet")!);
+    else await person.type("sonnet\n");
+    await until(() => document.activeElement?.matches('[type="range"]'));
+    const level = () => (document.activeElement as HTMLInputElement).value;
+    const before = level();
+    await person.press("ArrowLeft");
+    assert.notEqual(level(), before);
+    await person.type(" with a map");
+    assert.deepEqual([box().value, menu.isOpen()], ["Build it with a map", false], how);
+  }
+});
+
+test("no other panel of the message box takes its letters, but a text field in one does", async () => {
+  for (const id of ["agentConnectorsBtn", "agentContextMeter"]) {
+    await openShop();
+    await person.type("Build it");
+    await person.click(element(id)!);
+    await until(() => menu.element()?.role === "dialog", id);
+    await settled();
+    const field = menu.element()!.querySelector<HTMLElement>("textarea, input:not([type])");
+    if (field) {
+      field.focus();
+      await person.type("x");
+      assert.ok(menu.isOpen());
+      menu.element()!.focus();
+    }
+    await person.type(" with a map");
+    assert.deepEqual([box().value, menu.isOpen()], ["Build it with a map", false], id);
+  }
+});
+
+test("whoever picks a mode by keys and types at once loses no letter, and no space", async () => {
+  for (const words of ["hello", " with a map"]) {
+    await openShop();
+    await person.type("Build it");
+    delete document.documentElement.dataset.motion;
+    element("agentModeBtn")!.focus();
+    await person.press("Enter");
+    await until(() => menu.isOpen());
+    await person.press("ArrowUp");
+    await person.press("Enter");
+    await person.type(words);
+    await settled();
+    assert.deepEqual([box().value, element("agentModeBtn")!.textContent], [`Build it${words}`, "Planner"]);
+  }
+});
+
+test("a double click on a chat in the list renames it, also one that it opens first", async () => {
+  for (const id of ["a", "b"]) {
+    await openTabs("abc", "a");
+    await person.click(document.querySelector(`.agent-list-item[data-chat-id="${id}"]`)!, { count: 2 });
+    await until(() => document.activeElement?.matches(".agent-row-rename"), "the name's field");
+    await settled();
+    await person.type("Better name\n");
+    await until(() => bridge.calls("chatRename").length > 0);
+    const { chatId } = bridge.calls("chatRename")[0]![0];
+    assert.deepEqual([chatId, box().value, bridge.calls("chatSend")], [id, "", []]);
+  }
+});
