@@ -91,6 +91,14 @@ test("the message box says which model answers, however little room the other bu
   setTheme("green");
   await check("in the wide letters of another theme");
   setTheme("tamsel");
+
+  await startTurn("Make it faster");
+  for (const width of [800, 740, 700, 680, 640, 600]) {
+    await person.resize(width, 620);
+    await person.type("a");
+    await check(`beside both Send and Stop at ${width}`);
+    await person.press("Backspace");
+  }
 });
 
 test("a long notice stands over the message box and stays in a narrow window", async () => {
