@@ -8,7 +8,7 @@ import { refuseWithoutAgent } from "../model/actions/start-chat.ts";
 import { typeAheadOf, typingAhead } from "../model/actions/typing-ahead.ts";
 import { editDraft } from "../model/chats/draft-edits.ts";
 import { spaceOfChat } from "../model/chats/listed-chats.ts";
-import { draftIdOf, readComposer } from "../model/chats/message-box.ts";
+import { draftIdOf, messageBox, readComposer } from "../model/chats/message-box.ts";
 import { activeSpace, chatRecordOf } from "../model/chats/selection.ts";
 import { ownState } from "../model/own-state.ts";
 import { focusedPane } from "../model/panes.ts";
@@ -30,10 +30,16 @@ export async function sendMessage(): Promise<void> {
   const chatId = state.activeChatId;
   if (!space || composerIsEmpty(focusedPane())) return;
   const { text } = readComposer(focusedPane());
+  // While the message waits, what is typed next comes after it, wherever in it Enter was pressed.
+  messageBox(focusedPane()).setSelectionRange(text.length, text.length);
   const waiting = sends.preparing.get(chatId ?? "");
   if (waiting) addEnter(waiting, text);
-  else if (chatId) await sendDraft(chatId, [text]);
-  else {
+  else if (chatId) {
+    const { leftForNew } = typingAhead;
+    leftForNew.delete(chatId);
+    // Whoever has gone to another chat meanwhile finds the words in this one, and sees what they send.
+    await sendDraft(chatId, [text], () => chatId === state.activeChatId || leftForNew.has(chatId));
+  } else {
     void typeAheadOf((isElsewhere) => makeFirstChat(space, isElsewhere));
     enterAhead();
   }
@@ -43,6 +49,7 @@ export async function sendMessage(): Promise<void> {
 export function enterAhead(): void {
   const { chat: making, enters } = typingAhead;
   const words = typingAhead.words();
+  typingAhead.returnCaret();
   const hasFiles = !state.activeChatId && !composerIsEmpty(focusedPane());
   if (enters.length > 0) addEnter(enters, words);
   else if (making && (/\S/.test(words) || hasFiles)) {
@@ -58,14 +65,12 @@ function addEnter(enters: string[], words: string): void {
   if (last !== undefined && words.startsWith(last) && /\S/.test(words.slice(last.length))) enters.push(words);
 }
 
-async function sendDraft(chatId: string, enters: string[]): Promise<void> {
+async function sendDraft(chatId: string, enters: string[], isStillMeant = () => true): Promise<void> {
   const { preparing } = sends;
-  const wasShown = chatId === state.activeChatId;
   preparing.set(chatId, enters);
   await readyToSend(chatId).finally(() => preparing.delete(chatId));
   const [space, chat] = [spaceOfChat(chatId), chatRecordOf(chatId)];
-  // Whoever has left the chat meanwhile finds the words in it, and sees what they send.
-  if (!space || !chat || (wasShown && chatId !== state.activeChatId)) return;
+  if (!space || !chat || !isStillMeant()) return;
   if (refuseWithoutAgent()) return keepApart(chatId, enters);
 
   const sending: Promise<void>[] = [];

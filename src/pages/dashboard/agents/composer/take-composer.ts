@@ -1,5 +1,6 @@
 /** Taking what the composer holds as a message. */
 
+import { typingAhead } from "../model/actions/typing-ahead.ts";
 import { forgetEdits } from "../model/chats/draft-edits.ts";
 import { draftOf, readComposer, replaceDraft } from "../model/chats/message-box.ts";
 import { rememberPrompt } from "../model/chats/prompt-history.ts";
@@ -37,6 +38,7 @@ export function takeMessage(chat: NonNullable<ShownChat>, pressedOn: string): Co
   // It asks the main process something, for which the message itself must not wait.
   queueMicrotask(() => void rememberPrompt(chat.id, text, pastes));
   replaceDraft(chat.id, { text: later, attachments: [], pastes: draft.pastes.filter(isLater) });
+  typingAhead.startChanged(chat.id, text, "");
   forgetEdits(chat.id);
   return {
     ...composed,

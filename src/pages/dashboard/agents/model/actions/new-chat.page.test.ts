@@ -108,6 +108,33 @@ test("a new chat doesn't come over the one that the user has gone to meanwhile, 
   assert.deepEqual([state.activeChatId, draftOf(other.id).text], [other.id, "half"]);
 });
 
+test("of two chats that are asked for in one breath, each gets its own words", async () => {
+  // While the first message waits for the list of accounts, its words stand in the box still.
+  for (const [pause, keys] of [
+    [10, []],
+    [60, []],
+    [10, ["Home"]],
+  ] as const) {
+    await open();
+    const slowly = async <Answer>(answer: Answer) => {
+      await new Promise((done) => setTimeout(done, 120));
+      return answer;
+    };
+    bridge.answer("request", () => slowly({ ok: true, connections: [], chosen: [] } as never));
+    await person.press("Control+T");
+    await person.type("one");
+    for (const key of keys) await person.press(key);
+    await person.press("Enter");
+    await new Promise((done) => setTimeout(done, pause));
+    await person.press("Control+T");
+    await person.type("two\n");
+    await until(() => bridge.calls("chatSend").length === 2);
+    const sent = bridge.calls("chatSend").map(([{ text }]) => text);
+    const chats = new Set([costly.id, ...bridge.calls("chatSend").map(([{ chatId }]) => chatId)]);
+    assert.deepEqual([sent.sort(), chats.size], [["one", "two"], 3], `${pause} ${keys}`);
+  }
+});
+
 test("a double click on any button for a new chat makes one", async () => {
   for (const button of ["#agentNewTab", ".agent-space-add", ".agent-cta button"]) {
     await openAgentsView({ projects: [shop], stored: { [WELCOME_DONE_KEY]: "1" } });

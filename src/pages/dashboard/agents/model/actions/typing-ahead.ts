@@ -26,12 +26,19 @@ export const typingAhead = ownState(() => ({
   isElsewhere: (): boolean => false,
   /** The user has asked for one more chat: what is typed from now on is not for this one. */
   leave: (): void => {},
+  /** The chats that the user has left for a new one since the last Enter in them. */
+  leftForNew: new Set<string>(),
+  /** Puts the caret behind those words. */
+  returnCaret: (): void => {},
+  /** What a draft begins with has changed by itself: its message has gone, or words have come from another box. */
+  startChanged: (_chatId: string, _gone: string, _come: string): void => {},
 }));
 
 /** `make` brings the chat on screen, unless the user is elsewhere by then. */
 export async function typeAheadOf(make: (isElsewhere: () => boolean) => Making): Promise<void> {
   // With no chat on screen there is nothing to take: the new one gets all that is in the box anyway.
   const from = state.activeChatId;
+  if (from) typingAhead.leftForNew.add(from);
   const earlier = typingAhead.chat;
   if (earlier) typingAhead.leave();
   const typing = watchTyping(draftIdOf(focusedPane()));
@@ -63,6 +70,8 @@ export async function typeAheadOf(make: (isElsewhere: () => boolean) => Making):
     left = typing.take();
     typing.returnCaret();
   };
+  typingAhead.returnCaret = typing.returnCaret;
+  typingAhead.startChanged = typing.startChanged;
   typingAhead.words = () => {
     const inBox = messageBox(focusedPane()).value;
     if (!from) return inBox;
@@ -75,10 +84,10 @@ export async function typeAheadOf(make: (isElsewhere: () => boolean) => Making):
 /** Tells what has been put in at the caret of the chat's draft since, and takes it out. */
 function watchTyping(chatId: string) {
   const box = messageBox(focusedPane());
-  const before = box.value;
+  let before = box.value;
   // A key that is pressed elsewhere takes the caret to the end.
   const hasCaret = document.activeElement === box;
-  const head = before.slice(0, hasCaret ? box.selectionStart : before.length);
+  let head = before.slice(0, hasCaret ? box.selectionStart : before.length);
   const tail = before.slice(hasCaret ? box.selectionEnd : before.length);
   const words = () => {
     const { text } = draftOf(chatId);
@@ -97,11 +106,17 @@ function watchTyping(chatId: string) {
     const place = box.value.length - tail.length;
     if (state.activeChatId === chatId) box.setSelectionRange(place, place);
   };
-  return { words, take, returnCaret };
+  const startChanged = (changedId: string, gone: string, come: string) => {
+    if (changedId !== chatId || !head.startsWith(gone)) return;
+    before = come + before.slice(gone.length);
+    head = come + head.slice(gone.length);
+  };
+  return { words, take, returnCaret, startChanged };
 }
 
 function putFirst(chatId: string, typed: Draft): void {
   if (!typed.text) return;
+  typingAhead.startChanged(chatId, "", typed.text);
   const { text, attachments, pastes } = draftOf(chatId);
   replaceDraft(chatId, { text: typed.text + text, attachments, pastes: [...typed.pastes, ...pastes] });
 }
