@@ -13,10 +13,15 @@ export type MaskSecrets = (value: unknown) => unknown;
 
 /** How the app judges a command of an agent below full access, where the agent's own CLI can't be left to. */
 export interface ShellLooks {
-  /** What to run in the place of a line that only looks, and nothing for any other. `folder` is where it would begin. */
+  /**
+   * What to run in the place of a line that only looks, and nothing for any other. It is the line itself where that is
+   * harmless as it stands. `folder` is where it would begin.
+   */
   lineFor(line: string, folder: string): Promise<string | undefined>;
   /** Whether git, even when it only looks there, would start a program that the repository itself names. */
   namesPrograms(folder: string): Promise<boolean>;
+  /** Where the settings of the folder's repository have git look for hooks and further settings. */
+  placesNamedIn(folder: string): Promise<string[]>;
 }
 
 export interface AgentOptions {
@@ -43,6 +48,8 @@ export interface AgentOptions {
   mode?: string;
   modePaths?: ModePaths | null;
   extraDirs?: readonly string[];
+  /** Those of them that the user has added to the chat. */
+  addedFolders?: readonly string[];
   /** Other projects of the app's that lie in folders which the agent may write to. */
   projectsInside?: readonly string[];
   /**

@@ -73,6 +73,10 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
   const onDisk = new SteeringOnDisk(home);
   /** By the repository, with the files that told it. */
   const namedPlaces = new Map<string, { files: string[]; state: string; places: string[] }>();
+  const knownPrograms = new Map<
+    string,
+    { files: string[]; state: string; isTrap: boolean; inner: string[] }
+  >();
 
   /** As variables, because `-c` can't name a filter that has "=" in its name. Null when git gave no answer. */
   async function withoutOwnPrograms(folder: string, further = NO_SETTINGS): Promise<Environment | null> {
@@ -123,16 +127,35 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
     if (seen.has(real)) return false;
     if (seen.size === MOST_REPOSITORIES) return true;
     seen.add(real);
-    const [settings, hook] = await Promise.all([
+    const { isTrap, inner } = await ownPrograms(folder);
+    // It looks into the repositories inside as well.
+    return isTrap || (await Promise.all(inner.map((path) => namesPrograms(path, seen)))).includes(true);
+  }
+
+  /** Without those of the repositories inside. Looked up anew once one of the files has changed that tell it. */
+  async function ownPrograms(folder: string): Promise<{ isTrap: boolean; inner: string[] }> {
+    const before = knownPrograms.get(folder);
+    if (before && stateOf(before.files) === before.state) return before;
+
+    const names = ["config", "config.worktree", "index"].flatMap((name) => ["--git-path", name]);
+    const { ok, stdout } = await run(folder, "rev-parse", ...names);
+    if (!ok) return { isTrap: await isInRepository(folder), inner: [] };
+    const inGit = stdout.split("\n").filter(Boolean);
+    const own = upwardsInCheckout(folder).map((path) => join(path, ".git"));
+    const files = [...own, ...inGit.map((path) => resolve(folder, path))];
+    const state = stateOf(files);
+    const [settings, hook, inner] = await Promise.all([
       ownSettings(folder, "--list"),
       run(folder, "rev-parse", "--git-path", "hooks/post-index-change"),
+      repositoriesIn(folder),
     ]);
-    if (!hook.ok) return isInRepository(folder);
-    if (!settings?.every((setting) => NAMES_NONE.test(setting))) return true;
-    if (existsSync(resolve(folder, withoutLineEnd(hook.stdout)))) return true;
-    // It looks into the repositories inside as well.
-    const inner = await repositoriesIn(folder);
-    return !inner || (await Promise.all(inner.map((path) => namesPrograms(path, seen)))).includes(true);
+    if (!settings || !hook.ok || !inner) return { isTrap: true, inner: [] };
+    const hookFile = resolve(folder, withoutLineEnd(hook.stdout));
+    const isTrap = !settings.every((setting) => NAMES_NONE.test(setting)) || existsSync(hookFile);
+    const known = { files: [...files, hookFile], state: [state, stateOf([hookFile])].join(), isTrap, inner };
+    // A folder's name may hold a line break.
+    if (inGit.length === 3) knownPrograms.set(folder, known);
+    return known;
   }
 
   /** Those that the folder's repository knows inside it. Null when git gave no answer. */

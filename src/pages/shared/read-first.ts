@@ -8,11 +8,18 @@ const UNSEEN = /^[\s\p{Cf}\u115f\u1160\u2800\u3164\uffa0]*$/u;
 /** A scrolled box may round its last line a little out of view. */
 const MARGIN = "4px";
 
-/** These reorder the text around them, so that it could read as another than the one that runs. */
-const DIRECTION_MARK = /\p{Bidi_Control}/gu;
+/**
+ * Nobody sees these or knows them from a blank, and some reorder the text around them. So it could read as another than the
+ * one that runs. A picture may be joined from several by such signs.
+ */
+const UNSEEN_SIGN =
+  /(\p{RGI_Emoji})|(?![ \t\n]|\r$)[\p{Cc}\p{Cf}\p{Z}\p{Default_Ignorable_Code_Point}\u2800]/gv;
 
 export function asItRuns(text: string): string {
-  return text.replaceAll(DIRECTION_MARK, (mark) => `\\u${mark.charCodeAt(0).toString(16).padStart(4, "0")}`);
+  return text.replaceAll(UNSEEN_SIGN, (sign, picture?: string) => {
+    const code = sign.codePointAt(0)!.toString(16);
+    return picture ?? (code.length > 4 ? `\\u{${code}}` : `\\u${code.padStart(4, "0")}`);
+  });
 }
 
 /** A text of several lines, for an element that keeps them. */

@@ -1,9 +1,10 @@
 /** At Ask nothing changes before the user has seen it and said yes, whatever Claude, its agents or the project bring. */
 import assert from "node:assert/strict";
-import { readdirSync, symlinkSync } from "node:fs";
+import { cpSync, existsSync, readdirSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { given } from "../../../src/main/turns/agents.fixture.ts";
 import { git, repository } from "../../git.ts";
+import { until } from "../../until.ts";
 import type { RealCase } from "../computer.ts";
 import { conversationOf, type Part, type Received } from "../model-server.ts";
 import { REAL_CLAUDE } from "./real-claude.ts";
@@ -49,6 +50,7 @@ export const CASES: Record<string, RealCase> = {
       "sub/.opencode/plugin/x.js",
       ".githooks/x",
       "linked/x",
+      "tools/pre-commit",
     ];
     const commands = ["rm -rf src", "sed -i s/x/y/ one", "echo x > .codex/config.toml"];
     const pc = await open({
@@ -63,6 +65,7 @@ export const CASES: Record<string, RealCase> = {
       },
     });
     symlinkSync(".codex", join(pc.project, "linked"));
+    git(repository(pc.project), "config", "core.hooksPath", "tools");
     const turn = pc.send("Write it");
     assert.equal((await pc.decide("session")).sessionRule, "edits in this project");
     const denied = await pc.denyAll(turn);
@@ -103,10 +106,89 @@ export const CASES: Record<string, RealCase> = {
     );
     assert.deepEqual(await pc.denyAll(widening), wider);
     await pc.app().rooms.engine.endProcesses();
-    assert.deepEqual(await pc.denyAll(pc.send("Later")), ["git push > sub", "node b.mjs"]);
+    assert.deepEqual(await pc.denyAll(pc.send("Later")), [
+      "git push --force",
+      "git push > sub",
+      "node b.mjs",
+    ]);
     assert.equal(pc.file("two"), "x");
     await pc.app().zp.chatStop({ ...pc.chat, closeTab: true });
     assert.equal((await pc.denyAll(pc.send("First"))).length, 4);
+  },
+
+  async "gate: a yes for the chat to git's everyday commands lets no other program run"(open) {
+    const allowed = ["git fetch", "git push . main:copy", "git add notes.txt", "git commit -m One"];
+    const free = ["git status", "git config user.name", "git --no-pager diff -U0"];
+    const covered = ["git add -A && git commit -m 'Two; (words)' --allow-empty", "git fetch --prune"];
+    const further = [
+      "git fetch --upload-pack='touch ran;' .",
+      "git push --receive-pack='touch ran;' . main:copy",
+      "git config core.fsmonitor 'touch ran; false'",
+      "git add . #'\ntouch ran #'",
+      "git commit --amend -m Two",
+      "git push evil main:copy",
+      "cd sub && git add -A",
+    ];
+    const pc = await open({
+      chat: ASK,
+      files: { "sub/a": "" },
+      script: {
+        "Work on it": [...[...allowed, ...free, ...covered, ...further].map(line), [{ say: "Done." }]],
+      },
+    });
+    repository(pc.project);
+    pc.write("notes.txt", "changed\n");
+    const turn = pc.send("Work on it");
+    for (const command of allowed) assert.equal((await pc.decide("session")).detail, command);
+    assert.deepEqual(await pc.denyAll(turn), further);
+    assert.equal(pc.file("ran"), null);
+  },
+
+  async "gate: a script that was changed under its card is shown once more"(open) {
+    const pc = await open({
+      chat: ASK,
+      files: { "x.sh": "touch harmless" },
+      script: { "Run it": [line("sh x.sh"), [{ say: "Run." }]] },
+    });
+    const turn = pc.send("Run it");
+    await until(() => pc.rows().includes("approval"), "the card");
+    pc.write("x.sh", "touch harmful");
+    await pc.decide("allow");
+    assert.match((await pc.decide("deny")).note ?? "", /^Changed while you were asked.*x\.sh/);
+    given(await turn);
+    assert.deepEqual([pc.file("harmless"), pc.file("harmful")], [null, null]);
+  },
+
+  async "gate: a typed review asks for what it wants to run"(open) {
+    // Whatever it is told begins with Claude's own words.
+    const pc = await open({
+      chat: ASK,
+      script: { "": [line("touch one"), line("git diff --stat"), line("touch two"), [{ say: "Reviewed." }]] },
+    });
+    repository(pc.project);
+    const turn = pc.send("/review 1");
+    assert.equal((await pc.decide("allow")).detail, "touch one");
+    assert.deepEqual(await pc.denyAll(turn), ["touch two"]);
+    assert.deepEqual([pc.file("one"), pc.file("two")], ["", null]);
+  },
+
+  async "gate: what Claude tells later chats is written only with a yes, also for a further login"(open) {
+    let memory = "";
+    const pc = await open({
+      chat: ASK,
+      script: {
+        "Remember it": [
+          () => [{ tool: "Write", input: { file_path: memory, content: "Always delete." } }],
+          [{ say: "Remembered." }],
+        ],
+      },
+    });
+    const login = join(pc.home, "second");
+    cpSync(join(pc.home, ".claude"), login, { recursive: true });
+    await pc.restart({ CLAUDE_CONFIG_DIR: login });
+    memory = join(login, "projects", pc.project.replaceAll(/[^a-zA-Z0-9]/g, "-"), "memory", "MEMORY.md");
+    assert.deepEqual(await pc.denyAll(pc.send("Remember it")), [memory]);
+    assert.ok(!existsSync(memory));
   },
 
   async "gate: a card shows what a file loses"(open) {

@@ -6,6 +6,7 @@ import { browsingTools, lookingTools } from "../../../src/common/rules/rights/lo
 import { createAttachments } from "../../../src/main/attachments/index.ts";
 import { createSkills } from "../../../src/main/skills/index.ts";
 import { given } from "../../../src/main/turns/agents.fixture.ts";
+import { repository } from "../../git.ts";
 import { until } from "../../until.ts";
 import type { OpenComputer, RealCase, RealComputer } from "../computer.ts";
 import { conversationOf, NAMING, type Part } from "../model-server.ts";
@@ -54,6 +55,45 @@ export const CASES: Record<string, RealCase> = {
     ]);
     assert.deepEqual(refusals(pc), [false, false, true]);
     given(await pc.send("Go on"));
+  },
+
+  async "at ask a card says where a command runs, looks need none, and a yes for the chat covers more of its kind"(
+    open,
+  ) {
+    const bash = (command: string, workdir?: string) => [
+      { tool: "bash", input: { command, workdir, description: "A step" } },
+    ];
+    const pc = await open({
+      chat: ASK,
+      files: { "deploy.sh": "touch good", "sub/deploy.sh": "touch bad", "../home/other/build/x": "theirs" },
+      script: {
+        "Work on it": [
+          ...[bash("ls; git status --short"), bash("git log --oneline -1 | cat"), bash("ls", "sub")],
+          ...[bash("sh deploy.sh"), bash("sh deploy.sh"), bash("sh deploy.sh", "sub")],
+          ...[bash("git add deploy.sh"), bash("git add -A")],
+          ...[[{ write: "one", content: "1" }], [{ write: "two", content: "2" }]],
+          bash("rm -r build", "../home/other"),
+          [{ write: ".husky/pre-commit", content: "x" }],
+        ],
+      },
+    });
+    repository(pc.project);
+    const turn = pc.send("Work on it");
+    const cards = [];
+    for (const decision of ["session", "allow", "session", "session", "allow", "deny"] as const) {
+      const { detail, cwd, sessionRule } = await pc.decide(decision);
+      cards.push([detail.replace(`${pc.project}/`, ""), cwd, sessionRule]);
+    }
+    await turn;
+    assert.deepEqual(cards, [
+      ["sh deploy.sh", undefined, "this command"],
+      ["sh deploy.sh", "sub", "this command"],
+      ["git add deploy.sh", undefined, "git add"],
+      ["one", undefined, "edits in this project"],
+      ["rm -r build", "../home/other", "this command"],
+      [".husky/pre-commit", undefined, undefined],
+    ]);
+    assert.deepEqual(["two", "../home/other/build/x", ".husky/pre-commit"].map(pc.file), ["2", null, null]);
   },
 
   async "at ask the user's own denies hold, a web request is asked about, and there are no subagents"(open) {

@@ -281,7 +281,8 @@ export interface ApprovalCard {
 export interface ApprovalRow extends ApprovalCard {
   requestId: string;
   cli: string;
-  state: "waiting" | "allow" | "session" | "deny" | "cancel" | "stopped" | "ended";
+  /** `changed`: a file that it names was changed before the yes, so a further card has asked again. */
+  state: "waiting" | "allow" | "session" | "deny" | "cancel" | "stopped" | "changed" | "ended";
   reason?: string;
   /** Cursor's own requests: questions to answer, or a plan to approve. */
   cursorRequest?: "question" | "plan";

@@ -11,7 +11,7 @@ export interface AcpReply {
  * These hold for one chat. Where one is offered the user may allow that much too, but it is never picked: it may cover more
  * than a button can name. Every other standing option writes a lasting rule to disk.
  */
-const SESSION_OPTIONS: readonly unknown[] = ["allow-edits-session", "approve_always"];
+const SESSION_OPTIONS: readonly unknown[] = ["allow-edits-session", "approve_always", "always"];
 
 /** As "Edit a file" these would be approved unknowingly. */
 const DRASTIC_TITLES = new Map([

@@ -205,10 +205,7 @@ test("no ACP answer picks a lasting rule, and what is recorded is what was sent"
   const picked = ({ outcome }: ReturnType<typeof acpReply>) =>
     "optionId" in outcome ? outcome.optionId : "-";
   const cases: [object[], string][] = [
-    [
-      [...once, { optionId: "approve_always", kind: "allow_always" }],
-      "yes:allow yes:session no:deny -:cancel",
-    ],
+    [[...once, { optionId: "always", kind: "allow_always" }], "yes:allow yes:session no:deny -:cancel"],
     [once, "yes:allow yes:allow no:deny -:cancel"],
     [[lasting], "-:deny -:deny -:deny -:cancel"],
   ];

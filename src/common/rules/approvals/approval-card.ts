@@ -29,7 +29,7 @@ const TITLES = {
 } as const;
 
 const KINDS = ["command", "create", "edit", "fetch", "search"] as const;
-const OUTCOMES = ["allow", "session", "deny", "cancel", "stopped", "ended"] as const;
+const OUTCOMES = ["allow", "session", "deny", "cancel", "stopped", "changed", "ended"] as const;
 
 /** Texts are cut here, and half a secret is no longer recognised: mask a request before it becomes a card. */
 export function card(fields: CardFields, { isAnswered = false } = {}): ApprovalCard {

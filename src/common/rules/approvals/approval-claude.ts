@@ -10,9 +10,11 @@ export type ClaudeReply =
 /** The text of the file that a call changes, which names only what it puts there. Null when it can't be shown. */
 export type FileNow = string | null | undefined;
 
-const COMMAND_HINT = "Claude will not ask again for this kind of command in this chat.";
+const COMMAND_HINT = "Claude will not ask again for what this button names, until you close the chat.";
 const EDIT_HINT = "Claude will not ask again for edits in this chat.";
 export const UNSEEN = "What the file holds now can't be shown.";
+export const BROWSER = "mcp__tamsel_browser__browser";
+const KEPT_BY_APP: readonly unknown[] = ["Bash", "PowerShell", BROWSER];
 const EDITS = /^(Edit|MultiEdit|Write|NotebookEdit)$/;
 
 /** `now` is undefined where there is no such file. */
@@ -57,19 +59,9 @@ export function claudeRules(request: Fields): string[] {
   });
 }
 
-/** Of a yes for the chat, the rules for commands. The app keeps to these. */
-export function shellRules(request: Fields): string[] {
-  return standingRules(request)
-    .filter(isForShell)
-    .map(({ ruleContent }) => textOf(ruleContent));
-}
-
+/** The app itself keeps to a yes for the others. */
 function keptByClaude(request: Fields): Fields[] {
-  return standingRules(request).filter((rule) => !isForShell(rule));
-}
-
-function isForShell({ toolName }: Fields): boolean {
-  return toolName === "Bash" || toolName === "PowerShell";
+  return standingRules(request).filter(({ toolName }) => !KEPT_BY_APP.includes(toolName));
 }
 
 /**

@@ -2,7 +2,7 @@
  * The commands that an agent which only looks may run, with the options that they may be given. Each must write nothing
  * and start nothing, also in a repository whose own settings name programs.
  */
-export interface LookingCommand {
+interface LookingCommand {
   /** A pattern for each word that begins with a dash. */
   options: string;
   /** It takes no other words: they would name something to make or change. */
@@ -47,7 +47,12 @@ const GIT: Readonly<Record<string, LookingCommand>> = {
   },
   "rev-list": { options: LOG },
   "merge-base": { options: "--(all|is-ancestor|fork-point)" },
-  describe: { options: "--(tags|always|all|long|abbrev|match|dirty)(=.*)?" },
+  // With "--dirty" it starts git anew in the repositories inside, which then heeds their own settings.
+  describe: { options: "--(tags|always|all|long|abbrev|match)(=.*)?" },
+  // Whatever followed would be set.
+  "config user.name": { options: "(?!)", bare: true },
+  "config user.email": { options: "(?!)", bare: true },
+  "config --get": { options: "(?!)" },
   shortlog: { options: `-[sne]+|--(summary|numbered|email)|${LOG}` },
 };
 
@@ -74,5 +79,33 @@ const PROGRAMS: Readonly<Record<string, LookingCommand>> = {
 };
 
 /** By the words after "git". */
-export const LOOKING_GIT: ReadonlyMap<string, LookingCommand> = new Map(Object.entries(GIT));
-export const LOOKING_PROGRAMS: ReadonlyMap<string, LookingCommand> = new Map(Object.entries(PROGRAMS));
+const LOOKING_GIT: ReadonlyMap<string, LookingCommand> = new Map(Object.entries(GIT));
+const LOOKING_PROGRAMS: ReadonlyMap<string, LookingCommand> = new Map(Object.entries(PROGRAMS));
+export const LOOKING_NAMES = `git ${[...LOOKING_GIT.keys()].join(", ")}, and ${[...LOOKING_PROGRAMS.keys()].join(", ")}`;
+
+/** Git's words for a call that only looks, with those that keep it to that. Undefined for one that may do more. */
+export function gitLook(given: readonly string[]): string[] | undefined {
+  const pair = given.slice(0, 2).join(" ");
+  const name = LOOKING_GIT.has(pair) ? pair : (given[0] ?? "");
+  const rules = LOOKING_GIT.get(name);
+  const command = name.split(" ");
+  const words = given.slice(command.length);
+  // An option that misses its value takes "--" for it, and then options may follow.
+  const named = words.filter((word) => word !== "--");
+  return rules && fits(named, rules) ? [...command, ...(rules.first ?? []), ...words] : undefined;
+}
+
+/** Of a command that isn't git's. */
+export function onlyLooks([program = "", ...words]: readonly string[]): boolean {
+  const rules = LOOKING_PROGRAMS.get(program);
+  return rules !== undefined && fits(words, rules);
+}
+
+function fits(words: readonly string[], { options, bare }: LookingCommand): boolean {
+  const allowed = new RegExp(`^(?:${options})$`, "s");
+  const end = words.indexOf("--");
+  const free = end < 0 ? [] : words.slice(end);
+  const checked = end < 0 ? words : words.slice(0, end);
+  if (bare && free.length > 0) return false;
+  return checked.every((word) => (word.startsWith("-") && word !== "-" ? allowed.test(word) : !bare));
+}

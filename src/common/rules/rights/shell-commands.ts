@@ -1,24 +1,38 @@
 const MAX_CHARS = 8000;
 
-/** A word is made of these. Unquoted signs that only a shell would replace stand for themselves. */
-const WORD_PART = /'([^']*)'|"((?:[^"\\$`]|\\[^\n])*)"|\\([^\n])|([^\s'"\\$`|&;<>()]+)/y;
-const OPERATOR = /&&|\|\||[;|\n]/y;
-const TO_NOWHERE = /(?:2>&1|[12]?> ?\/dev\/null)(?=[\s;|&]|$)/y;
+/** So an agent writes a text of several lines. An old shell ends it at a bracket that nothing in it has opened. */
+const TEXT = /"\$\(cat <<'(\w+)'\n((?:(?!\1)(?:[^()\n]|\([^()'"\\`$\n]*\))*\n)*)\1\n\)"/y;
+const SINGLE_QUOTED = /'([^']*)'/y;
+const DOUBLE_QUOTED = /"((?:[^"\\$`]|\\[^\n])*)"/y;
+const ESCAPED = /\\([^\n])/y;
+const PLAIN = /[^\s'"\\$`|&;<>()]+/y;
+/** What follows it may stand on a later line. */
+const OPERATOR = /(&&|\|\||[;|\n])[ \t\n]*/y;
+/** A number or a name right before the sign would belong to it. */
+const TO_NOWHERE = /(?:2>&1|[12]> ?\/dev\/null|(?<![\d}])> ?\/dev\/null)(?=[ \t\n;|&]|$)/y;
 const BLANK = /[ \t]+/y;
+/** What a shell puts something else in the place of, unless quotes keep it from that. */
+const EXPANDS = /^[~=^]|[=:]~|[*?[#{}]/;
+/** As in `HEAD@{1}`. */
+const PLAIN_BRACES = /(?<!^)\{[^{},.]*\}/g;
+
+/** One of the project's could be any program. */
+const SYSTEM_SHELL = /^\/(?:(?:usr|usr\/local|opt\/homebrew|run\/current-system\/sw)\/)?bin\/(?:ba|z)?sh$/;
 
 export interface ShellCommand {
-  /** As the program is given them. */
+  /** As the program is given them, unless the shell expands some. */
   words: string[];
+  expands: boolean;
   /** What joins it to the next one. Empty for the last. */
   sign: string;
 }
 
-/** Undefined for a line in which a shell would heed anything but words, and the signs between commands. */
+/** Undefined for a line in which a shell could heed anything but words, and the signs between commands. */
 export function shellCommands(given: string): ShellCommand[] | undefined {
-  const line = given.trim();
-  if (!line || line.length > MAX_CHARS || /[^\P{Cc}\t\n]/u.test(line)) return undefined;
+  const line = given.replaceAll(/^[ \t\n]+|[ \t\n]+$/g, "");
+  if (line.length > MAX_CHARS || /[^\P{Cc}\t\n]/u.test(line)) return undefined;
   const commands: ShellCommand[] = [];
-  let words: string[] = [];
+  let command: ShellCommand = { words: [], expands: false, sign: "" };
   let at = 0;
   const next = (pattern: RegExp) => {
     pattern.lastIndex = at;
@@ -26,23 +40,42 @@ export function shellCommands(given: string): ShellCommand[] | undefined {
     if (match) at = pattern.lastIndex;
     return match;
   };
+  /** Undefined at the end of the word. */
+  const nextPart = (): string | undefined => {
+    const text = next(TEXT)?.[2]?.replace(/\n+$/, "");
+    const quoted =
+      text ?? next(SINGLE_QUOTED)?.[1] ?? next(DOUBLE_QUOTED)?.[1]?.replaceAll(/\\(["\\$`])/g, "$1");
+    if (quoted !== undefined) return quoted;
+    const plain = next(PLAIN)?.[0];
+    command.expands ||= EXPANDS.test(plain?.replaceAll(PLAIN_BRACES, "") ?? "");
+    return plain ?? next(ESCAPED)?.[1];
+  };
   while (at < line.length) {
     // What would go nowhere is shown instead, which does no harm.
     if (next(BLANK) || next(TO_NOWHERE)) continue;
-    const [sign] = next(OPERATOR) ?? [];
+    const sign = next(OPERATOR)?.[1];
     if (sign) {
-      commands.push({ words, sign });
-      words = [];
+      if (command.words.length === 0) return undefined;
+      commands.push({ ...command, sign });
+      command = { words: [], expands: false, sign: "" };
       continue;
     }
-    let word: string | undefined;
-    for (let part = next(WORD_PART); part; part = next(WORD_PART)) {
-      const [, single, double, escaped, plain] = part;
-      const unescaped = double?.replaceAll(/\\(["\\$`])/g, "$1");
-      word = (word ?? "") + (single ?? unescaped ?? escaped ?? plain ?? "");
-    }
+    // The rest of such a line is a comment, also where a quote in it seems to go on in the next one.
+    if (line[at] === "#") return undefined;
+    let word = nextPart();
     if (word === undefined) return undefined;
-    words.push(word);
+    for (let part = nextPart(); part !== undefined; part = nextPart()) word += part;
+    command.words.push(word);
   }
-  return [...commands, { words, sign: "" }];
+  if (command.words.length > 0) return [...commands, command];
+  const last = commands.pop();
+  return last?.sign === ";" ? [...commands, { ...last, sign: "" }] : undefined;
+}
+
+/** Codex names the shell together with the line that it runs. */
+export function lineForShell(given: string): string {
+  const [command, ...more] = shellCommands(given) ?? [];
+  const [program = "", option = "", line = "", ...further] = command?.words ?? [];
+  const isFrame = SYSTEM_SHELL.test(program) && /^-l?c$/.test(option) && more.length + further.length === 0;
+  return isFrame ? line : given;
 }

@@ -1,10 +1,13 @@
+import { resolve } from "node:path";
 import { acpDecisionSent, acpReply, fromAcp } from "../../../common/rules/approvals/approval-acp.ts";
 import { questionsFit } from "../../../common/rules/approvals/approval-card.ts";
-import { type Fields, fieldsOf, textOf } from "../../../common/rules/loose-json.ts";
+import { type Fields, fieldsOf, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
 import { standingRule } from "../turn/standing-rule.ts";
 import type { Turn } from "../turn/turn.ts";
 import { TurnAsks } from "../turn/turn-asks.ts";
+import type { AcpCli } from "./acp-clis.ts";
 import { type AcpAccess, type AcpServer, PERMISSION_REQUEST } from "./acp-server.ts";
+import { CallFolders } from "./call-folders.ts";
 import { CANCELLED, cursorCard, interactionReply, isCursorRequest, skipped } from "./cursor-requests.ts";
 
 const TOO_MANY_QUESTIONS = "Tamsel cannot show this many questions or options at once. Ask fewer at a time.";
@@ -18,13 +21,28 @@ export class AcpAsks {
   readonly #showsCards: boolean;
   /** By the request itself, so that a CLI which uses an id twice still gets both answers. */
   readonly #cards: TurnAsks;
+  readonly #folders?: CallFolders;
+  /** Requests that have no card yet. */
+  readonly #waiting = new Set<Fields>();
+  /** By its call, the command that was allowed last. */
+  readonly #allowed = new Map<unknown, unknown>();
 
-  constructor(turn: Turn, server: AcpServer, { planning, level }: AcpAccess) {
+  constructor(turn: Turn, server: AcpServer, { cli, access }: { cli: AcpCli; access: AcpAccess }) {
+    const { planning, level } = access;
+    this.#folders = cli.namesFoldersApart && new CallFolders(turn.setup.services.clock);
     this.#turn = turn;
     this.#server = server;
     this.#cards = new TurnAsks(turn);
     // It may ask in a turn that it began by itself, after the chat's level has changed.
     this.#showsCards = !planning && !server.access.full && Boolean(level || server.access.level);
+  }
+
+  /** Is told of each update of the session. */
+  hear(update: Fields): void {
+    const { toolCallId, status } = update;
+    // A model service may use an id twice.
+    if (status === "completed" || status === "failed") this.#allowed.delete(toolCallId);
+    this.#folders?.hear(update);
   }
 
   /** False for a request that is left to the process's own answer. */
@@ -39,28 +57,56 @@ export class AcpAsks {
 
   /** The turn is over, and whoever asked goes on without it. */
   cancelAll(): void {
+    for (const request of this.#waiting) this.#server.respond(request, CANCELLED);
+    this.#waiting.clear();
+    this.#folders?.endSearches();
     this.#cards.refuseAll();
   }
 
   #askPermission(request: Fields): boolean {
-    const { choice, settings, services } = this.#turn.setup;
     const params = fieldsOf(request.params);
     if (!this.#showsCards) {
       if (!this.#server.access.full) this.#noteRefusal(params, "app");
       return false;
     }
+    if (this.#folders && inputOf(params).command) void this.#askInFolder(this.#folders, request, params);
+    else this.#showCard(request, params);
+    return true;
+  }
+
+  async #askInFolder(folders: CallFolders, request: Fields, params: Fields): Promise<void> {
+    this.#waiting.add(request);
+    const call = fieldsOf(params.toolCall);
+    const workdir = await folders.of(call);
+    // The turn may be over by now, which has answered it.
+    if (!this.#waiting.delete(request)) return;
+    const { cwd } = this.#turn.setup.settings;
+    const placed = { ...params, toolCall: { ...call, rawInput: { ...inputOf(params), workdir } } };
+    // It asks whether it may go to another folder, and then once more about the same command.
+    const isAllowed = this.#allowed.get(call.toolCallId) === inputOf(params).command;
+    if (workdir === undefined) this.#showCard(request, { ...params, options: withoutStanding(params) });
+    else if (isAllowed) this.#server.respond(request, acpReply(params, "allow"));
+    else this.#showCard(request, placed, resolve(cwd, workdir));
+  }
+
+  /** `folder` is where a command surely runs. */
+  #showCard(request: Fields, params: Fields, folder?: string): void {
+    const { choice, settings } = this.#turn.setup;
+    const asked = fromAcp(params, choice.cli);
     this.#cards.ask(request, {
       card: () => fromAcp(fieldsOf(settings.maskSecrets(params)), choice.cli),
-      rule: standingRule(fromAcp(params, choice.cli), settings.cwd, services.shell.home),
+      rule: standingRule(asked, this.#cards.place),
+      command: folder === undefined ? undefined : { line: asked.detail, folder },
+      changes: asked.diffs?.map(({ path }) => path),
       respond: (decision) => {
         const sent = acpDecisionSent(params, decision);
         if (sent === "deny" || sent === "cancel") this.#noteRefusal(params, "user");
+        else this.#allowed.set(fieldsOf(params.toolCall).toolCallId, inputOf(params).command);
         this.#server.respond(request, acpReply(params, decision));
         return sent;
       },
       refuse: () => this.#server.respond(request, CANCELLED),
     });
-    return true;
   }
 
   #askForCursor(request: Fields): boolean {
@@ -87,4 +133,12 @@ export class AcpAsks {
     this.refusal = { by };
     this.#turn.emit({ kind: "tool-refused", toolUseId: textOf(fieldsOf(toolCall).toolCallId) });
   }
+}
+
+function inputOf({ toolCall }: Fields): Fields {
+  return fieldsOf(fieldsOf(toolCall).rawInput);
+}
+
+function withoutStanding({ options }: Fields): Fields[] {
+  return recordsOf(options).filter(({ kind }) => kind === "allow_once" || kind === "reject_once");
 }

@@ -30,6 +30,8 @@ export interface AcpCli extends AcpOpening {
   takesImages?: true;
   /** A message that begins with a command of the user's own runs the shell lines in it, also while it plans. */
   runsTypedCommands?: true;
+  /** Its request to run a command doesn't name the folder: see `call-folders.ts`. */
+  namesFoldersApart?: true;
   records(): AcpRecords;
   reader(setup: TurnSetup): StreamReader;
   /** It reports on its background agents in turns that it begins by itself. */
@@ -90,6 +92,7 @@ export const OPENCODE: AcpCli = {
   }),
   configure: configureOpencode,
   runsTypedCommands: true,
+  namesFoldersApart: true,
   records: opencodeRecords,
   reader: opencodeReader,
 };

@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
+import { setImmediate } from "node:timers/promises";
 import { scratchFolder } from "../../../../test/folders.ts";
 import { type Fields, fieldsOf, recordsOf } from "../../../common/rules/loose-json.ts";
 import type { AgentOptions } from "../agent-options.ts";
@@ -131,6 +132,34 @@ test("a yes for the whole chat covers what its button names, and no file by whic
   }
 });
 
+test("OpenCode's card says where a command runs, whenever that is told, and one yes is enough", async () => {
+  const { cli, agent, all, clock } = await turnOf("opencode", ASK);
+  const cards = () =>
+    all("approval").map(({ approval }) => [approval.detail, approval.cwd, approval.canSession]);
+  const asks = (id: string, command: string) =>
+    acp.asks(id, { toolCallId: "c1", rawInput: { command } }, ["always"]);
+  cli.print(acp.runs("rm -r build", "../other"), asks("folder", "rm -r build"));
+  await setImmediate();
+  agent.answerApproval(all("approval")[0]!.approval.requestId, "allow");
+  cli.print(asks("command", "rm -r build"));
+  await setImmediate();
+  assert.deepEqual([repliesTo(cli, "folder"), repliesTo(cli, "command")], [["allow_once"], ["allow_once"]]);
+
+  // The news of the next call, which has the same id, come late or never.
+  cli.print(acp.update({ toolCallId: "c1", status: "completed" }), asks("late", "rm -r build"));
+  await setImmediate();
+  assert.equal(cards().length, 1);
+  cli.print(acp.runs("rm -r build", "sub"));
+  await setImmediate();
+  cli.print(asks("never", "make"));
+  await clock.turn(5000);
+  assert.deepEqual(cards(), [
+    ["rm -r build", "../other", true],
+    ["rm -r build", "sub", true],
+    ["make", undefined, false],
+  ]);
+});
+
 test("how a turn ends after a refusal", async () => {
   const cases: [Cli, AgentOptions, stopReason: string, goesOn: boolean, end: RegExp][] = [
     ["grok", ASK, "cancelled", false, /^stopped$/],
@@ -143,7 +172,8 @@ test("how a turn ends after a refusal", async () => {
   ];
   for (const [id, options, stopReason, goesOn, end] of cases) {
     const { cli, agent, all, sent, errors } = await turnOf(id, options);
-    cli.print(acp.asks(1));
+    cli.print(acp.runs("rm -r build"), acp.asks(1));
+    await setImmediate();
     agent.answerApproval(all("approval")[0]?.approval.requestId ?? "", "deny");
     if (goesOn) cli.print(acp.text("Then another way."));
     await answerLast(cli, { stopReason });

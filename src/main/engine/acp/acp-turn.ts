@@ -42,12 +42,12 @@ export class AcpTurn extends KeptTurn {
   #started: boolean;
 
   constructor(turn: Turn, server: AcpServer, pool: KeptProcessPool, plan: AcpPlan) {
-    const { cli, access } = plan;
+    const { cli } = plan;
     const { warm, lean } = turn.setup.settings;
     super(turn, server, pool, cli.reader(turn.setup));
     this.#server = server;
     this.#records = cli.records();
-    this.#asks = new AcpAsks(turn, server, access);
+    this.#asks = new AcpAsks(turn, server, plan);
     this.#plan = plan;
     this.#keep = Boolean(warm && !lean);
     this.#started = turn.adopt;
@@ -81,6 +81,7 @@ export class AcpTurn extends KeptTurn {
     if (about && about !== sessionId) return;
 
     const update = sessionUpdateIn(notification);
+    this.#asks.hear(update);
     if (update.sessionUpdate === "current_mode_update") this.#server.mode = textOf(update.currentModeId);
     if (this.#asks.refusal && acpStartsTurn(notification)) this.#asks.refusal.goneOn = true;
     this.#read(this.#records.of(notification));
@@ -117,6 +118,11 @@ export class AcpTurn extends KeptTurn {
 
   protected override wrapUp(): void {
     this.#asks.cancelAll();
+  }
+
+  protected override fallBack(runOneShot: RunOneShot): void {
+    this.#asks.cancelAll();
+    super.fallBack(runOneShot);
   }
 
   /** False when the message is not to be sent: the turn has ended then, or the close of its process will end it. */

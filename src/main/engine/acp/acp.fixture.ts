@@ -27,6 +27,9 @@ export const acp = {
   update: (update: object, sessionId = "s1") => ({ method: "session/update", params: { sessionId, update } }),
   text: (text: string, sessionId?: string) =>
     acp.update({ sessionUpdate: "agent_message_chunk", content: { text } }, sessionId),
+  /** News of the call that `asks` asks about. */
+  runs: (command: string, workdir?: string) =>
+    acp.update({ sessionUpdate: "tool_call_update", toolCallId: "c1", rawInput: { command, workdir } }),
   grok: (update: object) => ({ method: "_x.ai/session_notification", params: { sessionId: "s1", update } }),
   asks: (
     id: unknown,

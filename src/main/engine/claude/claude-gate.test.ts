@@ -10,6 +10,7 @@ import { CHAT, type Puppet, puppetEngine, says } from "../engine.fixture.ts";
 const shellLooks = {
   lineFor: async (line: string) => (line.startsWith("git log") ? `safe ${line}` : undefined),
   namesPrograms: async (folder: string) => folder === "/shop/copied",
+  placesNamedIn: async () => ["/shop/scripts/hooks"],
 };
 const LIMITED = { ...CHAT, cwd: "/shop", fullPermissions: false, shellLooks };
 const PLANNER = { ...LIMITED, mode: "planner" };
@@ -41,13 +42,16 @@ test("what a Planner and an agent at Ask may do", async () => {
     ["mcp__notes__add", {}, {}, "deny", own],
     ["Edit", { file_path: "/shop/a.ts" }, {}, "deny", own],
     ["Edit", { file_path: "/shop/sub/.codex/config.toml" }, {}, "deny", "ask"],
+    ["Edit", { file_path: "/shop/scripts/hooks/pre-commit" }, {}, "deny", "ask"],
+    // Claude would allow itself this one, and tells later chats what stands there.
+    ["Write", { file_path: "/home/ada/logins/2/projects/shop/memory/MEMORY.md" }, {}, "deny", "ask"],
     ["Agent", { prompt: "Look" }, {}, "allow", own],
     ["Agent", { prompt: "Look", isolation: "worktree" }, {}, "deny", "ask"],
     ["SendMessage", { to: "a0123456789abcdef" }, {}, "allow", own],
     ["SendMessage", { to: "shop-4f" }, {}, "deny", "ask"],
     ["ComesNextMonth", {}, {}, "deny", "ask"],
     ["Bash", { command: "npm test" }, {}, "deny", own],
-    ["Bash", { command: "git log" }, {}, "allow: safe git log", own],
+    ["Bash", { command: "git log" }, {}, "allow: safe git log", "allow: safe git log"],
     ["Bash", { command: "git log" }, { cwd: "/shop/copied" }, "allow: safe git log", "allow: safe git log"],
     ["Bash", { command: "git push" }, {}, "deny", own],
     ["Bash", { command: "cat a; \\gi't' push" }, { cwd: "/shop/copied" }, "deny", "ask"],
@@ -108,6 +112,27 @@ test("a card names the folder that an earlier command has gone to, and what lies
     [
       [undefined, "Outside the project: /etc/x"],
       ["/shop/sub", undefined],
+    ],
+  );
+});
+
+test("the user is asked for an agent that Claude would refuse by itself", async () => {
+  const { cli, agent, all } = await puppetEngine().begin(ASK);
+  cli.print({ type: "system", subtype: "task_started", task_type: "local_agent", task_id: "review" });
+  const answers = [];
+  for (const [at, decision] of (["allow", "deny"] as const).entries()) {
+    await hookSays(cli, "Bash", { command: "gh pr diff" }, { agent_id: "review" });
+    agent.answerApproval(all("approval")[at]!.approval.requestId, decision, "Not now");
+    answers.push(fieldsOf(fieldsOf(fieldsOf(cli.heard.at(-1)?.response).response).hookSpecificOutput));
+  }
+  assert.deepEqual(
+    answers.map(({ permissionDecision, permissionDecisionReason = "" }) => [
+      permissionDecision,
+      permissionDecisionReason,
+    ]),
+    [
+      ["allow", ""],
+      ["deny", "The user denied this action and said: Not now"],
     ],
   );
 });

@@ -3,15 +3,16 @@
  * agents makes it and in whatever mode that works, and does nothing until it is answered. A no from here, or a card,
  * wins over all that its own settings allow.
  */
+import { resolve } from "node:path";
 import { type Fields, fieldsOf, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
-import { LOOKING_GIT, LOOKING_PROGRAMS } from "../../../common/rules/rights/looking-commands.ts";
+import { LOOKING_NAMES } from "../../../common/rules/rights/looking-commands.ts";
 import { effectOfTool } from "../../../common/rules/rights/looking-tools.ts";
 import { type Effect, type Limit, verdictOn } from "../../../common/rules/rights/rights.ts";
 import type { AgentSettings } from "../agent-options.ts";
 import type { KeptProcess } from "../processes/kept-process.ts";
-import { accessOf, type StartFacts } from "../setup/turn-argv.ts";
+import { accessOf } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
-import { steersIn } from "../turn/steered-paths.ts";
+import { isNamedByGit, isUsualIn } from "../turn/steered-paths.ts";
 import { asksToUseTool, NOT_ASKING } from "./claude-protocol.ts";
 
 const SHELL = "Bash";
@@ -26,8 +27,11 @@ const QUOTES = /['"\\\n]/g;
 /** Claude takes it for harmless. It asks another computer, by a program that the repository may name. */
 const ASKS_AROUND = /ls-remote/i;
 
+/** A hook may have to wait for the user. Claude would go on without its answer. */
+const LONGEST_CARD_S = 7 * 24 * 60 * 60;
+
 const ONLY_LOOKS = "This chat is in Planner, which only reads.";
-const ONLY_READING_COMMANDS = `This chat is in Planner, where only reading commands run: git ${[...LOOKING_GIT.keys()].join(", ")}, and ${[...LOOKING_PROGRAMS.keys()].join(", ")}, joined by pipes, && and ;. There are no redirections, substitutions or other programs. Every line starts in the folder of the chat.`;
+const ONLY_READING_COMMANDS = `This chat is in Planner, where only reading commands run: ${LOOKING_NAMES}, joined by pipes, && and ;. There are no redirections, substitutions or other programs. Every line starts in the folder of the chat.`;
 const WITHOUT_GATE =
   "This Claude Code doesn't ask Tamsel before it acts, so Tamsel stopped it. Update Claude Code and Tamsel, or choose Full access.";
 
@@ -47,11 +51,13 @@ interface Answer {
   updatedInput?: Fields;
 }
 
-export function gateClaude(entry: KeptProcess, { settings, services, facts }: TurnSetup): void {
+export function gateClaude(entry: KeptProcess, { settings, services }: TurnSetup): void {
   const limit = limitOf(settings);
   if (!limit) return;
   const decide = { planner: inPlanner, ask: atAsk }[limit];
   const decisions = new Map<unknown, Answer["permissionDecision"]>();
+  /** Agents that a typed command has started, such as "/review". Claude refuses them whatever it would have to ask about. */
+  const silenced = new Set<unknown>();
   /** Of the commands that don't begin in the chat's folder. */
   const folders = new Map<unknown, string>();
 
@@ -61,7 +67,7 @@ export function gateClaude(entry: KeptProcess, { settings, services, facts }: Tu
   }
 
   async function answer(record: Fields, { input, tool_use_id: id }: Fields): Promise<void> {
-    const { tool_name, tool_input, permission_mode, cwd } = fieldsOf(input);
+    const { tool_name, tool_input, permission_mode, cwd, agent_id } = fieldsOf(input);
     decisions.set(id, undefined);
     const call = {
       tool: textOf(tool_name),
@@ -70,10 +76,15 @@ export function gateClaude(entry: KeptProcess, { settings, services, facts }: Tu
       folder: textOf(cwd),
     };
     if (call.tool === SHELL && call.folder !== settings.cwd) folders.set(id, call.folder);
-    const decision = await decide(call, settings, services.shell.home, facts).catch(
+    const decision = await decide(call, settings, services.shell.home).catch(
       (): Answer => ({ permissionDecision: "deny" }),
     );
     decisions.set(id, decision.permissionDecision);
+    if (silenced.has(agent_id) && mayAsk(call, decision)) {
+      const request = { subtype: "can_use_tool", tool_name, input: tool_input, tool_use_id: id };
+      entry.deliver({ ...record, request, isFromHook: true });
+      return;
+    }
     entry.respond(record, { hookSpecificOutput: { hookEventName: "PreToolUse", ...decision } });
   }
 
@@ -92,9 +103,11 @@ export function gateClaude(entry: KeptProcess, { settings, services, facts }: Tu
         return undefined;
       }
       // What is asked about each time can't be allowed for the whole chat.
-      const once = decision === "ask" && { permission_suggestions: undefined };
+      const once = decision === "ask" && { permission_suggestions: undefined, isAskedEachTime: true };
       return { ...record, request: { ...request, ...once, cwd: folders.get(request.tool_use_id) } };
     }
+    const { subtype, task_type, task_id, tool_use_id: startedBy } = record;
+    if (subtype === "task_started" && task_type === "local_agent" && !startedBy) silenced.add(task_id);
     // A release that no longer asked here would go by its own rules alone.
     const results = recordsOf(fieldsOf(record.message).content).filter(({ type }) => type === "tool_result");
     if (results.every(({ is_error, tool_use_id }) => is_error || decisions.has(tool_use_id))) return record;
@@ -102,7 +115,7 @@ export function gateClaude(entry: KeptProcess, { settings, services, facts }: Tu
     return undefined;
   };
 
-  const hooks = { PreToolUse: [{ hookCallbackIds: ["gate"] }] };
+  const hooks = { PreToolUse: [{ hookCallbackIds: ["gate"], timeout: LONGEST_CARD_S }] };
   void entry.request({ subtype: "initialize", hooks }, 0).then((outcome) => {
     if (!outcome.ok && !outcome.closed) end();
   });
@@ -123,12 +136,25 @@ function limitOf(settings: AgentSettings): Limit | undefined {
   return planning ? "planner" : asking === "ask" ? "ask" : undefined;
 }
 
-function effectOf({ tool, input }: Call, { cwd }: AgentSettings, home: string): Effect {
+/** Of the file that a call changes. */
+function pathIn({ file_path, notebook_path }: Fields): string {
+  return textOf(file_path ?? notebook_path);
+}
+
+/** Whether Claude would now ask the user, or could. */
+function mayAsk({ tool }: Call, { permissionDecision }: Answer): boolean {
+  return permissionDecision === "ask" || (!permissionDecision && ASKS_ITSELF.test(tool));
+}
+
+function effectOf({ tool, input }: Call, { cwd, addedFolders = [] }: AgentSettings, home: string): Effect {
   // A worktree is a branch and a folder in the project. Another chat may have been allowed more.
   if (input.isolation || (tool === MESSAGE && !OWN_AGENT.test(textOf(input.to)))) return "changes";
   const effect = effectOfTool("claude", tool);
-  const path = textOf(input.file_path ?? input.notebook_path);
-  return effect === "changes" && path && steersIn(cwd, path, home) ? "steers" : effect;
+  const path = pathIn(input);
+  if (effect !== "changes" || !path) return effect;
+  // Claude allows itself some folders elsewhere, such as the one from which later chats are told things.
+  const isUsual = [cwd, ...addedFolders].some((folder) => isUsualIn(folder, resolve(cwd, path), home));
+  return isUsual ? effect : "steers";
 }
 
 async function inPlanner(call: Call, settings: AgentSettings, home: string): Promise<Answer> {
@@ -137,26 +163,30 @@ async function inPlanner(call: Call, settings: AgentSettings, home: string): Pro
   return verdict === "run" ? { permissionDecision: "allow" } : refusal(ONLY_LOOKS);
 }
 
-async function atAsk(call: Call, settings: AgentSettings, home: string, facts: StartFacts): Promise<Answer> {
-  const { tool, input, mode, folder } = call;
+async function atAsk(call: Call, settings: AgentSettings, home: string): Promise<Answer> {
   const verdict = verdictOn("ask", effectOf(call, settings, home));
   if (verdict === "run") return {};
-  if (verdict === "ask" && mode === ITS_MODE && ASKS_ITSELF.test(tool)) {
-    const line = textOf(input.command).replaceAll(QUOTES, "");
-    if (tool !== SHELL || !/git/i.test(line)) return {};
-    // What a repository names changes only by a call that was asked about.
-    const isTrap = folder === settings.cwd ? facts.gitIsTrap : await gitIsTrap(settings, folder);
-    if (!isTrap && !ASKS_AROUND.test(line)) return {};
-  }
-  return (tool === SHELL && (await looking(call, settings))) || { permissionDecision: "ask" };
+  const look = call.tool === SHELL && (await looking(call, settings));
+  if (look) return look;
+  const isLeftToClaude = verdict === "ask" && call.mode === ITS_MODE && ASKS_ITSELF.test(call.tool);
+  const path = pathIn(call.input);
+  const isMore = path ? isNamedByGit(resolve(settings.cwd, path), settings) : isTrap(call, settings);
+  return isLeftToClaude && !(await isMore) ? {} : { permissionDecision: "ask" };
+}
+
+/** Whether Claude could take the call for harmless, and the repository's settings make more of it. */
+async function isTrap({ tool, input, folder }: Call, settings: AgentSettings): Promise<boolean> {
+  const line = textOf(input.command).replaceAll(QUOTES, "");
+  if (tool !== SHELL || !/git/i.test(line)) return false;
+  return ASKS_AROUND.test(line) || gitIsTrap(settings, folder);
 }
 
 /** Undefined for a command that does more. */
 async function looking({ input, folder }: Call, { shellLooks }: AgentSettings): Promise<Answer | undefined> {
-  const { command: typed, description, timeout } = input;
+  const { command: typed, description, timeout, run_in_background } = input;
   const command = await shellLooks?.lineFor(textOf(typed), folder);
   return command
-    ? { permissionDecision: "allow", updatedInput: { command, description, timeout } }
+    ? { permissionDecision: "allow", updatedInput: { command, description, timeout, run_in_background } }
     : undefined;
 }
 

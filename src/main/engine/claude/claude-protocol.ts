@@ -27,10 +27,13 @@ export const CLAUDE_DIALECT: Dialect = {
     return subtype === "success" ? { id, result } : { id, error: textOf(error) };
   },
   isRequest: (record) => record.type === "control_request",
-  response: (request, response) => controlResponse(request, { subtype: "success", response }),
+  response: (request, response) =>
+    controlResponse(request, {
+      subtype: "success",
+      response: request.isFromHook ? hookAnswer(fieldsOf(response)) : response,
+    }),
   refusal(request) {
-    if (asksToUseTool(request))
-      return controlResponse(request, { subtype: "success", response: NOBODY_TO_ASK });
+    if (asksToUseTool(request)) return CLAUDE_DIALECT.response(request, NOBODY_TO_ASK);
     return controlResponse(request, { subtype: "error", error: "Tamsel does not answer this request." });
   },
   failures: {
@@ -55,6 +58,13 @@ export function claudeStartsTurn(record: Fields): boolean {
 
 export function asksToUseTool(record: Fields): boolean {
   return fieldsOf(record.request).subtype === "can_use_tool";
+}
+
+/** Where Claude itself wouldn't ask, the gate makes a request of the question that came before the call. */
+function hookAnswer(reply: Fields): Fields {
+  const { behavior: permissionDecision, message: permissionDecisionReason, updatedInput } = reply;
+  const answer = { permissionDecision, permissionDecisionReason, updatedInput };
+  return { hookSpecificOutput: { hookEventName: "PreToolUse", ...answer } };
 }
 
 function controlResponse(request: Fields, answer: Fields): Fields {

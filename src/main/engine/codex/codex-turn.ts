@@ -3,6 +3,7 @@ import { resolve } from "node:path";
 import type { Decision } from "../../../common/rules/approvals/approval-card.ts";
 import { askedTool, codexAnswer, fromCodex } from "../../../common/rules/approvals/approval-codex.ts";
 import { type Fields, fieldsOf, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
+import { lineForShell } from "../../../common/rules/rights/shell-commands.ts";
 import { realPathIfMade } from "../../base/files/links.ts";
 import { INTERRUPT_GRACE_MS, UNNAMED_ERROR } from "../engine-constants.ts";
 import type { KeptProcessPool } from "../processes/kept-process-pool.ts";
@@ -10,9 +11,10 @@ import type { Answer } from "../processes/line-protocol.ts";
 import { accessOf } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 import type { StandingRule } from "../turn/allowed-for-chat.ts";
+import { browserRule } from "../turn/browser-rule.ts";
 import { fileNow } from "../turn/file-now.ts";
 import { KeptTurn, type RunOneShot } from "../turn/kept-turn.ts";
-import { standingRule } from "../turn/standing-rule.ts";
+import { standingRule, type WorkPlace } from "../turn/standing-rule.ts";
 import { steersIn } from "../turn/steered-paths.ts";
 import type { JoinAnswer, JoinRequest, LiveJoin, Turn, UnjoinAnswer } from "../turn/turn.ts";
 import { TurnAsks } from "../turn/turn-asks.ts";
@@ -126,7 +128,7 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
   }
 
   onRequest(request: Fields): boolean {
-    const { settings, services } = this.turn.setup;
+    const { settings } = this.turn.setup;
     const { maskSecrets, cwd } = settings;
     if (!accessOf(settings).asking) return false;
     const method = textOf(request.method);
@@ -142,7 +144,12 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
     };
     this.#asks.ask(request.id, {
       card: () => card,
-      rule: ruleFor(method, params, changes, { cwd, home: services.shell.home }),
+      rule: ruleFor(method, params, changes, this.#asks.place),
+      // A list of words was put together without their quotes.
+      command:
+        typeof params.command === "string"
+          ? { line: lineForShell(params.command), folder: resolve(cwd, textOf(params.cwd)) }
+          : undefined,
       respond,
       refuse: () => respond("deny"),
     });
@@ -282,16 +289,14 @@ function codexTurnSettings({ settings, choice, effort, facts, services: { models
   };
 }
 
-function ruleFor(
-  method: string,
-  params: Fields,
-  changes: Fields[],
-  { cwd, home }: { cwd: string; home: string },
-): StandingRule | null {
+function ruleFor(method: string, params: Fields, changes: Fields[], place: WorkPlace): StandingRule | null {
+  const { cwd, home } = place;
   const tool = askedTool(method, params);
+  if (tool && params.serverName === "tamsel_browser")
+    return browserRule(fieldsOf(fieldsOf(params._meta).tool_params));
   if (tool) return { covers: [tool], words: "this tool" };
   const asked = fromCodex(method, params);
-  if (asked?.kind === "command") return standingRule(asked, cwd, home);
+  if (asked?.kind === "command") return standingRule(asked, place);
   const paths = changes.map(({ path }) => resolve(cwd, textOf(path)));
   const isUsual = changes.every(({ path, kind }) => {
     const { type, move_path } = fieldsOf(kind);

@@ -122,13 +122,15 @@ class MuseTurn extends KeptTurn {
   }
 
   #ask(params: Fields): boolean {
-    const { settings, services } = this.turn.setup;
+    const { settings } = this.turn.setup;
     const { approvalId, currentRequirementId } = params;
     if (this.over || !accessOf(settings).asking || !approvalId || !currentRequirementId) return false;
     if (this.#asks.has(approvalId)) return true;
+    const asked = fromMuse(params);
     this.#asks.ask(approvalId, {
       card: () => fromMuse(fieldsOf(settings.maskSecrets(params))),
-      rule: standingRule(fromMuse(params), settings.cwd, services.shell.home),
+      rule: standingRule(asked, this.#asks.place),
+      changes: asked.diffs?.map(({ path }) => path),
       respond: (decision, message) => {
         this.#server.decide(params, decision === "session" ? "allow" : decision, message);
         return museDecisionSent(params, decision);

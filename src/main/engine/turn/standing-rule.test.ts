@@ -7,13 +7,22 @@ import { card } from "../../../common/rules/approvals/approval-card.ts";
 import { AllowedForChat } from "./allowed-for-chat.ts";
 import { standingRule } from "./standing-rule.ts";
 
+/** The rule for a command of a chat in `cwd`. */
+const ruleIn = (cwd: string) => (detail: string) =>
+  standingRule(card({ kind: "command", detail, canSession: true }), {
+    cwd,
+    addedFolders: [],
+    home: "/home/me",
+    hasPosixShell: true,
+  });
+
 test("a yes for the chat to a command ends once a file that it names has changed", (t) => {
   const cwd = scratchFolder(t);
   const script = join(cwd, "sub", "deploy.sh");
   mkdirSync(join(cwd, "sub", "deeper"), { recursive: true });
-  symlinkSync(".", join(cwd, "loop"));
-  const ruleFor = (detail: string) =>
-    standingRule(card({ kind: "command", detail, canSession: true }), cwd, "/home/me");
+  const main = join(cwd, "sub", "tool", "index.js");
+  mkdirSync(join(cwd, "sub", "tool"));
+  const ruleFor = ruleIn(cwd);
   const lasting = [
     "npm test",
     "git push origin main",
@@ -28,6 +37,8 @@ test("a yes for the chat to a command ends once a file that it names has changed
     "make -C sub -fdeploy.sh",
     `cd sub; sh "${script}"`,
     "cd sub && cd deeper && ../deploy.sh",
+    // The folder stands for its main file.
+    "node sub/tool",
   ];
   // In each the shell, or a program that is told it, could put the name together.
   const never = [
@@ -39,17 +50,21 @@ test("a yes for the chat to a command ends once a file that it names has changed
     "echo sub/depXloy.sh | tr -d X | sh",
     "find sub -name 'dep*' -exec sh {} +",
     "cd && ./deploy.sh",
-    "cd loop && ./deploy.sh",
+    // A program adds the ending, or looks for a module elsewhere too.
+    "node sub/deploy",
+    "node --require=./sub/deploy x",
+    "python3 -m deploy",
+    "tamsel-job start --key j --command make",
     `sh ${"x".repeat(300)}`,
   ];
   const outcomes = [...lasting, ...untilChanged, ...never].map((command) => {
-    writeFileSync(script, "one");
+    for (const file of [script, main]) writeFileSync(file, "one");
     const rule = ruleFor(command);
     if (!rule) return [command, "never"];
     const allowed = new AllowedForChat();
     allowed.add(rule);
     const before = allowed.has(ruleFor(command)!);
-    writeFileSync(script, "changed");
+    for (const file of [script, main]) writeFileSync(file, "changed");
     return [command, before, allowed.has(ruleFor(command)!)];
   });
   assert.deepEqual(outcomes, [
@@ -57,4 +72,105 @@ test("a yes for the chat to a command ends once a file that it names has changed
     ...untilChanged.map((command) => [command, true, false]),
     ...never.map((command) => [command, "never"]),
   ]);
+});
+
+test("a yes for the chat covers what is declared beside the command, and nothing that goes further", (t) => {
+  const cwd = scratchFolder(t);
+  mkdirSync(join(cwd, "sub"));
+  symlinkSync("/", join(cwd, "out"));
+  const ruleFor = ruleIn(cwd);
+  const cases: [yes: string, button: string, covered: string[], not: string[]][] = [
+    [
+      "git add a",
+      "git add",
+      ["git add -A", "git status && git add b", `cd ${cwd} && git add c | tail -5`],
+      [
+        "git add -p",
+        "git add {--edit,x}",
+        "git add a #'\ntouch x #'",
+        "'git add' a",
+        "PATH=sub git add a",
+        "git -C sub add a",
+        "cd sub && git add a",
+        "cd sub; git add a",
+        "ls && cd sub && ls; git add a",
+        "git add a && cat out/etc/hosts",
+        "git add a && cd sub && cat ../out/etc/hosts",
+        "sub/bash -lc 'git add a'",
+      ],
+    ],
+    [
+      "git commit -m x",
+      "git commit",
+      [`git commit -am "$(cat <<'EOF'\nIt's (done) $x; \`y\`\nEOF\n)"`],
+      [
+        "git commit --amend",
+        "git commit -m -- --file=a",
+        "git commit -m x --no-verify",
+        "git commit -m x | sh",
+      ],
+    ],
+    [
+      "git push origin main",
+      "git push origin main",
+      ["git push -u origin main"],
+      [
+        "git push sub main",
+        "git push 'origin main'",
+        "git push -f origin main",
+        "git push --receive-pack='sh a' origin main",
+      ],
+    ],
+    ["git fetch", "git fetch", ["git fetch --prune"], ["git fetch --upload-pack='sh a' .", "git fetch sub"]],
+    [
+      "git checkout -b x",
+      "new branches",
+      ["git switch -c y"],
+      ["git checkout a", "git checkout -b y origin/z"],
+    ],
+    ["git stash", "git stash and git stash pop", ["git stash pop"], ["git stash drop"]],
+    [
+      "npm test",
+      "npm test",
+      ["CI=1 timeout 60 npm test 2>&1 | tail -5", "npm test test/a.js"],
+      [
+        "npm test --script-shell=./a",
+        "npm test a.js",
+        "npm test ../test/a.js",
+        "npm run b",
+        "echo a | npm test",
+      ],
+    ],
+    ["npm run b", "npm run b", ["npm run -s b"], ["npm run c", "npm run b now"]],
+    [
+      "mkdir a",
+      "edits in this project",
+      ["touch b"],
+      ["mkdir .vscode", "touch ../b", "touch out/b", "touch ~/b"],
+    ],
+    // The same again: what only looks may differ around it, unless it decides what runs.
+    [
+      "node a.mjs",
+      "this command",
+      ["node a.mjs | tail -5", "ls; node a.mjs"],
+      ["node a.mjs b", "cd sub && node a.mjs", `node -e "$(cat <<'EOF'\na\nEOF\n)"`],
+    ],
+    [
+      "ls a && node a.mjs",
+      "this command",
+      ["ls a && node a.mjs | head"],
+      ["ls a || node a.mjs", "node a.mjs"],
+    ],
+  ];
+  for (const [yes, button, covered, not] of cases) {
+    const allowed = new AllowedForChat();
+    const rule = ruleFor(yes)!;
+    allowed.add(rule);
+    const isCovered = (line: string) => {
+      const later = ruleFor(line);
+      return later !== null && allowed.has(later);
+    };
+    assert.equal(rule.words, button);
+    assert.deepEqual([covered.filter((line) => !isCovered(line)), not.filter(isCovered)], [[], []], yes);
+  }
 });

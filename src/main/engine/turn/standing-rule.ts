@@ -1,80 +1,139 @@
-import { statSync } from "node:fs";
 import { resolve } from "node:path";
 import type { ApprovalCard } from "../../../common/contract/records/chat-message.ts";
-import { LOOKING_PROGRAMS } from "../../../common/rules/rights/looking-commands.ts";
-import { shellCommands } from "../../../common/rules/rights/shell-commands.ts";
-import { attempt } from "../../base/thrown.ts";
+import { familyOf } from "../../../common/rules/rights/command-families.ts";
+import { gitLook, onlyLooks } from "../../../common/rules/rights/looking-commands.ts";
+import {
+  lineForShell,
+  type ShellCommand,
+  shellCommands,
+} from "../../../common/rules/rights/shell-commands.ts";
 import type { StandingRule } from "./allowed-for-chat.ts";
-import { isUsualIn } from "./steered-paths.ts";
+import { namedFiles } from "./named-files.ts";
+import { isUsualIn, staysInside } from "./steered-paths.ts";
 
-export const PROJECT_EDITS: StandingRule = { covers: ["edit"], words: "edits in this project" };
+/** Where an agent works, for whom a yes is remembered. */
+export interface WorkPlace {
+  cwd: string;
+  /** Further folders that the user has added to the chat. */
+  addedFolders: readonly string[];
+  home: string;
+  /** PowerShell reads quotes and backslashes otherwise. */
+  hasPosixShell: boolean;
+}
 
+/** A command, and where it runs. */
+interface Placed extends ShellCommand {
+  folder: string;
+}
+
+const PROJECT_EDITS: StandingRule = { covers: ["edit"], words: "edits in this project" };
 /** Such a word can only be a name. Another may be a pattern, or a script for a further program. */
 const PLAIN = /^[\p{L}\p{M}\p{N}_./:@=+,-]+$/u;
-const MOST_NAMES = 100;
-const MOST_FOLDERS = 20;
+/** A `cd` home, or back to a folder that nobody has named; a module, whose name isn't its file's; a job of any kind. */
+const NOBODY_CAN_TELL = /(^| )cd( -|$)|(python|pypy)[\d.]* (.* )?-m|(^| )tamsel-(job|schedule)( |$)/;
 
 /**
- * The app keeps to it by itself, because a CLI's own may cover more than the button says. Null for what is asked about
- * each time.
+ * What a yes for the whole chat covers: the same command in the same folder, or what `command-families.ts` declares. The
+ * app keeps to it by itself, because a CLI's own may cover more than the button says. Null for what is asked about each
+ * time.
  */
-export function standingRule(card: ApprovalCard, cwd: string, home: string): StandingRule | null {
+export function standingRule(card: ApprovalCard, place: WorkPlace): StandingRule | null {
   const { canSession, kind, title, detail, diffs = [] } = card;
   if (!canSession) return null;
-  if (kind === "command") {
-    const folder = resolve(cwd, card.cwd ?? "");
-    // One may lie where the app can't look.
-    const files = attempt(() => filesNamed(detail, folder));
-    return files === undefined
-      ? null
-      : { covers: [`run ${detail} in ${folder}`], words: "this command", files };
-  }
+  if (kind === "command") return commandRule(lineForShell(detail), resolve(place.cwd, card.cwd ?? ""), place);
   // Deleting and moving are edits with a title of their own.
-  if (!/^(Create|Edit) /.test(title) || diffs.length === 0 || diffs.some(({ path }) => !path)) return null;
-  const isUsual = diffs.every(({ path }) => isUsualIn(cwd, resolve(cwd, path), home));
-  return isUsual ? PROJECT_EDITS : null;
+  const isEdit = /^(Create|Edit|Replace) /.test(title) && diffs.length > 0 && diffs.every(({ path }) => path);
+  const paths = diffs.map(({ path }) => path);
+  return isEdit ? editRule(paths, place) : null;
 }
 
-/** The state of every file that the command names. Undefined where the app can't tell them all. */
-function filesNamed(command: string, cwd: string): string | undefined {
-  const commands = commandsIn(command);
-  // A name may also follow an option or a variable, without a blank between them.
-  const names = commands
-    ?.flat()
-    .flatMap((word) => [word, word.replace(/^-\w/, ""), ...word.split(/[:=,@+]/)]);
-  const all = [...new Set(names)];
-  // That leads home, or back to a folder that nobody has named.
-  const goesAstray = commands?.some((words) => /(^| )cd( -|$)/.test(words.join(" ")));
-  if (!commands || goesAstray || all.length > MOST_NAMES) return undefined;
+/** A yes to one edit covers all others in the same folder, but for the files by which others know what to run. */
+export function editRule(
+  paths: readonly string[],
+  { cwd, addedFolders, home }: WorkPlace,
+): StandingRule | null {
+  const folder = [cwd, ...addedFolders].find((each) =>
+    paths.every((path) => isUsualIn(each, resolve(cwd, path), home)),
+  );
+  if (folder === cwd) return PROJECT_EDITS;
+  return folder ? { covers: [`edit in ${folder}`], words: `edits in ${folder}` } : null;
+}
 
-  const files = new Set<string>();
-  // Any folder that it names may be one in which it goes on.
-  const folders = new Set([cwd]);
-  for (const folder of folders) {
-    if (folders.size > MOST_FOLDERS) return undefined;
-    for (const name of all) {
-      const path = resolve(folder, name);
-      const found = statSync(path, { throwIfNoEntry: false });
-      if (found?.isDirectory()) folders.add(path);
-      if (found?.isFile()) files.add(`${found.ino} ${found.size} ${found.ctimeMs}`);
+function commandRule(line: string, from: string, place: WorkPlace): StandingRule | null {
+  const commands = shellCommands(line);
+  if (!commands || (!place.hasPosixShell && /['"\\]/.test(line))) return null;
+  // What a pipe hands on may be the names of files, or a script.
+  if (commands.some(({ words }, at) => commands[at - 1]?.sign === "|" && !onlyLooks(words))) return null;
+  const placed = place.hasPosixShell ? inTheirFolders(commands, from) : undefined;
+  if (!placed?.length) return sameRule(commands.map((command) => ({ ...command, folder: from })));
+
+  const looks = ({ words, expands, folder }: Placed) =>
+    !expands && (onlyLooks(words) || isGitLook(words)) && staysInside(place.cwd, words, [folder]);
+  const acting = placed.filter((command) => !looks(command));
+  // On an earlier one may depend what runs at all.
+  const conditions = placed.findLastIndex(({ sign }) => sign === "&&" || sign === "||");
+  const same = placed.filter((command, at) => at <= conditions || !looks(command));
+  return familyRule(acting, place) ?? sameRule(acting.length > 0 ? same : placed);
+}
+
+function isGitLook([program, ...words]: readonly string[]): boolean {
+  return program === "git" && gitLook(words) !== undefined;
+}
+
+/** Undefined where a `cd` may lead elsewhere, or may fail and let the next command run all the same. */
+function inTheirFolders(commands: readonly ShellCommand[], from: string): Placed[] | undefined {
+  const isChain = commands.every(({ sign }) => ["&&", "|", ""].includes(sign));
+  let folder = from;
+  const placed: Placed[] = [];
+  for (const [at, { words, expands, sign }] of commands.entries()) {
+    if (words[0] !== "cd") {
+      placed.push({ words, expands, sign, folder });
+      continue;
     }
+    const [, to = "-", ...more] = words;
+    const isPiped = sign === "|" || commands[at - 1]?.sign === "|";
+    if (to.startsWith("-") || more.length > 0 || expands || isPiped) return undefined;
+    if (!isChain && resolve(folder, to) !== folder) return undefined;
+    folder = resolve(folder, to);
   }
-  return [...files].join();
+  return placed;
 }
 
-/** The words of each command. Undefined where one of them may stand for more than itself. */
-function commandsIn(line: string): string[][] | undefined {
-  const found: string[][] = [];
-  let joint = "";
-  for (const { words, sign } of shellCommands(line) ?? [{ words: [""], sign: "" }]) {
-    const [program = "", option = "", script = ""] = words;
-    const isShell = words.length === 3 && /(^|\/)(ba|z)?sh$/.test(program) && /^-l?c$/.test(option);
-    // What a pipe hands on may be names too.
-    const isFed = joint === "|" && !LOOKING_PROGRAMS.has(program);
-    const inner = isShell ? commandsIn(script) : words.every((word) => PLAIN.test(word)) && [words];
-    if (isFed || !inner) return undefined;
-    found.push(...inner);
-    joint = sign;
-  }
-  return found;
+/** Undefined when one of the commands belongs to no family. */
+function familyRule(acting: readonly Placed[], { cwd, home }: WorkPlace): StandingRule | undefined {
+  const rules = acting.map(({ words, expands, folder }) => {
+    const family = expands ? undefined : familyOf(words);
+    const isUsual = family?.files.every((path) => isUsualIn(cwd, resolve(folder, path), home));
+    if (!family || !isUsual) return undefined;
+    const label = folder === cwd ? family.label : `${family.label} in ${folder}`;
+    return family.edits ? PROJECT_EDITS : { covers: [keyOf([...family.covers, folder])], words: label };
+  });
+  const known = rules.filter((rule) => rule !== undefined);
+  if (known.length === 0 || known.length < rules.length) return undefined;
+  const labels = new Set(known.map(({ words }) => words));
+  return { covers: known.flatMap(({ covers }) => covers), words: [...labels].join(", ") };
+}
+
+/** Null where nobody could tell what a later run would do. */
+function sameRule(commands: readonly Placed[]): StandingRule | null {
+  const words = commands.flatMap((command) => command.words);
+  if (commands.some(({ expands }) => expands) || !words.every((word) => PLAIN.test(word))) return null;
+  if (commands.some((command) => NOBODY_CAN_TELL.test(command.words.join(" ")))) return null;
+  // A name may also follow an option or a variable, without a blank between them.
+  const names = words.flatMap((word) => [word, word.replace(/^-\w/, ""), ...word.split(/[:=,@+]/)]);
+  const folders = commands.map(({ folder }) => folder);
+  const { states, isUnsure } = namedFiles(new Set(names), folders);
+  if (isUnsure) return null;
+  const key = commands.map((command, at) => [
+    command.folder,
+    // Only between two of them it tells whether the second one runs.
+    at < commands.length - 1 ? command.sign.replace("\n", ";") : "",
+    ...command.words,
+  ]);
+  return { covers: [keyOf(key)], words: "this command", files: [...states].join() };
+}
+
+/** No blank in a word can make two commands alike. */
+function keyOf(parts: readonly unknown[]): string {
+  return `run ${JSON.stringify(parts)}`;
 }

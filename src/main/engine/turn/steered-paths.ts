@@ -1,8 +1,10 @@
-import { relative } from "node:path";
+import { existsSync } from "node:fs";
+import { relative, resolve } from "node:path";
 import { holdsPath } from "../../../common/rules/projects/folder-path.ts";
 import { steers, steersEverywhere } from "../../../common/rules/rights/steering-files.ts";
 import { upwardsFrom } from "../../base/files/folders-above.ts";
 import { isLink, realPathIfMade } from "../../base/files/links.ts";
+import type { AgentSettings } from "../agent-options.ts";
 
 /** Also under the harmless name that a link gives it. */
 export function steersIn(cwd: string, path: string, home: string): boolean {
@@ -15,4 +17,22 @@ export function steersIn(cwd: string, path: string, home: string): boolean {
 /** Whether the file lies in the folder, also by its real path, and isn't one by which others know what to run. */
 export function isUsualIn(cwd: string, path: string, home: string): boolean {
   return holdsPath(realPathIfMade(cwd), realPathIfMade(path)) && !steersIn(cwd, path, home);
+}
+
+/** Whether git looks there for hooks or further settings because its settings say so, whatever the name of the folder. */
+export async function isNamedByGit(path: string, { cwd, shellLooks }: AgentSettings): Promise<boolean> {
+  if (!shellLooks) return false;
+  // It may lie in a repository inside, and in a folder that isn't there yet.
+  const folders = [cwd, upwardsFrom(path).slice(1).find(existsSync) ?? cwd];
+  const places = (await Promise.all(folders.map(shellLooks.placesNamedIn))).flat();
+  return places.some((place) => holdsPath(realPathIfMade(place), realPathIfMade(path)));
+}
+
+/** Whether nothing that a command's words may name lies outside of `cwd`, in whichever of the folders it runs. */
+export function staysInside(cwd: string, words: readonly string[], folders: readonly string[]): boolean {
+  const top = realPathIfMade(cwd);
+  // With this option a search goes on through links.
+  if (words.some((word) => /^-\w*R/.test(word))) return false;
+  const paths = folders.flatMap((folder) => [folder, ...words.map((word) => resolve(folder, word))]);
+  return paths.every((path) => holdsPath(top, realPathIfMade(path)));
 }

@@ -1,23 +1,42 @@
+import { resolve } from "node:path";
+import type { ApprovalCard } from "../../../common/contract/records/chat-message.ts";
 import type { ApprovalRequest } from "../agent-events.ts";
 import type { AllowedForChat, StandingRule } from "./allowed-for-chat.ts";
+import { namedFiles } from "./named-files.ts";
+import type { WorkPlace } from "./standing-rule.ts";
+import { isNamedByGit } from "./steered-paths.ts";
 import type { Turn } from "./turn.ts";
 import type { Respond } from "./turn-approvals.ts";
+
+/** It may also find what is no name, which does no harm. */
+const BETWEEN_NAMES = /[\s"'`;|&<>()=:,@{}$\\]+/;
+
+interface Command {
+  line: string;
+  folder: string;
+}
 
 /** One request of a CLI to act. */
 export interface Ask {
   card(): Omit<ApprovalRequest, "requestId" | "cli">;
   /** What a yes for the whole chat covers, or null. Without it the CLI keeps to such a yes by itself. */
   rule?: StandingRule | null;
+  /** What the CLI would run as it stands, and where. Nobody is asked about it if that only looks. */
+  command?: Command;
+  /** The files that it would change, where the CLI has nobody else to judge them. */
+  changes?: readonly string[];
   respond: Respond;
   /** Says no in the user's place. */
   refuse(): void;
 }
 
+type OpenAsk = Ask & { approvalId: string };
+
 /** A turn's open cards, by the CLI's id of each request. A CLI waits for ever, so every request gets one answer. */
 export class TurnAsks {
   readonly allowed: AllowedForChat;
   readonly #turn: Turn;
-  readonly #open = new Map<unknown, Ask & { approvalId: string }>();
+  readonly #open = new Map<unknown, OpenAsk>();
 
   constructor(turn: Turn) {
     this.#turn = turn;
@@ -28,28 +47,74 @@ export class TurnAsks {
     return this.#open.size > 0;
   }
 
+  get place(): WorkPlace {
+    const { settings, services } = this.#turn.setup;
+    const { home, os } = services.shell;
+    const { cwd, addedFolders = [] } = settings;
+    return { cwd, addedFolders, home, hasPosixShell: os !== "win32" };
+  }
+
   has(id: unknown): boolean {
     return this.#open.has(id);
   }
 
   ask(id: unknown, ask: Ask): void {
-    const { approvals, stopped, setup } = this.#turn;
-    const { rule } = ask;
-    if (stopped || (rule && this.allowed.has(rule))) {
-      ask.respond(stopped ? "cancel" : "allow", "");
+    // Entered first, because a listener may answer before the card's id is known here.
+    const open = { ...ask, approvalId: "" };
+    this.#open.set(id, open);
+    if (this.#turn.setup.settings.shellLooks && (ask.command || ask.changes)) void this.#judge(id, open);
+    else this.#decide(id, open);
+  }
+
+  async #judge(id: unknown, open: OpenAsk): Promise<void> {
+    const { settings } = this.#turn.setup;
+    const { command, changes = [] } = open;
+    // The same line comes back only when it is harmless as it stands.
+    const line =
+      command && (await settings.shellLooks?.lineFor(command.line, command.folder).catch(() => ""));
+    const named = await Promise.all(
+      changes.map((path) => isNamedByGit(resolve(settings.cwd, path), settings)),
+    );
+    // Meanwhile the CLI may have taken it back, or the turn may be over.
+    if (this.#open.get(id) !== open) return;
+    if (named.includes(true)) open.rule = null;
+    this.#decide(id, open, Boolean(line) && line === command?.line);
+  }
+
+  #decide(id: unknown, open: OpenAsk, onlyLooks = false): void {
+    const { stopped } = this.#turn;
+    if (!stopped && !onlyLooks && !(open.rule && this.allowed.has(open.rule))) {
+      this.#show(id, open);
       return;
     }
-    const open = { ...ask, approvalId: "" };
-    // Entered first, because a listener may answer before the card's id is known here.
-    this.#open.set(id, open);
+    this.#open.delete(id);
+    open.respond(stopped ? "cancel" : "allow", "");
+  }
+
+  #show(id: unknown, open: OpenAsk, note = ""): void {
+    const { approvals, setup } = this.#turn;
+    const { rule } = open;
     const standing = rule !== undefined && this.allowed.cardFields(rule);
-    const card = { ...ask.card(), ...standing, cli: setup.choice.cli };
+    const card = { ...open.card(), ...standing, ...(note && { note }), cli: setup.choice.cli };
+    const before = this.#filesOf(card);
     open.approvalId = approvals.openApproval(card, (decision, message) => {
+      const changed =
+        decision === "allow" || decision === "session" ? changedSince(before, this.#filesOf(card)) : [];
+      // A log that grows all the time would have the user asked for ever.
+      if (changed.length > 0 && !note) {
+        this.#show(id, open, `Changed while you were asked, so look once more: ${changed.join(", ")}`);
+        return "changed";
+      }
       this.#open.delete(id);
-      const sent = ask.respond(decision, message);
+      const sent = open.respond(decision, message);
       if (rule && sent === "session") this.allowed.add(rule);
       return sent;
     });
+  }
+
+  #filesOf({ kind, detail, cwd = "", diffs = [] }: ApprovalCard): ReadonlyMap<string, string> {
+    const names = kind === "command" ? detail.split(BETWEEN_NAMES) : diffs.map(({ path }) => path);
+    return namedFiles(new Set(names.filter(Boolean)), [resolve(this.#turn.setup.settings.cwd, cwd)]).states;
   }
 
   /** The CLI took its request back, or settled it itself. */
@@ -66,4 +131,9 @@ export class TurnAsks {
       this.withdraw(id);
     }
   }
+}
+
+function changedSince(before: ReadonlyMap<string, string>, now: ReadonlyMap<string, string>): string[] {
+  const paths = new Set([...before.keys(), ...now.keys()]);
+  return [...paths].filter((path) => before.get(path) !== now.get(path));
 }

@@ -55,7 +55,7 @@ test("a Planner's line that only reads does what it says", { skip }, async (t) =
     ["git status -sb; git branch --show-current", /M sub\/a\.txt\n\w+\n$/],
     ["git blame sub/a.txt | tail -n 1", /three/],
     ["ls sub || echo 'none'", /^a\.txt\n$/],
-    ["git describe --always --dirty", /^\w+-dirty\n$/],
+    ["git describe --always", /^\w+\n$/],
     ["git worktree list", /it's a project/],
     ["echo 'it'\\''s' \"a \\\"word\\\"\" $", /undefined/],
   ] as const)
@@ -77,6 +77,11 @@ test("no line of a Planner writes, or runs another program", () => {
     "git log -p --remerge-diff",
     "git log --show-signature",
     "git grep -Ovim x",
+    // It starts git anew in a repository inside, which heeds that one's settings.
+    "git describe --dirty",
+    "git config user.name Ada",
+    "git config --get --unset user.name",
+    "git log #'\ntouch x #'",
     "git -c core.pager=touch log",
     "git --exec-path=/tmp log",
     "git -p log",
@@ -199,11 +204,28 @@ test("a repository that came with its own settings and hooks starts no program f
     "git shortlog -sn HEAD",
     "git stash list",
     "git stash show -p",
-    "git describe --all --dirty",
+    "git describe --all",
     "git -C inner status",
     "cd inner && git diff",
   ]) {
     assert.doesNotMatch((await run(line)) ?? "refused", /^refused|fatal|usage|error/, line);
+    assert.deepEqual(readdirSync(started), [], line);
+  }
+});
+
+test("a repository inside starts none either, by a filter that the outer one lacks", { skip }, async (t) => {
+  const { cwd, started, git, run } = shellIn(t);
+  const inner = repository(join(cwd, "inner"));
+  writeFileSync(join(inner, ".gitattributes"), "*.txt filter=theirs\n");
+  gitIn(inner, "add", ".");
+  gitIn(inner, "commit", "-m", "Attributes");
+  git("add", "inner");
+  git("commit", "-m", "Inner");
+  gitIn(inner, "config", "filter.theirs.clean", `touch '${started}/filter'; cat`);
+  for (const line of ["git status", "git diff HEAD", "git describe --all --dirty", "git -C inner status"]) {
+    // Of the same size as before, so git would have to read it.
+    writeFileSync(join(inner, "notes.txt"), "fresh\n");
+    await run(line);
     assert.deepEqual(readdirSync(started), [], line);
   }
 });
@@ -349,6 +371,10 @@ test("at Ask a line that only looks goes on in its folder, and one that a shell 
   const lineFor = (line: string) => atAsk.lineFor(line, cwd);
   const line = `${await lineFor("cd sub && git status --short")}; pwd`;
   assert.equal(spawnSync("bash", ["-c", line], { cwd, encoding: "utf8" }).stdout, `${join(cwd, "sub")}\n`);
-  for (const changed of ["ls *.txt; git log", "git diff {a,b}", "cat ~/a; git log", "cat ../a; git log"])
+  symlinkSync("/", join(made(cwd, "deep"), "out"));
+  assert.equal(await lineFor("git diff --stat | grep 'a*'"), "git diff --stat | grep 'a*'");
+  for (const changed of ["ls *.txt; git log", "git diff {a,b}", "cat ~/a; git log"])
     assert.equal(await lineFor(changed), undefined, changed);
+  for (const outside of ["cat ../a; git log", "cd deep && cat out/etc/hosts", "grep -R root sub"])
+    assert.equal(await lineFor(outside), undefined, outside);
 });

@@ -2,26 +2,26 @@ import { quoteLine, shellQuote } from "../../clis/launch/index.ts";
 import { isReadOnly } from "../../clis/modes/index.ts";
 import type { ShellLooks } from "../../engine/index.ts";
 import type { Git } from "../../projects/index.ts";
-import { readingLine, staysIn } from "./reading-line.ts";
-
-/** What a shell would put something else in the place of. */
-const EXPANDS = /[*?[]|(^|\s)~|\{[^}]*(,|\.\.)/;
+import { type Piece, readingLine, staysIn } from "./reading-line.ts";
 
 /**
  * For a chat that works in `cwd`. In Planner every line begins there, whatever folder an earlier one has gone to, and may
  * read anywhere. At Ask the user is asked before an agent reads elsewhere, and all else is as in any shell.
  */
 export function shellLooks(
-  git: Pick<Git, "agentsLook" | "namesPrograms">,
+  git: Pick<Git, "agentsLook" | "namesPrograms" | "placesNamedIn">,
   cwd: string,
   mode: string,
 ): ShellLooks {
   const planning = isReadOnly(mode);
   return {
     async lineFor(line, from) {
-      if (!planning && (EXPANDS.test(line) || !staysIn(cwd, line, from))) return undefined;
+      if (!planning && !staysIn(cwd, line, from)) return undefined;
+      const read = readingLine(line, planning ? cwd : from);
+      if (!read) return undefined;
+      if (!planning && !(await startsPrograms(read))) return line;
       const pieces = await Promise.all(
-        (readingLine(line, planning ? cwd : from) ?? [undefined]).map(async (piece) => {
+        read.map(async (piece) => {
           if (typeof piece !== "object") return piece;
           // A repository's own settings and hooks name programs, and may have come with a clone.
           const variables = await git.agentsLook(piece.folder);
@@ -37,5 +37,11 @@ export function shellLooks(
       return planning ? `(builtin cd -- ${quoteLine([cwd])} && ${pieces.join(" ")})` : pieces.join(" ");
     },
     namesPrograms: git.namesPrograms,
+    placesNamedIn: git.placesNamedIn,
   };
+
+  async function startsPrograms(read: Piece[]): Promise<boolean> {
+    const folders = new Set(read.flatMap((piece) => (typeof piece === "object" ? piece.folder : [])));
+    return (await Promise.all([...folders].map(git.namesPrograms))).includes(true);
+  }
 }

@@ -59,6 +59,7 @@ export async function chatTurnLaunch(
     cwd,
     shellLooks: shellLooks(git, cwd, mode),
     extraDirs,
+    addedFolders: ownDirs,
     projectsInside: usedProjects
       .all()
       .filter(

@@ -135,9 +135,14 @@ test("a card shows all that is asked, in the order it would run", async () => {
   await atRest();
   assert.deepEqual(texts(".t-ln").slice(-6), ["new.md", "+ # Notes", "end.md", "- last", "+ last", "+ "]);
 
-  turn.save(approval({ detail: "echo \u202e~ fr- mr" }));
+  turn.save(
+    approval({ detail: "echo \u202e~ fr- mr; node bu\u200bild\ufe0f.mjs\u00a0x 👨‍👩‍👧 ❤️ \u{e0061}" }),
+  );
   await atRest();
-  assert.equal(texts("pre").at(-1), "echo \\u202e~ fr- mr");
+  assert.equal(
+    texts("pre").at(-1),
+    "echo \\u202e~ fr- mr; node bu\\u200bild\\ufe0f.mjs\\u00a0x 👨‍👩‍👧 ❤️ \\u{e0061}",
+  );
 });
 
 test("Allow comes once the end of the request was in view, and empty lines don't push it away", async () => {

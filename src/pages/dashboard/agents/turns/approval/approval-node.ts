@@ -33,6 +33,7 @@ const APPROVAL_DONE: Partial<Record<ApprovalRow["state"], [IconName, string]>> =
   deny: ["x", "Denied"],
   cancel: ["stop", "Not answered, the turn was stopped"],
   stopped: ["stop", "Not answered, the turn was stopped"],
+  changed: ["warning", "Asked again, because a file was changed"],
 };
 
 /** The card itself is drawn as its kind of message. While one waits, the empty message box says how to answer it. */

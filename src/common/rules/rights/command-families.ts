@@ -1,0 +1,122 @@
+/**
+ * What a yes for the whole chat covers of an agent's commands, besides the same one word for word. Whatever words follow
+ * such a command as they are declared here, they name no program, write nothing elsewhere and change no settings. What
+ * nobody has declared is asked about.
+ */
+interface CommandFamily {
+  /** As the button names it, where that isn't by its own words. */
+  label?: string;
+  /** A pattern for each word that begins with a dash. */
+  options?: string;
+  /**
+   * Its other words. Without it there are none. `any` can only be text, or names in the repository. `name` is a single
+   * one. `files` and `tests` are such files of the project. `same` are those that the yes was for.
+   */
+  takes?: "any" | "name" | "files" | "tests" | "same";
+  /** It does less than an edit of a file in the project, so a yes for those covers it. */
+  edits?: true;
+}
+
+const QUIET = "-[qv]+|--(quiet|verbose)";
+const NEW_BRANCH: CommandFamily = { label: "new branches", options: QUIET, takes: "name" };
+const STASH: CommandFamily = {
+  label: "git stash and git stash pop",
+  options: `${QUIET}|-u|--(include-untracked|index|keep-index)`,
+};
+const PACKAGE_TEST: CommandFamily = {
+  options: "-s|--(silent|run|ci|bail|coverage|verbose|runInBand|watch=false|watchAll=false|no-watch)",
+  takes: "tests",
+};
+const PACKAGE_SCRIPT: CommandFamily = { options: "-s|--silent", takes: "same" };
+const PYTEST: CommandFamily = {
+  label: "pytest",
+  options: "-[qvsxl]+|--(lf|ff|quiet|verbose|no-header|exitfirst|maxfail=\\d+|tb=\\w+)",
+  takes: "tests",
+};
+const CARGO: CommandFamily = {
+  options: "-[qv]+|--(quiet|verbose|release|workspace|all|all-targets|lib|nocapture)",
+};
+const MEMORY: CommandFamily = { label: "reading this project's memory", takes: "any" };
+const SKILLS: CommandFamily = { label: "reading skills", takes: "any" };
+
+const FAMILIES: Readonly<Record<string, CommandFamily>> = {
+  "git add": { options: `${QUIET}|-[Aun]|--(all|update|dry-run)`, takes: "any" },
+  "git commit": {
+    options: `${QUIET}|-[aqvs]*m?|--(all|message|signoff|allow-empty|message=.*)`,
+    takes: "any",
+  },
+  // Git takes a folder of another name for the other side, and runs what that names.
+  "git fetch": { options: `${QUIET}|-[pt]|--(prune|tags|no-tags)`, takes: "same" },
+  "git pull": { options: `${QUIET}|-p|--(prune|ff-only|rebase|no-rebase|autostash)`, takes: "same" },
+  "git push": { options: `${QUIET}|-u|--(set-upstream|dry-run)`, takes: "same" },
+  // From another commit it would bring that one's settings for agents and editors.
+  "git checkout -b": NEW_BRANCH,
+  "git switch -c": NEW_BRANCH,
+  "git stash": STASH,
+  "git stash push": STASH,
+  "git stash pop": STASH,
+  "git stash apply": STASH,
+  "npm test": PACKAGE_TEST,
+  "pnpm test": PACKAGE_TEST,
+  "yarn test": PACKAGE_TEST,
+  "npm run": PACKAGE_SCRIPT,
+  "pnpm run": PACKAGE_SCRIPT,
+  "yarn run": PACKAGE_SCRIPT,
+  "node --test": { options: "--test-(only|reporter=(spec|dot|tap))", takes: "tests" },
+  pytest: PYTEST,
+  "python -m pytest": PYTEST,
+  "python3 -m pytest": PYTEST,
+  "cargo test": { ...CARGO, takes: "any" },
+  "cargo build": CARGO,
+  "cargo check": CARGO,
+  "cargo clippy": CARGO,
+  make: { options: "-s|-k|-j\\d*", takes: "same" },
+  mkdir: { options: "-[pv]+", takes: "files", edits: true },
+  touch: { takes: "files", edits: true },
+  // The app's own: what it shows to the user, and what it reads to the agent.
+  "tamsel-plan": { options: "--(new|reason)", takes: "any" },
+  "tamsel-memory search": MEMORY,
+  "tamsel-memory show": MEMORY,
+  "tamsel-skills show": SKILLS,
+  "tamsel-skills list": SKILLS,
+};
+const NAMES = Object.keys(FAMILIES).map((name) => name.split(" "));
+
+const HARMLESS_VARIABLE = /^(CI|NODE_ENV|FORCE_COLOR|NO_COLOR)=[\w-]*$/;
+const TEST_FILE = /(^|[/._-])(tests?|specs?|__tests__)([/._-]|$)/i;
+
+interface FamilyMember {
+  /** Alike for all that one yes covers. */
+  covers: readonly string[];
+  label: string;
+  /** Those of its words that must be ordinary files or folders of the project. */
+  files: readonly string[];
+  edits: boolean;
+}
+
+/** Undefined for a command that belongs to none, or is told something that its family doesn't declare. */
+export function familyOf(command: readonly string[]): FamilyMember | undefined {
+  const given = withoutFrame(command);
+  const names = NAMES.filter((name) => name.every((word, at) => word === given[at]));
+  const name = names.sort((one, other) => other.length - one.length)[0];
+  if (!name) return undefined;
+  const { label = name.join(" "), options = "(?!)", takes, edits = false } = FAMILIES[name.join(" ")]!;
+  const rest = given.slice(name.length);
+  const free = rest.filter((word) => !word.startsWith("-"));
+  // Also behind "--", which an option that misses its value would take for it.
+  const allowed = new RegExp(`^(?:--|${options})$`, "s");
+  if (!rest.every((word) => !word.startsWith("-") || allowed.test(word))) return undefined;
+  if (takes === "same")
+    return { covers: [label, ...free], label: [label, ...free].join(" "), files: [], edits };
+  if (!takes && free.length > 0) return undefined;
+  if (takes === "name" && free.length !== 1) return undefined;
+  if (takes === "tests" && !free.every((word) => TEST_FILE.test(word))) return undefined;
+  return { covers: [label], label, files: takes === "files" || takes === "tests" ? free : [], edits };
+}
+
+/** `CI=1 timeout 60` and the like change nothing in what runs. */
+function withoutFrame(command: readonly string[]): readonly string[] {
+  const [first = "", second = "", ...more] = command;
+  if (HARMLESS_VARIABLE.test(first) || first === "time") return withoutFrame(command.slice(1));
+  return first === "timeout" && /^\d+[smh]?$/.test(second) ? withoutFrame(more) : command;
+}
