@@ -153,6 +153,34 @@ test("a run ends with the agents that it began, and tells their result, whatever
   assert.equal(pc.chatNotices.length, told + 1, "the runs are told by their schedule's name alone");
 });
 
+test("five schedules wait at their cards, and a sixth runs on time", async (t) => {
+  const pc = await open(t);
+  const ask = { kind: "command", title: "Run", detail: "rm a", canSession: false, denyEnds: false } as const;
+  const answer = Promise.withResolvers<void>();
+  pc.engine.usual = async (agent) => {
+    if (agent.prompt.endsWith("back up")) return agent.tell({ kind: "text", text: "Done." });
+    const approval = { ...ask, cli: "claude", requestId: "r", reasonReaches: true } as const;
+    agent.tell({ kind: "approval", approval });
+    await answer.promise;
+    agent.tell({ kind: "approval-closed", requestId: "r", outcome: "allow", message: "" });
+    return agent.tell({ kind: "text", text: "Cleaned up." });
+  };
+  const inAnHour = { frequency: "once", at: pc.clock.now() + 3_600_000, timezone: "UTC" } as const;
+  for (const prompt of ["1", "2", "3", "4", "5", "back up"])
+    given(
+      await pc.call({ op: "create", input: { ...DAILY, prompt, repoPath: pc.repoPath, when: inAnHour } }),
+    );
+  const statuses = async () => {
+    const { schedules, attention } = given(await pc.call({ op: "list" }));
+    return [...schedules.map(({ runs }) => runs[0]?.status), attention].join();
+  };
+  await pc.clock.turn(3_600_000);
+  const atCards = `${"needs-you,".repeat(5)}done,5`;
+  await until(async () => (await statuses()) === atCards, "the sixth run's end");
+  answer.resolve();
+  await until(async () => (await statuses()) === `${"done,".repeat(6)}0`, "the others' end");
+});
+
 test("the command without its chat, or with words it doesn't know, says what to do", POSIX, async (t) => {
   const pc = await open(t);
   const chat = await pc.newChat();

@@ -33,7 +33,7 @@ import { createScheduleBridge } from "./command.ts";
 import { createDiscards } from "./discards.ts";
 import { createAgentRepeats } from "./repeats.ts";
 import { createRunChecks } from "./run-checks.ts";
-import { noticeOf, scheduleRuns } from "./schedule-runs.ts";
+import { noticeOf, pausedNotice, scheduleRuns } from "./schedule-runs.ts";
 import { createAgentSchedules } from "./schedules.ts";
 import { createUsageCounts } from "./usage-counts.ts";
 
@@ -68,7 +68,8 @@ export function createSchedules(host: Host, needs: SchedulesNeeds): Schedules {
       "Some of your schedules may be lost",
       `${sentence} It is in ${dataDir}.`,
     );
-  const shared = { clock, report, damaged, ownerId, isBusy: turns.isAnswering };
+  const { isAnswering: isBusy, isWaiting } = turns;
+  const shared = { clock, report, damaged, ownerId, isBusy, isWaiting };
 
   const schedules = createAgentSchedules({
     ...shared,
@@ -79,6 +80,7 @@ export function createSchedules(host: Host, needs: SchedulesNeeds): Schedules {
       isDefaultProjectPath(path, home) ? ensureDefaultProject(home).ok : isFolder(path),
     chatExists: chats.hasChat,
     checkAccounts: (row) => checkAccounts(connectors, row),
+    asksUser: (chatId) => turns.activityOf(chatId).asksUser === true,
     ...scheduleRuns({ chats, turns, connectors, checks }),
     changed: () => host.pages.push(zpScheduler.members.onChanged, { attention: schedules.attentionCount() }),
     finished(schedule, run) {
@@ -95,6 +97,7 @@ export function createSchedules(host: Host, needs: SchedulesNeeds): Schedules {
     send: ({ repoPath, chatId, connectorConnectionIds }, text, check) =>
       turns.send(checks.guard({ repoPath, chatId, text, connectorConnectionIds }, check), "schedule"),
     changed: (chatId) => chats.sendChatEvent(chatId, { kind: "repeat-changed" }),
+    paused: (repeat, why) => showAgentNudge(pausedNotice(repeat, why)),
     count: (kind, facts) => counts.repeat(kind, facts),
   });
   const counts = createUsageCounts({
@@ -102,6 +105,9 @@ export function createSchedules(host: Host, needs: SchedulesNeeds): Schedules {
     ownerId,
     schedules: schedules.rows,
     repeats: repeats.rows,
+  });
+  chats.onChatEvent(({ kind, chatId }) => {
+    if (kind === "asks-user") attempt(() => schedules.cardsChanged(chatId));
   });
   const discards = createDiscards({ clock, schedules, attempt });
   const bridge = createScheduleBridge({ schedules, chats, connectors, now: clock.now });

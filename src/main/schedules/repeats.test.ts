@@ -20,7 +20,8 @@ function open(t: TestContext) {
   const texts: Record<string, string> = { one: "Summarise the day", two: "Check the logs", three: "Tidy up" };
   const accounts = [{ id: "mail", status: "connected" }];
   const sent: { text: string; at: number; check(): Promise<unknown>; end(outcome: TurnOutcome): void }[] = [];
-  const world = { ownerId: "ada", busy: false, faults: [] as unknown[] };
+  const world = { ownerId: "ada", busy: false, isWaiting: false, faults: [] as unknown[] };
+  const paused: string[] = [];
   const message = ([id, text]: [string, string]) => ({ id, role: "user", kind: "text", text, at: 1 });
   const hooks: RepeatHooks = {
     clock,
@@ -33,6 +34,8 @@ function open(t: TestContext) {
     readChat: () => ({ messages: Object.entries(texts).map(message) }) as unknown as ChatRecord,
     selectedAccounts: async () => accounts,
     isBusy: () => world.busy,
+    isWaiting: () => world.isWaiting,
+    paused: (_, why) => paused.push(why),
     send: (_, text, check) => new Promise((end) => sent.push({ text, at: clock.now(), check, end })),
   };
   const engine = createAgentRepeats(hooks);
@@ -43,6 +46,7 @@ function open(t: TestContext) {
     texts,
     accounts,
     sent,
+    paused,
     world,
     engine,
     save,
@@ -107,7 +111,7 @@ test("a run waits for its chat, however long, and is not lost when another turn 
 });
 
 test("what no longer holds turns the repeat off, and says why", async (t) => {
-  const { clock, texts, accounts, engine, save, sent } = open(t);
+  const { clock, texts, accounts, engine, save, sent, paused } = open(t);
   const problems: [string, () => void, RegExp][] = [
     ["one", () => (texts.one = "Something else"), /The original message changed/],
     ["two", () => delete texts.two, /no longer in this chat/],
@@ -121,13 +125,42 @@ test("what no longer holds turns the repeat off, and says why", async (t) => {
   assert.equal(sent.length, 0);
   for (const [index, [, , sentence]] of problems.entries()) {
     assert.equal(repeats[index]!.enabled, false);
+    assert.match(paused[index]!, sentence);
     assert.match(repeats[index]!.lastRun!.error!, sentence);
   }
   await assert.rejects(engine.action(CHAT, repeats[0]!.id, "resume"), /The original message changed/);
 });
 
-test("a run that fails pauses its repeat, and one that the app didn't outlive is not sent again", async (t) => {
-  const { clock, engine, save, sent, restart } = open(t);
+test("a bad day ends no repeat, and runs that wait hold up no other", async (t) => {
+  const { clock, engine, save, sent, paused, world } = open(t);
+  await save("one");
+  for (const day of [1, 2]) {
+    await clock.turn(MONDAY_9 + day * DAY - clock.now());
+    await engine.tick();
+    await setImmediate();
+    assert.equal(sent.length, day);
+    sent.at(-1)!.end({ ok: false, error: "API Error: Overloaded" });
+    await setImmediate();
+  }
+  const [repeat] = engine.list(CHAT);
+  assert.deepEqual([repeat!.enabled, repeat!.lastRun?.status, paused], [true, "failed", []]);
+
+  for (const id of ["two", "three"]) await save(id, { time: "10:00" });
+  await save("one", { time: "11:00" });
+  await clock.turn(HOUR);
+  await engine.tick();
+  await clock.turn(HOUR);
+  await engine.tick();
+  await setImmediate();
+  assert.equal(sent.length, 4);
+  world.isWaiting = true;
+  await engine.tick();
+  await setImmediate();
+  assert.equal(sent.length, 5);
+});
+
+test("a run that the user stops pauses its repeat, and one that the app didn't outlive is not sent again", async (t) => {
+  const { clock, engine, save, sent, paused: told, restart } = open(t);
   const [first] = await save("one");
   // Run now keeps the next time.
   await engine.action(CHAT, first!.id, "run");
@@ -155,6 +188,11 @@ test("a run that fails pauses its repeat, and one that the app didn't outlive is
   await setImmediate();
   const [marked] = next.list(CHAT);
   assert.deepEqual([sent.length, marked!.enabled, marked!.lastRun?.status], [2, false, "interrupted"]);
+  await next.tick();
+  assert.deepEqual(
+    told.map((why) => why.split(".")[0]),
+    ["This run did not complete", "Tamsel closed during this run"],
+  );
 });
 
 test("an outcome that the disk refuses is kept, and the others go on", async (t) => {

@@ -1,6 +1,7 @@
 /**
  * User messages that are sent again on a rule, as turns of the same chat. A run is claimed in the file before it is
- * sent, and one that doesn't complete turns its repeat off until the user looks.
+ * sent. A run that fails leaves the next ones to come. A repeat ends when the user stopped a run, or when its message
+ * can't be sent any more, and then the user is told.
  */
 import { createHash } from "node:crypto";
 import { isAbsolute } from "node:path";
@@ -22,7 +23,8 @@ const BUSY = "This chat is answering. Try Run now after it finishes.";
 const GONE = "This repeat is no longer available.";
 const SWITCHED = "Your Tamsel account changed.";
 const CUT_SHORT = "Tamsel closed during this run. Check the chat before resuming.";
-const NOT_COMPLETED = "This run did not complete. Check the chat, then resume when ready.";
+const STOPPED = "This run did not complete. Check the chat, then resume when ready.";
+const FAILED = "The last run did not complete. Open its chat to see why.";
 
 export interface RepeatRow extends Repeat, OwnedRow {
   /** The hash of the message's text when the repeat was saved. */
@@ -36,21 +38,30 @@ export interface RepeatHooks extends RowHooks {
   /** `check` rejects once the run is no longer wanted. */
   send(row: Repeat, text: string, check: () => Promise<unknown>): Promise<TurnOutcome>;
   changed(chatId: string): void;
+  /** The repeat has turned itself off. */
+  paused(row: Repeat, why: string): void;
   count(kind: "changed" | "run", facts?: Fields): void;
 }
 
 export function createAgentRepeats(hooks: RepeatHooks) {
   const { clock, report } = hooks;
+  /** The repeats that the last quit has turned off. */
+  const cutShort = new Set<string>();
   const file = openRowsFile<RepeatRow>({
     file: hooks.file,
     noun: "repeats",
     maxBytes: MAX_BYTES,
-    revive: revivedRow,
+    revive(stored) {
+      const row = revivedRow(stored);
+      if (row && fieldsOf(stored.lastRun).status === "running") cutShort.add(row.id);
+      return row;
+    },
     full: "Remove an old repeat before adding another. There is no room for more.",
     report,
     damaged: hooks.damaged,
   });
-  const inFlight = new Set<string>();
+  /** The chats of the repeats with a run on its way, by the repeat's id. */
+  const inFlight = new Map<string, string>();
   let isClosed = false;
 
   function owner(): string {
@@ -193,10 +204,13 @@ export function createAgentRepeats(hooks: RepeatHooks) {
   async function tick(): Promise<void> {
     const ownerId = hooks.ownerId();
     if (isClosed || !ownerId) return;
+    for (const row of file.rows())
+      if (row.ownerId === ownerId && cutShort.delete(row.id)) hooks.paused(publicRow(row), CUT_SHORT);
     for (const { id } of file.rows().filter(({ nextAt }) => isPutOff(nextAt, clock.now())))
       changeRow(id, (row) => void Object.assign(row, { nextAt: nextRun(row, clock.now()) }));
     for (const row of file.rows()) {
-      if (isClosed || inFlight.size >= MAX_IN_FLIGHT) return;
+      const atWork = [...inFlight.values()].filter((chatId) => !hooks.isWaiting(chatId));
+      if (isClosed || atWork.length >= MAX_IN_FLIGHT) return;
       if (row.ownerId !== ownerId || !isDue(row) || inFlight.has(row.id)) continue;
       try {
         await startDue(row);
@@ -234,14 +248,19 @@ export function createAgentRepeats(hooks: RepeatHooks) {
   async function launch({ id }: RepeatRow, { manual }: { manual: boolean }): Promise<void> {
     const row = file.rows().find((one) => one.id === id);
     if (isClosed || !row || inFlight.has(id)) return;
-    inFlight.add(id);
+    inFlight.set(id, row.chatId);
     try {
       const problem = await validate(row).then(() => "", problemOf);
       if (manual && hooks.isBusy(row.chatId)) throw new PlainError(BUSY);
       if (isClosed || hooks.isBusy(row.chatId)) return void inFlight.delete(id);
       const claim = claimRun(id, { manual, problem });
       hooks.changed(row.chatId);
-      if (!claim) return void inFlight.delete(id);
+      if (!claim) {
+        inFlight.delete(id);
+        const isOff = !file.rows().find((one) => one.id === id)?.enabled;
+        if (problem && row.enabled && isOff) hooks.paused(publicRow(row), problem);
+        return;
+      }
       void finish(claim).finally(() => {
         inFlight.delete(id);
         hooks.changed(row.chatId);
@@ -285,6 +304,8 @@ export function createAgentRepeats(hooks: RepeatHooks) {
 
     const finishedAt = clock.now();
     const isOwed = outcome.refused && outcome.busy;
+    const isOver = !outcome.ok && Boolean(outcome.refused || outcome.stopped);
+    let ended: Repeat | undefined;
     const written = await keepTrying({ clock, report, isOver: () => isClosed }, () =>
       file.change((rows) => {
         const found = claimed(rows);
@@ -298,20 +319,22 @@ export function createAgentRepeats(hooks: RepeatHooks) {
         else {
           const [status, error] = outcome.ok
             ? (["completed", ""] as const)
-            : (["failed", NOT_COMPLETED] as const);
+            : (["failed", isOver ? STOPPED : FAILED] as const);
           found.lastRun = { status, runId, at, finishedAt, error };
-          found.enabled &&= outcome.ok;
+          if (isOver && found.enabled) ended = publicRow(found);
+          found.enabled &&= !isOver;
         }
         return true;
       }),
     );
+    if (ended) hooks.paused(ended, outcome.error || STOPPED);
     if (written && !isOwed) hooks.count("run", { ok: outcome.ok, sec: Math.max(0, finishedAt - at) / 1000 });
   }
 
   function problemOf(error: unknown): string {
     if (error instanceof PlainError) return error.message;
     report("repeat", error);
-    return NOT_COMPLETED;
+    return FAILED;
   }
 
   return {

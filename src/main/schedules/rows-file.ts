@@ -32,6 +32,8 @@ export interface RowHooks {
   /** Empty when nobody is signed in, and nothing runs. */
   ownerId(): string;
   isBusy(chatId: string): boolean;
+  /** Nobody works in the chat for now: it waits for the user, or for what was left at work. */
+  isWaiting(chatId: string): boolean;
 }
 
 interface RowsFileOptions<Row> extends Pick<RowHooks, "file" | "report" | "damaged"> {

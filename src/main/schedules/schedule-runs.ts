@@ -2,6 +2,7 @@
 import { basename } from "node:path";
 import type { AgentNudge } from "../../common/contract/records/backend.ts";
 import type { ChatAddress, TurnOutcome } from "../../common/contract/records/chat.ts";
+import type { Repeat } from "../../common/contract/records/chat-work.ts";
 import type { Schedule, ScheduleRun } from "../../common/contract/schedules.ts";
 import { sanitizeAgentTaskPreview } from "../../common/rules/chats/answer-lines.ts";
 import type { Chats } from "../chats/index.ts";
@@ -102,6 +103,28 @@ export function noticeOf(schedule: Schedule, run: ScheduleRun): AgentNudge | nul
     window_title: basename(repoPath),
     bundle_id: "",
     target_id: run.chatId ? `tamsel:chat:${run.chatId}` : `tamsel:schedule:${id}`,
+    reminder: false,
+  };
+}
+
+const HOW_OFTEN: Record<Repeat["frequency"], string> = {
+  daily: "Daily",
+  weekdays: "Weekday",
+  weekly: "Weekly",
+};
+
+/** Nobody else would say that a message is not sent any more. */
+export function pausedNotice({ frequency, repoPath, chatId }: Repeat, why: string): AgentNudge {
+  return {
+    type: "agent_nudge",
+    source: "tamsel",
+    title: `${HOW_OFTEN[frequency]} message paused`,
+    outcome: "failed",
+    app_name: sanitizeAgentTaskPreview(why),
+    reason: "question",
+    window_title: basename(repoPath),
+    bundle_id: "",
+    target_id: `tamsel:chat:${chatId}`,
     reminder: false,
   };
 }

@@ -41,6 +41,8 @@ export function computer(folder: string, clock: Clock) {
       projectExists: () => world.hasFolder,
       chatExists: ({ chatId }) => chats.has(chatId),
       isBusy: (chatId) => busy.has(chatId),
+      isWaiting: () => false,
+      asksUser: () => false,
       checkAccounts: async () => {},
       async createChat() {
         const id = `chat-${++world.madeChats}`;

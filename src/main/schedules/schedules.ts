@@ -42,6 +42,8 @@ export interface ScheduleHooks extends RowHooks {
   chatExists(address: ChatAddress): boolean;
   /** Throws a sentence about an account that the run can't use. */
   checkAccounts(row: ScheduleRow): Promise<void>;
+  /** The chat's agent stands at a card. */
+  asksUser(chatId: string): boolean;
   createChat(row: ScheduleRow): Promise<string>;
   /** `check` throws once the run is no longer wanted. */
   send(row: ScheduleRow, chatId: string, check: () => void): Promise<RunOutcome>;
@@ -64,8 +66,8 @@ export function createAgentSchedules(hooks: ScheduleHooks) {
     report,
     damaged: hooks.damaged,
   });
-  /** The schedules with a run on its way, and whether the user has paused one meanwhile. */
-  const inFlight = new Map<string, { paused: boolean }>();
+  /** The schedules with a run on its way, its chat, and whether the user has paused one meanwhile. */
+  const inFlight = new Map<string, { paused: boolean; chatId: string }>();
   let isClosed = false;
 
   function owner(): string {
@@ -175,12 +177,18 @@ export function createAgentSchedules(hooks: ScheduleHooks) {
     hooks.changed();
   }
 
-  const list = (): Schedule[] => ownRows().map(publicRow);
+  const asksUser = ({ status, chatId }: ScheduleRun) => status === "running" && hooks.asksUser(chatId);
 
-  /** Schedules that await the user's OK, and runs that they haven't looked at. */
+  function list(): Schedule[] {
+    const atCard = { status: "needs-you", seen: false, asksUser: true } as const;
+    const shown = (run: ScheduleRun) => (asksUser(run) ? { ...run, ...atCard } : run);
+    return ownRows().map((row) => publicRow({ ...row, runs: row.runs.map(shown) }));
+  }
+
+  /** Schedules that await the user's OK, runs that stand at a card, and those that the user hasn't looked at. */
   function attentionCount(): number {
     try {
-      const unseen = (run: ScheduleRun) => !run.seen && ATTENTION.includes(run.status);
+      const unseen = (run: ScheduleRun) => asksUser(run) || (!run.seen && ATTENTION.includes(run.status));
       return ownRows().reduce(
         (sum, row) => sum + Number(row.awaitingOk ?? 0) + row.runs.filter(unseen).length,
         0,
@@ -200,12 +208,21 @@ export function createAgentSchedules(hooks: ScheduleHooks) {
     if (changed) hooks.changed();
   }
 
+  /** A card has gone up in the chat, or was answered. */
+  function cardsChanged(chatId: string): void {
+    if (![...inFlight.values()].some((run) => run.chatId === chatId)) return;
+    hooks.changed();
+    tick();
+  }
+
   /** Starts what is due. A row that fails is reported, and the next one has its turn. */
   function tick(): void {
     if (isClosed || !hooks.ownerId()) return;
     bringBack();
     for (const row of ownRows()) {
-      if (inFlight.size >= MAX_IN_FLIGHT) return;
+      // A run that waits for the user may do so for days, and holds up no other.
+      const atWork = [...inFlight.values()].filter(({ chatId }) => !hooks.isWaiting(chatId));
+      if (atWork.length >= MAX_IN_FLIGHT) return;
       if (!isDue(row) || inFlight.has(row.id)) continue;
       try {
         launch(row.id, { manual: false });
@@ -242,7 +259,7 @@ export function createAgentSchedules(hooks: ScheduleHooks) {
       return;
     }
     const claim = file.change((rows) => claimIn(own(rows, id), { manual, chatId }));
-    inFlight.set(id, { paused: false });
+    inFlight.set(id, { paused: false, chatId });
     hooks.changed();
     void finish(claim).finally(() => {
       inFlight.delete(id);
@@ -327,6 +344,8 @@ export function createAgentSchedules(hooks: ScheduleHooks) {
       if (found.target === "new-chat") found.chatId = chatId;
       for (const run of found.runs) if (run.runId === runId) run.chatId = chatId;
     });
+    const flight = inFlight.get(row.id);
+    if (flight) flight.chatId = chatId;
     hooks.changed();
   }
 
@@ -343,6 +362,7 @@ export function createAgentSchedules(hooks: ScheduleHooks) {
     action,
     attentionCount,
     userWroteIn,
+    cardsChanged,
     tick,
     changeEach: file.changeEach,
     forgetOwner: file.forgetOwner,

@@ -82,6 +82,8 @@ export interface Turns extends Domain {
   /** Does what the Stop button does. */
   stop(address: ChatAddress): Promise<Stopped>;
   isAnswering(chatId: string): boolean;
+  /** Nobody in the chat works for now: its agent waits for the user, or for what it has left at work. */
+  isWaiting(chatId: string): boolean;
   /** Where the chat's next turn would run. It reaches only the helpers that were started there. */
   nextSession(chat: ChatRecord): string;
   /** Masks the chat's secrets in lines of a file, where one of several lines may show only in part. */
@@ -203,6 +205,10 @@ export function createTurns(host: Host, { clis, chats, engine, projects }: Turns
       return (text) => String(mask(text));
     },
     isAnswering: (chatId) => runtimes.isAnswering(chatId),
+    isWaiting: (chatId) =>
+      runtimes.isWaiting(chatId) ||
+      (!runtimes.isAnswering(chatId) &&
+        work.of(chatId).some(({ kind }) => kind === "agent" || kind === "job")),
     nextSession: (chat) =>
       chats.sessionOn(chat, threadAsideFor(services, chat, chatTurnSettings(services, chat))),
     isWorking: (chatId) => isWorking(services, chatId),

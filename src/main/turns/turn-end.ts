@@ -4,6 +4,7 @@ import type { ChatMessage, TurnModel } from "../../common/contract/records/chat-
 import { signedOutNotice } from "../../common/rules/clis/agent-signed-out.ts";
 import { addUsage, whyNotSaved } from "../chats/index.ts";
 import { type TurnResult, turnFailure } from "../engine/index.ts";
+import { quotaFriendlyText } from "./agent-quota.ts";
 import { endLine, signedOutLine } from "./agent-turn-log.ts";
 import { turnModel } from "./launch/turn-settings.ts";
 import type { TurnEnd } from "./participant.ts";
@@ -27,8 +28,9 @@ export function closeTurn(services: TurnServices, run: TurnRun, result: TurnResu
   const { seen } = events;
   const { signedOut, quotaText } = events.finish(result);
   const closingRow = saveClosingRow(services, turn, seen, result);
+  const why = (signedOut && saySignedOut(services, turn)) || (quotaText && quotaFriendlyText(quotaText));
   const end = {
-    result: signedOut ? turnFailure(saySignedOut(services, turn)) : result,
+    result: why ? turnFailure(why) : result,
     closingRow,
     usage: seen.usage,
     quotaText,

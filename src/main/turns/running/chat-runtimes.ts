@@ -88,6 +88,11 @@ export class ChatRuntimes {
     return (this.#sends.get(chatId)?.asked.size ?? 0) > 0;
   }
 
+  /** The turn's agent does nothing now: it waits for the user, or for a job. */
+  isWaiting(chatId: string): boolean {
+    return this.asksUser(chatId) || this.#sends.get(chatId)?.waitsForJob === true;
+  }
+
   /** How many answers a quit would cut off. */
   countAtWork(): number {
     return [...this.#sends.values()].filter(({ waitsForJob }) => !waitsForJob).length;

@@ -21,6 +21,7 @@ import {
   durationText,
   inText,
   isFinished,
+  isUnderWay,
   momentIn,
   nextText,
   statusWords,
@@ -78,7 +79,10 @@ const TOLD: Partial<Record<Status, { icon: IconName; ending: string; line(run: S
   "needs-you": {
     icon: "bell",
     ending: "is waiting for you",
-    line: ({ summary }) => (summary ? `The agent asked: “${summary}”` : "The agent asked a question."),
+    line({ asksUser, summary }) {
+      if (asksUser) return "The agent goes on when you have answered its card.";
+      return summary ? `The agent asked: “${summary}”` : "The agent asked a question.";
+    },
   },
   failed: {
     icon: "warning",
@@ -105,14 +109,14 @@ function attentionRows(schedules: Schedule[]): HTMLElement[] {
       tile(told.icon, true),
       rowText(schedule, `${schedule.name} ${told.ending}`, told.line(run)),
       run.chatId !== "" && actionButton("open-run", open, { schedule, run }),
-      actionIcon("seen", "x", "Dismiss", { schedule, run }),
+      !run.asksUser && actionIcon("seen", "x", "Dismiss", { schedule, run }),
     );
   });
 }
 
 function comingRow(schedule: Schedule): HTMLElement {
   const { name, enabled, runs, repoPath, template } = schedule;
-  const isActive = enabled || runs[0]?.status === "running";
+  const isActive = enabled || isUnderWay(runs[0]);
   return listRow(
     schedule,
     isActive ? "" : "is-off",
@@ -136,7 +140,7 @@ function comingRow(schedule: Schedule): HTMLElement {
 
 function stateOf({ enabled, awaitingOk, nextAt, waitingSince, when, runs }: Schedule): Node | string {
   const [last] = runs;
-  if (last?.status === "running") return chip("running");
+  if (last && isUnderWay(last)) return chip(last.status);
   if (awaitingOk) return h("span", { class: "t-badge t-badge--amber" }, "Needs your OK");
   if (!enabled) return nextAt === null ? "Done" : "Paused";
   if (waitingSince) return "Waiting for chat";

@@ -106,6 +106,16 @@ test("what needs the user comes first, and each row has its own way on", async (
   await until(() => kept.schedules[0]!.enabled);
 });
 
+test("a run that stands at a card needs the user, and is not over", async () => {
+  const once = { when: { frequency: "once", at: 1, timezone: "UTC" }, enabled: false, nextAt: null } as const;
+  const runs = [run("needs-you", { seen: false, asksUser: true })];
+  await openScheduler([schedule("Tidy up", { ...once, runs })]);
+  assert.deepEqual(headings(), ["Needs you", "Coming up"]);
+  assert.deepEqual(texts(".scheduler-row .t-badge"), ["Needs you"]);
+  assert.deepEqual(seen('[aria-label="Dismiss"]'), []);
+  await picture("scheduler-at-card");
+});
+
 test("a proposal is turned on only where its instruction was read to the end", async () => {
   const prompt = `Check the logs.${"\n".repeat(80)}${"Then tell me.\n".repeat(90)}rm -rf ~`;
   const { kept } = await openScheduler([

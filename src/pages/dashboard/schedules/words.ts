@@ -101,6 +101,10 @@ export function statusWords(status: ScheduleRun["status"]): StatusWords {
   return Object.hasOwn(STATUSES, status) ? STATUSES[status] : { word: status, icon: "info", tone: "" };
 }
 
+/** A run that stands at a card goes on once that is answered. */
+export const isUnderWay = (run: ScheduleRun | undefined): boolean =>
+  run?.status === "running" || run?.asksUser === true;
+
 /** It has had its one run, and has no other unless it is edited. */
 export const isFinished = ({ when, nextAt, runs }: Schedule): boolean =>
-  when.frequency === "once" && nextAt === null && runs[0]?.status !== "running";
+  when.frequency === "once" && nextAt === null && !isUnderWay(runs[0]);
