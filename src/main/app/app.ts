@@ -198,7 +198,16 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
   const plans = createPlans({ chats });
   const attachments = createAttachments(host, { shell, chats });
   const skills = createSkills(host, { chats, clis, turns });
-  const reviews = createReviews(host, { chats, clis, turns, projects, memory, skills, keepAwake });
+  const reviews = createReviews(host, {
+    chats,
+    clis,
+    turns,
+    projects,
+    memory,
+    skills,
+    keepAwake,
+    notifyAgentChat: notifications.notifyAgentChat,
+  });
   const suggestions = createSuggestions(host, {
     chats,
     turns,

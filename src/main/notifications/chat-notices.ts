@@ -13,7 +13,8 @@ type Reason = NonNullable<AgentNudge["reason"]>;
 
 export interface ChatNotices {
   readonly participant: TurnParticipant;
-  notifyAgentChat(address: ChatAddress, reason: Reason, taskText?: string): void;
+  /** `title` for what neither "Reply ready" nor "Reply needed" says. */
+  notifyAgentChat(address: ChatAddress, reason: Reason, taskText?: string, title?: string): void;
   /** The dashboard says which chats it shows. */
   setVisibleChats(chatIds: string[]): void;
   /** Those of them that the user sees now. */
@@ -38,7 +39,7 @@ export function createChatNotices(
     return window?.isFocused() && window.isVisible() && !window.isMinimized() ? visibleChats : [];
   }
 
-  function notifyAgentChat(address: ChatAddress, reason: Reason, taskText = ""): void {
+  function notifyAgentChat(address: ChatAddress, reason: Reason, taskText = "", title = ""): void {
     if (watchedChats().includes(address.chatId)) return;
     // Read now, because the chat may have been given its name during the turn.
     const chat = parts.chats.readChat(address);
@@ -48,6 +49,7 @@ export function createChatNotices(
       source: "tamsel",
       target_id: `tamsel:chat:${address.chatId}`,
       reason,
+      title,
       app_name: agentNameForChat(chat),
       window_title: basename(chat.cwd || ""),
       task: sanitizeAgentTaskPreview(taskText || chat.branchSlug || ""),

@@ -9,6 +9,8 @@ import type { ChatMessage, ReviewMessage } from "../../common/contract/records/c
 import { choicesFence } from "../../common/rules/answers/agent-choices.ts";
 import { opensTurn } from "../../common/rules/chats/turns.ts";
 import { cliOf } from "../../common/rules/clis/agent-clis.ts";
+import { looksSignedOut, signedOutNotice } from "../../common/rules/clis/agent-signed-out.ts";
+import { reviewCard } from "../../common/rules/review/review-card.ts";
 import { endingOf } from "../../common/rules/review/review-log.ts";
 import { within } from "../base/clock.ts";
 import type { Host } from "../base/host.ts";
@@ -17,6 +19,7 @@ import type { Chats } from "../chats/index.ts";
 import type { Clis } from "../clis/index.ts";
 import type { KeepAwake } from "../keep-awake/index.ts";
 import type { Memory } from "../memory/index.ts";
+import type { Notifications } from "../notifications/index.ts";
 import type { changeReader, TurnSnapshot } from "../outputs/index.ts";
 import { memoryBranchOf, type Projects } from "../projects/index.ts";
 import type { Skills } from "../skills/index.ts";
@@ -29,6 +32,7 @@ import { parseReviewVerdict } from "./verdict.ts";
 
 /** A message waits no longer for the state of its repositories. */
 const REVIEW_SNAPSHOT_LIMIT_MS = 30_000;
+const COULD_NOT_RUN = "Review could not run";
 const VERDICT_EVENT = {
   PROCEED: "verified",
   REVISE_ACTOR: "changes_requested",
@@ -36,7 +40,7 @@ const VERDICT_EVENT = {
   UNREADABLE: "unreadable",
 } as const;
 
-export interface ReviewNeeds {
+export interface ReviewNeeds extends Pick<Notifications, "notifyAgentChat"> {
   chats: Chats;
   clis: Clis;
   turns: Turns;
@@ -95,7 +99,7 @@ type ChangeReader = Awaited<ReturnType<typeof changeReader>>;
 
 export function createChatReviews(host: Host, needs: ReviewNeeds, reader: ChangeReader) {
   const { clock, home, analytics } = host;
-  const { chats, clis, turns, projects, memory, skills, keepAwake } = needs;
+  const { chats, clis, turns, projects, memory, skills, keepAwake, notifyAgentChat } = needs;
   const { models } = clis;
   const surroundings = { git: projects.git, clock, home };
   const services = { chats, clis, turns, keepAwake, analytics, clock };
@@ -189,6 +193,7 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
       .catch((error) => {
         const text = `The review could not run: ${masked(turn.address, messageOf(error))}`;
         addRow(turn.address, { role: "assistant", kind: "error", text });
+        notifyAgentChat(turn.address, "question", text, COULD_NOT_RUN);
       })
       .finally(() => {
         state.reviews.delete(stop);
@@ -242,7 +247,9 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
     // Unless the user has stopped it, the signal says who did.
     outcome.error = masked(address, typeof stop.reason === "string" ? stop.reason : outcome.error);
     const draft = ending ? endingRow(rounds, outcome, ending) : verdictRow(rounds, outcome, changeFrom(turn));
-    addRow(address, { ...draft, changeFrom: changeFrom(turn) });
+    const row = addRow(address, { ...draft, changeFrom: changeFrom(turn) });
+    const news = row?.kind === "review" && newsOf(row);
+    if (news) notifyAgentChat(address, "question", "", news);
   }
 
   /** The user may have taken its turn out of the chat. */
@@ -283,12 +290,16 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
   }
 
   function endingRow({ reviewerName }: Rounds, outcome: ReviewerOutcome, ending: Ending): ReviewDraft {
-    const { work, usage, model, error } = outcome;
+    const { work, usage, model } = outcome;
+    const cli = cliOf(model?.choiceId ?? "");
+    const signedOut = (ending === "failed" && looksSignedOut(outcome.error) && cli) || undefined;
+    const error = signedOut ? signedOutNotice(signedOut) : outcome.error;
     return {
       role: "assistant",
       kind: "review",
       name: reviewerName,
       ending,
+      signedOut,
       work,
       usage,
       model: usage && model,
@@ -334,9 +345,10 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
     };
   }
 
-  function addRow(address: ChatAddress, draft: Parameters<typeof chats.appendMessage>[1]): void {
+  function addRow(address: ChatAddress, draft: Parameters<typeof chats.appendMessage>[1]) {
     const message = chats.appendMessage(address, draft);
     if (message) chats.sendChatEvent(address.chatId, { kind: "message", message });
+    return message;
   }
 
   function reviewAgain(address: ChatAddress): Done {
@@ -415,6 +427,14 @@ function isDue(rounds: Rounds, diff: string): boolean {
   judge.isComplete = false;
   if (askedForChanges) judge.nitsBlock = false;
   return true;
+}
+
+/** The title of a notice. None for an approval, nor for what the user has stopped. */
+function newsOf(row: ReviewMessage): string {
+  if (row.ending === "stopped") return "";
+  if (row.ending) return row.ending === "timeout" ? "Review did not finish" : COULD_NOT_RUN;
+  const { action, label } = reviewCard(row);
+  return action === "PROCEED" ? "" : `Review: ${label[0]!.toLowerCase()}${label.slice(1)}`;
 }
 
 /** Why there is no verdict. Empty when there is one: a run that was cut off may have finished its answer before. */

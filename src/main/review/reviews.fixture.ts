@@ -29,6 +29,7 @@ export const CRASH = {
 export function reviewsBeside(
   { rooms, turns, host, registry }: Pick<OpenAgents, "rooms" | "turns" | "host" | "registry">,
   awake = { runs: 0 },
+  notices: string[] = [],
 ) {
   const reviews = createReviews(host, {
     ...rooms,
@@ -37,6 +38,7 @@ export function reviewsBeside(
       branchGoal: async (_, branch) => `Finish ${branch}`,
     },
     skills: { instructionTexts: () => [{ file: "AGENTS.md", text: "Use tabs.", cut: false }] },
+    notifyAgentChat: (_, __, ___, title = "") => void notices.push(title),
     keepAwake: {
       noteAgentRun() {
         awake.runs++;
@@ -52,7 +54,8 @@ export function reviewsBeside(
 export async function reviewsFor(t: TestContext, surroundings?: Surroundings) {
   const app = agentsFor(t, surroundings);
   const awake = { runs: 0 };
-  const reviews = reviewsBeside(app, awake);
+  const notices: string[] = [];
+  const reviews = reviewsBeside(app, awake, notices);
   repository(app.repoPath);
   const chat = await app.newChat({ reviewerChoiceId: CODEX });
 
@@ -61,6 +64,7 @@ export async function reviewsFor(t: TestContext, surroundings?: Surroundings) {
     reviews,
     chat,
     awake,
+    notices,
     file: (name: string) => join(app.repoPath, name),
     reviewRows: (address: ChatAddress = chat) =>
       onDisk(address).messages.filter((row): row is ReviewMessage => row.kind === "review"),

@@ -67,7 +67,7 @@ test("the reviewer is told that earlier work is left out, but not when the proje
 });
 
 test("a fix is judged by what was found before, and may then proceed", async (t) => {
-  const { turn, reviewRows, engine } = await reviewsFor(t);
+  const { turn, reviewRows, engine, notices } = await reviewsFor(t);
   await turn("one\n", judges("CHANGES_REQUESTED", [CRASH]));
   await turn("two\n", judges("APPROVED", [{ severity: "NIT", issue: "A vague name." }]));
   assert.match(
@@ -76,6 +76,7 @@ test("a fix is judged by what was found before, and may then proceed", async (t)
   );
   assert.match(engine.last.prompt, /-one\n\+two/);
   assert.equal(reviewRows()[1]!.review!.action, "PROCEED");
+  assert.deepEqual(notices, ["Review: 1 thing to fix"]);
   await turn("two\n");
   assert.equal(engine.agents.length, 5);
 });
@@ -202,8 +203,10 @@ test("a review that was stopped is run again once, and only while it is the newe
 });
 
 test("a run that fails, is cut off or says nothing ends without a verdict, and one that changed nothing without a word", async (t) => {
-  const { turn, reviewRows, chat } = await reviewsFor(t);
-  await turn("1\n", () => ({ ok: false, error: "No login." }));
+  const { turn, reviewRows, chat, notices } = await reviewsFor(t);
+  const said = "unexpected status 401 Unauthorized: Incorrect API key provided";
+  await turn("1\n", () => ({ ok: false, error: said }));
+  assert.equal(reviewRows()[0]!.signedOut, "codex");
   await turn("2\n", (agent) => {
     agent.tell({ kind: "text", text: '{"status":"APPROVED","issues":[{"severity":"CRITICAL"' });
     return { ok: false, error: "timeout" };
@@ -213,7 +216,7 @@ test("a run that fails, is cut off or says nothing ends without a verdict, and o
   assert.deepEqual(
     reviewRows().map(({ ending, text }) => [ending, text.split("\n\n")[1]]),
     [
-      ["failed", "No login."],
+      ["failed", "Codex is signed out. Sign in under Settings, Agents."],
       [
         "timeout",
         "Codex GPT-5.5 did not reach a verdict in thirty minutes, so the review was stopped. The change is unreviewed.",
@@ -222,6 +225,8 @@ test("a run that fails, is cut off or says nothing ends without a verdict, and o
       ["failed", "It broke."],
     ],
   );
+  const failed = "Review could not run";
+  assert.deepEqual(notices, [failed, "Review did not finish", failed, failed]);
   const before = rowsOf(onDisk(chat)).length;
   await turn("4\n");
   assert.equal(rowsOf(onDisk(chat)).length, before + 2);

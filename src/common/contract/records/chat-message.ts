@@ -185,6 +185,8 @@ export interface ReviewMessage extends Assistant {
   feedback?: string;
   /** Why there is no verdict. */
   ending?: "stopped" | "timeout" | "failed";
+  /** The reviewer's CLI, when its login is gone. */
+  signedOut?: AgentCli;
   /** When the change was asked for, if a newer turn stands between it and this row: "11:55 AM". */
   changeFrom?: string;
   work?: ReviewWork;

@@ -1,11 +1,14 @@
 /** A review that reached no verdict. It is set apart, so that an unreviewed change never reads as a reviewed one. */
 import type { OpenedChat } from "../../../../../common/contract/records/chat.ts";
 import type { ReviewMessage } from "../../../../../common/contract/records/chat-message.ts";
+import { type AgentCli, cliOf } from "../../../../../common/rules/clis/agent-clis.ts";
 import { busy } from "../../../../design/busy.ts";
 import { h } from "../../../../design/elements.ts";
 import { inlineResult } from "../../../../design/hud.ts";
 import { type IconName, iconElement } from "../../../../design/icons.ts";
 import { spaceOfChat } from "../../model/chats/listed-chats.ts";
+import { chatRecordOf } from "../../model/chats/selection.ts";
+import { signInAgain } from "../../model/settings/agent-settings.ts";
 import { workOf } from "../../model/work/chat-work.ts";
 import { isAnswering } from "../../model/work/send-state.ts";
 import { hasReviewWork, reviewWorkFold } from "./working-box.ts";
@@ -31,6 +34,7 @@ export function reviewEndedNode(message: ReviewMessage, ending: Ending, chat: Op
       { class: "agent-review-head" },
       iconElement(icon, 16),
       h("div", { class: "agent-review-lines" }, h("strong", {}, title), h("span", {}, detail)),
+      canRunAgain(message, chat) && message.signedOut && signInButton(message.signedOut, chat.id),
       canRunAgain(message, chat) && runAgainButton(chat.id),
     ),
     h("div", { class: "agent-review-result" }),
@@ -64,6 +68,15 @@ function lookOf(ending: Ending, name: string, { text, changeFrom }: ReviewMessag
     detail: [reason || "The reviewer produced nothing.", changeFrom && unreviewed].filter(Boolean).join(" "),
     icon: "warning",
   };
+}
+
+/** A reviewer of the chat's own CLI works with the chat's login. */
+function signInButton(cli: AgentCli, chatId: string): HTMLElement {
+  async function signIn(): Promise<void> {
+    const { coderChoiceId = "", accountId = "" } = chatRecordOf(chatId) ?? {};
+    await signInAgain(cli, cliOf(coderChoiceId) === cli ? accountId : "");
+  }
+  return h("button", { type: "button", class: "t-btn t-btn--sm t-btn--primary", click: signIn }, "Sign in");
 }
 
 function runAgainButton(chatId: string): HTMLElement {

@@ -157,7 +157,7 @@ test("a review without a verdict says so, and only the newest can be run again",
       text: "**Review** · could not run\n\nNo login.",
       ...more,
     });
-  const last = ended("failed");
+  const last = ended("failed", { signedOut: "codex" });
   const chatId = await openWith([
     ...exchange("One", "1"),
     ended("stopped", { retried: true }),
@@ -176,13 +176,13 @@ test("a review without a verdict says so, and only the newest can be run again",
   );
   await picture("review-ended");
   await assertAccessible("ended reviews");
-  const again = all(".agent-review-ended button");
-  assert.equal(again.length, 1);
+  const buttons = () => texts(".agent-review-ended button");
+  assert.deepEqual(buttons(), ["Sign in", "Review again"]);
 
   bridge.answer("reviewAgain", () => ({ ok: false, error: "A review is already running." }));
-  await person.click(again[0]!);
+  await person.click(all(".agent-review-ended button")[1]!);
   await until(() => texts(".agent-review-result [role=status]")[0] === "A review is already running.");
   const turn = bridge.begin(chatId);
-  await until(() => all(".agent-review-ended button").length === 0);
+  await until(() => buttons().length === 0);
   turn.end("Done.");
 });
