@@ -95,7 +95,7 @@ export class AcpAsks {
     const asked = fromAcp(params, choice.cli);
     this.#cards.ask(request, {
       card: () => fromAcp(fieldsOf(settings.maskSecrets(params)), choice.cli),
-      rule: standingRule(asked, this.#cards.place),
+      rule: () => standingRule(asked, this.#cards.place),
       command: folder === undefined ? undefined : { line: asked.detail, folder },
       changes: asked.diffs?.map(({ path }) => path),
       respond: (decision) => {

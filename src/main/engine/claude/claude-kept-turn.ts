@@ -124,7 +124,7 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
         const shown = fieldsOf(maskSecrets({ ...request, blocked_path, now }));
         return fromClaude(shown, shown.now as FileNow);
       },
-      rule: ruleForClaude(request, this.#asks.place),
+      rule: () => ruleForClaude(request, this.#asks.place),
       respond: (decision, message) => {
         if (decision === "session")
           for (const rule of claudeRules(request)) this.#asks.allowed.claudeRules.add(rule);

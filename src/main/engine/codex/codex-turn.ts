@@ -144,7 +144,7 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
     };
     this.#asks.ask(request.id, {
       card: () => card,
-      rule: ruleFor(method, params, changes, this.#asks.place),
+      rule: () => ruleFor(method, params, changes, this.#asks.place),
       // A list of words was put together without their quotes.
       command:
         typeof params.command === "string"

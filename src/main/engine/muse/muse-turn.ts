@@ -129,7 +129,7 @@ class MuseTurn extends KeptTurn {
     const asked = fromMuse(params);
     this.#asks.ask(approvalId, {
       card: () => fromMuse(fieldsOf(settings.maskSecrets(params))),
-      rule: standingRule(asked, this.#asks.place),
+      rule: () => standingRule(asked, this.#asks.place),
       changes: asked.diffs?.map(({ path }) => path),
       respond: (decision, message) => {
         this.#server.decide(params, decision === "session" ? "allow" : decision, message);

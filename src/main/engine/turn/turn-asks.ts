@@ -1,4 +1,4 @@
-import { resolve } from "node:path";
+import { relative, resolve } from "node:path";
 import type { ApprovalCard } from "../../../common/contract/records/chat-message.ts";
 import type { ApprovalRequest } from "../agent-events.ts";
 import type { AllowedForChat, StandingRule } from "./allowed-for-chat.ts";
@@ -19,8 +19,8 @@ interface Command {
 /** One request of a CLI to act. */
 export interface Ask {
   card(): Omit<ApprovalRequest, "requestId" | "cli">;
-  /** What a yes for the whole chat covers, or null. Without it the CLI keeps to such a yes by itself. */
-  rule?: StandingRule | null;
+  /** What a yes for the whole chat covers now, or null. Undefined where the CLI keeps to such a yes by itself. */
+  rule?(): StandingRule | null | undefined;
   /** What the CLI would run as it stands, and where. Nobody is asked about it if that only looks. */
   command?: Command;
   /** The files that it would change, where the CLI has nobody else to judge them. */
@@ -77,13 +77,14 @@ export class TurnAsks {
     );
     // Meanwhile the CLI may have taken it back, or the turn may be over.
     if (this.#open.get(id) !== open) return;
-    if (named.includes(true)) open.rule = null;
+    if (named.includes(true)) open.rule = () => null;
     this.#decide(id, open, Boolean(line) && line === command?.line);
   }
 
   #decide(id: unknown, open: OpenAsk, onlyLooks = false): void {
     const { stopped } = this.#turn;
-    if (!stopped && !onlyLooks && !(open.rule && this.allowed.has(open.rule))) {
+    const rule = open.rule?.();
+    if (!stopped && !onlyLooks && !(rule && this.allowed.has(rule))) {
       this.#show(id, open);
       return;
     }
@@ -93,7 +94,7 @@ export class TurnAsks {
 
   #show(id: unknown, open: OpenAsk, note = ""): void {
     const { approvals, setup } = this.#turn;
-    const { rule } = open;
+    const rule = open.rule?.();
     const standing = rule !== undefined && this.allowed.cardFields(rule);
     const card = { ...open.card(), ...standing, ...(note && { note }), cli: setup.choice.cli };
     const before = this.#filesOf(card);
@@ -102,7 +103,11 @@ export class TurnAsks {
         decision === "allow" || decision === "session" ? changedSince(before, this.#filesOf(card)) : [];
       // A log that grows all the time would have the user asked for ever.
       if (changed.length > 0 && !note) {
-        this.#show(id, open, `Changed while you were asked, so look once more: ${changed.join(", ")}`);
+        this.#show(
+          id,
+          open,
+          `Changed while you were asked, so look once more: ${changed.map((path) => relative(setup.settings.cwd, path)).join(", ")}`,
+        );
         return "changed";
       }
       this.#open.delete(id);

@@ -3,6 +3,7 @@ import type { ToolMessage } from "../../../../../common/contract/records/chat-me
 import { sanitize } from "../../../../../common/rules/chats/agent-edit-diff.ts";
 import { h } from "../../../../design/elements.ts";
 import { iconElement } from "../../../../design/icons.ts";
+import { asItRuns } from "../../../../shared/read-first.ts";
 import { editCards } from "../changes/edit-card.ts";
 import { announceToggle, foldChevron, folds } from "../folds.ts";
 import { lightenText } from "../heavy-text.ts";
@@ -33,7 +34,7 @@ export function toolRow(message: ToolMessage, chat: OpenedChat): HTMLElement {
     ),
     h("span", { class: "agent-tool-label" }, label),
     message.refused && h("span", { class: "agent-tool-refused" }, REFUSED),
-    h("span", { class: "agent-tool-preview" }, preview.slice(0, PREVIEW_CHARS)),
+    h("span", { class: "agent-tool-preview" }, asItRuns(preview.slice(0, PREVIEW_CHARS))),
     foldChevron(),
   );
   const edit = sanitize(message.edit);
@@ -73,5 +74,10 @@ export function toolRow(message: ToolMessage, chat: OpenedChat): HTMLElement {
 
 function toolBody(message: ToolMessage): HTMLElement {
   const { said, command = message.text } = toolSaid(message) ?? {};
-  return h("div", { class: "agent-tool-body" }, said && h("p", {}, said), lightenText(h("pre", {}, command)));
+  return h(
+    "div",
+    { class: "agent-tool-body" },
+    said && h("p", {}, said),
+    lightenText(h("pre", {}, asItRuns(command))),
+  );
 }
