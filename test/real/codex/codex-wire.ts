@@ -57,6 +57,12 @@ async function answer(parts: Part[], { response, released }: Exchange): Promise<
   send("created", { response: { id } });
 
   for (const part of parts) {
+    // Not tools, but how the service breaks an answer off.
+    if ("tool" in part && part.tool === "dropped") return void response.destroy();
+    if ("tool" in part && part.tool === "failed") {
+      send("failed", { response: { id, error: part.input } });
+      return void response.end();
+    }
     const item = { id: `item_${randomUUID()}`, ...itemFor(part) };
     if ("say" in part) {
       send("output_item.added", { item: { ...item, content: [] } });

@@ -66,6 +66,20 @@ export const CASES: Record<string, RealCase> = {
     assert.deepEqual(charged(pc), [USAGE.input_tokens, 0, 0, 0]);
   },
 
+  async "a full window and a dropped connection are told in the app's words"(open) {
+    const full = { tool: "failed", input: { code: "context_length_exceeded", message: "Too long." } };
+    const pc = await open({
+      script: { ...HELLO, Long: [[full]], Drop: Array(20).fill([{ tool: "dropped", input: {} }]) },
+    });
+    for (const env of [undefined, { TAMSEL_CODEX_EXEC: "1" }]) {
+      await pc.restart(env);
+      assert.match((await pc.send("Long")).error ?? "", /^The conversation is too long for this model\./);
+      assert.match((await pc.send("Drop")).error ?? "", /^The connection to Codex's service broke off\./);
+      given(await pc.send("Hello"));
+    }
+    assert.doesNotMatch(pc.rows().join("\n"), /new thread|disconnected/);
+  },
+
   async "a one-shot turn after kept ones is charged only its own tokens, and the context is read"(open) {
     const pc = await open({ script: HELLO });
     for (const text of ["Hello", "Hello"]) given(await pc.send(text));

@@ -4,15 +4,20 @@ import { globSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { given } from "../../../src/main/turns/agents.fixture.ts";
 import type { RealCase } from "../computer.ts";
-import { conversationOf } from "../model-server.ts";
+import { conversationOf, type Reply } from "../model-server.ts";
 
 export const CASES: Record<string, RealCase> = {
   async "its own summary of a full chat is no part of the answer"(open) {
-    const headings = ["Objective", "Important Details", "Work State", "Next Move", "Relevant Files"];
+    // In the form that OpenCode itself asks for, so that a new one is noticed.
+    const summary: Reply = (request) => {
+      const [, template = "No template"] =
+        conversationOf(request).match(/<template>\n(.*)\n<\/template>/s) ?? [];
+      return [{ say: template }];
+    };
     const pc = await open({
       script: {
         "Count to three": [[{ say: "One.", fills: true }, { run: "true" }]],
-        "anchored summary": [[{ say: headings.map((heading) => `## ${heading}\n- Count.`).join("\n\n") }]],
+        "anchored summary": [summary],
         "Continue if": [[{ say: "Two, three." }]],
       },
     });

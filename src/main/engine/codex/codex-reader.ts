@@ -64,13 +64,30 @@ export function readCodexEvent(outer: Fields, options: CodexOptions, announced: 
     case "error":
     case "turn.failed": {
       const said = [record, outer].flatMap(({ error, message }) => [fieldsOf(error).message, message]);
-      const message = textOf(said.find(Boolean)).trim() || UNNAMED_ERROR;
+      const message = codexErrorWords(textOf(said.find(Boolean)).trim()) || UNNAMED_ERROR;
       const goesOn = record.type === "error" && /^reconnecting\.\.\./i.test(message);
       return goesOn ? [{ kind: "retry", message }] : [{ kind: "error", message }, { kind: "done" }];
     }
     default:
       return [];
   }
+}
+
+const PLAIN_WORDS: [said: RegExp, instead: string][] = [
+  // Codex advises to start a new thread, which only its terminal has.
+  [
+    /ran out of room in the model's context window/i,
+    "The conversation is too long for this model. Send your message again, or choose another model.",
+  ],
+  // The same beginning may also tell of a limit.
+  [
+    /^stream disconnected before completion: (?:transport error|error sending request|stream closed|idle timeout)/i,
+    "The connection to Codex's service broke off. Send your message again.",
+  ],
+];
+
+export function codexErrorWords(message: string): string {
+  return PLAIN_WORDS.find(([said]) => said.test(message))?.[1] ?? message;
 }
 
 /** The items of a kept process differ only in reasoning, whose summary is a list. */

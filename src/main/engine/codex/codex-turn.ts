@@ -20,7 +20,7 @@ import type { JoinAnswer, JoinRequest, LiveJoin, Turn, UnjoinAnswer } from "../t
 import { TurnAsks } from "../turn/turn-asks.ts";
 import { answeredEnding, type Ending, failedEnding, interruptedEnding } from "../turn/turn-result.ts";
 import { codexTurnLimits, refusalOfLimits } from "./codex-access.ts";
-import { codexReader, codexServerItem } from "./codex-reader.ts";
+import { codexErrorWords, codexReader, codexServerItem } from "./codex-reader.ts";
 import { type CodexServer, codexTokens, TOKEN_USAGE } from "./codex-server.ts";
 
 export class CodexTurn extends KeptTurn implements LiveJoin {
@@ -258,7 +258,7 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
     if (status === "completed") return answeredEnding(turn);
     if (status === "interrupted") return failedEnding(turn, "Codex stopped the turn before it finished.");
     const message = textOf(fieldsOf(error).message || this.#lastError.message);
-    return failedEnding(turn, message || UNNAMED_ERROR);
+    return failedEnding(turn, codexErrorWords(message) || UNNAMED_ERROR);
   }
 
   async #interrupt(): Promise<void> {
