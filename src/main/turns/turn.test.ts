@@ -381,6 +381,23 @@ test("a turn that fails says why in one row", async (t) => {
   }
 });
 
+test("a program that ended without a word is told of once", async (t) => {
+  const app = agentsFor(t);
+  const chat = await app.newChat({ coderChoiceId: CODEX });
+  const error = "Codex stopped unexpectedly.";
+  app.engine.next.push(
+    (agent) =>
+      agent.tell({ kind: "error", message: error }) ?? {
+        ok: false,
+        outcome: "failed",
+        failure: "crash",
+        error,
+      },
+  );
+  await app.zp.chatSend({ ...chat, text: "Go" });
+  assert.deepEqual(rowsOf(onDisk(chat)).slice(1), [`error: ${error} Send a message to carry on.`, "meta"]);
+});
+
 test("a fault of the app's own still ends the turn", async (t) => {
   const app = agentsFor(t);
   const chat = await app.newChat();
