@@ -1,8 +1,11 @@
 /** A chat as a phone sees it. A field that isn't named here never leaves this computer. */
 import type { ChatIndexRow, ChatRecord } from "../../../common/contract/records/chat.ts";
+import type { ChatMessage } from "../../../common/contract/records/chat-message.ts";
 import type { PhoneChat, PhoneMessage } from "../../../common/contract/records/remote.ts";
 import { sanitizeMessage } from "../../../common/rules/answers/agent-output.ts";
 import { chatCategory } from "../../../common/rules/chats/agent-chat-category.ts";
+import { turnInOrder } from "../../../common/rules/chats/turn-order.ts";
+import { opensTurn } from "../../../common/rules/chats/turns.ts";
 import { textOf } from "../../../common/rules/loose-json.ts";
 
 /** What a relay's answer may carry of a conversation, in characters. */
@@ -32,12 +35,22 @@ export function chatFacts(chat: Chat) {
   return { ...facts, category: chatCategory(chat), worktreeId, workspaceId: worktreeId };
 }
 
+/** The words that a failure cut off are saved after it. */
+function asItHappened(messages: readonly ChatMessage[]): ChatMessage[] {
+  const turns: ChatMessage[][] = [];
+  for (const message of messages) {
+    if (opensTurn(message) || turns.length === 0) turns.push([]);
+    turns.at(-1)!.push(message);
+  }
+  return turns.flatMap(([first, ...rest]) => [first!, ...turnInOrder(rest)]);
+}
+
 /** The newest messages that fit into `limit` characters. */
 export function publicChat(chat: Chat, limit: number): PhoneChat {
   const all = "messages" in chat ? chat.messages : [];
   const messages: PhoneMessage[] = [];
   let left = limit;
-  for (const message of all.slice(-MOST_MESSAGES).reverse()) {
+  for (const message of asItHappened(all.slice(-MOST_MESSAGES)).reverse()) {
     if (left <= 0) break;
     const { id, role, kind } = message;
     const text = textOf(sanitizeMessage(message).text).slice(0, Math.min(LONGEST_MESSAGE, left));
