@@ -92,6 +92,24 @@ test("a background subagent outlives its turn, is listed, and is reported once",
   );
 });
 
+test("a subagent that the app's end cut off is told of, to the user and once to the agent", async (t) => {
+  const { app, stage, helpers, chat, send, rows, atRest } = await withClaude(t, {
+    replies: { Delegate: [SCOUT, { say: "It is under way." }], Look: [{ say: "I look myself." }] },
+  });
+  given(await send("Delegate"));
+  helpers.quitSteps?.stopWork?.["background agents"]?.();
+  const cut = "The subagent “Scout” was stopped when Tamsel closed.";
+  await app.chats.saveAll();
+  assert.equal(rows().at(-1), `error: ${cut}`);
+  app.turns.endChatProcesses(chat);
+  for (const text of ["Look", "Look again"]) {
+    given(await send(text));
+    await atRest();
+  }
+  const told = stage.calls("claude").flatMap(({ input }) => input.filter((line) => line.includes(cut)));
+  assert.equal(told.length, 1);
+});
+
 test("a subagent that ended within its turn can still be opened from the lists", async (t) => {
   const scout = { helper: "Scout", steps: [{ run: "ls src" }], answer: "Three files." };
   const { helpers, send, helperRow, atRest } = await withClaude(t, {
@@ -247,6 +265,19 @@ test("the row of a helper that the app did not outlive is closed when its chat i
     [event?.message.id, event?.message.kind === "agent" && event.message.stranded],
     [row?.id, true],
   );
+});
+
+test("a background helper that a killed app has left is told of as one that a quit stopped", async (t) => {
+  const app = agentsFor(t);
+  const chat = await app.newChat();
+  given(await app.zp.chatSend({ ...chat, text: "Delegate" }));
+  const scout = { role: "assistant", kind: "agent", name: "Scout", text: "" } as const;
+  app.chats.appendMessage(chat, scout);
+  app.chats.appendMessage(chat, { role: "assistant", kind: "meta", text: "" });
+  helpersBeside(app);
+  given(await app.zp.chatProcesses(chat));
+  await app.chats.saveAll();
+  assert.match(rowsOf(onDisk(chat)).at(-1)!, /^error: The subagent “Scout” was stopped/);
 });
 
 test("in a turn, a row is finished by its first answer or closed with the turn, and shows no secret", async (t) => {

@@ -2,7 +2,9 @@
 
 import { zpAgent } from "../../common/contract/agents.ts";
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
+import type { ChatMessage } from "../../common/contract/records/chat-message.ts";
 import type { HelperAgentView } from "../../common/contract/records/chat-work.ts";
+import { opensTurn } from "../../common/rules/chats/turns.ts";
 import { cliOf } from "../../common/rules/clis/agent-clis.ts";
 import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
@@ -41,16 +43,41 @@ export function createHelpers(host: Host, needs: HelpersNeeds): Helpers {
   /** The chats whose earlier rows have been looked at. */
   const tidied = new Set<string>();
 
+  /** Their processes end with the app, so no report of theirs would ever come. */
+  function sayCut(address: ChatAddress, names: string[]): void {
+    if (names.length === 0) return;
+    const [all, were] = names.length > 1 ? ["subagents", "were"] : ["subagent", "was"];
+    const text = `The ${all} ${names.map((name) => `“${name}”`).join(", ")} ${were} stopped when Tamsel closed.`;
+    const message = chats.appendMessage(address, { role: "assistant", kind: "error", text, agentsCut: true });
+    if (message) chats.sendChatEvent(address.chatId, { kind: "message", message });
+  }
+
+  function sayCutByQuit(): void {
+    for (const chat of helpers.values()) {
+      const running = chat.waiting().filter(({ shell, report }) => !shell && !report);
+      sayCut(
+        chat.address,
+        running.map(({ name }) => name),
+      );
+    }
+  }
+
   /** An app that was killed has left such rows open, and no answer can come to them. */
   function closeLeftOver(address: ChatAddress): void {
     const { chatId } = address;
     if (tidied.has(chatId)) return;
     tidied.add(chatId);
-    for (const row of chats.readChat(address)?.messages ?? []) {
-      if (row.kind !== "agent" || row.done || row.stranded) continue;
+    const messages = chats.readChat(address)?.messages ?? [];
+    const isOpen = (row: ChatMessage) => row.kind === "agent" && !row.done && !row.stranded;
+    // A turn that was cut off says so itself.
+    const newest = messages.at(-1)?.kind === "meta" ? messages.slice(messages.findLastIndex(opensTurn)) : [];
+    const cut = newest.flatMap((row) => (row.kind === "agent" && isOpen(row) ? row.name || "agent" : []));
+    for (const row of messages) {
+      if (!isOpen(row)) continue;
       const message = chats.updateMessage(address, row.id, { done: true, stranded: true });
       if (message) chats.sendChatEvent(chatId, { kind: "message-update", message });
     }
+    sayCut(address, cut);
   }
 
   function helpersOf(address: ChatAddress): ChatHelpers {
@@ -121,7 +148,11 @@ export function createHelpers(host: Host, needs: HelpersNeeds): Helpers {
       });
     },
     startSteps: { afterWindow: { "helper mailbox": mailbox.start } },
-    quitSteps: { stopIntake: { "helper mailbox": mailbox.stop }, exit: { "helper mailbox": mailbox.close } },
+    quitSteps: {
+      stopIntake: { "helper mailbox": mailbox.stop },
+      stopWork: { "background agents": sayCutByQuit },
+      exit: { "helper mailbox": mailbox.close },
+    },
     /** Agents count by their chats, and not in one whose turn runs, since that counts itself. */
     running() {
       const running = list().filter((view) => view.running);

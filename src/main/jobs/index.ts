@@ -70,7 +70,14 @@ export function createJobs(host: Host, needs: JobsNeeds): Jobs {
       ),
     onChange: (chatId, running) => chats.sendChatEvent(chatId, { kind: "job-running", running }),
   });
-  const { participant, release } = createJobParticipant(host, { chats, turns, watch, jobsOf, hasCommand });
+  const { participant, release } = createJobParticipant(host, {
+    chats,
+    turns,
+    watch,
+    jobsOf,
+    hasCommand,
+    notifyAgentChat,
+  });
 
   const tasks = createBackgroundTasks({
     indexDir: folders.indexDir,

@@ -131,6 +131,24 @@ describe("jobs in a chat", { concurrency: 3, ...POSIX }, () => {
     assert.match(pc.prompts[1]!, /Servers still running and ready from before: dev\./);
   });
 
+  test("a job whose report meets a limit is said to have ended all the same", async (t) => {
+    const pc = await openChat(t);
+    pc.plays(pc.says("On it.", ["start", ...BUILD, WAITS]), () => ({
+      ok: false,
+      error: "429 Too Many Requests",
+    }));
+    const turn = pc.send();
+    await pc.waits();
+    pc.letJobEnd();
+    assert.equal((await turn).ok, false);
+    const ended = "Job “Build app” finished.";
+    assert.equal(
+      pc.rows().findLast((row) => row.startsWith("text: ")),
+      `text: ${ended}`,
+    );
+    assert.deepEqual(pc.app().notices, [["question", "", ended]]);
+  });
+
   test("Stop leaves no process, and no report", async (t) => {
     const pc = await openChat(t);
     pc.plays(pc.says("Started.", ["start", ...BUILD, WAITS]));

@@ -6,6 +6,7 @@ import { within } from "../base/clock.ts";
 import type { Host } from "../base/host.ts";
 import type { Chats, Cut } from "../chats/index.ts";
 import { isReadOnly } from "../clis/index.ts";
+import type { Notifications } from "../notifications/index.ts";
 import type { Tools } from "../tools/index.ts";
 import { resumeLine, type Turn, type TurnHooks, type TurnParticipant, type Turns } from "../turns/index.ts";
 import type { ChatJobs } from "./chat-jobs.ts";
@@ -16,12 +17,13 @@ import { threadInstructions } from "./turn/instructions.ts";
 import { InterimNotes } from "./turn/interim-notes.ts";
 import { AgentJobTurn } from "./turn/job-turn.ts";
 import { sharedTimer } from "./turn/shared-timer.ts";
+import { settledLine } from "./turn/turn-notes.ts";
 
 const POLL_MS = 2000;
 const RELEASE_LIMIT_MS = 10_000;
 const SUMMARY_TIMEOUT_MS = 90_000;
 
-interface ParticipantParts {
+interface ParticipantParts extends Pick<Notifications, "notifyAgentChat"> {
   chats: Chats;
   turns: Turns;
   watch: JobWatch;
@@ -31,7 +33,7 @@ interface ParticipantParts {
 
 export function createJobParticipant(
   host: Host,
-  { chats, turns, watch, jobsOf, hasCommand }: ParticipantParts,
+  { chats, turns, watch, jobsOf, hasCommand, notifyAgentChat }: ParticipantParts,
 ) {
   const { clock, log } = host;
   const jobTurns = new Map<string, AgentJobTurn>();
@@ -60,6 +62,11 @@ export function createJobParticipant(
           isTold: knows.told.jobs?.[0] === stamp,
           concerns: (job) => watch.concerns(address, job, turn.errands),
           onStart: (job) => watch.noteStart(address, job, turn.errands),
+          onUntold(jobs) {
+            // Whoever waits for a run tells of its end.
+            if (turn.errands.some(({ isAwaited }) => !isAwaited))
+              notifyAgentChat(address, "question", "", settledLine(jobs));
+          },
           canSchedule: has("tamsel-schedule"),
           redact: turn.redact,
           isQuitting: host.quit.isQuitting,

@@ -1,22 +1,13 @@
 /** The turn in which the agent tells the user of jobs that ended after its answer. */
 
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
-import type { JobStatus } from "../../common/contract/records/chat-work.ts";
-import { jobName } from "../../common/rules/chats/job-name.ts";
 import type { Chats } from "../chats/index.ts";
 import type { Notifications } from "../notifications/index.ts";
 import type { Errand, Turns } from "../turns/index.ts";
 import type { ChatJobs } from "./chat-jobs.ts";
-import { isReady, type Job } from "./records/job-record.ts";
+import type { Job } from "./records/job-record.ts";
 import { settledReport } from "./records/job-report.ts";
-
-const OUTCOME_WORDS: Partial<Record<JobStatus, string>> = {
-  succeeded: "finished",
-  verification_failed: "finished, but its check failed",
-  timed_out: "hit its time limit",
-  interrupted: "stopped unexpectedly",
-  stalled: "looked stuck and was stopped",
-};
+import { settledLine } from "./turn/turn-notes.ts";
 
 interface ReportParts extends Pick<Notifications, "notifyAgentChat"> {
   chats: Chats;
@@ -42,7 +33,11 @@ export async function reportSettled(
   if ((outcome.refused && outcome.busy) || (!outcome.ok && parts.isQuitting())) return;
   const now = jobs.list();
   jobs.markReported(now.filter((job) => settled.some(({ key }) => key === job.key)));
-  if (!outcome.refused) return;
+  if (!outcome.refused) {
+    // Its row says why there is no report. That the jobs have ended is news all the same.
+    if (!outcome.ok && !outcome.stopped) notifyAgentChat(address, "question", "", news);
+    return;
+  }
 
   const message = chats.appendMessage(address, {
     role: "assistant",
@@ -51,12 +46,4 @@ export async function reportSettled(
   });
   if (message) chats.sendChatEvent(address.chatId, { kind: "message", message });
   notifyAgentChat(address, "question", news);
-}
-
-function settledLine(settled: Job[]): string {
-  const parts = settled.map(
-    (job) =>
-      `“${jobName(job)}” ${isReady(job) ? "is up and running" : (OUTCOME_WORDS[job.status] ?? job.status)}`,
-  );
-  return parts.length === 1 ? `Job ${parts[0]}.` : `Jobs ended: ${parts.join("; ")}.`;
 }

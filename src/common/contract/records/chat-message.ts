@@ -120,6 +120,8 @@ export interface ErrorMessage extends Assistant {
   signedOut?: AgentCli;
   /** The CLI's process died in the middle of the turn. */
   crash?: { cli: AgentCli; lastWords: string };
+  /** It names background agents that ended with the app. The chat's agent is told so too. */
+  agentsCut?: true;
   /** It is over, or a later row says it better, so it is not drawn. */
   resolved?: boolean;
 }

@@ -21,7 +21,7 @@ import { findJob } from "../records/job-folder.ts";
 import { awaited, isOwed, type Job } from "../records/job-record.ts";
 import { settledReport } from "../records/job-report.ts";
 import type { InterimNotes } from "./interim-notes.ts";
-import { earlierJobsNote, jobWaitNote, resumeNote, settledNote } from "./turn-notes.ts";
+import { earlierJobsNote, jobWaitNote, resumeNote, settledLine, settledNote } from "./turn-notes.ts";
 
 const AUTO_RESUMES = 2;
 const MAX_RETRY_OFFERS = 2;
@@ -40,6 +40,8 @@ export interface JobTurnParts {
   /** Whether it waits for a job that it found in the chat, and tells of that. */
   concerns(job: Job): boolean;
   onStart(job: Job): void;
+  /** They have ended, and the agent could not tell the user. */
+  onUntold(jobs: Job[]): void;
   redact(text: string): string;
   isQuitting(): boolean;
   onResume(reason: string, attempt: number): void;
@@ -137,7 +139,13 @@ export class AgentJobTurn extends EventEmitter<{ event: [AgentEvent] }> implemen
       if (typeof next !== "string") return next;
       if (this.#stopped) return STOPPED;
       const request = this.#sessionId ? "" : `\nOriginal request:\n${prompt}`;
+      const waitedFor = this.#telling;
       result = await this.#run(this.#instructions() + next + request);
+      // The last that the user has read is that the agent waits for them.
+      if (!result.ok && result.outcome !== "stopped" && waitedFor.length > 0) {
+        this.#announce(settledLine(waitedFor));
+        this.#parts.onUntold(waitedFor);
+      }
     }
   }
 

@@ -1,9 +1,18 @@
 /** What the app says within a turn: to the agent between two of its runs, and to the user during a wait. */
 
+import type { JobStatus } from "../../../common/contract/records/chat-work.ts";
 import { jobName } from "../../../common/rules/chats/job-name.ts";
 import type { CutShort } from "../../engine/index.ts";
-import { awaited, isActive, type Job } from "../records/job-record.ts";
+import { awaited, isActive, isReady, type Job } from "../records/job-record.ts";
 import { jobSummary } from "../records/job-report.ts";
+
+const OUTCOME_WORDS: Partial<Record<JobStatus, string>> = {
+  succeeded: "finished",
+  verification_failed: "finished, but its check failed",
+  timed_out: "hit its time limit",
+  interrupted: "stopped unexpectedly",
+  stalled: "looked stuck and was stopped",
+};
 
 const quoted = (names: readonly string[]) => names.map((name) => `"${name}"`).join(", ");
 
@@ -29,6 +38,15 @@ export function jobWaitNote(jobs: readonly Job[]): string {
   const subject = names.length > 1 ? `${names.length} jobs:` : "the job";
   const end = names.length > 1 ? "they end" : "it ends";
   return `Waiting for ${subject} ${quoted(names)}. When ${end}, the agent reads the result and continues. You can send a message any time.`;
+}
+
+/** What became of them, for the user. */
+export function settledLine(settled: Job[]): string {
+  const parts = settled.map(
+    (job) =>
+      `“${jobName(job)}” ${isReady(job) ? "is up and running" : (OUTCOME_WORDS[job.status] ?? job.status)}`,
+  );
+  return parts.length === 1 ? `Job ${parts[0]}.` : `Jobs ended: ${parts.join("; ")}.`;
 }
 
 /** For an agent whose run ended before its answer. */

@@ -101,6 +101,7 @@ async function conversation({ chats, participants }: TurnServices, turn: Turn): 
   const kind = missed.length === messages.length ? "fresh" : "back";
   const known = messages.slice(0, messages.length - missed.length);
   const brokenOff = stepsBrokenOff(known);
+  const cut = agentsCut(messages);
   const { history, unread } = sorted(missed, kind === "back" ? turn.threadKey : "");
   const tell = (rows: ChatMessage[]) => handoverTranscript({ agentName, messages: rows }, HANDOVER_CHARS);
 
@@ -114,6 +115,7 @@ async function conversation({ chats, participants }: TurnServices, turn: Turn): 
     ? paragraphs(NOTE_OPENING[kind], note.text, recent && `${RECENT}\n\n${recent}`)
     : recent && paragraphs(OPENING[kind], recent);
   return framed(
+    cut && `${cut} No report will come from there.`,
     brokenOff.length > 0 ? paragraphs(BROKEN_OFF, tell(brokenOff).text) : "",
     told,
     filesLeftOut(history, told),
@@ -149,6 +151,12 @@ function stepsBrokenOff(known: ChatMessage[]): ChatMessage[] {
   const turn = known.slice(known.findLastIndex(opensTurn) + 1);
   const isStopped = turn.some((row) => row.kind === "meta" && row.stopped);
   return isStopped ? [] : turn.filter((row) => row.kind === "tool" && row.running);
+}
+
+/** The app's end came after all that any thread has heard of its chat. */
+function agentsCut(messages: ChatMessage[]): string {
+  const newest = messages.slice(messages.findLastIndex(opensTurn) + 1);
+  return newest.flatMap((row) => (row.kind === "error" && row.agentsCut ? row.text : [])).join(" ");
 }
 
 function closingKey(row: ChatMessage): string | undefined {

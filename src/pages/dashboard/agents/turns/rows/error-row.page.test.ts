@@ -191,6 +191,7 @@ test("once a step was done the chat keeps it, and each button has the agent go o
     [limit({ transient: true }), "Try again", "claude"],
     [limit({}), "Continue with Codex", "codex"],
     [error({ signedOut: "claude" }), "Try again", "claude"],
+    [error({ agentsCut: true }), "Go on", "claude"],
     // The answer to a press may meet the same limit, and what was done before is done all the same.
     [limit({ transient: true }), "Try again", "claude", user(GO_ON)],
     [limit({ transient: true }), "Try again", "claude", user("The job ended", { origin: "job" })],

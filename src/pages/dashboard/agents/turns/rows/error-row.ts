@@ -25,6 +25,7 @@ export function errorRow(message: ErrorMessage, chat: OpenedChat): HTMLElement {
       {},
       message.crash ? crashWords(title!, message.crash.lastWords) : lightenText(h("p", {}, message.text)),
       isWhyTurnFailed(chat, message) && buttonRow(tryAgain(chat)),
+      message.agentsCut && endsInError(chat, message) && buttonRow(tryAgain(chat, { label: "Go on" })),
     ),
   );
 }

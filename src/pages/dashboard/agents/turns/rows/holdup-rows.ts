@@ -97,9 +97,9 @@ async function continueWithAgent(
   else report(`This chat now uses ${label}. Send your message to carry on.`);
 }
 
-export function tryAgain(chat: OpenedChat, { filled = false } = {}): Way[] {
+export function tryAgain(chat: OpenedChat, { label = "Try again", filled = false } = {}): Way[] {
   const wayOn = takeUp(chat);
-  return wayOn ? [{ label: "Try again", filled, ...wayOn }] : [];
+  return wayOn ? [{ label, filled, ...wayOn }] : [];
 }
 
 /** A message that failed at once is sent again. Once a step was done, the chat keeps it, and the agent goes on from there. */
