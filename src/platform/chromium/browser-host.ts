@@ -245,6 +245,7 @@ export function createBrowserHost(
     ours.clear();
     // It tells no more of their ends.
     for (const page of [...nativeByPage.keys()]) releaseNative(page);
+    newWindows?.browserEnded();
     // A browser that keeps crashing is restarted with a growing delay.
     quickDeaths = exitCode !== 0 && livedMs < QUICK_DEATH_MS ? quickDeaths + 1 : 0;
     while (!closing) {

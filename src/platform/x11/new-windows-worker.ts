@@ -35,6 +35,8 @@ const connection = connectToX(display);
 let icon: IconPixels[] | undefined;
 /** Of two windows that open at once, each is dressed by itself. */
 const taken = new Set<number>();
+/** Tells those who wait for a window of the browser that it has ended. */
+let browser = new AbortController();
 /** How many windows are still to come, to be dressed. */
 let awaited = 0;
 /** Those that are there. */
@@ -45,11 +47,13 @@ const undo = new Map<number, { show(): void; uncover(): void; release(): void }>
 async function dress(x: XConnection, { id, name, tone, cover }: Dress): Promise<number | null> {
   // The browser makes a window's class of the address that it opens on.
   awaited++;
-  const window = await findWindow(x, async (one) => {
-    const isWanted = (await x.readProperty(one, "WM_CLASS")).includes(name) && !taken.has(one);
-    if (isWanted) taken.add(one);
-    return isWanted;
-  });
+  const { signal } = browser;
+  const isWanted = async (one: number) => {
+    const fits = (await x.readProperty(one, "WM_CLASS")).includes(name) && !taken.has(one) && !signal.aborted;
+    if (fits) taken.add(one);
+    return fits;
+  };
+  const window = await findWindow(x, isWanted, signal);
   awaited--;
   if (window === null) return null;
   dressed.add(window);
@@ -91,13 +95,17 @@ async function lookOut(x: XConnection): Promise<void> {
   const stop = x.watchNewWindows((made, event) => {
     if (awaited === 0 && !event.overrideRedirect && isOurs(x, made)) aside.set(made, putAside(x, event));
   });
-  const found = findWindow(x, async (one) => {
-    if (before.includes(one) || (dressed.size > 0 && !isOurs(x, one))) return false;
-    const [role, name] = await Promise.all(
-      ["WM_WINDOW_ROLE", "WM_CLASS"].map((property) => x.readProperty(one, property)),
-    );
-    return String(role) === "browser" && name!.includes(windowClass);
-  });
+  const found = findWindow(
+    x,
+    async (one) => {
+      if (before.includes(one) || (dressed.size > 0 && !isOurs(x, one))) return false;
+      const [role, name] = await Promise.all(
+        ["WM_WINDOW_ROLE", "WM_CLASS"].map((property) => x.readProperty(one, property)),
+      );
+      return String(role) === "browser" && name!.includes(windowClass);
+    },
+    browser.signal,
+  );
   withdrawn = found.then(async (window) => {
     stop();
     for (const [other, putBack] of aside) if (other !== window) putBack();
@@ -126,6 +134,11 @@ parentPort!.on("message", async (message: ToNewWindows) => {
   if (message.kind === "release") {
     undo.get(id)?.release();
     undo.delete(id);
+    return;
+  }
+  if (message.kind === "ended") {
+    browser.abort();
+    browser = new AbortController();
     return;
   }
   const x = await connection;

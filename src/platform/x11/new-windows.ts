@@ -14,7 +14,10 @@ export interface Dress {
 }
 
 export type ToNewWindows =
-  Dress | { kind: "look-out" | "withdraw" | "show" | "uncover" | "release"; id: number };
+  | Dress
+  | { kind: "look-out" | "withdraw" | "show" | "uncover" | "release"; id: number }
+  /** The browser has ended. */
+  | { kind: "ended"; id: number };
 
 export interface DressedWindow {
   readonly window: number;
@@ -32,6 +35,8 @@ export interface NewWindows {
    * whether one came.
    */
   withdrawNext(): Promise<() => Promise<boolean>>;
+  /** Its windows don't come any more. The next browser's have the same names, and are for those who ask from now on. */
+  browserEnded(): void;
   close(): void;
 }
 
@@ -62,6 +67,7 @@ export function watchNewWindows(display: string, marks: WindowMarks): NewWindows
       await ask({ kind: "look-out", id: newId() });
       return async () => (await ask({ kind: "withdraw", id: newId() })) !== null;
     },
+    browserEnded: () => post({ kind: "ended", id: newId() }),
     close,
   };
 }

@@ -28,16 +28,18 @@ export async function hasWindowManager(x: XConnection): Promise<boolean> {
 }
 
 /**
- * Waits for such a window, and finds a new one as a rule before it is on the screen. Null when none comes, and when no
- * window manager lists it.
+ * Waits for such a window, and finds a new one as a rule before it is on the screen. Null when none comes, when no
+ * window manager lists it, and once `givenUp` says so.
  */
 export function findWindow(
   x: XConnection,
   isWanted: (window: number) => Promise<boolean>,
+  givenUp?: AbortSignal,
 ): Promise<number | null> {
   return new Promise((resolve) => {
     const watches = [x.watchProperty(x.root, "_NET_CLIENT_LIST", search), x.watchNewWindows(watch)];
     const timer = setTimeout(finish, FIND_MS, null).unref();
+    givenUp?.addEventListener("abort", () => finish(null));
     void search();
 
     async function look(window: number): Promise<boolean> {
