@@ -16,7 +16,7 @@ export interface Session {
 export interface DevTools {
   readonly browser: Session;
   session(id: string): Session;
-  /** Ends a session's records; its open commands fail. */
+  /** Ends a session's records. Its open commands fail, and all later ones, since the browser would answer none. */
   forget(id: string): void;
   readonly closed: Promise<void>;
 }
@@ -42,6 +42,8 @@ export function connectDevTools(input: Writable, output: Readable): DevTools {
       id,
       send(method, parameters = {}) {
         if (!open) return Promise.reject(new Error(`${method}: the browser has ended`));
+        if (sessions.get(id)?.session !== session)
+          return Promise.reject(new Error(`${method}: the page has closed`));
         const call = ++lastId;
         const message: Parameters = { id: call, method, params: parameters };
         if (id) message.sessionId = id;

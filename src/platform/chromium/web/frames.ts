@@ -38,10 +38,20 @@ export function followFrames(page: Session, parts: FrameParts): Frames {
   const source = `{${script}; globalThis.frame = script.start((news) => ${WEB_BINDING}(JSON.stringify(news)), ${isDrawnByBrowser})}`;
 
   function prepare(session: Session): Promise<unknown> {
-    session.on("Runtime.bindingCalled", ({ name, payload, executionContextId: contextId }) => {
+    /** A document in another process numbers its own from the start again, so a number alone could mean a later one. */
+    const uniqueIds = new Map<number, string>();
+    session.on("Runtime.executionContextCreated", ({ context: { id, uniqueId } }) =>
+      uniqueIds.set(id, uniqueId),
+    );
+    session.on("Runtime.executionContextDestroyed", ({ executionContextId }) =>
+      uniqueIds.delete(executionContextId),
+    );
+    session.on("Runtime.executionContextsCleared", () => uniqueIds.clear());
+    session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
+      const uniqueContextId = uniqueIds.get(executionContextId) ?? "";
       const frame = (call: string, ...values: unknown[]) =>
         runScript(session, `globalThis.frame.${call}(...${JSON.stringify(values)})`, {
-          contextId,
+          uniqueContextId,
           userGesture: false,
         });
       if (name === WEB_BINDING) heard(JSON.parse(payload), frame as Frame);
