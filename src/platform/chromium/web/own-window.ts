@@ -22,11 +22,15 @@ interface OwnWindowParts {
   host: AppWindows;
   /** Until then there is nothing to show. */
   isPainted(): Promise<unknown>;
+  /** Whether the page is seen in its window now, or as pictures. */
+  changed(isInWindow: boolean): void;
   capture(): Promise<ViewFrame>;
 }
 
 /** A page that hangs, or asks the user something itself, gives no picture. */
 const PICTURE_MS = 1000;
+/** A page that is painted has a window, of which the X server tells at once. On a very busy computer it may still come later. */
+const LATE_MS = 3000;
 
 export function showOwnWindow(parts: OwnWindowParts): Showing {
   const { window, pictures, density, host, capture } = parts;
@@ -35,6 +39,9 @@ export function showOwnWindow(parts: OwnWindowParts): Showing {
   /** The page is seen as a picture behind a dialog. While that is taken, and until it is drawn, the window stays. */
   let isAway = false;
   let patience: NodeJS.Timeout | undefined;
+  /** Null until it is known. */
+  let hasWindow: boolean | null = null;
+  let isPictured = false;
 
   const scaled = <Box extends Rect>(box: Box): Box => {
     const [left, top] = [Math.round(box.x * density), Math.round(box.y * density)];
@@ -42,10 +49,16 @@ export function showOwnWindow(parts: OwnWindowParts): Showing {
     return { ...box, x: left, y: top, width: right! - left, height: bottom! - top };
   };
 
+  const isLate = () => new Promise<void>((resolve) => void setTimeout(resolve, LATE_MS).unref());
+
   async function place(next: Viewer): Promise<void> {
     await parts.isPainted();
-    const around = next.place && (await window.isThere) ? await host.windowAround(next.place.page) : null;
+    if (hasWindow === null) await Promise.race([isKnown, isLate()]);
+    const around = next.place && hasWindow ? await host.windowAround(next.place.page) : null;
     if (viewer !== next) return;
+    if (isPictured && around) pictures.hide();
+    isPictured = !around;
+    parts.changed(!isPictured);
     if (!next.place || !around) return pictures.show(next);
     const { x, y, width, height } = scaled(next.place);
     const wasBehind = isBehind;
@@ -78,6 +91,10 @@ export function showOwnWindow(parts: OwnWindowParts): Showing {
     if (viewer) await place(viewer).catch(() => {});
   };
   const unfollow = host.onCovered(placeAgain);
+  const isKnown = window.isThere.then((isThere) => {
+    hasWindow = isThere;
+    if (isPictured) void placeAgain();
+  });
 
   return {
     show(next) {
@@ -91,8 +108,8 @@ export function showOwnWindow(parts: OwnWindowParts): Showing {
       pictures.hide();
       window.hide();
     },
-    resized() {},
-    scrolled() {},
+    resized: () => void (isPictured && pictures.resized()),
+    scrolled: () => void (isPictured && pictures.scrolled()),
     drawn: putAway,
     setDrawing: (on) => window.setResting(!on),
     setKeyboard: window.setKeyboard,

@@ -9,6 +9,8 @@ export class ViewLayout {
   readonly #host: { displays(): Display[]; look(): Look };
   #size: Size;
   #zoom = 1;
+  /** The page is seen in its own window, and has its size from that. */
+  #isInWindow: boolean;
   /** By a tool, in the place of the view's own size. */
   #asked: PageLayout | null = null;
 
@@ -16,6 +18,14 @@ export class ViewLayout {
     this.#target = target;
     this.#host = host;
     this.#size = size;
+    this.#isInWindow = target.window !== null;
+  }
+
+  /** Else it is seen as pictures, which have the size of its view. */
+  setInWindow(on: boolean): void {
+    if (on === this.#isInWindow) return;
+    this.#isInWindow = on;
+    this.apply().catch(() => {});
   }
 
   /** A new viewer may come with another look. */
@@ -47,10 +57,9 @@ export class ViewLayout {
   }
 
   apply(): Promise<unknown> {
-    const { session, window } = this.#target;
+    const { session } = this.#target;
     const { width: screenWidth, height: screenHeight } = this.#host.displays()[0]!.bounds;
-    // A window has a size of its own.
-    const size = window ? {} : { ...this.#size, screenWidth, screenHeight };
+    const size = this.#isInWindow ? {} : { ...this.#size, screenWidth, screenHeight };
     const metrics = { width: 0, height: 0, ...size, deviceScaleFactor: 0, mobile: false };
     const features = [{ name: "prefers-color-scheme", value: this.#host.look().tone }];
     const asked = this.#asked ?? this.#zoomed();

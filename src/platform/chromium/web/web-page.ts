@@ -440,6 +440,7 @@ export class WebPage {
       host,
       density: browser.density,
       isPainted,
+      changed: (isInWindow) => this.#layout.setInWindow(isInWindow),
       capture: () => this.#layout.photograph(),
     });
   }
