@@ -8,8 +8,8 @@ import { afterPage, on, rectOf } from "./web-events.ts";
 import { followFields } from "./web-fields.ts";
 
 const PICKER_TYPES = /^(?:date|datetime-local|month|week|time|color)$/;
-/** Any other scheme would start a program on this computer. */
-const PAGE_SCHEMES = /^(?:https?|file|about|blob|data|chrome-extension):/;
+/** Any other would start a program on this computer. */
+const PAGE_SCHEMES = ["http:", "https:", "file:", "about:", "blob:", "data:", "chrome-extension:"];
 
 /** Less than a notch of a mouse's wheel. */
 const ZOOM_TURN = 40;
@@ -36,7 +36,8 @@ export function start(post: (message: FromFrame) => void, isDrawnByBrowser: bool
   function tell(news: FrameNews): void {
     if (isDrawnByBrowser && DRAWN.test(news.kind)) return;
     if (told === 0) setTimeout(() => (told = 0), BURST_MS);
-    if (++told <= MOST_IN_BURST) post({ ...news, pointer });
+    // A page that fills the window must not hide that behind other news.
+    if (++told <= MOST_IN_BURST || news.kind === "full-screen") post({ ...news, pointer });
   }
 
   on("mousemove", (event, target) => {
@@ -91,8 +92,9 @@ export function start(post: (message: FromFrame) => void, isDrawnByBrowser: bool
     selectionChanged = true;
   });
   navigation.addEventListener("navigate", (event) => {
-    if (!PAGE_SCHEMES.test(event.destination.url)) event.preventDefault();
+    if (!PAGE_SCHEMES.includes(new URL(event.destination.url).protocol)) event.preventDefault();
   });
+  confineFrames();
   if (window === top) {
     on("fullscreenchange", () => tell({ kind: "full-screen", on: document.fullscreenElement !== null }));
     on("DOMContentLoaded", followTitle);
@@ -174,8 +176,34 @@ export function start(post: (message: FromFrame) => void, isDrawnByBrowser: bool
       return isNew && !holders.some((holder) => holder?.matches(":read-write")) ? selectedText() : "";
     },
     hasEdits: fields.hasEdits,
-    leaveFullScreen: () => void document.exitFullscreen().catch(() => {}),
+    leaveFullScreen: () => void leaveFullScreen().catch(() => {}),
   };
+}
+
+/**
+ * No script hears of the address that a frame begins with, so the document has a policy for those. It has to be there
+ * before the page's own scripts are, and holds on when its element has gone.
+ */
+function confineFrames(): void {
+  const policy = document.createElement("meta");
+  policy.httpEquiv = "Content-Security-Policy";
+  policy.content = ["frame-src", "object-src"].map((kind) => [kind, ...PAGE_SCHEMES].join(" ")).join("; ");
+  const begun = new MutationObserver(add);
+  function add(): void {
+    if (!document.head) return;
+    begun.disconnect();
+    document.head.prepend(policy);
+    policy.remove();
+  }
+  begun.observe(document, { childList: true, subtree: true });
+  add();
+  on("DOMContentLoaded", () => begun.disconnect());
+}
+
+/** A page can have put one element after the other into full screen. Each is left by itself. */
+async function leaveFullScreen(): Promise<void> {
+  document.exitPointerLock();
+  while (document.fullscreenElement) await document.exitFullscreen();
 }
 
 /** The host sees nothing of what the user does in the browser's own window. */

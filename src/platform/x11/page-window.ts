@@ -21,6 +21,8 @@ export interface Surroundings {
 
 interface Hears {
   pressed(): void;
+  /** By Escape, from full screen. */
+  escaped(): void;
   lost(): void;
 }
 
@@ -49,6 +51,9 @@ const STATE_CHANGES = [false, true];
 const [SEEN, PRESSED] = [0, 2];
 const EVERYWHERE = [0, 0, 32_767, 32_767];
 const NOWHERE = [-1, -1, 1, 1];
+/** Of a page in full screen, its upper edge belongs to the window under it. */
+const BELOW_EDGE = [0, 8, 32_767, 32_767];
+const WAY_OUT = "Escape";
 
 export class PageWindow {
   readonly #around: Surroundings;
@@ -62,7 +67,13 @@ export class PageWindow {
   #rect: Rect;
   #parentSize: Size | null = null;
   #shown = "";
+  #isBehind = false;
   #hasKeyboard = false;
+  #isFullScreen = false;
+  /** The keycode of Escape, and whether the press that has led out of full screen still lasts. */
+  #escape: number | null = null;
+  #isEscapeHeld = false;
+  #escapeReleasedAt = 0;
   #lastState = Promise.resolve();
 
   constructor(around: Surroundings, window: number, { width, height }: Size, hears: Hears) {
@@ -104,9 +115,10 @@ export class PageWindow {
     const isNew = parent !== this.#parent;
     if (isNew) this.#enter(parent);
     this.#fill(rect);
+    this.#isBehind = isBehind;
+    this.#takeMouse();
     x.send((client) => {
       shape.Rectangles(0, SEEN, this.#box, 0, 0, uncovered(rect, covers));
-      shape.Rectangles(0, PRESSED, this.#box, 0, 0, [isBehind ? NOWHERE : EVERYWHERE]);
       if (!isNew) return;
       client.ChangeWindowAttributes(parent, { backgroundPixmap: 0 });
       client.ReparentWindow(this.#box, parent, rect.x, rect.y);
@@ -146,6 +158,13 @@ export class PageWindow {
     await this.#setState(await this.#around.x.atom("_NET_WM_STATE_HIDDEN"), on);
   }
 
+  async setFullScreen(on: boolean): Promise<void> {
+    this.#isFullScreen = on;
+    this.#takeMouse();
+    this.#escape ??= (await readKeyboard(this.#around.x)).keycodeOf(WAY_OUT);
+    if (this.#hasKeyboard) await this.#takeAppKeys();
+  }
+
   release(): void {
     this.hide();
     for (const stop of this.#stops) stop();
@@ -161,12 +180,25 @@ export class PageWindow {
       this.#focus();
       x.send((client) => client.AllowEvents(REPLAY_POINTER, event.time));
     } else if (event.wid === this.#box && /^Key(?:Press|Release)$/.test(event.name)) {
-      this.#passOn(event, event.name === "KeyPress" ? KEY_PRESS : KEY_RELEASE);
+      if (!this.#leadsOut(event)) this.#passOn(event, event.name === "KeyPress" ? KEY_PRESS : KEY_RELEASE);
     } else if (event.wid === this.#box && event.name === "EnterNotify") {
       this.#passOn(leaving(event), LEAVE);
     } else if (event.wid === this.#parent) {
       this.#hearParent(event);
     }
+  }
+
+  /** As long as the key is held it repeats, as a release and a press of the same moment. Neither is meant for the app. */
+  #leadsOut({ name, keycode, time }: XEvent): boolean {
+    if (keycode !== this.#escape) return false;
+    if (name === "KeyRelease") {
+      this.#escapeReleasedAt = time;
+      return this.#isEscapeHeld;
+    }
+    if (this.#isEscapeHeld && time === this.#escapeReleasedAt) return true;
+    this.#isEscapeHeld = this.#isFullScreen;
+    if (this.#isFullScreen) this.#hears.escaped();
+    return this.#isFullScreen;
   }
 
   #hearParent(event: XEvent): void {
@@ -222,6 +254,12 @@ export class PageWindow {
     this.#around.x.send((client) => client.SetInputFocus(this.#window, TO_PARENT));
   }
 
+  #takeMouse(): void {
+    const { x, shape } = this.#around;
+    const taken = this.#isBehind ? NOWHERE : this.#isFullScreen ? BELOW_EDGE : EVERYWHERE;
+    x.send(() => shape.Rectangles(0, PRESSED, this.#box, 0, 0, [taken]));
+  }
+
   /**
    * The server gives keys to what lies under the pointer as long as a window around it has the keyboard. So while the app
    * has it, the box takes those keys, and they go where the user types.
@@ -238,7 +276,9 @@ export class PageWindow {
     const keyboard = await readKeyboard(x);
     if (!this.#hasKeyboard) return;
     x.send((client) => {
-      for (const pattern of appKeys()) {
+      if (!this.#isFullScreen && this.#escape !== null)
+        client.UngrabKey(this.#box, this.#escape, ANY_MODIFIER);
+      for (const pattern of [...appKeys(), ...(this.#isFullScreen ? [{ key: WAY_OUT }] : [])]) {
         const keycode = keyboard.keycodeOf(pattern.key ?? "");
         for (const lock of keycode === null ? [] : LOCKS)
           client.GrabKey(this.#box, 0, modifierMask(pattern) | lock, keycode!, GOES_ON, GOES_ON, () => true);

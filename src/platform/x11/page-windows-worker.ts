@@ -147,6 +147,7 @@ async function takePage(message: ToPageWindows & { kind: "page" }): Promise<Page
   if (window === null) return null;
   return new PageWindow(around, window, size, {
     pressed: () => tell({ kind: "pressed", id }),
+    escaped: () => tell({ kind: "escaped", id }),
     lost() {
       pages.delete(id);
       tell({ kind: "lost", id });
@@ -183,6 +184,7 @@ parentPort!.on("message", async (message: ToPageWindows) => {
   else if (message.kind === "hide") page?.hide();
   else if (message.kind === "keyboard") void page?.setKeyboard(message.on);
   else if (message.kind === "rest") void page?.setResting(message.on);
+  else if (message.kind === "full-screen") void page?.setFullScreen(message.on);
   else {
     page?.release();
     pages.delete(id);

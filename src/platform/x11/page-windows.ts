@@ -28,6 +28,7 @@ export type ToPageWindows =
   | { kind: "hide" | "release"; id: number }
   | { kind: "keyboard"; id: number; on: boolean }
   | { kind: "rest"; id: number; on: boolean }
+  | { kind: "full-screen"; id: number; on: boolean }
   | { kind: "keys"; keys: readonly KeyPattern[] }
   /** This window is about to close, and would take along what lies in it. */
   | { kind: "leave"; id: number; window: number };
@@ -35,6 +36,8 @@ export type ToPageWindows =
 export type NewsOfPageWindows =
   /** The user has pressed a button of the mouse in it. */
   | { kind: "pressed"; id: number }
+  /** Escape was pressed in it, which leads out of full screen. */
+  | { kind: "escaped"; id: number }
   /** The window that it lay in has taken it along. */
   | { kind: "lost"; id: number }
   /** Something from a page of this browser is on the clipboard. */
@@ -53,8 +56,11 @@ export interface PageWindow {
   setKeyboard(on: boolean): void;
   /** A page that rests draws nothing. */
   setResting(on: boolean): void;
+  /** A page that fills the window gets neither Escape nor the mouse at the upper edge, so it can't hide the way out. */
+  setFullScreen(on: boolean): void;
   release(): void;
   readonly onPressed: Signal;
+  readonly onEscaped: Signal;
   readonly onLost: Signal;
 }
 
@@ -88,6 +94,7 @@ export function createPageWindows(display: string): PageWindows {
       if (kind === "copied") copies.get(id)?.();
       else if (kind === "ended") copies.delete(id);
       else if (kind === "pressed") pages.get(id)?.onPressed.emit();
+      else if (kind === "escaped") pages.get(id)?.onEscaped.emit();
       else pages.get(id)?.onLost.emit();
     },
   );
@@ -110,11 +117,13 @@ export function createPageWindows(display: string): PageWindows {
         hide: () => post({ kind: "hide", id }),
         setKeyboard: (on) => post({ kind: "keyboard", id, on }),
         setResting: (on) => post({ kind: "rest", id, on }),
+        setFullScreen: (on) => post({ kind: "full-screen", id, on }),
         release() {
           pages.delete(id);
           post({ kind: "release", id });
         },
         onPressed: new Signal(),
+        onEscaped: new Signal(),
         onLost: new Signal(),
       };
       pages.set(id, page);

@@ -96,6 +96,16 @@ export function createWebView({ left }: WebViewOptions = {}): WebViewElement {
     if (hadFocus) focus();
   }
 
+  function leaveFullScreen(event: KeyboardEvent): void {
+    const { key, code, keyCode, location, repeat, altKey, ctrlKey, metaKey, shiftKey } = event;
+    const isFull = stage.element.classList.contains("is-full-screen");
+    if (!isFull || key !== "Escape" || document.activeElement === keys || covering().isBehind) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    const held = { altKey, ctrlKey, metaKey, shiftKey };
+    send({ type: "keydown", key, code, keyCode, location, repeat, ...held });
+  }
+
   function focus(): void {
     keys.focus({ preventScroll: true });
   }
@@ -143,7 +153,11 @@ export function createWebView({ left }: WebViewOptions = {}): WebViewElement {
       fading.currentTime = 0;
       fading.play();
     }
+    // A page with a window of its own leaves free what lies over it.
+    void watch();
   });
+  // All that could have the keyboard lies under a page in full screen, but for what asks the user something.
+  window.addEventListener("keydown", leaveFullScreen, true);
   forwardPointer(stage);
   forwardKeyboard(stage, popups.takesKey);
   keys.addEventListener("focus", reportFocus);

@@ -38,7 +38,24 @@ before(async () => {
   site = await serveSite({
     "/field": `<body style="background: #f00"><input class="row" autofocus oninput="say(this.value)">
       <script>onkeydown = ({ key, ctrlKey }) => { if (ctrlKey) say("Ctrl+" + key) }</script>`,
-    "/full": `<body style="background: #f00"><button class="row" onclick="document.body.requestFullscreen()">`,
+    "/full": `<body style="background: #f00"><button class="row" onclick="trap()"><div id="in"></div></button><script>
+      onkeydown = (event) => { event.preventDefault(); event.stopImmediatePropagation(); say(event.key) };
+      async function trap() {
+        await navigator.keyboard.lock();
+        await document.body.requestFullscreen();
+        await document.getElementById("in").requestFullscreen();
+      }
+      onfullscreenchange = () => document.fullscreenElement || document.body.requestFullscreen().catch(() => {});
+    </script>`,
+    "/wide": `<body style="background: #f00"><script>(onresize = () => say("wide: " + innerWidth))()</script>`,
+    "/programs": `<body style="background: #f00"><button class="row" onclick="begin()"></button><script>
+      onsecuritypolicyviolation = ({ effectiveDirective }) => say("refused: " + effectiveDirective);
+      function begin() {
+        for (const [tag, address] of [["iframe", "src"], ["object", "data"]])
+          document.body.append(Object.assign(document.createElement(tag), { [address]: "mailto:a@b.test" }));
+      }
+      addEventListener("message", ({ data }) => say(data));
+    </script><iframe src="javascript:parent.postMessage('a script is fine', '*')"></iframe>`,
     "/look": `<script>(document.onvisibilitychange = () => say(document.visibilityState))()</script>`,
     "/opens": `<body style="background: #f00"><button class="row" onclick="open('/field', '', 'width=300,height=200')">`,
   });
@@ -158,6 +175,7 @@ test("behind a dialog a page's window makes room for it, and goes when the pictu
     density: 1,
     host: { windowAround: async () => ({ id: 1, covers: [], isBehind: false }), onCovered: () => nothing },
     isPainted: async () => {},
+    changed: nothing,
     capture: () => new Promise(nothing),
   });
   const show = async (isBehind: boolean, covers: Cover[] = []) => {
@@ -176,6 +194,34 @@ test("behind a dialog a page's window makes room for it, and goes when the pictu
   await show(true);
   showing.drawn();
   assert.deepEqual(seen, ["away"]);
+});
+
+test("a page whose window is late is seen as pictures meanwhile", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const seen: string[] = [];
+  const { promise: isThere, resolve: comes } = Promise.withResolvers<boolean>();
+  const showing = showOwnWindow({
+    window: { isThere, show: () => void seen.push("window") } as unknown as PageWindow,
+    pictures: {
+      show: async () => void seen.push("pictures"),
+      hide: () => void seen.push("no pictures"),
+    } as unknown as Showing,
+    density: 1,
+    host: { windowAround: async () => ({ id: 1, covers: [], isBehind: false }), onCovered: () => nothing },
+    isPainted: async () => {},
+    changed: (isInWindow) => void seen.push(isInWindow ? "its own size" : "the size of its view"),
+    capture: () => new Promise(nothing),
+  });
+  const place = { page: 1, ...PLACE, covers: [], isBehind: false };
+  showing.show({ size: PLACE, draw: nothing, receive: nothing, place });
+  await new Promise(setImmediate);
+  assert.deepEqual(seen.splice(0), []);
+  t.mock.timers.tick(3000);
+  await new Promise(setImmediate);
+  assert.deepEqual(seen.splice(0), ["the size of its view", "pictures"]);
+  comes(true);
+  await new Promise(setImmediate);
+  assert.deepEqual(seen, ["no pictures", "its own size", "window"]);
 });
 
 test("a page keeps its state when the window around it closes, and moves to another", { skip }, async () => {
@@ -258,25 +304,80 @@ test("a page that nobody sees rests, unless a tool works on it", { skip }, async
   window.destroy();
 });
 
-test("a page in full screen is named, and leaves it with Escape; a window that it opens is a page too", {
+test("one Escape leads out of full screen, whatever the page does, and the window's upper edge stays the app's", {
   skip,
 }, async () => {
   const { page, window, hands, click, shows } = await openWindow();
+  const view = (await desktop.webViews()).open("one", ownerOf());
+  const { outputs, show } = viewerIn(page, view);
+  const isFull = () => outputs.findLast((output) => output.kind === "full-screen")?.site ?? null;
+  await view.load(site.url("/full"));
+  await shows(RED, 350, 300);
+  site.said.length = 0;
+  await page.run(`addEventListener("mousemove", ({ clientY }) => document.title = "edge " + clientY)`);
+  await click(350, 120);
+  await until(() => isFull() === new URL(site.url("/")).host);
+  view.input({ type: "focus", on: true });
+  await hands.press("a");
+  await hears("a");
+  show();
+  await hands.move({ x: 400, y: 103 });
+  await until(async () => (await page.run("document.title")) === "edge 103");
+
+  outputs.length = 0;
+  await hands.press("Escape");
+  await until(() => outputs.some((output) => output.kind === "full-screen"));
+  const tools = await view.openDevTools();
+  const asked = { expression: "String(document.fullscreenElement)" };
+  await until(async () => {
+    const { result } = (await tools.send("Runtime.evaluate", asked)) as { result: { value: string } };
+    return result.value === "null";
+  }, "the page's own end of full screen");
+  tools.close();
+  assert.equal(isFull(), null);
+  await hands.press("Escape");
+  await hears("Escape");
+  assert.deepEqual(site.said, ["a", "Escape"]);
+
+  await click(350, 120);
+  await until(isFull, "full screen again, for somebody who asks for it");
+  view.close();
+  window.destroy();
+});
+
+test("what lies in a page opens no other program", { skip }, async () => {
+  const { page, window, click, shows } = await openWindow();
+  const view = (await desktop.webViews()).open("one", ownerOf());
+  viewerIn(page, view);
+  await view.load(site.url("/programs"));
+  await hears("a script is fine");
+  await shows(RED, 350, 300);
+  await click(350, 120);
+  await hears("refused: frame-src");
+  await hears("refused: object-src");
+  view.close();
+  window.destroy();
+});
+
+test("a page that is seen as pictures has the size of its view, though it has a window", {
+  skip,
+}, async () => {
+  const view = (await desktop.webViews()).open("one", ownerOf());
+  const frames: ViewFrame[] = [];
+  view.watch({ size: PLACE, draw: (frame) => void frames.push(frame), receive: nothing });
+  await view.load(site.url("/wide"));
+  await until(() => frames.at(-1)?.width === PLACE.width);
+  await hears(`wide: ${PLACE.width}`);
+  view.close();
+});
+
+test("a window that a page opens is a page too", { skip }, async () => {
+  const { page, window, click, shows } = await openWindow();
   const views = await desktop.webViews();
   const opened: WebView[] = [];
   const owner = ownerOf({ windowRequested: (_, accept) => void (accept && opened.push(accept(ownerOf()))) });
   const view = views.open("one", owner);
-  const { outputs } = viewerIn(page, view);
-  const told = (site: string | null) =>
-    until(() => outputs.some((output) => output.kind === "full-screen" && output.site === site));
-  await view.load(site.url("/full"));
-  await shows(RED, 350, 300);
-  await click(350, 120);
-  await told(new URL(site.url("/")).host);
-  outputs.length = 0;
-  await hands.press("Escape");
-  await told(null);
-
+  viewerIn(page, view);
   await view.load(site.url("/opens"));
   await until(async () => {
     await click(350, 120);

@@ -83,6 +83,8 @@ export class WebPage {
   #picking: Frame | null = null;
   #selecting: Frame | null = null;
   #fullScreen: Frame | null = null;
+  /** The user has led the page out of full screen, and not pressed anything in it since. */
+  #isLedOut = false;
   /** The frames in which somebody has filled something in. */
   readonly #edited = new Set<Frame>();
   #lastLook = Promise.resolve(false);
@@ -190,6 +192,7 @@ export class WebPage {
     const control = tools.browser;
     const { sessionId } = await control.send("Target.attachToTarget", { targetId: target.id, flatten: true });
     const own = tools.session(sessionId);
+    const sessionOf = (id: string) => (id === sessionId ? own : tools.session(id));
     let isOpen = true;
     const unfollow = control.on(
       "Target.detachedFromTarget",
@@ -214,9 +217,9 @@ export class WebPage {
           this.#touchedAt = Number.NEGATIVE_INFINITY;
           this.#isUsers = false;
         }
-        return tools.session(session).send(method, parameters as Parameters);
+        return sessionOf(session).send(method, parameters as Parameters);
       },
-      on: (method, listener, session = sessionId) => tools.session(session).on(method, listener),
+      on: (method, listener, session = sessionId) => sessionOf(session).on(method, listener),
       isOpen: () => isOpen,
       keepDrawing,
       layOut: (asked) => this.#layout.ask(asked),
@@ -271,6 +274,7 @@ export class WebPage {
   async #apply(input: ViewInput): Promise<void> {
     const page = this.#input;
     if (!/^(?:mousemove|wheel|focus|drawn)$/.test(input.type)) this.#noteUser();
+    this.#notePress(input);
     switch (input.type) {
       case "keydown":
       case "keyup":
@@ -345,7 +349,8 @@ export class WebPage {
         });
         break;
       case "full-screen":
-        this.#setFullScreen(message.on ? frame : null);
+        if (message.on && this.#isLedOut) frame("leaveFullScreen").catch(() => {});
+        else this.#setFullScreen(message.on ? frame : null);
         break;
       case "link":
         this.#parts.owner.windowRequested({ url: message.url, size: null }, null);
@@ -369,6 +374,7 @@ export class WebPage {
         // What an agent does in the page is no wish of the user's.
         if (!this.#isUsers) break;
         this.#touchedAt = performance.now();
+        this.#notePress(message.input);
         this.#parts.owner.used(message.input);
         break;
     }
@@ -422,8 +428,10 @@ export class WebPage {
     const isPainted = () => this.navigation.isPainted;
     const pictures = showPictures(browser, target, isPainted);
     if (!window) return pictures;
+    window.onEscaped.listen(() => this.#leaveFullScreen());
     window.onPressed.listen(() => {
       this.#noteUser();
+      this.#notePress(PRESS);
       this.#parts.owner.used(PRESS);
       this.#viewer?.receive({ kind: "pressed" });
     });
@@ -466,13 +474,23 @@ export class WebPage {
   #setFullScreen(frame: Frame | null): void {
     const site = frame && siteOf(this.navigation.state.url);
     if (frame || this.#fullScreen) this.#viewer?.receive({ kind: "full-screen", site });
+    if (Boolean(frame) !== Boolean(this.#fullScreen))
+      this.#parts.target.window?.setFullScreen(frame !== null);
     this.#fullScreen = frame;
   }
 
   /** The viewer is told at once, so that a page that hangs can't keep the window covered. */
   #leaveFullScreen(): void {
-    this.#fullScreen?.("leaveFullScreen").catch(() => {});
+    if (!this.#fullScreen) return;
+    this.#isLedOut = true;
+    this.#fullScreen("leaveFullScreen").catch(() => {});
     this.#setFullScreen(null);
+  }
+
+  /** What a page does by itself must not bring it back into full screen. */
+  #notePress(input: ViewInput): void {
+    if (input.type === "mousedown" || (input.type === "keydown" && input.key !== "Escape"))
+      this.#isLedOut = false;
   }
 
   #noteUser(): void {
