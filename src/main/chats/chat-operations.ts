@@ -1,5 +1,6 @@
 /** What a window does to saved chats outside a turn. */
 
+import { dirname } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { zpAgent } from "../../common/contract/agents.ts";
 import type { ChangedRow, PageOfChat } from "../../common/contract/chats.ts";
@@ -15,7 +16,9 @@ import { AGENT_MAX_CHARS, cleanNotes } from "./chat-notes.ts";
 import { chatPage, renderedChat } from "./chat-pages.ts";
 import { chatProperties, createPropertiesSum } from "./chat-properties.ts";
 import { createOwnChatList } from "./copied-chats.ts";
+import { isLinked, LINKED_FOLDER } from "./disk/chat-file-write.ts";
 import { summarise } from "./disk/chat-index-row.ts";
+import { indexPath } from "./disk/chat-paths.ts";
 import { whyNotSaved } from "./disk/disk-failures.ts";
 import { nextSavedAnswers } from "./saved-answers.ts";
 
@@ -151,6 +154,9 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
     lastList = lastList.then(() => setImmediate());
     await lastList;
     if (wasAway || isAway()) return { ok: false, error: FOLDER_AWAY };
+    const file = indexPath(repoPath);
+    if (repoPath && isLinked(dirname(file)))
+      return { ok: false, error: whyNotSaved({ file, code: LINKED_FOLDER, error: "" }) };
     return {
       ok: true,
       chats: rows.map((row) => ({

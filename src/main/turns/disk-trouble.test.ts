@@ -97,7 +97,13 @@ test("a project folder that vanishes during a turn is named, and not made again"
   assert.equal((await app.zp.chatSend({ ...troubled, text: "Go" })).error, NOT_SAVED);
 
   const held = await app.open(troubled);
-  assert.deepEqual([rowsOf(held), held.unsaved], [["user: Go", "text: Last words", "meta"], GONE]);
+  assert.deepEqual(
+    [rowsOf(held), held.unsaved],
+    [
+      ["user: Go", "text: Last words", "meta"],
+      "That project folder is gone. Tamsel keeps them until it is back, or you pick it again.",
+    ],
+  );
   assert.deepEqual(await app.zp.chatSend({ ...troubled, text: "Again" }), {
     ok: false,
     refused: true,

@@ -180,7 +180,7 @@ test("a chat folder that is a link holds no chats and takes none", NEEDS_LINKS, 
     made(dirname(join(repoPath, link)));
     symlinkSync(join(app.repoPath, link), join(repoPath, link));
 
-    assert.deepEqual(await app.list(repoPath), []);
+    await assert.rejects(app.list(repoPath), /is reached through a link/);
     assert.equal((await app.zp.chatSend({ ...victim, repoPath, text: "Go" })).refused, true);
     await assert.rejects(app.newChat({ repoPath }), /is reached through a link/);
     await app.zp.chatDelete({ ...victim, repoPath });

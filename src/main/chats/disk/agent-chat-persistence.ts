@@ -196,7 +196,7 @@ export class ChatPersistence {
   /** Puts all that lies beside the files into them, for whoever reads them without the app. */
   async fold(): Promise<void> {
     const isAsked = () => [...this.#entries.values()].some(({ foldAt }) => foldAt === 0);
-    for (const entry of this.#entries.values()) if (entry.foldAt) entry.foldAt = 0;
+    for (const entry of this.#entries.values()) if (entry.foldAt && entry.changes) entry.foldAt = 0;
     this.#pump();
     while (this.#round && isAsked()) await this.#round;
   }
@@ -292,7 +292,8 @@ export class ChatPersistence {
       entry.waiting ? [{ file, entry, save: entry.waiting }] : [],
     );
     const due = waiting.filter(({ save }) => save.dueAt <= now);
-    const besides = [...this.#entries].filter(([, { foldAt }]) => foldAt !== undefined);
+    // A value that has more than its file is in the copy alone, which a fold would make alike to the file.
+    const besides = [...this.#entries].filter(([, { foldAt, changes }]) => foldAt !== undefined && changes);
     const folding = besides.filter(([, { foldAt }]) => foldAt! <= now);
     if (due.length + folding.length === 0) {
       if (this.#isClosed) return;

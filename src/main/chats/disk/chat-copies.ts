@@ -104,6 +104,9 @@ export function createChatCopies(top: string) {
 
     forgetTaken: (file: string) => rmSync(takenBeside(copyOf(file)), { force: true }),
 
+    /** For one that its project has never taken. */
+    forgetChat: (file: string) => rmSync(copyOf(file), { force: true }),
+
     /** The project's folder has gone with the user's will. */
     forgetProject: (repoPath: string) => rmSync(folderOf(repoPath), { recursive: true, force: true }),
   };

@@ -103,6 +103,8 @@ export function writeChatFile(request: ChatWriteRequest): ChatWriteResult {
       remove(file, copy);
       return { file, stamp: "" };
     }
+    // Somebody has put all chats away, and what they put back must find its place free.
+    if ("data" in request && "chats" in request.data! && !factsOf(dirname(file))) return { file, stamp: "" };
     // A project that is away would else look like one in which the file was changed.
     lstatSync(projectOf(file));
     assertUnchanged(request);

@@ -27,7 +27,7 @@ import { createChatIndex } from "./chat-index.ts";
 import { lockTurn } from "./chat-locks.ts";
 import { chatKind, hasOtherWords } from "./chat-merge.ts";
 import { changesDir, chatPath, chatsDir, INDEX_FILE, indexPath, sanitizeId } from "./chat-paths.ts";
-import { cutsAfter, mayTakeOut, missingIn } from "./chat-versions.ts";
+import { cutsAfter, isSaid, mayTakeOut, missingIn } from "./chat-versions.ts";
 import type { ChatWriter } from "./chat-writer.ts";
 import { whyNotSaved } from "./disk-failures.ts";
 import { createLostChats } from "./lost-chats.ts";
@@ -50,6 +50,10 @@ export interface ChatStoreOptions {
   /** A project is about to get its first chat. */
   onFirstChat(repoPath: string): void;
 }
+
+/** Follows on "The latest chat changes could not be saved." */
+const KEPT_MEANWHILE =
+  "That project folder is gone. Tamsel keeps them until it is back, or you pick it again.";
 
 export type ChatFiles = ReturnType<typeof createChatFiles>;
 
@@ -77,7 +81,7 @@ export function createChatFiles(options: ChatStoreOptions) {
     otherCopyOf: copies.otherCopyOf,
     onCompared(file, { stamp, found, value }) {
       if (value === found) return void writer({ file, baseStamp: stamp, renewsCopy: true });
-      const added = missingIn(found, value)?.messages.length;
+      const added = missingIn(found, value)?.messages.filter(isSaid).length;
       if (added) broughtHome.set(file, added);
       void bringHome(file);
     },
@@ -211,6 +215,7 @@ export function createChatFiles(options: ChatStoreOptions) {
   /** Takes back a new chat that could not be written. */
   function discardChat(address: ChatAddress): void {
     queue.drop(chatPath(address));
+    copies.forgetChat(chatPath(address));
     index.remove(address.repoPath, address.chatId);
     access.forget(address);
   }
@@ -287,7 +292,8 @@ export function createChatFiles(options: ChatStoreOptions) {
   /** Why words of the chat are still in memory alone, for the user. Empty when none are. */
   function whyUnsaved(address: ChatAddress): string {
     const failure = queue.failureOf(chatPath(address));
-    return failure && holdsUnsavedWords(failure.file) ? whyNotSaved(failure) : "";
+    if (!failure || !holdsUnsavedWords(failure.file)) return "";
+    return holdsUnsavedWords(failure.file, placeOf(failure.file)) ? whyNotSaved(failure) : KEPT_MEANWHILE;
   }
 
   /** Waits until the chat is on disk as it is now, and returns why when it can't be. */

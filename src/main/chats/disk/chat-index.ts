@@ -16,7 +16,7 @@ import { isFolder } from "../../projects/index.ts";
 import { newChat, withDefaults, worktreeFields } from "../chat-record.ts";
 import type { ChatPersistence, FileKind, Versions } from "./agent-chat-persistence.ts";
 import type { ChatCopies } from "./chat-copies.ts";
-import { isLinked, projectOf, TEMPORARY_ENDING } from "./chat-file-write.ts";
+import { isLinked, projectOf, stampOf, TEMPORARY_ENDING } from "./chat-file-write.ts";
 import { summarise } from "./chat-index-row.ts";
 import { JOURNAL_ENDING, journalOf } from "./chat-journal.ts";
 import { chatFileName, INDEX_FILE, indexPath, isChatFile } from "./chat-paths.ts";
@@ -204,11 +204,12 @@ export function createChatIndex({ queue, kind: chatKind, copies, clock, onRebuil
 
   /** Once its words are on disk in the chat's own file, the other version goes. */
   function takeIn(file: string, own: string): void {
+    const stamp = stampOf(file);
     const [theirs, ours] = [queue.read(file, chatKind), queue.read(own, chatKind)];
     if (!theirs || !ours || theirs.id !== ours.id) return;
     const merged = chatKind.merge({ file: own, base: null, ours, theirs, isKept: false });
     if (merged) queue.write(own, chatKind, merged);
-    void queue.flush([own]).then((failures) => (failures.length === 0 ? queue.remove(file) : null));
+    void queue.flush([own]).then((failures) => (failures.length === 0 ? queue.remove(file, stamp) : null));
   }
 
   function sweep(folder: string, names: Set<string>): void {

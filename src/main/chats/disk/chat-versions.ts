@@ -117,7 +117,9 @@ export function missingIn(other: unknown, own: unknown): ChatEntries | null {
 }
 
 /** The line of a tool changes when the tool has ended, and nobody misses the former one. */
-const isSaid = ({ role, kind }: Readonly<Record<string, unknown>>) => role === "user" || kind === "text";
+export function isSaid({ role, kind }: { role?: unknown; kind?: unknown }): boolean {
+  return role === "user" || kind === "text";
+}
 
 function holds(text: unknown, part: unknown): boolean {
   return text === part || textOf(text).includes(textOf(part).trim());

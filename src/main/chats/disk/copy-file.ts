@@ -22,7 +22,7 @@ import { journalOf } from "./chat-journal.ts";
 /** Names the project of a folder of copies. No chat's file has a name without an ending. */
 export const PROJECT_FILE = "project";
 
-/** Earlier versions left a copy with the time at which it was made, a moment after its file's. */
+/** A copy has its file's time in whole milliseconds. Earlier versions left it with that of its making, a moment later. */
 const COPYING_MS = 100;
 
 /**
@@ -80,14 +80,16 @@ export function isAlike(own: Stats | undefined, copy: Stats | undefined): boolea
   if (!own?.isFile()) return true;
   if (!copy || (own.ino === copy.ino && own.dev === copy.dev)) return false;
   const later = copy.mtimeMs - own.mtimeMs;
-  return own.size === copy.size && later > -1 && later < COPYING_MS;
+  const isEarlierVersions = !Number.isInteger(copy.mtimeMs);
+  return own.size === copy.size && later > -1 && later < (isEarlierVersions ? COPYING_MS : 1);
 }
 
 /** Whether a chat's copy may hold something else than the file and what lies beside it. */
 export function mayDiffer(file: string, copy: string): boolean {
   const [own, second] = [file, copy].map(factsOf);
   if (!own || !second) return false;
-  return !isAlike(own, second) || factsOf(journalOf(file))?.size !== factsOf(journalOf(copy))?.size;
+  const [journal, secondJournal] = [file, copy].map((path) => factsOf(journalOf(path)));
+  return !isAlike(own, second) || !isAlike(journal ?? secondJournal, journal && secondJournal);
 }
 
 export function factsOf(path: string): Stats | undefined {

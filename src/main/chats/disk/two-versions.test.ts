@@ -76,6 +76,22 @@ test("a file that Git has set back is left to Git until somebody speaks in the c
   assert.equal(onDisk(app.chat).messages.filter(({ role }) => role === "user").length, 3);
 });
 
+test("a long chat's older file and what lay beside it take nothing from the app's own copy at the quit", async (t) => {
+  const app = await withChat(t, "One", "Long ago. ".repeat(20_000), "Beside");
+  const parts = [app.file, `${app.file}.journal`];
+  await app.send("Beside again");
+  const older = parts.map((part) => readFileSync(part));
+  git(app.repoPath, "add", "-f", app.file);
+  await app.send("Last");
+  await app.chats.saveAll();
+  for (const [at, part] of parts.entries()) writeFileSync(part, older[at]!);
+  for (let start = 0; start < 2; start++) {
+    const restarted = openAgents(app.folder);
+    assert.equal((await app.saidIn(restarted)).at(-1), "Last");
+    await restarted.close();
+  }
+});
+
 test("another computer's version that a sync program put beside a chat goes into it", async (t) => {
   const app = await withChat(t, "One");
   const beside = app.file.replace(".json", ".sync-conflict-20261229-101010-ABCDEFG.json");
@@ -124,5 +140,15 @@ test("a chat that is back in its folder is no longer deleted as a lost one", asy
   assert.equal(given(await app.zp.chatTrouble({ repoPath: app.repoPath })).lost.length, 1);
   copyFileSync(away, app.file);
   assert.equal((await app.zp.chatDelete({ ...app.chat, ifLost: true })).ok, false);
+  assert.deepEqual(await app.saidIn(app), ["One"]);
+});
+
+test("chats that Git has stashed find their place free when they come back", async (t) => {
+  const app = await withChat(t, "One");
+  given(await app.zp.chatMarkRead(app.chat));
+  git(app.repoPath, "stash", "-a");
+  await app.list();
+  await app.chats.saveAll();
+  git(app.repoPath, "stash", "pop");
   assert.deepEqual(await app.saidIn(app), ["One"]);
 });

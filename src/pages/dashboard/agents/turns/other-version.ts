@@ -25,7 +25,7 @@ export function tellOfOtherVersion(event: Extract<ViewEvent, { kind: "chat-chang
   if (!takenOut) return;
   const count = saidIn(takenOut).length;
   const text = count
-    ? `${countLabel(count, "message")} of this chat went with a change that was made elsewhere.`
+    ? `A change made elsewhere took ${countLabel(count, "message")} out of this chat.`
     : "The notes of this chat were changed elsewhere.";
   if (told.byChat.get(chatId) === text) return;
   told.byChat.set(chatId, text);

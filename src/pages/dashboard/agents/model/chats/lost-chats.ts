@@ -49,7 +49,12 @@ export function comebackOf(chatId: string): (() => Promise<void>) | null {
 export async function bringBack(space: ProjectSpace, lost: readonly LostChat[]): Promise<void> {
   const chatIds = lost.filter(({ canComeBack }) => canComeBack).map(({ id }) => id);
   const answer = await answerOf(window.zpAgent.bringChatsBack({ repoPath: space.path, chatIds }));
-  if (answer.ok) flashNote(`Brought back ${chatsOf(answer.chats, space)}.`);
+  // They may be back by themselves.
+  const { name } = space;
+  if (answer.ok)
+    flashNote(
+      answer.chats > 0 ? `Brought back ${chatsOf(answer.chats, space)}.` : `The chats of ${name} are back.`,
+    );
   else flashNote(answer.error ?? "", "error");
   await retryChats();
   await lookForTrouble([space]);

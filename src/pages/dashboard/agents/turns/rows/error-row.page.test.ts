@@ -69,6 +69,11 @@ test("an agent that can't go on says why, and what the user can do", async () =>
       /^Claude Code stopped unexpectedly.*carry on\.at main$/,
       [],
     ],
+    [
+      error({ text: `${"source ".repeat(9000)}Error: no memory` }),
+      /^What it printed before….{570,600}Error: no memory$/,
+      [],
+    ],
     [error({}), /^As saved$/, []],
   ] as const) {
     await openWith([user("Go"), closing(), message]);

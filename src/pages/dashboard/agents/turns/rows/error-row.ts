@@ -8,8 +8,13 @@ import { h } from "../../../../design/elements.ts";
 import { iconElement } from "../../../../design/icons.ts";
 import { alternativesFor } from "../../model/settings/other-agents.ts";
 import { isAnswering } from "../../model/work/send-state.ts";
+import { fold } from "../folds.ts";
 import { lightenText } from "../heavy-text.ts";
 import { buttonRow, limitCard, signedOutLine, tryAgain } from "./holdup-rows.ts";
+
+/** A longer one is folded, but for its end. */
+const LONGEST_ERROR = 1500;
+const SHOWN_END = 600;
 
 export function errorRow(message: ErrorMessage, chat: OpenedChat): HTMLElement {
   if (message.limit) return limitCard(message.limit, chat, endsInError(chat, message));
@@ -23,7 +28,8 @@ export function errorRow(message: ErrorMessage, chat: OpenedChat): HTMLElement {
     h(
       "div",
       {},
-      message.crash ? crashWords(title!, message.crash.lastWords) : lightenText(h("p", {}, message.text)),
+      message.crash && h("p", {}, h("strong", {}, title!), "Send a message to carry on."),
+      ...lastWords(message),
       isWhyTurnFailed(chat, message) && buttonRow(tryAgain(chat)),
       message.agentsCut && endsInError(chat, message) && buttonRow(tryAgain(chat, { label: "Go on" })),
     ),
@@ -56,12 +62,18 @@ function isWhyTurnFailed({ id, messages }: OpenedChat, message: ErrorMessage): b
   return visibleTurnItems(turn).at(-1) === message && turn.every(({ kind }) => kind !== "meta");
 }
 
-function crashWords(title: string, lastWords: string): HTMLElement {
-  return h(
-    "p",
-    {},
-    h("strong", {}, title),
-    "Send a message to carry on.",
-    lastWords && lightenText(h("samp", {}, lastWords)),
-  );
+/** A program that dies may print its whole source before it says why. */
+function lastWords({ id, text, crash }: ErrorMessage): HTMLElement[] {
+  const words = crash?.lastWords ?? text;
+  if (!words) return [];
+  const shown = (part: string) => lightenText(h("p", {}, crash ? h("samp", {}, part) : part));
+  if (words.length <= LONGEST_ERROR) return [shown(words)];
+  const from = words.length - SHOWN_END;
+  const start = fold({
+    key: `error:${id}`,
+    className: "agent-error-start",
+    summary: ["What it printed before"],
+    body: () => shown(words.slice(0, from)),
+  });
+  return [start, shown(`…${words.slice(from)}`)];
 }
