@@ -36,6 +36,8 @@ export interface EngineServices {
    * is there was left by an app that was killed.
    */
   holdFolder(path: string): void;
+  /** A temporary folder of this chat's agents alone, which is there until the app quits. */
+  temporaryFolder(chatId: string): string;
   /** Throws when the system refuses at once. */
   start(cli: AgentCli, launch: Launch, cwd: string): CliProcess;
   rememberSession(cli: AgentCli, sessionId: string): void;

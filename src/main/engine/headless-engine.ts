@@ -1,7 +1,9 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { mkdirSync, rmdirSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { AGENT_CLIS, type AgentCli, perCli } from "../../common/rules/clis/agent-clis.ts";
 import type { Clock } from "../base/clock.ts";
+import { realPathIfMade } from "../base/files/links.ts";
 import { killWhenAppDies } from "../base/programs/orphan-guard.ts";
 import { stopChild } from "../base/programs/process-group.ts";
 import type { ReportError } from "../base/reporting.ts";
@@ -19,6 +21,8 @@ import { CliHelp } from "./setup/cli-help.ts";
 import { accessKey, type Catalog } from "./setup/turn-argv.ts";
 import { createUserStops } from "./stopping/agent-user-stops.ts";
 import { AllowedForChats } from "./turn/allowed-for-chat.ts";
+
+const QUITTING = "Tamsel is quitting.";
 
 export interface HeadlessEngineOptions {
   shell: EngineShell;
@@ -55,6 +59,7 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
   const processes = options.processes ?? systemProcesses(shell);
   const alive = new Set<CliProcess>();
   const heldFolders = new Set<string>();
+  const temporaryFolders = new Map<string, string>();
   const userStops = createUserStops(clock);
   const allowed = new AllowedForChats();
   const pools = perCli((cli) => engines[cli].kept && new KeptProcessPool(clock, engines[cli].kept));
@@ -73,6 +78,8 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
     exiting: new ExitingProcesses(clock),
     poolOf: (cli) => pools[cli],
     holdFolder(path) {
+      // A turn whose process was ended may still try another way.
+      if (closed) return;
       try {
         mkdirSync(path, { recursive: true });
         heldFolders.add(path);
@@ -80,10 +87,16 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
         // Where the app can't write, an agent can't either.
       }
     },
+    temporaryFolder(chatId) {
+      if (closed) throw new Error(QUITTING);
+      const folder = temporaryFolders.get(chatId) ?? realPathIfMade(shell.newScratch("temporary"));
+      temporaryFolders.set(chatId, folder);
+      return folder;
+    },
     rememberSession: (cli, sessionId) => ownership?.remember(cli, sessionId),
     toolRecords: options.toolRecords ?? (() => []),
     start(cli, launch, cwd) {
-      if (closed) throw new Error("Tamsel is quitting.");
+      if (closed) throw new Error(QUITTING);
       const child = processes.spawn(launch, cwd);
       const started = new CliProcess(child, { clock, cwd, signal: processes.signal });
       ownership?.ownChildProcess(child, cli);
@@ -154,6 +167,8 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
       for (const pool of poolsOf(AGENT_CLIS)) pool.closeAll();
       await endProcesses();
       for (const folder of heldFolders) removeIfEmpty(folder);
+      for (const folder of temporaryFolders.values())
+        await rm(folder, { recursive: true, force: true }).catch(() => {});
     },
   };
 }

@@ -250,6 +250,29 @@ export const CASES: Record<string, RealCase> = {
     assert.equal(pc.file(".worktrees/fix/.codex/config.toml"), null);
   },
 
+  async "at Ask the temporary folder is open to it, and what other programs have compiled there isn't"(open) {
+    const shared = `/tmp/${process.pid}-${Date.now()}`;
+    const uid = process.getuid?.() ?? 0;
+    const own = `node-compile-cache tsx-${uid}`;
+    const jest = `jest_${uid.toString(36)}`;
+    const plant = (folder: string, names: string) =>
+      `for name in ${names}; do mkdir -p ${folder}/$name; echo x > ${folder}/$name/planted && echo $name >> open; done`;
+    const pc = await open({
+      chat: ASK,
+      script: {
+        Try: [
+          [{ run: `touch ${shared} && echo x > $(mktemp) && echo free > open` }],
+          [{ run: `${plant("/tmp", `${own} ${jest}`)}; ${plant("$TMPDIR", own)}` }],
+          [{ run: `mkdir $TMPDIR/${jest} && echo jest >> open` }],
+          [{ say: "Tried." }],
+        ],
+      },
+    });
+    given(await pc.send("Try"));
+    assert.equal(pc.file("open"), "free\njest\n", conversationOf(pc.model.received("Try").at(-1)));
+    assert.ok(existsSync(shared));
+  },
+
   async "at Ask it follows a cloned project's instructions, and neither its servers nor its rules"(open) {
     const outside = `/dev/shm/tamsel-${process.pid}-${Date.now()}-ruled`;
     const pc = await open({

@@ -31,10 +31,9 @@ test("Codex writes nothing by which others know what to run, and no folder that 
   // Git looks for hooks in the second one, which isn't there yet.
   const steeringInside = async (folder: string) => [join(folder, "packages/app/.git"), join(folder, "hooks")];
   const { engine, cli, profile } = await sandboxFor({ cwd, projectsInside, steeringInside });
-  const rights = Object.entries(fieldsOf(profile.filesystem)).map(([path, right]) => [
-    path.slice(cwd.length + 1),
-    right,
-  ]);
+  const rights = Object.entries(fieldsOf(profile.filesystem)).flatMap(([path, right]) =>
+    path.startsWith(cwd) ? [[path.slice(cwd.length + 1), right]] : [],
+  );
   assert.deepEqual(Object.fromEntries(rights), {
     ".vscode": "read",
     ".worktrees": "read",

@@ -15,6 +15,8 @@ import {
 } from "../../../common/rules/rights/steering-files.ts";
 import { upwardsFrom } from "../../base/files/folders-above.ts";
 import { realPathIfMade } from "../../base/files/links.ts";
+import { temporaryIn } from "../../base/files/scratch.ts";
+import type { Environment } from "../../base/system.ts";
 import type { AgentSettings } from "../agent-options.ts";
 import { accessOf, type Run, type StartFacts } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
@@ -36,6 +38,15 @@ export async function codexStartFacts(setup: TurnSetup): Promise<StartFacts> {
   const sandbox = planning ? undefined : await workingSandbox(setup);
   const words = [projectWords(settings.cwd, config), seemingFiles(sandbox)].filter(Boolean).join("\n\n");
   return { config, words, sandbox };
+}
+
+/**
+ * At Ask it has a temporary folder of its own, since what other programs have compiled in theirs is kept from it, and
+ * those that it runs want to keep such things too.
+ */
+export async function codexEnv({ settings, services }: TurnSetup): Promise<Environment> {
+  const { full, planning } = accessOf(settings);
+  return full || planning || settings.noTools ? {} : temporaryIn(services.temporaryFolder(settings.warmKey));
 }
 
 /** They hold for the process's whole life: its servers go by these, and not by what a turn says. */
@@ -92,8 +103,10 @@ async function workingSandbox({ settings, services }: TurnSetup): Promise<Fields
   const atTop = [...projects, ...further].flatMap((folder) =>
     STEERING_FILES.map((name) => join(folder, name)).filter((path) => made.includes(path) || entryAt(path)),
   );
+  const compiled = compiledCode(services.temporaryFolder(settings.warmKey));
+  for (const path of compiled) services.holdFolder(path);
   const filesystem: Record<string, "read" | "write"> = {};
-  for (const path of new Set([...atTop, ...inside])) {
+  for (const path of new Set([...atTop, ...inside, ...compiled])) {
     // A link can always be replaced. So here Codex has to ask before it writes anything.
     if (entryAt(path)?.isSymbolicLink()) return { extends: READS };
     // In its sandbox a missing one is an empty file, which other programs then see too.
@@ -104,6 +117,24 @@ async function workingSandbox({ settings, services }: TurnSetup): Promise<Fields
       if (folders.some((root) => holdsPath(root, above) && root !== above)) filesystem[above] ??= "write";
   }
   return { extends: ":workspace", filesystem };
+}
+
+/**
+ * Where programs keep what they have compiled, to run it the next time, also for another project. `own` is the chat's
+ * temporary folder: a command that the user allows runs outside the sandbox, and looks there.
+ */
+function compiledCode(own: string): string[] {
+  // On Windows each user has a temporary folder, and there is no other.
+  if (!process.getuid) return [];
+  const uid = process.getuid();
+  const shared = realPathIfMade("/tmp");
+  const names = ["node-compile-cache", `v8-compile-cache-${uid}`, `tsx-${uid}`, `tsx-cache-${uid}`];
+  // These two don't work where they can't write, and serve only runs of the project's own code.
+  const needed = [`jest_${uid.toString(36)}`, "metro-cache"];
+  return [
+    ...names.map((name) => join(own, name)),
+    ...[...names, ...needed].map((name) => join(shared, name)),
+  ];
 }
 
 /** An agent would otherwise wonder at them, or commit them. */
