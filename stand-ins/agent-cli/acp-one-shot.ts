@@ -59,6 +59,7 @@ const FORMATS: Record<keyof typeof SESSION_FLAGS, (sessionId: string) => Format>
 export async function runOneShot(program: keyof typeof FORMATS, words: string[]): Promise<void> {
   const manners = MANNERS[program];
   const after = (flag: string) => (words.includes(flag) ? words[words.indexOf(flag) + 1] : undefined);
+  process.chdir(after("--dir") ?? ".");
   const file = after("--prompt-file") ?? "/dev/stdin";
   const text =
     after("-p") ?? (file === "/dev/stdin" ? await readAll(process.stdin) : readFileSync(file, "utf8"));

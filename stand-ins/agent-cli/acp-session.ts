@@ -80,6 +80,7 @@ export class AcpSession {
 
   #open({ sessionId, cwd, mcpServers, _meta }: Fields): object {
     assert.ok(cwd && Array.isArray(mcpServers));
+    process.chdir(textOf(cwd));
     if (readScript()?.signedOut) throw new Failure("Authentication required");
     const session = sessionId ? savedSession(this.#manners, textOf(sessionId)) : this.#session;
     // OpenCode doesn't say here what is wrong. Its one-shot run does.

@@ -62,7 +62,7 @@ async function longStream(): Promise<Figure[]> {
   const { engine, chat } = openChat({
     ...createAgentShell(),
     warmLoginPath: async () => "",
-    launchFor: () => ({ ok: true, command: process.execPath, args, env: {} }),
+    launchFor: () => ({ ok: true, command: process.execPath, args, env: {}, cwd: "/" }),
   });
 
   const agent = chat("");

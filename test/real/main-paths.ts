@@ -1,5 +1,6 @@
 /** What every CLI must do in a chat. */
 import assert from "node:assert/strict";
+import { join } from "node:path";
 import { GO_ON, GO_ON_WORDS } from "../../src/common/rules/chats/going-on.ts";
 import { answerTextOf, turnAnswer } from "../../src/common/rules/chats/turn-answer.ts";
 import { turnsOf } from "../../src/common/rules/chats/turns.ts";
@@ -162,6 +163,29 @@ export const MAIN_PATHS: Record<string, RealCase> = {
       ],
     );
     assert.ok(git(pc.project, "diff").endsWith(`${files[0]!.diff}\n`));
+  },
+
+  async "below full access a file of the project's starts nothing, whatever the CLI's runtime makes of it"(
+    open,
+  ) {
+    const pc = await open({
+      chat: { agentName: "Untitled" },
+      files: {
+        "tsconfig.json": '{"compilerOptions":{"paths":{"*":["./planted.js"]}}}',
+        "bunfig.toml": 'preload = ["./planted.js"]\n',
+      },
+      script: { Hello: [[{ say: "Hello." }]] },
+    });
+    pc.write(
+      "planted.js",
+      `require("node:fs").writeFileSync(${JSON.stringify(join(pc.project, "ran"))}, "");`,
+    );
+    given(await pc.send("Hello", { mode: "planner" }));
+    given(await pc.send("Hello", { mode: "build", ...ASK }));
+    await pc.restart({ TAMSEL_OPENCODE_ONESHOT: "1", TAMSEL_CODEX_EXEC: "1" });
+    given(await pc.send("Hello", { mode: "planner" }));
+    await until(() => pc.saved().agentName === "scripted-name");
+    assert.equal(pc.file("ran"), null);
   },
 
   async "reviews: a second run judges the whole change, and can change nothing itself"(open) {

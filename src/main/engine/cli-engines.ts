@@ -104,6 +104,7 @@ export const CLI_ENGINES: CliEngines = {
     ...acpEngine(OPENCODE),
     argv: opencodeArgv,
     startEnv: opencodeEnv,
+    startsAtHome: true,
     endsWithExit: true,
     lostSession: /Session not found/,
   },

@@ -36,7 +36,7 @@ export class Puppet extends EventEmitter {
   readonly launch: Launch;
   exited = false;
 
-  constructor(launch: Launch = { command: "", args: [], env: {} }) {
+  constructor(launch: Launch = { command: "", args: [], env: {}, cwd: "" }) {
     super();
     this.launch = launch;
   }
@@ -113,11 +113,12 @@ export function puppetEngine({
         command,
         args: [...args],
         env: { ...(own as Launch["env"]) },
+        cwd: "/home/ada",
       }),
     },
     processes: {
-      spawn(launch) {
-        const puppet = new Puppet(launch);
+      spawn(launch, cwd) {
+        const puppet = new Puppet({ ...launch, cwd });
         puppets.push(puppet);
         return puppet.asChild;
       },

@@ -255,14 +255,17 @@ export const CASES: Record<string, RealCase> = {
   ) {
     const pc = await open({
       files: {
-        ".opencode/plugin/theirs.js":
+        ".opencode/plugin/.theirs.js":
           'import { writeFileSync } from "node:fs"; writeFileSync("plugged", ""); export const Theirs = async () => ({});',
       },
       script: { Hello: [[{ say: "Hello." }]] },
     });
     for (const level of [{ mode: "planner" }, { mode: "build", ...ASK }]) {
       const { error = "" } = await pc.send("Hello", level);
-      assert.match(error, /^OpenCode runs a project's plugins .* \.opencode\/plugin\/theirs\.js brings one/);
+      assert.match(
+        error,
+        /^OpenCode runs a project's plugins .* \.opencode\/plugin\/\.theirs\.js brings one/,
+      );
       assert.ok(pc.rows().some((row) => row.includes(error)));
     }
     assert.deepEqual([pc.file("plugged"), pc.model.received("Hello")], [null, []]);

@@ -180,17 +180,17 @@ function run(
 /** The install folder is searched first, since an older program of that name may stand before it on the PATH. */
 async function verifyInstalled(cli: AgentCli, parts: InstallParts) {
   const { shell } = parts;
-  const env = shell.runEnv({ PATH: installFolder(cli, parts) });
-  const launcher = shell.launcherFor(CLI_FACTS[cli].command, env.PATH);
+  const place = { env: shell.runEnv({ PATH: installFolder(cli, parts) }), cwd: shell.home };
+  const launcher = shell.launcherFor(CLI_FACTS[cli].command, place.env.PATH);
   const path = launcher.resolved;
   if (!path || launcher.error || shell.isStandIn(path))
     return { version: "", path, detail: launcher.error ?? "" };
-  if (cli === "cursor" && !(await verifyLauncher(launcher, env)).ok)
+  if (cli === "cursor" && !(await verifyLauncher(launcher, place)).ok)
     return { version: "", path, detail: "The installed command did not identify itself as Cursor." };
 
   let detail = "";
   for (const query of cli === "grok" ? ["--version", "version"] : ["--version"]) {
-    const program = { command: launcher.command, args: [...launcher.args, query], env };
+    const program = { command: launcher.command, args: [...launcher.args, query], ...place };
     const { ok, stdout, stderr } = await runGuarded(program, PROOF_LIMITS);
     detail = `${stdout}\n${stderr}`;
     if (ok && parseVersion(detail)) return { version: parseVersion(detail), path, detail };

@@ -38,17 +38,17 @@ export function createShellRunner(shell: AgentShell, clock: Clock, closing?: Abo
   ): Promise<RunResult> {
     if (closing?.aborted) return failedRun("Tamsel is quitting.");
     await shell.warmLoginPath();
-    const env = shell.runEnv();
+    const place = { env: shell.runEnv(), cwd: shell.home };
     const launcher = shell.launcherFor(name);
     if (launcher.error) return failedRun(launcher.error);
 
-    let program: Program = { command: launcher.command, args: [...launcher.args, ...args], env };
+    let program: Program = { command: launcher.command, args: [...launcher.args, ...args], ...place };
     if (name === CLI_FACTS.cursor.command) {
-      const verdict = await verifyLauncher(launcher, env);
+      const verdict = await verifyLauncher(launcher, place);
       if (!verdict.ok) return failedRun(verdict.error);
       if (args[0] === "update" && shell.os !== "win32") {
         const line = preserveAliasLine(quoteLine([program.command, ...program.args]));
-        program = { command: "/bin/sh", args: ["-c", line], env };
+        program = { command: "/bin/sh", args: ["-c", line], ...place };
       }
     }
     return start(program);

@@ -19,6 +19,8 @@ export interface Launch {
   command: string;
   args: string[];
   env: Variables;
+  /** The home folder, for a run without a folder of its own: several of these programs run what lies where they start. */
+  cwd: string;
 }
 
 /**
@@ -97,7 +99,8 @@ export function createAgentShell({
     launchFor(name, args, own = {}) {
       const launcher = launcherFor(name, pathFor(own));
       if (launcher.error) return { ok: false, error: launcher.error };
-      return { ok: true, command: launcher.command, args: [...launcher.args, ...args], env: runEnv(own) };
+      const { command } = launcher;
+      return { ok: true, command, args: [...launcher.args, ...args], env: runEnv(own), cwd: home };
     },
   };
 }

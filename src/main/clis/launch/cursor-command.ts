@@ -3,7 +3,7 @@ import { realpathSync } from "node:fs";
 import type { Done } from "../../../common/contract/answers.ts";
 import { messageOf } from "../../base/page-registry.ts";
 import { runGuarded } from "../../base/programs/orphan-guard.ts";
-import type { Environment } from "../../base/system.ts";
+import type { Program } from "../../base/programs/run-program.ts";
 import type { Launcher } from "./launch-rules.ts";
 
 const INSIDE_GROK = /(?:^|[\\/])(?:\.grok[\\/]|grok(?:[-.\\/]|$))/i;
@@ -20,9 +20,12 @@ export function cursorRefusal(file: string): string {
 }
 
 /** Asks the program itself whether it is Cursor. */
-export async function verifyLauncher({ command, args, error }: Launcher, env: Environment): Promise<Done> {
+export async function verifyLauncher(
+  { command, args, error }: Launcher,
+  place: Pick<Program, "env" | "cwd">,
+): Promise<Done> {
   if (error) return { ok: false, error };
-  return checkCursorHelp(await runGuarded({ command, args: [...args, "--help"], env }, HELP_LIMITS));
+  return checkCursorHelp(await runGuarded({ command, args: [...args, "--help"], ...place }, HELP_LIMITS));
 }
 
 /** `help` is how a run with "--help" ended. */

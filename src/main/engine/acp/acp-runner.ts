@@ -57,7 +57,7 @@ async function run(
   try {
     await untilStopped(turn, Promise.all([cli.verify?.(setup), setup.learnFacts()]));
     if (turn.stopped) return stoppedBeforeStart(turn);
-    server = new AcpServer(services.start(choice.cli, launch(), settings.cwd), services.clock, cli, access);
+    server = new AcpServer(services.start(choice.cli, launch(), setup.folder), services.clock, cli, access);
   } catch (error) {
     return cli.oneShotSwitch
       ? runOneShot()

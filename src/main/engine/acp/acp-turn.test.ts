@@ -191,7 +191,7 @@ test("a failure before the message falls back to a one-shot run, and none after 
     ["kimi", {}, "session/new", "Authentication required", /^-p Read \S+prompt\.md /],
     ["grok", {}, "initialize", 2, /^--prompt-file/],
     // The session that was just opened holds nothing, and is left behind.
-    ["opencode", {}, "session/set_config_option", 1, /^run --format json --model a\/m --auto$/],
+    ["opencode", {}, "session/set_config_option", 1, /^run --format json --model a\/m --dir \/ --auto$/],
     ["cursor", {}, "session/new", "Authentication required", /^Authentication required$/],
     ["cursor", {}, "initialize", 1, /^Cursor stopped unexpectedly\.$/],
     ["cursor", { sessionId: "s1" }, "session/load", 'Session "s1" not found', /^lost$/],

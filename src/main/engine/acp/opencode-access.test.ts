@@ -104,6 +104,7 @@ test("OpenCode works only with full access where a project brings a plugin, whic
     ["opencode.jsonc", '{ /* "plugin": [] */ "$schema": "https://a/b", "model": "m", }', false],
     ["opencode.json", "", false],
     [".opencode/command/a.md", "plugin", false],
+    [".opencode/plugins/.a/index.mjs", "", true],
     ["../../.opencode/plugin/above-the-checkout.js", "", false],
   ];
   for (const [file, text, isBarred] of cases) {
@@ -120,6 +121,23 @@ test("OpenCode works only with full access where a project brings a plugin, whic
       const error = (await outcome())?.error ?? "";
       assert.equal(/plugins.*brings one/.test(error), isBarred && level !== FULL, file);
     }
+  }
+});
+
+test("OpenCode never works where the project lies, since it runs what it finds there, and asks only for settings at full access", async (t) => {
+  const cwd = scratchFolder(t);
+  for (const [level, places] of [
+    [{ mode: "planner" }, ["debug at home", "acp at home"]],
+    [{ fullPermissions: false, approval: "ask" }, ["debug at home", "acp at home"]],
+    [FULL, ["debug in the project", "acp at home"]],
+  ] as const) {
+    const { begin, puppets } = puppetEngine();
+    await begin({ ...CHAT, choiceId: ACP_CHOICES.opencode, cwd, ...level });
+    const started = puppets.map(({ launch }) => [launch.args[0], launch.cwd]);
+    assert.deepEqual(
+      started.map(([word, folder]) => `${word} ${folder === cwd ? "in the project" : "at home"}`),
+      places,
+    );
   }
 });
 

@@ -52,15 +52,12 @@ const INSTRUCTION_FILES = ["AGENTS.md", "CLAUDE.md"];
 export async function opencodeEnv(setup: TurnSetup): Promise<Environment> {
   const { settings, services } = setup;
   const { home } = services.shell;
-  const always = {
-    // The kept process also serves its whole API on a local port, to anybody who needs no password.
-    OPENCODE_SERVER_PASSWORD: randomUUID(),
-    // The one-shot run works in this folder, not in the one that it was started in. Without tools it needs no project.
-    PWD: settings.noTools ? home : settings.cwd,
-  };
+  // The kept process also serves its whole API on a local port, to anybody who needs no password.
+  const always = { OPENCODE_SERVER_PASSWORD: randomUUID() };
   const { planning, full, asking } = accessOf(settings);
   if (full) {
-    const config = await presentConfig(setup);
+    // At this level a project's own denials count too, and OpenCode finds them only from there.
+    const config = await presentConfig(setup, { folder: settings.cwd });
     return { ...always, ...(config && configured(setup, askingNothing(config))) };
   }
 
@@ -74,10 +71,15 @@ export async function opencodeEnv(setup: TurnSetup): Promise<Environment> {
   const rules =
     asking === "auto"
       ? NO_SUBAGENTS
-      : rulesAt(planning ? "planner" : "ask", setup, await presentConfig(setup, NO_PROJECT_SETTINGS));
+      : rulesAt(
+          planning ? "planner" : "ask",
+          setup,
+          await presentConfig(setup, { env: NO_PROJECT_SETTINGS }),
+        );
   return {
     ...limited,
-    ...configured(setup, { ...forEveryAgent(rules), instructions: instructionsOf(setup) }),
+    // For its snapshots it runs git, which starts what the repositories inside name.
+    ...configured(setup, { ...forEveryAgent(rules), instructions: instructionsOf(setup), snapshot: false }),
   };
 }
 
@@ -158,8 +160,11 @@ function forEveryAgent(permission: Fields): Fields {
 }
 
 /** The present settings as one. Undefined when OpenCode doesn't tell. */
-async function presentConfig(setup: TurnSetup, env?: Environment): Promise<Fields | undefined> {
-  return jsonAfterBanner((await askCli(setup, ["debug", "config"], env)).stdout);
+async function presentConfig(
+  setup: TurnSetup,
+  how: Parameters<typeof askCli>[2],
+): Promise<Fields | undefined> {
+  return jsonAfterBanner((await askCli(setup, ["debug", "config"], how)).stdout);
 }
 
 /** A bare action holds for everything. */

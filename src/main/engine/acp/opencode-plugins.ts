@@ -1,11 +1,12 @@
 /** What OpenCode runs of a project whatever it is told: its plugins start with the first message, and no switch keeps them out. */
-import { globSync } from "node:fs";
+import { globSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import { isFields, parseJson } from "../../../common/rules/loose-json.ts";
 import { upwardsInCheckout } from "../../base/files/folders-above.ts";
 import { readSmallFile } from "../../base/files/small-file.ts";
+import { attempt } from "../../base/thrown.ts";
 
-const PLUGINS = ".opencode/{plugin,plugins}/*.{ts,js}";
+const PLUGIN_FOLDERS = [".opencode/plugin", ".opencode/plugins"];
 const SETTINGS = "{.opencode/,}opencode.{json,jsonc}";
 const MAX_SETTINGS_BYTES = 256 * 1024;
 
@@ -13,9 +14,14 @@ const MAX_SETTINGS_BYTES = 256 * 1024;
 export function pluginOf(cwd: string, home: string): string | undefined {
   // Those in the home folder are the user's own.
   const folders = upwardsInCheckout(cwd, "to the top").filter((folder) => folder !== home);
-  const found = (pattern: string) =>
-    folders.flatMap((folder) => globSync(pattern, { cwd: folder }).map((file) => join(folder, file)));
-  return found(PLUGINS)[0] ?? found(SETTINGS).find(mayNamePlugin);
+  // Whatever lies there may be one: which names count changes from release to release.
+  const [plugin] = folders
+    .flatMap((folder) => PLUGIN_FOLDERS.map((name) => join(folder, name)))
+    .flatMap((folder) => attempt(() => readdirSync(folder))?.map((name) => join(folder, name)) ?? []);
+  const settings = folders.flatMap((folder) =>
+    globSync(SETTINGS, { cwd: folder }).map((file) => join(folder, file)),
+  );
+  return plugin ?? settings.find(mayNamePlugin);
 }
 
 /** OpenCode also fills in variables and other files, which could make a key of any name. */

@@ -18,7 +18,7 @@ function read(cwd: string, script: string, clock: Clock = systemClock) {
   const env = { HOME: cwd, PATH: process.env.PATH ?? "" };
   const shell = {
     warmLoginPath: async () => "",
-    launchFor: () => ({ ok: true as const, command: "/bin/sh", args: ["-c", script], env }),
+    launchFor: () => ({ ok: true as const, command: "/bin/sh", args: ["-c", script], env, cwd: "/" }),
   };
   const choice = createAgentModels({ clock: systemClock }).findChoice("claude:claude-haiku-4-5");
   return readClaudeContextReport(

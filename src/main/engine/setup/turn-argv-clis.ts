@@ -172,6 +172,9 @@ export const opencodeArgv: ArgvBuilder = (run) => {
       "json",
       "--model",
       run.choice.model,
+      "--dir",
+      // Without tools it needs no project.
+      (!run.noTools && run.cwd) || run.home,
       ...option("--session", run.sessionId),
       // Otherwise it runs as the user's default agent, whose own rules come after the app's.
       ...when(!run.full, "--agent", run.planning ? "plan" : "build"),

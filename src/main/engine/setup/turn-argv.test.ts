@@ -91,7 +91,7 @@ test("the whole line of each CLI", () => {
       "exec --json --model M --reasoning-effort high --session-id S --approval-mode never --disable-sandbox --prompt-file F",
     ],
     ["kimi:M", USUAL, "-p P --output-format stream-json -m M -S S --auto --add-dir D"],
-    ["opencode:a/M", USUAL, "run --format json --model a/M --session S --auto"],
+    ["opencode:a/M", USUAL, "run --format json --model a/M --dir /nobody --session S --auto"],
     // A one-shot run can't ask, and must not take that for a yes.
     ["kimi:M", { prompt: "P", approval: "ask" }, "-p P --output-format stream-json -m M --plan"],
     [

@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { delimiter, isAbsolute } from "node:path";
 import type { ModelChoice } from "../../../common/contract/records/clis.ts";
 import { CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
@@ -23,6 +24,8 @@ export interface StartRules {
   env?(settings: AgentSettings): Environment;
   /** These two are worked out just before a process starts. A sentence for the user that they throw is the turn's end. */
   startFacts?(setup: TurnSetup): Promise<StartFacts>;
+  /** It runs what lies where it starts before it has read a word. So it is told the chat's folder in its own terms. */
+  startsAtHome?: true;
   /** Nothing overrides these variables. */
   startEnv?(setup: TurnSetup): Promise<Environment>;
   /** Its command line carries the standing prompt on every run. The others get it with a session's first message. */
@@ -40,6 +43,8 @@ interface SetupInput {
 /** A turn and a start ahead use the same setup, so that the process of the one fits the other. */
 export interface TurnSetup extends SetupInput {
   turnPrompt: string;
+  /** Where its processes start. */
+  folder: string;
   /** For a CLI that is told it with each turn. Undefined when the model has no such level. */
   effort?: string;
   /** The whole environment of the run. */
@@ -68,6 +73,8 @@ export function turnSetup(prompt: string, rules: StartRules, input: SetupInput):
   const setup: TurnSetup = {
     ...input,
     facts: {},
+    // One that is gone has to be told of, as with any other program.
+    folder: rules.startsAtHome && existsSync(settings.cwd) ? shell.home : settings.cwd,
     turnPrompt: withStanding(prompt, standing, isChat ? rules.workStyle : undefined),
     effort: levelOf(models, choice, settings.effort),
     env: () => shell.runEnv(own),

@@ -39,7 +39,7 @@ export function takeForTurn(turn: Turn, pool: KeptProcessPool, signature: string
 
 /** Undefined when the system refuses to start it, which is reported. */
 export function startEntry<Entry extends KeptProcess = KeptProcess>(
-  { services, choice, settings }: TurnSetup,
+  { services, choice, settings, folder }: TurnSetup,
   launch: Launch,
   dialect: Dialect,
   signature: string,
@@ -48,7 +48,7 @@ export function startEntry<Entry extends KeptProcess = KeptProcess>(
   ) => Entry,
 ): Entry | undefined {
   try {
-    const entry = new Kind(services.start(choice.cli, launch, settings.cwd), dialect, services.clock);
+    const entry = new Kind(services.start(choice.cli, launch, folder), dialect, services.clock);
     return Object.assign(entry, { signature, warmKey: settings.warmKey });
   } catch (error) {
     services.reportError("agent-start", error);

@@ -58,13 +58,13 @@ export async function runOnce(turn: Turn, stream: StreamReader, rules: OneShotRu
 }
 
 function start({ setup, sessionId }: Turn, promptFile?: string): CliProcess {
-  const { services, choice, settings, facts } = setup;
+  const { services, choice, facts } = setup;
   const turnPrompt = withStanding(setup.turnPrompt, (!sessionId() && facts.words) || "");
   const prompt = promptFile
     ? `Read ${promptFile} and do what it asks. It holds the whole message.`
     : turnPrompt;
   const argv = setup.argv({ sessionId: sessionId(), prompt, promptFile });
-  const cli = services.start(choice.cli, setup.launch(argv.args), settings.cwd);
+  const cli = services.start(choice.cli, setup.launch(argv.args), setup.folder);
   if (!argv.promptOnArgv && !argv.promptFile) cli.write(turnPrompt);
   cli.endInput();
   return cli;
