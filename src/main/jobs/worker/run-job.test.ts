@@ -56,10 +56,11 @@ const ENDINGS: [what: string, command: string, options: string[], expected: Part
     ["stalls", "sleep 600", ["--stall-minutes", "0.02"], { status: "stalled" }, /^No new output/],
     ["crashes and hangs", "echo 'TypeError: x'; sleep 600", [], { status: "stalled", stallReason: "crash" }],
     [
-      "is a silent build of short commands",
-      "for n in $(seq 14); do sleep 0.7; done",
-      ["--stall-minutes", "0.08"],
-      { status: "succeeded" },
+      "only polls",
+      "until test -f never; do sleep 0.2; done",
+      ["--stall-minutes", "0.02"],
+      { status: "stalled" },
+      /^No new output/,
     ],
   ];
 
