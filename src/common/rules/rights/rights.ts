@@ -1,5 +1,6 @@
 /**
- * What an agent below full access may do: the one table that every gate asks.
+ * What an agent below full access may do: the one table for whatever asks the app before it acts. Codex doesn't, and is
+ * held by its sandbox (`engine/codex/codex-access.ts`).
  *
  * What looks is declared by name, in `looking-tools.ts`, `looking-commands.ts` and beside each command of the app's own.
  * Whatever nobody has declared changes something, also a tool that a CLI gets next month.

@@ -197,7 +197,7 @@ export function stampOf(file: string): string {
   return own && [own, ownStamp(journalOf(file))].filter(Boolean).join(BESIDE);
 }
 
-/** Whether a part of the chat with this stamp lies beside its file. */
+/** Whether the chat with this stamp is all in one file, with no part of it beside that. */
 export function isFolded(stamp: string): boolean {
   return !stamp.includes(BESIDE);
 }
