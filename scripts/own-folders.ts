@@ -16,8 +16,8 @@ const HOMES = "tamsel-homes-";
  */
 export function useOwnFolders(): void {
   const run = join(RUNS, String(process.pid));
-  removeKilledRuns();
   mkdirSync(run, { recursive: true });
+  removeKilledRuns();
   // The app reads its version from beside its build.
   copyFileSync(join(root, "package.json"), join(run, "package.json"));
   // The name is short, since the paths of sockets begin with it.
@@ -39,13 +39,10 @@ export function useOwnFolders(): void {
     process.on(signal, () => process.exit(128 + constants.signals[signal]));
 }
 
-/** One of them may have had the id that this process has now. */
 function removeKilledRuns(): void {
-  const isOver = (pid: number) => pid === process.pid || !isAlive(pid);
-  for (const name of existsSync(RUNS) ? readdirSync(RUNS) : [])
-    if (isOver(Number(name))) remove(join(RUNS, name));
+  for (const name of readdirSync(RUNS)) if (!isAlive(Number(name))) remove(join(RUNS, name));
   for (const name of existsSync(OTHER_DISK) ? readdirSync(OTHER_DISK) : [])
-    if (name.startsWith(HOMES) && isOver(Number(name.slice(HOMES.length)))) remove(join(OTHER_DISK, name));
+    if (name.startsWith(HOMES) && !isAlive(Number(name.slice(HOMES.length)))) remove(join(OTHER_DISK, name));
 }
 
 function remove(folder: string): void {

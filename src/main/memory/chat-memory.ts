@@ -157,6 +157,10 @@ export function createChatMemory(host: Host, { chats, turns }: ChatMemoryNeeds, 
         };
         return { source, cwd, redact: turns.redactorFor(address) };
       },
+      lastSteps(count) {
+        const chat = chats.readChat(address);
+        return chat ? turnsFrom(chat).slice(-count) : [];
+      },
     });
     const made: ChatExtractor = { repoPath, extractor, stop };
     extractors.set(chatId, made);

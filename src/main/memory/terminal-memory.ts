@@ -3,6 +3,7 @@
 import type { PreparedSession } from "../../common/contract/records/project.ts";
 import type { Host } from "../base/host.ts";
 import type { Environment } from "../base/system.ts";
+import type { WorkStep } from "../chats/index.ts";
 import { type Git, getWorktreeStatus } from "../projects/index.ts";
 import type { Turns } from "../turns/index.ts";
 import { installClaudeMemoryHook } from "./commands/hook-settings.ts";
@@ -51,6 +52,7 @@ export async function openSessionMemory(
   const env = { ...host.env, ...session.login };
   const log = new TranscriptReader({ cli, cwd, env, notBefore: clock.now() - LOG_SLACK_MS });
   const redactor = () => turns.redactorFor({ repoPath, chatId: "" });
+  const steps: WorkStep[] = [];
   const extractor = new MemoryExtractor(host, {
     repoPath,
     key: branch,
@@ -67,7 +69,14 @@ export async function openSessionMemory(
       cwd,
       redact: redactor(),
     }),
+    lastSteps: (count) => steps.slice(-count),
   });
+
+  async function learn(): Promise<void> {
+    const fresh = log.poll(redactor());
+    steps.push(...fresh);
+    await extractor.onTurnEnd(fresh);
+  }
 
   async function recordFilesTouched(): Promise<void> {
     const trees = session.worktrees.length > 0 ? session.worktrees : [{ name: "", path: cwd }];
@@ -85,7 +94,7 @@ export async function openSessionMemory(
   return {
     memoryText: cli === "codex" ? await sessionBlock(place, branch, "") : "",
     async turnEnded() {
-      await Promise.all([recordFilesTouched(), extractor.onTurnEnd(log.poll(redactor()))]);
+      await Promise.all([recordFilesTouched(), learn()]);
       await memories.maintain(repoPath);
     },
   };

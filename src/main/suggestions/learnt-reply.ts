@@ -38,7 +38,9 @@ export function learntReply(answer: string, message: ChatMessage): LearntReply |
 }
 
 export function answerEnd(answer: string): string {
-  return plainWords(oneLine(answer.slice(-LOOKED_AT_CHARS))).slice(-ANSWER_CHARS);
+  const end = plainWords(oneLine(answer.slice(-LOOKED_AT_CHARS))).slice(-ANSWER_CHARS);
+  // It is kept for months, and a slice keeps all of the text that it was cut from.
+  return Buffer.from(end).toString();
 }
 
 function plainWords(text: string): string {

@@ -30,6 +30,8 @@ export interface Conversation {
   key: string;
   /** Asked when it is needed, because a chat may be named or moved while a pass runs. Null once it is gone. */
   facts(): { source: TaskSource; cwd: string; redact: Redactor } | null;
+  /** The last so many steps. They are asked for when a pass begins: most conversations never have one. */
+  lastSteps(count: number): WorkStep[];
   runModel(prompt: string): Promise<{ ok: boolean; texts: string[] }>;
   /** The stored lessons that the conversation might repeat or overturn. */
   neighbours(place: MemoryPlace, text: string): Promise<Candidate[]>;
@@ -40,8 +42,8 @@ type State = ReturnType<typeof stateOf>;
 export class MemoryExtractor {
   readonly #host: Pick<Host, "clock" | "home">;
   readonly #conversation: Conversation;
-  /** What no pass has read yet. */
-  #gathered: WorkStep[] = [];
+  /** What the pass that runs has been given. */
+  #given: WorkStep[] = [];
   #last: Promise<unknown> = Promise.resolve();
 
   constructor(host: Pick<Host, "clock" | "home">, conversation: Conversation) {
@@ -59,7 +61,7 @@ export class MemoryExtractor {
   /** Nothing is learnt from what the user has taken back. */
   forget(taken: WorkStep[]): void {
     const texts = new Set(taken.map(({ text }) => text));
-    this.#gathered = this.#gathered.filter(({ text }) => !text || !texts.has(text));
+    this.#given = this.#given.filter(({ text }) => !text || !texts.has(text));
   }
 
   async #count(steps: WorkStep[]): Promise<boolean> {
@@ -78,11 +80,14 @@ export class MemoryExtractor {
       const paths = files.map((path) => now.redact(this.#storedPath(path, now.cwd)));
       state.filesSince = uniqueList([...state.filesSince, ...paths], MAX_STATE_FILES);
     }
-    this.#gathered.push(...steps);
     writeWhole(file, JSON.stringify(state, null, 2));
-    if (!shouldExtract(state) || !(await this.#pass(place, state.filesSince))) return false;
+    if (!shouldExtract(state)) return false;
+    this.#given = this.#conversation.lastSteps(state.turnsSince);
+    const isFiled = await this.#pass(place, state.filesSince).finally(() => {
+      this.#given = [];
+    });
+    if (!isFiled) return false;
 
-    this.#gathered = [];
     const fresh = stateOf({ extractions: state.extractions + 1, lastAt: this.#host.clock.now() });
     writeWhole(file, JSON.stringify(fresh, null, 2));
     return true;
@@ -94,9 +99,9 @@ export class MemoryExtractor {
     const before = facts();
     if (!before) return false;
     // What is learnt here, the agents of every maker are told.
-    const read = (redact: Redactor) => withoutTokens(redact(renderTurns(this.#gathered)));
+    const read = (redact: Redactor) => withoutTokens(redact(renderTurns(this.#given)));
     const transcript = read(before.redact);
-    const asked = this.#gathered.flatMap(({ role, text }) => (role === "user" ? text : []));
+    const asked = this.#given.flatMap(({ role, text }) => (role === "user" ? text : []));
     const neighbours = await pickNeighbours(place, [...asked, ...written].join(" "));
     const recentTasks = await listTasks(place, RECENT_TASKS_SHOWN, before.source.sessionId);
     const projectName = basename(repoPath);
