@@ -36,10 +36,11 @@ export function createToolbar() {
       id: "agentPreviewRenew",
       type: "button",
       class: "t-btn t-btn--plain t-btn--sm",
+      "aria-label": "Reload to see changes",
       "data-tip": "What you have filled in will be gone",
       click: () => stopOrReload(activeTab()!),
     },
-    "Reload to see changes",
+    h("span", {}, "Reload", h("span", {}, " to see changes")),
   );
   const move = button("agentPreviewPopOut", "window", "Open in new window", (tab) =>
     tab.detached ? putBack(tab) : popOut(tab),
