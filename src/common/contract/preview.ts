@@ -5,6 +5,7 @@ import type {
   AgentTab,
   AgentTabState,
   DevServerList,
+  DevServerStart,
   DevServerState,
   NativePageState,
   NativeTab,
@@ -73,7 +74,7 @@ export const previewOperations = {
   onPreviewAgentTab: push<AgentTab>(),
   onPreviewAgentState: push<AgentTabState>(),
   previewServers: request<[payload: { cwd: string }], Answer & DevServerList>(),
-  previewServerStart: request<[payload: { cwd: string; id: string }], Answer<{ server: DevServerState }>>(),
+  previewServerStart: request<[payload: { cwd: string; id: string }], DevServerStart>(),
   previewServerStop: request<[payload: { cwd: string; id: string }], { ok: true }>(),
   /** Every server in these folders or below them. */
   previewServersStopIn: request<

@@ -1,3 +1,4 @@
+import type { Refusal } from "../answers.ts";
 import type { ZoomStep } from "./web-view.ts";
 
 /** A tab whose page lives in the main process. Its id is unique across all places. */
@@ -184,6 +185,10 @@ export interface DevServer {
   port: number | null;
   status: "idle" | "starting" | "running";
   url: string;
+  /** Somebody else has started it, such as an agent, so it can't be stopped here. */
+  isForeign: boolean;
+  /** Another program has the port that its last start needed, and still has it. */
+  takenPort: number | null;
 }
 
 export interface DevServerList {
@@ -191,6 +196,9 @@ export interface DevServerList {
   /** Where the list comes from: the launch file, the package's scripts, or nowhere. */
   source: "launch" | "package" | "";
 }
+
+/** `takenPort` is the one that another program has, when that is why it did not start. */
+export type DevServerStart = { ok: true; server: DevServerState } | (Refusal & { takenPort?: number });
 
 /** A server that was started. */
 export interface DevServerState {
@@ -204,4 +212,6 @@ export interface DevServerState {
   error: string;
   /** The end of its output, after an error. */
   log: string;
+  /** It has ended in an error because another program had this port. */
+  takenPort: number | null;
 }

@@ -11,7 +11,7 @@ import { isRunning } from "../../../../test/processes.ts";
 import { until } from "../../../../test/until.ts";
 import type { DevServerState } from "../../../common/contract/records/preview.ts";
 import { createAgentShell } from "../../clis/index.ts";
-import { createDevServers } from "./dev-servers.ts";
+import { type AgentServer, createDevServers } from "./dev-servers.ts";
 import { createGroups } from "./groups.ts";
 import { freePortNear, isPortFree, portAnswers } from "./ports.ts";
 
@@ -27,7 +27,10 @@ function setUp(t: TestContext) {
   const stateFile = join(home, "dev-servers.json");
   const changes: DevServerState[] = [];
   const shell = createAgentShell({ env: { HOME: home, SHELL: "/bin/sh", PATH: process.env.PATH } });
-  const servers = createDevServers({ shell, clock, stateFile, onChange: (state) => changes.push(state) });
+  const told: AgentServer[] = [];
+  const agentServers = () => told;
+  const onChange = (state: DevServerState) => changes.push(state);
+  const servers = createDevServers({ shell, clock, stateFile, agentServers, onChange });
   t.after(servers.stopAll);
   return {
     home,
@@ -35,6 +38,8 @@ function setUp(t: TestContext) {
     stateFile,
     servers,
     changes,
+    /** What agents have said of the servers that they have started. */
+    told,
     /** A folder whose server "launch:web" runs this script. */
     project(name: string, script: string, entry: object = {}): string {
       const configurations = [
@@ -75,7 +80,7 @@ test("a taken port is refused or passed over, and two starts at once make one se
   await until(() => portAnswers(given));
   await until(async () => {
     await clock.turn(400);
-    return servers.list(folder).servers[0]?.status === "running";
+    return (await servers.list(folder)).servers[0]?.status === "running";
   });
   assert.notEqual(given, port);
   assert.deepEqual(
@@ -84,6 +89,56 @@ test("a taken port is refused or passed over, and two starts at once make one se
       ["starting", ""],
       ["running", `http://localhost:${given}/`],
     ],
+  );
+});
+
+test("a server that somebody else has started is known, and a port is taken for as long as it is", async (t) => {
+  const { servers, project, home, told } = setUp(t);
+  const folder = project("app", LISTENS);
+  const port = await freePortNear(20_000 + (process.pid % 12_000), isPortFree);
+  project("app", LISTENS, { port });
+  const row = async (of = folder) => {
+    const [first] = (await servers.list(of)).servers;
+    return [first!.status, first!.isForeign && first!.url, first!.takenPort];
+  };
+  /** A program that listens there, and works in this folder. */
+  const listenIn = async (cwd: string, env: object = {}) => {
+    mkdirSync(cwd, { recursive: true });
+    const other = spawn(process.execPath, ["-e", LISTENS], { cwd, env: { ...env, PORT: String(port) } });
+    t.after(() => other.kill());
+    await until(() => portAnswers(port));
+    return async () => {
+      other.kill();
+      await once(other, "exit");
+    };
+  };
+  const isKnown = ["running", `http://localhost:${port}/`, null];
+
+  // A worktree has servers of its own, though it lies in the project.
+  const end = await listenIn(join(folder, ".worktrees", "blue"));
+  assert.deepEqual(await row(), ["idle", false, null]);
+  assert.partialDeepStrictEqual(await servers.start(folder, "launch:web"), { ok: false, takenPort: port });
+  assert.deepEqual(await row(), ["idle", false, port]);
+  told.push({ cwd: folder, command: "npm run serve", url: `http://localhost:${port}/` });
+  assert.deepEqual(await row(), isKnown);
+  await end();
+  assert.deepEqual(await row(), ["idle", false, null], "what was told no longer answers");
+  told.length = 0;
+
+  if (process.platform !== "linux") return;
+  const endOwn = await listenIn(join(folder, "api"));
+  assert.deepEqual(await row(), isKnown);
+  await endOwn();
+  const shop = join(home, "shop");
+  mkdirSync(shop);
+  writeFileSync(
+    join(shop, "package.json"),
+    JSON.stringify({ scripts: { dev: "vite", start: "vite preview" } }),
+  );
+  await listenIn(shop, { npm_lifecycle_event: "start" });
+  assert.deepEqual(
+    (await servers.list(shop)).servers.map(({ name, status }) => `${name}: ${status}`),
+    ["npm run dev: idle", "npm run start: running"],
   );
 });
 

@@ -4,13 +4,20 @@ import { once } from "node:events";
 import { existsSync } from "node:fs";
 import { parse, resolve } from "node:path";
 import type { Answer } from "../../../common/contract/answers.ts";
-import type { DevServer, DevServerList, DevServerState } from "../../../common/contract/records/preview.ts";
+import type {
+  DevServer,
+  DevServerList,
+  DevServerStart,
+  DevServerState,
+} from "../../../common/contract/records/preview.ts";
+import { isLocalServer } from "../../../common/rules/preview/address.ts";
 import { type CancelTimer, type Clock, within } from "../../base/clock.ts";
 import { messageOf } from "../../base/page-registry.ts";
 import { envIn } from "../../base/system.ts";
 import type { AgentShell } from "../../clis/index.ts";
 import { isInside } from "../../projects/index.ts";
 import { createGroups } from "./groups.ts";
+import { isOfPlace, type Listener, listenersIn } from "./listeners.ts";
 import { readOutput, type ServerOutput } from "./output.ts";
 import { freePortNear, isPortFree, portAnswers } from "./ports.ts";
 import { type DevServerEntry, listServers } from "./server-list.ts";
@@ -19,6 +26,8 @@ export interface DevServerParts {
   shell: AgentShell;
   clock: Clock;
   stateFile: string;
+  /** What agents have left running, with the address that they gave. */
+  agentServers(): AgentServer[];
   onChange(state: DevServerState): void;
 }
 
@@ -33,7 +42,11 @@ export interface RunningServer extends Pick<DevServerState, "cwd" | "url"> {
   stop(): void;
 }
 
-type StartAnswer = Answer<{ server: DevServerState }>;
+export interface AgentServer {
+  cwd: string;
+  command: string;
+  url: string;
+}
 
 /** It is kept only while it starts or runs. */
 interface Server {
@@ -41,7 +54,7 @@ interface Server {
   readonly state: DevServerState;
   readonly startedAt: number;
   /** Until the process exists, a second start gets the answer of the first. */
-  launching?: Promise<StartAnswer>;
+  launching?: Promise<DevServerStart>;
   child?: ChildProcess;
   output?: ServerOutput;
   cancelPoll?: CancelTimer;
@@ -55,8 +68,10 @@ const LAST_OUTPUT_MS = 250;
 
 export type DevServers = ReturnType<typeof createDevServers>;
 
-export function createDevServers({ shell, clock, stateFile, onChange }: DevServerParts) {
+export function createDevServers({ shell, clock, stateFile, agentServers, onChange }: DevServerParts) {
   const servers = new Map<string, Server>();
+  /** The port that the last start of a server found taken. */
+  const takenPorts = new Map<string, number>();
   const groups = createGroups({ stateFile, clock });
   let cancelFolderWatch: CancelTimer | undefined;
 
@@ -73,17 +88,49 @@ export function createDevServers({ shell, clock, stateFile, onChange }: DevServe
     return found.length;
   }
 
-  function list(folder: string): Answer & DevServerList {
+  async function list(folder: string): Promise<Answer & DevServerList> {
     const found = listServers(folder);
-    const rows = found.servers.map(({ id, name, source, port }): DevServer => {
-      const state = servers.get(keyOf(folder, id))?.state;
-      const status = !state ? "idle" : state.status === "running" ? "running" : "starting";
-      return { id, name, source, port: state?.port ?? port, status, url: state?.url ?? "" };
-    });
-    return { ...found, servers: rows };
+    const mayRunElsewhere = found.servers.some(({ id }) => !servers.has(keyOf(folder, id)));
+    const foreign = mayRunElsewhere ? await foreignServers(folder) : [];
+    return {
+      ...found,
+      servers: await Promise.all(found.servers.map((entry) => rowOf(folder, entry, foreign))),
+    };
   }
 
-  async function start(folder: string, id: string): Promise<StartAnswer> {
+  async function rowOf(folder: string, entry: DevServerEntry, foreign: Listener[]): Promise<DevServer> {
+    const { id, name, source } = entry;
+    const key = keyOf(folder, id);
+    const row = { id, name, source, port: entry.port, url: "", isForeign: false, takenPort: null };
+    const state = servers.get(key)?.state;
+    if (state) {
+      const status = state.status === "running" ? "running" : "starting";
+      return { ...row, status, port: state.port ?? row.port, url: state.url };
+    }
+    const taken = takenPorts.get(key);
+    const other = foreign.find((listener) => isServerOf(listener, entry, taken));
+    if (other) {
+      const url = other.url || `http://localhost:${other.port}/`;
+      return { ...row, status: "running", port: other.port, url, isForeign: true };
+    }
+    if (taken !== undefined && (await isPortFree(taken))) takenPorts.delete(key);
+    return { ...row, status: "idle", takenPort: takenPorts.get(key) ?? null };
+  }
+
+  /** What runs in the folder and was not started here. */
+  async function foreignServers(folder: string): Promise<Listener[]> {
+    const told = agentServers().flatMap(({ cwd, command, url }) => {
+      const port = Number(URL.parse(url)?.port);
+      return port && isLocalServer(url) && isOfPlace(cwd, folder) ? [{ port, url, script: "", command }] : [];
+    });
+    const answering = await Promise.all(told.map(({ port }) => portAnswers(port)));
+    const own = new Set([...servers.values()].map(({ state }) => state.port));
+    return [...told.filter((_, at) => answering[at]), ...(await listenersIn(folder, shell.os))].filter(
+      ({ port }) => !own.has(port),
+    );
+  }
+
+  async function start(folder: string, id: string): Promise<DevServerStart> {
     const known = servers.get(keyOf(folder, id));
     if (known) return known.launching ?? { ok: true, server: { ...known.state } };
     const found = listServers(folder);
@@ -94,17 +141,28 @@ export function createDevServers({ shell, clock, stateFile, onChange }: DevServe
     const { name } = entry;
     const server: Server = {
       entry,
-      state: { cwd: folder, id, name, status: "starting", port: null, url: "", error: "", log: "" },
+      state: {
+        cwd: folder,
+        id,
+        name,
+        status: "starting",
+        port: null,
+        url: "",
+        error: "",
+        log: "",
+        takenPort: null,
+      },
       startedAt: clock.now(),
     };
     servers.set(keyOf(folder, id), server);
+    takenPorts.delete(keyOf(folder, id));
     server.launching = launch(server)
       .catch((error) => `Could not start ${name}: ${messageOf(error)}`)
-      .then((error): StartAnswer => {
+      .then((error): DevServerStart => {
         server.launching = undefined;
         if (!error) return { ok: true, server: { ...server.state } };
         if (!isOver(server)) forget(server);
-        return { ok: false, error };
+        return { ok: false, error, takenPort: takenPorts.get(keyOf(folder, id)) };
       });
     return server.launching;
   }
@@ -118,7 +176,10 @@ export function createDevServers({ shell, clock, stateFile, onChange }: DevServe
     if (entry.port !== null) {
       const claim = (port: number) => claimPort(server, port);
       if (!(await claim(entry.port))) {
-        if (!entry.autoPort) return portRefusal(entry.port);
+        if (!entry.autoPort) {
+          takenPorts.set(keyOf(state.cwd, state.id), entry.port);
+          return portRefusal(entry.port);
+        }
         state.port = await freePortNear(entry.port, claim);
       }
     }
@@ -151,6 +212,10 @@ export function createDevServers({ shell, clock, stateFile, onChange }: DevServe
       server.cancelPoll?.();
       await within(clock, LAST_OUTPUT_MS, closed, null);
       const port = server.output?.takenPort();
+      if (port) {
+        state.takenPort = Number(port);
+        takenPorts.set(keyOf(state.cwd, state.id), state.takenPort);
+      }
       const why = port
         ? ` Port ${port} is already in use. Stop the program that has it, then try again.`
         : "";
@@ -237,6 +302,16 @@ export function createDevServers({ shell, clock, stateFile, onChange }: DevServe
     stopIn: (folder: string) =>
       resolve(folder) === parse(folder).root ? 0 : stopWhere((cwd) => isInside(cwd, folder)),
   };
+}
+
+/** A launch file names the port. Of a package's script, the command tells, or the port that its last start found taken. */
+function isServerOf(listener: Listener, entry: DevServerEntry, taken: number | undefined): boolean {
+  const port = entry.port ?? taken;
+  if (port !== undefined) return listener.port === port;
+  if (listener.script) return entry.id === `script:${listener.script}`;
+  return (
+    entry.line !== "" && (listener.command.endsWith(entry.line) || listener.command.endsWith(entry.name))
+  );
 }
 
 /** On Windows a package manager is a wrapper, which only a shell could run, so the program inside it is started. */

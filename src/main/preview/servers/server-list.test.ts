@@ -55,6 +55,7 @@ test("a launch entry keeps only what is usable, and never runs outside its folde
     args: ["run", "1"],
     env: { API: "http://a//b", N: "3000" },
     cwd: join(folder, "app"),
+    line: "",
     port: 3000,
     autoPort: false,
   });

@@ -19,6 +19,8 @@ export interface DevServerEntry extends Pick<DevServer, "id" | "name" | "source"
   args: string[];
   env: Record<string, string>;
   cwd: string;
+  /** What a package's script runs. Empty for a launch file's entry. */
+  line: string;
   /** Another port will do when `port` is taken. */
   autoPort: boolean;
 }
@@ -72,6 +74,7 @@ function launchEntry(fields: Fields, folder: string): DevServerEntry {
     args: listOf(fields.runtimeArgs).map(textOf),
     env: Object.fromEntries(variables),
     cwd: isInside(cwd, folder) ? cwd : folder,
+    line: "",
     port: Number.isInteger(port) && port >= 1 && port <= 65_535 ? port : null,
     autoPort: fields.autoPort === true,
   };
@@ -90,6 +93,7 @@ function packageEntries(folder: string): DevServerEntry[] {
     args: ["run", script],
     env: {},
     cwd: folder,
+    line: textOf(scripts[script]).trim(),
     port: null,
     autoPort: false,
   }));

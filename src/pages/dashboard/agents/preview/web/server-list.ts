@@ -8,6 +8,7 @@ import { h } from "../../../../design/elements.ts";
 import { iconButton } from "../../../../design/icon-button.ts";
 import { iconElement } from "../../../../design/icons.ts";
 import { spinnerElement } from "../../../../design/markup.ts";
+import { slowerAtRest } from "../../../../design/resting-motion.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
 import { workFolder } from "../../model/chats/place-on-screen.ts";
 import { fillOnce } from "../../model/controls.ts";
@@ -18,10 +19,11 @@ import type { PreviewTab } from "../../model/preview/tabs.ts";
 import { activeTab, allTabs } from "../tabs/places.ts";
 import { sendTo } from "../tabs/web-tabs.ts";
 
-interface Failure {
-  error: string;
-  log: string;
-}
+type Failure = Pick<DevServerState, "error" | "log" | "takenPort">;
+
+/** Nobody tells of a server that is started or ended elsewhere, so it is looked for while somebody may want one. */
+const LOOK_MS = 3000;
+const RESTING_TICKS = 5;
 
 const servers = ownState(() => ({
   /** The folder that was last asked about; null before the first time. */
@@ -44,28 +46,42 @@ export async function loadServers(): Promise<void> {
     : { ok: true as const, ...none };
   if (read !== servers.reads) return;
   servers.list = answer.ok ? answer : { ...none, error: answer.error || "Could not read the server list." };
+  for (const { id, takenPort } of servers.list.servers) {
+    const key = serverKey(cwd, id);
+    // The port is free again, or it is this very server that has it.
+    if (takenPort === null && servers.failures.get(key)?.takenPort) servers.failures.delete(key);
+  }
   redrawPreview();
 }
 
 /** Pushes and the answer to a start may come in either order. */
 export function applyServerState(state: Omit<DevServerState, "name">): void {
-  const { cwd, id, status, url, port, error, log } = state;
+  const { cwd, id, status, url, port, error, log, takenPort } = state;
   const key = serverKey(cwd, id);
   const listed = cwd === servers.cwd ? servers.list?.servers.find((server) => server.id === id) : undefined;
   const isOver = status === "error" || status === "stopped";
-  if (listed) Object.assign(listed, { status: isOver ? "idle" : status, url, port: port ?? listed.port });
-  if (status === "error") servers.failures.set(key, { error, log });
+  if (listed) {
+    Object.assign(listed, { status: isOver ? "idle" : status, url, port: port ?? listed.port });
+    listed.isForeign = false;
+    // A list that is on its way was read before this.
+    servers.reads++;
+  }
+  if (status === "error") servers.failures.set(key, { error, log, takenPort });
   else servers.failures.delete(key);
 
   for (const tab of allTabs().filter(({ pendingServer }) => pendingServer === key)) {
     if (status === "running") openServerPage(tab, { name: listed?.name ?? tab.label, url });
     else if (isOver) tab.pendingServer = "";
   }
+  if (takenPort) void loadServers();
   redrawPreview();
 }
 
 export function createServerList() {
   const element = h("div", { class: "agent-servers" });
+  const hasOwn = () => servers.list?.servers.some(({ status, isForeign }) => status !== "idle" && !isForeign);
+  const look = () => !document.hidden && element.checkVisibility() && !hasOwn() && loadServers();
+  setInterval(slowerAtRest(RESTING_TICKS, look), LOOK_MS);
 
   function drawn(): HTMLElement {
     const folder = workFolder();
@@ -110,7 +126,7 @@ function listNodes(
 }
 
 function serverRow(server: DevServer): HTMLElement {
-  const { id, name, status, port } = server;
+  const { id, name, status, port, isForeign } = server;
   const failure = servers.failures.get(serverKey(servers.cwd, id));
   const shown = () => servers.list?.servers.find((one) => one.id === id) ?? server;
   return h(
@@ -125,11 +141,11 @@ function serverRow(server: DevServer): HTMLElement {
       status === "running" && h("span", { class: "agent-server-note is-running" }, "Running"),
       h("span", { class: "agent-server-port" }, port ? `:${port}` : ""),
       status === "running" && textButton("Open", () => openServerPage(activeTab()!, shown())),
-      status === "idle"
-        ? iconButton("play", failure ? `Try ${name} again` : `Start ${name}`, () =>
-            startServer(activeTab()!, id),
-          )
-        : iconButton("stop", `Stop ${name}`, () => stopServer(id)),
+      status === "idle" &&
+        iconButton("play", failure ? `Try ${name} again` : `Start ${name}`, () =>
+          startServer(activeTab()!, id),
+        ),
+      status !== "idle" && !isForeign && iconButton("stop", `Stop ${name}`, () => stopServer(id)),
     ),
     failure && h("p", { class: "agent-server-error", role: "alert" }, failure.error),
     failure?.log &&
@@ -153,7 +169,10 @@ async function startServer(tab: PreviewTab, id: string): Promise<void> {
   tab.pendingServer = serverKey(cwd, id);
   assume(cwd, id, "starting");
   const answer = await answerOf(window.zpAgent.previewServerStart({ cwd, id }));
-  if (!answer.ok) assume(cwd, id, "error", answer.error || "Could not start the server.");
+  if (!answer.ok) {
+    const takenPort = ("takenPort" in answer && answer.takenPort) || null;
+    assume(cwd, id, "error", answer.error || "Could not start the server.", takenPort);
+  }
   // Anything else is shown already or pushed, and would undo what came in between, such as a stop and a second start.
   else if (answer.server.status === "running") applyServerState({ ...answer.server, cwd });
 }
@@ -164,8 +183,14 @@ function stopServer(id: string): void {
   window.zpAgent.previewServerStop({ cwd, id }).catch(() => {});
 }
 
-function assume(cwd: string, id: string, status: DevServerState["status"], error = ""): void {
-  applyServerState({ cwd, id, status, error, url: "", port: null, log: "" });
+function assume(
+  cwd: string,
+  id: string,
+  status: DevServerState["status"],
+  error = "",
+  takenPort: number | null = null,
+): void {
+  applyServerState({ cwd, id, status, error, url: "", port: null, log: "", takenPort });
 }
 
 function openServerPage(tab: PreviewTab, { name, url }: Pick<DevServer, "name" | "url">): void {

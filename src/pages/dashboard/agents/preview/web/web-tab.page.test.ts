@@ -24,7 +24,16 @@ const address = () => part<HTMLInputElement>("agentPreviewAddress");
 const body = () => part("agentPreviewDom").textContent;
 const loaded = () => bridge.calls("previewShowNative").map(([tab]) => tab.kind === "browser" && tab.url);
 const BOOKMARKS_KEY = PREFIX + encodeURIComponent(SHOP.id);
-const DEV = { cwd: SHOP.path, id: "dev", name: "dev", port: 5173, url: "", error: "", log: "" };
+const DEV = {
+  cwd: SHOP.path,
+  id: "dev",
+  name: "dev",
+  port: 5173,
+  url: "",
+  error: "",
+  log: "",
+  takenPort: null,
+};
 
 async function push(subscription: string, payload: object): Promise<void> {
   bridge.push(subscription, payload);
@@ -40,6 +49,8 @@ async function openEmptyTab(): Promise<void> {
     port: null,
     status: "idle",
     url: "",
+    isForeign: false,
+    takenPort: null,
   });
   bridge.answer("previewServers", ({ cwd }) => ({
     ok: true,
@@ -107,6 +118,14 @@ test("a page that has changed, and keeps what was filled in, is loaded again by 
   await push("onPreviewNativeState", { id, isOld: true });
   await push("onPreviewNativeState", { id, title: "Shop", loading: false });
   await picture("preview-old-page");
+  const column = part("agentRightCol");
+  const usual = column.style.cssText;
+  column.style.setProperty("width", "360px", "important");
+  await settled();
+  const room = address().getBoundingClientRect().width;
+  assert.ok(room > 60, `The address has ${room}px in a narrow column.`);
+  await picture("preview-old-page-narrow");
+  column.style.cssText = usual;
   await person.click(part("agentPreviewRenew"));
   assert.equal(bridge.calls("previewNativeCommand").at(-1)![0].action, "reload");
   await push("onPreviewNativeState", { id, loading: true });
@@ -163,10 +182,34 @@ test("an empty tab offers a server as soon as an agent has made it", async () =>
     port: 80,
     status: "idle",
     url: "",
+    isForeign: false,
+    takenPort: null,
   };
   bridge.answer("previewServers", () => ({ ok: true, source: "launch", servers: [made] }));
   bridge.begin("shop").end("It is done.");
   await until(() => body().includes(":80"));
+});
+
+test("a server that runs already is opened, and an error about its port goes", async () => {
+  await openEmptyTab();
+  const dev: DevServer = {
+    ...{ id: "dev", name: "dev", source: "package", port: null, status: "idle", url: "" },
+    ...{ isForeign: false, takenPort: 5173 },
+  };
+  const list = (server: DevServer) =>
+    bridge.answer("previewServers", () => ({ ok: true, source: "package", servers: [server] }));
+  list(dev);
+  bridge.answer("previewServerStart", () => ({ ok: false, error: "Port 5173 is in use.", takenPort: 5173 }));
+  await click("Start dev");
+  assert.match(body(), /Port 5173 is in use/);
+
+  const url = "http://localhost:5173/";
+  list({ ...dev, status: "running", port: 5173, url, isForeign: true, takenPort: null });
+  await until(() => /devRunning:5173OpenRun/.test(body()));
+  await assertAccessible("a server that runs already");
+  await picture("preview-server-runs");
+  await click("Open");
+  assert.deepEqual(loaded(), [url]);
 });
 
 test("what is typed after a server's start button has made way for the page is a message", async () => {
