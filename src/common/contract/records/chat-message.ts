@@ -273,7 +273,7 @@ export interface ApprovalCard {
   /** The agent can take an approval for this chat, and what that means with it. */
   canSession: boolean;
   sessionHint?: string;
-  /** What exactly is allowed then, such as `git push *`. */
+  /** What exactly is allowed then, such as `git push origin main`. */
   sessionRule?: string;
   /** A no ends the agent's turn. */
   denyEnds: boolean;

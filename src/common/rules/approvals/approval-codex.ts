@@ -61,7 +61,7 @@ function commandCard({ command, cwd, reason }: Fields): ApprovalCard {
     cwd,
     note: reason,
     canSession: true,
-    sessionHint: "Codex will not ask again for this exact command in this chat.",
+    sessionHint: "Codex will not ask again for what this button names, until you close the chat.",
   });
 }
 

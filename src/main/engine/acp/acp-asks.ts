@@ -19,6 +19,7 @@ export class AcpAsks {
   readonly #turn: Turn;
   readonly #server: AcpServer;
   readonly #showsCards: boolean;
+  readonly #allowsLooks: boolean;
   /** By the request itself, so that a CLI which uses an id twice still gets both answers. */
   readonly #cards: TurnAsks;
   readonly #folders?: CallFolders;
@@ -34,7 +35,10 @@ export class AcpAsks {
     this.#server = server;
     this.#cards = new TurnAsks(turn);
     // It may ask in a turn that it began by itself, after the chat's level has changed.
-    this.#showsCards = !planning && !server.access.full && Boolean(level || server.access.level);
+    const asksAt = level || server.access.level;
+    this.#showsCards = !planning && !server.access.full && Boolean(asksAt);
+    // At the other level the user's own settings say what is asked about.
+    this.#allowsLooks = asksAt === "ask";
   }
 
   /** Is told of each update of the session. */
@@ -96,7 +100,7 @@ export class AcpAsks {
     this.#cards.ask(request, {
       card: () => fromAcp(fieldsOf(settings.maskSecrets(params)), choice.cli),
       rule: () => standingRule(asked, this.#cards.place),
-      command: folder === undefined ? undefined : { line: asked.detail, folder },
+      command: folder && this.#allowsLooks ? { line: asked.detail, folder } : undefined,
       changes: asked.diffs?.map(({ path }) => path),
       respond: (decision) => {
         const sent = acpDecisionSent(params, decision);
