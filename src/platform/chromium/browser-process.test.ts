@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
-import { mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
@@ -55,9 +55,12 @@ test("the browser calls nobody by itself, and leaves its crash dumps in its own 
   await until(() => readdirSync(profile, { recursive: true }).some((name) => String(name).endsWith(".dmp")));
 });
 
-test("the browser starts on a profile that was left locked under another host name", async (t) => {
+test("the browser starts on a profile that was left locked under another host name, and clears old measurements", async (t) => {
   const profile = mkdtempSync(join(tmpdir(), "tamsel-lock-"));
   symlinkSync("former-name-4242", join(profile, "SingletonLock"));
+  const measurements = join(profile, "DeferredBrowserMetrics");
+  mkdirSync(measurements);
+  writeFileSync(join(measurements, "BrowserMetrics-1.pma"), "");
   const program = findBrowser({ os: "linux", env: process.env })!;
   const { tools, ended } = startBrowser(
     { program, profile, display: false, isRoot: process.getuid?.() === 0 },
@@ -70,6 +73,7 @@ test("the browser starts on a profile that was left locked under another host na
     rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
   });
   await assert.doesNotReject(tools.browser.send("Browser.getVersion"));
+  await until(() => !existsSync(measurements));
 });
 
 // As root it is told to warn of nothing, so root must start it as somebody else here.

@@ -1,6 +1,7 @@
 /** Starts the browser that draws the app's windows and speaks with it over two private pipes. */
 import { type ChildProcess, spawn } from "node:child_process";
 import { mkdirSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import type { Socket } from "node:net";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
@@ -37,6 +38,9 @@ export interface Browser {
 const KEPT_WORDS = 4096;
 const LAST_WORDS_MS = 500;
 
+/** Of most starts the browser keeps 4 MB of measurements here, for a report that is never sent. */
+const MEASUREMENTS = "DeferredBrowserMetrics";
+
 /** The class of every window, by which a Linux desktop knows the app. */
 export const WINDOW_CLASS = "Tamsel";
 
@@ -54,6 +58,8 @@ export function startBrowser(options: BrowserOptions, look: Look, firstWindow?: 
   mkdirSync(profile, { recursive: true, mode: 0o700 });
   removeForeignLock(profile);
   prepareProfile(profile);
+  // Nothing waits for it.
+  void rm(join(profile, MEASUREMENTS), { recursive: true, force: true }).catch(() => {});
   const env = {
     ...environmentOf(options),
     ...(display && process.platform === "linux" && provideGtkTheme(profile, look)),

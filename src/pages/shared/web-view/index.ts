@@ -96,10 +96,15 @@ export function createWebView({ left }: WebViewOptions = {}): WebViewElement {
     if (hadFocus) focus();
   }
 
+  /** A menu or a dialog over the page keeps its keys. All else that can have the keyboard is out of sight. */
   function leaveFullScreen(event: KeyboardEvent): void {
     const { key, code, keyCode, location, repeat, altKey, ctrlKey, metaKey, shiftKey } = event;
     const isFull = stage.element.classList.contains("is-full-screen");
-    if (!isFull || key !== "Escape" || document.activeElement === keys || covering().isBehind) return;
+    const { activeElement } = document;
+    if (!isFull || key !== "Escape" || !activeElement || activeElement === keys) return;
+    const { x, y, width, height } = activeElement.getBoundingClientRect();
+    const seen = document.elementFromPoint(x + width / 2, y + height / 2);
+    if (seen && !stage.element.contains(seen)) return;
     event.preventDefault();
     event.stopImmediatePropagation();
     const held = { altKey, ctrlKey, metaKey, shiftKey };
@@ -156,7 +161,6 @@ export function createWebView({ left }: WebViewOptions = {}): WebViewElement {
     // A page with a window of its own leaves free what lies over it.
     void watch();
   });
-  // All that could have the keyboard lies under a page in full screen, but for what asks the user something.
   window.addEventListener("keydown", leaveFullScreen, true);
   forwardPointer(stage);
   forwardKeyboard(stage, popups.takesKey);

@@ -123,6 +123,20 @@ test("a click reaches the page in its own pixels, whatever the app's zoom", asyn
   assert.ok(down && "x" in down && Math.abs(down.x - surface.offsetWidth) <= 2);
 });
 
+test("Escape leads out of a page's full screen wherever the keyboard is, and its note comes back at the upper edge", async () => {
+  await openWindow();
+  find("header input").focus();
+  output({ kind: "full-screen", site: "a.test" });
+  await person.press("Escape");
+  await until(() => inputs.some((input) => input.type === "keydown" && input.key === "Escape"));
+  const note = find(".web-view__note");
+  for (const fading of note.getAnimations()) fading.finish();
+  assert.equal(note.checkVisibility({ opacityProperty: true }), false);
+  await person.move({ x: 200, y: 2 });
+  await until(() => note.checkVisibility({ opacityProperty: true }));
+  output({ kind: "full-screen", site: null });
+});
+
 test("a list of suggestions leaves the keyboard to the page, but for the keys that choose from it", async () => {
   await openWindow();
   find(".web-view__keys").focus();
