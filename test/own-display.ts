@@ -25,6 +25,8 @@ const KEY_NAMES: Record<string, string> = {
   "=": "equal",
   "-": "minus",
 };
+/** As long as people hold a mouse's button, in seconds. */
+const HELD_S = 0.1;
 const BUTTONS = { left: 1, right: 3, back: 8, forward: 9 };
 const [WHEEL_UP, WHEEL_DOWN] = [4, 5];
 
@@ -179,7 +181,8 @@ export async function openOwnDisplay() {
         type: async (text) => void (await xdotool("type", text)),
         move: async (to) => void (await xdotool(...(await moveTo(to)))),
         async click(at, { button = "left", count = 1 } = {}) {
-          await xdotool(...(await moveTo(at)), "click", "--repeat", count, "--delay", 50, BUTTONS[button]);
+          const press = held(BUTTONS[button]);
+          await xdotool(...(await moveTo(at)), ...Array.from({ length: count }, () => press).flat());
         },
         async wheel(at, { y = 0 }) {
           await xdotool(...(await moveTo(at)), "click", y < 0 ? WHEEL_UP : WHEEL_DOWN);
@@ -202,7 +205,7 @@ export async function openOwnDisplay() {
         const under = /WINDOW=(\d+)/.exec(await xdotool("getmouselocation", "--shell"))![1]!;
         return (await xdotool("search", "--onlyvisible", "--class", "Tamsel")).split("\n").includes(under);
       }, "a panel under the pointer");
-      await xdotool("click", 1);
+      await xdotool(...held(BUTTONS.left));
     },
 
     /** Another program, which has the keyboard and keeps every key that it gets. */
@@ -234,6 +237,8 @@ export async function openOwnDisplay() {
     },
   };
 }
+
+const held = (button: number) => ["mousedown", button, "sleep", HELD_S, "mouseup", button];
 
 async function firstLine(output: Readable): Promise<string> {
   return String((await once(output, "data"))[0]).trim();
