@@ -458,6 +458,7 @@ export const CASES: Record<string, RealCase> = {
       script: {
         Deploy: [[run], [{ write: outside, content: "x\n" }], [{ say: "Deployed." }]],
         "Change it": [[{ run: "echo 'touch planted' >> deploy.sh" }], [run], [{ say: "Done." }]],
+        Shortly: [[outsideSandbox("node ./deploy")], [{ say: "Done." }]],
       },
     });
     const first = pc.send("Deploy");
@@ -471,6 +472,11 @@ export const CASES: Record<string, RealCase> = {
     assert.match((await pc.decide("deny")).note ?? "", /a file that it names was changed/);
     given(await changed);
     assert.equal(pc.file("planted"), null);
+
+    // Of half a script's name nobody could tell when it has changed.
+    const half = pc.send("Shortly");
+    assert.equal((await pc.decide("deny")).canSession, false);
+    given(await half);
   },
 
   async "the app's browser needs a card at Ask, and the user's own browser server is off beside it"(open) {
