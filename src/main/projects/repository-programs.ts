@@ -172,11 +172,11 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
    */
   async function steeringInside(folder: string): Promise<string[] | null> {
     const top = realPathIfMade(folder);
-    const lying = await onDisk.in(top);
+    const [lying, namedAround] = await Promise.all([onDisk.in(top), placesNamedIn(top)]);
     const clones = lying?.filter((path) => basename(path) === ".git").map(dirname) ?? [];
-    const repositories = new Set([repositoryOf(top), ...clones]);
-    if (!lying || repositories.size > MOST_REPOSITORIES) return null;
-    const named = (await Promise.all([...repositories].map(placesNamedIn))).flat();
+    if (!lying || clones.length > MOST_REPOSITORIES) return null;
+    const inClones = clones.filter((path) => path !== top).map(placesNamedIn);
+    const named = [...namedAround, ...(await Promise.all(inClones)).flat()];
     const places = named.flatMap((path) => [path, realPathIfMade(path)]);
     const inside = places.filter((path) => holdsPath(top, path) && path !== top);
     // The link could be replaced.
