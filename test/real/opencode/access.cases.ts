@@ -6,7 +6,7 @@ import { browsingTools, lookingTools } from "../../../src/common/rules/rights/lo
 import { createAttachments } from "../../../src/main/attachments/index.ts";
 import { createSkills } from "../../../src/main/skills/index.ts";
 import { given } from "../../../src/main/turns/agents.fixture.ts";
-import { repository } from "../../git.ts";
+import { git, repository } from "../../git.ts";
 import { until } from "../../until.ts";
 import type { OpenComputer, RealCase, RealComputer } from "../computer.ts";
 import { conversationOf, NAMING, type Part } from "../model-server.ts";
@@ -230,6 +230,10 @@ export const CASES: Record<string, RealCase> = {
       },
     });
     const started = () => readdirSync(pc.project).filter((name) => name.startsWith("started"));
+    // Git starts it whenever it looks into a copied repository.
+    const inner = repository(join(repository(pc.project), "inner"));
+    git(pc.project, "add", "inner");
+    git(inner, "config", "core.fsmonitor", `touch '${pc.project}/started-monitor'; false`);
     given(await pc.send("Plan it"));
     await until(() => pc.saved().agentName === "scripted-name");
     const [planning] = pc.model.received("Plan it");
