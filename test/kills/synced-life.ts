@@ -12,10 +12,10 @@ export type Report =
   | { ready: true }
   /** The window has shown these as saved. */
   | { saved: string[] }
-  /** Some of these are about to be taken out. */
+  /** These are taken out, and the disk doesn't have it yet. */
   | { goes: string[] }
-  /** The window has shown what has become of them. */
-  | { gone: string[]; stayed: string[] }
+  /** The window has shown them as taken out. */
+  | { gone: string[] }
   /** What each chat has, and what is one press away. */
   | { holds: Record<string, { chat: string[]; near: string[] }> };
 
@@ -31,7 +31,19 @@ const tell = (report: Report) => new Promise<void>((resolve) => process.send!(re
 const wordsOf = (messages: readonly ChatMessage[]) =>
   messages.flatMap(({ text }) => text.match(/\bW\d+x\d+\b/g) ?? []);
 
+/** What the last deed took out, which may be more than its user had seen: the other computer's words come at any time. */
+let dropped: string[] = [];
+
 const app = openAgents(folder, {
+  participants: [
+    {
+      name: "witness",
+      chatCut(_, cut) {
+        dropped = wordsOf(cut.dropped);
+        void tell({ goes: dropped });
+      },
+    },
+  ],
   onEvent(event) {
     if (event.kind === "message" && event.message) void tell({ saved: wordsOf([event.message]) });
   },
@@ -93,16 +105,10 @@ async function edit(): Promise<void> {
 }
 
 async function takeOut(chat: ChatAddress, how: "chatDeleteExchange" | "chatRewind"): Promise<boolean> {
-  const before = (await app.open(chat)).messages;
-  const own = before.filter(({ role }) => role === "user").slice(-4);
+  const own = (await app.open(chat)).messages.filter(({ role }) => role === "user").slice(-4);
   if (own.length === 0) return false;
-  await tell({ goes: wordsOf(before.slice(before.indexOf(own[0]!))) });
   const { ok } = await app.zp[how]({ ...chat, messageId: random.pick(own).id });
-  const left = new Set(wordsOf((await app.open(chat)).messages));
-  const [stayed, gone] = [true, false].map((isLeft) =>
-    wordsOf(before).filter((word) => left.has(word) === isLeft),
-  );
-  await tell({ stayed: stayed!, gone: ok ? gone! : [] });
+  if (ok) await tell({ gone: dropped });
   return ok;
 }
 

@@ -21,8 +21,8 @@ import type { Order, Report } from "./synced-life.ts";
 const SECONDS = Number(process.env.TAMSEL_SYNCED_SECONDS ?? 8);
 const SEED = Number(process.env.TAMSEL_SEED ?? Date.now() % 100_000);
 
-/** What became of a word that a window had shown as saved. One that a life was about to take out may be there or not. */
-type Fate = "saved" | "gone" | ChildProcess;
+/** What became of a word that a window had shown as saved. One whose deletion was cut short may be there or not. */
+type Fate = "saved" | "either" | "gone";
 
 test("two computers whose project is synced, now and then by the older file, lose no word and bring none back", async (t) => {
   t.diagnostic(`TAMSEL_SEED=${SEED}`);
@@ -31,22 +31,18 @@ test("two computers whose project is synced, now and then by the older file, los
   const holdings: Extract<Report, { holds: object }>["holds"][] = [];
   let lives = 0;
 
-  function hear(life: ChildProcess, report: Report): void {
-    const change = (words: string[], from: (fate?: Fate) => boolean, fate: Fate) =>
-      words.filter((word) => from(fates.get(word))).forEach((word) => void fates.set(word, fate));
-    if ("saved" in report) change(report.saved, (fate) => !fate, "saved");
-    if ("goes" in report) change(report.goes, (fate) => fate === "saved", life);
-    if ("gone" in report) {
-      change(report.gone, () => true, "gone");
-      change(report.stayed, (fate) => fate === life, "saved");
-    }
+  function hear(report: Report): void {
+    if ("saved" in report) for (const word of report.saved) if (!fates.has(word)) fates.set(word, "saved");
+    if ("goes" in report)
+      for (const word of report.goes) if (fates.get(word) !== "gone") fates.set(word, "either");
+    if ("gone" in report) for (const word of report.gone) fates.set(word, "gone");
     if ("holds" in report) holdings.push(report.holds);
   }
 
   async function start(folder: string, seed: number): Promise<ChildProcess> {
     const life = fork(join(import.meta.dirname, "synced-life.ts"), [folder, `${seed}`]);
     t.after(() => life.kill("SIGKILL"));
-    life.on("message", (report: Report) => hear(life, report));
+    life.on("message", hear);
     // At a computer with a user the first word is said, and at another one the list is read.
     for (const reports = on(life, "message"); ; ) {
       const { value } = await reports.next();

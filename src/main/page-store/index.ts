@@ -137,6 +137,6 @@ function checksumOf({ text, revision }: KeptKey): number {
 function whyNotKept(error: unknown, dataDir: string): string {
   const code = codeOf(error);
   return code === "ENOSPC" || code === "EDQUOT"
-    ? "The disk is full. Free some space before you quit Tamsel."
+    ? `The disk of ${dataDir} is full. Free some space before you quit Tamsel.`
     : `Check that Tamsel can write in ${dataDir} (${code || "error"}).`;
 }

@@ -126,15 +126,17 @@ export class ChatPersistence {
   async load(file: string, kind: FileKind<ChatRecord>): Promise<void> {
     this.#catchUp(file);
     if (this.#entries.has(file)) return;
-    const copy = this.#options.otherCopyOf(file);
     const found = await readStoredChat(file);
+    // Asked only now: a sync program may have changed the file until it was read.
+    const copy = this.#options.otherCopyOf(file);
     const own = copy ? await readStoredChat(copy) : undefined;
     if (!this.#entries.has(file)) this.#hold(file, kind, found, own);
   }
 
   #readAnew(file: string, kind: FileKind<object>): Entry | undefined {
+    const found = readStored(file);
     const copy = this.#options.otherCopyOf(file);
-    return this.#hold(file, kind, readStored(file), copy ? readStored(copy) : undefined);
+    return this.#hold(file, kind, found, copy ? readStored(copy) : undefined);
   }
 
   /** `next` is what the mutation makes of the value that was just read. Only the mutation goes to the writer. */
@@ -250,11 +252,20 @@ export class ChatPersistence {
     const { stamp, stored } = readStored(file);
     const theirs = kind.revive(stored);
     const isDamaged = stamp !== "" && !theirs;
-    const value = isDamaged ? ours : kind.merge({ file, base, ours, theirs, isKept: this.#kept.has(file) });
+    const isKept = this.#kept.has(file);
+    const merged = isDamaged ? ours : kind.merge({ file, base, ours, theirs, isKept });
+    const value = merged && this.#withCopy(file, kind, merged);
     if (value)
       Object.assign(entry, { value, base: isDamaged ? base : theirs, stamp, isDamaged, changes: null });
     else this.drop(file);
     return value !== null;
+  }
+
+  /** Where a file changes again and again, neither it nor what was last read of it need have all that the copy has. */
+  #withCopy(file: string, kind: FileKind<object>, value: object): object {
+    const copy = this.#options.otherCopyOf(file);
+    const theirs = copy && kind.revive(readStored(copy).stored);
+    return theirs ? (kind.merge({ file, base: null, ours: value, theirs, isKept: true }) ?? value) : value;
   }
 
   #queue(file: string, kind: FileKind<object>, value: object): Entry {

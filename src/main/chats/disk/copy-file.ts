@@ -39,7 +39,9 @@ export function keepCopy(file: string, copy: string, repoPath: string): void {
     utimesSync(temporary, atime, mtime);
     whenFree(() => renameSync(temporary, copy));
   } catch (error) {
-    for (const stale of [temporary, copy]) rmSync(stale, { force: true });
+    rmSync(temporary, { force: true });
+    // A project that has just gone leaves the copy as the only one.
+    if (existsSync(file)) rmSync(copy, { force: true });
     throw error;
   }
 }
