@@ -14,7 +14,7 @@ export const REAL_OPENCODE: RealCli = {
   wire: OPENCODE_WIRE,
   skips: {
     "join: ": "A running turn takes no further message.",
-    "a yes for the whole chat": "Its only standing yes is a lasting rule.",
+    "a yes for the whole chat": "A no ends its turn. `access.cases.ts` has its own.",
     "a subagent in the background": "Its subagents end with their call.",
     "when it has to end the process": "Stop never has background work to end.",
     "in a row of its own": "It tells nothing of a subagent but the call.",
