@@ -28,6 +28,8 @@ export function closeTurn(services: TurnServices, run: TurnRun, result: TurnResu
   const { seen } = events;
   const { signedOut, quotaText } = events.finish(result);
   const closingRow = saveClosingRow(services, turn, seen, result);
+  // After a lost login that has come back, the other agents' cards offer this one again.
+  if (result.ok) services.profiles.noteSignedIn(turn.cli, turn.settings.loginId, true);
   const why = (signedOut && saySignedOut(services, turn)) || (quotaText && quotaFriendlyText(quotaText));
   const end = {
     result: why ? turnFailure(why) : result,

@@ -125,6 +125,12 @@ test("a chat whose login runs out never moves to one that is signed out", async 
   app.engine.next.push(() => ({ ok: false, error: SPENT }));
   await app.zp.chatSend({ ...second, text: "Go" });
   assert.match(errorsInSight(second).join("|"), /^Claude Code resets soon/);
+
+  given(await app.zp.chatSend({ ...first, text: "Go" }));
+  const third = await app.newChat();
+  app.engine.next.push(() => ({ ok: false, error: SPENT }));
+  await app.zp.chatSend({ ...third, text: "Go" });
+  assert.match(errorsInSight(third).join("|"), /moved to Lost/, "its login works again");
 });
 
 test("a chat that the user has moved meanwhile stays there, and still says why its turn failed", async (t) => {

@@ -42,7 +42,7 @@ export function scheduleLists(schedules: Schedule[]): HTMLElement[] {
   const finished = schedules
     .filter(isFinished)
     .sort((one, other) => (other.runs[0]?.at ?? 0) - (one.runs[0]?.at ?? 0));
-  const on = coming.filter(({ enabled }) => enabled).length;
+  const on = coming.filter(({ enabled, runs }) => enabled || isUnderWay(runs[0])).length;
   const paused = coming.length - on;
   return [
     ...(waiting.length > 0 ? [section("Needs you", "", ...waiting)] : []),

@@ -111,6 +111,7 @@ test("a run that stands at a card needs the user, and is not over", async () => 
   const runs = [run("needs-you", { seen: false, asksUser: true })];
   await openScheduler([schedule("Tidy up", { ...once, runs })]);
   assert.deepEqual(headings(), ["Needs you", "Coming up"]);
+  assert.deepEqual(texts(".scheduler-section header span"), ["1 on"]);
   assert.deepEqual(texts(".scheduler-row .t-badge"), ["Needs you"]);
   assert.deepEqual(seen('[aria-label="Dismiss"]'), []);
   await picture("scheduler-at-card");

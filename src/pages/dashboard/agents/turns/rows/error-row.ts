@@ -23,8 +23,11 @@ export function errorRow(message: ErrorMessage, chat: OpenedChat): HTMLElement {
   const title = message.crash && `${CLI_FACTS[message.crash.cli].label} stopped unexpectedly`;
   return h(
     "div",
-    { class: "agent-msg-error", ...(title && { role: "group", "aria-label": title }) },
-    iconElement("warning"),
+    {
+      class: `agent-msg-error${message.agentsCut ? " is-holdup" : ""}`,
+      ...(title && { role: "group", "aria-label": title }),
+    },
+    iconElement(message.agentsCut ? "stop" : "warning"),
     h(
       "div",
       {},
