@@ -124,8 +124,8 @@ export class ScriptedBridge {
         if (answer) save(said(answer));
         save(closing());
         this.turns.delete(chatId);
-        const { ok, waitingForUser } = outcome;
-        this.tell(chatId, { kind: "turn-end", ok, waitingForUser });
+        const { ok, stopped, waitingForUser } = outcome;
+        this.tell(chatId, { kind: "turn-end", ok, waitingForUser, ...(stopped && { stopped }) });
         this.tell(chatId, { kind: "activity", startedAt: 0 });
         over(outcome);
       },

@@ -1,5 +1,6 @@
 /** The keys of the message box, and what the view's Escape does to a running turn. */
 
+import { effortLabel } from "../../../../common/rules/clis/effort-levels.ts";
 import { belongsToInputMethod, hasCommandKey } from "../../../shared/key-presses.ts";
 import { chatBodyOf } from "../model/chats/selection.ts";
 import { helpersOut, tasksTab } from "../model/live/tasks-tab.ts";
@@ -7,6 +8,7 @@ import { focusedPane, type Pane } from "../model/panes.ts";
 import { steerTo, stopAnswering } from "../model/sending/stop-answering.ts";
 import { activeRole } from "../model/settings/composer-settings.ts";
 import { setEffort } from "../model/settings/settings-changes.ts";
+import { say } from "../model/spoken-line.ts";
 import { state } from "../model/state.ts";
 import { announce } from "../model/view-events.ts";
 import { isAnswering, processesToStop, queueFor } from "../model/work/send-state.ts";
@@ -73,4 +75,6 @@ function stepEffort(event: KeyboardEvent): void {
   if (!next || levels.length < 2) return;
   event.preventDefault();
   setEffort("agent", next);
+  // Whoever presses it to go back, as elsewhere, must hear what it did: a higher level costs more.
+  say(`Effort: ${effortLabel(next)}`);
 }

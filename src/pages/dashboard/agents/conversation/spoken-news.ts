@@ -1,6 +1,6 @@
 /**
- * What a screen reader says when an agent on screen has answered, failed or asks, or was reviewed: others see it. Notices
- * tell of the chats that nobody looks at.
+ * What a screen reader says when an agent on screen has answered, stopped, failed or asks, or was reviewed, and when
+ * another chat comes on screen: others see it. Notices tell of the chats that nobody looks at.
  */
 import "./spoken-news.css";
 import { nameOf } from "../../../../common/rules/approvals/agent-approvals.ts";
@@ -9,16 +9,20 @@ import { cliOf } from "../../../../common/rules/clis/agent-clis.ts";
 import { reviewCard } from "../../../../common/rules/review/review-card.ts";
 import { endingOf } from "../../../../common/rules/review/review-log.ts";
 import { h } from "../../../design/elements.ts";
+import { stripChatIds } from "../model/chats/close-tabs.ts";
 import { findChat } from "../model/chats/listed-chats.ts";
 import { loaded } from "../model/chats/loaded-chats.ts";
 import { chatIsWatched } from "../model/chats/read-marks.ts";
-import { element } from "../model/frame.ts";
+import { viewIsShown } from "../model/frame.ts";
 import { ownState } from "../model/own-state.ts";
 import { visibleChatIds } from "../model/panes.ts";
+import { say } from "../model/spoken-line.ts";
+import { state } from "../model/state.ts";
 import type { ViewPart } from "../model/view-part.ts";
 import { isAnswering } from "../model/work/send-state.ts";
 import { waitingApprovals } from "../turns/approval/approval-answer.ts";
 import { approvalName } from "../turns/approval/approval-detail.ts";
+import { answerWords } from "../turns/approval/approval-node.ts";
 
 /** Whoever writes hears their own keys. After a pause as long as this they have stopped. */
 const PAUSE_MS = 1500;
@@ -33,6 +37,10 @@ const spoken = ownState(() => ({
   timer: 0,
   /** The latest of each chat. */
   waiting: new Map<string, News>(),
+  /** The requests that stood on screen as cards, until they are answered. */
+  asked: new Set<string>(),
+  /** The chat that the user knows to be on screen. */
+  chatId: null as string | null,
 }));
 
 export const spokenNews: ViewPart = {
@@ -54,15 +62,32 @@ export const spokenNews: ViewPart = {
       }
       if (message.kind !== "approval" || message.approval.state !== "waiting") return;
       const { approval } = message;
+      spoken.asked.add(approval.requestId);
       const isStillNews = () => waitingApprovals(loaded.chatById.get(chatId) ?? null).includes(approval);
       tell(chatId, { text: approvalName(approval), isStillNews });
+    },
+    // Words that are sent in place of an answer deny the request too.
+    "message-update"({ chatId, message }) {
+      if (message.kind !== "approval" || message.approval.state === "waiting") return;
+      if (!spoken.asked.delete(message.approval.requestId)) return;
+      tell(chatId, { text: answerWords(message.approval), isStillNews: () => true });
     },
     "turn-end"({ chatId, ok, stopped }) {
       const agent = nameOf(cliOf(findChat(chatId)?.coderChoiceId ?? "") ?? undefined);
       const last = loaded.chatById.get(chatId)?.messages.findLast(({ kind }) => kind !== "meta");
-      const text = ok ? `${agent} has answered` : last?.kind === "error" && `${agent} failed: ${last.text}`;
-      if (text && !stopped) tell(chatId, { text, isStillNews: () => !isAnswering(chatId) });
+      const failure = last?.kind === "error" && `${agent} failed: ${last.text}`;
+      const text = stopped ? `${agent} has stopped` : ok ? `${agent} has answered` : failure;
+      if (text) tell(chatId, { text, isStillNews: () => !isAnswering(chatId) });
     },
+  },
+  /** The message box keeps the focus from chat to chat, so nothing else tells whom one writes to. */
+  draw() {
+    const { activeChatId } = state;
+    if (activeChatId === spoken.chatId || !viewIsShown()) return;
+    spoken.chatId = activeChatId;
+    const chat = findChat(activeChatId);
+    const strip = stripChatIds();
+    if (chat) say(`${shownName(chat)}, chat ${strip.indexOf(chat.id) + 1} of ${strip.length}`);
   },
 };
 
@@ -82,9 +107,8 @@ function sayAfterPause(): void {
   const isOneOfMany = visibleChatIds().length > 1;
   const lines = [...spoken.waiting].flatMap(([chatId, { text, isStillNews }]) => {
     if (!isStillNews()) return [];
-    return h("p", {}, isOneOfMany ? `${shownName(findChat(chatId))}: ${text}` : text);
+    return isOneOfMany ? `${shownName(findChat(chatId))}: ${text}` : text;
   });
   spoken.waiting.clear();
-  // The same words are new ones when they come again, so the element is.
-  if (lines.length > 0) element("agentNews")?.replaceChildren(...lines);
+  if (lines.length > 0) say(...lines);
 }

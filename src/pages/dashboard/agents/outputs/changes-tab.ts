@@ -28,6 +28,8 @@ export function createChangesTab() {
   /** Another chat brings another record, so a late answer for the old one changes nothing on screen. */
   let shown: ShownChanges | undefined;
   let isOpen = false;
+  /** The button that was pressed by key, for the way back. */
+  let cameFrom: HTMLElement | null = null;
 
   const picker = h("button", {
     type: "button",
@@ -58,11 +60,17 @@ export function createChangesTab() {
     const wereFolded = allAreFolded();
     for (const file of shownFiles()) file.fold(!wereFolded);
   });
+  node.addEventListener("keydown", (event) => {
+    if (event.key !== "Escape") return;
+    // Where the preview covers the chat, the key uncovers it first.
+    cameFrom?.focus();
+    if (document.activeElement === cameFrom) event.preventDefault();
+  });
   markLook();
 
   return {
     async open(chatId: string, metaId: string, path: string): Promise<void> {
-      const pressedByKey = document.querySelector("button:focus-visible");
+      const pressedByKey = document.querySelector<HTMLElement>("button:focus-visible");
       const column = await previewColumn();
       isOpen = true;
       column.openCustom({
@@ -80,7 +88,10 @@ export function createChangesTab() {
       await show(chatId, metaId, path);
       // It stands two dozen controls further on. A column that was closed comes with the next frame.
       requestAnimationFrame(() => {
-        if (pressedByKey && pressedByKey === document.activeElement) body.focus();
+        if (!pressedByKey || pressedByKey !== document.activeElement) return;
+        cameFrom = pressedByKey;
+        const file = shownFiles().find((each) => each.path === path) ?? shownFiles()[0];
+        (file?.element.querySelector("button") ?? body).focus({ preventScroll: true });
       });
     },
     follow: (chatId: string) => (isOpen && chatId !== shown?.address.chatId ? show(chatId) : undefined),

@@ -9,6 +9,7 @@ import { switches } from "../../../shared/switches.ts";
 import { openInSplit } from "../model/chats/split.ts";
 import { redraw } from "../model/redraw.ts";
 import { click, goTo, openShop, pickForTab, press, SHOP, strip } from "../preview/column.fixture.ts";
+import { isOnScreen } from "../preview/column-state.ts";
 import { openFolderChanges } from "./folder-changes.ts";
 import { find, openChangedShop, texts, turnFile } from "./outputs.fixture.ts";
 
@@ -63,7 +64,16 @@ test("the Changes tab reveals lines while the file is unchanged, follows new tur
   error = "";
   find(".agent-changes-head > .t-btn").focus();
   await person.press("Enter");
-  await until(() => document.activeElement === find(".agent-diff-list"), "the keyboard is in the diff");
+  await until(
+    () => document.activeElement === find(".agent-diff-head > button"),
+    "the keyboard is in the diff",
+  );
+  await person.press("Escape");
+  assert.deepEqual(
+    [document.activeElement, isOnScreen("preview")],
+    [find(".agent-changes-head > .t-btn"), true],
+    "Escape leads back, and leaves the diff on screen",
+  );
   await until(() => texts(".agent-diff-gap").join() === "99 unchanged lines,7 unchanged lines");
   assert.match(texts(".agent-diff-body")[1]!, /^Large change: 201 lines/);
   await click("7 unchanged lines");

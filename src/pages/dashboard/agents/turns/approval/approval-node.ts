@@ -102,12 +102,15 @@ function focusCard({ requestId }: ApprovalRow): void {
   [...controls].find((control) => control.checkVisibility())?.focus();
 }
 
+/** What became of a request that no longer waits. */
+export function answerWords({ state, cli, cursorRequest }: ApprovalRow): string {
+  if (cursorRequest === "question" && state === "allow") return "Answered";
+  return APPROVAL_DONE[state]?.[1] ?? `${nameOf(cli)} stopped before this was answered`;
+}
+
 function approvalDoneLine(request: ApprovalRow): HTMLElement {
   const isQuestion = request.cursorRequest === "question";
-  const [icon, words] = APPROVAL_DONE[request.state] ?? [
-    "warning",
-    `${nameOf(request.cli)} stopped before this was answered`,
-  ];
+  const [icon] = APPROVAL_DONE[request.state] ?? ["warning"];
   const subject = approvalSubject(request) || request.title;
   // A question's reason is its answer as data.
   const reason = isQuestion ? "" : request.reason;
@@ -115,7 +118,7 @@ function approvalDoneLine(request: ApprovalRow): HTMLElement {
     "div",
     { class: "agent-approval-done", "data-state": request.state },
     iconElement(icon, 14),
-    h("span", {}, isQuestion && request.state === "allow" ? "Answered" : words),
+    h("span", {}, answerWords(request)),
     subject ? h("code", {}, subject) : null,
     reason ? h("q", {}, reason) : null,
   );
