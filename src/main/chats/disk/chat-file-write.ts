@@ -1,6 +1,15 @@
 /** One reading and one save of one file, with blocking calls. A save happens whole or not at all. */
 
-import { lstatSync, mkdirSync, readFileSync, renameSync, rmSync, utimesSync, writeFileSync } from "node:fs";
+import {
+  lstatSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  type Stats,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { readFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import type { ChatRecord } from "../../../common/contract/records/chat.ts";
@@ -108,9 +117,19 @@ export function writeChatFile(request: ChatWriteRequest): ChatWriteResult {
     // A project that is away would else look like one in which the file was changed.
     lstatSync(projectOf(file));
     assertUnchanged(request);
-    if ("changes" in request && !request.folds && appendToJournal(file, request.changes)) {
+    const [main, beside = ""] = request.baseStamp.split(BESIDE);
+    const journal =
+      "changes" in request &&
+      !request.folds &&
+      appendToJournal(file, request.changes, (found) => {
+        if (beside ? stampFrom(found) !== beside : found.size > 0) throw changedOutside();
+      });
+    if (journal) {
       forCopy((copy) => keepAlike(journalOf(file), journalOf(copy), projectOf(file)));
-      return { file, stamp: stampBeside(request), copyFailure };
+      // Git, an editor or a sync program takes no lock, and may have replaced either of the two meanwhile.
+      const stamp = [main, stampFrom(journal)].join(BESIDE);
+      if (stampOf(file) !== stamp) throw changedOutside();
+      return { file, stamp, copyFailure };
     }
     const value = "data" in request ? request.data : changed(file, request.changes);
     const stamp = replace(request, markedText(value!), forCopy);
@@ -214,18 +233,13 @@ export function projectOf(file: string): string {
 
 function ownStamp(path: string): string {
   const facts = factsOf(path);
-  return facts?.isFile() ? `${facts.ino}:${facts.size}:${facts.mtimeMs}` : "";
+  return facts?.isFile() ? stampFrom(facts) : "";
 }
+
+const stampFrom = ({ ino, size, mtimeMs }: Stats) => `${ino}:${size}:${mtimeMs}`;
 
 function assertUnchanged({ file, baseStamp }: ChatWriteRequest): void {
   if (stampOf(file) !== baseStamp) throw changedOutside();
-}
-
-/** Git or an editor takes no lock, and may have replaced the file during the flush: then the journal is no one's. */
-function stampBeside({ file, baseStamp }: ChatWriteRequest): string {
-  const stamp = stampOf(file);
-  if (stamp.split(BESIDE)[0] !== baseStamp.split(BESIDE)[0]) throw changedOutside();
-  return stamp;
 }
 
 function changedOutside(): Error {

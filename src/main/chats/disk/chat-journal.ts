@@ -17,6 +17,7 @@ import {
   readFileSync,
   readSync,
   rmSync,
+  type Stats,
   writeFileSync,
 } from "node:fs";
 import { dirname } from "node:path";
@@ -44,8 +45,15 @@ export function markedText(value: object): string {
   return `{"journal":"${randomUUID()}",${text.slice(1)}`;
 }
 
-/** Waits for the disk. False when the chat has to be written whole instead. */
-export function appendToJournal(file: string, changes: ChatMutation[]): boolean {
+/**
+ * Waits for the disk, and answers the facts of the journal after it. False when the chat has to be written whole instead.
+ * `check` throws for a journal that somebody has put in the place of the one that is meant.
+ */
+export function appendToJournal(
+  file: string,
+  changes: ChatMutation[],
+  check: (journal: Stats) => void,
+): Stats | false {
   const mark = startOf(file);
   const journal = journalOf(file);
   if (!MARK.test(mark) || !changes.every(canStandBeside) || isLink(journal)) return false;
@@ -53,8 +61,7 @@ export function appendToJournal(file: string, changes: ChatMutation[]): boolean 
   if (found && found !== mark) return false;
   const heading = found ? "" : `${mark}}`;
   // The line's end comes first, so that what a kill has cut short spoils no later line.
-  append(journal, `${heading}\n${JSON.stringify(changes)}`);
-  return true;
+  return append(journal, `${heading}\n${JSON.stringify(changes)}`, check);
 }
 
 /** To be read before the file: whatever is put into the file meanwhile is then in the one or in the other. */
@@ -109,13 +116,16 @@ function changedBy(chat: unknown, change: unknown): unknown {
   }
 }
 
-function append(journal: string, text: string): void {
+function append(journal: string, text: string, check: (journal: Stats) => void): Stats {
   const { O_APPEND, O_CREAT, O_WRONLY, O_NOFOLLOW = 0 } = constants;
   const target = whenFree(() => openSync(journal, O_APPEND | O_CREAT | O_WRONLY | O_NOFOLLOW, 0o600));
-  const { size } = fstatSync(target);
+  const before = fstatSync(target);
+  const { size } = before;
   try {
+    check(before);
     writeFileSync(target, text);
     fsyncSync(target);
+    return fstatSync(target);
   } catch (error) {
     // Whoever asked for it is told that nothing was saved.
     ftruncateSync(target, size);
