@@ -39,10 +39,14 @@ export function plain(key: string): (event: KeyboardEvent) => boolean {
   };
 }
 
-/** Space is left out: it presses buttons and scrolls. With Option a Mac writes further signs. */
+/**
+ * Space is left out: it presses buttons and scrolls. So is an accent's own key, since the accent is lost when the focus
+ * moves before its letter. With Option a Mac writes further signs.
+ */
 export function typesText(event: KeyboardEvent): boolean {
   const { key, control, meta, alt, isComposing } = strokeHere(event);
-  return !control && !meta && !(alt && !onMac()) && (isComposing || ([...key].length === 1 && key !== " "));
+  const writes = isComposing ? key !== "Dead" : [...key].length === 1 && key !== " ";
+  return writes && !control && !meta && !(alt && !onMac());
 }
 
 export function belongsToInputMethod(event: KeyboardEvent): boolean {

@@ -46,6 +46,9 @@ test("no other panel of the message box takes its letters, but a text field in o
       assert.ok(menu.isOpen());
       menu.element()!.focus();
     }
+    // An accent would be lost if the focus moved before its letter.
+    await person.press("Dead");
+    assert.ok(menu.isOpen());
     await person.type(" with a map");
     assert.deepEqual([box().value, menu.isOpen()], ["Build it with a map", false], id);
   }
