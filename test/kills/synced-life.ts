@@ -91,7 +91,7 @@ async function anyChat(): Promise<ChatAddress> {
 async function talk(): Promise<void> {
   await app.zp.chatSend({
     ...(await anyChat()),
-    text: `Tell me ${unique()}${random.below(20) ? "" : LONG}`,
+    text: `Tell me ${unique()}${random.below(6) ? "" : LONG}`,
   });
 }
 

@@ -125,10 +125,10 @@ export function writeChatFile(request: ChatWriteRequest): ChatWriteResult {
         if (beside ? stampFrom(found) !== beside : found.size > 0) throw changedOutside();
       });
     if (journal) {
-      forCopy((copy) => keepAlike(journalOf(file), journalOf(copy), projectOf(file)));
       // Git, an editor or a sync program takes no lock, and may have replaced either of the two meanwhile.
       const stamp = [main, stampFrom(journal)].join(BESIDE);
       if (stampOf(file) !== stamp) throw changedOutside();
+      forCopy((copy) => keepAlike(journalOf(file), journalOf(copy), projectOf(file)));
       return { file, stamp, copyFailure };
     }
     const value = "data" in request ? request.data : changed(file, request.changes);
