@@ -36,3 +36,12 @@ test("a list that is built anew at each news keeps the button that is being pres
   await new Promise((resolve) => setTimeout(resolve, 50));
   assert.equal(heard.length, 5, "whoever has stopped listening hears nothing more");
 });
+
+test("a press that is only told of, such as one in a web page's own window, holds nothing up", () => {
+  const { transport, push } = fakeTransport();
+  const heard: unknown[] = [];
+  afterPresses(transport).on("list.changed", (news) => heard.push(news));
+  document.body.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true, composed: true }));
+  push("list.changed", 1);
+  assert.deepEqual(heard, [1]);
+});

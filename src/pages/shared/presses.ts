@@ -14,7 +14,9 @@ export function followPresses(begin: () => void, end: () => void): void {
     clearTimeout(longest);
     end();
   };
-  const press = () => {
+  const press = ({ isTrusted }: PointerEvent) => {
+    // A press in a web page's own window is only told of, so that menus close. Nobody tells when it ends.
+    if (!isTrusted) return;
     clearTimeout(longest);
     longest = window.setTimeout(letGo, LONGEST_PRESS_MS);
     begin();
