@@ -4,7 +4,7 @@ import { dialog } from "./dialog.ts";
 import { h } from "./elements.ts";
 import { hud, inlineResult } from "./hud.ts";
 import { menu } from "./menu.ts";
-import { add, buttonAt, one, restingBox, timedTest } from "./page.fixture.ts";
+import { add, buttonAt, one, restingBox, timedTest, timeToSee } from "./page.fixture.ts";
 import { installDesign } from "./ui.ts";
 
 const focused = () => document.activeElement?.id || document.activeElement?.textContent;
@@ -215,4 +215,17 @@ timedTest("Escape closes an open list in a dialog, and only the next one the dia
   assert.deepEqual([dialog.isOpen(), choice.value], [true, "Weekly"]);
   await person.press("Escape");
   assert.equal(dialog.isOpen(), false);
+});
+
+timedTest("a dialog that comes while its user writes takes no key until they pause", async (turn) => {
+  installDesign(window);
+  add(h("textarea")).focus();
+  await person.type("Send it");
+  const { ran } = openSheet();
+  await turn(30);
+  for (const key of ["o", "Enter", "Escape"]) await person.press(key);
+  assert.deepEqual([ran, one<HTMLInputElement>("#name").value], [[], ""]);
+  await timeToSee();
+  await person.press("Enter");
+  assert.deepEqual(ran, ["Create"]);
 });

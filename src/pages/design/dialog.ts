@@ -7,6 +7,7 @@ import { type Content, classNames, contentNode } from "./markup-text.ts";
 import { after, motionScale, reducedMotion, settle } from "./motion.ts";
 import { type Layer, openLayers, setOpenLayer } from "./open-layer.ts";
 import { tooltips } from "./tooltips.ts";
+import { keysOfWriting } from "./writing.ts";
 
 export interface DialogAction {
   label: string;
@@ -76,7 +77,11 @@ function open(options: DialogOptions): DialogApi {
   const listening = new AbortController();
   const { signal } = listening;
   signal.addEventListener("abort", () => options.onClose?.());
-  const layer = claimLayer(el, scrim, listening, (event) => onKey(event, api, keyButtons));
+  const isStillWriting = keysOfWriting();
+  const layer = claimLayer(el, scrim, listening, (event) => {
+    if (isStillWriting(event)) event.preventDefault();
+    else onKey(event, api, keyButtons);
+  });
   const buttons = [...actions.keys()];
   const api: DialogApi = { el, scrim, buttons, close: () => layer.close() };
   const marked = (mark: keyof KeyButtons) => buttons.find((button) => actions.get(button)?.[mark]);

@@ -1,6 +1,6 @@
 /** What the design system's page tests share. */
 import "./index.css";
-import { test } from "../../../test/pages/harness.ts";
+import { test, until } from "../../../test/pages/harness.ts";
 import { dialog } from "./dialog.ts";
 import { h } from "./elements.ts";
 import { menu } from "./menu.ts";
@@ -65,6 +65,12 @@ export const buttonAt = (left: number, top: number, props: Record<string, string
       style: `position: fixed; left: ${left}px; top: ${top}px; width: 100px; height: 30px`,
     }),
   );
+
+/** A person needs this long to see that a button has changed. A press before that does nothing. */
+export async function timeToSee(): Promise<void> {
+  const start = performance.now();
+  await until(() => performance.now() > start + 800);
+}
 
 /** Where an element comes to rest, once its entrance is over. */
 export function restingBox(element: Element): DOMRect {

@@ -18,6 +18,7 @@ import { restMotionWhenQuiet } from "./resting-motion.ts";
 import { segmented } from "./segmented.ts";
 import { slider } from "./slider.ts";
 import { tooltips } from "./tooltips.ts";
+import { followWriting } from "./writing.ts";
 
 const TamselUI = Object.freeze({
   version: "1.0.0",
@@ -68,4 +69,5 @@ export function installDesign(page: Window): void {
   tooltips.install({ scope: page.document });
   leaveListsTheirKeys(page);
   restMotionWhenQuiet(page);
+  followWriting(page);
 }

@@ -3,7 +3,7 @@ import { assertAccessible } from "../../../test/pages/accessibility.ts";
 import { assert, person, picture, test, until } from "../../../test/pages/harness.ts";
 import type { AgentStatus, InstallState } from "../../common/contract/records/clis.ts";
 import { h } from "../design/elements.ts";
-import { one } from "../design/page.fixture.ts";
+import { one, timeToSee } from "../design/page.fixture.ts";
 import { agentsWith, installState, login } from "../shared/clis/agent-setup.fixture.ts";
 import { openSetupScreen } from "./setup-screen.ts";
 
@@ -47,6 +47,27 @@ test("with nothing installed the main button installs all that can be, and the s
   push(installState({ grok: queued }));
   one('[aria-label="Stop installing Grok"]').dispatchEvent(new MouseEvent("click", { detail: 2 }));
   assert.deepEqual(asked, [all, { clis: ["grok"] }], "a double click on Install doesn't stop it");
+});
+
+test("while the agents are looked for, the way on stays open, and no press of it installs what is then found missing", async () => {
+  const state = Promise.withResolvers<InstallState>();
+  const { asked } = await open(agentsWith({}), { agentInstallState: () => state.promise });
+  const [main, skip] = document.querySelectorAll<HTMLElement>("#screen-setup footer button");
+  const isOn = () => one(".setup-hint").textContent === "The disk is full.";
+  assert.deepEqual([document.activeElement?.id, shown()[2]], ["setupTitle", "Continue"]);
+  await person.click(main!);
+  await until(isOn);
+
+  main!.focus();
+  state.resolve(installState());
+  await until(() => shown()[2] === "Install all 6 agents");
+  assert.equal(document.activeElement, skip, "the keyboard stays with the way on");
+  main!.focus();
+  await person.press("Enter");
+  assert.deepEqual(asked, [], "a press that was on its way");
+  await timeToSee();
+  await person.press("Enter");
+  await until(() => asked.length === 1, "who has seen the change can install");
 });
 
 test("failures are counted beside what is ready, and a set-up that can't be saved says so", async () => {

@@ -6,6 +6,7 @@ import { dialog } from "../design/dialog.ts";
 import { isSecondClick } from "../design/double-click.ts";
 import { h, setText } from "../design/elements.ts";
 import { iconElement } from "../design/icons.ts";
+import { changedLate } from "../design/late-change.ts";
 import { spinnerElement } from "../design/markup.ts";
 import { chooseAgent, createAgentRow } from "../shared/clis/agent-row.ts";
 import { isLive, watchInstalls } from "../shared/clis/installs.ts";
@@ -70,7 +71,7 @@ export function openSetupScreen(stage: HTMLElement, goOn: () => Promise<string>)
   );
   const skip = h(
     "button",
-    { type: "button", class: "t-btn t-btn--plain t-btn--lg", click: () => leave(skip) },
+    { type: "button", class: "t-btn t-btn--plain t-btn--lg", hidden: true, click: () => leave(skip) },
     h("span", { class: "t-btn__label" }, "Skip for now"),
   );
   const hint = h("p", { class: "setup-hint", role: "status" });
@@ -98,7 +99,8 @@ export function openSetupScreen(stage: HTMLElement, goOn: () => Promise<string>)
 
   stage.replaceChildren(screen);
   title.focus();
-  void read(false).then(() => document.activeElement === title && !tally().isFirstRun && main.focus());
+  // With an agent there, the button can't become one that installs.
+  void read(false).then(() => document.activeElement === title && tally().ready > 0 && main.focus());
 
   /** Resolves when the newest read is over, which may be a later one. */
   function read(fresh: boolean): Promise<void> {
@@ -179,14 +181,18 @@ export function openSetupScreen(stage: HTMLElement, goOn: () => Promise<string>)
     setText(summary, isFirstRun ? "Installs for your account only." : summaryOf(counts));
     ready.hidden = counts.ready === 0 || live + failed > 0;
     tools.hidden = !agents && reading !== undefined;
-    installAll.hidden = isFirstRun || missing.length < 2;
-    addAccount.hidden = !signInable().some(signedIn);
+    standOrGo(installAll, !isFirstRun && missing.length > 1);
+    standOrGo(addAccount, signInable().some(signedIn));
     refresh.ariaDisabled = String(reading !== undefined);
     setText(
       mainLabel,
       isFirstRun ? `Install all ${missing.length === 1 ? "" : `${missing.length} `}agents` : "Continue",
     );
-    skip.hidden = !isFirstRun;
+    // The keyboard stays with the way on, which is another button while the main one installs.
+    const [wayOn, nextWayOn] = skip.hidden ? [main, skip] : [skip, main];
+    const keepsFocus = isFirstRun === skip.hidden && document.activeElement === wayOn;
+    standOrGo(skip, isFirstRun);
+    if (keepsFocus) nextWayOn.focus();
     const later = isFirstRun ? "You can install agents later in Settings > Agents." : "";
     const meanwhile =
       live > 0 ? "Installs keep going if you continue. You can see them in Settings > Agents." : "";
@@ -230,6 +236,13 @@ export function openSetupScreen(stage: HTMLElement, goOn: () => Promise<string>)
     ];
     return parts.filter(Boolean).join(", ") || AS_THEY_ARE;
   }
+}
+
+/** What stands beside a button that comes or goes moves, or does something else. */
+function standOrGo(button: HTMLElement, stands: boolean): void {
+  if (button.hidden !== stands) return;
+  button.hidden = !stands;
+  changedLate(button.parentElement!);
 }
 
 function signedIn({ profiles }: AgentStatus) {

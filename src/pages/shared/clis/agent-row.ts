@@ -6,6 +6,7 @@ import { agentMarkElement } from "../../design/agent-marks.ts";
 import { copyButtonElement, copyConfirm } from "../../design/copy-button.ts";
 import { isSecondClick } from "../../design/double-click.ts";
 import { h, setText } from "../../design/elements.ts";
+import { changedLate } from "../../design/late-change.ts";
 import { menu } from "../../design/menu.ts";
 import { createFold } from "./fold.ts";
 import { byHand, failText, type Installs, isLive, liveText } from "./installs.ts";
@@ -47,6 +48,7 @@ export function createAgentRow(cli: AgentCli, installs: Installs) {
     act = shown?.act;
     setText(line, face.line ?? "");
     line.dataset.tone = face.tone ?? "";
+    if (button.textContent && shown && shown.label !== button.textContent) changedLate(button);
     setText(button, shown?.label ?? "");
     button.hidden = !shown;
     button.ariaLabel = shown?.spoken ?? null;

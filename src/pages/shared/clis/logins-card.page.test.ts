@@ -7,7 +7,7 @@ import type {
   LoginStatus,
 } from "../../../common/contract/records/clis.ts";
 import { bridge, control, openSettings, seen, texts } from "../../dashboard/settings/settings.fixture.ts";
-import { one } from "../../design/page.fixture.ts";
+import { one, timeToSee } from "../../design/page.fixture.ts";
 import { agentsWith, installState, login } from "./agent-setup.fixture.ts";
 
 const DIALOG = "#agentLoginModal:not(.is-closing)";
@@ -147,6 +147,7 @@ test("an install shows its progress in place, explains a failure, and asks for t
     [document.activeElement?.ariaLabel, texts(".t-bar-nums")],
     ["Stop installing Grok", ["10 MB of 40 MB25%"]],
   );
+  await timeToSee();
   await press("Install by hand");
   assert.deepEqual([document.activeElement?.ariaLabel, texts("pre")], ["Copy command", ["<b>AppLocker</b>"]]);
   await assertAccessible("installs");

@@ -2,6 +2,7 @@
 import { isSecondClick } from "../../../design/double-click.ts";
 import { h, setText } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
+import { changedLate } from "../../../design/late-change.ts";
 import { spinnerElement } from "../../../design/markup.ts";
 import { productEvent } from "../../../shared/product-events.ts";
 import { focusComposer } from "../model/chats/message-box.ts";
@@ -145,6 +146,8 @@ function paintQueuedStatus(row: HTMLElement, status: Status): void {
 }
 
 function leaveQueuedRow(block: HTMLElement, row: HTMLElement): void {
+  // The next message's buttons move up to where this one's were.
+  changedLate(block);
   if (row.contains(document.activeElement)) focusComposer();
   row.inert = true;
   row.classList.remove("t-enter");

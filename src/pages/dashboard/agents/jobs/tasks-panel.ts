@@ -2,6 +2,7 @@
 import "./tasks-panel.css";
 import { shownName } from "../../../../common/rules/chats/agent-chat-name.ts";
 import { h } from "../../../design/elements.ts";
+import { changedLate } from "../../../design/late-change.ts";
 import { findChat } from "../model/chats/listed-chats.ts";
 import { openChat } from "../model/chats/open-chat.ts";
 import { tasksTab } from "../model/live/tasks-tab.ts";
@@ -29,6 +30,8 @@ const ENDED_ROWS_SHOWN = 3;
 
 const panel = ownState(() => ({
   drawing: undefined as PanelDrawing | undefined,
+  /** The tasks that the list shows as running. */
+  running: "",
   /** The cards that show all their ended rows. */
   unfolded: new Set<string>(),
 }));
@@ -54,7 +57,10 @@ export function paintPanel(): HTMLElement {
   const draw = new PanelDrawing(panel.drawing);
   const { here, elsewhere } = tasksOfPlace();
   panel.drawing = draw;
-  return draw.box(
+  const running = here.flatMap((item) => (item.running ? item.id : [])).join();
+  const hasMoved = panel.running !== "" && panel.running !== running;
+  panel.running = running;
+  const list = draw.box(
     "",
     "agent-tasks",
     heading(
@@ -74,6 +80,9 @@ export function paintPanel(): HTMLElement {
         `${plural(elsewhere, "more task")} running in other projects and worktrees.`,
       ),
   );
+  // Where a task has ended, another one's Stop stands now.
+  if (hasMoved) changedLate(list);
+  return list;
 }
 
 function heading(draw: PanelDrawing, running: TaskItem[]): HTMLElement {

@@ -86,13 +86,7 @@ export function createChangesTab() {
         },
       });
       await show(chatId, metaId, path);
-      // It stands two dozen controls further on. A column that was closed comes with the next frame.
-      requestAnimationFrame(() => {
-        if (!pressedByKey || pressedByKey !== document.activeElement) return;
-        cameFrom = pressedByKey;
-        const file = shownFiles().find((each) => each.path === path) ?? shownFiles()[0];
-        (file?.element.querySelector("button") ?? body).focus({ preventScroll: true });
-      });
+      if (pressedByKey) enterFrom(pressedByKey, path);
     },
     follow: (chatId: string) => (isOpen && chatId !== shown?.address.chatId ? show(chatId) : undefined),
     refresh: (chatId: string) => (isOpen && chatId === shown?.address.chatId ? show(chatId) : undefined),
@@ -100,6 +94,19 @@ export function createChangesTab() {
     turnEnded: (chatId: string) =>
       isOpen && chatId === shown?.address.chatId && shown.turns.length === 0 ? show(chatId) : undefined,
   };
+
+  /** The files stand two dozen controls further on. A column that was closed has no size before it is drawn. */
+  function enterFrom(button: HTMLElement, path: string): void {
+    const drawn = new ResizeObserver(() => {
+      if (body.offsetWidth === 0) return;
+      drawn.disconnect();
+      if (document.activeElement !== button) return;
+      cameFrom = button;
+      const file = shownFiles().find((each) => each.path === path) ?? shownFiles()[0];
+      (file?.element.querySelector("button") ?? body).focus({ preventScroll: true });
+    });
+    drawn.observe(body);
+  }
 
   async function show(chatId: string, metaId = "", path = ""): Promise<void> {
     const address = addressOf(chatId);

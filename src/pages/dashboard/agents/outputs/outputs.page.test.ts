@@ -45,6 +45,16 @@ test("an edit shows its first changed lines, the card lists code before notes, a
   );
 });
 
+test("pressed by key, Open diff leads to the first changed file, and Escape back to the button", async () => {
+  await openChangedShop([[turnFile("src/cart.ts"), turnFile("src/tax.ts")]]);
+  const button = find(".agent-changes-head > .t-btn");
+  button.focus();
+  await person.press("Enter");
+  await until(() => document.activeElement?.textContent === "src/cart.ts+1-1", "the keyboard is in the diff");
+  await person.press("Escape");
+  assert.deepEqual([document.activeElement, isOnScreen("preview")], [button, true]);
+});
+
 test("the Changes tab reveals lines while the file is unchanged, follows new turns until one is picked, and follows the chat", async () => {
   const turns = [
     [turnFile("src/cart.ts"), turnFile("lock.json", { added: 200 }), turnFile("logo.png", { binary: true })],
@@ -62,18 +72,7 @@ test("the Changes tab reveals lines while the file is unchanged, follows new tur
   await click("Open diff");
   await until(() => texts(".agent-diff-list")[0] === error);
   error = "";
-  find(".agent-changes-head > .t-btn").focus();
-  await person.press("Enter");
-  await until(
-    () => document.activeElement === find(".agent-diff-head > button"),
-    "the keyboard is in the diff",
-  );
-  await person.press("Escape");
-  assert.deepEqual(
-    [document.activeElement, isOnScreen("preview")],
-    [find(".agent-changes-head > .t-btn"), true],
-    "Escape leads back, and leaves the diff on screen",
-  );
+  await click("Open diff");
   await until(() => texts(".agent-diff-gap").join() === "99 unchanged lines,7 unchanged lines");
   assert.match(texts(".agent-diff-body")[1]!, /^Large change: 201 lines/);
   await click("7 unchanged lines");

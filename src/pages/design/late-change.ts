@@ -1,0 +1,36 @@
+/**
+ * An answer that comes late can change what a button does, or put another one in its place, while a press is on its way
+ * there. That press was meant for what stood there before, so it does nothing.
+ */
+
+/** From seeing something to pressing it, nobody is quicker. */
+const REACTION_MS = 500;
+
+const changes = new WeakMap<Element, number>();
+let pressedAt = Number.NEGATIVE_INFINITY;
+
+/** For a button whose act has changed, or for what holds buttons that have come, gone or moved. */
+export function changedLate(element: Element): void {
+  changes.set(element, performance.now());
+  // Adding the same listeners again does nothing.
+  for (const type of ["pointerdown", "keydown"]) window.addEventListener(type, notePress, { capture: true });
+  window.addEventListener("click", dropOldPress, { capture: true });
+}
+
+/** A key that is held down was pressed once. */
+function notePress(event: Event): void {
+  if (!(event as KeyboardEvent).repeat) pressedAt = event.timeStamp;
+}
+
+function dropOldPress(event: MouseEvent): void {
+  // What a script clicks, it has looked up now.
+  if (!event.isTrusted || !isForOld(event.target as Element)) return;
+  event.preventDefault();
+  event.stopImmediatePropagation();
+}
+
+function isForOld(pressed: Element): boolean {
+  for (let element: Element | null = pressed; element; element = element.parentElement)
+    if (pressedAt < (changes.get(element) ?? Number.NEGATIVE_INFINITY) + REACTION_MS) return true;
+  return false;
+}
