@@ -44,6 +44,8 @@ export function drawChooser(box: DrawnChooser, post: (message: FromDialog) => vo
     h("button", { textContent: "Create" }),
   );
   const problem = h("p", { className: "problem", role: "alert" });
+  /** The keyboard stays in the list from the first folder on, so nothing else tells where one is. */
+  const whereabouts = h("p", { className: "whereabouts", role: "status" });
   const choice = h("div", { className: "choice" });
   const filter = h(
     "select",
@@ -65,12 +67,13 @@ export function drawChooser(box: DrawnChooser, post: (message: FromDialog) => vo
 
   const element = h(
     "dialog",
-    { className: "chooser", ariaLabel: box.title },
+    { className: "chooser", ariaLabel: box.title, tabIndex: -1 },
     h("h1", { textContent: box.title }),
     ...(isSave ? [h("label", { className: "naming" }, "Name", name)] : []),
     h("div", { className: "toolbar" }, up, h("div", { className: "where" }, steps, path), hidden, create),
     h("div", { className: "middle" }, places, h("div", { className: "inside" }, newFolder, files.element)),
     problem,
+    whereabouts,
     h("footer", {}, choice, filter, cancel, accept),
   );
 
@@ -84,6 +87,7 @@ export function drawChooser(box: DrawnChooser, post: (message: FromDialog) => vo
 
   function show(next: ShownFolder): void {
     folder = next;
+    whereabouts.textContent = next.steps.at(-1)?.name ?? "";
     element.ariaBusy = "false";
     places.replaceChildren(
       ...next.places.map((place) => {
@@ -295,7 +299,8 @@ export function drawChooser(box: DrawnChooser, post: (message: FromDialog) => vo
   post({ kind: "begin" });
   return {
     element,
-    focus: () => (isSave ? name.focus() : files.focus()),
+    // A screen reader tells of the box first, and of its list when that has come.
+    focus: () => (isSave ? name : folder ? files : element).focus(),
     receive,
   };
 }

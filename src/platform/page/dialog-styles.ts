@@ -595,6 +595,11 @@ input.path {
   display: none;
 }
 
+.whereabouts {
+  position: absolute;
+  clip-path: inset(50%);
+}
+
 .chooser footer {
   flex-wrap: nowrap;
   padding: 12px 16px;

@@ -1,6 +1,7 @@
 /** What the view's keys do in the column. */
 import { element } from "../model/frame.ts";
 import { focusedPane } from "../model/panes.ts";
+import { say } from "../model/spoken-line.ts";
 import { column, type Half, isCoveringChat, isOnScreen, setOpen, showChat } from "./column-state.ts";
 import { previewHalf, terminalHalf } from "./halves.ts";
 
@@ -59,5 +60,8 @@ export function canStepBack(hasWorkToStop: boolean): boolean {
 
 export function stepBack(): void {
   if (isCoveringChat()) showChat();
-  else setOpen("preview", false);
+  else {
+    setOpen("preview", false);
+    say("Preview closed");
+  }
 }

@@ -10,6 +10,7 @@ import { readStored, writeStored } from "../../../../shared/page-store.ts";
 import { here, onMac } from "../../../../shared/platform-words.ts";
 import { element } from "../../model/frame.ts";
 import { ownState } from "../../model/own-state.ts";
+import { say } from "../../model/spoken-line.ts";
 import type { ViewPart } from "../../model/view-part.ts";
 
 const HIDDEN_KEY = "tamsel_agent_pane_hidden";
@@ -64,6 +65,7 @@ export function isSidebarKey(event: KeyboardEvent): boolean {
 export function toggleSidebar(): void {
   focus.isHidden = !focus.isHidden;
   writeStored(HIDDEN_KEY, focus.isHidden ? "1" : null);
+  say(focus.isHidden ? "Sidebar hidden" : "Sidebar shown");
   endPeek();
 }
 
