@@ -4,7 +4,7 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, w
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { test } from "node:test";
 import { setTimeout } from "node:timers/promises";
 import { lacks, lacksDisplay, openOwnDisplay } from "../../../test/own-display.ts";
@@ -58,9 +58,13 @@ test("the browser calls nobody by itself, and leaves its crash dumps in its own 
 test("the browser starts on a profile that was left locked under another host name, and clears old measurements", async (t) => {
   const profile = mkdtempSync(join(tmpdir(), "tamsel-lock-"));
   symlinkSync("former-name-4242", join(profile, "SingletonLock"));
-  const measurements = join(profile, "DeferredBrowserMetrics");
-  mkdirSync(measurements);
-  writeFileSync(join(measurements, "BrowserMetrics-1.pma"), "");
+  const measurements = ["BrowserMetrics", "DeferredBrowserMetrics"].map((name) =>
+    join(profile, name, "old.pma"),
+  );
+  for (const file of measurements) {
+    mkdirSync(dirname(file));
+    writeFileSync(file, "");
+  }
   const program = findBrowser({ os: "linux", env: process.env })!;
   const { tools, ended } = startBrowser(
     { program, profile, display: false, isRoot: process.getuid?.() === 0 },
@@ -73,7 +77,7 @@ test("the browser starts on a profile that was left locked under another host na
     rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
   });
   await assert.doesNotReject(tools.browser.send("Browser.getVersion"));
-  await until(() => !existsSync(measurements));
+  await until(() => !measurements.some(existsSync));
 });
 
 // As root it is told to warn of nothing, so root must start it as somebody else here.

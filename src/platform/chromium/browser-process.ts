@@ -1,6 +1,6 @@
 /** Starts the browser that draws the app's windows and speaks with it over two private pipes. */
 import { type ChildProcess, spawn } from "node:child_process";
-import { mkdirSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import type { Socket } from "node:net";
 import { join } from "node:path";
@@ -38,8 +38,8 @@ export interface Browser {
 const KEPT_WORDS = 4096;
 const LAST_WORDS_MS = 500;
 
-/** Of most starts the browser keeps 4 MB of measurements here, for a report that is never sent. */
-const MEASUREMENTS = "DeferredBrowserMetrics";
+/** Of most starts the browser keeps 4 MB of measurements in one of these, for a report that is never sent. */
+const MEASUREMENTS = ["BrowserMetrics", "DeferredBrowserMetrics"];
 
 /** The class of every window, by which a Linux desktop knows the app. */
 export const WINDOW_CLASS = "Tamsel";
@@ -58,8 +58,7 @@ export function startBrowser(options: BrowserOptions, look: Look, firstWindow?: 
   mkdirSync(profile, { recursive: true, mode: 0o700 });
   removeForeignLock(profile);
   prepareProfile(profile);
-  // Nothing waits for it.
-  void rm(join(profile, MEASUREMENTS), { recursive: true, force: true }).catch(() => {});
+  removeMeasurements(profile);
   const env = {
     ...environmentOf(options),
     ...(display && process.platform === "linux" && provideGtkTheme(profile, look)),
@@ -147,6 +146,13 @@ function environmentOf({ profile, xDisplay }: BrowserOptions): NodeJS.ProcessEnv
 
 function profileSwitches({ profile, isRoot }: BrowserOptions): string[] {
   return [`--user-data-dir=${profile}`, ...(isRoot ? ["--no-sandbox", "--test-type"] : [])];
+}
+
+/** Those that are there now, since the browser is about to begin new ones. Nothing waits for it. */
+function removeMeasurements(profile: string): void {
+  for (const folder of MEASUREMENTS.map((name) => join(profile, name)))
+    for (const name of existsSync(folder) ? readdirSync(folder) : [])
+      void rm(join(folder, name), { force: true }).catch(() => {});
 }
 
 const UNWANTED_FEATURES = [
