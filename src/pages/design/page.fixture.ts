@@ -66,10 +66,18 @@ export const buttonAt = (left: number, top: number, props: Record<string, string
     }),
   );
 
-/** A person needs this long to see that a button has changed. A press before that does nothing. */
-export async function timeToSee(): Promise<void> {
+/** A person needs a moment to see that a button has changed. A press before that does nothing. */
+export async function timeToSee(ms = 800): Promise<void> {
   const start = performance.now();
-  await until(() => performance.now() > start + 800);
+  await until(() => performance.now() > start + ms);
+}
+
+/** On a busy computer the next press comes late, and still finds what `change` does only just done. */
+export async function justBeforePress(change: () => unknown): Promise<void> {
+  const now = performance.now.bind(performance);
+  performance.now = () => now() + 2000;
+  await change();
+  Reflect.deleteProperty(performance, "now");
 }
 
 /** Where an element comes to rest, once its entrance is over. */

@@ -3,7 +3,7 @@ import { assertAccessible } from "../../../test/pages/accessibility.ts";
 import { assert, person, picture, test, until } from "../../../test/pages/harness.ts";
 import type { AgentStatus, InstallState } from "../../common/contract/records/clis.ts";
 import { h } from "../design/elements.ts";
-import { one, timeToSee } from "../design/page.fixture.ts";
+import { justBeforePress, one, timeToSee } from "../design/page.fixture.ts";
 import { agentsWith, installState, login } from "../shared/clis/agent-setup.fixture.ts";
 import { openSetupScreen } from "./setup-screen.ts";
 
@@ -59,13 +59,15 @@ test("while the agents are looked for, the way on stays open, and no press of it
   await until(isOn);
 
   main!.focus();
-  state.resolve(installState());
-  await until(() => shown()[2] === "Install all 6 agents");
+  await justBeforePress(async () => {
+    state.resolve(installState());
+    await until(() => shown()[2] === "Install all 6 agents");
+  });
   assert.equal(document.activeElement, skip, "the keyboard stays with the way on");
   main!.focus();
   await person.press("Enter");
   assert.deepEqual(asked, [], "a press that was on its way");
-  await timeToSee();
+  await timeToSee(3000);
   await person.press("Enter");
   await until(() => asked.length === 1, "who has seen the change can install");
 });

@@ -4,6 +4,7 @@ import { cliOf } from "../../../../common/rules/clis/agent-clis.ts";
 import { isSecondClick } from "../../../design/double-click.ts";
 import { describe, h } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
+import { changedLate } from "../../../design/late-change.ts";
 import { spinnerElement } from "../../../design/markup.ts";
 import { messageBox, readComposer } from "../model/chats/message-box.ts";
 import { chatRecordOf } from "../model/chats/selection.ts";
@@ -60,6 +61,8 @@ function syncSendButton(pane: Pane): void {
   describe(arrow, queueing ? "Send. A question is answered now, a task waits its turn" : "Send");
 
   const square = pane.part("agentStopBtn");
+  // The arrow moves to where the square was, and whoever still presses Stop would send half a message.
+  if (!square.hidden && !canStop && !empty) changedLate(pane.part("agentSendSlot"));
   present(pane, square, { shown: canStop, live: !stopping });
   square.classList.toggle("is-working", !stopping);
   square.ariaBusy = String(stopping);

@@ -4,6 +4,7 @@ import { bridge, setTheme, toastText } from "../../../../../test/pages/agents/vi
 import { assert, frame, person, test, until } from "../../../../../test/pages/harness.ts";
 import type { ApprovalMessage, ApprovalRow } from "../../../../common/contract/records/chat-message.ts";
 import type { ModelCatalog } from "../../../../common/contract/records/clis.ts";
+import { justBeforePress, timeToSee } from "../../../design/page.fixture.ts";
 import { draftOf, unmadeChatIn } from "../model/chats/message-box.ts";
 import { openChat } from "../model/chats/open-chat.ts";
 import { sendQuickReply } from "../model/sending/quick-reply.ts";
@@ -46,6 +47,24 @@ test("Enter sends the words with the chat's settings, and the turn shows as work
   end("Done.");
   await until(() => drawn("#agentStopBtn").hidden);
   assert.equal(drawn("#agentSendBtn").disabled, true);
+});
+
+test("whoever presses Stop just as the agent ends doesn't send the half-written words in the box", async () => {
+  await openComposer();
+  const { end } = await startTurn();
+  await person.type("half a thought");
+  const { x, y, width, height } = drawn("#agentStopBtn").getBoundingClientRect();
+  const place = { x: x + width / 2, y: y + height / 2 };
+  await justBeforePress(async () => {
+    end("Done.");
+    await until(() => drawn("#agentStopBtn").hidden);
+  });
+  assert.ok(drawn("#agentSendBtn").contains(document.elementFromPoint(place.x, place.y)));
+  await person.click(place);
+  assert.deepEqual([sent().length, box().value], [1, "half a thought"]);
+  await timeToSee(3000);
+  await person.click(place);
+  await until(() => sent().length === 2);
 });
 
 test("after a choice in one of the composer's menus by mouse, one writes on and sends, and by keys one stays there", async () => {
