@@ -10,7 +10,8 @@ interface CommandFamily {
   options?: string;
   /**
    * Its other words. Without it there are none. `any` can only be text, or names in the repository. `name` is a single
-   * one. `files` and `tests` are such files of the project. `same` are those that the yes was for.
+   * one. `files` are such of the project, perhaps not there yet, and `tests` are there. `same` are those that the yes was
+   * for.
    */
   takes?: "any" | "name" | "files" | "tests" | "same";
   /** It does less than an edit of a file in the project, so a yes for those covers it. */
@@ -40,7 +41,7 @@ const MEMORY: CommandFamily = { label: "reading this project's memory", takes: "
 const SKILLS: CommandFamily = { label: "reading skills", takes: "any" };
 
 const FAMILIES: Readonly<Record<string, CommandFamily>> = {
-  "git add": { options: `${QUIET}|-[Aun]|--(all|update|dry-run)`, takes: "any" },
+  "git add": { options: `${QUIET}|-[Au]|--(all|update)`, takes: "any" },
   "git commit": {
     options: `${QUIET}|-[aqvs]*m?|--(all|message|signoff|allow-empty|message=.*)`,
     takes: "any",
@@ -48,7 +49,7 @@ const FAMILIES: Readonly<Record<string, CommandFamily>> = {
   // Git takes a folder of another name for the other side, and runs what that names.
   "git fetch": { options: `${QUIET}|-[pt]|--(prune|tags|no-tags)`, takes: "same" },
   "git pull": { options: `${QUIET}|-p|--(prune|ff-only|rebase|no-rebase|autostash)`, takes: "same" },
-  "git push": { options: `${QUIET}|-u|--(set-upstream|dry-run)`, takes: "same" },
+  "git push": { options: `${QUIET}|-u|--set-upstream`, takes: "same" },
   // From another commit it would bring that one's settings for agents and editors.
   "git checkout -b": NEW_BRANCH,
   "git switch -c": NEW_BRANCH,
@@ -84,13 +85,17 @@ const NAMES = Object.keys(FAMILIES).map((name) => name.split(" "));
 
 const HARMLESS_VARIABLE = /^(CI|NODE_ENV|FORCE_COLOR|NO_COLOR)=[\w-]*$/;
 const TEST_FILE = /(^|[/._-])(tests?|specs?|__tests__)([/._-]|$)/i;
+/** Perhaps with a test in it. Programs make more of other signs: `{a,b}` and `*` name further files, `@` brings options. */
+const PLAIN_TEST = /^([\p{L}\p{M}\p{N}_./-]+?)(::[\p{L}\p{M}\p{N}_:]+)?$/u;
 
 interface FamilyMember {
   /** Alike for all that one yes covers. */
   covers: readonly string[];
   label: string;
-  /** Those of its words that must be ordinary files or folders of the project. */
+  /** Its words name them, and they must be ordinary files or folders of the project, or could become such. */
   files: readonly string[];
+  /** They must be there already. */
+  areMade: boolean;
   edits: boolean;
 }
 
@@ -106,12 +111,15 @@ export function familyOf(command: readonly string[]): FamilyMember | undefined {
   // Also behind "--", which an option that misses its value would take for it.
   const allowed = new RegExp(`^(?:--|${options})$`, "s");
   if (!rest.every((word) => !word.startsWith("-") || allowed.test(word))) return undefined;
-  if (takes === "same")
-    return { covers: [label, ...free], label: [label, ...free].join(" "), files: [], edits };
-  if (!takes && free.length > 0) return undefined;
-  if (takes === "name" && free.length !== 1) return undefined;
-  if (takes === "tests" && !free.every((word) => TEST_FILE.test(word))) return undefined;
-  return { covers: [label], label, files: takes === "files" || takes === "tests" ? free : [], edits };
+  const member = { covers: [label], label, files: [], areMade: false, edits };
+  if (takes === "same") return { ...member, covers: [label, ...free], label: [label, ...free].join(" ") };
+  if (takes === "files") return { ...member, files: free };
+  if (takes === "tests") {
+    const files = free.map((word) => PLAIN_TEST.exec(word)?.[1] ?? "");
+    return files.every((path) => TEST_FILE.test(path)) ? { ...member, files, areMade: true } : undefined;
+  }
+  const isDeclared = takes === "any" || free.length === (takes === "name" ? 1 : 0);
+  return isDeclared ? member : undefined;
 }
 
 /** `CI=1 timeout 60` and the like change nothing in what runs. */

@@ -77,7 +77,11 @@ test("a yes for the chat to a command ends once a file that it names has changed
 test("a yes for the chat covers what is declared beside the command, and nothing that goes further", (t) => {
   const cwd = scratchFolder(t);
   mkdirSync(join(cwd, "sub"));
+  mkdirSync(join(cwd, "deep", "er"), { recursive: true });
   symlinkSync("/", join(cwd, "out"));
+  symlinkSync("deep/er", join(cwd, "link"));
+  mkdirSync(join(cwd, "test"));
+  for (const name of ["a.js", "{a,b}.js"]) writeFileSync(join(cwd, "test", name), "");
   const ruleFor = ruleIn(cwd);
   const cases: [yes: string, button: string, covered: string[], not: string[]][] = [
     [
@@ -137,16 +141,20 @@ test("a yes for the chat covers what is declared beside the command, and nothing
         "npm test --script-shell=./a",
         "npm test a.js",
         "npm test ../test/a.js",
+        "npm test test/b.js",
+        // The test program itself makes further names of it.
+        "npm test 'test/{a,b}.js'",
         "npm run b",
         "echo a | npm test",
       ],
     ],
+    ["pytest", "pytest", ["pytest ./test/a.js::adds"], ["pytest @test/a.js", "pytest ./test/../test/a.js"]],
     ["npm run b", "npm run b", ["npm run -s b"], ["npm run c", "npm run b now"]],
     [
       "mkdir a",
       "edits in this project",
       ["touch b"],
-      ["mkdir .vscode", "touch ../b", "touch out/b", "touch ~/b"],
+      ["mkdir .vscode", "touch ../b", "touch out/b", "touch link/../b", "touch ~/b"],
     ],
     // The same again: what only looks may differ around it, unless it decides what runs.
     [

@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { resolve } from "node:path";
 import type { ApprovalCard } from "../../../common/contract/records/chat-message.ts";
 import { familyOf } from "../../../common/rules/rights/command-families.ts";
@@ -7,9 +8,10 @@ import {
   type ShellCommand,
   shellCommands,
 } from "../../../common/rules/rights/shell-commands.ts";
+import { realPathIfMade } from "../../base/files/links.ts";
 import type { StandingRule } from "./allowed-for-chat.ts";
 import { namedFiles } from "./named-files.ts";
-import { isUsualIn, staysInside } from "./steered-paths.ts";
+import { goesBackUp, isUsualIn, staysInside } from "./steered-paths.ts";
 
 /** Where an agent works, for whom a yes is remembered. */
 export interface WorkPlace {
@@ -92,7 +94,7 @@ function inTheirFolders(commands: readonly ShellCommand[], from: string): Placed
     }
     const [, to = "-", ...more] = words;
     const isPiped = sign === "|" || commands[at - 1]?.sign === "|";
-    if (to.startsWith("-") || more.length > 0 || expands || isPiped) return undefined;
+    if (to.startsWith("-") || goesBackUp(to) || more.length > 0 || expands || isPiped) return undefined;
     if (!isChain && resolve(folder, to) !== folder) return undefined;
     folder = resolve(folder, to);
   }
@@ -103,8 +105,10 @@ function inTheirFolders(commands: readonly ShellCommand[], from: string): Placed
 function familyRule(acting: readonly Placed[], { cwd, home }: WorkPlace): StandingRule | undefined {
   const rules = acting.map(({ words, expands, folder }) => {
     const family = expands ? undefined : familyOf(words);
-    const isUsual = family?.files.every((path) => isUsualIn(cwd, resolve(folder, path), home));
-    if (!family || !isUsual) return undefined;
+    if (!family || family.files.some(goesBackUp)) return undefined;
+    const paths = family.files.map((path) => resolve(realPathIfMade(folder), path));
+    if (!paths.every((path) => isUsualIn(cwd, path, home))) return undefined;
+    if (family.areMade && !paths.every(existsSync)) return undefined;
     const label = folder === cwd ? family.label : `${family.label} in ${folder}`;
     return family.edits ? PROJECT_EDITS : { covers: [keyOf([...family.covers, folder])], words: label };
   });
@@ -117,7 +121,8 @@ function familyRule(acting: readonly Placed[], { cwd, home }: WorkPlace): Standi
 /** Null where nobody could tell what a later run would do. */
 function sameRule(commands: readonly Placed[]): StandingRule | null {
   const words = commands.flatMap((command) => command.words);
-  if (commands.some(({ expands }) => expands) || !words.every((word) => PLAIN.test(word))) return null;
+  if (commands.some(({ expands }) => expands)) return null;
+  if (!words.every((word) => PLAIN.test(word) && !goesBackUp(word))) return null;
   if (commands.some((command) => NOBODY_CAN_TELL.test(command.words.join(" ")))) return null;
   // A name may also follow an option or a variable, without a blank between them.
   const names = words.flatMap((word) => [word, word.replace(/^-\w/, ""), ...word.split(/[:=,@+]/)]);

@@ -28,11 +28,23 @@ export async function isNamedByGit(path: string, { cwd, shellLooks }: AgentSetti
   return places.some((place) => holdsPath(realPathIfMade(place), realPathIfMade(path)));
 }
 
+/**
+ * Whether the word goes back up from a folder that it names. When that is a link, the system goes up from where it leads,
+ * and some programs from the link.
+ */
+export function goesBackUp(word: string): boolean {
+  const parts = word.split(/[\\/]/);
+  const first = parts.findIndex((part) => !["", ".", ".."].includes(part));
+  return first >= 0 && parts.includes("..", first);
+}
+
 /** Whether nothing that a command's words may name lies outside of `cwd`, in whichever of the folders it runs. */
 export function staysInside(cwd: string, words: readonly string[], folders: readonly string[]): boolean {
   const top = realPathIfMade(cwd);
   // With this option a search goes on through links.
-  if (words.some((word) => /^-\w*R/.test(word))) return false;
-  const paths = folders.flatMap((folder) => [folder, ...words.map((word) => resolve(folder, word))]);
+  if (words.some((word) => /^-\w*R/.test(word) || goesBackUp(word))) return false;
+  const paths = folders
+    .map(realPathIfMade)
+    .flatMap((folder) => [folder, ...words.map((word) => resolve(folder, word))]);
   return paths.every((path) => holdsPath(top, realPathIfMade(path)));
 }

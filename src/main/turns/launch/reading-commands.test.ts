@@ -375,6 +375,11 @@ test("at Ask a line that only looks goes on in its folder, and one that a shell 
   assert.equal(await lineFor("git diff --stat | grep 'a*'"), "git diff --stat | grep 'a*'");
   for (const changed of ["ls *.txt; git log", "git diff {a,b}", "cat ~/a; git log"])
     assert.equal(await lineFor(changed), undefined, changed);
-  for (const outside of ["cat ../a; git log", "cd deep && cat out/etc/hosts", "grep -R root sub"])
+  for (const outside of [
+    "cat ../a; git log",
+    "cd deep && cat out/etc/hosts",
+    "cat deep/out/../sub",
+    "grep -R root sub",
+  ])
     assert.equal(await lineFor(outside), undefined, outside);
 });
