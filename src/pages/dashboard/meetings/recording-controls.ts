@@ -2,6 +2,7 @@
 import { meetingDuration } from "../../../common/rules/meetings/formats.ts";
 import { isSecondClick } from "../../design/double-click.ts";
 import { describe, h, setText } from "../../design/elements.ts";
+import { changedLate } from "../../design/late-change.ts";
 import { type MeetingsModel, sayWhy } from "./model.ts";
 import { createRecorderDock, type RecorderDock } from "./recorder-dock.ts";
 
@@ -61,6 +62,8 @@ export function createRecordingControls(
   function draw(): void {
     const { recording } = state;
     clearInterval(clock);
+    // A call that ends by itself leaves a button that would record anew.
+    if (!recording && button.classList.contains("is-recording")) changedLate(button);
     button.classList.toggle("is-recording", recording !== null);
     describe(button, !recording ? "Record a call" : recording.isStopping ? "Stopping" : "Stop recording");
     if (!recording) setText(label, "Record");
