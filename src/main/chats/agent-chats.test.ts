@@ -255,6 +255,21 @@ test("what a rewind took out comes back, and changes places with what was said s
   assert.deepEqual(facts(), ["Fix it", 2, "Fix it", "Two"]);
 });
 
+test("what an edit took out outlasts retries, and a deletion of the message that it followed", (t) => {
+  const { store, chatOf } = project(t);
+  const chat = chatOf(["One", "Two", "Three", "Four"].map((text) => user(text)));
+  const [, second, third] = chat.ids as [string, string, string];
+  const say = (text: string) => store.appendMessage(chat, user(text))!.id;
+  store.rewindTo(chat, third);
+  for (let retry = 0; retry < 5; retry++) store.rewindTo(chat, say("Again"));
+  store.deleteExchange(chat, second);
+  store.undoRewind(chat, third);
+  assert.deepEqual(
+    chat.read().messages.map(({ text }) => text),
+    ["One", "Three", "Four"],
+  );
+});
+
 test("deleting an exchange takes its joined messages and reports along, and nothing else", (t) => {
   const { store, chatOf } = project(t);
   const middle = [

@@ -16,8 +16,7 @@ import { counted } from "./chat-totals.ts";
 import type { ChatFiles } from "./disk/chat-files.ts";
 import { unitedEntries } from "./disk/chat-versions.ts";
 import { whyNotSaved } from "./disk/disk-failures.ts";
-
-const MAX_REWINDS = 3;
+import { keptRewinds, rewindsWithout } from "./rewinds.ts";
 
 /** Messages were taken out of a chat, beginning at the index `from`. */
 export interface Cut {
@@ -126,7 +125,7 @@ export function createMessageLog(files: ChatFiles, clock: Clock) {
   function withRewind({ messages, rewound = [] }: ChatRecord, from: number): Rewind[] {
     const taken = messages.slice(from);
     const entry = { at: clock.now(), messageId: taken[0]!.id, after: messages[from - 1]?.id ?? "" };
-    return [...rewound, { ...entry, messages: taken }].slice(-MAX_REWINDS);
+    return keptRewinds([...rewound, { ...entry, messages: taken }]);
   }
 
   /** Takes out for good a message of the user's and the whole turn that is drawn under it, reports included. */
@@ -137,7 +136,10 @@ export function createMessageLog(files: ChatFiles, clock: Clock) {
     const next = chat.messages.findIndex(
       (message, at) => at > from && opensTurn(message) && !isReport(message),
     );
-    return cut(address, chat, { from, count: (next < 0 ? chat.messages.length : next) - from });
+    const end = next < 0 ? chat.messages.length : next;
+    const before = chat.messages[from - 1]?.id ?? "";
+    const rewound = chat.rewound && rewindsWithout(chat.messages.slice(from, end), before, chat);
+    return cut(address, chat, { from, count: end - from }, rewound && { rewound });
   }
 
   function cut(

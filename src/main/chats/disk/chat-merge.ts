@@ -4,10 +4,9 @@ import type { ChatMessage } from "../../../common/contract/records/chat-message.
 import { opensTurn } from "../../../common/rules/chats/turns.ts";
 import { revivedChat } from "../chat-record.ts";
 import { counted } from "../chat-totals.ts";
+import { keptRewinds } from "../rewinds.ts";
 import type { FileKind, Versions } from "./agent-chat-persistence.ts";
 import { goesOnFrom, missingIn, unitedCuts, unitedEntries } from "./chat-versions.ts";
-
-const MAX_REWINDS = 3;
 
 /**
  * Anybody may have written the file, also what it counts as taken out. So whatever it costs the chat is first kept on this
@@ -90,7 +89,7 @@ function unitedRewinds(...versions: ChatRecord[]): Pick<ChatRecord, "rewound"> {
   const all = versions.flatMap(({ rewound = [] }) => rewound);
   const rewound = [...new Map(all.map((entry) => [`${entry.at} ${entry.messageId}`, entry])).values()];
   if (rewound.length === 0) return {};
-  return { rewound: rewound.sort((one, other) => one.at - other.at).slice(-MAX_REWINDS) };
+  return { rewound: keptRewinds(rewound.sort((one, other) => one.at - other.at)) };
 }
 
 const idsOf = (messages: readonly ChatMessage[]) => new Set(messages.map(({ id }) => id));

@@ -15,8 +15,8 @@ export interface Notice {
   button?: { label: string; act(): unknown };
   /** It offers to put back what an edit took out, from the message with this id on, and so outlasts a restart. */
   putsBack?: string;
-  /** Of the notices with the same word here only the newest is seen: the one before it holds again when that has gone. */
-  pile?: string;
+  /** Of each pile only the newest is seen: the one before it holds again when that has gone. */
+  pile?: "edits" | "put back";
 }
 
 const notices = ownState(() => ({ byChat: new Map<string, Notice[]>() }));
@@ -30,10 +30,13 @@ export function showNotice(chatId: string, notice: Notice): void {
   setNotices(chatId, [...others, notice]);
 }
 
-/** What is seen of them, the oldest first. */
+/** What is seen of them, the oldest first. What leads further back stands last, so that it keeps its place. */
 export function noticesOf(chatId: string | null): Notice[] {
   const all = allOf(chatId);
-  return all.filter((notice) => !notice.pile || notice === all.findLast(({ pile }) => pile === notice.pile));
+  const seen = all.filter(
+    (notice) => !notice.pile || notice === all.findLast(({ pile }) => pile === notice.pile),
+  );
+  return seen.sort((one, other) => Number(one.pile === "edits") - Number(other.pile === "edits"));
 }
 
 export function keepNotices(chatId: string, isKept: (notice: Notice) => boolean): void {
@@ -46,7 +49,7 @@ function allOf(chatId: string | null): Notice[] {
 
 function setNotices(chatId: string, next: Notice[]): void {
   notices.byChat.set(chatId, next);
-  const offers = next.flatMap(({ putsBack, text }) => (putsBack ? [[putsBack, text]] : []));
+  const offers = next.flatMap(({ putsBack, text, holds }) => (putsBack && holds ? [[putsBack, text]] : []));
   const stored = offers.length > 0 ? Object.fromEntries(offers) : undefined;
   changeStoredFields(PUT_BACK_KEY, (byChat) => ({ ...byChat, [chatId]: stored }));
   redraw.topic(NOTICES);

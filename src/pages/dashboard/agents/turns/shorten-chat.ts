@@ -18,6 +18,7 @@ const ACTIONS = {
 } as const;
 
 const PUT_BACK = "Put back. What had taken its place was taken out.";
+const AGAIN = "The edit was made again.";
 
 type Action = keyof typeof ACTIONS;
 
@@ -49,18 +50,27 @@ export async function shortenChat(
 }
 
 /**
- * What an edit took out changes places with what has been said since, which can then be put back in its turn. The last
- * edit goes first: what an earlier one took out follows a message that a later one may have taken out too.
+ * What an edit took out changes places with what has been said since, which can then be had back in its turn. Each way has
+ * a pile of its own, whose last one goes first: what an earlier edit took out follows a message that a later one may have
+ * taken out too.
  */
-export function offerToPutBack(chatId: string, messageId: string, text: string): void {
-  const button = { label: "Put back", act };
-  const pile = text === PUT_BACK ? "put back" : "edits";
-  const offer = () => showNotice(chatId, { text, putsBack: messageId, pile, holds: () => true, button });
+export function offerToPutBack(
+  chatId: string,
+  messageId: string,
+  text: string,
+  { isPassing = false } = {},
+): void {
+  const isUndone = text === PUT_BACK;
+  const button = { label: isUndone ? "Undo that" : "Put back", act };
+  const pile = isUndone ? "put back" : "edits";
+  const holds = isPassing ? undefined : () => true;
+  const offer = () =>
+    showNotice(chatId, { text, putsBack: messageId, pile, ...(holds && { holds }), button });
   async function act(): Promise<void> {
     const done =
       !refuseWhileAnswering(chatId, "put it back") && (await shortenChat("put it back", chatId, messageId));
     if (!done) offer();
-    else if (done.droppedFrom) offerToPutBack(chatId, done.droppedFrom, PUT_BACK);
+    else if (done.droppedFrom) offerToPutBack(chatId, done.droppedFrom, isUndone ? AGAIN : PUT_BACK);
   }
   offer();
 }

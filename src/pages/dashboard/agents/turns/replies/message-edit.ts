@@ -157,6 +157,8 @@ async function replaceFrom(edit: Edit, text: string, later: number): Promise<voi
     offerToPutBack(chatId, message.id, `Your edit took out ${countLabel(later, "later exchange")}.`);
   await runTurns(space, { id: chatId }, correction);
   if (findQueued(chatId, correction.id)) await showReplaced(`${chatId}:${message.id}`, replaced, cwd);
+  else if (later === 0 && replaced.some(({ role, kind }) => role !== "user" && kind === "text"))
+    offerToPutBack(chatId, message.id, "Your edit took the place of an answer.", { isPassing: true });
 }
 
 /** A correction that was refused waits in the queue, but what it was to replace has already left the chat. */

@@ -278,7 +278,7 @@ test("Put back twice goes back over two edits, the last one first", async () => 
   bridge.answer("chatUndoRewind", ({ messageId }) => {
     return { ok: true, chat: bridge.chats.get(chatId)!, dropped: 2, droppedFrom: `instead of ${messageId}` };
   });
-  const putBack = () => person.click(document.querySelector(".agent-notices button")!);
+  const putBack = () => person.click([...document.querySelectorAll(".agent-notices .t-btn--plain")].at(-1)!);
   await putBack();
   await until(() => offers().length === 2);
   await putBack();
@@ -288,6 +288,14 @@ test("Put back twice goes back over two edits, the last one first", async () => 
     [first!.id, second!.id],
   );
   assert.deepEqual(offers(), ["Put back. What had taken its place was taken out."]);
+
+  // Both ways are open, and the one that goes back stands last, where it was pressed before.
+  await putBack();
+  await until(() => offers().length === 2);
+  assert.deepEqual(offers(), [
+    "Put back. What had taken its place was taken out.",
+    "The edit was made again.",
+  ]);
 });
 
 test("when a correction is refused, its words wait in the queue and the old answer is shown beside the chat", async () => {
