@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
 import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
@@ -81,6 +82,7 @@ test("a yes for the chat covers what is declared beside the command, and nothing
   symlinkSync("/", join(cwd, "out"));
   symlinkSync("deep/er", join(cwd, "link"));
   mkdirSync(join(cwd, "test"));
+  execFileSync("mkfifo", [join(cwd, "pipe")]);
   for (const name of ["a.js", "{a,b}.js"]) writeFileSync(join(cwd, "test", name), "");
   const ruleFor = ruleIn(cwd);
   const cases: [yes: string, button: string, covered: string[], not: string[]][] = [
@@ -161,7 +163,14 @@ test("a yes for the chat covers what is declared beside the command, and nothing
       "node a.mjs",
       "this command",
       ["node a.mjs | tail -5", "ls; node a.mjs"],
-      ["node a.mjs b", "cd sub && node a.mjs", `node -e "$(cat <<'EOF'\na\nEOF\n)"`],
+      // Meanwhile the file could be changed.
+      [
+        "sleep 9; node a.mjs",
+        "cat pipe; node a.mjs",
+        "node a.mjs b",
+        "cd sub && node a.mjs",
+        `node -e "$(cat <<'EOF'\na\nEOF\n)"`,
+      ],
     ],
     [
       "ls a && node a.mjs",

@@ -1,4 +1,4 @@
-import { existsSync } from "node:fs";
+import { existsSync, statSync } from "node:fs";
 import { resolve } from "node:path";
 import type { ApprovalCard } from "../../../common/contract/records/chat-message.ts";
 import { familyOf } from "../../../common/rules/rights/command-families.ts";
@@ -9,6 +9,7 @@ import {
   shellCommands,
 } from "../../../common/rules/rights/shell-commands.ts";
 import { realPathIfMade } from "../../base/files/links.ts";
+import { attempt } from "../../base/thrown.ts";
 import type { StandingRule } from "./allowed-for-chat.ts";
 import { namedFiles } from "./named-files.ts";
 import { goesBackUp, isUsualIn, staysInside } from "./steered-paths.ts";
@@ -69,13 +70,22 @@ function commandRule(line: string, from: string, place: WorkPlace): StandingRule
   const placed = place.hasPosixShell ? inTheirFolders(commands, from) : undefined;
   if (!placed?.length) return sameRule(commands.map((command) => ({ ...command, folder: from })));
 
-  const looks = ({ words, expands, folder }: Placed) =>
-    !expands && (onlyLooks(words) || isGitLook(words)) && staysInside(place.cwd, words, [folder]);
+  const looks = (command: Placed) => {
+    const { words, expands, folder } = command;
+    if (expands || mayWait(command)) return false;
+    return (onlyLooks(words) || isGitLook(words)) && staysInside(place.cwd, words, [folder]);
+  };
   const acting = placed.filter((command) => !looks(command));
   // On an earlier one may depend what runs at all.
   const conditions = placed.findLastIndex(({ sign }) => sign === "&&" || sign === "||");
   const same = placed.filter((command, at) => at <= conditions || !looks(command));
   return familyRule(acting, place) ?? sameRule(acting.length > 0 ? same : placed);
+}
+
+/** Until it is over, somebody may change what the next command runs. A pipe's other end decides how long that takes. */
+function mayWait({ words, folder }: Placed): boolean {
+  const isPipe = (word: string) => attempt(() => statSync(resolve(folder, word)).isFIFO());
+  return words[0] === "sleep" || words.some(isPipe);
 }
 
 function isGitLook([program, ...words]: readonly string[]): boolean {
