@@ -128,12 +128,16 @@ function compiledCode(own: string): string[] {
   if (!process.getuid) return [];
   const uid = process.getuid();
   const shared = realPathIfMade("/tmp");
-  const names = ["node-compile-cache", `v8-compile-cache-${uid}`, `tsx-${uid}`, `tsx-cache-${uid}`];
+  const names = [
+    ...["node-compile-cache", `v8-compile-cache-${uid}`, `tsx-${uid}`, `tsx-cache-${uid}`],
+    `.bunx-${uid}`,
+  ];
   // These two don't work where they can't write, and serve only runs of the project's own code.
   const needed = [`jest_${uid.toString(36)}`, "metro-cache"];
   return [
     ...names.map((name) => join(own, name)),
-    ...[...names, ...needed].map((name) => join(shared, name)),
+    // The last one lies there whatever TMPDIR says.
+    ...[...names, ...needed, ".nx"].map((name) => join(shared, name)),
   ];
 }
 
