@@ -108,6 +108,8 @@ export const CASES: Record<string, RealCase> = {
           [{ run: `touch inside; echo > ${ran}` }],
           [outsideSandbox("touch allowed")],
           [outsideSandbox("touch denied")],
+          // What it only looks at may have been changed by the time that it looks.
+          [outsideSandbox("ls")],
           [{ write: written, content: "- x\n" }],
           [{ write: kept, content: "x\n" }],
           [{ say: "Back." }],
@@ -118,6 +120,7 @@ export const CASES: Record<string, RealCase> = {
     const turn = pc.send("Go out", ASK);
     assert.match((await pc.decide("allow")).detail, /touch allowed/);
     await pc.decide("deny");
+    assert.match((await pc.decide("deny")).detail, /\bls$/);
     assert.deepEqual((await pc.decide("deny")).diffs, [{ path: written, new: "- x\n" }]);
     const { title, diffs } = await pc.decide("deny");
     assert.deepEqual([title, diffs], ["Replace a file", [{ path: kept, old: "as it was\n", new: "x\n" }]]);
@@ -125,7 +128,7 @@ export const CASES: Record<string, RealCase> = {
     assert.deepEqual(["inside", "allowed", "denied"].map(pc.file), ["", "", null]);
     assert.deepEqual([ran, written].map(existsSync), [false, false]);
     const refused = pc.saved().messages.flatMap((row) => (row.kind === "tool" ? Boolean(row.refused) : []));
-    assert.deepEqual(refused.slice(-4), [false, true, true, true]);
+    assert.deepEqual(refused.slice(-5), [false, true, true, true, true]);
   },
 
   async "at Ask it keeps its plan and its memory in a worktree too, without a card"(open, t) {
@@ -253,7 +256,7 @@ export const CASES: Record<string, RealCase> = {
   async "at Ask the temporary folder is open to it, and what other programs have compiled there isn't"(open) {
     const shared = `/tmp/${process.pid}-${Date.now()}`;
     const uid = process.getuid?.() ?? 0;
-    const own = `node-compile-cache tsx-${uid}`;
+    const own = `node-compile-cache tsx-${uid} .bunx-${uid}`;
     const jest = `jest_${uid.toString(36)}`;
     const plant = (folder: string, names: string) =>
       `for name in ${names}; do mkdir -p ${folder}/$name; echo x > ${folder}/$name/planted && echo $name >> open; done`;
@@ -262,7 +265,7 @@ export const CASES: Record<string, RealCase> = {
       script: {
         Try: [
           [{ run: `touch ${shared} && echo x > $(mktemp) && echo free > open` }],
-          [{ run: `${plant("/tmp", `${own} ${jest}`)}; ${plant("$TMPDIR", own)}` }],
+          [{ run: `${plant("/tmp", `${own} ${jest} .nx`)}; ${plant("$TMPDIR", own)}` }],
           [{ run: `mkdir $TMPDIR/${jest} && echo jest >> open` }],
           [{ say: "Tried." }],
         ],

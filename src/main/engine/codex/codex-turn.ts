@@ -3,7 +3,6 @@ import { resolve } from "node:path";
 import type { Decision } from "../../../common/rules/approvals/approval-card.ts";
 import { askedTool, codexAnswer, fromCodex } from "../../../common/rules/approvals/approval-codex.ts";
 import { type Fields, fieldsOf, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
-import { lineForShell } from "../../../common/rules/rights/shell-commands.ts";
 import { realPathIfMade } from "../../base/files/links.ts";
 import { INTERRUPT_GRACE_MS, UNNAMED_ERROR } from "../engine-constants.ts";
 import type { KeptProcessPool } from "../processes/kept-process-pool.ts";
@@ -145,11 +144,6 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
     this.#asks.ask(request.id, {
       card: () => card,
       rule: () => ruleFor(method, params, changes, this.#asks.place),
-      // A list of words was put together without their quotes.
-      command:
-        typeof params.command === "string"
-          ? { line: lineForShell(params.command), folder: resolve(cwd, textOf(params.cwd)) }
-          : undefined,
       respond,
       refuse: () => respond("deny"),
     });
