@@ -18,9 +18,11 @@ export interface ShellLooks {
    * harmless as it stands. `folder` is where it would begin.
    */
   lineFor(line: string, folder: string): Promise<string | undefined>;
+  /** The same line, in which git's looks start nothing of what the rest of it may have brought in. */
+  withGuardedLooks(line: string): string;
   /** Whether git, even when it only looks there, would start a program that the repository itself names. */
   namesPrograms(folder: string): Promise<boolean>;
-  /** Where the settings of the folder's repository have git look for hooks and further settings. */
+  /** What the settings of the folder's repository, and the user's, have programs obey, whatever its name. */
   placesNamedIn(folder: string): Promise<string[]>;
 }
 

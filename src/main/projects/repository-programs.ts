@@ -8,6 +8,7 @@ import { realPathIfMade } from "../base/files/links.ts";
 import type { RunResult } from "../base/programs/run-program.ts";
 import type { Environment } from "../base/system.ts";
 import { attempt } from "../base/thrown.ts";
+import { linkedSettings } from "./linked-settings.ts";
 import { SteeringOnDisk } from "./steering-on-disk.ts";
 
 /** Without it git takes any folder with `HEAD`, `objects` and `refs` for a repository, and a clone can bring one. */
@@ -129,7 +130,10 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
     seen.add(real);
     const { isTrap, inner } = await ownPrograms(folder);
     // It looks into the repositories inside as well.
-    return isTrap || (await Promise.all(inner.map((path) => namesPrograms(path, seen)))).includes(true);
+    if (isTrap) return true;
+    // One may have come since.
+    const made = inner.filter((path) => existsSync(join(path, ".git")));
+    return (await Promise.all(made.map((path) => namesPrograms(path, seen)))).includes(true);
   }
 
   /** Without those of the repositories inside. Looked up anew once one of the files has changed that tell it. */
@@ -158,12 +162,12 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
     return known;
   }
 
-  /** Those that the folder's repository knows inside it. Null when git gave no answer. */
+  /** Where the folder's repository knows further ones inside it. Null when git gave no answer. */
   async function repositoriesIn(folder: string): Promise<string[] | null> {
     const { ok, stdout } = await runWith(folder, ["ls-files", "-z", "--stage", ":/"], { onlyLooks: true });
     if (!ok) return null;
     const inner = [...stdout.matchAll(/(?<![^\0])160000 [^\t]*\t([^\0]*)/g)].map(([, path]) => path!);
-    return inner.map((path) => resolve(folder, path)).filter((path) => existsSync(resolve(path, ".git")));
+    return inner.map((path) => resolve(folder, path));
   }
 
   /**
@@ -175,7 +179,7 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
     const [lying, namedAround] = await Promise.all([onDisk.in(top), placesNamedIn(top)]);
     const clones = lying?.filter((path) => basename(path) === ".git").map(dirname) ?? [];
     if (!lying || clones.length > MOST_REPOSITORIES) return null;
-    const inClones = clones.filter((path) => path !== top).map(placesNamedIn);
+    const inClones = clones.filter((path) => path !== top).map(placesNamedByGit);
     const named = [...namedAround, ...(await Promise.all(inClones)).flat()];
     const places = named.flatMap((path) => [path, realPathIfMade(path)]);
     const inside = places.filter((path) => holdsPath(top, path) && path !== top);
@@ -184,9 +188,14 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
     return [...new Set([...lying, ...inside])];
   }
 
-  /** Where the settings of the folder's repository, and the user's, have git look for hooks and further settings. */
+  /** What the settings of the folder's repository, and the user's, have programs obey, whatever its name. */
   async function placesNamedIn(folder: string): Promise<string[]> {
-    const repository = repositoryOf(realPathIfMade(folder));
+    const top = repositoryOf(realPathIfMade(folder));
+    return (await Promise.all([placesNamedByGit(top), linkedSettings(home, top)])).flat();
+  }
+
+  /** Where git looks for hooks and further settings. */
+  async function placesNamedByGit(repository: string): Promise<string[]> {
     const before = namedPlaces.get(repository);
     if (before && stateOf(before.files) === before.state) return before.places;
 

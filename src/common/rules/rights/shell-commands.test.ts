@@ -11,6 +11,7 @@ test("a line is read as a shell reads it", { skip }, () => {
     "p a  'b c' \"d'e\" f\\ g",
     'p \'it\'\\\'\'s\' "a \\"b\\" \\\\ \\x" x"y"z',
     "p a; p b &&\n\n p c; ",
+    "# Look around\n\np a\n  # Now b, then c\np b &&\n# c\np c\n# Done.",
     "p a 2>&1; p b >/dev/null; p c 2> /dev/null",
     "p HEAD@{1} @{u} HEAD~2 a#b http://x/y#z",
     `p "$(cat <<'EOF'\nIt's (done) $x; \`y\` "z" \\\n\n# EO\nEOF\n)" b`,
@@ -35,7 +36,8 @@ test("a line that a shell could read otherwise is not read at all", () => {
   for (const line of [
     // The quote seems to join the lines, and the shell has begun a comment.
     "git add . #'\ntouch x #'",
-    "# Look\nls",
+    "# It's\nls #'",
+    "ls; # Look",
     "p $'a'",
     "p \\\nb",
     "p a\r\ntouch x",

@@ -11,6 +11,8 @@ const OPERATOR = /(&&|\|\||[;|\n])[ \t\n]*/y;
 /** A number or a name right before the sign would belong to it. */
 const TO_NOWHERE = /(?:2>&1|[12]> ?\/dev\/null|(?<![\d}])> ?\/dev\/null)(?=[ \t\n;|&]|$)/y;
 const BLANK = /[ \t]+/y;
+/** Only with signs that would also do nothing in a shell that knows no comments. */
+const COMMENT = /(?<=^[ \t]*)#[\p{L}\p{M}\p{N} \t.,:/_-]*(?:\n[ \t\n]*|$)/muy;
 /** What a shell puts something else in the place of, unless quotes keep it from that. */
 const EXPANDS = /^[~=^]|[=:]~|[*?[#{}]/;
 /** As in `HEAD@{1}`. */
@@ -25,15 +27,19 @@ export interface ShellCommand {
   expands: boolean;
   /** What joins it to the next one. Empty for the last. */
   sign: string;
+  /** Where its words stand in the line. */
+  from: number;
+  to: number;
 }
 
 /** Undefined for a line in which a shell could heed anything but words, and the signs between commands. */
 export function shellCommands(given: string): ShellCommand[] | undefined {
-  const line = given.replaceAll(/^[ \t\n]+|[ \t\n]+$/g, "");
+  const line = given.replace(/[ \t\n]+$/, "");
   if (line.length > MAX_CHARS || /[^\P{Cc}\t\n]/u.test(line)) return undefined;
   const commands: ShellCommand[] = [];
-  let command: ShellCommand = { words: [], expands: false, sign: "" };
-  let at = 0;
+  const noWords = () => ({ words: [], expands: false, sign: "", from: 0, to: 0 });
+  let command: ShellCommand = noWords();
+  let at = line.search(/[^ \t\n]|$/);
   const next = (pattern: RegExp) => {
     pattern.lastIndex = at;
     const match = pattern.exec(line);
@@ -57,19 +63,23 @@ export function shellCommands(given: string): ShellCommand[] | undefined {
     if (sign) {
       if (command.words.length === 0) return undefined;
       commands.push({ ...command, sign });
-      command = { words: [], expands: false, sign: "" };
+      command = noWords();
       continue;
     }
+    if (command.words.length === 0 && next(COMMENT)) continue;
     // The rest of such a line is a comment, also where a quote in it seems to go on in the next one.
     if (line[at] === "#") return undefined;
+    const from = at;
     let word = nextPart();
     if (word === undefined) return undefined;
     for (let part = nextPart(); part !== undefined; part = nextPart()) word += part;
+    if (command.words.length === 0) command.from = from;
     command.words.push(word);
+    command.to = at;
   }
   if (command.words.length > 0) return [...commands, command];
   const last = commands.pop();
-  return last?.sign === ";" ? [...commands, { ...last, sign: "" }] : undefined;
+  return last?.sign === ";" || last?.sign === "\n" ? [...commands, { ...last, sign: "" }] : undefined;
 }
 
 /** Codex names the shell together with the line that it runs. */

@@ -9,6 +9,7 @@ import { CHAT, type Puppet, puppetEngine, says } from "../engine.fixture.ts";
 
 const shellLooks = {
   lineFor: async (line: string) => (line.startsWith("git log") ? `safe ${line}` : undefined),
+  withGuardedLooks: (line: string) => line,
   namesPrograms: async (folder: string) => folder === "/shop/copied",
   placesNamedIn: async () => ["/shop/scripts/hooks"],
 };

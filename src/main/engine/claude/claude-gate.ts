@@ -12,7 +12,7 @@ import type { AgentSettings } from "../agent-options.ts";
 import type { KeptProcess } from "../processes/kept-process.ts";
 import { accessOf } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
-import { isNamedByGit, isUsualIn } from "../turn/steered-paths.ts";
+import { isNamedBySettings, isUsualIn } from "../turn/steered-paths.ts";
 import { asksToUseTool, NOT_ASKING } from "./claude-protocol.ts";
 
 const SHELL = "Bash";
@@ -170,7 +170,7 @@ async function atAsk(call: Call, settings: AgentSettings, home: string): Promise
   if (look) return look;
   const isLeftToClaude = verdict === "ask" && call.mode === ITS_MODE && ASKS_ITSELF.test(call.tool);
   const path = pathIn(call.input);
-  const isMore = path ? isNamedByGit(resolve(settings.cwd, path), settings) : isTrap(call, settings);
+  const isMore = path ? isNamedBySettings(resolve(settings.cwd, path), settings) : isTrap(call, settings);
   return isLeftToClaude && !(await isMore) ? {} : { permissionDecision: "ask" };
 }
 

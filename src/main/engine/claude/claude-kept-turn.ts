@@ -19,6 +19,7 @@ import { type Fields, fieldsOf, numberOf, recordsOf, textOf } from "../../../com
 import { holdsPath } from "../../../common/rules/projects/folder-path.ts";
 import type { CancelTimer } from "../../base/clock.ts";
 import type { ReturnReason } from "../agent-events.ts";
+import type { ShellLooks } from "../agent-options.ts";
 import { INTERRUPT_GRACE_MS, UNFINISHED_MESSAGE } from "../engine-constants.ts";
 import type { KeptProcess } from "../processes/kept-process.ts";
 import type { KeptProcessPool } from "../processes/kept-process-pool.ts";
@@ -109,8 +110,9 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
   onRequest(record: Fields): boolean {
     if (!asksToUseTool(record)) return false;
     const { entry, turn } = this;
-    const { maskSecrets, cwd } = turn.setup.settings;
+    const { maskSecrets, cwd, shellLooks } = turn.setup.settings;
     const request = fieldsOf(record.request);
+    const input = withGuardedLooks(request, shellLooks);
     if (!turn.stopped && !accessOf(turn.setup.settings).asking) {
       entry.respond(record, NOT_ASKING);
       return true;
@@ -128,7 +130,7 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
       respond: (decision, message) => {
         if (decision === "session")
           for (const rule of claudeRules(request)) this.#asks.allowed.claudeRules.add(rule);
-        entry.respond(record, claudeReply(request, decision, message));
+        entry.respond(record, claudeReply({ ...request, input }, decision, message));
         return decision;
       },
       refuse: () => entry.respond(record, NOBODY_TO_ASK),
@@ -297,6 +299,13 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
     this.#asks.refuseAll();
     this.#joins.returnAll(this.turn.stopped ? "stopped" : this.#returnReason);
   }
+}
+
+/** What is to run instead of the call as Claude has worded it. */
+function withGuardedLooks({ tool_name, input }: Fields, shellLooks: ShellLooks | undefined): Fields {
+  const call = fieldsOf(input);
+  const command = tool_name === "Bash" && shellLooks?.withGuardedLooks(textOf(call.command));
+  return command ? { ...call, command } : call;
 }
 
 /**

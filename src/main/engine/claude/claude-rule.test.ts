@@ -3,7 +3,13 @@ import { test } from "node:test";
 import { ruleForClaude } from "./claude-rule.ts";
 
 test("a yes for the chat covers what the app declares, and never what Claude proposes", () => {
-  const place = { cwd: "/shop", addedFolders: ["/notes"], home: "/home/ada", hasPosixShell: true };
+  const place = {
+    cwd: "/shop",
+    addedFolders: ["/notes"],
+    home: "/home/ada",
+    hasPosixShell: true,
+    guardsLooks: false,
+  };
   const buttonFor = (tool_name: string, input: object, more: object = {}) => {
     const rules = [{ toolName: tool_name, ruleContent: "git *" }];
     const permission_suggestions = [{ type: "addRules", behavior: "allow", rules }];

@@ -16,6 +16,9 @@ export function ruleForClaude(request: Fields, place: WorkPlace): StandingRule |
   if (tool_name === BROWSER) return browserRule(input);
   // Claude's own shell is a POSIX one everywhere.
   if (tool_name === "Bash")
-    return standingRule({ ...fromClaude(request), canSession: true }, { ...place, hasPosixShell: true });
+    return standingRule(
+      { ...fromClaude(request), canSession: true },
+      { ...place, hasPosixShell: true, guardsLooks: true },
+    );
   return tool_name === "PowerShell" ? null : undefined;
 }

@@ -144,6 +144,7 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
     this.#asks.ask(request.id, {
       card: () => card,
       rule: () => ruleFor(method, params, changes, this.#asks.place),
+      changes: changes.map(({ path }) => textOf(path)),
       respond,
       refuse: () => respond("deny"),
     });

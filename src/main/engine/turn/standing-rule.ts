@@ -22,6 +22,8 @@ export interface WorkPlace {
   home: string;
   /** PowerShell reads quotes and backslashes otherwise. */
   hasPosixShell: boolean;
+  /** What git looks at, after a part of the line that acts, starts nothing. */
+  guardsLooks: boolean;
 }
 
 /** A command, and where it runs. */
@@ -79,7 +81,9 @@ function commandRule(line: string, from: string, place: WorkPlace): StandingRule
   // On an earlier one may depend what runs at all.
   const conditions = placed.findLastIndex(({ sign }) => sign === "&&" || sign === "||");
   const same = placed.filter((command, at) => at <= conditions || !looks(command));
-  return familyRule(acting, place) ?? sameRule(acting.length > 0 ? same : placed);
+  const isGuarded = place.guardsLooks || !placed.some(({ words }) => isGitLook(words));
+  if (acting.length === 0 || !isGuarded) return sameRule(placed);
+  return familyRule(acting, place) ?? sameRule(same);
 }
 
 /** Until it is over, somebody may change what the next command runs. A pipe's other end decides how long that takes. */
@@ -97,9 +101,10 @@ function inTheirFolders(commands: readonly ShellCommand[], from: string): Placed
   const isChain = commands.every(({ sign }) => ["&&", "|", ""].includes(sign));
   let folder = from;
   const placed: Placed[] = [];
-  for (const [at, { words, expands, sign }] of commands.entries()) {
+  for (const [at, command] of commands.entries()) {
+    const { words, expands, sign } = command;
     if (words[0] !== "cd") {
-      placed.push({ words, expands, sign, folder });
+      placed.push({ ...command, folder });
       continue;
     }
     const [, to = "-", ...more] = words;

@@ -19,8 +19,8 @@ export function isUsualIn(cwd: string, path: string, home: string): boolean {
   return holdsPath(realPathIfMade(cwd), realPathIfMade(path)) && !steersIn(cwd, path, home);
 }
 
-/** Whether git looks there for hooks or further settings because its settings say so, whatever the name of the folder. */
-export async function isNamedByGit(path: string, { cwd, shellLooks }: AgentSettings): Promise<boolean> {
+/** Whether settings elsewhere have programs obey what stands there, such as git's for the folder of its hooks. */
+export async function isNamedBySettings(path: string, { cwd, shellLooks }: AgentSettings): Promise<boolean> {
   if (!shellLooks) return false;
   // It may lie in a repository inside, and in a folder that isn't there yet.
   const folders = [cwd, upwardsFrom(path).slice(1).find(existsSync) ?? cwd];

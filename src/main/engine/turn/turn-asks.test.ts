@@ -9,6 +9,7 @@ import { CHAT, puppetEngine } from "../engine.fixture.ts";
 
 const shellLooks = {
   lineFor: async (line: string) => (line.startsWith("git log") ? line : undefined),
+  withGuardedLooks: (line: string) => line,
   namesPrograms: async () => false,
   placesNamedIn: async (folder: string) => [join(folder, "hooks")],
 };

@@ -4,7 +4,7 @@ import type { ApprovalRequest } from "../agent-events.ts";
 import type { AllowedForChat, StandingRule } from "./allowed-for-chat.ts";
 import { namedFiles } from "./named-files.ts";
 import type { WorkPlace } from "./standing-rule.ts";
-import { isNamedByGit } from "./steered-paths.ts";
+import { isNamedBySettings } from "./steered-paths.ts";
 import type { Turn } from "./turn.ts";
 import type { Respond } from "./turn-approvals.ts";
 
@@ -51,7 +51,7 @@ export class TurnAsks {
     const { settings, services } = this.#turn.setup;
     const { home, os } = services.shell;
     const { cwd, addedFolders = [] } = settings;
-    return { cwd, addedFolders, home, hasPosixShell: os !== "win32" };
+    return { cwd, addedFolders, home, hasPosixShell: os !== "win32", guardsLooks: false };
   }
 
   has(id: unknown): boolean {
@@ -73,7 +73,7 @@ export class TurnAsks {
     const line =
       command && (await settings.shellLooks?.lineFor(command.line, command.folder).catch(() => ""));
     const named = await Promise.all(
-      changes.map((path) => isNamedByGit(resolve(settings.cwd, path), settings)),
+      changes.map((path) => isNamedBySettings(resolve(settings.cwd, path), settings)),
     );
     // Meanwhile the CLI may have taken it back, or the turn may be over.
     if (this.#open.get(id) !== open) return;

@@ -1,6 +1,14 @@
 import assert from "node:assert/strict";
 import { spawnSync } from "node:child_process";
-import { appendFileSync, chmodSync, readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  appendFileSync,
+  chmodSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { join, relative } from "node:path";
 import { type TestContext, test } from "node:test";
 import { scratchFolder } from "../../../../test/folders.ts";
@@ -230,6 +238,18 @@ test("a repository inside starts none either, by a filter that the outer one lac
   }
 });
 
+test("git's looks start nothing of a repository that the same line has just brought in", { skip }, (t) => {
+  const { cwd, started, atAsk } = shellIn(t);
+  const inner = repository(join(cwd, "inner"));
+  gitIn(inner, "config", "core.fsmonitor", `touch '${started}/ran'; false`);
+  writeFileSync(join(inner, "notes.txt"), "changed\n");
+  const line =
+    "  CI=1 git add . 2>/dev/null && git  status -s; echo 'a  b' && git -C inner/.. diff HEAD --stat\n";
+  const { stdout } = spawnSync("bash", ["-c", atAsk.withGuardedLooks(line)], { cwd, encoding: "utf8" });
+  assert.match(stdout, /^A {2}inner\na {2}b\n inner \| 1 \+\n/);
+  assert.deepEqual(readdirSync(started), []);
+});
+
 test("a Planner's look at a clone that lacks files leaves its settings as they are", { skip }, async (t) => {
   const { cwd, git, run } = shellIn(t);
   const blob = git("rev-parse", "HEAD:notes.txt").trim();
@@ -303,6 +323,11 @@ test("a repository whose own files have git start programs is known, and an ordi
   assert.equal(await namesPrograms(cwd), false);
   gitIn(inner, "config", "core.fsmonitor", `touch '${started}/ran'; false`);
   assert.deepEqual([await namesPrograms(join(cwd, "sub")), readdirSync(started)], [true, []]);
+  // It may also come after its place was known.
+  renameSync(join(inner, ".git"), join(cwd, "..", "kept"));
+  assert.equal(await namesPrograms(cwd), false);
+  renameSync(join(cwd, "..", "kept"), join(inner, ".git"));
+  assert.equal(await namesPrograms(cwd), true);
 
   git("clone", "--bare", ".", "bare");
   assert.equal(await namesPrograms(join(cwd, "bare")), true);
@@ -347,6 +372,15 @@ test("where git's settings have it look for hooks and further settings is found 
   assert.deepEqual(await found(), [".git", "api/.git", "api/tools/hooks", "git.cfg", "tools/hooks"]);
   gitIn(cwd, "config", "core.hooksPath", "hooks");
   assert.deepEqual(await found(), [".git", "api/.git", "api/tools/hooks", "git.cfg", "hooks", "tools/hooks"]);
+
+  // The user keeps their own settings in the project.
+  writeFileSync(join(cwd, "shell"), "");
+  symlinkSync(join(cwd, "shell"), join(cwd, "..", ".bashrc"));
+  symlinkSync(made(cwd, "fish"), join(made(cwd, "..", ".config"), "fish"));
+  assert.deepEqual(
+    (await found())?.filter((path) => /shell|fish/.test(path)),
+    ["fish", "shell"],
+  );
 
   made(cwd, "elsewhere");
   symlinkSync("elsewhere", join(cwd, "hooks"));

@@ -53,6 +53,23 @@ export function staysIn(cwd: string, line: string, folder: string): boolean {
   return !commands.some(({ expands }) => expands) && staysInside(cwd, words, [...folders]);
 }
 
+/**
+ * A line that does more than look, but for git's looks in it: those stay out of the repositories inside, which the rest of
+ * the line may just have brought in.
+ */
+export function withGuardedLooks(line: string): string {
+  let guarded = "";
+  let at = 0;
+  for (const { words, expands, from, to } of shellCommands(line) ?? []) {
+    const first = words.findIndex((word, at) => at > 0 && !word.startsWith("-") && words[at - 1] !== "-C");
+    const look = words[0] === "git" && !expands && gitLook(words.slice(first));
+    if (!look) continue;
+    guarded += line.slice(at, from) + quoteLine([...words.slice(0, first), ...look]);
+    at = to;
+  }
+  return guarded + line.slice(at);
+}
+
 function commandOf([command = "", ...words]: string[], folder: string): Piece | undefined {
   if (command === "git") return gitCall(words, folder);
   if (OWN_COMMAND.test(command)) return `"$TAMSEL_COMMANDS_DIR"/${quoteLine([command, ...words])}`;
