@@ -23,12 +23,17 @@ export function isCursorRequest({ method }: Fields): boolean {
 export function cursorCard(method: unknown, params: Fields): ReturnType<Ask["card"]> {
   const title = params.title || params.name;
   if (method !== QUESTION) {
-    const plan = card({ title: title || "Review Cursor plan", detail: params.plan || params.overview });
+    const detail = params.plan || params.overview;
+    const plan = card({ title: title || "Review Cursor plan", detail, reasonReaches: true });
     return { ...plan, cursorRequest: "plan", questions: [] };
   }
   const asking = { cli: "cursor", cursorRequest: "question" } as const;
   const { questions } = sanitizeRow({ ...asking, questions: params.questions }) ?? {};
-  return { ...card({ title: title || "Cursor needs your answer" }), ...asking, questions };
+  return {
+    ...card({ title: title || "Cursor needs your answer", reasonReaches: true }),
+    ...asking,
+    questions,
+  };
 }
 
 /** `answer` is the user's reason, or for an allowed question the chosen options as JSON. */

@@ -59,11 +59,16 @@ function markButtons(): void {
 function markTerminalButton(): void {
   const terminal = element("agentCrumbTerminal");
   if (!terminal) return;
-  if (focusIsIn("terminal")) describe(terminal, "Hide terminal", "Hide the terminal");
+  if (isTyping()) describe(terminal, "Hide terminal", "Hide the terminal");
   else if (column.open.terminal) describe(terminal, "Terminal", "Go to the terminal");
   else describe(terminal, "Terminal", "Open a terminal in the project");
   terminal.classList.toggle("is-open", column.open.terminal);
   terminal.ariaExpanded = String(column.open.terminal);
+}
+
+/** Nobody types in a shell that has ended: who is there wants another. */
+function isTyping(): boolean {
+  return focusIsIn("terminal") && !terminalHalf.code?.hasEnded();
 }
 
 async function pressBrowser(): Promise<void> {
@@ -79,7 +84,7 @@ async function pressBrowser(): Promise<void> {
 /** Whoever is elsewhere wants to type in it, and would otherwise send the next command to an agent. */
 async function pressTerminal(): Promise<void> {
   const terminal = await terminalHalf.use();
-  if (!focusIsIn("terminal")) return terminal.open();
+  if (!isTyping()) return terminal.open();
   setOpen("terminal", false);
   focusComposer();
 }

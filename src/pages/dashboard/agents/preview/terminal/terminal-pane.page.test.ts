@@ -1,6 +1,6 @@
 import { assertAccessible } from "../../../../../../test/pages/accessibility.ts";
 import { bridge, toastText } from "../../../../../../test/pages/agents/view.ts";
-import { assert, person, picture, test, until } from "../../../../../../test/pages/harness.ts";
+import { assert, frame, person, picture, test, until } from "../../../../../../test/pages/harness.ts";
 import { announce } from "../../model/view-events.ts";
 import {
   click,
@@ -231,9 +231,9 @@ test("a shell that has ended keeps its tab but is not the one that opens, and on
   await openWithShells();
   await openTerminal();
   bridge.push("onShellExit", { id: "s1", status: "ended" });
-  await click("Hide the terminal");
-  await openTerminal();
-  assert.equal(tabs(), "shell 1 [shell 2]");
+  await frame();
+  await click("Go to the terminal");
+  await until(() => tabs() === "shell 1 [shell 2]");
   bridge.answer("createShell", () => ({ ok: false, error: "" }));
   await click("New terminal");
   assert.deepEqual([toastText(), tabs()], ["Could not start a terminal.", "shell 1 [shell 2]"]);

@@ -4,6 +4,7 @@ import { h } from "../../../../design/elements.ts";
 import { iconButton } from "../../../../design/icon-button.ts";
 import { afterResize } from "../../../../design/motion.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
+import { redrawPreview } from "../../model/preview/column.ts";
 import { columnLayout } from "../column/layout.ts";
 import { dragDivider, heightDivider } from "../column/sizes.ts";
 import { createTabRow } from "../column/tab-row.ts";
@@ -56,7 +57,10 @@ export async function startTerminal() {
   afterResize(host, () => activeShell()?.screen.fit());
 
   window.zpAgent.onShellData(({ id, ...chunk }) => findShell(id)?.screen.write(chunk));
-  window.zpAgent.onShellExit(({ id }) => Object.assign(findShell(id) ?? {}, { hasEnded: true }));
+  window.zpAgent.onShellExit(({ id }) => {
+    Object.assign(findShell(id) ?? {}, { hasEnded: true });
+    redrawPreview();
+  });
   const listed = await answerOf(window.zpAgent.listShells());
   if (listed.ok) restoreShells(listed.shells);
 
@@ -101,6 +105,8 @@ export async function startTerminal() {
     draw,
     addSession: add,
     open: () => open(gridFor(host)),
+    /** The shell in front. */
+    hasEnded: () => activeShell()?.hasEnded === true,
     select: selectSession,
     close: closeSession,
     reveal: () => selectSession(activeShell()?.id ?? ""),
