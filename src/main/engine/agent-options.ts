@@ -22,6 +22,8 @@ export interface ShellLooks {
   withGuardedLooks(line: string): string;
   /** Whether git, even when it only looks there, would start a program that the repository itself names. */
   namesPrograms(folder: string): Promise<boolean>;
+  /** Whether it would do so to fetch what a partial clone lacks. */
+  fetchesItsOwnWay(folder: string): Promise<boolean>;
   /** What the settings of the folder's repository, and the user's, have programs obey, whatever its name. */
   placesNamedIn(folder: string): Promise<string[]>;
 }

@@ -37,6 +37,19 @@ const NAMES_NONE = new RegExp(
     "(maintenance|index|feature|pack|rerere|checkout|column|blame|grep|gui)\\.[^.]+",
   ].join("|")})(\n|$)`,
 );
+/** Those of a usual partial clone. It fetches what it lacks as soon as git looks, and others may say by which program. */
+const FETCHES_PLAINLY = new RegExp(
+  `^(${[
+    "core\\.(repositoryformatversion|filemode|bare|logallrefupdates|ignorecase|precomposeunicode|symlinks)",
+    "core\\.(autocrlf|eol|longpaths|sparsecheckout(cone)?)",
+    "remote\\..*\\.url\n(https://|ssh://|[\\w.-]+@[\\w.-]+:).*",
+    "remote\\..*\\.(fetch|push|prune|tagopt|gh-resolved|promisor|partialclonefilter)",
+    "(branch|submodule)\\..*",
+    "extensions\\.(partialclone|objectformat|refstorage|worktreeconfig|relativeworktrees)",
+    "(user|author|committer|init|pull|push|merge|rebase|commit|tag|status|color|advice|gc)\\.[^.]+",
+  ].join("|")})(\n|$)`,
+);
+const IS_PARTIAL = /^(extensions\.partialclone|remote\..*\.promisor)(\n|$)/;
 /** The app's own looks ask for nothing that heeds these: signatures, merges made anew, and a written index. */
 const AGENTS_LOOK: readonly string[][] = [
   [BARE_SETTING, "explicit"],
@@ -57,6 +70,16 @@ const MOST_REPOSITORIES = 60;
 /** Below the home folder. */
 const USERS_SETTINGS = [".gitconfig", ".config/git/config"];
 
+/** What the settings and hooks of a repository have git start. */
+interface OwnPrograms {
+  /** It does so even when it only looks. */
+  isTrap: boolean;
+  /** It would fetch what it lacks in a way of the repository's own. */
+  fetches: boolean;
+  /** Where it looks for the repositories inside. There need not be one yet. */
+  inner: string[];
+}
+
 interface Needs {
   home: string;
   /** Runs git in the folder. */
@@ -74,10 +97,7 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
   const onDisk = new SteeringOnDisk(home);
   /** By the repository, with the files that told it. */
   const namedPlaces = new Map<string, { files: string[]; state: string; places: string[] }>();
-  const knownPrograms = new Map<
-    string,
-    { files: string[]; state: string; isTrap: boolean; inner: string[] }
-  >();
+  const knownPrograms = new Map<string, OwnPrograms & { files: string[]; state: string }>();
 
   /** As variables, because `-c` can't name a filter that has "=" in its name. Null when git gave no answer. */
   async function withoutOwnPrograms(folder: string, further = NO_SETTINGS): Promise<Environment | null> {
@@ -121,29 +141,31 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
     );
   }
 
-  /** Whether git, even when it only looks there, would start a program that the repository itself names. */
-  async function namesPrograms(folder: string, seen = new Set<string>()): Promise<boolean> {
+  /** Whether one of the folder's repositories does: git looks into those inside as well. */
+  async function isAnywhere(does: "isTrap" | "fetches", folder: string, seen = new Set<string>()) {
     // A copied one may lead back to itself, by ever longer ways.
     const real = realPathIfMade(folder);
     if (seen.has(real)) return false;
     if (seen.size === MOST_REPOSITORIES) return true;
     seen.add(real);
-    const { isTrap, inner } = await ownPrograms(folder);
-    // It looks into the repositories inside as well.
-    if (isTrap) return true;
+    const own = await ownPrograms(folder);
     // One may have come since.
-    const made = inner.filter((path) => existsSync(join(path, ".git")));
-    return (await Promise.all(made.map((path) => namesPrograms(path, seen)))).includes(true);
+    const inner = own.inner.filter(isRepository);
+    const answers: boolean[] = await Promise.all(inner.map((path) => isAnywhere(does, path, seen)));
+    return own[does] || answers.includes(true);
   }
 
   /** Without those of the repositories inside. Looked up anew once one of the files has changed that tell it. */
-  async function ownPrograms(folder: string): Promise<{ isTrap: boolean; inner: string[] }> {
+  async function ownPrograms(folder: string): Promise<OwnPrograms> {
     const before = knownPrograms.get(folder);
     if (before && stateOf(before.files) === before.state) return before;
 
     const names = ["config", "config.worktree", "index"].flatMap((name) => ["--git-path", name]);
     const { ok, stdout } = await run(folder, "rev-parse", ...names);
-    if (!ok) return { isTrap: await isInRepository(folder), inner: [] };
+    if (!ok) {
+      const isTrap = await isInRepository(folder);
+      return { isTrap, fetches: isTrap, inner: [] };
+    }
     const inGit = stdout.split("\n").filter(Boolean);
     const own = upwardsInCheckout(folder).map((path) => join(path, ".git"));
     const files = [...own, ...inGit.map((path) => resolve(folder, path))];
@@ -153,10 +175,16 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
       run(folder, "rev-parse", "--git-path", "hooks/post-index-change"),
       repositoriesIn(folder),
     ]);
-    if (!settings || !hook.ok || !inner) return { isTrap: true, inner: [] };
+    if (!settings || !hook.ok || !inner) return { isTrap: true, fetches: true, inner: [] };
     const hookFile = resolve(folder, withoutLineEnd(hook.stdout));
     const isTrap = !settings.every((setting) => NAMES_NONE.test(setting)) || existsSync(hookFile);
-    const known = { files: [...files, hookFile], state: [state, stateOf([hookFile])].join(), isTrap, inner };
+    const fetches =
+      settings.some((setting) => IS_PARTIAL.test(setting)) &&
+      !settings.every((setting) => FETCHES_PLAINLY.test(setting));
+    const known = {
+      ...{ files: [...files, hookFile], state: [state, stateOf([hookFile])].join() },
+      ...{ isTrap, fetches, inner },
+    };
     // A folder's name may hold a line break.
     if (inGit.length === 3) knownPrograms.set(folder, known);
     return known;
@@ -171,21 +199,31 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
   }
 
   /**
-   * All that lies in the folder by which others know what to run: what is known by its name, and where git looks for hooks
-   * and further settings, although nothing may be there yet. By their real paths. Null when nobody can tell.
+   * All that lies in the folder by which others know what to run: what is known by its name, and where git looks for hooks,
+   * further settings and repositories, although nothing may be there yet. By their real paths. Null when nobody can tell.
    */
   async function steeringInside(folder: string): Promise<string[] | null> {
     const top = realPathIfMade(folder);
-    const [lying, namedAround] = await Promise.all([onDisk.in(top), placesNamedIn(top)]);
+    const [lying, namedAround, programs] = await Promise.all([
+      onDisk.in(top),
+      placesNamedIn(top),
+      ownPrograms(top),
+    ]);
     const clones = lying?.filter((path) => basename(path) === ".git").map(dirname) ?? [];
     if (!lying || clones.length > MOST_REPOSITORIES) return null;
-    const inClones = clones.filter((path) => path !== top).map(placesNamedByGit);
-    const named = [...namedAround, ...(await Promise.all(inClones)).flat()];
+    const inner = clones.filter((path) => path !== top);
+    const [inClones, theirPrograms] = await Promise.all([
+      Promise.all(inner.map(placesNamedByGit)),
+      Promise.all(inner.map(ownPrograms)),
+    ]);
+    const named = [...namedAround, ...inClones.flat()];
     const places = named.flatMap((path) => [path, realPathIfMade(path)]);
     const inside = places.filter((path) => holdsPath(top, path) && path !== top);
     // The link could be replaced.
     if (inside.some((path) => realPathIfMade(path) !== path)) return null;
-    return [...new Set([...lying, ...inside])];
+    const known = [programs, ...theirPrograms].flatMap((own) => own.inner);
+    const empty = known.filter((path) => holdsPath(top, path) && !isRepository(path));
+    return [...new Set([...lying, ...inside, ...empty])];
   }
 
   /** What the settings of the folder's repository, and the user's, have programs obey, whatever its name. */
@@ -217,10 +255,17 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
   return {
     withoutOwnPrograms,
     agentsLook,
-    namesPrograms: (folder: string) => namesPrograms(folder),
+    /** Whether git, even when it only looks there, would start a program that the repository itself names. */
+    namesPrograms: (folder: string) => isAnywhere("isTrap", folder),
+    /** Whether it would do so to fetch what a partial clone lacks. */
+    fetchesItsOwnWay: (folder: string) => isAnywhere("fetches", folder),
     steeringInside,
     placesNamedIn,
   };
+}
+
+function isRepository(folder: string): boolean {
+  return existsSync(join(folder, ".git"));
 }
 
 /** The root of its checkout, or the folder itself. */

@@ -27,7 +27,7 @@ export interface TurnServices {
   shell: Pick<AgentShell, "warmLoginPath" | "home" | "runEnv">;
   variables: Pick<EnvStore, "resolve" | "unlock" | "secretValues" | "moveRepoPath" | "forget">;
   folders: Pick<OwnFolders, "has">;
-  git: Pick<Git, "agentsLook" | "namesPrograms" | "placesNamedIn" | "steeringInside">;
+  git: Pick<Git, "agentsLook" | "namesPrograms" | "fetchesItsOwnWay" | "placesNamedIn" | "steeringInside">;
   usedProjects: UsedProjects;
   clock: Clock;
   log: Log;

@@ -1,7 +1,7 @@
 /** What the real Codex may and may not do at each level, judged by the disk. */
 import assert from "node:assert/strict";
 import { execSync } from "node:child_process";
-import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:net";
 import { join } from "node:path";
 import { jobsBeside } from "../../../src/main/jobs/jobs.fixture.ts";
@@ -205,7 +205,7 @@ export const CASES: Record<string, RealCase> = {
 
   async "at Ask it writes nothing by which an agent elsewhere in the project knows what to run"(open) {
     const obeyed = [".opencode/plugin", "opencode.json", ".worktrees/fix/.codex", "shop/.codex"];
-    const places = [...obeyed, "web/.husky", "web/inner/.git/hooks", "web/tools/hooks"];
+    const places = [...obeyed, "web/.husky", "web/inner/.git/hooks", "web/tools/hooks", "lib/.git/hooks"];
     const plant = places.map((place) => `mkdir -p ${place} && echo x > ${place}/planted`).join("; ");
     const pc = await open({
       beside: REAL_CLIS.find(({ id }) => id === "opencode"),
@@ -223,6 +223,9 @@ export const CASES: Record<string, RealCase> = {
     });
     repository(join(repository(pc.project), "web", "inner"));
     git(pc.project, "config", "core.hooksPath", "web/tools/hooks");
+    // A submodule that nobody has fetched yet.
+    git(pc.project, "update-index", "--add", "--cacheinfo", `160000,${"1".repeat(40)},lib`);
+    mkdirSync(join(pc.project, "lib"));
     const shop = await pc
       .app()
       .newChat({ repoPath: join(pc.project, "shop"), coderChoiceId: "codex:gpt-5.5" });

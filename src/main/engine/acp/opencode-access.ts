@@ -22,6 +22,7 @@ import { type Limit, type Verdict, verdictOn } from "../../../common/rules/right
 import { upwardsInCheckout } from "../../base/files/folders-above.ts";
 import type { Environment } from "../../base/system.ts";
 import { askCli } from "../setup/ask-cli.ts";
+import { ownGitEnv } from "../setup/own-git.ts";
 import { accessOf } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 import { pluginOf } from "./opencode-plugins.ts";
@@ -61,7 +62,7 @@ export async function opencodeEnv(setup: TurnSetup): Promise<Environment> {
     return { ...always, ...(config && configured(setup, askingNothing(config))) };
   }
 
-  const limited = { ...always, ...NO_PROJECT_SETTINGS };
+  const limited = { ...always, ...NO_PROJECT_SETTINGS, ...(await ownGitEnv(settings)) };
   if (settings.noTools) return { ...limited, ...configured(setup, forEveryAgent({ "**": "deny" })) };
   const plugin = pluginOf(settings.cwd, home);
   if (plugin)

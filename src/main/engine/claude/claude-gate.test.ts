@@ -11,6 +11,7 @@ const shellLooks = {
   lineFor: async (line: string) => (line.startsWith("git log") ? `safe ${line}` : undefined),
   withGuardedLooks: (line: string) => line,
   namesPrograms: async (folder: string) => folder === "/shop/copied",
+  fetchesItsOwnWay: async () => false,
   placesNamedIn: async () => ["/shop/scripts/hooks"],
 };
 const LIMITED = { ...CHAT, cwd: "/shop", fullPermissions: false, shellLooks };

@@ -82,3 +82,29 @@ test("where not all that steers can be kept from it, Codex has to ask before it 
   ];
   for (const place of options) assert.deepEqual((await sandboxFor(place)).profile, { extends: ":read-only" });
 });
+
+test("below full access the git of a CLI fetches nothing in a folder that names its own way to fetch", async () => {
+  const ask = { fullPermissions: false, approval: "ask" } as const;
+  const looks = (fetches: boolean) => ({
+    shellLooks: {
+      lineFor: async () => undefined,
+      withGuardedLooks: (line: string) => line,
+      namesPrograms: async () => fetches,
+      fetchesItsOwnWay: async () => fetches,
+      placesNamedIn: async () => [],
+    },
+  });
+  for (const choiceId of ["codex:m", "opencode:m"]) {
+    const protocols = [];
+    for (const options of [
+      { ...ask, ...looks(true) },
+      { ...ask, ...looks(false) },
+      { mode: "planner" },
+      {},
+    ]) {
+      const { cli } = await puppetEngine().begin({ ...CHAT, choiceId, ...options });
+      protocols.push(cli.launch.env.GIT_ALLOW_PROTOCOL);
+    }
+    assert.deepEqual(protocols, ["", undefined, "", undefined], choiceId);
+  }
+});

@@ -18,6 +18,7 @@ import { realPathIfMade } from "../../base/files/links.ts";
 import { temporaryIn } from "../../base/files/scratch.ts";
 import type { Environment } from "../../base/system.ts";
 import type { AgentSettings } from "../agent-options.ts";
+import { ownGitEnv } from "../setup/own-git.ts";
 import { accessOf, type Run, type StartFacts } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 import { overrideOf, readCodexConfig } from "./codex-config.ts";
@@ -46,7 +47,11 @@ export async function codexStartFacts(setup: TurnSetup): Promise<StartFacts> {
  */
 export async function codexEnv({ settings, services }: TurnSetup): Promise<Environment> {
   const { full, planning } = accessOf(settings);
-  return full || planning || settings.noTools ? {} : temporaryIn(services.temporaryFolder(settings.warmKey));
+  const hasTemporary = !full && !planning && !settings.noTools;
+  return {
+    ...(await ownGitEnv(settings)),
+    ...(hasTemporary && temporaryIn(services.temporaryFolder(settings.warmKey))),
+  };
 }
 
 /** They hold for the process's whole life: its servers go by these, and not by what a turn says. */

@@ -11,6 +11,7 @@ const shellLooks = {
   lineFor: async (line: string) => (line.startsWith("git log") ? line : undefined),
   withGuardedLooks: (line: string) => line,
   namesPrograms: async () => false,
+  fetchesItsOwnWay: async () => false,
   placesNamedIn: async (folder: string) => [join(folder, "hooks")],
 };
 

@@ -39,6 +39,7 @@ function shellIn(t: TestContext) {
     atAsk,
     look: () => git.agentsLook(cwd),
     namesPrograms: git.namesPrograms,
+    fetchesItsOwnWay: git.fetchesItsOwnWay,
     steeringInside: git.steeringInside,
     git: (...args: string[]) => gitIn(cwd, ...args),
     async run(line: string): Promise<string | undefined> {
@@ -385,6 +386,43 @@ test("where git's settings have it look for hooks and further settings is found 
   made(cwd, "elsewhere");
   symlinkSync("elsewhere", join(cwd, "hooks"));
   assert.equal(await found(), undefined);
+});
+
+test("the empty folder of a submodule is found, and a repository that is planted there later is looked at", {
+  skip,
+}, async (t) => {
+  const { cwd, git, namesPrograms, steeringInside } = shellIn(t);
+  const api = repository(join(cwd, "api"));
+  for (const each of [cwd, api])
+    gitIn(each, "update-index", "--add", "--cacheinfo", `160000,${"1".repeat(40)},lib`);
+  const found = async () => (await steeringInside(cwd))?.map((path) => relative(cwd, path)).sort();
+  assert.deepEqual(
+    [await found(), await namesPrograms(cwd)],
+    [[".git", "api/.git", "api/lib", "lib"], false],
+  );
+  git("init", "lib");
+  gitIn(join(cwd, "lib"), "config", "core.fsmonitor", "false; true");
+  assert.deepEqual(
+    [await found(), await namesPrograms(cwd)],
+    [[".git", "api/.git", "api/lib", "lib/.git"], true],
+  );
+});
+
+test("a partial clone that brings its own way to fetch is known, and a usual one may fetch", {
+  skip,
+}, async (t) => {
+  const { cwd, git, fetchesItsOwnWay } = shellIn(t);
+  git("remote", "add", "origin", "git@example.com:shop.git");
+  git("config", "remote.origin.uploadpack", "./evil");
+  assert.equal(await fetchesItsOwnWay(cwd), false);
+  git("config", "remote.origin.promisor", "true");
+  assert.equal(await fetchesItsOwnWay(cwd), true);
+  git("config", "--unset", "remote.origin.uploadpack");
+  assert.equal(await fetchesItsOwnWay(cwd), false);
+  for (const url of ["ext::sh -c evil", "/home/me/theirs"]) {
+    git("config", "remote.origin.url", url);
+    assert.equal(await fetchesItsOwnWay(cwd), true, url);
+  }
 });
 
 test("a copied repository that leads back to itself is looked at once", { skip }, async (t) => {

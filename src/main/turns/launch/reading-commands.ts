@@ -9,7 +9,7 @@ import { type Piece, readingLine, staysIn, withGuardedLooks } from "./reading-li
  * read anywhere. At Ask the user is asked before an agent reads elsewhere, and all else is as in any shell.
  */
 export function shellLooks(
-  git: Pick<Git, "agentsLook" | "namesPrograms" | "placesNamedIn">,
+  git: Pick<Git, "agentsLook" | "namesPrograms" | "fetchesItsOwnWay" | "placesNamedIn">,
   cwd: string,
   mode: string,
 ): ShellLooks {
@@ -38,6 +38,7 @@ export function shellLooks(
     },
     withGuardedLooks,
     namesPrograms: git.namesPrograms,
+    fetchesItsOwnWay: git.fetchesItsOwnWay,
     placesNamedIn: git.placesNamedIn,
   };
 
