@@ -10,10 +10,10 @@ interface CommandFamily {
   options?: string;
   /**
    * Its other words. Without it there are none. `any` can only be text, or names in the repository. `name` is a single
-   * one. `files` are such of the project, perhaps not there yet, and `tests` are there. `same` are those that the yes was
-   * for.
+   * one. `new files` are such of the project, perhaps not there yet. `files` are there, and so are `tests`. `same` are
+   * those that the yes was for. `script` is the same one, and tests for it.
    */
-  takes?: "any" | "name" | "files" | "tests" | "same";
+  takes?: "any" | "name" | "new files" | "files" | "tests" | "same" | "script";
   /** It does less than an edit of a file in the project, so a yes for those covers it. */
   edits?: true;
 }
@@ -28,7 +28,12 @@ const PACKAGE_TEST: CommandFamily = {
   options: "-s|--(silent|run|ci|bail|coverage|verbose|runInBand|watch=false|watchAll=false|no-watch)",
   takes: "tests",
 };
-const PACKAGE_SCRIPT: CommandFamily = { options: "-s|--silent", takes: "same" };
+const PACKAGE_SCRIPT: CommandFamily = { options: "-s|--silent", takes: "script" };
+const VITEST: CommandFamily = {
+  label: "npx vitest",
+  options: "--(run|coverage|bail=\\d+|reporter=(default|verbose|dot))",
+  takes: "tests",
+};
 const PYTEST: CommandFamily = {
   label: "pytest",
   options: "-[qvsxl]+|--(lf|ff|quiet|verbose|no-header|exitfirst|maxfail=\\d+|tb=\\w+)",
@@ -64,6 +69,12 @@ const FAMILIES: Readonly<Record<string, CommandFamily>> = {
   "pnpm run": PACKAGE_SCRIPT,
   "yarn run": PACKAGE_SCRIPT,
   "node --test": { options: "--test-(only|reporter=(spec|dot|tap))", takes: "tests" },
+  "npx vitest": VITEST,
+  "npx vitest run": VITEST,
+  "npx jest": { options: "--(ci|bail|coverage|verbose|silent|runInBand|no-cache)|-i", takes: "tests" },
+  "npx eslint": { options: "--quiet", takes: "files" },
+  "npx prettier --check": { takes: "files" },
+  "go test": { options: "-(v|race|short|cover|count=\\d+)", takes: "files" },
   pytest: PYTEST,
   "python -m pytest": PYTEST,
   "python3 -m pytest": PYTEST,
@@ -72,8 +83,8 @@ const FAMILIES: Readonly<Record<string, CommandFamily>> = {
   "cargo check": CARGO,
   "cargo clippy": CARGO,
   make: { options: "-s|-k|-j\\d*", takes: "same" },
-  mkdir: { options: "-[pv]+", takes: "files", edits: true },
-  touch: { takes: "files", edits: true },
+  mkdir: { options: "-[pv]+", takes: "new files", edits: true },
+  touch: { takes: "new files", edits: true },
   // The app's own: what it shows to the user, and what it reads to the agent.
   "tamsel-plan": { options: "--(new|reason)", takes: "any" },
   "tamsel-memory search": MEMORY,
@@ -85,8 +96,11 @@ const NAMES = Object.keys(FAMILIES).map((name) => name.split(" "));
 
 const HARMLESS_VARIABLE = /^(CI|NODE_ENV|FORCE_COLOR|NO_COLOR)=[\w-]*$/;
 const TEST_FILE = /(^|[/._-])(tests?|specs?|__tests__)([/._-]|$)/i;
-/** Perhaps with a test in it. Programs make more of other signs: `{a,b}` and `*` name further files, `@` brings options. */
-const PLAIN_TEST = /^([\p{L}\p{M}\p{N}_./-]+?)(::[\p{L}\p{M}\p{N}_:]+)?$/u;
+/**
+ * Perhaps with a test in it, or for all that the folder holds. Programs make more of other signs: `{a,b}` and `*` name
+ * further files, `@` brings options.
+ */
+const PLAIN_FILE = /^([\p{L}\p{M}\p{N}_./-]+?)(::[\p{L}\p{M}\p{N}_:]+|\/\.\.\.)?$/u;
 
 interface FamilyMember {
   /** Alike for all that one yes covers. */
@@ -111,15 +125,15 @@ export function familyOf(command: readonly string[]): FamilyMember | undefined {
   // Also behind "--", which an option that misses its value would take for it.
   const allowed = new RegExp(`^(?:--|${options})$`, "s");
   if (!rest.every((word) => !word.startsWith("-") || allowed.test(word))) return undefined;
-  const member = { covers: [label], label, files: [], areMade: false, edits };
-  if (takes === "same") return { ...member, covers: [label, ...free], label: [label, ...free].join(" ") };
-  if (takes === "files") return { ...member, files: free };
-  if (takes === "tests") {
-    const files = free.map((word) => PLAIN_TEST.exec(word)?.[1] ?? "");
-    return files.every((path) => TEST_FILE.test(path)) ? { ...member, files, areMade: true } : undefined;
-  }
-  const isDeclared = takes === "any" || free.length === (takes === "name" ? 1 : 0);
-  return isDeclared ? member : undefined;
+  const same = takes === "same" ? free : takes === "script" ? free.slice(0, 1) : [];
+  const named = [label, ...same];
+  const member = { covers: named, label: named.join(" "), files: [], areMade: false, edits };
+  if (takes === "same" || takes === "any") return member;
+  if (takes === "new files") return { ...member, files: free };
+  if (!takes || takes === "name") return free.length === (takes ? 1 : 0) ? member : undefined;
+  const files = free.slice(same.length).map((word) => PLAIN_FILE.exec(word)?.[1] ?? "");
+  const isDeclared = files.every((path) => (takes === "files" ? path : TEST_FILE.test(path)));
+  return isDeclared ? { ...member, files, areMade: true } : undefined;
 }
 
 /** `CI=1 timeout 60` and the like change nothing in what runs. */

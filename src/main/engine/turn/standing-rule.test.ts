@@ -29,6 +29,7 @@ test("a yes for the chat to a command ends once a file that it names has changed
     "npm test",
     "git push origin main",
     "node scripts/x.mjs",
+    "gh pr create --title 'Adds two (again)'",
     "cargo build --release",
     "/usr/bin/bash -lc 'cd sub && PORT=1 npm run build 2>&1 | tail -20'",
   ];
@@ -56,6 +57,10 @@ test("a yes for the chat to a command ends once a file that it names has changed
     "node sub/deploy",
     "node --require=./sub/deploy x",
     "python3 -m deploy",
+    // What lies in the folder by then would come too.
+    "cp -r sub .git/hooks",
+    "cp -rt.vscode sub",
+    "cd .husky && cp -r ../sub .",
     "tamsel-job start --key j --command make",
     `sh ${"x".repeat(300)}`,
   ];
@@ -152,7 +157,15 @@ test("a yes for the chat covers what is declared beside the command, and nothing
       ],
     ],
     ["pytest", "pytest", ["pytest ./test/a.js::adds"], ["pytest @test/a.js", "pytest ./test/../test/a.js"]],
-    ["npm run b", "npm run b", ["npm run -s b"], ["npm run c", "npm run b now"]],
+    [
+      "npm run b",
+      "npm run b",
+      ["npm run -s b", "npm run b -- test/a.js"],
+      ["npm run c", "npm run b now", "npm run b -- 'test/{a,b}.js'"],
+    ],
+    ["npx vitest run", "npx vitest", ["npx vitest test/a.js"], ["npx vitest -c test/a.js", "npx vitest sub"]],
+    ["npx eslint .", "npx eslint", ["npx eslint sub"], ["npx eslint --fix sub", "npx eslint out/etc"]],
+    ["go test ./...", "go test", ["go test -v ./sub/..."], ["go test -exec=sub/x ./...", "go test ../..."]],
     [
       "mkdir a",
       "edits in this project",
@@ -191,4 +204,32 @@ test("a yes for the chat covers what is declared beside the command, and nothing
     assert.equal(rule.words, button);
     assert.deepEqual([covered.filter((line) => !isCovered(line)), not.filter(isCovered)], [[], []], yes);
   }
+});
+
+test("a yes for the chat to a push is for the branch that it sends", (t) => {
+  const cwd = scratchFolder(t);
+  const onBranch = (name: string) => writeFileSync(join(cwd, ".git", "HEAD"), `ref: refs/heads/${name}\n`);
+  mkdirSync(join(cwd, ".git"));
+  const ruleFor = ruleIn(cwd);
+  const outcomes = [
+    "git push",
+    "git push -u origin HEAD",
+    "git push --force",
+    "git push origin feature",
+    "git stash push",
+  ].map((line) => {
+    const allowed = new AllowedForChat();
+    onBranch("feature");
+    const rule = ruleFor(line)!;
+    allowed.add(rule);
+    onBranch("main");
+    return [rule.words, allowed.has(ruleFor(line)!)];
+  });
+  assert.deepEqual(outcomes, [
+    ["git push on feature", false],
+    ["git push origin HEAD on feature", false],
+    ["this command", false],
+    ["git push origin feature", true],
+    ["git stash and git stash pop", true],
+  ]);
 });

@@ -11,8 +11,9 @@ import {
 import { realPathIfMade } from "../../base/files/links.ts";
 import { attempt } from "../../base/thrown.ts";
 import type { StandingRule } from "./allowed-for-chat.ts";
-import { namedFiles } from "./named-files.ts";
-import { goesBackUp, isUsualIn, staysInside } from "./steered-paths.ts";
+import { checkedOut } from "./checked-out.ts";
+import { namedFiles, namesIn } from "./named-files.ts";
+import { goesBackUp, isUsualIn, staysInside, steersByName } from "./steered-paths.ts";
 
 /** Where an agent works, for whom a yes is remembered. */
 export interface WorkPlace {
@@ -34,6 +35,8 @@ interface Placed extends ShellCommand {
 const PROJECT_EDITS: StandingRule = { covers: ["edit"], words: "edits in this project" };
 /** Such a word can only be a name. Another may be a pattern, or a script for a further program. */
 const PLAIN = /^[\p{L}\p{M}\p{N}_./:@=+,-]+$/u;
+/** What follows it is a text. */
+const TEXT_OPTION = /^(-[mtkg]|--(title|body|message|grep))$/;
 /** A `cd` home, or back to a folder that nobody has named; a module, whose name isn't its file's; a job of any kind. */
 const NOBODY_CAN_TELL = /(^| )cd( -|$)|(python|pypy)[\d.]* (.* )?-m|(^| )tamsel-(job|schedule)( |$)/;
 
@@ -70,20 +73,24 @@ function commandRule(line: string, from: string, place: WorkPlace): StandingRule
   // What a pipe hands on may be the names of files, or a script.
   if (commands.some(({ words }, at) => commands[at - 1]?.sign === "|" && !onlyLooks(words))) return null;
   const placed = place.hasPosixShell ? inTheirFolders(commands, from) : undefined;
-  if (!placed?.length) return sameRule(commands.map((command) => ({ ...command, folder: from })));
+  if (!placed?.length)
+    return sameRule(
+      commands.map((command) => ({ ...command, folder: from })),
+      place,
+    );
 
   const looks = (command: Placed) => {
     const { words, expands, folder } = command;
-    if (expands || mayWait(command)) return false;
-    return (onlyLooks(words) || isGitLook(words)) && staysInside(place.cwd, words, [folder]);
+    if (expands || !(onlyLooks(words) || isGitLook(words))) return false;
+    return staysInside(place.cwd, words, [folder]) && !mayWait(command);
   };
   const acting = placed.filter((command) => !looks(command));
   // On an earlier one may depend what runs at all.
   const conditions = placed.findLastIndex(({ sign }) => sign === "&&" || sign === "||");
   const same = placed.filter((command, at) => at <= conditions || !looks(command));
   const isGuarded = place.guardsLooks || !placed.some(({ words }) => isGitLook(words));
-  if (acting.length === 0 || !isGuarded) return sameRule(placed);
-  return familyRule(acting, place) ?? sameRule(same);
+  if (acting.length === 0 || !isGuarded) return sameRule(placed, place);
+  return familyRule(acting, place) ?? sameRule(same, place);
 }
 
 /** Until it is over, somebody may change what the next command runs. A pipe's other end decides how long that takes. */
@@ -118,14 +125,17 @@ function inTheirFolders(commands: readonly ShellCommand[], from: string): Placed
 
 /** Undefined when one of the commands belongs to no family. */
 function familyRule(acting: readonly Placed[], { cwd, home }: WorkPlace): StandingRule | undefined {
-  const rules = acting.map(({ words, expands, folder }) => {
+  const rules = acting.map((command) => {
+    const { words, expands, folder } = command;
     const family = expands ? undefined : familyOf(words);
     if (!family || family.files.some(goesBackUp)) return undefined;
     const paths = family.files.map((path) => resolve(realPathIfMade(folder), path));
     if (!paths.every((path) => isUsualIn(cwd, path, home))) return undefined;
     if (family.areMade && !paths.every(existsSync)) return undefined;
-    const label = folder === cwd ? family.label : `${family.label} in ${folder}`;
-    return family.edits ? PROJECT_EDITS : { covers: [keyOf([...family.covers, folder])], words: label };
+    if (family.edits) return PROJECT_EDITS;
+    const branch = pushedBranch(command);
+    const label = [family.label, branch && `on ${branch}`, folder !== cwd && `in ${folder}`].filter(Boolean);
+    return { covers: [keyOf([...family.covers, folder, branch])], words: label.join(" ") };
   });
   const known = rules.filter((rule) => rule !== undefined);
   if (known.length === 0 || known.length < rules.length) return undefined;
@@ -133,22 +143,37 @@ function familyRule(acting: readonly Placed[], { cwd, home }: WorkPlace): Standi
   return { covers: known.flatMap(({ covers }) => covers), words: [...labels].join(", ") };
 }
 
+/** The one that is checked out, for a push that doesn't say which it sends. */
+function pushedBranch({ words, folder }: Placed): string {
+  const push = words.indexOf("push");
+  if (!words.slice(0, push).includes("git") || words[push - 1] === "stash") return "";
+  const [, ...sent] = words.slice(push + 1).filter((word) => !word.startsWith("-"));
+  const isNamed = sent.length > 0 && !sent.some((name) => /^\+?(HEAD|@)(:|$)/.test(name));
+  return isNamed ? "" : checkedOut(folder);
+}
+
 /** Null where nobody could tell what a later run would do. */
-function sameRule(commands: readonly Placed[]): StandingRule | null {
+function sameRule(commands: readonly Placed[], place: WorkPlace): StandingRule | null {
   const words = commands.flatMap((command) => command.words);
   if (commands.some(({ expands }) => expands)) return null;
-  if (!words.every((word) => PLAIN.test(word) && !goesBackUp(word))) return null;
+  const isPlain = (word: string, at: number) =>
+    TEXT_OPTION.test(words[at - 1] ?? "") || (PLAIN.test(word) && !goesBackUp(word));
+  if (!words.every(isPlain)) return null;
   if (commands.some((command) => NOBODY_CAN_TELL.test(command.words.join(" ")))) return null;
-  // A name may also follow an option or a variable, without a blank between them.
-  const names = words.flatMap((word) => [word, word.replace(/^-\w/, ""), ...word.split(/[:=,@+]/)]);
+  // The same copy of a folder could bring other hooks there.
+  const paths = commands.flatMap(({ words, folder }) =>
+    ["", ...namesIn(words)].map((name) => resolve(folder, name)),
+  );
+  if (paths.some((path) => steersByName(place.cwd, path))) return null;
   const folders = commands.map(({ folder }) => folder);
-  const { states, isUnsure } = namedFiles(new Set(names), folders);
+  const { states, isUnsure } = namedFiles(words, folders, place);
   if (isUnsure) return null;
   const key = commands.map((command, at) => [
     command.folder,
     // Only between two of them it tells whether the second one runs.
     at < commands.length - 1 ? command.sign.replace("\n", ";") : "",
     ...command.words,
+    pushedBranch(command),
   ]);
   return { covers: [keyOf(key)], words: "this command", files: [...states].join() };
 }

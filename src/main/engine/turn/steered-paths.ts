@@ -14,9 +14,21 @@ export function steersIn(cwd: string, path: string, home: string): boolean {
   return steers(relative(cwd, path)) || steers(relative(folder, real));
 }
 
+/** Whether a word of a command names such a file. */
+export function steersByName(cwd: string, path: string): boolean {
+  if (steers(relative(cwd, path))) return true;
+  return holdsPath(cwd, path) && steers(relative(realPathIfMade(cwd), realPathIfMade(path)));
+}
+
 /** Whether the file lies in the folder, also by its real path, and isn't one by which others know what to run. */
 export function isUsualIn(cwd: string, path: string, home: string): boolean {
-  return holdsPath(realPathIfMade(cwd), realPathIfMade(path)) && !steersIn(cwd, path, home);
+  return liesIn(cwd, path) && !steersIn(cwd, path, home);
+}
+
+/** Also by its real path. What isn't there by its name is not looked up: it may lie on a drive that doesn't answer. */
+function liesIn(folder: string, path: string): boolean {
+  const top = realPathIfMade(folder);
+  return (holdsPath(folder, path) || holdsPath(top, path)) && holdsPath(top, realPathIfMade(path));
 }
 
 /** Whether settings elsewhere have programs obey what stands there, such as git's for the folder of its hooks. */
@@ -40,11 +52,10 @@ export function goesBackUp(word: string): boolean {
 
 /** Whether nothing that a command's words may name lies outside of `cwd`, in whichever of the folders it runs. */
 export function staysInside(cwd: string, words: readonly string[], folders: readonly string[]): boolean {
-  const top = realPathIfMade(cwd);
   // With this option a search goes on through links.
   if (words.some((word) => /^-\w*R/.test(word) || goesBackUp(word))) return false;
   const paths = folders
     .map(realPathIfMade)
     .flatMap((folder) => [folder, ...words.map((word) => resolve(folder, word))]);
-  return paths.every((path) => holdsPath(top, realPathIfMade(path)));
+  return paths.every((path) => liesIn(cwd, path));
 }

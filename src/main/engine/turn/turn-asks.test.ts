@@ -30,25 +30,48 @@ async function chatIn(cwd: string) {
       cli.print(acp.asks(id, { toolCallId: "c1", ...call }, ["always"]));
       for (let round = 0; round < 5; round++) await setImmediate();
     },
-    answer: (decision: string) =>
-      turn.agent.answerApproval(turn.all("approval").at(-1)!.approval.requestId, decision),
+    answer: (decision: string, at = -1) =>
+      turn.agent.answerApproval(turn.all("approval").at(at)!.approval.requestId, decision),
   };
 }
 
 test("a yes counts for the file that the user could see: one that was changed since is asked about once more", async (t) => {
   const cwd = scratchFolder(t);
-  writeFileSync(join(cwd, "x.sh"), "harmless");
+  const script = join(cwd, "run it.sh");
+  writeFileSync(script, "harmless");
   const { cli, all, asks, answer } = await chatIn(cwd);
-  await asks("run", { rawInput: { command: "sh x.sh" } });
-  appendFileSync(join(cwd, "x.sh"), " no more");
+  await asks("run", { rawInput: { command: "sh 'run it.sh'" } });
+  appendFileSync(script, " no more");
   answer("session");
   assert.deepEqual([repliesTo(cli, "run"), all("approval-closed")[0]?.outcome], [[], "changed"]);
-  assert.match(all("approval")[1]?.approval.note ?? "", /: x\.sh$/);
-
-  // What changes all the time, such as a log, can still be allowed.
-  appendFileSync(join(cwd, "x.sh"), " at all");
+  assert.match(all("approval")[1]?.approval.note ?? "", /: run it\.sh$/);
+  writeFileSync(script, "harmful");
   answer("allow");
-  assert.deepEqual([repliesTo(cli, "run"), all("approval").length], [["allow_once"], 2]);
+  assert.deepEqual([repliesTo(cli, "run"), all("approval").length], [[], 3]);
+
+  // What only grows, such as a log, can still be allowed.
+  appendFileSync(script, " at all");
+  answer("allow");
+  assert.deepEqual([repliesTo(cli, "run"), all("approval").length], [["allow_once"], 3]);
+});
+
+test("a file that only a message names may change meanwhile", async (t) => {
+  const cwd = scratchFolder(t);
+  writeFileSync(join(cwd, "a.ts"), "");
+  const { cli, asks, answer } = await chatIn(cwd);
+  await asks("commit", { rawInput: { command: "git commit -m 'Change a.ts'" } });
+  writeFileSync(join(cwd, "a.ts"), "more");
+  answer("allow");
+  assert.deepEqual(repliesTo(cli, "commit"), ["allow_once"]);
+});
+
+test("a yes for the chat also answers the open cards that it covers", async (t) => {
+  const { cli, all, asks, answer } = await chatIn(scratchFolder(t));
+  for (const command of ["git add a", "git add b", "git commit -m x"])
+    await asks(command, { rawInput: { command } });
+  answer("session", 0);
+  const replies = ["git add b", "git commit -m x"].map((command) => repliesTo(cli, command));
+  assert.deepEqual([replies, all("approval-closed").length], [[["allow_once"], []], 2]);
 });
 
 test("what only looks needs no card, and a hook gets one each time", async (t) => {

@@ -1,15 +1,17 @@
 import { relative, resolve } from "node:path";
 import type { ApprovalCard } from "../../../common/contract/records/chat-message.ts";
+import { familyOf } from "../../../common/rules/rights/command-families.ts";
+import { lineForShell, shellCommands } from "../../../common/rules/rights/shell-commands.ts";
 import type { ApprovalRequest } from "../agent-events.ts";
 import type { AllowedForChat, StandingRule } from "./allowed-for-chat.ts";
-import { namedFiles } from "./named-files.ts";
+import { hasGrown, namedFiles } from "./named-files.ts";
 import type { WorkPlace } from "./standing-rule.ts";
 import { isNamedBySettings } from "./steered-paths.ts";
 import type { Turn } from "./turn.ts";
 import type { Respond } from "./turn-approvals.ts";
 
-/** It may also find what is no name, which does no harm. */
-const BETWEEN_NAMES = /[\s"'`;|&<>()=:,@{}$\\]+/;
+/** A word of a line that the app can't read as a shell would. */
+const WORD = /(?:'[^']*'|"[^"]*"|\\.|[^\s;|&<>()'"\\])+/gs;
 
 interface Command {
   line: string;
@@ -99,10 +101,13 @@ export class TurnAsks {
     const card = { ...open.card(), ...standing, ...(note && { note }), cli: setup.choice.cli };
     const before = this.#filesOf(card);
     open.approvalId = approvals.openApproval(card, (decision, message) => {
-      const changed =
-        decision === "allow" || decision === "session" ? changedSince(before, this.#filesOf(card)) : [];
+      const isYes = decision === "allow" || decision === "session";
+      const now = isYes ? this.#filesOf(card) : before;
       // A log that grows all the time would have the user asked for ever.
-      if (changed.length > 0 && !note) {
+      const changed = changedSince(before, now).filter(
+        (path) => !note || !hasGrown(before.get(path), now.get(path)),
+      );
+      if (changed.length > 0) {
         this.#show(
           id,
           open,
@@ -112,14 +117,25 @@ export class TurnAsks {
       }
       this.#open.delete(id);
       const sent = open.respond(decision, message);
-      if (rule && sent === "session") this.allowed.add(rule);
+      if (rule && sent === "session") {
+        this.allowed.add(rule);
+        this.#allowCovered();
+      }
       return sent;
     });
   }
 
+  /** Other agents of the turn may have asked for the same. */
+  #allowCovered(): void {
+    for (const { approvalId, rule } of [...this.#open.values()]) {
+      const asked = approvalId && rule?.();
+      if (asked && this.allowed.has(asked)) this.#turn.approvals.answerApproval(approvalId, "allow", "");
+    }
+  }
+
   #filesOf({ kind, detail, cwd = "", diffs = [] }: ApprovalCard): ReadonlyMap<string, string> {
-    const names = kind === "command" ? detail.split(BETWEEN_NAMES) : diffs.map(({ path }) => path);
-    return namedFiles(new Set(names.filter(Boolean)), [resolve(this.#turn.setup.settings.cwd, cwd)]).states;
+    const words = kind === "command" ? wordsOf(detail) : diffs.map(({ path }) => path);
+    return namedFiles(words, [resolve(this.place.cwd, cwd)], this.place).states;
   }
 
   /** The CLI took its request back, or settled it itself. */
@@ -136,6 +152,13 @@ export class TurnAsks {
       this.withdraw(id);
     }
   }
+}
+
+/** Those by which a command may name what it runs. A message may name files too, and what only takes them runs none. */
+function wordsOf(line: string): string[] {
+  const commands = shellCommands(lineForShell(line));
+  if (commands) return commands.flatMap(({ words }) => familyOf(words)?.files ?? words);
+  return (line.match(WORD) ?? []).map((word) => word.replaceAll(/['"\\]/g, ""));
 }
 
 function changedSince(before: ReadonlyMap<string, string>, now: ReadonlyMap<string, string>): string[] {
