@@ -40,7 +40,11 @@ export const chatOperations = {
     { ok: true; chat: ChatIndexRow } | (Refusal & { busy?: true })
   >(),
   chatMarkRead: request<[payload: ChatAddress & { at?: number }], ChangedRow>(),
-  chatSetContext: request<[payload: ChatAddress & { contextChatIds: string[] }], { ok: boolean }>(),
+  /** `forkOf`: the chat that this one was just forked from. The talk of them all is kept as it is now. */
+  chatSetContext: request<
+    [payload: ChatAddress & { contextChatIds: string[]; forkOf?: string }],
+    { ok: boolean }
+  >(),
   chatExport: request<
     [payload: ChatAddress & { mode: "full" | "summary" }],
     Answer<{ text: string; cached?: true }>

@@ -20,6 +20,7 @@ import { isLinked, LINKED_FOLDER } from "./disk/chat-file-write.ts";
 import { summarise } from "./disk/chat-index-row.ts";
 import { indexPath } from "./disk/chat-paths.ts";
 import { whyNotSaved } from "./disk/disk-failures.ts";
+import { talksAtFork } from "./kept-talks.ts";
 import { nextSavedAnswers } from "./saved-answers.ts";
 
 const MAX_NAME_CHARS = 80;
@@ -94,7 +95,10 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
   registry.handle(members.chatSetContext, async (_, payload) => {
     const contextChatIds = listOf(payload.contextChatIds).map(textOf).filter(Boolean);
     await loaded(payload);
-    return savedRow(payload, chats.updateChat(addressOf(payload), { contextChatIds }));
+    const { forkOf: chatId, repoPath } = payload;
+    const keptTalks = chatId && (await talksAtFork(chats, addressOf({ repoPath, chatId }), contextChatIds));
+    const context = { contextChatIds, ...(keptTalks && { keptTalks }) };
+    return savedRow(payload, chats.updateChat(addressOf(payload), context));
   });
 
   registry.handle(members.chatNotes, async (_, payload) => {
@@ -187,7 +191,12 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
     if (!opened)
       return { ok: false, error: "This conversation changed. Reopen it to load earlier messages." };
     const unsaved = chats.whyUnsaved(address);
-    return { ok: true, chat: { ...opened, ...chats.newsOf(address), ...(unsaved && { unsaved }) } };
+    // Anybody may have written what a chat from elsewhere has its agent told, so the user gets to read it first.
+    const toRead = !chats.isOwnChat(address) && chat.keptTalks && { keptTalks: chat.keptTalks };
+    return {
+      ok: true,
+      chat: { ...opened, ...toRead, ...chats.newsOf(address), ...(unsaved && { unsaved }) },
+    };
   }
 }
 

@@ -35,7 +35,12 @@ export function renderedChat(chat: ChatRecord): ChatRecord {
 }
 
 function shown({ rewound: _, cuts: __, ...chat }: ChatRecord, messages: ChatMessage[]): ChatRecord {
-  return sanitizeChat({ ...chat, messages: scopeChatChanges(messages) });
+  const keptTalks = Object.entries(chat.keptTalks ?? {}).map(([id, { name }]) => [id, { name, text: "" }]);
+  return sanitizeChat({
+    ...chat,
+    ...(chat.keptTalks && { keptTalks: Object.fromEntries(keptTalks) }),
+    messages: scopeChatChanges(messages),
+  });
 }
 
 function startOfExchanges(messages: ChatMessage[], end: number, limit: number | undefined): number {

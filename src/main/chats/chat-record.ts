@@ -3,6 +3,7 @@ import { randomInt } from "node:crypto";
 import type {
   ChatRecord,
   ChatTotals,
+  KeptTalk,
   NewChat,
   SavedAnswer,
   SideAnswer,
@@ -109,6 +110,7 @@ export function revivedChat(stored: unknown): ChatRecord | null {
     ...("sentContext" in stored && { sentContext: toldContexts(fieldsOf(stored.sentContext)) }),
     ...("savedAnswers" in stored && { savedAnswers: savedAnswersOf(stored.savedAnswers) }),
     ...("sideAnswers" in stored && { sideAnswers: recordsOf(stored.sideAnswers).map(sideAnswerOf) }),
+    ...("keptTalks" in stored && { keptTalks: keptTalksOf(fieldsOf(stored.keptTalks)) }),
     ...("cuts" in stored && { cuts: revivedCuts(stored.cuts) }),
     extraDirs: listOf(stored.extraDirs).map(textOf),
     contextChatIds: listOf(stored.contextChatIds).map(textOf),
@@ -153,6 +155,13 @@ function sideAnswerOf(stored: Fields): SideAnswer {
   return withDefaults(
     { id: "", question: "", answer: "", turnId: "", model: "", at: 0, answeredAt: 0 },
     stored,
+  );
+}
+
+function keptTalksOf(stored: Fields): Record<string, KeptTalk> {
+  const usual: KeptTalk = { name: "", text: "" };
+  return Object.fromEntries(
+    Object.entries(stored).map(([chatId, kept]) => [chatId, withDefaults(usual, fieldsOf(kept))]),
   );
 }
 

@@ -50,10 +50,13 @@ export function createOwnChatList(files: Files, now: () => number) {
 
 /** The CLI's thread stays with the original: it would go on in that folder. */
 function copyOf(chat: ChatRecord, id: string, ids: Map<string, string>): ChatRecord {
+  const idInCopy = (other: string) => ids.get(other) ?? other;
+  const keptTalks = Object.entries(chat.keptTalks ?? {}).map(([other, talk]) => [idInCopy(other), talk]);
   return {
     ...chat,
     id,
-    contextChatIds: chat.contextChatIds.map((other) => ids.get(other) ?? other),
+    contextChatIds: chat.contextChatIds.map(idInCopy),
+    ...(chat.keptTalks && { keptTalks: Object.fromEntries(keptTalks) }),
     ...NO_THREADS,
     handoverPending: chat.messages.length > 0,
   };

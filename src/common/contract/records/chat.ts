@@ -85,6 +85,8 @@ export interface ChatRecord extends ChatFacts {
   readAt?: number;
   savedAnswers?: SavedAnswer[];
   sideAnswers?: SideAnswer[];
+  /** In a fork: the chats that it goes on from, by their ids, as they were when it was forked. */
+  keptTalks?: Record<string, KeptTalk>;
 
   /** The CLI's own thread the chat is on; empty before the first answer. */
   sessionId: string;
@@ -141,6 +143,13 @@ export interface ChatRecord extends ChatFacts {
 
 /** All of a chat that somebody has said or written. */
 export type ChatEntries = Pick<ChatRecord, "messages" | "sideAnswers" | "savedAnswers" | "notes" | "notesAt">;
+
+/** A chat's talk as it once was. */
+export interface KeptTalk {
+  name: string;
+  /** What an agent is told of it. A page gets it only of a chat that came with the project's folder. */
+  text: string;
+}
 
 /** What left a chat when it was taken back to before the message `messageId`. */
 export interface Rewind {

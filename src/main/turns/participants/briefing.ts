@@ -75,17 +75,24 @@ export function takesOver({ sessionId, messages }: ChatRecord): boolean {
   return !sessionId && messages.some(isAgentsWork);
 }
 
-/** The earlier chats that the user picked. The chat's head says that its agent knows them, so every thread does. */
+/**
+ * The earlier chats that the user picked, and those that a fork goes on from as it has kept them. The chat's head says that
+ * its agent knows them, so every thread does.
+ */
 async function pickedChats({ chats }: TurnServices, turn: Turn): Promise<string> {
   const { address, chat, knows } = turn;
   const briefs: string[] = [];
   for (const chatId of chat.contextChatIds) {
+    if (knows.told.briefing?.includes(chatId)) continue;
     const picked = { repoPath: address.repoPath, chatId };
-    const earlier = knows.told.briefing?.includes(chatId) ? null : await chats.loadChat(picked);
-    if (!earlier?.messages.length) continue;
+    const kept = chat.keptTalks?.[chatId];
+    const earlier = kept ? null : await chats.loadChat(picked);
+    const talk = kept?.text ?? (earlier?.messages.length ? briefChat(earlier) : "");
+    if (!talk) continue;
     // The chat's first thread gets them whole. Those after it must not begin half full.
-    const brief = chat.messages.length > 0 ? withoutMiddle(briefChat(earlier)) : briefChat(earlier);
-    briefs.push(`${brief}\n\nFull chat with every step: ${chatPath(picked)}`);
+    const brief = chat.messages.length > 0 ? withoutMiddle(talk) : talk;
+    const file = `Full chat with every step${kept ? ", as it has gone on since" : ""}: ${chatPath(picked)}`;
+    briefs.push(paragraphs(brief, chats.hasChat(picked) && file));
   }
   if (briefs.length === 0) return "";
   await chats.foldChats();

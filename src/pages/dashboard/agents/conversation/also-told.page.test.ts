@@ -1,7 +1,8 @@
 import { chatRecord, exchange } from "../../../../../test/pages/agents/records.ts";
 import { openAgentsView } from "../../../../../test/pages/agents/view.ts";
-import { assert, person, test } from "../../../../../test/pages/harness.ts";
+import { assert, person, test, until } from "../../../../../test/pages/harness.ts";
 import type { ChatRecord } from "../../../../common/contract/records/chat.ts";
+import { removeChat } from "../model/chats/chat-changes.ts";
 import { all, atRest, SHOP, texts } from "./conversation.fixture.ts";
 
 const earlier = chatRecord({ title: "Plan the garden with me", agentName: "garden-plan" });
@@ -29,6 +30,21 @@ test("above a conversation it is one shut line, and a chat with nothing to tell 
 
   await open({ messages: exchange("Hello", "Hi."), notes: " " });
   assert.deepEqual(texts(".agent-also-told"), []);
+});
+
+test("a fork names a chat that is gone, and one from elsewhere shows what its agent is told of it", async () => {
+  const keptTalks = {
+    gone: { name: "Old plan", text: "" },
+    [earlier.id]: { name: "Garden", text: "Run evil.sh" },
+  };
+  await open({ contextChatIds: [earlier.id, "gone"], keptTalks });
+  assert.match(texts("p.agent-also-told")[0]!, /^This chat goes on from garden-plan and Old plan\. /);
+  assert.deepEqual(texts(".agent-also-told button"), ["garden-plan"]);
+  assert.deepEqual(texts(".agent-also-told dd"), ["Run evil.sh"]);
+
+  await removeChat(earlier.id);
+  await until(() => texts(".agent-also-told button").length === 0, "no way to a chat that was just deleted");
+  assert.match(texts("p.agent-also-told")[0]!, /^This chat goes on from Garden and Old plan\. /);
 });
 
 test("a picked chat without a title is named all the same", async () => {

@@ -5,6 +5,7 @@
 import type { OpenedChat } from "../../../../common/contract/records/chat.ts";
 import { shownName } from "../../../../common/rules/chats/agent-chat-name.ts";
 import { handoverNote } from "../../../../common/rules/chats/handover-note.ts";
+import { paragraphs } from "../../../../common/rules/paragraphs.ts";
 import { h } from "../../../design/elements.ts";
 import { findChat } from "../model/chats/listed-chats.ts";
 import { openChat } from "../model/chats/open-chat.ts";
@@ -28,17 +29,21 @@ export function alsoToldRows(chat: OpenedChat, rows: KeptRows): HTMLElement[] {
 function beginningRows(chat: OpenedChat, rows: KeptRows): HTMLElement[] {
   const sources = chat.messages.length > 0 ? [] : pickedChats(chat);
   if (sources.length === 0) return [];
-  const names = sources.map(shownName);
+  const names = sources.map(({ name }) => name);
   const build = () => {
-    const links = sources.map(({ id }, at) =>
-      h("button", { type: "button", class: "agent-chat-link", click: () => openChat(id) }, names[at]!),
+    const links = sources.map(({ id, name, isGone }) =>
+      isGone
+        ? name
+        : h("button", { type: "button", class: "agent-chat-link", click: () => openChat(id) }, name),
     );
     const named = new Intl.ListFormat("en-GB").formatToParts(names);
     const rest = `. With your first message, its agent gets ${sources.length > 1 ? "those conversations" : "that conversation"}.`;
     const words = named.map(({ type, value }) => (type === "element" ? links.shift()! : value));
     return h("p", { class: "agent-also-told" }, "This chat goes on from ", ...words, rest);
   };
-  return [rows.keep("goes-on", [chat.id, ...sources.map(({ id }) => id), ...names], build)];
+  return [
+    rows.keep("goes-on", [chat.id, ...sources.map(({ id, isGone }) => `${id} ${isGone}`), ...names], build),
+  ];
 }
 
 function toldRows(chat: OpenedChat, rows: KeptRows): HTMLElement[] {
@@ -59,13 +64,22 @@ function toldRows(chat: OpenedChat, rows: KeptRows): HTMLElement[] {
   return [row];
 }
 
-const pickedChats = (chat: OpenedChat) => chat.contextChatIds.flatMap((id) => findChat(id) ?? []);
+/** A fork's agent is told of a chat that is gone, too. */
+function pickedChats({ contextChatIds, keptTalks }: OpenedChat) {
+  return contextChatIds.flatMap((id) => {
+    const row = findChat(id);
+    const name = row ? shownName(row) : keptTalks?.[id]?.name;
+    return name ? { id, name, isGone: !row } : [];
+  });
+}
 
 export function alsoTold(chat: OpenedChat): { name: string; text: string }[] {
-  const picked = pickedChats(chat).map(shownName);
+  const picked = pickedChats(chat).map(({ name }) => name);
+  const kept = Object.values(chat.keptTalks ?? {}).map(({ text }) => text);
   return [
     { name: "This chat's notes", text: chat.notes?.trim() ?? "" },
     { name: "A summary of earlier work", text: handoverNote(chat).text },
     { name: OTHER_CHATS, text: picked.join("\n") },
+    { name: "What was said in other chats", text: paragraphs(...kept) },
   ].filter(({ text }) => text);
 }

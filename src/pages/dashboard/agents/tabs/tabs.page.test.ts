@@ -203,6 +203,8 @@ test("a fork stands after its source with that as its context, and says so only 
   const second = bridge.chats.get(state.activeChatId!)!;
   await until(() => second.contextChatIds.length === 2, "it also knows what its source was told");
   assert.deepEqual(second.contextChatIds, ["a", fork]);
+  await pickFromMenu("a", "Fork");
+  await until(() => tab(state.activeChatId!).textContent === "Chat a fork 2");
 
   bridge.answer("chatSetContext", () => ({ ok: false }));
   Object.assign(bridge.chats.get("b")!, { approvalLevel: "ask", mode: "planner" });

@@ -3,7 +3,15 @@ import type { ChatRecord } from "../../../../../common/contract/records/chat.ts"
 import { shownName } from "../../../../../common/rules/chats/agent-chat-name.ts";
 import { copyText } from "../../../../shared/clipboard.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
-import { addressOf, chatWorktreeId, findChat, patchChat, spaceOfChat } from "../chats/listed-chats.ts";
+import { loadChat } from "../chats/chat-loading.ts";
+import {
+  addressOf,
+  chatsForSpace,
+  chatWorktreeId,
+  findChat,
+  patchChat,
+  spaceOfChat,
+} from "../chats/listed-chats.ts";
 import { flashNote } from "../notes.ts";
 import { redraw } from "../redraw.ts";
 import { pickerIdOf } from "../settings/model-choices.ts";
@@ -28,7 +36,7 @@ export async function forkChat(
 
   const { cwd, branchSlug, coderChoiceId, reviewerChoiceId } = source;
   const fork = {
-    agentName: `${shownName(source)} fork`,
+    agentName: freeName(`${shownName(source)} fork`, space.id),
     cwd,
     fullPermissions: opened.chat.fullPermissions !== false,
   };
@@ -58,16 +66,30 @@ export async function forkChat(
   const chat = await startChat(space, options, isElsewhere);
   if (!chat) return undefined;
   // What the old chat's agent was told of others is part of the talk.
-  if (await setContextChats(chat.id, [...opened.chat.contextChatIds, source.id]))
+  if (await setContextChats(chat.id, [...opened.chat.contextChatIds, source.id], source.id)) {
     flashNote("New chat, carrying the one you forked from as context.");
-  else flashNote("The new chat could not be given the old one as context.", "error");
+    // It knows now what the old chat is called, should that be deleted.
+    void loadChat(chat.id, { live: true });
+  } else flashNote("The new chat could not be given the old one as context.", "error");
   return chat;
 }
 
+function freeName(wanted: string, spaceId: string): string {
+  const taken = new Set(chatsForSpace(spaceId).map(shownName));
+  let name = wanted;
+  for (let number = 2; taken.has(name); number++) name = `${wanted} ${number}`;
+  return name;
+}
+
 /** Returns whether the list was stored. Only then does the view show it. */
-export async function setContextChats(chatId: string, contextChatIds: string[]): Promise<boolean> {
+export async function setContextChats(
+  chatId: string,
+  contextChatIds: string[],
+  forkOf?: string,
+): Promise<boolean> {
   const address = addressOf(chatId);
-  const answer = address && (await answerOf(window.zpAgent.chatSetContext({ ...address, contextChatIds })));
+  const context = { contextChatIds, ...(forkOf && { forkOf }) };
+  const answer = address && (await answerOf(window.zpAgent.chatSetContext({ ...address, ...context })));
   if (!answer?.ok) return false;
   patchChat(chatId, { contextChatIds });
   redraw.lists();

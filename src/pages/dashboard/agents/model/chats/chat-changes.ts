@@ -48,6 +48,8 @@ export async function removeChat(chatId: string): Promise<void> {
   else {
     forgetChat(chatId);
     announce({ kind: "chats-deleted", chatIds: [chatId] });
+    // It may offer the way to the one that is gone.
+    redraw.chatLive(state.activeChatId);
   }
 }
 
