@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { setImmediate } from "node:timers/promises";
 import { scratchFolder } from "../../../../test/folders.ts";
+import type { Os } from "../../../platform/desktop.ts";
 import { ACP_CHOICES, acp, repliesTo, serveUntil } from "../acp/acp.fixture.ts";
 import { CHAT, puppetEngine } from "../engine.fixture.ts";
 
@@ -16,8 +17,8 @@ const shellLooks = {
 };
 
 /** A chat of OpenCode's at Ask. */
-async function chatIn(cwd: string) {
-  const { begin, puppets } = puppetEngine();
+async function chatIn(cwd: string, os: Os = "linux") {
+  const { begin, puppets } = puppetEngine({ os });
   const limits = { fullPermissions: false, approval: "ask", cwd, shellLooks } as const;
   const turn = await begin({ ...CHAT, choiceId: ACP_CHOICES.opencode, ...limits });
   const cli = await serveUntil(puppets);
@@ -72,6 +73,12 @@ test("a yes for the chat also answers the open cards that it covers", async (t) 
   answer("session", 0);
   const replies = ["git add b", "git commit -m x"].map((command) => repliesTo(cli, command));
   assert.deepEqual([replies, all("approval-closed").length], [[["allow_once"], []], 2]);
+});
+
+test("where another shell reads the line, also a look gets its card", async (t) => {
+  const { all, asks } = await chatIn(scratchFolder(t), "win32");
+  await asks("look", { rawInput: { command: "git log" } });
+  assert.equal(all("approval").length, 1);
 });
 
 test("what only looks needs no card, and a hook gets one each time", async (t) => {

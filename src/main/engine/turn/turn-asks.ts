@@ -71,9 +71,11 @@ export class TurnAsks {
   async #judge(id: unknown, open: OpenAsk): Promise<void> {
     const { settings } = this.#turn.setup;
     const { command, changes = [] } = open;
-    // The same line comes back only when it is harmless as it stands.
+    // The same line comes back only when it is harmless as it stands, in a shell that reads it as the app does.
     const line =
-      command && (await settings.shellLooks?.lineFor(command.line, command.folder).catch(() => ""));
+      command &&
+      this.place.hasPosixShell &&
+      (await settings.shellLooks?.lineFor(command.line, command.folder).catch(() => ""));
     const named = await Promise.all(
       changes.map((path) => isNamedBySettings(resolve(settings.cwd, path), settings)),
     );
