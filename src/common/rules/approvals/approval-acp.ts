@@ -19,15 +19,23 @@ const DRASTIC_TITLES = new Map([
   ["move", "Move a file"],
 ]);
 
+/** What a patch does to each of its files, where that is an edit like any other. */
+const PATCH_EDITS = new Map([
+  ["add", "create"],
+  ["update", "edit"],
+]);
+
 export function fromAcp(params: Fields, cli: string): ApprovalCard {
   const call = fieldsOf(params.toolCall);
   const input = fieldsOf(call.rawInput);
   const kind = acpKind(call);
   const said = saidIn(call).replace(/^Requesting approval to\s*/i, "");
-  const detail = input.command || input.url || input.query || pathIn(input) || said || call.title;
+  const drastic = drasticPatch(input);
+  const detail =
+    drastic?.detail || input.command || input.url || input.query || pathIn(input) || said || call.title;
   return card({
     kind,
-    title: kind === "edit" ? DRASTIC_TITLES.get(textOf(call.kind).toLowerCase()) : "",
+    title: drastic?.title ?? (kind === "edit" ? DRASTIC_TITLES.get(textOf(call.kind).toLowerCase()) : ""),
     detail,
     cwd: input.workdir,
     note: kind === "other" && detail !== call.title ? call.title : "",
@@ -70,6 +78,26 @@ function acpKind(call: Fields): ApprovalCard["kind"] {
   if (DRASTIC_TITLES.has(kind)) return "edit";
   if (kind !== "edit" && !pathIn(input)) return "other";
   return /^(write|create)\b/.test(title) && !input.old_string ? "create" : "edit";
+}
+
+/** OpenCode's patch is an edit by its kind, and may delete and move files as well. */
+function drasticPatch({ files }: Fields): { title: string; detail: string } | undefined {
+  const changes = recordsOf(files).map(({ type, filePath, movePath }) => ({
+    does: PATCH_EDITS.get(textOf(type)) ?? textOf(type),
+    isEdit: PATCH_EDITS.has(textOf(type)),
+    path: [filePath, movePath].map(textOf).filter(Boolean).join(" to "),
+  }));
+  const drastic = changes.filter(({ isEdit }) => !isEdit);
+  if (drastic.length === 0) return undefined;
+  const verbs = [...new Set([...drastic, ...changes].map(({ does }) => does))].join(" and ");
+  return {
+    title: `${capital(verbs)} ${changes.length > 1 ? "files" : "a file"}`,
+    detail: drastic.map(({ does, path }) => `${capital(does)} ${path}`).join("\n"),
+  };
+}
+
+function capital(words: string): string {
+  return words.charAt(0).toUpperCase() + words.slice(1);
 }
 
 function pathIn(input: Fields): unknown {

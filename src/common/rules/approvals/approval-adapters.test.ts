@@ -174,6 +174,7 @@ test("Codex's requests as cards, and its replies", () => {
 
 test("ACP requests as cards", () => {
   const ask = (toolCall: object, cli = "kimi") => fromAcp({ toolCall }, cli);
+  const patch = (...files: object[]) => ask({ kind: "edit", rawInput: { files } }, "opencode");
   const said = [{ type: "content", content: { type: "text", text: "requesting approval to  use it" } }];
   check([
     [ask({ rawInput: { command: "rm *", workdir: "sub" } }), { detail: "rm *", cwd: "sub" }],
@@ -196,6 +197,12 @@ test("ACP requests as cards", () => {
       { title: "Delete a file", detail: "a" },
     ],
     [ask({ kind: "move" }), { title: "Move a file" }],
+    [patch({ type: "update", filePath: "/a" }), { title: "Edit a file" }],
+    [patch({ type: "delete", filePath: "/a" }), { title: "Delete a file", detail: "Delete /a" }],
+    [
+      patch({ type: "add", filePath: "/a" }, { type: "move", filePath: "/b", movePath: "/c" }),
+      { title: "Move and create files", detail: "Move /b to /c" },
+    ],
   ]);
 });
 
