@@ -366,6 +366,38 @@ test("each reader gets its own transcript", (t) => {
   assert.doesNotMatch(handoverTranscript(chat, 1000).text, /Hmm|not shown/);
 });
 
+test("another agent is told what a subagent did, also when that never answered", (t) => {
+  const steps = ["Ada", "Bob"].map((name) => ({ tool: "Bash", detail: `mail ${name}`, at: 1 }));
+  const helper = {
+    role: "assistant",
+    kind: "agent",
+    name: "Post",
+    askedTo: "Send the mails",
+    steps,
+  } as const;
+  const told = (more: Partial<MessageDraft>) => {
+    const chat = project(t).chatOf([
+      user("Go"),
+      { ...helper, text: "", done: true, ...more } as MessageDraft,
+    ]);
+    return handoverTranscript(chat.read(), 20_000).text;
+  };
+  const work = /Post.*Send the mails.*mail Ada\n.*mail Bob/s;
+  assert.match(told({ stranded: true }), work);
+  assert.match(told({ stranded: true }), /may not have finished/);
+  assert.match(told({ text: "Both sent." }), work);
+  assert.match(told({ text: "Both sent." }), /Both sent\.$/);
+  assert.doesNotMatch(told({ text: "Both sent." }), /may not have finished/);
+
+  const many = Array.from({ length: 200 }, (_, at) => ({
+    tool: "Bash",
+    detail: `${"x".repeat(290)} ${at}`,
+    at,
+  }));
+  assert.match(told({ steps: many }), /Earlier ones are not shown.* 199$/s);
+  assert.ok(told({ steps: many }).length < 5000);
+});
+
 test("the record of a chat's work holds its words and the files that its calls wrote", (t) => {
   const calls = [
     tool("Read", "a.ts"),

@@ -1,9 +1,15 @@
 /** A chat as plain text: for an agent that takes it over, for one that reads it as context, and for people. */
 import type { ChatRecord } from "../../common/contract/records/chat.ts";
-import type { ChatMessage, PlanView, ToolMessage } from "../../common/contract/records/chat-message.ts";
+import type {
+  ChatMessage,
+  HelperMessage,
+  PlanView,
+  ToolMessage,
+} from "../../common/contract/records/chat-message.ts";
 import { rewriteChoices } from "../../common/rules/answers/agent-choices.ts";
 import { sanitizeMessage } from "../../common/rules/answers/agent-output.ts";
 import { recordsOf, textOf } from "../../common/rules/loose-json.ts";
+import { paragraphs } from "../../common/rules/paragraphs.ts";
 import { endingOf } from "../../common/rules/review/review-log.ts";
 import { clipped, wordsWithPaths } from "./told-words.ts";
 
@@ -37,8 +43,13 @@ export function handoverTranscript(
   function tell(stored: ChatMessage): string {
     const message = handedOver(stored, plan);
     if (!message) return "";
-    const body = (message.role === "user" ? wordsOf : clippedText)(message, MAX_HANDOVER_MESSAGE_CHARS);
+    const body = bodyOf(message);
     return message.kind === "tool" ? toolLine(message, body) : `${heading(chat, message)}\n\n${body}`;
+  }
+
+  function bodyOf(message: ChatMessage): string {
+    if (message.kind === "agent") return helperText(message, MAX_HANDOVER_MESSAGE_CHARS);
+    return (message.role === "user" ? wordsOf : clippedText)(message, MAX_HANDOVER_MESSAGE_CHARS);
   }
 
   /** The newest that fit. Of a long chat those are few, and the others aren't looked at. */
@@ -130,12 +141,36 @@ function planText({ steps }: PlanView): string {
   return ["Plan:", ...lines].join("\n");
 }
 
+/** What it did is told also when it never answered, or the next agent would have it done again. */
+function helperText(message: HelperMessage, maxChars: number): string {
+  const { name, askedTo, done, failed, stranded, text } = message;
+  const steps = recordsOf(message.steps).map(
+    ({ tool, detail }) => `- [tool] ${textOf(tool)}: ${textOf(detail)}`,
+  );
+  const asked = clipped(textOf(askedTo).trim(), maxChars);
+  const isIncomplete = !done || failed || stranded;
+  return paragraphs(
+    `[Subagent] ${shownName(name)}`.trim(),
+    asked && `It was asked to: ${asked}`,
+    steps.length > 0 && `Its steps:\n${newestLines(steps, maxChars)}`,
+    isIncomplete && "It has not completed: its last steps may not have finished.",
+    text.trim() && `Its answer:\n${clipped(text.trim(), maxChars)}`,
+  );
+}
+
+function newestLines(lines: readonly string[], maxChars: number): string {
+  const text = lines.join("\n");
+  if (text.length <= maxChars) return text;
+  const end = text.slice(-maxChars);
+  return `[Earlier ones are not shown.]${end.slice(end.indexOf("\n"))}`;
+}
+
 function isHandedOver(message: ChatMessage): boolean {
   const isPlanUpkeep = message.kind === "tool" && message.planCall;
   // Without a verdict a review's text isn't drawn, and has nothing to tell.
   if (isPlanUpkeep || endingOf(message)) return false;
-  const holdsFiles = message.role === "user" && Boolean(message.attachments?.length);
-  return HANDOVER_KINDS.includes(message.kind) && (message.text.trim() !== "" || holdsFiles);
+  const holdsMore = message.role === "user" ? Boolean(message.attachments?.length) : message.kind === "agent";
+  return HANDOVER_KINDS.includes(message.kind) && (message.text.trim() !== "" || holdsMore);
 }
 
 function clippedText({ text }: ChatMessage, maxChars: number): string {
