@@ -14,10 +14,7 @@ const barOf = (pane: Pane) => pane.part("agentComposer").querySelector<HTMLEleme
 export const rowWords: PanePart = {
   start: () => whenFontChanges(() => paneSlots.panes.forEach(fitWords)),
   bind(pane) {
-    const sizes = new ResizeObserver(() => fitWords(pane));
-    sizes.observe(barOf(pane));
-    // While an agent works, the first letter brings a second button.
-    sizes.observe(pane.part("agentSendSlot"));
+    new ResizeObserver(() => fitWords(pane)).observe(barOf(pane));
   },
   follows: ["composer"],
   draw(pane) {

@@ -1,10 +1,8 @@
 /** The send arrow and the stop square. Drawn on every key, so it reads nothing but the page's own state. */
 
 import { cliOf } from "../../../../common/rules/clis/agent-clis.ts";
-import { isSecondClick } from "../../../design/double-click.ts";
 import { describe, h } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
-import { changedLate } from "../../../design/late-change.ts";
 import { spinnerElement } from "../../../design/markup.ts";
 import { messageBox, readComposer } from "../model/chats/message-box.ts";
 import { chatRecordOf } from "../model/chats/selection.ts";
@@ -21,7 +19,7 @@ export const sendButton: PanePart = {
   build: () => [
     h(
       "span",
-      { id: "agentSendSlot", class: "agent-send-slot" },
+      { class: "agent-send-slot" },
       h(
         "button",
         { id: "agentSendBtn", type: "submit", class: "t-send agent-send" },
@@ -36,10 +34,7 @@ export const sendButton: PanePart = {
   ],
   bind(pane) {
     messageBox(pane).addEventListener("input", () => syncSendButton(pane));
-    pane.part("agentStopBtn").addEventListener("click", (event) => {
-      // The first has sent the message, and put the square where the arrow was.
-      if (!isSecondClick(event)) stopAnswering(pane.chatId ?? "");
-    });
+    pane.part("agentStopBtn").addEventListener("click", () => stopAnswering(pane.chatId ?? ""));
   },
   follows: ["composer", "whole", "changed"],
   draw: syncSendButton,
@@ -61,8 +56,6 @@ function syncSendButton(pane: Pane): void {
   describe(arrow, queueing ? "Send. A question is answered now, a task waits its turn" : "Send");
 
   const square = pane.part("agentStopBtn");
-  // The arrow moves to where the square was, and whoever still presses Stop would send half a message.
-  if (!square.hidden && !canStop && !empty) changedLate(pane.part("agentSendSlot"));
   present(pane, square, { shown: canStop, live: !stopping });
   square.classList.toggle("is-working", !stopping);
   square.ariaBusy = String(stopping);
