@@ -59,6 +59,23 @@ test("Codex writes nothing by which others know what to run, and no folder that 
   );
 });
 
+test("where very many files steer, Codex can only read the folder with the most of them", async (t) => {
+  const cwd = scratchFolder(t);
+  const settingsIn = (folder: string, count: number) =>
+    Array.from({ length: count }, (_, at) => join(cwd, folder, `${at}`, ".npmrc"));
+  const rightsWith = async (...found: string[]) => {
+    const { profile } = await sandboxFor({ cwd, steeringInside: async () => found });
+    return fieldsOf(profile.filesystem);
+  };
+  const many = await rightsWith(...settingsIn("packages", 1200), ...settingsIn("apps", 3));
+  assert.deepEqual(
+    ["packages", "packages/7/.npmrc", "apps", "apps/1/.npmrc"].map((name) => many[join(cwd, name)]),
+    ["read", undefined, "write", "read"],
+  );
+  const everywhere = Array.from({ length: 200 }, (_, at) => join(cwd, `hooks-${at}`));
+  assert.deepEqual(await rightsWith(...everywhere), {});
+});
+
 test("Codex is told of files that only its sandbox makes it see", async (t) => {
   const { begin } = puppetEngine({ installed: ["opencode"] });
   const cwd = scratchFolder(t);

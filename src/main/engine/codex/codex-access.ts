@@ -27,6 +27,10 @@ import { projectWords } from "./codex-instructions.ts";
 /** Codex's own profiles begin with a colon. */
 const READS = ":read-only";
 const WORKS = "tamsel";
+/** Its sandbox names each one several times over, for every command that it starts. With 200 a command takes seconds. */
+const MOST_RIGHTS = 90;
+
+type Rights = Record<string, "read" | "write">;
 
 export async function codexStartFacts(setup: TurnSetup): Promise<StartFacts> {
   const { settings, services } = setup;
@@ -110,18 +114,39 @@ async function workingSandbox({ settings, services }: TurnSetup): Promise<Fields
   );
   const compiled = compiledCode(services.temporaryFolder(settings.warmKey));
   for (const path of compiled) services.holdFolder(path);
-  const filesystem: Record<string, "read" | "write"> = {};
+  const rights: Rights = {};
   for (const path of new Set([...atTop, ...inside, ...compiled])) {
     // A link can always be replaced. So here Codex has to ask before it writes anything.
     if (entryAt(path)?.isSymbolicLink()) return { extends: READS };
     // In its sandbox a missing one is an empty file, which other programs then see too.
     if (made.includes(path) && basename(path).startsWith(".")) services.holdFolder(path);
-    filesystem[path] = "read";
+    rights[path] = "read";
     // A folder that may be moved takes them along, and could be made anew.
     for (const above of upwardsFrom(dirname(path)))
-      if (folders.some((root) => holdsPath(root, above) && root !== above)) filesystem[above] ??= "write";
+      if (folders.some((root) => holdsPath(root, above) && root !== above)) rights[above] ??= "write";
   }
-  return { extends: ":workspace", filesystem };
+  const filesystem = fewerRights(rights, folders);
+  return filesystem ? { extends: ":workspace", filesystem } : { extends: READS };
+}
+
+/**
+ * Where there are too many, whole folders can only be read, and Codex has to ask before it writes there. Undefined when
+ * even that doesn't do.
+ */
+function fewerRights(rights: Rights, roots: readonly string[]): Rights | undefined {
+  const excess = Object.keys(rights).length - MOST_RIGHTS;
+  if (excess <= 0) return rights;
+  const inside = new Map<string, number>();
+  // The agent's plan and its proofs lie in the app's folder.
+  for (const path of Object.keys(rights))
+    for (const above of upwardsFrom(dirname(path)))
+      if (rights[above] === "write" && basename(above) !== ".tamsel" && !roots.includes(above))
+        inside.set(above, (inside.get(above) ?? 0) + 1);
+  const bySize = [...inside].sort(([, one], [, other]) => one - other);
+  const [folder] = bySize.find(([, count]) => count >= excess) ?? bySize.at(-1) ?? [];
+  if (!folder) return undefined;
+  const others = Object.entries(rights).filter(([path]) => !holdsPath(folder, path));
+  return fewerRights({ ...Object.fromEntries(others), [folder]: "read" }, roots);
 }
 
 /**
