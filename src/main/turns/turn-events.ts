@@ -173,8 +173,10 @@ export class TurnEvents {
   #toolRuns(toolUseId: string, running: boolean): void {
     const messageId = this.#toolRows.get(toolUseId);
     if (!messageId) return;
-    // The window has its own news of that. The saved row is for whoever takes the work up after a crash.
-    this.#services.chats.updateMessage(this.#turn.address, messageId, { running: running || undefined });
+    // The window has its own news of that. The saved row is for whoever takes the work up. After Stop a CLI answers the
+    // calls that it cut off too, which doesn't make them done.
+    if (running || !this.#turn.stopped.aborted)
+      this.#services.chats.updateMessage(this.#turn.address, messageId, { running: running || undefined });
     this.#turn.rows.tell({ kind: "tool-runs", messageId, running });
   }
 

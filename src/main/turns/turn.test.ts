@@ -7,7 +7,7 @@ import { until } from "../../../test/until.ts";
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import type { ChatMessage } from "../../common/contract/records/chat-message.ts";
 import { watchedDisk } from "../chats/chats.fixture.ts";
-import { chatPath } from "../chats/index.ts";
+import { chatPath, handoverTranscript } from "../chats/index.ts";
 import { MASK } from "../clis/variables/index.ts";
 import type { AgentEvent } from "../engine/index.ts";
 import { agentsFor, CODEX, given, HAIKU, OPUS, onDisk, rowsOf, untilStopped } from "./agents.fixture.ts";
@@ -328,6 +328,31 @@ test("a step that nobody saw end is told as such, once, whoever takes the work u
     };
     assert.deepEqual(await ask("Go on"), ["- [tool] Bash (may not have finished): mail Bob"]);
     assert.equal(await ask("And now?"), null);
+  }
+});
+
+test("a step that Stop or a quit cut off is told to the next agent as such, though its call was answered", async (t) => {
+  for (const end of ["stop", "quit"]) {
+    const app = agentsFor(t);
+    const chat = await app.newChat({ coderChoiceId: OPUS });
+    app.engine.next.push((agent) => {
+      const stop = agent.stop.bind(agent);
+      agent.stop = () => {
+        agent.tell({ kind: "tool-result", toolUseId: "b", text: "Cut off", usage: null, launched: false });
+        return stop();
+      };
+      agent.tell(
+        { kind: "tool", name: "Bash", detail: "mail Ada", toolUseId: "a" },
+        { kind: "tool-result", toolUseId: "a", text: "ok", usage: null, launched: false },
+        { kind: "tool", name: "Bash", detail: "mail Bob", toolUseId: "b" },
+      );
+      return untilStopped(agent);
+    });
+    void app.zp.chatSend({ ...chat, text: "Mail both" });
+    await until(() => saved(chat, "tool").length === 2);
+    await (end === "stop" ? app.zp.chatStop(chat) : app.turns.stopAll());
+    const { text } = handoverTranscript(onDisk(chat), 1000);
+    assert.match(text, /Bash: mail Ada\n.*Bash \(may not have finished\): mail Bob/s, end);
   }
 });
 
