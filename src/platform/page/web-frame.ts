@@ -3,13 +3,11 @@
  * draw outside the page's picture: the pointer's shape, lists, pickers and the context menu.
  */
 import type { ViewOption } from "../../common/contract/records/web-view.ts";
-import type { FrameNews, FrameScript, FromFrame } from "../chromium/web/messages.ts";
+import { type FrameNews, type FrameScript, type FromFrame, PAGE_SCHEMES } from "../chromium/web/messages.ts";
 import { afterPage, on, rectOf } from "./web-events.ts";
 import { followFields } from "./web-fields.ts";
 
 const PICKER_TYPES = /^(?:date|datetime-local|month|week|time|color)$/;
-/** Any other would start a program on this computer. */
-const PAGE_SCHEMES = ["http:", "https:", "file:", "about:", "blob:", "data:", "chrome-extension:"];
 
 /** Less than a notch of a mouse's wheel. */
 const ZOOM_TURN = 40;

@@ -1,6 +1,7 @@
 /** Puts the host's script into every frame of a page, also those of other sites, and hears what it says. */
 import type { DevTools, Session } from "../devtools.ts";
 import { runScript } from "../own-page.ts";
+import { ANSWERS, refuseOtherPrograms } from "./answers.ts";
 import { type FrameScript, type FromFrame, WEB_BINDING, WORLD } from "./messages.ts";
 
 /** The host's script in one document. A call fails once that document is gone. */
@@ -68,8 +69,13 @@ export function followFrames(page: Session, parts: FrameParts): Frames {
     session.on("Target.attachedToTarget", ({ sessionId }) => {
       const inner = tools.session(sessionId);
       sessions.add(sessionId);
+      refuseOtherPrograms(inner);
       // A frame may be gone before it answers. Its commands are carried out in order, so nothing waits for them.
-      void Promise.allSettled([prepare(inner), inner.send("Runtime.runIfWaitingForDebugger")]);
+      void Promise.allSettled([
+        prepare(inner),
+        inner.send("Fetch.enable", { patterns: [ANSWERS] }),
+        inner.send("Runtime.runIfWaitingForDebugger"),
+      ]);
     });
     session.on("Target.detachedFromTarget", ({ sessionId }) => {
       sessions.delete(sessionId);

@@ -12,6 +12,9 @@ import type {
 export const WORLD = "tamsel web view";
 export const WEB_BINDING = "tamselWebView";
 
+/** Any other address would start a program on this computer. */
+export const PAGE_SCHEMES = ["http:", "https:", "file:", "about:", "blob:", "data:", "chrome-extension:"];
+
 /** Places are in the pixels of the frame that speaks. */
 export type FrameNews =
   | { kind: "pointer"; cursor: string; tooltip: string }

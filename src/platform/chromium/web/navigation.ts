@@ -2,6 +2,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { WebProxy, WebViewOwner, WebViewState } from "../../web-view.ts";
 import { runScript } from "../own-page.ts";
+import { ANSWERS, isAnswer, refuseOtherPrograms } from "./answers.ts";
 import type { Target } from "./store-browser.ts";
 
 export const NOWHERE: WebViewState = {
@@ -112,7 +113,10 @@ export function followNavigation(
   // The browser's box lies over the page, which waits for its answer.
   session.on("Page.javascriptDialogOpening", () => painted());
 
-  session.on("Fetch.requestPaused", ({ requestId, frameId, request }) => {
+  refuseOtherPrograms(session);
+  session.on("Fetch.requestPaused", (paused) => {
+    if (isAnswer(paused)) return;
+    const { requestId, frameId, request } = paused;
     const url = request.url + (request.urlFragment ?? "");
     isBlank = false;
     const isKnown = url === asked || history.some((entry) => entry.url === url);
@@ -142,7 +146,10 @@ export function followNavigation(
     isLeaving: () => isLeaving,
     ready: Promise.all([
       session.send("Page.setLifecycleEventsEnabled", { enabled: true }),
-      session.send("Fetch.enable", { patterns: [{ resourceType: "Document" }], handleAuthRequests: true }),
+      session.send("Fetch.enable", {
+        patterns: [{ resourceType: "Document" }, ANSWERS],
+        handleAuthRequests: true,
+      }),
     ]),
     async load(url: string): Promise<string> {
       asked = url;

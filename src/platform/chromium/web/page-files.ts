@@ -6,6 +6,7 @@ import { isUtf8 } from "node:buffer";
 import { existsSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import type { Session } from "../devtools.ts";
+import { isAnswer } from "./answers.ts";
 import type { Target } from "./store-browser.ts";
 
 interface Loaded {
@@ -43,8 +44,9 @@ export function followPageFiles({ id, session }: Target) {
   let saidSince: Promise<Content | null> | undefined;
   let settling: NodeJS.Timeout | undefined;
 
-  session.on("Fetch.requestPaused", ({ frameId, request, redirectedRequestId }) => {
-    if (frameId !== id) return;
+  session.on("Fetch.requestPaused", (paused) => {
+    const { frameId, request, redirectedRequestId } = paused;
+    if (frameId !== id || isAnswer(paused)) return;
     isThanks = request.method === "GET" && Boolean(redirectedRequestId) && (isFormsAnswer || isThanks);
     isFormsAnswer = request.method !== "GET";
   });

@@ -49,6 +49,12 @@ before(async () => {
       <a class="row" href="/file">file</a><a class="row" href="/slow">slow</a>`,
     "/b": `<title>B</title><button class="row" onclick="document.title = 'Renamed'">`,
     "/to-forbidden": (response) => response.writeHead(302, { location: "/forbidden" }).end(),
+    "/to-program": (response) => response.writeHead(302, { location: "mailto:a@b.test" }).end(),
+    "/frames": `<meta http-equiv="Content-Security-Policy" content="frame-src http:; object-src http:">
+      <title>Frames</title><iframe src="/to-program"></iframe><object data="/to-program"></object>
+      <iframe id="foreign"></iframe>
+      <script>foreign.src = location.origin.replace("localhost", "127.0.0.1") + "/inner"</script>`,
+    "/inner": `<iframe src="/to-program"></iframe>`,
     "/file": (response) => response.writeHead(200, { "content-disposition": "attachment" }).end("data"),
     "/slow": () => {},
     "/long": `<p style="height: 30000px; background: linear-gradient(red, blue)">`,
@@ -261,6 +267,14 @@ test("a refused redirect, a download and a stopped load leave the page as it is;
   view.load(site.url("/broken"));
   await until(() => events.includes("failed ERR_EMPTY_RESPONSE"), "the failure");
   assert.equal(view.state().url, site.url("/broken"));
+});
+
+test("a frame that is sent on to another program ends neither the page nor its browser", async () => {
+  const { view, events, titled } = await visit("/frames");
+  await until(() => site.asked.filter((path) => path === "/to-program").length === 3);
+  await view.load(site.url("/b"));
+  await titled("B");
+  assert.deepEqual(events, []);
 });
 
 test("what a browser draws outside the page goes to the viewer, and its answer comes back", async () => {
