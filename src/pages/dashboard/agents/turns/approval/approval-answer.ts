@@ -7,6 +7,7 @@ import { flashNote } from "../../model/notes.ts";
 import { ownState } from "../../model/own-state.ts";
 import { redraw } from "../../model/redraw.ts";
 import { isAnswering } from "../../model/work/send-state.ts";
+import { cardsChange } from "./second-press.ts";
 
 /** What the user has done so far on an approval card. */
 export interface ApprovalDraft {
@@ -79,6 +80,7 @@ export async function answerApproval(
     .chatApproval({ chatId: chat.id, requestId, decision, message })
     .catch(() => ({ ok: false, error: "Tamsel could not send your answer. Try again." }) as const);
   if (answer.ok) {
+    cardsChange();
     approvals.drafts.delete(requestId);
     return true;
   }

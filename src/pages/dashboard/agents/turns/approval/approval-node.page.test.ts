@@ -1,7 +1,8 @@
-import { user } from "../../../../../../test/pages/agents/records.ts";
+import { exchange, user } from "../../../../../../test/pages/agents/records.ts";
 import { bridge, toastText } from "../../../../../../test/pages/agents/view.ts";
 import { assert, frame, person, test, until } from "../../../../../../test/pages/harness.ts";
 import type { ApprovalRow } from "../../../../../common/contract/records/chat-message.ts";
+import { justBeforePress, timeToSee } from "../../../../design/page.fixture.ts";
 import { all, ask, atRest, openWith, texts } from "../../conversation/conversation.fixture.ts";
 import { redraw } from "../../model/redraw.ts";
 import { approval, QUESTIONS } from "./approval.fixture.ts";
@@ -41,6 +42,33 @@ test("a click allows once what the button names, however often it is repeated, a
   await until(() => doneLines().length);
   assert.deepEqual(answers(), [["session", ""]]);
   assert.deepEqual(doneLines(), [["Allowed for this chat", "npm test"]]);
+});
+
+test("a second press where the first card stood doesn't allow the next command unread", async () => {
+  const chatId = await openWith(Array.from({ length: 12 }, () => exchange("Go on", "Done.")).flat());
+  const turn = await ask(chatId);
+  const [first, second] = [approval(), approval({ detail: "rm -r build" })];
+  bridge.answer("chatApproval", () => {
+    const closed = { ...first, approval: { ...first.approval, state: "allow" as const } };
+    bridge.tell(chatId, { kind: "message-update", message: closed });
+    return { ok: true };
+  });
+  turn.save(first);
+  await atRest();
+  const { x, y, width, height } = button("Allow").getBoundingClientRect();
+  const place = { x: x + width / 2, y: y + height / 2 };
+  await justBeforePress(async () => {
+    await person.click(place);
+    await until(() => doneLines().length === 1);
+    turn.save(second);
+    await atRest();
+  });
+  assert.equal(document.elementFromPoint(place.x, place.y), button("Allow"));
+  await person.click(place);
+  assert.equal(answers().length, 1);
+  await timeToSee(3500);
+  await person.click(place);
+  await until(() => answers().length === 2);
 });
 
 test("the keyboard alone denies with a reason, and Escape never stops the turn", async () => {

@@ -17,6 +17,7 @@ import { answerApproval, isBeingAnswered, waitingApprovals } from "./approval-an
 import { appendDecision, type SendAnswer } from "./approval-decision.ts";
 import { approvalDetail, approvalSubject, approvalTitle, spokenApproval } from "./approval-detail.ts";
 import { questionForm } from "./approval-questions.ts";
+import { dropSecondPress } from "./second-press.ts";
 
 const KIND_ICONS: Record<ApprovalRow["kind"], IconName> = {
   command: "terminal",
@@ -67,6 +68,7 @@ function approvalCard(request: ApprovalRow, chatId: string): HTMLElement {
     ...detail,
   );
 
+  dropSecondPress(card, request.requestId);
   const send: SendAnswer = async (decision, message) => {
     if (isBeingAnswered(request)) return;
     const taken = await answerApproval({ id: chatId }, request, decision, message);
