@@ -324,6 +324,19 @@ test("words typed under a waiting request deny it, and leave the box only once t
   assert.deepEqual([answer.decision, answer.message, queue()], ["deny", "keep it", []]);
 });
 
+test("words begun before the agent asked are no answer to it, and wait as a message", async () => {
+  await openComposer();
+  const turn = await startTurn();
+  await person.type("then run");
+  await frame();
+  turn.save(request({}));
+  await send(" the tests");
+  await becomes(queue, ["then run the tests: Waits until the agent finishes"]);
+  assert.deepEqual(bridge.calls("chatApproval"), []);
+  await send("not this");
+  await until(() => bridge.calls("chatApproval").length === 1);
+});
+
 test("when the reason doesn't reach the agent, the words follow as a message", async () => {
   await openComposer();
   (await startTurn()).save(request({ reasonReaches: false }));

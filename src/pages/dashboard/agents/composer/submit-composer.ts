@@ -1,10 +1,11 @@
 /** What Enter does with the box: runs a command, answers the agent's waiting request, or sends a message. */
+import type { OpenedChat } from "../../../../common/contract/records/chat.ts";
 import type { ApprovalRow } from "../../../../common/contract/records/chat-message.ts";
 import { getTheme, THEMES } from "../../../../common/rules/looks/agent-appearance.ts";
 import { switches } from "../../../shared/switches.ts";
 import { typingAhead } from "../model/actions/typing-ahead.ts";
 import { editDraft, forgetEdits } from "../model/chats/draft-edits.ts";
-import { draftOf, forgetDraft, readComposer } from "../model/chats/message-box.ts";
+import { draftOf, drafts, forgetDraft, readComposer } from "../model/chats/message-box.ts";
 import { chatBodyOf } from "../model/chats/selection.ts";
 import { flashNote } from "../model/notes.ts";
 import { focusedPane } from "../model/panes.ts";
@@ -28,12 +29,21 @@ export function submitComposer(): void {
   const text = draft.text.trim();
   const command = commandIn(text);
   const chat = chatBodyOf(state.activeChatId);
-  const requests = waitingApprovals(chat);
+  const requests = chat ? waitingAsWordsBegan(chat) : [];
   if (command) {
     editDraft(focusedPane(), { insert: "", range: [0, draft.text.length] });
     command();
   } else if (chat && text && requests.length) void denyWithWords(chat, requests, text);
   else void sendMessage();
+}
+
+/** Whoever was writing already when the agent asked wasn't answering it. */
+function waitingAsWordsBegan(chat: OpenedChat): ApprovalRow[] {
+  const begunAt = drafts.begunAt.get(chat.id) ?? 0;
+  const requests = new Set(waitingApprovals(chat));
+  return chat.messages.flatMap((row) =>
+    row.kind === "approval" && requests.has(row.approval) && row.at <= begunAt ? row.approval : [],
+  );
 }
 
 /** The words stay in the box until the agent has them: as the reason, or else as a message. */

@@ -34,6 +34,8 @@ const KEYBOARD_WORK = ":focus-visible:not(.agent-composer *), .agent-editor :foc
 export const drafts = ownState(() => ({
   /** An empty draft has no entry. */
   byChat: new Map<string, Draft>(),
+  /** When each was begun, as far as this page has seen it. */
+  begunAt: new Map<string, number>(),
 }));
 
 export function messageBox(pane: Pane): HTMLTextAreaElement {
@@ -134,6 +136,8 @@ function storeList(key: string, list: readonly object[]): void {
 
 export function setDraft(chatId: string, draft: Draft): void {
   const hasWords = /\S/.test(draft.text);
+  if (!hasWords) drafts.begunAt.delete(chatId);
+  else if (!/\S/.test(draftOf(chatId).text)) drafts.begunAt.set(chatId, Date.now());
   if (hasWords || draft.attachments.length > 0 || draft.pastes.length > 0) drafts.byChat.set(chatId, draft);
   else drafts.byChat.delete(chatId);
   writeStored(DRAFT_KEY_PREFIX + chatId, hasWords ? draft.text : null);
