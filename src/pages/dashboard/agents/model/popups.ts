@@ -14,7 +14,12 @@ export function switchingIsBlocked(): boolean {
   return dialog.isOpen() || document.activeElement?.matches(".agent-row-rename") === true;
 }
 
-/** The user is in a field, in a popup, or has selected text: the caret is not the view's to move. */
+/** The user is in a field or in a popup, which gets what is typed. */
+export function typingIsTaken(): boolean {
+  return document.activeElement?.matches(OWN_FOCUS) || popupIsOpen();
+}
+
+/** That, or the user has selected text, perhaps to copy it: the caret is not the view's to move. */
 export function cursorIsTaken(): boolean {
-  return document.activeElement?.matches(OWN_FOCUS) || popupIsOpen() || getSelection()?.isCollapsed === false;
+  return typingIsTaken() || getSelection()?.isCollapsed === false;
 }

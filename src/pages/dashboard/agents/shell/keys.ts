@@ -46,7 +46,7 @@ import { closePane, stepPaneFocus } from "../model/chats/pane-focus.ts";
 import { viewIsShown } from "../model/frame.ts";
 import { ownState } from "../model/own-state.ts";
 import { focusedPane, isSplit } from "../model/panes.ts";
-import { cursorIsTaken, popupIsOpen, switchingIsBlocked } from "../model/popups.ts";
+import { cursorIsTaken, popupIsOpen, switchingIsBlocked, typingIsTaken } from "../model/popups.ts";
 import { state } from "../model/state.ts";
 import {
   canStepBack,
@@ -118,7 +118,12 @@ const KEYS: KeyRow[] = [
     when: (event) => (typingIsFree() || boxIsEmpty()) && choiceButtonForKey(event) !== undefined,
     run: (event) => choiceButtonForKey(event)?.click(),
   },
-  { key: typesText, when: typingIsFree, run: focusComposer, leavesKey: true },
+  {
+    key: (event) => typesText(event) || command("v")(event),
+    when: () => noDialog() && !typingIsTaken() && !columnHearsTyping(),
+    run: focusComposer,
+    leavesKey: true,
+  },
   // Once more, for the space that has just ended a menu.
   GO_ON_WRITING,
   { key: command("l"), when: noDialog, run: goToComposer },

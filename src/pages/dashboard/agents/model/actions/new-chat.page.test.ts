@@ -172,6 +172,23 @@ test("typing with the caret nowhere goes into the message box, first letter incl
   assert.equal(box.value, "hi");
 });
 
+test("selected text can be copied, and what is typed or pasted next goes into the message box", async () => {
+  await open();
+  const box = element<HTMLTextAreaElement>("agentComposerInput")!;
+  for (const [key, isForBox] of [
+    ["Control+C", false],
+    ["h", true],
+    ["Control+V", true],
+  ] as const) {
+    box.blur();
+    getSelection()!.selectAllChildren(element("agentChatMessages")!);
+    await person.press(key);
+    assert.equal(document.activeElement === box, isForBox, key);
+    assert.equal(getSelection()!.toString().includes("Hello"), !isForBox, key);
+  }
+  assert.ok(box.value.startsWith("h"));
+});
+
 test("Ctrl+L takes the caret to the message box, but not on another screen", async () => {
   await open();
   for (const isShown of [false, true]) {
