@@ -86,7 +86,8 @@ async function sendDraft(chatId: string, enters: string[], isStillMeant = () => 
 
 async function makeFirstChat(space: ProjectSpace, isElsewhere: () => boolean) {
   await readyToSend(null);
-  if (isElsewhere() || space.id !== state.activeSpaceId || refuseWithoutAgent()) return undefined;
+  const isStillMeant = typingAhead.isLeft() || !isElsewhere();
+  if (!isStillMeant || space.id !== state.activeSpaceId || refuseWithoutAgent()) return undefined;
   return createUntitledAgent(isElsewhere);
 }
 

@@ -135,6 +135,30 @@ test("of two chats that are asked for in one breath, each gets its own words", a
   }
 });
 
+test("in a project without chats, too, each of two gets its own words, whichever comes first", async () => {
+  for (const [start, stored] of [
+    ["first message", {}],
+    ["Control+T", { [WELCOME_DONE_KEY]: "1" }],
+  ] as const) {
+    await openAgentsView({ projects: [shop], chats: [], stored });
+    const release = bridge.hold("prepareAgent");
+    if (start === "Control+T") await person.press(start);
+    await person.type("one\n");
+    await person.press("Control+T");
+    await person.type("two\n");
+    release();
+    await until(() => bridge.calls("chatSend").length === 2);
+    const sent = bridge.calls("chatSend").map(([{ text }]) => text);
+    const chats = new Set(bridge.calls("chatSend").map(([{ chatId }]) => chatId));
+    assert.deepEqual([sent, chats.size, bridge.chats.size], [["one", "two"], 2, 2], start);
+    assert.deepEqual(
+      [...chats].map(draftOf).map(({ text }) => text),
+      ["", ""],
+      start,
+    );
+  }
+});
+
 test("a double click on any button for a new chat makes one", async () => {
   for (const button of ["#agentNewTab", ".agent-space-add", ".agent-cta button"]) {
     await openAgentsView({ projects: [shop], stored: { [WELCOME_DONE_KEY]: "1" } });

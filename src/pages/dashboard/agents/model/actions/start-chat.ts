@@ -23,6 +23,7 @@ import {
   runnableChoices,
 } from "../settings/model-choices.ts";
 import { type ChatRow, state } from "../state.ts";
+import { typingAhead } from "./typing-ahead.ts";
 
 export async function startChat(
   space: ProjectSpace,
@@ -39,12 +40,14 @@ export async function startChat(
   await TamselConnectors.adopt({ projectId: space.path, chatId: chat.id });
   loaded.chatById.set(chat.id, chat);
   state.chats = [emptyRow(chat, space), ...state.chats.filter(({ id }) => id !== chat.id)];
-  // Words written before there was a chat are this one's, and never leave the box.
   saveDraft(focusedPane());
-  const unmade = unmadeChatIn(space.id);
-  setDraft(chat.id, draftOf(unmade));
-  forgetDraft(unmade);
-  forgetEdits(unmade);
+  if (!typingAhead.isLeft()) {
+    // Words written before there was a chat are this one's, and never leave the box.
+    const unmade = unmadeChatIn(space.id);
+    setDraft(chat.id, draftOf(unmade));
+    forgetDraft(unmade);
+    forgetEdits(unmade);
+  }
   if (isElsewhere()) redraw.all();
   else await openChat(chat.id);
   return chat;

@@ -3,10 +3,19 @@
  * for it, and must not reach the agent that is still on screen.
  */
 
-import { draftIdOf, draftOf, messageBox, replaceDraft } from "../chats/message-box.ts";
+import { forgetEdits } from "../chats/draft-edits.ts";
+import {
+  draftIdOf,
+  draftOf,
+  focusComposer,
+  forgetDraft,
+  messageBox,
+  replaceDraft,
+} from "../chats/message-box.ts";
 import { answerWithin } from "../late-answers.ts";
 import { ownState } from "../own-state.ts";
 import { focusedPane } from "../panes.ts";
+import { redraw } from "../redraw.ts";
 import { state } from "../state.ts";
 import type { Draft } from "../work/unsent.ts";
 
@@ -26,6 +35,8 @@ export const typingAhead = ownState(() => ({
   isElsewhere: (): boolean => false,
   /** The user has asked for one more chat: what is typed from now on is not for this one. */
   leave: (): void => {},
+  /** They have done so with the chat that is being made now, and what is in the box is for a later one. */
+  isLeft: (): boolean => false,
   /** The chats that the user has left for a new one since the last Enter in them. */
   leftForNew: new Set<string>(),
   /** Puts the caret behind those words. */
@@ -41,7 +52,8 @@ export async function typeAheadOf(make: (isElsewhere: () => boolean) => Making):
   if (from) typingAhead.leftForNew.add(from);
   const earlier = typingAhead.chat;
   if (earlier) typingAhead.leave();
-  const typing = watchTyping(draftIdOf(focusedPane()));
+  const fromDraft = draftIdOf(focusedPane());
+  const typing = watchTyping(fromDraft);
   const others = new Set(state.chats.map(({ id }) => id).filter((id) => id !== from));
   // Whoever has asked for one more chat is typing for that one, and stays there.
   const spaceId = state.activeSpaceId;
@@ -49,26 +61,34 @@ export async function typeAheadOf(make: (isElsewhere: () => boolean) => Making):
     left !== undefined ||
     (state.activeChatId ? others.has(state.activeChatId) : state.activeSpaceId !== spaceId);
   let left: Draft | undefined;
+  const begin = () => {
+    typingAhead.isLeft = () => left !== undefined;
+    return make(isElsewhere);
+  };
   // One after the other, so that the last one asked for is the one that comes on screen.
-  const making = answerWithin(
-    LONGEST_HOLD_MS,
-    earlier ? earlier.then(() => make(isElsewhere)) : make(isElsewhere),
-  )
+  const making = answerWithin(LONGEST_HOLD_MS, earlier ? earlier.then(begin) : begin())
     .then((chat) => {
       if (chat) putFirst(chat.id, left ?? typing.take());
-      else if (from && left?.text) putFirst(from, { ...left, text: `${left.text}\n` });
+      else if (left) putFirst(fromDraft, { ...left, text: left.text && `${left.text}\n` });
       return chat;
     })
     .finally(() => {
-      if (typingAhead.chat === making) typingAhead.chat = null;
+      if (typingAhead.chat !== making) return;
+      typingAhead.chat = null;
+      redraw.composer();
     });
   typingAhead.chat = making;
   typingAhead.enters = [];
   typingAhead.isElsewhere = isElsewhere;
   typingAhead.leave = () => {
-    if (!from) return;
-    left = typing.take();
-    typing.returnCaret();
+    if (from) {
+      left = typing.take();
+      typing.returnCaret();
+    } else {
+      left = draftOf(fromDraft);
+      forgetDraft(fromDraft);
+      forgetEdits(fromDraft);
+    }
   };
   typingAhead.returnCaret = typing.returnCaret;
   typingAhead.startChanged = typing.startChanged;
@@ -78,6 +98,12 @@ export async function typeAheadOf(make: (isElsewhere: () => boolean) => Making):
     // The new chat comes on screen before it has been given what was typed.
     return state.activeChatId === from ? typing.words() : typing.words() + inBox;
   };
+  if (!from) {
+    // The message box may have been hidden, and can't take the caret until it is drawn.
+    redraw.composer();
+    redraw.now();
+    focusComposer();
+  }
   await making;
 }
 
@@ -115,8 +141,12 @@ function watchTyping(chatId: string) {
 }
 
 function putFirst(chatId: string, typed: Draft): void {
-  if (!typed.text) return;
+  if (!typed.text && typed.attachments.length === 0) return;
   typingAhead.startChanged(chatId, "", typed.text);
   const { text, attachments, pastes } = draftOf(chatId);
-  replaceDraft(chatId, { text: typed.text + text, attachments, pastes: [...typed.pastes, ...pastes] });
+  replaceDraft(chatId, {
+    text: typed.text + text,
+    attachments: [...typed.attachments, ...attachments],
+    pastes: [...typed.pastes, ...pastes],
+  });
 }

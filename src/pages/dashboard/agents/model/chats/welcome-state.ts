@@ -1,4 +1,5 @@
 import { writeStored } from "../../../../shared/page-store.ts";
+import { typingAhead } from "../actions/typing-ahead.ts";
 import { ownState } from "../own-state.ts";
 import type { Pane } from "../panes.ts";
 import { redraw } from "../redraw.ts";
@@ -38,7 +39,12 @@ export const justSaved = ownState(() => ({
   spaceId: "",
 }));
 
-/** Without a chat, the composer shows only where a first message is the next step. That message makes the chat. */
+/**
+ * Without a chat, the composer shows only where a first message is the next step: that message makes the chat, or one is
+ * being made and gets what is typed meanwhile.
+ */
 export function awaitsFirstMessage(pane: Pane): boolean {
-  return welcomeWanted(pane) || (pane.isFocused && !pane.chatId && state.activeSpaceId === justSaved.spaceId);
+  if (!pane.isFocused || pane.chatId) return false;
+  const isBeingMade = typingAhead.chat !== null && !typingAhead.isElsewhere();
+  return welcomeWanted(pane) || isBeingMade || state.activeSpaceId === justSaved.spaceId;
 }
