@@ -1,5 +1,5 @@
 import { readdir, realpath } from "node:fs/promises";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { holdsPath } from "../../common/rules/projects/folder-path.ts";
 
 /**
@@ -11,6 +11,20 @@ export async function linkedSettings(home: string, top: string): Promise<string[
   // One may lead to a drive that doesn't answer, and the app must go on meanwhile.
   const targets = await Promise.all(links.map((link) => realpath(link).catch(() => "")));
   return targets.filter((path) => path !== top && holdsPath(top, path));
+}
+
+/** What inside of `top` these files and folders are links to, or hold links to, such as a hook or an agent's skill. */
+export async function linkedFrom(places: readonly string[], top: string): Promise<string[]> {
+  const links = places.map(async (path) => {
+    // Whole checkouts lie there.
+    if (basename(path) === ".worktrees") return [];
+    const [folder, deeper] = basename(path) === ".git" ? [join(path, "hooks"), 0] : [path, 1];
+    return [path, ...(await linksIn(folder, deeper))];
+  });
+  const paths = (await Promise.all(links)).flat();
+  const targets = await Promise.all(paths.map((path) => realpath(path).catch(() => "")));
+  const known = new Set(places);
+  return targets.filter((path) => path !== top && holdsPath(top, path) && !known.has(path));
 }
 
 async function linksIn(folder: string, deeper: number, names = /^/): Promise<string[]> {

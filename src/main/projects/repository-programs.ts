@@ -2,13 +2,14 @@
 import { existsSync, lstatSync, readdirSync, readFileSync, realpathSync, statSync } from "node:fs";
 import { basename, delimiter, dirname, join, resolve } from "node:path";
 import { holdsPath } from "../../common/rules/projects/folder-path.ts";
+import { STEERING_FILES } from "../../common/rules/rights/steering-files.ts";
 import { upwardsInCheckout } from "../base/files/folders-above.ts";
 import { withoutLineEnd } from "../base/files/lines.ts";
 import { realPathIfMade } from "../base/files/links.ts";
 import type { RunResult } from "../base/programs/run-program.ts";
 import type { Environment } from "../base/system.ts";
 import { attempt } from "../base/thrown.ts";
-import { linkedSettings } from "./linked-settings.ts";
+import { linkedFrom, linkedSettings } from "./linked-settings.ts";
 import { SteeringOnDisk } from "./steering-on-disk.ts";
 
 /** Without it git takes any folder with `HEAD`, `objects` and `refs` for a repository, and a clone can bring one. */
@@ -63,6 +64,10 @@ const AGENTS_LOOK: readonly string[][] = [
   // A partial clone would note in its settings that it fetches what it lacks. With this value git doesn't begin to.
   ["fetch.parallel", "-1"],
 ];
+/** The settings with a command that git starts. */
+const STARTS_PROGRAM =
+  /^(filter\..*\.(clean|smudge|process)|diff\.(external|.*\.(command|textconv))|merge\..*\.driver|core\.(fsmonitor|editor|pager|sshcommand|askpass)|alias\..*|credential\..*|gpg\..*program|sequence\.editor)$/s;
+const BETWEEN_WORDS = /[\s"';|&()!=]+/;
 const MAX_PLAIN_SETTINGS_BYTES = 256 * 1024;
 
 /** Of those inside one another. Each costs a few starts of git. */
@@ -78,6 +83,13 @@ interface OwnPrograms {
   fetches: boolean;
   /** Where it looks for the repositories inside. There need not be one yet. */
   inner: string[];
+}
+
+interface NamedByGit {
+  /** There need not be anything yet. */
+  places: string[];
+  /** Whatever could be the name of one. */
+  scripts: string[];
 }
 
 interface Needs {
@@ -96,7 +108,7 @@ interface Needs {
 export function createRepositoryPrograms({ home, run, runWith, isInRepository, runEnv }: Needs) {
   const onDisk = new SteeringOnDisk(home);
   /** By the repository, with the files that told it. */
-  const namedPlaces = new Map<string, { files: string[]; state: string; places: string[] }>();
+  const namedPlaces = new Map<string, NamedByGit & { files: string[]; state: string }>();
   const knownPrograms = new Map<string, OwnPrograms & { files: string[]; state: string }>();
 
   /** As variables, because `-c` can't name a filter that has "=" in its name. Null when git gave no answer. */
@@ -194,7 +206,8 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
   async function repositoriesIn(folder: string): Promise<string[] | null> {
     const { ok, stdout } = await runWith(folder, ["ls-files", "-z", "--stage", ":/"], { onlyLooks: true });
     if (!ok) return null;
-    const inner = [...stdout.matchAll(/(?<![^\0])160000 [^\t]*\t([^\0]*)/g)].map(([, path]) => path!);
+    // There may be a hundred thousand files, and a pattern that begins with plain letters is found at once.
+    const inner = [...stdout.matchAll(/160000 [\da-f]{40,64} \d\t([^\0]*)/g)].map(([, path]) => path!);
     return inner.map((path) => resolve(folder, path));
   }
 
@@ -223,33 +236,45 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
     if (inside.some((path) => realPathIfMade(path) !== path)) return null;
     const known = [programs, ...theirPrograms].flatMap((own) => own.inner);
     const empty = known.filter((path) => holdsPath(top, path) && !isRepository(path));
-    return [...new Set([...lying, ...inside, ...empty])];
+    const steering = [...lying, ...inside, ...empty];
+    return [...new Set([...steering, ...(await linkedFrom(steering, top))])];
   }
 
   /** What the settings of the folder's repository, and the user's, have programs obey, whatever its name. */
   async function placesNamedIn(folder: string): Promise<string[]> {
     const top = repositoryOf(realPathIfMade(folder));
-    return (await Promise.all([placesNamedByGit(top), linkedSettings(home, top)])).flat();
+    const usual = STEERING_FILES.map((name) => join(top, name));
+    const named = [placesNamedByGit(top), linkedSettings(home, top), linkedFrom(usual, top)];
+    return (await Promise.all(named)).flat();
   }
 
-  /** Where git looks for hooks and further settings. */
+  /** Where git looks for hooks and further settings, and the scripts in the repository that it starts. */
   async function placesNamedByGit(repository: string): Promise<string[]> {
+    const { places, scripts } = await namedByGit(repository);
+    return [...places, ...scripts.filter(isFile).map(realPathIfMade)];
+  }
+
+  async function namedByGit(repository: string): Promise<NamedByGit> {
     const before = namedPlaces.get(repository);
-    if (before && stateOf(before.files) === before.state) return before.places;
+    if (before && stateOf(before.files) === before.state) return before;
 
     const { stdout } = await run(repository, "config", "-z", "--show-origin", "--list");
     const files = new Set(USERS_SETTINGS.map((name) => join(home, name)));
     const places: string[] = [];
+    const scripts: string[] = [];
     for (const [, origin, name, value = ""] of stdout.matchAll(/file:([^\0]*)\0([^\0\n]*)\n?([^\0]*)\0/g)) {
       const file = resolve(repository, origin!);
       files.add(file);
       const place = value.replace(/^~(?=\/)/, home);
       if (!place) continue;
+      if (STARTS_PROGRAM.test(name!))
+        scripts.push(...value.split(BETWEEN_WORDS).map((word) => resolve(repository, word)));
       if (name === "core.hookspath") places.push(resolve(repository, place));
       if (/^include(if\..*)?\.path$/s.test(name!)) places.push(resolve(dirname(file), place));
     }
-    namedPlaces.set(repository, { files: [...files], state: stateOf(files), places });
-    return places;
+    const named = { files: [...files], state: stateOf(files), places, scripts };
+    namedPlaces.set(repository, named);
+    return named;
   }
 
   return {
@@ -262,6 +287,10 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
     steeringInside,
     placesNamedIn,
   };
+}
+
+function isFile(path: string): boolean {
+  return attempt(() => statSync(path).isFile()) ?? false;
 }
 
 function isRepository(folder: string): boolean {

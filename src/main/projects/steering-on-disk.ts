@@ -5,7 +5,7 @@
 import { existsSync, readdirSync, statSync } from "node:fs";
 import { join, sep } from "node:path";
 import { setImmediate } from "node:timers/promises";
-import { steeringPart } from "../../common/rules/rights/steering-files.ts";
+import { maySteer, steeringPart } from "../../common/rules/rights/steering-files.ts";
 import { upwardsFrom } from "../base/files/folders-above.ts";
 import { attempt } from "../base/thrown.ts";
 import { isPrivateMediaFolder } from "./private-folders.ts";
@@ -76,9 +76,11 @@ export class SteeringOnDisk {
       return { ...folder, steering: [path] };
     for (const entry of entries) {
       const { name } = entry;
+      const isFolder = entry.isDirectory();
+      if (!isFolder && !maySteer(name)) continue;
       const inside = path + sep + name;
-      if (steeringPart(inside.slice(top.length + 1))) folder.steering.push(inside);
-      else if (entry.isDirectory() && this.#isSearched(path, name)) folder.inside.push(inside);
+      if (maySteer(name) && steeringPart(inside.slice(top.length + 1))) folder.steering.push(inside);
+      else if (isFolder && this.#isSearched(path, name)) folder.inside.push(inside);
     }
     return folder;
   }

@@ -3,7 +3,7 @@
  * writes them unasked, also not one that may edit the project.
  */
 import type { AgentCli } from "../../contract/records/clis.ts";
-import { holdsPath } from "../projects/folder-path.ts";
+import { holdsPath, pathFrom } from "../projects/folder-path.ts";
 
 /** What each agent obeys as soon as it starts in a project. The others ask first, or wait until the user presses. */
 const OBEYED: Readonly<Record<AgentCli, readonly string[]>> = {
@@ -37,6 +37,8 @@ export const STEERING_FILES: readonly string[] = [
   ...Object.values(OBEYED).flat(),
 ];
 
+/** What one of their names, or its last part, begins with. */
+const FIRST_LETTERS = new Set(STEERING_FILES.map((name) => name.charAt(name.lastIndexOf("/") + 1)));
 const SLASH = "[\\\\/]";
 const NAMES = STEERING_FILES.map((name) => name.replaceAll(".", "\\.").replaceAll("/", SLASH));
 /** Some disks take upper and lower case for the same. */
@@ -46,14 +48,26 @@ export function obeyedBy(cli: AgentCli): readonly string[] {
   return OBEYED[cli];
 }
 
-/** Whether the folder holds the home folder, where nobody could name all such files. */
+/**
+ * Whether nobody could name all such files of the folder: it holds the home folder, or lies in one where the user's programs
+ * keep their settings.
+ */
 export function steersEverywhere(folder: string, home: string): boolean {
-  return holdsPath(folder, home);
+  if (holdsPath(folder, home)) return true;
+  const [top = ""] = holdsPath(home, folder) ? pathFrom(home, folder).split(/[\\/]/) : [];
+  // In the app's own there are projects.
+  return top.startsWith(".") && top !== ".tamsel";
 }
 
 /** `path` is relative to the chat's folder. */
 export function steers(path: string): boolean {
   return steeringPart(path) !== "";
+}
+
+/** Tells quickly that a path which ends with the name is none of them, where its folder is none. */
+export function maySteer(name: string): boolean {
+  const first = name.charAt(0);
+  return FIRST_LETTERS.has(first.toLowerCase()) || first > "~";
 }
 
 /** The path as far as the first such name in it. */

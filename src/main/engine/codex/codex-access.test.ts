@@ -95,6 +95,7 @@ test("where not all that steers can be kept from it, Codex has to ask before it 
   const options = [
     { cwd },
     { cwd: "/home" },
+    { cwd: "/home/ada/.config" },
     { cwd: join(cwd, "dotfiles"), steeringInside: async () => null },
   ];
   for (const place of options) assert.deepEqual((await sandboxFor(place)).profile, { extends: ":read-only" });

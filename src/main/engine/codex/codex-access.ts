@@ -91,11 +91,12 @@ export function refusalOfLimits(said: string): string {
 }
 
 async function workingSandbox({ settings, services }: TurnSetup): Promise<Fields> {
-  const { extraDirs = [], projectsInside = [], steeringInside } = settings;
+  const { extraDirs = [], addedFolders = [], projectsInside = [], steeringInside } = settings;
   const { home, resolveExecutable } = services.shell;
   const [cwd = "", ...further] = [settings.cwd, ...extraDirs].map(realPathIfMade);
-  if ([cwd, ...further].some((folder) => steersEverywhere(folder, realPathIfMade(home))))
-    return { extends: READS };
+  // The app's own further folders may lie beside the settings of other programs.
+  const chosen = [cwd, ...addedFolders.map(realPathIfMade)];
+  if (chosen.some((folder) => steersEverywhere(folder, realPathIfMade(home)))) return { extends: READS };
   const folders = [cwd, ...further];
   const found = await Promise.all(folders.map((folder) => steeringInside?.(folder) ?? []));
   if (found.includes(null)) return { extends: READS };

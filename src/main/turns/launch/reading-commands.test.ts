@@ -41,6 +41,7 @@ function shellIn(t: TestContext) {
     namesPrograms: git.namesPrograms,
     fetchesItsOwnWay: git.fetchesItsOwnWay,
     steeringInside: git.steeringInside,
+    placesNamedIn: git.placesNamedIn,
     git: (...args: string[]) => gitIn(cwd, ...args),
     async run(line: string): Promise<string | undefined> {
       const command = await planner.lineFor(line, folder);
@@ -386,6 +387,26 @@ test("where git's settings have it look for hooks and further settings is found 
   made(cwd, "elsewhere");
   symlinkSync("elsewhere", join(cwd, "hooks"));
   assert.equal(await found(), undefined);
+});
+
+test("what hooks and agents' settings are links to is found, and the scripts that git's settings start", {
+  skip,
+}, async (t) => {
+  const { cwd, git, steeringInside, placesNamedIn } = shellIn(t);
+  for (const name of ["check.sh", "strip.sh", "other.sh"]) writeFileSync(join(made(cwd, "tools"), name), "");
+  symlinkSync("../../tools/check.sh", join(made(cwd, ".git", "hooks"), "pre-commit"));
+  symlinkSync("../../shared", join(made(cwd, "web", ".claude"), "skills"));
+  made(cwd, "shared");
+  git("config", "filter.nb.clean", "sh ./tools/strip.sh %f");
+  const inside = (paths: string[] | null) => paths?.map((path) => relative(cwd, path)).sort();
+  assert.deepEqual(inside(await steeringInside(cwd)), [
+    ".git",
+    "shared",
+    "tools/check.sh",
+    "tools/strip.sh",
+    "web/.claude",
+  ]);
+  assert.deepEqual(inside(await placesNamedIn(cwd)), ["tools/check.sh", "tools/strip.sh"]);
 });
 
 test("the empty folder of a submodule is found, and a repository that is planted there later is looked at", {
