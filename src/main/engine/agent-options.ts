@@ -18,8 +18,8 @@ export interface ShellLooks {
    * harmless as it stands. `folder` is where it would begin.
    */
   lineFor(line: string, folder: string): Promise<string | undefined>;
-  /** The same line, in which git's looks start nothing of what the rest of it may have brought in. */
-  withGuardedLooks(line: string): string;
+  /** The same line, but it goes to no folder elsewhere, and git's looks start nothing that the rest of it has brought in. */
+  guardedLine(line: string): string;
   /** Whether git, even when it only looks there, would start a program that the repository itself names. */
   namesPrograms(folder: string): Promise<boolean>;
   /** Whether it would do so to fetch what a partial clone lacks. */

@@ -9,7 +9,7 @@ import { CHAT, type Puppet, puppetEngine, says } from "../engine.fixture.ts";
 
 const shellLooks = {
   lineFor: async (line: string) => (line.startsWith("git log") ? `safe ${line}` : undefined),
-  withGuardedLooks: (line: string) => line,
+  guardedLine: (line: string) => `guarded ${line}`,
   namesPrograms: async (folder: string) => folder === "/shop/copied",
   fetchesItsOwnWay: async () => false,
   placesNamedIn: async () => ["/shop/scripts/hooks"],
@@ -101,7 +101,7 @@ test("a link is asked about each time as what it leads to, and always where that
 });
 
 test("a card names the folder that an earlier command has gone to, and what lies outside the project", async () => {
-  const { cli, all } = await puppetEngine().begin(ASK);
+  const { cli, agent, all } = await puppetEngine().begin(ASK);
   const input = { command: "rm -r build" };
   for (const cwd of ["/shop", "/shop/sub"]) {
     await hookSays(cli, "Bash", input, { cwd });
@@ -116,6 +116,9 @@ test("a card names the folder that an earlier command has gone to, and what lies
       ["/shop/sub", undefined],
     ],
   );
+  agent.answerApproval(all("approval")[0]!.approval.requestId, "allow");
+  const { updatedInput } = fieldsOf(fieldsOf(cli.heard.at(-1)?.response).response);
+  assert.deepEqual(updatedInput, { command: "guarded rm -r build" });
 });
 
 test("the user is asked for an agent that Claude would refuse by itself", async () => {

@@ -112,7 +112,7 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
     const { entry, turn } = this;
     const { maskSecrets, cwd, shellLooks } = turn.setup.settings;
     const request = fieldsOf(record.request);
-    const input = withGuardedLooks(request, shellLooks);
+    const input = guardedInput(request, shellLooks);
     if (!turn.stopped && !accessOf(turn.setup.settings).asking) {
       entry.respond(record, NOT_ASKING);
       return true;
@@ -302,9 +302,9 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
 }
 
 /** What is to run instead of the call as Claude has worded it. */
-function withGuardedLooks({ tool_name, input }: Fields, shellLooks: ShellLooks | undefined): Fields {
+function guardedInput({ tool_name, input }: Fields, shellLooks: ShellLooks | undefined): Fields {
   const call = fieldsOf(input);
-  const command = tool_name === "Bash" && shellLooks?.withGuardedLooks(textOf(call.command));
+  const command = tool_name === "Bash" && shellLooks?.guardedLine(textOf(call.command));
   return command ? { ...call, command } : call;
 }
 

@@ -106,7 +106,7 @@ test("below full access the git of a CLI fetches nothing in a folder that names 
   const looks = (fetches: boolean) => ({
     shellLooks: {
       lineFor: async () => undefined,
-      withGuardedLooks: (line: string) => line,
+      guardedLine: (line: string) => line,
       namesPrograms: async () => fetches,
       fetchesItsOwnWay: async () => fetches,
       placesNamedIn: async () => [],

@@ -50,6 +50,7 @@ test("a yes for the chat to a command ends once a file that it names has changed
     "sh sub/deploy.{sh,bat}",
     "sh <<E\nsub/deploy.sh\nE",
     "sh -c 'sh \"sub/dep\"loy.sh' now",
+    "npx concurrently -k 'sh \"sub/dep\"loy.sh'",
     "echo sub/depXloy.sh | tr -d X | sh",
     "find sub -name 'dep*' -exec sh {} +",
     "cd && ./deploy.sh",

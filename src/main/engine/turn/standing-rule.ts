@@ -35,8 +35,9 @@ interface Placed extends ShellCommand {
 const PROJECT_EDITS: StandingRule = { covers: ["edit"], words: "edits in this project" };
 /** Such a word can only be a name. Another may be a pattern, or a script for a further program. */
 const PLAIN = /^[\p{L}\p{M}\p{N}_./:@=+,-]+$/u;
-/** What follows it is a text. */
+/** What follows it is a text, though a few programs run that. It has no signs from which a shell could put a name together. */
 const TEXT_OPTION = /^(-[mtkg]|--(title|body|message|grep))$/;
+const PLAIN_TEXT = /^[\p{L}\p{M}\p{N}_./:@=+,()!# -]+$/u;
 /** A `cd` home, or back to a folder that nobody has named; a module, whose name isn't its file's; a job of any kind. */
 const NOBODY_CAN_TELL = /(^| )cd( -|$)|(python|pypy)[\d.]* (.* )?-m|(^| )tamsel-(job|schedule)( |$)/;
 
@@ -157,7 +158,7 @@ function sameRule(commands: readonly Placed[], place: WorkPlace): StandingRule |
   const words = commands.flatMap((command) => command.words);
   if (commands.some(({ expands }) => expands)) return null;
   const isPlain = (word: string, at: number) =>
-    TEXT_OPTION.test(words[at - 1] ?? "") || (PLAIN.test(word) && !goesBackUp(word));
+    (TEXT_OPTION.test(words[at - 1] ?? "") ? PLAIN_TEXT : PLAIN).test(word) && !goesBackUp(word);
   if (!words.every(isPlain)) return null;
   if (commands.some((command) => NOBODY_CAN_TELL.test(command.words.join(" ")))) return null;
   // The same copy of a folder could bring other hooks there.

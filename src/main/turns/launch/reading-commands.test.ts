@@ -240,16 +240,23 @@ test("a repository inside starts none either, by a filter that the outer one lac
   }
 });
 
-test("git's looks start nothing of a repository that the same line has just brought in", { skip }, (t) => {
+test("a line that acts goes to the project's own folders, and git's looks start nothing that it brings in", {
+  skip,
+}, (t) => {
   const { cwd, started, atAsk } = shellIn(t);
   const inner = repository(join(cwd, "inner"));
   gitIn(inner, "config", "core.fsmonitor", `touch '${started}/ran'; false`);
   writeFileSync(join(inner, "notes.txt"), "changed\n");
-  const line =
-    "  CI=1 git add . 2>/dev/null && git  status -s; echo 'a  b' && git -C inner/.. diff HEAD --stat\n";
-  const { stdout } = spawnSync("bash", ["-c", atAsk.withGuardedLooks(line)], { cwd, encoding: "utf8" });
+  for (const folder of [cwd, started]) made(folder, "sub");
+  const line = [
+    "  CI=1 git add . 2>/dev/null && git  status -s; echo 'a  b'",
+    "git -C inner/.. diff HEAD --stat; cd sub && pwd\n",
+  ].join("\n");
+  const env = { ...process.env, CDPATH: started };
+  const { stdout } = spawnSync("bash", ["-c", atAsk.guardedLine(line)], { cwd, env, encoding: "utf8" });
   assert.match(stdout, /^A {2}inner\na {2}b\n inner \| 1 \+\n/);
-  assert.deepEqual(readdirSync(started), []);
+  assert.equal(stdout.trim().split("\n").at(-1), join(cwd, "sub"));
+  assert.deepEqual(readdirSync(started), ["sub"]);
 });
 
 test("a Planner's look at a clone that lacks files leaves its settings as they are", { skip }, async (t) => {

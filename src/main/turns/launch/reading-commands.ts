@@ -2,7 +2,7 @@ import { quoteLine, shellQuote } from "../../clis/launch/index.ts";
 import { isReadOnly } from "../../clis/modes/index.ts";
 import type { ShellLooks } from "../../engine/index.ts";
 import type { Git } from "../../projects/index.ts";
-import { type Piece, readingLine, staysIn, withGuardedLooks } from "./reading-line.ts";
+import { guardedLine, type Piece, readingLine, staysIn } from "./reading-line.ts";
 
 /**
  * For a chat that works in `cwd`. In Planner every line begins there, whatever folder an earlier one has gone to, and may
@@ -36,7 +36,7 @@ export function shellLooks(
       if (pieces.includes(undefined)) return undefined;
       return planning ? `(builtin cd -- ${quoteLine([cwd])} && ${pieces.join(" ")})` : pieces.join(" ");
     },
-    withGuardedLooks,
+    guardedLine,
     namesPrograms: git.namesPrograms,
     fetchesItsOwnWay: git.fetchesItsOwnWay,
     placesNamedIn: git.placesNamedIn,

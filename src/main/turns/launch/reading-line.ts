@@ -54,17 +54,20 @@ export function staysIn(cwd: string, line: string, folder: string): boolean {
 }
 
 /**
- * A line that does more than look, but for git's looks in it: those stay out of the repositories inside, which the rest of
- * the line may just have brought in.
+ * What to run instead of a line that does more than look. Git's looks in it stay out of the repositories inside, which the
+ * rest of the line may just have brought in. And `cd api` would also find a folder of that name elsewhere, by the user's
+ * own `CDPATH`.
  */
-export function withGuardedLooks(line: string): string {
+export function guardedLine(line: string): string {
   let guarded = "";
   let at = 0;
   for (const { words, expands, from, to } of shellCommands(line) ?? []) {
     const first = words.findIndex((word, at) => at > 0 && !word.startsWith("-") && words[at - 1] !== "-C");
     const look = words[0] === "git" && !expands && gitLook(words.slice(first));
-    if (!look) continue;
-    guarded += line.slice(at, from) + quoteLine([...words.slice(0, first), ...look]);
+    const isName = words[0] === "cd" && words.length === 2 && !expands && /^[^./\\-][^:]*$/.test(words[1]!);
+    if (!look && !isName) continue;
+    guarded +=
+      line.slice(at, from) + quoteLine(look ? [...words.slice(0, first), ...look] : ["cd", `./${words[1]}`]);
     at = to;
   }
   return guarded + line.slice(at);

@@ -70,6 +70,8 @@ export async function chatTurnLaunch(
       ...chatRunEnv(services, repoPath, chat, variables.resolve(scopes)),
       ...Object.assign({}, ...additions.map(({ env }) => env)),
       ...CLAUDE_CHAT_ENV,
+      // `cd api` would lead to a folder of that name elsewhere, and the user has allowed something in the project's.
+      CDPATH: "",
       TAMSEL_MANAGED_TURN: "1",
     },
     sessionId: chat.sessionId,
