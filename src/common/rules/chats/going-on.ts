@@ -3,6 +3,7 @@
  * finished steps a second time.
  */
 import type { ChatMessage } from "../../contract/records/chat-message.ts";
+import { visibleTurnItems } from "./turn-order.ts";
 import { isReport, opensTurn } from "./turns.ts";
 
 /** What the chat shows of the press that has the agent go on. */
@@ -14,9 +15,11 @@ export const GO_ON_WORDS = `${GO_ON}. The steps that were finished are done: rep
 /** Whether an agent has done anything about the newest request. `messages` may be only the end of a chat. */
 export function isWorkBegun(messages: readonly ChatMessage[]): boolean {
   const asked = messages.findLastIndex((row) => opensTurn(row) && !isReport(row) && row.text !== GO_ON);
-  return messages.slice(asked + 1).some(isStep);
+  // A message that failed at once may have its error for an answer too.
+  return visibleTurnItems(messages.slice(asked + 1)).some(isStep);
 }
 
 function isStep(row: ChatMessage): boolean {
-  return row.kind === "agent" || (row.kind === "tool" && !row.refused);
+  const isAnswer = row.kind === "text" && row.role === "assistant" && row.text.trim() !== "";
+  return isAnswer || row.kind === "agent" || (row.kind === "tool" && !row.refused);
 }

@@ -152,11 +152,7 @@ test("Try again sends all that the agent had read: what was added as it worked, 
   } as const;
   const cases: [ChatMessage[], shown: string, read: string][] = [
     [
-      [
-        user("Build the page"),
-        said("Which green?"),
-        user("In this green", { joined: true, attachments: [picture] }),
-      ],
+      [user("Build the page"), user("In this green", { joined: true, attachments: [picture] })],
       "Build the page\n\nIn this green",
       "Build the page\n\n/tmp/green.png\n\nIn this green",
     ],
