@@ -208,6 +208,19 @@ test("once a step was done the chat keeps it, and each button has the agent go o
   }
 });
 
+test("an agent that broke off in mid-sentence can go on, and nobody is told to send the message again", async () => {
+  const now = Date.now();
+  const brokeOff = error({ text: "The connection broke off. Send your message again.", at: now });
+  const halfSaid = { ...said("First, the"), at: now + 5, writtenAt: now - 5 };
+  for (const [rows, words] of [
+    [[brokeOff, halfSaid], "The connection broke off."],
+    [[brokeOff], brokeOff.text],
+  ] as const) {
+    await openWith([{ ...user("Go"), at: now - 10 }, ...rows, closing()]);
+    assert.deepEqual([texts(".agent-msg-error p"), ways()], [[words], ["Try again"]]);
+  }
+});
+
 test("an agent that has gone, or turns out to be signed out, is not switched to", async () => {
   await openWith([user("Go"), closing(), limit({})]);
   const listed = catalog.choices;

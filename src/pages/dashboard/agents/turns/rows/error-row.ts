@@ -1,6 +1,7 @@
 import type { OpenedChat } from "../../../../../common/contract/records/chat.ts";
 import type { ChatMessage, ErrorMessage } from "../../../../../common/contract/records/chat-message.ts";
-import { visibleTurnItems } from "../../../../../common/rules/chats/turn-order.ts";
+import { isWorkBegun } from "../../../../../common/rules/chats/going-on.ts";
+import { turnInOrder, visibleTurnItems } from "../../../../../common/rules/chats/turn-order.ts";
 import { opensTurn } from "../../../../../common/rules/chats/turns.ts";
 import { CLI_FACTS, cliOf } from "../../../../../common/rules/clis/agent-clis.ts";
 import { signedOutCli } from "../../../../../common/rules/clis/agent-signed-out.ts";
@@ -15,6 +16,8 @@ import { buttonRow, limitCard, signedOutLine, tryAgain } from "./holdup-rows.ts"
 /** A longer one is folded, but for its end. */
 const LONGEST_ERROR = 1500;
 const SHOWN_END = 600;
+/** How a CLI's trouble may end. */
+const SEND_AGAIN = " Send your message again.";
 
 export function errorRow(message: ErrorMessage, chat: OpenedChat): HTMLElement {
   if (message.limit) return limitCard(message.limit, chat, endsInError(chat, message));
@@ -32,7 +35,7 @@ export function errorRow(message: ErrorMessage, chat: OpenedChat): HTMLElement {
       "div",
       {},
       message.crash && h("p", {}, h("strong", {}, title!), "Send a message to carry on."),
-      ...lastWords(message),
+      ...lastWords(message, chat),
       isWhyTurnFailed(chat, message) && buttonRow(tryAgain(chat)),
       message.agentsCut && endsInError(chat, message) && buttonRow(tryAgain(chat, { label: "Go on" })),
     ),
@@ -42,7 +45,8 @@ export function errorRow(message: ErrorMessage, chat: OpenedChat): HTMLElement {
 /** What the row's look depends on beside its message. */
 export function errorRowSources(message: ErrorMessage, chat: OpenedChat): unknown[] {
   const offered = message.limit ? alternativesFor(message.limit, chat) : [];
-  return [endsInError(chat, message), isWhyTurnFailed(chat, message), ...offered.map(({ id }) => id)];
+  const words = wordsOf(message, chat);
+  return [endsInError(chat, message), isWhyTurnFailed(chat, message), words, ...offered.map(({ id }) => id)];
 }
 
 /** Once anything but its turn's closing row follows an error, it is only a record of what happened. */
@@ -62,12 +66,24 @@ function isWhyTurnFailed({ id, messages }: OpenedChat, message: ErrorMessage): b
   if (isAnswering(id)) return false;
   const turn = messages.slice(messages.findLastIndex(opensTurn) + 1);
   if (turn.at(-1)?.kind === "meta") turn.pop();
-  return visibleTurnItems(turn).at(-1) === message && turn.every(({ kind }) => kind !== "meta");
+  // Words that the agent was in the middle of are saved after the error, and drawn before it.
+  return visibleTurnItems(turnInOrder(turn)).at(-1) === message && turn.every(({ kind }) => kind !== "meta");
+}
+
+/** Sent again, a message would have the finished steps done twice. */
+function wordsOf(message: ErrorMessage, { messages }: OpenedChat): string {
+  const words = message.crash?.lastWords ?? message.text;
+  if (!words.endsWith(SEND_AGAIN)) return words;
+  const at = messages.indexOf(message);
+  const next = messages.findIndex((row, index) => index > at && opensTurn(row));
+  const isBegun = isWorkBegun(next < 0 ? messages : messages.slice(0, next));
+  return isBegun ? words.slice(0, -SEND_AGAIN.length) : words;
 }
 
 /** A program that dies may print its whole source before it says why. */
-function lastWords({ id, text, crash }: ErrorMessage): HTMLElement[] {
-  const words = crash?.lastWords ?? text;
+function lastWords(message: ErrorMessage, chat: OpenedChat): HTMLElement[] {
+  const { id, crash } = message;
+  const words = wordsOf(message, chat);
   if (!words) return [];
   const shown = (part: string) => lightenText(h("p", {}, crash ? h("samp", {}, part) : part));
   if (words.length <= LONGEST_ERROR) return [shown(words)];
