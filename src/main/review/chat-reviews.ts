@@ -7,6 +7,7 @@ import type { Done } from "../../common/contract/answers.ts";
 import type { ChatAddress, ChatRecord } from "../../common/contract/records/chat.ts";
 import type { ChatMessage, ReviewMessage } from "../../common/contract/records/chat-message.ts";
 import { choicesFence } from "../../common/rules/answers/agent-choices.ts";
+import { GO_ON } from "../../common/rules/chats/going-on.ts";
 import { opensTurn } from "../../common/rules/chats/turns.ts";
 import { cliOf } from "../../common/rules/clis/agent-clis.ts";
 import { looksSignedOut, signedOutNotice } from "../../common/rules/clis/agent-signed-out.ts";
@@ -78,6 +79,8 @@ interface ReviewedChat {
   outside: Parameters<ChangeReader["rememberOutside"]>[0];
   /** Of the turn whose review ended without a verdict, for when it is run again. It may hold megabytes of files. */
   unjudged: Start | null;
+  /** Of the turn that failed last, for the one that goes on with its work. */
+  brokenOff: Start | null;
   /** The change that is being read. The next turn must not add to it. */
   reading: Promise<unknown>;
   /** The reviews that run or wait, in order, by what stops each. */
@@ -111,6 +114,7 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
     const state = known ?? {
       outside: [],
       unjudged: null,
+      brokenOff: null,
       reviews: new Map<AbortController, FinishedTurn>(),
       reading: Promise.resolve(),
       last: Promise.resolve(),
@@ -139,13 +143,17 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
   /** A turn is over. Answers its review when it ended well, for when the chat is idle. */
   function end(turn: Turn, chat: ChatRecord, found: TurnSnapshot | null, { isWell }: { isWell: boolean }) {
     const { address } = turn;
+    const state = stateOf(address.chatId);
+    const begun = turn.message.shown === GO_ON ? state.brokenOff : null;
     const told = leftFiles.toldBy(turn);
-    const before = leftFiles.of(told).then((left) => left ?? found);
+    const before = leftFiles.of(told).then(async (left) => left ?? (await begun?.before) ?? found);
+    const requests = [...(begun?.requests ?? []), ...told.map(({ rowId }) => rowId)];
+    state.brokenOff = isWell ? null : { before, requests: [...requests, turn.userRowId] };
     void leftFiles.leave(turn, Promise.resolve(isWell ? found : null), () =>
       filesNow(address, chat, clock.now()),
     );
     if (!isWell) return async () => {};
-    const finished = finish(address, chat, turn.chat, { before, requests: told.map(({ rowId }) => rowId) });
+    const finished = finish(address, chat, turn.chat, { before, requests });
     return () => review(finished);
   }
 
@@ -387,6 +395,7 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
   function cut(chatId: string, dropped: readonly ChatMessage[]): void {
     const state = reviewed.get(chatId);
     if (!state) return;
+    state.brokenOff = null;
     for (const [stop, { anchorId }] of state.reviews)
       if (dropped.some(({ id }) => id === anchorId)) stop.abort();
     if (dropped.some(({ kind }) => kind === "review")) state.rounds = undefined;

@@ -4,6 +4,7 @@ import { type TestContext, test } from "node:test";
 import { turnedClock } from "../../../test/clock.ts";
 import { git } from "../../../test/git.ts";
 import { until } from "../../../test/until.ts";
+import { GO_ON, GO_ON_WORDS } from "../../common/rules/chats/going-on.ts";
 import { type Clock, systemClock } from "../base/clock.ts";
 import { given, onDisk, rowsOf, untilStopped } from "../turns/agents.fixture.ts";
 import type { TurnParticipant, Work } from "../turns/index.ts";
@@ -314,6 +315,23 @@ test("a turn that asks the user something while its job goes on is reviewed, and
     assert.equal(reviewRows().length, needsUser ? 1 : 0);
     engine.next.length = 0;
   }
+});
+
+test("a turn that goes on after failures is reviewed with all that was done since the request", async (t) => {
+  const { chat, zp, engine, file, reviewRows, turn } = await reviewsFor(t);
+  const writes = (name: string, isWell: boolean) => () => {
+    writeFileSync(file(name), `${name}\n`);
+    return isWell ? undefined : { ok: false, error: "Broke off." };
+  };
+  engine.next.push(writes("one", false), writes("two", false), writes("three", true), judges("APPROVED"));
+  await zp.chatSend({ ...chat, text: "Write three files" });
+  for (const _ of [2, 3]) await zp.chatSend({ ...chat, text: GO_ON_WORDS, display: GO_ON });
+  await until(() => reviewRows().length === 1);
+  assert.match(engine.last.prompt, /Request:\nWrite three files.*\+one.*\+three.*\+two/s);
+
+  await turn("next\n", judges("APPROVED"));
+  assert.match(engine.last.prompt, /Request:\nWrite next.*\+next/s);
+  assert.doesNotMatch(engine.last.prompt, /\+one/);
 });
 
 test("deleting the chat and quitting stop its reviewer", async (t) => {
