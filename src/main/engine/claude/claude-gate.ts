@@ -170,8 +170,10 @@ async function atAsk(call: Call, settings: AgentSettings, home: string): Promise
   if (look) return look;
   const isLeftToClaude = verdict === "ask" && call.mode === ITS_MODE && ASKS_ITSELF.test(call.tool);
   const path = pathIn(call.input);
+  // A path elsewhere isn't looked up: its drive may not answer.
+  if (!isLeftToClaude) return { permissionDecision: "ask" };
   const isMore = path ? isNamedBySettings(resolve(settings.cwd, path), settings) : isTrap(call, settings);
-  return isLeftToClaude && !(await isMore) ? {} : { permissionDecision: "ask" };
+  return (await isMore) ? { permissionDecision: "ask" } : {};
 }
 
 /** Whether Claude could take the call for harmless, and the repository's settings make more of it. */
