@@ -38,8 +38,7 @@ export function createMessageLog(files: ChatFiles, clock: Clock) {
       totals: counted(chat.totals, [message], 1),
       updatedAt: message.at,
     };
-    files.changeChat(address, { fields, append: [message] });
-    return message;
+    return files.changeChat(address, { fields, append: [message] }) && message;
   }
 
   /** For a message that its sender still has: it is on disk when this answers ok, and otherwise not in the chat. */

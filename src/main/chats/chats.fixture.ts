@@ -19,7 +19,11 @@ export function watchedDisk() {
   return disk;
 }
 
-export function openStore(clock: Clock, writer: ChatWriter) {
+export function openStore(
+  clock: Clock,
+  writer: ChatWriter,
+  copiesDir = mkdtempSync(join(tmpdir(), "chat-copies-")),
+) {
   const reports: string[] = [];
   const store = createChatStore({
     clock,
@@ -35,7 +39,7 @@ export function openStore(clock: Clock, writer: ChatWriter) {
       report: (_, error) => reports.push(String(error)),
       hasLevels: () => false,
     }),
-    copiesDir: mkdtempSync(join(tmpdir(), "chat-copies-")),
+    copiesDir,
   });
   return { ...store, reports };
 }

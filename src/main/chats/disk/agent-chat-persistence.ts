@@ -59,8 +59,8 @@ export interface Versions<Value> {
 export interface ChatPersistenceOptions {
   clock: Clock;
   writer: ChatWriter;
-  /** The app's own copy of the file when that may hold something else. Else empty. */
-  otherCopyOf(file: string): string;
+  /** The app's own copy of the file when that may hold something else than the file with this stamp. Else empty. */
+  otherCopyOf(file: string, stamp: string): string;
   /** The two were compared. When `value` is not the very same as `found`, the file lacks something that it has. */
   onCompared(file: string, compared: { stamp: string; found: object; value: object }): void;
   /** Told when a file's saves begin to fail, and not again before one has worked. */
@@ -99,6 +99,8 @@ export class ChatPersistence {
   /** The least recently used first. */
   readonly #entries = new Map<string, Entry>();
   readonly #kept = new Set<string>();
+  /** Until the caller has returned. It may take out by its place what it has just read, so the value must stay the same. */
+  readonly #lookedAt = new Set<string>();
   /** The files that were there when they were last read, and of no use. Each has the system's reason, if it gave one. */
   readonly unread = new Map<string, string>();
   /** The writes under way. */
@@ -127,15 +129,14 @@ export class ChatPersistence {
     this.#catchUp(file);
     if (this.#entries.has(file)) return;
     const found = await readStoredChat(file);
-    // Asked only now: a sync program may have changed the file until it was read.
-    const copy = this.#options.otherCopyOf(file);
+    const copy = this.#options.otherCopyOf(file, found.stamp);
     const own = copy ? await readStoredChat(copy) : undefined;
     if (!this.#entries.has(file)) this.#hold(file, kind, found, own);
   }
 
   #readAnew(file: string, kind: FileKind<object>): Entry | undefined {
     const found = readStored(file);
-    const copy = this.#options.otherCopyOf(file);
+    const copy = this.#options.otherCopyOf(file, found.stamp);
     return this.#hold(file, kind, found, copy ? readStored(copy) : undefined);
   }
 
@@ -238,6 +239,9 @@ export class ChatPersistence {
 
   /** Another copy of the app may share the project, and an agent may clean it out or have git set it back. */
   #catchUp(file: string): void {
+    if (this.#lookedAt.has(file)) return;
+    if (this.#lookedAt.size === 0) queueMicrotask(() => this.#lookedAt.clear());
+    this.#lookedAt.add(file);
     const entry = this.#entries.get(file);
     if (!entry || entry.writing || stampOf(file) === entry.stamp) return;
     if (isUnsaved(entry) || this.#kept.has(file)) this.#merge(file, entry);
@@ -254,7 +258,7 @@ export class ChatPersistence {
     const isDamaged = stamp !== "" && !theirs;
     const isKept = this.#kept.has(file);
     const merged = isDamaged ? ours : kind.merge({ file, base, ours, theirs, isKept });
-    const value = merged && this.#withCopy(file, kind, merged);
+    const value = merged && this.#withCopy(file, stamp, kind, merged);
     if (value)
       Object.assign(entry, { value, base: isDamaged ? base : theirs, stamp, isDamaged, changes: null });
     else this.drop(file);
@@ -262,8 +266,8 @@ export class ChatPersistence {
   }
 
   /** Where a file changes again and again, neither it nor what was last read of it need have all that the copy has. */
-  #withCopy(file: string, kind: FileKind<object>, value: object): object {
-    const copy = this.#options.otherCopyOf(file);
+  #withCopy(file: string, stamp: string, kind: FileKind<object>, value: object): object {
+    const copy = this.#options.otherCopyOf(file, stamp);
     const theirs = copy && kind.revive(readStored(copy).stored);
     return theirs ? (kind.merge({ file, base: null, ours: value, theirs, isKept: true }) ?? value) : value;
   }
@@ -362,7 +366,7 @@ export class ChatPersistence {
       changes && baseStamp ? { file, baseStamp, changes } : { file, baseStamp, data: value, setsAside },
     );
     if ("error" in result) {
-      if (changes === null && result.code !== FILE_CHANGED && !result.copyFailure) entry.copied = value;
+      if (changes === null && !result.copyFailure) entry.copied = value;
       entry.changes = null;
       return result;
     }

@@ -10,7 +10,7 @@ import { isFields } from "../../../common/rules/loose-json.ts";
 import { namesIn } from "../../base/files/folder-entries.ts";
 import { readJsonFile, writeWhole } from "../../base/files/whole-file.ts";
 import { attempt } from "../../base/thrown.ts";
-import { projectOf } from "./chat-file-write.ts";
+import { projectOf, stampOf } from "./chat-file-write.ts";
 import { journalOf } from "./chat-journal.ts";
 import { INDEX_FILE } from "./chat-paths.ts";
 import { missingIn, unitedEntries } from "./chat-versions.ts";
@@ -68,10 +68,10 @@ export function createChatCopies(top: string) {
     copyOf,
     followFolder,
 
-    /** The chat's copy when it may hold something else than the file. Else empty. */
-    otherCopyOf(file: string): string {
+    /** The chat's copy when it may hold something else than the file had with this stamp. Else empty. */
+    otherCopyOf(file: string, stamp: string): string {
       const copy = copyOf(file);
-      return copy && mayDiffer(file, copy) ? copy : "";
+      return copy && (mayDiffer(file, copy) || stampOf(file) !== stamp) ? copy : "";
     },
 
     /** The same for a whole list, which knows the facts of its files and those that have no journal. */

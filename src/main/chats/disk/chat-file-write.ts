@@ -26,16 +26,18 @@ import {
   journalOf,
   markedText,
   readJournal,
+  textBeside,
   withJournal,
 } from "./chat-journal.ts";
 import {
   changesBeside,
   factsOf,
   halfCopyOf,
-  keepAlike,
   keepCopy,
   keepText,
   matchChanges,
+  matchTime,
+  mayDiffer,
   takenBeside,
 } from "./copy-file.ts";
 import { parseLongChat } from "./long-chat.ts";
@@ -44,6 +46,9 @@ export const TEMPORARY_ENDING = ".chat-write.tmp";
 
 /** Stands in a stamp between that of the file and that of its journal. */
 const BESIDE = "+";
+
+/** Stands for the stamp of a file that has changed while it was read. */
+const CHANGING = "changing";
 
 /** The code of a save into a chat folder that is reached through a link. */
 export const LINKED_FOLDER = "ELINKED";
@@ -118,17 +123,22 @@ export function writeChatFile(request: ChatWriteRequest): ChatWriteResult {
     lstatSync(projectOf(file));
     assertUnchanged(request);
     const [main, beside = ""] = request.baseStamp.split(BESIDE);
-    const journal =
-      "changes" in request &&
-      !request.folds &&
-      appendToJournal(file, request.changes, (found) => {
-        if (beside ? stampFrom(found) !== beside : found.size > 0) throw changedOutside();
+    const text = "changes" in request && !request.folds && textForJournals(request);
+    if (text) {
+      const journal = appendToJournal(file, text, {
+        check(found) {
+          if (beside ? stampFrom(found) !== beside : found.size > 0) throw changedOutside();
+        },
+        flush: true,
       });
-    if (journal) {
       // Git, an editor or a sync program takes no lock, and may have replaced either of the two meanwhile.
       const stamp = [main, stampFrom(journal)].join(BESIDE);
       if (stampOf(file) !== stamp) throw changedOutside();
-      forCopy((copy) => keepAlike(journalOf(file), journalOf(copy), projectOf(file)));
+      // Never copied from the project, where somebody may just have put another one.
+      forCopy((copy) => {
+        appendToJournal(copy, text);
+        matchTime(journalOf(copy), journal);
+      });
       return { file, stamp, copyFailure };
     }
     const value = "data" in request ? request.data : changed(file, request.changes);
@@ -136,7 +146,7 @@ export function writeChatFile(request: ChatWriteRequest): ChatWriteResult {
     return { file, stamp, copyFailure };
   } catch (error) {
     const refused = refusalBy(error);
-    const words = "data" in request && refused.code !== FILE_CHANGED && request.data;
+    const words = "data" in request && request.data;
     if (words) forCopy((copy) => keepText(markedText(words), copy, projectOf(file)));
     return { file, ...refused, copyFailure };
   }
@@ -148,14 +158,21 @@ function refusalBy(error: unknown): Refused {
   return typeof dest === "string" && dest ? { ...refused, folder: dirname(dest) } : refused;
 }
 
+/** Empty unless the changes can be written beside the file and beside its copy, which then stay alike. */
+function textForJournals({ file, copy, changes }: { file: string; copy?: string; changes: ChatMutation[] }) {
+  const isKept = !copy || (factsOf(copy) && !mayDiffer(file, copy));
+  return isKept ? textBeside(file, changes) : "";
+}
+
 function renewCopy(file: string, copy: string, comparedStamp: string): void {
-  const project = projectOf(file);
-  const isCompared = comparedStamp !== "" && stampOf(file) === comparedStamp;
-  // What somebody has damaged must not take the place of the last good one.
-  if ((isCompared || !factsOf(copy)) && fieldsOf(readStored(file).stored).id) {
-    keepCopy(file, copy, project);
-    if (factsOf(journalOf(file))) keepAlike(journalOf(file), journalOf(copy), project);
-    else dropJournal(copy);
+  const due = factsOf(copy) ? comparedStamp : stampOf(file);
+  if (due && due === stampOf(file)) {
+    const facts = factsOf(file);
+    const { stored } = readStored(file);
+    // In one piece: a kill between two could leave less than the copy had.
+    const text = isFolded(due) ? readFileSync(file) : markedText(fieldsOf(stored));
+    // What somebody has damaged must not take the place of the last good one, nor what they have just put here.
+    if (fieldsOf(stored).id && stampOf(file) === due) keepText(text, copy, projectOf(file), facts);
   }
   matchChanges(file, copy);
 }
@@ -179,6 +196,7 @@ function remove(file: string, copy?: string): void {
 }
 
 export interface StoredFile {
+  /** Never that of a file on disk when somebody wrote it during the read. */
   stamp: string;
   /** Undefined for a file that is missing or holds no JSON. */
   stored?: unknown;
@@ -187,12 +205,15 @@ export interface StoredFile {
 }
 
 export function readStored(file: string): StoredFile {
-  // The stamp is taken before the read, so a change during the read is noticed at the next check.
   const stamp = stampOf(file);
   if (!stamp || isLinked(dirname(file))) return { stamp: "" };
   try {
     const journal = readJournal(file);
-    return { stamp, stored: withJournal(withinDepth(parseJsonFile(readFileSync(file, "utf8"))), journal) };
+    const text = readFileSync(file, "utf8");
+    return {
+      stamp: stampAfter(file, stamp),
+      stored: withJournal(withinDepth(parseJsonFile(text)), journal),
+    };
   } catch (error) {
     return { stamp, code: codeOf(error) };
   }
@@ -204,10 +225,16 @@ export async function readStoredChat(file: string): Promise<StoredFile> {
   if (!stamp || isLinked(dirname(file))) return { stamp: "" };
   try {
     const journal = readJournal(file);
-    return { stamp, stored: withJournal(await parseLongChat(await readFile(file)), journal) };
+    const text = await readFile(file);
+    return { stamp: stampAfter(file, stamp), stored: withJournal(await parseLongChat(text), journal) };
   } catch (error) {
     return { stamp, code: codeOf(error) };
   }
+}
+
+/** A sync program may bring one version, another, and the first again, and whoever has read the second has no other. */
+function stampAfter(file: string, before: string): string {
+  return stampOf(file) === before ? before : CHANGING;
 }
 
 /** Differs whenever somebody has written the chat. Empty when there is no file, or a link in its place. */

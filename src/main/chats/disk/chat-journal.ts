@@ -3,10 +3,12 @@
  * into the file when the chat has rested, and until then a reader needs both.
  *
  * The file begins with a mark, which every whole write changes, and the journal begins with the same one. A journal
- * with another mark is what a crash left behind, and counts for nothing. Older versions of the app know no journal, but
+ * with another mark is what a crash left behind, and counts for nothing. The mark is made of what the file says. So two
+ * computers that put the same journal into the same file have the same file again: were the marks alone different, nobody
+ * would see by size and time that a journal fits only one of them. Older versions of the app know no journal, but
  * keep the mark: what they write to the file and what lies beside it both count.
  */
-import { randomUUID } from "node:crypto";
+import { createHash } from "node:crypto";
 import {
   closeSync,
   constants,
@@ -31,6 +33,7 @@ export const JOURNAL_ENDING = ".journal";
 /** Shorter chats are written whole: that costs no more than a journal would. */
 const LONG_CHAT_CHARS = 128 * 1024;
 
+const MARK_CHARS = 36;
 const MARK = /^\{"journal":"[\w-]{36}"/;
 const MARK_BYTES = 49;
 
@@ -42,26 +45,46 @@ export function journalOf(file: string): string {
 export function markedText(value: object): string {
   const text = JSON.stringify(value);
   if (text.length < LONG_CHAT_CHARS || !("messages" in value)) return text;
-  return `{"journal":"${randomUUID()}",${text.slice(1)}`;
+  const mark = createHash("sha256").update(text).digest("hex").slice(0, MARK_CHARS);
+  return `{"journal":"${mark}",${text.slice(1)}`;
+}
+
+/** What these changes add beside the file. Empty when the chat has to be written whole instead. */
+export function textBeside(file: string, changes: ChatMutation[]): string {
+  const mark = startOf(file);
+  const journal = journalOf(file);
+  if (!MARK.test(mark) || !changes.every(canStandBeside) || isLink(journal)) return "";
+  const found = startOf(journal);
+  if (found && found !== mark) return "";
+  // The line's end comes first, so that what a kill has cut short spoils no later line.
+  return `${found ? "" : `${mark}}`}\n${JSON.stringify(changes)}`;
 }
 
 /**
- * Waits for the disk, and answers the facts of the journal after it. False when the chat has to be written whole instead.
- * `check` throws for a journal that somebody has put in the place of the one that is meant.
+ * Adds to the file's journal all of the text or nothing, and answers the facts of the journal after it. `check` throws for
+ * one that somebody has put in the place of the one that is meant.
  */
 export function appendToJournal(
   file: string,
-  changes: ChatMutation[],
-  check: (journal: Stats) => void,
-): Stats | false {
-  const mark = startOf(file);
+  text: string,
+  { check, flush }: { check?(journal: Stats): void; flush?: boolean } = {},
+): Stats {
+  const { O_APPEND, O_CREAT, O_WRONLY, O_NOFOLLOW = 0 } = constants;
   const journal = journalOf(file);
-  if (!MARK.test(mark) || !changes.every(canStandBeside) || isLink(journal)) return false;
-  const found = startOf(journal);
-  if (found && found !== mark) return false;
-  const heading = found ? "" : `${mark}}`;
-  // The line's end comes first, so that what a kill has cut short spoils no later line.
-  return append(journal, `${heading}\n${JSON.stringify(changes)}`, check);
+  const target = whenFree(() => openSync(journal, O_APPEND | O_CREAT | O_WRONLY | O_NOFOLLOW, 0o600));
+  const before = fstatSync(target);
+  try {
+    check?.(before);
+    writeFileSync(target, text);
+    if (flush) fsyncSync(target);
+    return fstatSync(target);
+  } catch (error) {
+    // Whoever asked for it is told that nothing was saved.
+    ftruncateSync(target, before.size);
+    throw error;
+  } finally {
+    closeSync(target);
+  }
 }
 
 /** To be read before the file: whatever is put into the file meanwhile is then in the one or in the other. */
@@ -113,25 +136,6 @@ function changedBy(chat: unknown, change: unknown): unknown {
     return applyChatMutation(chat as Parameters<typeof applyChatMutation>[0], change as ChatMutation);
   } catch {
     return chat;
-  }
-}
-
-function append(journal: string, text: string, check: (journal: Stats) => void): Stats {
-  const { O_APPEND, O_CREAT, O_WRONLY, O_NOFOLLOW = 0 } = constants;
-  const target = whenFree(() => openSync(journal, O_APPEND | O_CREAT | O_WRONLY | O_NOFOLLOW, 0o600));
-  const before = fstatSync(target);
-  const { size } = before;
-  try {
-    check(before);
-    writeFileSync(target, text);
-    fsyncSync(target);
-    return fstatSync(target);
-  } catch (error) {
-    // Whoever asked for it is told that nothing was saved.
-    ftruncateSync(target, size);
-    throw error;
-  } finally {
-    closeSync(target);
   }
 }
 

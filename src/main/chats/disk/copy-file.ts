@@ -15,9 +15,9 @@ import {
 } from "node:fs";
 import { dirname, join } from "node:path";
 import { isLink } from "../../base/files/links.ts";
-import { whenFree } from "../../base/files/whole-file.ts";
+import { codeOf, whenFree } from "../../base/files/whole-file.ts";
 import { attempt } from "../../base/thrown.ts";
-import { journalOf } from "./chat-journal.ts";
+import { dropJournal, journalOf } from "./chat-journal.ts";
 
 /** Names the project of a folder of copies. No chat's file has a name without an ending. */
 export const PROJECT_FILE = "project";
@@ -26,39 +26,52 @@ export const PROJECT_FILE = "project";
 const COPYING_MS = 100;
 
 /**
- * Copies the file. It is called before the file takes the place of an older one, so that words which the user has deleted
- * are never left in the copy alone. When no copy can be made, the old one goes too, if it can.
+ * Copies a file that this app has just written, and that is about to take the place of an older one. Before that, so that
+ * words which the user has deleted are never left in the copy alone. When no copy can be made, the old one goes too, if it
+ * can.
  */
 export function keepCopy(file: string, copy: string, repoPath: string): void {
-  const temporary = halfCopyOf(copy);
   try {
-    makeCopiesFolder(dirname(copy), repoPath);
-    rmSync(temporary, { force: true });
-    copyFileSync(file, temporary, constants.COPYFILE_FICLONE);
-    const { atime, mtime } = lstatSync(file);
-    utimesSync(temporary, atime, mtime);
-    whenFree(() => renameSync(temporary, copy));
+    replaceCopy(copy, repoPath, (temporary) => {
+      copyFileSync(file, temporary, constants.COPYFILE_FICLONE);
+      matchTime(temporary, lstatSync(file));
+    });
   } catch (error) {
-    rmSync(temporary, { force: true });
     // A project that has just gone leaves the copy as the only one.
-    if (existsSync(file)) rmSync(copy, { force: true });
+    if (codeOf(error) !== "ENOENT") rmSync(copy, { force: true });
     throw error;
   }
 }
 
-/** For a chat that its project doesn't take. The next read of the project's own file brings it home. */
-export function keepText(text: string, copy: string, repoPath: string): void {
+/**
+ * For a chat that its project doesn't take: the next read of the project's own file brings it home. Or for one that the
+ * project has, in a file with these facts.
+ */
+export function keepText(text: string | Uint8Array, copy: string, repoPath: string, file?: Stats): void {
+  replaceCopy(copy, repoPath, (temporary) => {
+    writeFileSync(temporary, text, { flag: "wx", mode: 0o600, flush: !file });
+    if (file) matchTime(temporary, file);
+  });
+  // It belongs to the former copy, and counts for nothing beside this one.
+  dropJournal(copy);
+}
+
+function replaceCopy(copy: string, repoPath: string, write: (temporary: string) => void): void {
   const temporary = halfCopyOf(copy);
   makeCopiesFolder(dirname(copy), repoPath);
   try {
     rmSync(temporary, { force: true });
-    writeFileSync(temporary, text, { flag: "wx", mode: 0o600, flush: true });
+    write(temporary);
     whenFree(() => renameSync(temporary, copy));
-    rmSync(journalOf(copy), { force: true });
   } catch (error) {
     rmSync(temporary, { force: true });
     throw error;
   }
+}
+
+/** In whole milliseconds. */
+export function matchTime(copy: string, { atime, mtime }: Stats): void {
+  utimesSync(copy, atime, mtime);
 }
 
 export function makeCopiesFolder(folder: string, repoPath: string): void {
@@ -70,11 +83,6 @@ export function makeCopiesFolder(folder: string, repoPath: string): void {
 /** What a killed app was just copying. */
 export function halfCopyOf(copy: string): string {
   return `${copy}.tmp`;
-}
-
-/** For a file that grows where it is. */
-export function keepAlike(file: string, copy: string, repoPath: string): void {
-  if (!isAlike(factsOf(file), factsOf(copy))) keepCopy(file, copy, repoPath);
 }
 
 /** Also when there is nothing to copy. Earlier versions made a second name of the file, which is damaged with it. */

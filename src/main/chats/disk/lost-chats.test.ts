@@ -19,7 +19,7 @@ import { UNTITLED } from "../../../common/rules/chats/agent-chat-name.ts";
 import { agentsFor, given, type OpenAgents, openAgents, rowsOf } from "../../turns/agents.fixture.ts";
 import { chatPath } from "../index.ts";
 import { stampOf, writeChatFile } from "./chat-file-write.ts";
-import { keepAlike, keepCopy } from "./copy-file.ts";
+import { keepCopy } from "./copy-file.ts";
 
 async function withChats(t: TestContext, ...words: string[]) {
   const app = agentsFor(t);
@@ -211,7 +211,7 @@ test("a folder of copies that takes none costs no chat anything, and is named on
   await app.chats.saveAll();
 });
 
-test("a copy grows with its file on any disk, and what somebody has damaged never takes its place", (t) => {
+test("a copy is made alike on any disk, and what somebody has damaged never takes its place", (t) => {
   const folder = scratchFolder(t);
   const places = [folder];
   if (existsSync("/dev/shm") && statSync("/dev/shm").dev !== statSync(folder).dev) {
@@ -225,9 +225,7 @@ test("a copy grows with its file on any disk, and what somebody has damaged neve
     const copy = join(place, "copies", "chat-1.json");
     writeFileSync(file, '"first"');
     keepCopy(file, copy, folder);
-    writeFileSync(file, " and grown", { flag: "a" });
-    keepAlike(file, copy, folder);
-    assert.equal(readFileSync(copy, "utf8"), '"first" and grown');
+    assert.equal(readFileSync(copy, "utf8"), '"first"');
 
     for (const text of ['{"id":"chat-1"}', "damaged", "{}"]) {
       writeFileSync(file, text);

@@ -1,0 +1,237 @@
+import assert from "node:assert/strict";
+import fs, {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  statSync,
+  utimesSync,
+} from "node:fs";
+import { syncBuiltinESMExports } from "node:module";
+import { join } from "node:path";
+import { type TestContext, test } from "node:test";
+import { setImmediate } from "node:timers/promises";
+import { turnedClock } from "../../../../test/clock.ts";
+import { scratchFolder } from "../../../../test/folders.ts";
+import { seededRandom } from "../../../../test/random.ts";
+import type { ChatAddress } from "../../../common/contract/records/chat.ts";
+import { openStore } from "../chats.fixture.ts";
+import { type ChatWriteRequest, type ChatWriteResult, writeChatFile } from "./chat-file-write.ts";
+import { chatsDir } from "./chat-paths.ts";
+
+/** `TAMSEL_SEED=1-100` tries that many. */
+const [FIRST_SEED = 1, LAST_SEED = FIRST_SEED] = (process.env.TAMSEL_SEED ?? "1").split("-").map(Number);
+const DEEDS = 60;
+/** Most deeds take fewer steps. What was to happen later doesn't. */
+const MAX_STEPS = 150;
+const LONG = " and so on".repeat(14_000);
+
+/** Whatever reads or changes a file. Something may happen before each. */
+const STEPS = [
+  "copyFileSync",
+  "fstatSync",
+  "ftruncateSync",
+  "lstatSync",
+  "openSync",
+  "readFileSync",
+  "renameSync",
+  "rmSync",
+  "utimesSync",
+  "writeFileSync",
+] as const;
+
+/** Has something happen once so many steps were taken. */
+function watchSteps(t: TestContext) {
+  const watch = { left: -1, isKilled: false, happen() {} };
+  for (const name of STEPS) {
+    const real = fs[name] as (...args: unknown[]) => unknown;
+    t.mock.method(fs, name, (...args: unknown[]) => {
+      if (watch.left-- === 0) watch.happen();
+      if (watch.isKilled) throw new Error("Killed");
+      return real(...args);
+    });
+  }
+  t.mock.method(fs, "fsyncSync", () => {});
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.reset();
+    syncBuiltinESMExports();
+  });
+  return watch;
+}
+
+type Computer = ReturnType<typeof newComputer>;
+
+function newComputer(folder: string, watch: ReturnType<typeof watchSteps>) {
+  const repoPath = join(folder, "project");
+  mkdirSync(repoPath);
+  mkdirSync(join(folder, "copies"));
+
+  function live(now?: number) {
+    const clock = turnedClock(now);
+    const life = { isOver: false };
+    /** What was killed goes on in this process, and must not reach the disk. */
+    async function writer(request: ChatWriteRequest): Promise<ChatWriteResult> {
+      await setImmediate();
+      const result = life.isOver ? undefined : writeChatFile(request);
+      return result && !watch.isKilled ? result : new Promise(() => {});
+    }
+    return { clock, life, store: openStore(clock, writer, join(folder, "copies")) };
+  }
+
+  function startAgain(): void {
+    computer.life.isOver = true;
+    Object.assign(computer, live(computer.clock.now() + 1000));
+  }
+
+  const computer = { repoPath, away: join(folder, "away"), ...live(), startAgain };
+  return computer;
+}
+
+const wordsOf = (messages: readonly { text: string }[] = []) =>
+  messages.flatMap(({ text }) => text.match(/\bW\d+\b/g) ?? []);
+
+/** Answers what is wrong in the end. */
+async function useTwoComputers(t: TestContext, seed: number): Promise<string[]> {
+  const random = seededRandom(seed);
+  const watch = watchSteps(t);
+  const computers = [newComputer(scratchFolder(t), watch), newComputer(scratchFolder(t), watch)] as const;
+  /** What became of a word that was saved. One whose deletion was cut short may be there or not. */
+  const fates = new Map<string, "saved" | "either" | "gone">();
+  let said = 0;
+  let unlock = () => {};
+
+  async function anyChat({ store, repoPath }: Computer): Promise<ChatAddress> {
+    const chats = await store.listChats(repoPath);
+    const chatId = chats.length < 2 ? store.createChat(repoPath, {}).id : random.pick(chats).id;
+    unlock = (await store.lockChat({ repoPath, chatId })) ?? unlock;
+    return { repoPath, chatId };
+  }
+
+  /** Whether the disk has it, be it only that of the app's own copy. */
+  async function isSaved({ store, repoPath, life }: Computer, chat: ChatAddress): Promise<boolean> {
+    const failure = await store.flushChat(chat);
+    return !watch.isKilled && !life.isOver && (!failure || !existsSync(repoPath));
+  }
+
+  async function talk(computer: Computer): Promise<void> {
+    const chat = await anyChat(computer);
+    const word = `W${++said}`;
+    const text = `${word}${random.below(6) ? "" : LONG}`;
+    const role = random.pick(["user", "assistant"] as const);
+    if (!computer.store.appendMessage(chat, { role, kind: "text", text })) return;
+    if (await isSaved(computer, chat)) fates.set(word, "saved");
+  }
+
+  async function takeOut(computer: Computer): Promise<void> {
+    const { store } = computer;
+    const chat = await anyChat(computer);
+    const own = store.readChat(chat)?.messages.filter(({ role }) => role === "user") ?? [];
+    if (own.length === 0) return;
+    const { id } = random.pick(own.slice(-4));
+    const words = wordsOf((random.below(2) ? store.deleteExchange : store.rewindTo)(chat, id)?.dropped);
+    for (const word of words) if (fates.get(word) !== "gone") fates.set(word, "either");
+    if (await isSaved(computer, chat)) for (const word of words) fates.set(word, "gone");
+  }
+
+  async function quit({ store, life, startAgain }: Computer): Promise<void> {
+    await store.flushWrites();
+    store.close();
+    if (!life.isOver) startAgain();
+  }
+
+  const rest = ({ clock }: Computer) => clock.turn(40_000);
+
+  function mishapFor({ repoPath, away }: Computer): () => void {
+    return random.pick([
+      () => {
+        watch.isKilled = true;
+      },
+      () => renameSync(repoPath, away),
+      () => sync(computers, () => true),
+      () => sync(computers, () => false),
+      () => sync(computers, () => random.below(2) > 0),
+    ]);
+  }
+
+  for (let deed = 0; deed < DEEDS; deed++) {
+    const computer = random.pick(computers);
+    watch.happen = mishapFor(computer);
+    watch.left = random.below(MAX_STEPS);
+    let isOver = false;
+    // As it is in this life: what was killed must not go on in the next one.
+    const work = random.pick([talk, talk, talk, takeOut, quit, rest])({ ...computer });
+    // A kill throws in the midst of whatever reads a file.
+    void work.catch(() => {}).finally(() => (isOver = true));
+    while (!isOver && !watch.isKilled) await setImmediate();
+    watch.left = -1;
+    unlock();
+    unlock = () => {};
+    if (watch.isKilled) {
+      // What it had begun ends before the next life.
+      for (let wait = 0; wait < 5; wait++) await setImmediate();
+      watch.isKilled = false;
+      computer.startAgain();
+    }
+    if (existsSync(computer.away)) {
+      if (random.below(2)) await quit(computer);
+      renameSync(computer.away, computer.repoPath);
+    }
+    await computer.clock.turn(random.below(1000));
+    if (random.below(3) === 0) sync(computers, () => random.below(4) > 0);
+  }
+
+  // Nobody speaks any more, and each computer gets what the other has.
+  for (const computer of [...computers, ...computers]) {
+    sync(computers, () => true);
+    await quit(computer);
+    await computer.store.listChats(computer.repoPath);
+    await quit(computer);
+  }
+  // A chat that was made while the project was away is offered to come back.
+  const lost = await Promise.all(computers.map(({ store, repoPath }) => store.lostChats(repoPath)));
+  const offered = lost.flat().flatMap(({ copy }) => wordsOf(copy?.messages));
+  const held = await Promise.all(computers.map(wordsAt));
+  return held.flatMap(({ inChats, taken }) => {
+    const all = new Set([...inChats, ...taken, ...offered]);
+    return [
+      ...[...fates].flatMap(([word, fate]) => (fate === "saved" && !all.has(word) ? `${word} is lost` : [])),
+      ...inChats.flatMap((word) => (fates.get(word) === "gone" ? `${word} is back` : [])),
+      ...inChats.flatMap((word, at) => (inChats.indexOf(word) < at ? `${word} is there twice` : [])),
+    ];
+  });
+}
+
+async function wordsAt({ store, repoPath }: Computer) {
+  const chats = (await store.listChats(repoPath)).map(({ id }) => ({ repoPath, chatId: id }));
+  return {
+    inChats: chats.flatMap((chat) => wordsOf(store.readChat(chat)?.messages)),
+    taken: chats.flatMap((chat) => wordsOf(store.takenOut(chat)?.messages)),
+  };
+}
+
+/** As a sync program does it: file by file, whole, with their times. */
+function sync(computers: readonly Computer[], isNewerKept: () => boolean): void {
+  if (!computers.every(({ repoPath }) => existsSync(repoPath))) return;
+  const places = computers.map(({ repoPath }) => chatsDir(repoPath));
+  for (const place of places) mkdirSync(place, { recursive: true });
+  const names = new Set(places.flatMap((place) => readdirSync(place)));
+  for (const name of [...names].filter((name) => /\.(json|journal)$/.test(name))) {
+    const writtenAt = (file: string) => statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0;
+    const files = places.map((place) => join(place, name));
+    const [newer, older] = files.sort((one, other) => writtenAt(other) - writtenAt(one)) as [string, string];
+    if (existsSync(older) && readFileSync(older).equals(readFileSync(newer))) continue;
+    const [from, to] = !existsSync(older) || isNewerKept() ? [newer, older] : [older, newer];
+    const { atime, mtime } = statSync(from);
+    copyFileSync(from, `${to}.syncing`);
+    utimesSync(`${to}.syncing`, atime, mtime);
+    renameSync(`${to}.syncing`, to);
+  }
+}
+
+for (let seed = FIRST_SEED; seed <= LAST_SEED; seed++)
+  test(`no word of two synced computers is lost or comes back, whatever happens at any step (${seed})`, async (t) => {
+    assert.deepEqual(await useTwoComputers(t, seed), []);
+  });
