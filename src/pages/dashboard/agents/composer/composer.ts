@@ -2,6 +2,7 @@
 
 import { containsMarkdownTable } from "../../../../common/rules/composer/tidy-tables.ts";
 import { h } from "../../../design/elements.ts";
+import { typingAhead } from "../model/actions/typing-ahead.ts";
 import { messageBox, saveDraft } from "../model/chats/message-box.ts";
 import { awaitsFirstMessage } from "../model/chats/welcome-state.ts";
 import type { Pane } from "../model/panes.ts";
@@ -44,7 +45,9 @@ export const composer: PanePart = {
   bind: bindBox,
   follows: ["composer"],
   draw(pane) {
-    pane.part("agentComposer").hidden = !pane.chatId && !awaitsFirstMessage(pane);
+    // The chat that is being made gets what is typed meanwhile.
+    const isBeingMade = pane.isFocused && typingAhead.chat !== null && !typingAhead.isElsewhere();
+    pane.part("agentComposer").hidden = !pane.chatId && !isBeingMade && !awaitsFirstMessage(pane);
     pane.part("agentSkipToChat").hidden = !pane.chatId;
     markTable(pane);
     if (pane.isFocused && pane.chatId) forgetNewChatChoices();

@@ -1,5 +1,4 @@
 import { writeStored } from "../../../../shared/page-store.ts";
-import { typingAhead } from "../actions/typing-ahead.ts";
 import { ownState } from "../own-state.ts";
 import type { Pane } from "../panes.ts";
 import { redraw } from "../redraw.ts";
@@ -39,12 +38,7 @@ export const justSaved = ownState(() => ({
   spaceId: "",
 }));
 
-/**
- * Without a chat, the composer shows only where a first message is the next step: that message makes the chat, or one is
- * being made and gets what is typed meanwhile.
- */
+/** Without a chat, the composer shows only where a first message is the next step. That message makes the chat. */
 export function awaitsFirstMessage(pane: Pane): boolean {
-  if (!pane.isFocused || pane.chatId) return false;
-  const isBeingMade = typingAhead.chat !== null && !typingAhead.isElsewhere();
-  return welcomeWanted(pane) || isBeingMade || state.activeSpaceId === justSaved.spaceId;
+  return welcomeWanted(pane) || (pane.isFocused && !pane.chatId && state.activeSpaceId === justSaved.spaceId);
 }
