@@ -211,10 +211,10 @@ export function createDevServers({ shell, clock, stateFile, agentServers, onChan
       const when = state.status === "starting" ? " before it was ready" : "";
       server.cancelPoll?.();
       await within(clock, LAST_OUTPUT_MS, closed, null);
-      const port = server.output?.takenPort();
+      const port = server.output?.takenPort(commandOf(entry));
       if (port) {
-        state.takenPort = Number(port);
-        takenPorts.set(keyOf(state.cwd, state.id), state.takenPort);
+        state.takenPort = port;
+        takenPorts.set(keyOf(state.cwd, state.id), port);
       }
       const why = port
         ? ` Port ${port} is already in use. Stop the program that has it, then try again.`
@@ -312,6 +312,12 @@ function isServerOf(listener: Listener, entry: DevServerEntry, taken: number | u
   return (
     entry.line !== "" && (listener.command.endsWith(entry.line) || listener.command.endsWith(entry.name))
   );
+}
+
+/** With the variables that it is given, since some take their port from one. */
+function commandOf({ env, command, args, line }: DevServerEntry): string {
+  const variables = Object.entries(env).map(([name, value]) => `${name}=${value}`);
+  return [...variables, line || [command, ...args].join(" ")].join(" ");
 }
 
 /** On Windows a package manager is a wrapper, which only a shell could run, so the program inside it is started. */

@@ -10,15 +10,18 @@ const LOCAL_ADDRESS =
 
 /** One that only says "in use" goes on with another port. */
 const TAKEN_PORT =
-  /EADDRINUSE.{0,200}?(?::|port: )(\d{2,5})\b|\bport (\d{2,5}) is already in use|already running on port (\d{2,5})/is;
+  /EADDRINUSE.{0,200}?(?::|port: )(\d{2,5})\b|\bport (\d{2,5}) is (?:already in use|in use by another)|already running on port (\d{2,5})/is;
+/** Many say so without the port. */
+const IS_TAKEN = /\baddress already in use|\bport is already in use|\bonly one usage of each socket address/i;
+const PORT_IN_COMMAND = /(?:port|\s-p|\bhttp\.server|\brunserver)[ =]?(\d{2,5})\b|:(\d{2,5})\b/i;
 
 export interface ServerOutput {
   /** The first local address so far. It is meant to be asked again and again, with pauses. */
   address(): { url: string; port: number } | null;
   /** The last lines, the unfinished ones too. */
   tail(): string;
-  /** The one that they say another program has. */
-  takenPort(): string | undefined;
+  /** The one that they say another program has. Where they don't name it, the command that was run may. */
+  takenPort(command: string): number | undefined;
 }
 
 export function readOutput(streams: Readable[]): ServerOutput {
@@ -50,7 +53,11 @@ export function readOutput(streams: Readable[]): ServerOutput {
       );
     },
     tail,
-    takenPort: () => TAKEN_PORT.exec(tail())?.slice(1).find(Boolean),
+    takenPort(command) {
+      const said = tail();
+      const found = TAKEN_PORT.exec(said) ?? (IS_TAKEN.test(said) ? PORT_IN_COMMAND.exec(command) : null);
+      return Number(found?.slice(1).find(Boolean)) || undefined;
+    },
   };
 }
 

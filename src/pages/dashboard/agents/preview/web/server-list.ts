@@ -46,10 +46,10 @@ export async function loadServers(): Promise<void> {
     : { ok: true as const, ...none };
   if (read !== servers.reads) return;
   servers.list = answer.ok ? answer : { ...none, error: answer.error || "Could not read the server list." };
-  for (const { id, takenPort } of servers.list.servers) {
+  for (const { id, status, takenPort } of servers.list.servers) {
     const key = serverKey(cwd, id);
-    // The port is free again, or it is this very server that has it.
-    if (takenPort === null && servers.failures.get(key)?.takenPort) servers.failures.delete(key);
+    const isPortFree = takenPort === null && servers.failures.get(key)?.takenPort;
+    if (status === "running" || isPortFree) servers.failures.delete(key);
   }
   redrawPreview();
 }

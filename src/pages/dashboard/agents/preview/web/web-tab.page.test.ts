@@ -212,6 +212,20 @@ test("a server that runs already is opened, and an error about its port goes", a
   assert.deepEqual(loaded(), [url]);
 });
 
+test("whatever a server failed with goes once it runs", async () => {
+  await openEmptyTab();
+  const dev: DevServer = {
+    ...{ id: "dev", name: "dev", source: "package", port: null, status: "idle", url: "" },
+    ...{ isForeign: false, takenPort: null },
+  };
+  bridge.answer("previewServerStart", () => ({ ok: false, error: "The server stopped." }));
+  await click("Start dev");
+  assert.match(body(), /The server stopped/);
+  const running: DevServer = { ...dev, status: "running", port: 5173, isForeign: true };
+  bridge.answer("previewServers", () => ({ ok: true, source: "package", servers: [running] }));
+  await until(() => /devRunning:5173OpenRun/.test(body()));
+});
+
 test("what is typed after a server's start button has made way for the page is a message", async () => {
   await openEmptyTab();
   await person.click(control("Start dev"));
