@@ -80,6 +80,41 @@ test("the browser starts on a profile that was left locked under another host na
   await until(() => !measurements.some(existsSync));
 });
 
+test("the windows that are opened leave no measurements behind", { skip: lacksDisplay() }, async (t) => {
+  const display = await openOwnDisplay();
+  const profile = mkdtempSync(join(tmpdir(), "tamsel-windows-"));
+  const { tools, ended, openAppWindow } = startBrowser(
+    {
+      program: findBrowser({ os: "linux", env: process.env })!,
+      profile,
+      display: true,
+      xDisplay: display.env.DISPLAY,
+      isRoot: process.getuid?.() === 0,
+    },
+    { tone: "dark", background: "#000000" },
+    { url: "data:text/html,0" },
+  );
+  t.after(async () => {
+    await tools.browser.send("Browser.close").catch(() => {});
+    await ended;
+    await display.close();
+    rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
+  });
+  const measurements = () =>
+    readdirSync(profile, { recursive: true }).filter((name) => String(name).endsWith(".pma"));
+  const isOpen = (address: string) =>
+    until(async () => {
+      const { targetInfos } = await tools.browser.send("Target.getTargets");
+      return targetInfos.some(({ url }: { url: string }) => url === address);
+    }, address);
+  await isOpen("data:text/html,0");
+  for (const address of ["data:text/html,1", "data:text/html,2"]) {
+    openAppWindow(address);
+    await isOpen(address);
+  }
+  await until(() => measurements().length === 0, "an empty folder");
+});
+
 // As root it is told to warn of nothing, so root must start it as somebody else here.
 test("an ordinary user's window has no warning of the browser's over its page", {
   skip: lacksDisplay() || lacks("unshare"),

@@ -82,7 +82,7 @@ export function startBrowser(options: BrowserOptions, look: Look, firstWindow?: 
         [...profileSwitches(options), "--remote-debugging-pipe", `--app=${url}`],
         { env, stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"] },
       );
-      second.on("error", () => {});
+      second.on("error", () => {}).on("exit", () => removeMeasurements(profile));
       for (const pipe of second.stdio) pipe?.on("error", () => {}).destroy();
     },
   };
@@ -148,7 +148,7 @@ function profileSwitches({ profile, isRoot }: BrowserOptions): string[] {
   return [`--user-data-dir=${profile}`, ...(isRoot ? ["--no-sandbox", "--test-type"] : [])];
 }
 
-/** Those that are there now, since the browser is about to begin new ones. Nothing waits for it. */
+/** Those that are there now. The one that a running browser writes to may go too: nobody reads it. Nothing waits for it. */
 function removeMeasurements(profile: string): void {
   for (const folder of MEASUREMENTS.map((name) => join(profile, name)))
     for (const name of existsSync(folder) ? readdirSync(folder) : [])
