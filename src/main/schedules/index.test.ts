@@ -391,3 +391,68 @@ test("a run that asks for something while its job goes on needs the user, and ha
     ["question", "question"],
   );
 });
+
+test("the clock hands no login what another was told, and goes on after the user's next message", async (t) => {
+  const pc = await open(t);
+  const work = given(await pc.zp.profileAdd({ cli: "claude", label: "Work" })).profile;
+  const [repeating, continued] = [await pc.newChat(), await pc.newChat()];
+  for (const chat of [repeating, continued]) given(await pc.zp.chatSend({ ...chat, text: "Said at home" }));
+  const rule = {
+    frequency: "daily",
+    time: "09:00",
+    timezone: "UTC",
+    missed: "catch-up",
+    weekday: 0,
+  } as const;
+  const messageId = onDisk(repeating).messages[0]!.id;
+  const save = { ...repeating, ...rule, messageId, expectedConnectorConnectionIds: [] };
+  given(await pc.zp.chatRepeat({ ...save, action: "save" }));
+  const input = { ...DAILY, repoPath: pc.repoPath };
+  for (const [name, target] of [
+    ["Own", "new-chat"],
+    ["Continued", { chatId: continued.chatId }],
+  ] as const)
+    given(await pc.call({ op: "create", input: { ...input, name, target } }));
+
+  /** How the next day's runs end: the repeat's, and the schedules' by their names. */
+  async function nextDay() {
+    const from = pc.clock.now();
+    await pc.clock.turn(24 * 3_600_000);
+    return until(async () => {
+      const [repeat] = given(await pc.zp.chatRepeat({ ...repeating, action: "list" })).repeats;
+      const { schedules } = given(await pc.call({ op: "list" }));
+      const runs = Object.fromEntries(schedules.map(({ name, runs: [run] }) => [name, run!]));
+      const ends = [repeat!.lastRun, ...Object.values(runs)].map((run) => run?.finishedAt ?? 0);
+      if (!ends.every((at) => at > from)) return undefined;
+      return { repeat: repeat!, own: runs.Own!, continued: runs.Continued! };
+    });
+  }
+  const before = await nextDay();
+  pc.engine.next.push(() => ({ ok: false, error: "You've hit your limit · resets 8pm" }));
+  await pc.zp.chatSend({ ...repeating, text: "Said at home" });
+  assert.equal(pc.moves.length, 1);
+
+  const [agents, notices] = [pc.engine.agents.length, pc.notices.length];
+  const held = await nextDay();
+  const why = /^Not sent: the chat moved to another agent or login\. Send a message there first\.$/;
+  assert.deepEqual([held.repeat.enabled, held.repeat.lastRun?.status], [true, "failed"]);
+  assert.match(held.repeat.lastRun!.error!, why);
+  assert.equal(held.continued.status, "needs-you");
+  assert.match(held.continued.summary!, why);
+  const asking = pc.notices.slice(notices).filter(({ outcome }) => outcome === "needs-you");
+  assert.deepEqual(asking.map(({ title, target_id }) => [title, target_id]).sort(), [
+    ["Continued needs you", `tamsel:chat:${continued.chatId}`],
+    ["Daily message needs you", `tamsel:chat:${repeating.chatId}`],
+  ]);
+  // The schedule's own talk stays where it was, and its run goes on in a new chat.
+  assert.equal(held.own.status, "done");
+  assert.notEqual(held.own.chatId, before.own.chatId);
+  const [fresh, ...others] = pc.engine.agents.slice(agents);
+  assert.deepEqual([fresh!.options.env?.CLAUDE_CONFIG_DIR, others.length], [work.dir, 0]);
+  assert.ok(fresh!.prompt.endsWith(DAILY.prompt) && !fresh!.prompt.includes("## You"), fresh!.prompt);
+
+  for (const chat of [repeating, continued]) given(await pc.zp.chatSend({ ...chat, text: "Go on" }));
+  const after = await nextDay();
+  assert.deepEqual([after.repeat.lastRun?.status, after.continued.status], ["completed", "done"]);
+  assert.equal(after.own.chatId, held.own.chatId);
+});

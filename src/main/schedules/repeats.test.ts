@@ -35,7 +35,7 @@ function open(t: TestContext) {
     selectedAccounts: async () => accounts,
     isBusy: () => world.busy,
     isWaiting: () => world.isWaiting,
-    paused: (_, why) => paused.push(why),
+    unsent: (_, why) => paused.push(why),
     send: (_, text, check) => new Promise((end) => sent.push({ text, at: clock.now(), check, end })),
   };
   const engine = createAgentRepeats(hooks);

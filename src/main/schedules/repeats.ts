@@ -38,8 +38,8 @@ export interface RepeatHooks extends RowHooks {
   /** `check` rejects once the run is no longer wanted. */
   send(row: Repeat, text: string, check: () => Promise<unknown>): Promise<TurnOutcome>;
   changed(chatId: string): void;
-  /** The repeat has turned itself off. */
-  paused(row: Repeat, why: string): void;
+  /** The repeat has turned itself off, or it is still on and its chat needs the user first. */
+  unsent(row: Repeat, why: string): void;
   count(kind: "changed" | "run", facts?: Fields): void;
 }
 
@@ -205,7 +205,7 @@ export function createAgentRepeats(hooks: RepeatHooks) {
     const ownerId = hooks.ownerId();
     if (isClosed || !ownerId) return;
     for (const row of file.rows())
-      if (row.ownerId === ownerId && cutShort.delete(row.id)) hooks.paused(publicRow(row), CUT_SHORT);
+      if (row.ownerId === ownerId && cutShort.delete(row.id)) hooks.unsent(publicRow(row), CUT_SHORT);
     for (const { id } of file.rows().filter(({ nextAt }) => isPutOff(nextAt, clock.now())))
       changeRow(id, (row) => void Object.assign(row, { nextAt: nextRun(row, clock.now()) }));
     for (const row of file.rows()) {
@@ -258,7 +258,7 @@ export function createAgentRepeats(hooks: RepeatHooks) {
       if (!claim) {
         inFlight.delete(id);
         const isOff = !file.rows().find((one) => one.id === id)?.enabled;
-        if (problem && row.enabled && isOff) hooks.paused(publicRow(row), problem);
+        if (problem && row.enabled && isOff) hooks.unsent({ ...publicRow(row), enabled: false }, problem);
         return;
       }
       void finish(claim).finally(() => {
@@ -304,8 +304,9 @@ export function createAgentRepeats(hooks: RepeatHooks) {
 
     const finishedAt = clock.now();
     const isOwed = outcome.refused && outcome.busy;
-    const isOver = !outcome.ok && Boolean(outcome.refused || outcome.stopped);
-    let ended: Repeat | undefined;
+    const isHeld = outcome.refused && outcome.moved;
+    const isOver = !outcome.ok && !isHeld && Boolean(outcome.refused || outcome.stopped);
+    let unsent: Repeat | undefined;
     const written = await keepTrying({ clock, report, isOver: () => isClosed }, () =>
       file.change((rows) => {
         const found = claimed(rows);
@@ -319,15 +320,16 @@ export function createAgentRepeats(hooks: RepeatHooks) {
         else {
           const [status, error] = outcome.ok
             ? (["completed", ""] as const)
-            : (["failed", isOver ? STOPPED : FAILED] as const);
+            : (["failed", isHeld ? outcome.error : isOver ? STOPPED : FAILED] as const);
           found.lastRun = { status, runId, at, finishedAt, error };
-          if (isOver && found.enabled) ended = publicRow(found);
+          const wasOn = found.enabled;
           found.enabled &&= !isOver;
+          if (wasOn && (isOver || isHeld)) unsent = publicRow(found);
         }
         return true;
       }),
     );
-    if (ended) hooks.paused(ended, outcome.error || STOPPED);
+    if (unsent) hooks.unsent(unsent, outcome.error || STOPPED);
     if (written && !isOwed) hooks.count("run", { ok: outcome.ok, sec: Math.max(0, finishedAt - at) / 1000 });
   }
 

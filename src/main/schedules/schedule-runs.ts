@@ -74,6 +74,7 @@ export function scheduleRuns({
 
 function endingOf(outcome: TurnOutcome): RunOutcome {
   if (outcome.refused && outcome.busy) return { status: "busy" };
+  if (outcome.refused && outcome.moved) return { status: "needs-you", summary: outcome.error, moved: true };
   if (outcome.ok) {
     const summary = clean(outcome.question || outcome.summary, MAX_LINE_CHARS);
     return { status: outcome.needsUser ? "needs-you" : "done", summary };
@@ -113,13 +114,13 @@ const HOW_OFTEN: Record<Repeat["frequency"], string> = {
   weekly: "Weekly",
 };
 
-/** Nobody else would say that a message is not sent any more. */
-export function pausedNotice({ frequency, repoPath, chatId }: Repeat, why: string): AgentNudge {
+/** Nobody else would say that a message was not sent, this time or for good. */
+export function unsentNotice({ frequency, repoPath, chatId, enabled }: Repeat, why: string): AgentNudge {
   return {
     type: "agent_nudge",
     source: "tamsel",
-    title: `${HOW_OFTEN[frequency]} message paused`,
-    outcome: "failed",
+    title: `${HOW_OFTEN[frequency]} message ${enabled ? "needs you" : "paused"}`,
+    outcome: enabled ? "needs-you" : "failed",
     app_name: sanitizeAgentTaskPreview(why),
     reason: "question",
     window_title: basename(repoPath),

@@ -34,7 +34,9 @@ export interface ScheduleRow extends Schedule, OwnedRow {}
 /** How a run ended, as far as the sender knows. */
 export type RunOutcome =
   /** Another turn began in the chat after the claim. */
-  { status: "busy" } | Pick<ScheduleRun, "status" | "summary" | "error">;
+  | { status: "busy"; moved?: undefined }
+  /** `moved`: another agent or login than the one at work would have been handed the chat, so nothing was sent. */
+  | (Pick<ScheduleRun, "status" | "summary" | "error"> & { moved?: true });
 
 export interface ScheduleHooks extends RowHooks {
   os: string;
@@ -329,12 +331,20 @@ export function createAgentSchedules(hooks: ScheduleHooks) {
         throw new PlainError("This schedule was removed or changed.");
     };
     check();
-    const chatId = run.chatId || (await hooks.createChat(row));
-    // Noted before the send, which the app may not outlive.
-    if (!run.chatId) noteChat(row, run.runId, chatId);
+    const chatId = run.chatId || (await newChat(row, run));
     if (!hooks.chatExists({ repoPath: row.repoPath, chatId }))
       throw new PlainError("The chat this schedule continues was deleted.");
-    return hooks.send(row, chatId, check);
+    const { moved, ...outcome } = await hooks.send(row, chatId, check);
+    if (!moved || row.target !== "new-chat") return outcome;
+    // What its own chat holds stays with whom it was said to, and the new agent or login begins afresh.
+    return hooks.send(row, await newChat(row, run), check);
+  }
+
+  async function newChat(row: ScheduleRow, run: ScheduleRun): Promise<string> {
+    const chatId = await hooks.createChat(row);
+    // Noted before the send, which the app may not outlive.
+    noteChat(row, run.runId, chatId);
+    return chatId;
   }
 
   function noteChat(row: ScheduleRow, runId: string, chatId: string): void {

@@ -52,6 +52,7 @@ interface Begun {
 }
 
 const HEARS_WITH_MESSAGE = "The chat's new agent or login hears of this with your next message.";
+const WAITS_FOR_MESSAGE = "Not sent: the chat moved to another agent or login. Send a message there first.";
 const STOPPED: TurnResult = { ok: false, outcome: "stopped" };
 /** Unicode's tags and further variation selectors: a model reads them, and no screen shows them to the user. */
 const UNDRAWN_LETTERS = /[\u{E0000}-\u{E01EF}]/gu;
@@ -85,7 +86,8 @@ export async function sendMessage(
     if (!unlock) return refusal(CHAT_LOCKED.error);
     const objection = objectionTo(services, request, await chats.loadChat(address));
     if (objection) return refusal(objection);
-    if (isForAnother(services, request)) return { ...refusal(HEARS_WITH_MESSAGE), moved: true };
+    if (isForAnother(services, request, trigger))
+      return { ...refusal(continuesTurn(request) ? HEARS_WITH_MESSAGE : WAITS_FOR_MESSAGE), moved: true };
     const turn = beginTurn(
       services,
       { request, trigger, errands, tellsOf, stopped: admission.stopped },
@@ -144,12 +146,13 @@ function reopenFor(services: TurnServices, request: ChatSendRequest, chatId: str
 }
 
 /**
- * The chat has moved since the work was begun: the user has chosen another agent or login, or the last one ran out. The
- * app hands nobody a conversation by itself.
+ * The chat has moved since its agent was last told something: the user has chosen another agent or login, or the last
+ * one ran out. Only a message of the user's hands over the conversation, and no report or run that the app sends.
  */
-function isForAnother(services: TurnServices, request: ChatSendRequest): boolean {
+function isForAnother(services: TurnServices, request: ChatSendRequest, trigger: TurnTrigger): boolean {
   const chat = services.chats.readChat(addressOf(request));
-  if (!chat || !continuesTurn(request) || request.adopt) return false;
+  const isUsers = (trigger === "user" || trigger === "phone") && !continuesTurn(request);
+  if (!chat || isUsers || request.adopt) return false;
   return wouldTellAnother(services, chat, withMessageSettings(services, chat, request.settings));
 }
 

@@ -274,7 +274,7 @@ export type TurnOutcome = (
   refused?: true;
   /** Refused because the chat is answering. */
   busy?: true;
-  /** A report was refused because another agent or login than the one at work would be handed the chat. */
+  /** A report or a run by the clock was refused because another agent or login than the one at work would be handed the chat. */
   moved?: true;
   waitingForUser?: true;
 };
