@@ -207,11 +207,12 @@ test("a fork stands after its source with that as its context, and says so only 
   await until(() => tab(state.activeChatId!).textContent === "Chat a fork 2");
 
   bridge.answer("chatSetContext", () => ({ ok: false }));
-  Object.assign(bridge.chats.get("b")!, { approvalLevel: "ask", mode: "planner" });
+  Object.assign(bridge.chats.get("b")!, { approvalLevel: "ask", mode: "planner", threadLogin: "work" });
   await pickFromMenu("b", "Fork");
   await until(() => toastText() === "The new chat could not be given the old one as context.");
-  const { approvalLevel, mode } = bridge.chats.get(state.activeChatId!)!;
+  const { approvalLevel, mode, accountId } = bridge.chats.get(state.activeChatId!)!;
   assert.deepEqual([approvalLevel, mode], ["ask", "planner"], "allowed no more than its source");
+  assert.equal(accountId, "work", "on the login that heard the talk");
 });
 
 test("the switcher walks the chats last looked at while the key is held", async () => {

@@ -51,12 +51,14 @@ export async function forkChat(
   );
   if (!session.ok) return refuse(session.error || "Could not set up the fork.");
 
-  const { approvalLevel, mode } = opened.chat;
+  const { approvalLevel, mode, threadLogin, accountId } = opened.chat;
   const options = {
     ...fork,
     // The chat on screen may be another one, whose agent is allowed more.
     approvalLevel,
     mode,
+    // Another login may be the active one by now, and was never told this conversation.
+    accountId: threadLogin || accountId,
     branchSlug,
     worktreeId: chatWorktreeId(source),
     coderChoiceId: pickerIdOf(source, "agent"),
