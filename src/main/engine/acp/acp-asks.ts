@@ -2,6 +2,7 @@ import { resolve } from "node:path";
 import { acpDecisionSent, acpReply, fromAcp } from "../../../common/rules/approvals/approval-acp.ts";
 import { questionsFit } from "../../../common/rules/approvals/approval-card.ts";
 import { type Fields, fieldsOf, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
+import { noteWithLinks } from "../turn/behind-links.ts";
 import { standingRule } from "../turn/standing-rule.ts";
 import type { Turn } from "../turn/turn.ts";
 import { TurnAsks } from "../turn/turn-asks.ts";
@@ -10,6 +11,7 @@ import { type AcpAccess, type AcpServer, PERMISSION_REQUEST } from "./acp-server
 import { CallFolders } from "./call-folders.ts";
 import { CANCELLED, cursorCard, interactionReply, isCursorRequest, skipped } from "./cursor-requests.ts";
 
+const FOLDER_UNKNOWN = "OpenCode did not say in which folder this would run.";
 const TOO_MANY_QUESTIONS = "Tamsel cannot show this many questions or options at once. Ask fewer at a time.";
 
 /** The requests of one turn. The CLI waits for each answer for ever, so every one gets one. */
@@ -97,8 +99,13 @@ export class AcpAsks {
   #showCard(request: Fields, params: Fields, folder?: string): void {
     const { choice, settings } = this.#turn.setup;
     const asked = fromAcp(params, choice.cli);
+    const isUnplaced = this.#folders && inputOf(params).command && folder === undefined;
     this.#cards.ask(request, {
-      card: () => fromAcp(fieldsOf(settings.maskSecrets(params)), choice.cli),
+      card: () => {
+        const card = fromAcp(fieldsOf(settings.maskSecrets(params)), choice.cli);
+        const note = isUnplaced ? FOLDER_UNKNOWN : settings.maskSecrets(noteWithLinks(card, settings.cwd));
+        return note ? { ...card, note: textOf(note) } : card;
+      },
       rule: () => standingRule(asked, this.#cards.place),
       command: folder && this.#allowsLooks ? { line: asked.detail, folder } : undefined,
       changes: asked.diffs?.map(({ path }) => path),

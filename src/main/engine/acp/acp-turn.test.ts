@@ -158,6 +158,29 @@ test("OpenCode's card says where a command runs, whenever that is told, and one 
     ["rm -r build", "sub", true],
     ["make", undefined, false],
   ]);
+
+  // Two calls of one answer with the same id.
+  cli.print(acp.runs("rm -r dist"), acp.runs("rm -r dist", "sub"), asks("which", "rm -r dist"));
+  await setImmediate();
+  const { approval } = all("approval").at(-1)!;
+  assert.deepEqual([approval.cwd, approval.canSession], [undefined, false]);
+  assert.match(approval.note ?? "", /did not say in which folder/);
+});
+
+test("a card says where a link of the project leads", async (t) => {
+  const cwd = scratchFolder(t);
+  const other = scratchFolder(t);
+  symlinkSync(other, join(cwd, "tools"));
+  const { cli, all } = await turnOf("opencode", { ...ASK, cwd });
+  cli.print(
+    acp.runs("rm -r build", "tools"),
+    acp.asks("run", { toolCallId: "c1", rawInput: { command: "rm -r build" } }),
+  );
+  cli.print(acp.asks("edit", { kind: "edit", rawInput: { path: "tools/a.txt", content: "x" } }));
+  cli.print(acp.asks("usual", { kind: "edit", rawInput: { path: "a.txt", content: "x" } }));
+  await setImmediate();
+  const notes = all("approval").map(({ approval }) => approval.note ?? "");
+  assert.deepEqual(notes.sort(), ["", `A link leads to ${other}`, `A link leads to ${join(other, "a.txt")}`]);
 });
 
 test("how a turn ends after a refusal", async () => {
