@@ -2,7 +2,8 @@ import { BROWSER, fromClaude, isUsualEdit } from "../../../common/rules/approval
 import { type Fields, fieldsOf, textOf } from "../../../common/rules/loose-json.ts";
 import type { StandingRule } from "../turn/allowed-for-chat.ts";
 import { browserRule } from "../turn/browser-rule.ts";
-import { editRule, standingRule, type WorkPlace } from "../turn/standing-rule.ts";
+import { editRule, standingRule } from "../turn/standing-rule.ts";
+import type { WorkPlace } from "../turn/work-place.ts";
 
 /**
  * What a yes for the whole chat covers of Claude's request. Undefined for what Claude keeps to by itself: not for

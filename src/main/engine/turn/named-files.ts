@@ -2,7 +2,7 @@ import { readdirSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { basename, dirname, join, resolve } from "node:path";
 import { holdsPath } from "../../../common/rules/projects/folder-path.ts";
-import type { WorkPlace } from "./standing-rule.ts";
+import type { WorkPlace } from "./work-place.ts";
 
 const MOST_NAMES = 100;
 const MOST_FOLDERS = 20;

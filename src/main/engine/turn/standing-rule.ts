@@ -14,18 +14,7 @@ import type { StandingRule } from "./allowed-for-chat.ts";
 import { checkedOut } from "./checked-out.ts";
 import { namedFiles, namesIn } from "./named-files.ts";
 import { goesBackUp, isUsualIn, staysInside, steersByName } from "./steered-paths.ts";
-
-/** Where an agent works, for whom a yes is remembered. */
-export interface WorkPlace {
-  cwd: string;
-  /** Further folders that the user has added to the chat. */
-  addedFolders: readonly string[];
-  home: string;
-  /** PowerShell reads quotes and backslashes otherwise. */
-  hasPosixShell: boolean;
-  /** What git looks at, after a part of the line that acts, starts nothing. */
-  guardsLooks: boolean;
-}
+import type { WorkPlace } from "./work-place.ts";
 
 /** A command, and where it runs. */
 interface Placed extends ShellCommand {

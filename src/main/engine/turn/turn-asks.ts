@@ -5,10 +5,10 @@ import { lineForShell, shellCommands } from "../../../common/rules/rights/shell-
 import type { ApprovalRequest } from "../agent-events.ts";
 import type { AllowedForChat, StandingRule } from "./allowed-for-chat.ts";
 import { hasGrown, namedFiles } from "./named-files.ts";
-import type { WorkPlace } from "./standing-rule.ts";
 import { isNamedBySettings } from "./steered-paths.ts";
 import type { Turn } from "./turn.ts";
 import type { Respond } from "./turn-approvals.ts";
+import type { WorkPlace } from "./work-place.ts";
 
 /** A word of a line that the app can't read as a shell would. */
 const WORD = /(?:'[^']*'|"[^"]*"|\\.|[^\s;|&<>()'"\\])+/gs;

@@ -1,0 +1,11 @@
+/** Where an agent works, for whom a yes is remembered. */
+export interface WorkPlace {
+  cwd: string;
+  /** Further folders that the user has added to the chat. */
+  addedFolders: readonly string[];
+  home: string;
+  /** PowerShell reads quotes and backslashes otherwise. */
+  hasPosixShell: boolean;
+  /** What git looks at, after a part of the line that acts, starts nothing. */
+  guardsLooks: boolean;
+}
