@@ -111,6 +111,9 @@ test("queued messages go one after the other, and steering sends one at once", a
 
   stage.release("one");
   await visitor.reads(CONVERSATION, "Two.");
+  // Nobody sees that the list has changed and presses at once: such a press was meant for what stood there before.
+  const seenAt = performance.now();
+  await until(() => performance.now() > seenAt + 600);
   await visitor.use(".agent-queued:not(.is-leaving) .agent-queued__send");
   await visitor.reads(CONVERSATION, "Three.");
   await visitor.sees(AT_REST);
