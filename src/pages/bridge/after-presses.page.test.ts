@@ -37,11 +37,12 @@ test("a list that is built anew at each news keeps the button that is being pres
   assert.equal(heard.length, 5, "whoever has stopped listening hears nothing more");
 });
 
-test("a press that is only told of, such as one in a web page's own window, holds nothing up", () => {
+test("a press that is over when it is told of, as one in a web page's own window, holds nothing up", () => {
   const { transport, push } = fakeTransport();
   const heard: unknown[] = [];
   afterPresses(transport).on("list.changed", (news) => heard.push(news));
-  document.body.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true, composed: true }));
+  for (const type of ["pointerdown", "pointerup"])
+    document.body.dispatchEvent(new PointerEvent(type, { bubbles: true, composed: true }));
   push("list.changed", 1);
   assert.deepEqual(heard, [1]);
 });

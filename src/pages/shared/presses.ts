@@ -14,9 +14,7 @@ export function followPresses(begin: () => void, end: () => void): void {
     clearTimeout(longest);
     end();
   };
-  const press = ({ isTrusted }: PointerEvent) => {
-    // A press in a web page's own window is only told of, so that menus close. Nobody tells when it ends.
-    if (!isTrusted) return;
+  const press = () => {
     clearTimeout(longest);
     longest = window.setTimeout(letGo, LONGEST_PRESS_MS);
     begin();

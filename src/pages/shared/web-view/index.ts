@@ -141,8 +141,10 @@ export function createWebView({ left }: WebViewOptions = {}): WebViewElement {
         setFullScreen(output.site);
         break;
       case "pressed":
-        // Menus close at a press beside them, and hear of none in the browser's own window.
-        stage.element.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true, composed: true }));
+        // Menus close at a press beside them, and hear of none in the browser's own window. Nobody tells when it ends, and
+        // what the app draws would wait for that.
+        for (const type of ["pointerdown", "pointerup"])
+          stage.element.dispatchEvent(new PointerEvent(type, { bubbles: true, composed: true }));
         focus();
         break;
       case "left":
