@@ -82,7 +82,8 @@ function install(cli: RealCli): void {
 
 /**
  * The command's /tmp is a new one, with the checkout and the cache in it. They may lie where only root can look, and the
- * CLIs keep folders under /tmp that a later run as somebody else may not enter.
+ * CLIs keep folders under /tmp that a later run as somebody else may not enter. What the cases write elsewhere goes with
+ * them too, however they end.
  */
 function isolated(command: string[], stdio: "pipe" | "inherit") {
   const place = mkdtempSync(join(tmpdir(), "tamsel-real-"));
@@ -95,6 +96,8 @@ function isolated(command: string[], stdio: "pipe" | "inherit") {
     mount --bind -o ro "$2" clis
     cd /
     mount --no-mtab --move "$OLDPWD" /tmp
+    mount -t tmpfs tmpfs /dev/shm
+    mount -t tmpfs tmpfs /var/tmp
     cd /tmp/checkout
     shift 2
     exec "$@"`;
