@@ -48,6 +48,25 @@ test("the icon finds a tray that starts later or again, and outlives the bus", {
   item.destroy();
 });
 
+/** A program that gives out its ids from 1 on, as each new one does. */
+async function serveNotifications(address: string, bodies: string[]) {
+  const [name, path] = ["org.freedesktop.Notifications", "/org/freedesktop/Notifications"];
+  const server = await until(() => connectToBus(address), "the bus");
+  let lastId = 0;
+  server.serve(path, {
+    properties: {},
+    methods: {
+      GetCapabilities: ["as", () => [["body-markup"]]],
+      Notify: ["u", (...values) => [bodies.push(values[4]) && ++lastId]],
+    },
+  });
+  await server.call(THE_BUS, "RequestName", "su", [name, 0]);
+  return {
+    click: (id: number, action: string) => server.emit(path, name, "ActionInvoked", "us", [id, action]),
+    close: server.close,
+  };
+}
+
 test("a notification's words are never markup, and each click reaches its own notification", {
   skip,
 }, async (t) => {
@@ -58,27 +77,26 @@ test("a notification's words are never markup, and each click reaches its own no
     "nobody shows notifications yet",
   );
 
-  const [name, path] = ["org.freedesktop.Notifications", "/org/freedesktop/Notifications"];
-  const server = await until(() => connectToBus(daemon.address), "the bus");
   const bodies: string[] = [];
-  server.serve(path, {
-    properties: {},
-    methods: {
-      GetCapabilities: ["as", () => [["body-markup"]]],
-      Notify: ["u", (...values) => [bodies.push(values[4])]],
-    },
-  });
-  await server.call(THE_BUS, "RequestName", "su", [name, 0]);
-
   const did: string[] = [];
+  const server = await serveNotifications(daemon.address, bodies);
   await notify({ title: "", body: '<img src="x">' }, () => did.push("first"));
   await notify({ title: "", body: "", button: { label: "Undo", click: () => did.push("undo") } }, () =>
     did.push("second"),
   );
-  server.emit(path, name, "ActionInvoked", "us", [2, "button"]);
-  server.emit(path, name, "ActionInvoked", "us", [1, "default"]);
+  server.click(2, "button");
+  server.click(1, "default");
   await until(() => did.length === 2);
   assert.deepEqual([bodies[0], did], ['&lt;img src="x"&gt;', ["undo", "first"]]);
+
+  server.close();
+  const next = await serveNotifications(daemon.address, bodies);
+  await notify({ title: "", body: "" }, () => did.push("new"));
+  // The second one here is another app's.
+  next.click(2, "default");
+  next.click(1, "default");
+  await until(() => did.length > 2);
+  assert.deepEqual(did.slice(2), ["new"]);
 });
 
 test("a screenshot is the file that the desktop names for this request, or none after a cancel", {

@@ -45,6 +45,7 @@ export function createNotifier(bus: Bus, icon: string): Notify {
   const { interface: name } = NOTIFICATIONS;
   bus.onSignal({ interface: name, member: "ActionInvoked" }, (id, action) => open.get(id)?.get(action)?.());
   bus.onSignal({ interface: name, member: "NotificationClosed" }, (id) => open.delete(id));
+  onNewOwner(bus, NOTIFICATIONS, () => open.clear());
 
   return async ({ title, body, silent = false, button }, onClick) => {
     const [abilities] = await bus.call(NOTIFICATIONS, "GetCapabilities");
@@ -71,7 +72,20 @@ function escapeMarkup(text: string): string {
 /** Lasts until the answer is called or the connection ends. Rejects where no program offers it. */
 export async function keepDisplayOn(bus: Bus, reason: string): Promise<() => void> {
   const [cookie] = await bus.call(SCREEN_SAVER, "Inhibit", "ss", [APP_NAME, reason]);
-  return () => void bus.call(SCREEN_SAVER, "UnInhibit", "u", [cookie]).catch(() => {});
+  let isHeld = true;
+  const stop = onNewOwner(bus, SCREEN_SAVER, () => {
+    isHeld = false;
+  });
+  return () => {
+    stop();
+    if (isHeld) void bus.call(SCREEN_SAVER, "UnInhibit", "u", [cookie]).catch(() => {});
+  };
+}
+
+/** A program that starts again counts its ids from the start, so one that the old gave out may now be another app's. */
+function onNewOwner(bus: Bus, { destination }: BusObject, listener: () => void): () => void {
+  const { interface: name } = THE_BUS;
+  return bus.onSignal({ interface: name, member: "NameOwnerChanged", arg0: destination }, listener);
 }
 
 /**
