@@ -23,7 +23,7 @@ test("a folder that can't be made, or takes no socket, is named, and not mistake
 });
 
 test("of copies that start at the same moment one gets the data folder, also after a kill", {
-  skip: process.platform !== "linux",
+  skip: process.platform === "win32",
 }, async (t) => {
   const instanceSocket = join(scratchFolder(t), "instance.sock");
   const parts = { os: "linux", instanceSocket, loginItem: {} } as AppParts;

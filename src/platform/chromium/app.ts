@@ -1,11 +1,11 @@
 /** The app as one program among others: one copy at a time, in front or behind, and its end. */
-import { createHash } from "node:crypto";
 import { mkdirSync, rmSync } from "node:fs";
 import { connect, createServer, type Server } from "node:net";
 import { dirname } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { systemLocale } from "../../common/rules/date-locale.ts";
 import type { AppWindow, Cancelable, DesktopApp, Look, Os } from "../desktop.ts";
+import { lockFile } from "../file-lock.ts";
 import { prevented, Signal } from "../signal.ts";
 import type { LoginItem } from "../system/login-item.ts";
 import type { Records } from "./recorded.ts";
@@ -44,7 +44,7 @@ export interface HostApp extends DesktopApp {
   releaseLock(): void;
 }
 
-/** A copy needs milliseconds. Somebody else who holds the address must not keep the app from starting. */
+/** A copy needs milliseconds. One that hangs must not keep the app from starting. */
 const LONGEST_TURN_MS = 2000;
 
 export function createApp(parts: AppParts): HostApp {
@@ -141,40 +141,35 @@ export function createApp(parts: AppParts): HostApp {
 
 /** The first copy listens; a later one finds it listening, says so and gives way. */
 async function takeInstanceLock(socket: string, os: Os, called: () => void): Promise<Server | null> {
-  // Of two copies that start at the same moment, one could take the other's new socket for that of a killed copy.
-  const finish = os === "linux" ? await waitForTurn(socket) : () => {};
+  const refusal = `Tamsel can't write in ${dirname(socket)}. Check that the disk has room, and start it again.`;
+  const isFile = os !== "win32";
   try {
-    return await listenAlone(socket, os, called);
+    if (isFile) mkdirSync(dirname(socket), { recursive: true, mode: 0o700 });
+  } catch (cause) {
+    throw new Error(refusal, { cause });
+  }
+  // Of two copies that start at the same moment, one could take the other's new socket for that of a killed copy.
+  const finish = isFile ? await waitForTurn(`${socket}.turn`) : () => {};
+  try {
+    const first = await listenAt(socket, called);
+    if (first || (await reaches(socket))) return first;
+    // A copy that was killed leaves its socket file behind.
+    if (isFile) rmSync(socket, { force: true });
+    const second = await listenAt(socket, called);
+    if (second || (await reaches(socket))) return second;
+    throw new Error(refusal);
   } finally {
     finish();
   }
 }
 
-/** An address without a file. The system frees it when its process ends, however that comes. */
-async function waitForTurn(socket: string): Promise<() => void> {
-  const address = `\0tamsel-start-${createHash("sha256").update(socket).digest("hex")}`;
+async function waitForTurn(file: string): Promise<() => void> {
   for (const givesUpAt = performance.now() + LONGEST_TURN_MS; performance.now() < givesUpAt; ) {
-    const turn = await listenAt(address, () => {});
-    if (turn) return () => void turn.close();
+    const finish = lockFile(file);
+    if (finish) return finish;
     await setTimeout(5);
   }
   return () => {};
-}
-
-async function listenAlone(socket: string, os: Os, called: () => void): Promise<Server | null> {
-  const refusal = `Tamsel can't write in ${dirname(socket)}. Check that the disk has room, and start it again.`;
-  try {
-    if (os !== "win32") mkdirSync(dirname(socket), { recursive: true, mode: 0o700 });
-  } catch (cause) {
-    throw new Error(refusal, { cause });
-  }
-  const first = await listenAt(socket, called);
-  if (first || (await reaches(socket))) return first;
-  // A copy that was killed leaves its socket file behind.
-  if (os !== "win32") rmSync(socket, { force: true });
-  const second = await listenAt(socket, called);
-  if (second || (await reaches(socket))) return second;
-  throw new Error(refusal);
 }
 
 function listenAt(socket: string, called: () => void): Promise<Server | null> {

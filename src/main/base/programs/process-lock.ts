@@ -8,37 +8,26 @@ import { createServer } from "node:net";
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Os } from "../../../platform/desktop.ts";
+import { lockFile } from "../../../platform/file-lock.ts";
 import { codeOf } from "../files/whole-file.ts";
 import { hostOs } from "../system.ts";
 
 export type Unlock = () => void;
 
-/** SQLite's word for a file that another connection has locked. */
-const BUSY = 5;
-
 /** Null while somebody holds it. Where nothing can be locked at all, the caller goes on as if it held the lock. */
 export async function takeLock(name: string, os: Os = hostOs()): Promise<Unlock | null> {
   const id = `tamsel-lock-${createHash("sha256").update(name).digest("hex").slice(0, 24)}`;
-  return os === "win32" ? listenAt(`\\\\.\\pipe\\${id}`) : lockFile(id);
+  return os === "win32" ? listenAt(`\\\\.\\pipe\\${id}`) : lockOwnFile(id);
 }
 
 /**
  * No socket will do here. On Linux its name can be taken by any user of the computer, who would then keep this one out of
  * their own chats. On a Mac it is a file that a killed copy leaves behind, and of two copies that clear it away, the second
- * takes away the first one's. So the lock is one on a file that only its user can open. It stays empty, and is never
- * removed: whoever removed it could leave two holders, each with a file of the same name.
+ * takes away the first one's. So the lock is one on a file that only its user can open.
  */
-function lockFile(id: string): Unlock | null {
+function lockOwnFile(id: string): Unlock | null {
   try {
-    const { DatabaseSync } = process.getBuiltinModule("node:sqlite");
-    const file = new DatabaseSync(join(lockFolder(), id), { timeout: 0 });
-    try {
-      file.exec("BEGIN EXCLUSIVE");
-      return () => file.close();
-    } catch (error) {
-      file.close();
-      return (error as { errcode?: number }).errcode === BUSY ? null : () => {};
-    }
+    return lockFile(join(lockFolder(), id));
   } catch {
     return () => {};
   }
