@@ -1,6 +1,7 @@
 /** What every CLI must do in a chat. */
 import assert from "node:assert/strict";
 import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import { GO_ON, GO_ON_WORDS } from "../../src/common/rules/chats/going-on.ts";
 import { answerTextOf, turnAnswer } from "../../src/common/rules/chats/turn-answer.ts";
 import { turnsOf } from "../../src/common/rules/chats/turns.ts";
@@ -91,16 +92,25 @@ export const MAIN_PATHS: Record<string, RealCase> = {
   async "a step that was under way when the program died is told as such"(open) {
     const pc = await open({
       script: {
-        "Send it": [[{ run: "echo Ada >> mails; sleep 1; kill -9 $PPID; sleep 9" }]],
+        "Serve it": [[{ run: "nohup sleep 90 >/dev/null 2>&1 & echo $! > server" }], [{ say: "It runs." }]],
+        "Send it": [[{ run: "echo Ada >> mails; sleep 3; kill -9 $PPID; sleep 4; echo Bob >> mails" }]],
         [GO_ON]: [[{ say: "It was sent." }]],
       },
     });
+    given(await pc.send("Serve it"));
+    const isServing = () => isRunning(Number(pc.file("server")));
+    // Codex ends it with its command.
+    const wasServing = isServing();
     assert.equal((await pc.send("Send it")).ok, false);
+    const endedAt = Date.now();
     given(await pc.send(GO_ON_WORDS));
     const told = conversationOf(pc.model.received(GO_ON)[0]);
     assert.match(told, /nobody saw them end.*echo Ada >> mails/s);
     given(await pc.send(GO_ON_WORDS));
     assert.equal(conversationOf(pc.model.received(GO_ON).at(-1)).split("nobody saw them end").length, 2);
+    await wait(Math.max(0, endedAt + 5000 - Date.now()));
+    assert.equal(pc.file("mails"), "Ada\n", "the command went on without its agent");
+    assert.equal(isServing(), wasServing, "a server that an earlier command left");
   },
 
   async "tools run, write and edit at full access"(open) {

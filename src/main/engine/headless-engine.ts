@@ -4,7 +4,7 @@ import { rm } from "node:fs/promises";
 import { AGENT_CLIS, type AgentCli, perCli } from "../../common/rules/clis/agent-clis.ts";
 import type { Clock } from "../base/clock.ts";
 import { realPathIfMade } from "../base/files/links.ts";
-import { killWhenAppDies } from "../base/programs/orphan-guard.ts";
+import { guardAgent } from "../base/programs/orphan-guard.ts";
 import { stopChild } from "../base/programs/process-group.ts";
 import type { ReportError } from "../base/reporting.ts";
 import { type Environment, envIn } from "../base/system.ts";
@@ -187,7 +187,7 @@ function systemProcesses({ os }: EngineShell): Processes {
   return {
     spawn({ command, args, env }, cwd) {
       const child = spawn(command, args, { cwd, env: envIn(env, cwd), detached, windowsHide: true });
-      killWhenAppDies(child);
+      guardAgent(child);
       return child;
     },
     signal: stopChild,

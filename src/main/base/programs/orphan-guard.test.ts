@@ -38,6 +38,33 @@ test("no agent outlives an app that is killed, whatever it was doing and whoever
   await until(() => running().length === 0, "the end of every agent");
 });
 
+test("a command ends with its agent or with the app, and what an earlier one left behind stays", async (t) => {
+  const folder = scratchFolder(t);
+  const looked = join(folder, "looked");
+  const real = spawnSync("which", ["ps"], { encoding: "utf8" }).stdout.trim();
+  writeFileSync(join(folder, "ps"), `#!/bin/sh\n${real} "$@" | tee -a ${looked}\n`, { mode: 0o755 });
+  for (const victim of ["agent", "app"]) {
+    const app = spawn(process.execPath, [join(import.meta.dirname, "agent-commands.fixture.ts")], {
+      env: { ...process.env, PATH: `${folder}:${process.env.PATH}` },
+      stdio: ["ignore", "pipe", "inherit"],
+    });
+    let printed = "";
+    app.stdout.on("data", (piece) => {
+      printed += piece;
+    });
+    const ids = await until(() => printed.split("\n").length === 4 && printed.trim().split("\n").map(Number));
+    const [agent, server, command] = ids as [number, number, number];
+    t.after(() => {
+      for (const pid of [app.pid!, ...ids]) if (isRunning(pid)) process.kill(pid, "SIGKILL");
+    });
+    const hasSeenIt = () => new RegExp(`^ *${command} `, "m").test(readFileSync(looked, "utf8"));
+    if (victim === "agent") await until(hasSeenIt, "the guard's look at what the agent runs");
+    process.kill(victim === "app" ? app.pid! : agent, "SIGKILL");
+    await until(() => !isRunning(command), `the end of the command of a killed ${victim}`);
+    assert.ok(isRunning(server));
+  }
+});
+
 test("a CLI that hangs when it is asked for its models, login or version doesn't outlive the app either", async (t) => {
   const stage = openStage(["claude"]);
   const home = stage.env.HOME!;

@@ -15,27 +15,53 @@ import { LIST_PARENTS, type Program, powerShell, type RunProgram, runProgram } f
 const GRACE_S = 3;
 
 /**
- * The guard's script. It is told of each group that begins (+ name id) and ends (- name); when its input ends, the app
- * has.
+ * The guard's script. It is told of each group that begins (+ name id), and how that ends: let go (- name) or by the
+ * failure of its program (! name). When its input ends, the app has.
+ *
+ * Some agents run each command in a group of its own, which would outlive them. Only while the agent lives does the system
+ * tell whose child that is, so the guard is told when to look (? name id). What a finished command has left behind, such
+ * as a server, is no child of the agent, and stays. So does a further process of the agent's own program.
  */
 const GUARD = `${SHELL_SIGNAL}
 groups=" "
+commands() {
+  for id in $(ps -A -o pid= -o ppid= -o pgid= -o comm= | awk -v agent="$1" '
+    { parent[$1] = $2; group[$1] = $3; program[$1] = $4 }
+    END {
+      for (id in parent) {
+        by = parent[id]
+        if (group[id] == id && group[by] == agent && program[id] != program[by]) print id
+      }
+    }'); do
+    echo "$id=$(began "$id")"
+  done
+}
+running() {
+  for group; do [ "$(began "\${group%=*}")" != "\${group#*=}" ] || echo "$group"; done
+}
+end() {
+  for group; do signal TERM "\${group%=*}" "\${group#*=}"; done
+  sleep ${GRACE_S}
+  for group; do signal KILL "\${group%=*}" "\${group#*=}"; done
+}
 while read -r change name id _; do
   case "$change$groups" in
     +*) groups="$groups$name=$id=$(began "$id") " ;;
-    -*" $name="*) rest=\${groups#* $name=}; groups="\${groups%% $name=*} \${rest#* }" ;;
+    \\?*) eval "commands$name='$(commands "$id")'" ;;
+    [-!]*" $name="*)
+      rest=\${groups#* $name=}
+      groups="\${groups%% $name=*} \${rest#* }"
+      eval "last=\\$commands$name"
+      [ "$change" = - ] || end "\${rest%% *}" $(running $last) &
+      ;;
   esac
 done
-end() {
-  for group in $groups; do
-    group=\${group#*=}
-    signal "$1" "\${group%=*}" "\${group#*=}"
-  done
-}
-[ "$groups" = " " ] && exit
-end TERM
-sleep ${GRACE_S}
-end KILL`;
+left=
+for group in $groups; do
+  group=\${group#*=}
+  left="$left $group $(commands "\${group%=*}")"
+done
+[ -z "$left" ] || end $left`;
 
 /**
  * The same for Windows, where the app's own children end with it, but not what those have started. A process keeps the id
@@ -61,6 +87,7 @@ require("node:readline")
   });`;
 
 const START_AFTER_MS = 5;
+const QUIET_MS = 1000;
 /** The app often asks several CLIs something in a row. */
 const IDLE_MS = 5000;
 
@@ -78,10 +105,30 @@ export function killWhenAppDies(child: ChildProcess): void {
   child.once("close", guardGroup(child));
 }
 
+/** Also ends the commands that the agent runs when it dies itself: they would go on beside whoever takes its work up. */
+export function guardAgent(child: ChildProcess): void {
+  if (hostOs() === "win32") {
+    killWhenAppDies(child);
+    return;
+  }
+  const name = begin(child);
+  // An agent tells of a command before it runs it, and then mostly waits in silence.
+  const look = setTimeout(() => tell(`? ${name} ${child.pid}`), QUIET_MS).unref();
+  child.stdout?.on("data", () => look.refresh());
+  child.once("exit", (code) => code !== 0 && letGo(name, "!"));
+  child.once("close", () => letGo(name));
+}
+
 /** Ends the child's group if the app dies before it lets the group go, which is what the answer does. */
 export function guardGroup(child: ChildProcess): () => void {
+  const name = begin(child);
+  return () => letGo(name);
+}
+
+/** Answers the name that the guard knows the child's group by, or 0 when it never ran. */
+function begin(child: ChildProcess): number {
   const leader = leaderOf(child);
-  if (!leader) return () => {};
+  if (!leader) return 0;
   const name = ++lastName;
   guarded.set(name, { leader, since: Date.now() });
   clearTimeout(idle);
@@ -89,11 +136,13 @@ export function guardGroup(child: ChildProcess): () => void {
   // To start a process halts the app for a moment, and the agent's own start has just done that. What came in
   // meanwhile is answered in between.
   else setTimeout(startGuard, START_AFTER_MS);
-  return () => {
-    if (!guarded.delete(name)) return;
-    tell(`- ${name}`);
-    if (guarded.size === 0) idle = setTimeout(endGuard, IDLE_MS).unref();
-  };
+  return name;
+}
+
+function letGo(name: number, how: "-" | "!" = "-"): void {
+  if (!guarded.delete(name)) return;
+  tell(`${how} ${name}`);
+  if (guarded.size === 0) idle = setTimeout(endGuard, IDLE_MS).unref();
 }
 
 /** For a program that may hang over what it is asked. */
