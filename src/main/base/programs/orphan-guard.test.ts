@@ -52,7 +52,10 @@ test("a command ends with its agent or with the app, and what an earlier one lef
     app.stdout.on("data", (piece) => {
       printed += piece;
     });
-    const ids = await until(() => printed.split("\n").length === 4 && printed.trim().split("\n").map(Number));
+    const ids = await until(() => {
+      const found = printed.match(/\d+(?=\n)/g) ?? [];
+      return found.length === 3 ? found.map(Number) : null;
+    });
     const [agent, server, command] = ids as [number, number, number];
     t.after(() => {
       for (const pid of [app.pid!, ...ids]) if (isRunning(pid)) process.kill(pid, "SIGKILL");
