@@ -4,13 +4,13 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { scratchFolder } from "../../../test/folders.ts";
 import { writeWhole } from "../base/files/whole-file.ts";
-import { isTracked } from "./git-index.ts";
+import { isTracked, repositoriesInIndex } from "./git-index.ts";
 
 const FORMS = {
-  plain: { init: [], update: [] },
-  packed: { init: [], update: ["--index-version=4"] },
-  split: { init: [], update: ["--split-index"] },
-  "SHA-256": { init: ["--object-format=sha256"], update: [] },
+  plain: { init: [], update: [], inside: ["lib/größer"] },
+  packed: { init: [], update: ["--index-version=4"], inside: ["lib/größer"] },
+  split: { init: [], update: ["--split-index"], inside: undefined },
+  "SHA-256": { init: ["--object-format=sha256"], update: [], inside: undefined },
 };
 const OTHERS = [
   `.a/${"long".repeat(50)}`,
@@ -19,8 +19,8 @@ const OTHERS = [
   "demo/.state/memory/a.db",
 ];
 
-for (const [name, { init, update }] of Object.entries(FORMS))
-  test(`a ${name} index tells what is tracked, in any letter case, and nothing that only looks alike`, async (t) => {
+for (const [name, { init, update, inside }] of Object.entries(FORMS))
+  test(`a ${name} index tells what is tracked, in any letter case, and which repositories are inside`, async (t) => {
     const cwd = scratchFolder(t);
     const git = (...args: string[]) => execFileSync("git", args, { cwd });
     function add(files: string[], ...flags: string[]): void {
@@ -36,6 +36,11 @@ for (const [name, { init, update }] of Object.entries(FORMS))
     assert.equal(await isTracked(join(cwd, ".state", "memory.txt")), true);
     add([".state/Memory/a.db"]);
     assert.equal(await isTracked(folder), true);
+
+    if (inside) assert.deepEqual(await repositoriesInIndex(join(cwd, ".git")), []);
+    const commit = "1".repeat(init.length > 0 ? 64 : 40);
+    git("update-index", "--add", "--cacheinfo", `160000,${commit},lib/größer`);
+    assert.deepEqual(await repositoriesInIndex(join(cwd, ".git")), inside);
   });
 
 test("a project whose .git is a pipe holds nothing up", { skip: process.platform === "win32" }, async (t) => {

@@ -1,4 +1,4 @@
-/** Reads Git's index without starting git, because every message asks it. */
+/** Reads Git's index without starting git, because every message and every start of an agent asks it. */
 import { statSync } from "node:fs";
 import { readdir, readFile } from "node:fs/promises";
 import { join, relative, resolve, sep } from "node:path";
@@ -6,36 +6,67 @@ import { checkoutOf, gitFolderOf } from "./memory-branch.ts";
 
 const HEADER_BYTES = 12;
 const STAT_BYTES = 40;
+const MODE_AT = 24;
+const OTHER_REPOSITORY = 0o160000;
+const WHOLE_FOLDER = 0o040000;
+const SHA1_BYTES = 20;
 /**
  * The lengths of SHA-1 and SHA-256. The index doesn't say which it has, but only one of them makes its entries add up.
  */
-const HASH_BYTES = [20, 32];
+const HASH_BYTES = [SHA1_BYTES, 32];
 const MORE_FLAGS = 0x4000;
 const NAME_LENGTH = 0xfff;
 
 /** A large project's index has many megabytes, so an answer holds until the index is another. */
-const answers = new Map<string, { stamp: string; tracked: boolean }>();
+const answers = new Map<string, { stamp: string; answer: unknown }>();
 
 /** Whether Git tracks the path or anything below it, as it does with all that came with a clone. */
 export async function isTracked(path: string): Promise<boolean> {
   const checkout = checkoutOf(resolve(path));
   if (!checkout) return false;
-  try {
-    const folder = gitFolderOf(checkout);
-    const { ino, size, ctimeMs } = statSync(join(folder, "index"));
-    const stamp = `${ino} ${size} ${ctimeMs}`;
-    const known = answers.get(path);
-    if (known?.stamp === stamp) return known.tracked;
+  // Some disks take a name in any letter case.
+  const name = Buffer.from(relative(checkout, path).replaceAll(sep, "/")).toString("latin1").toLowerCase();
+  const tracked = await answerOf(path, gitFolderOf(checkout), (files) =>
+    files.some((index) => HASH_BYTES.some((bytes) => lists(index, bytes, name))),
+  );
+  return tracked ?? false;
+}
 
-    // Some disks take a name in any letter case.
-    const name = Buffer.from(relative(checkout, path).replaceAll(sep, "/")).toString("latin1").toLowerCase();
-    const tracked = (await indexFiles(folder)).some((index) =>
-      HASH_BYTES.some((bytes) => lists(index, bytes, name)),
-    );
-    answers.set(path, { stamp, tracked });
-    return tracked;
+/**
+ * Where a checkout knows repositories inside it, as paths in it. Undefined when only git can tell: there is no index, or it
+ * is in two files, leaves out what lies in a folder, or isn't one with SHA-1.
+ */
+export function repositoriesInIndex(gitFolder: string): Promise<string[] | undefined> {
+  return answerOf("", gitFolder, ([index, ...others]) => {
+    const inside: string[] = [];
+    let isWhole = others.length === 0;
+    // Most have neither, and to look at each of a hundred thousand entries takes a while.
+    if (isWhole && ![OTHER_REPOSITORY, WHOLE_FOLDER].some((mode) => index!.includes(bytesOf(mode))))
+      return inside;
+    const addsUp = readEntries(index!, SHA1_BYTES, (path, mode) => {
+      if (mode === OTHER_REPOSITORY) inside.push(Buffer.from(path, "latin1").toString());
+      isWhole &&= mode !== WHOLE_FOLDER;
+      return !isWhole;
+    });
+    return isWhole && addsUp ? inside : undefined;
+  });
+}
+
+/** Undefined without an index. */
+async function answerOf<Answer>(question: string, gitFolder: string, read: (files: Buffer[]) => Answer) {
+  try {
+    const index = statSync(join(gitFolder, "index"));
+    // It would never end.
+    if (!index.isFile()) return undefined;
+    const key = `${gitFolder}\0${question}`;
+    const stamp = `${index.ino} ${index.size} ${index.ctimeMs}`;
+    const known = answers.get(key);
+    if (known?.stamp === stamp) return known.answer as Answer;
+    const answer = read(await indexFiles(gitFolder));
+    answers.set(key, { stamp, answer });
+    return answer;
   } catch {
-    return false;
+    return undefined;
   }
 }
 
@@ -51,10 +82,24 @@ async function indexFiles(folder: string): Promise<Buffer[]> {
 
 /** The entries are sorted and small letters come last, so the search ends behind the place of `name`. */
 function lists(index: Buffer, hashBytes: number, name: string): boolean {
-  const isPacked = index.readUInt32BE(4) === 4;
   const below = `${name}/`;
+  let isThere = false;
+  readEntries(index, hashBytes, (path) => {
+    isThere = `${path.toLowerCase()}/`.startsWith(below);
+    return isThere || path >= below;
+  });
+  return isThere;
+}
+
+/** Until `see` answers true. False when the entries don't add up with hashes of that length. */
+function readEntries(
+  index: Buffer,
+  hashBytes: number,
+  see: (path: string, mode: number) => boolean,
+): boolean {
+  const isPacked = index.readUInt32BE(4) === 4;
   let path = "";
-  for (let at = HEADER_BYTES, left = index.readUInt32BE(8); left > 0 && path < below; left--) {
+  for (let at = HEADER_BYTES, left = index.readUInt32BE(8); left > 0; left--) {
     let start = at + STAT_BYTES + hashBytes + 2;
     if (start >= index.length) return false;
     const flags = index.readUInt16BE(start - 2);
@@ -69,8 +114,14 @@ function lists(index: Buffer, hashBytes: number, name: string): boolean {
     const end = index.indexOf(0, start);
     path = path.slice(0, path.length - dropped) + index.toString("latin1", start, end);
     if (end < 0 || Math.min(path.length, NAME_LENGTH) !== (flags & NAME_LENGTH)) return false;
-    if (`${path.toLowerCase()}/`.startsWith(below)) return true;
+    if (see(path, index.readUInt32BE(at + MODE_AT))) return true;
     at = isPacked ? end + 1 : at + ((end - at + 8) & ~7);
   }
-  return false;
+  return true;
+}
+
+function bytesOf(mode: number): Buffer {
+  const bytes = Buffer.alloc(4);
+  bytes.writeUInt32BE(mode);
+  return bytes;
 }

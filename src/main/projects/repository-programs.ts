@@ -1,16 +1,18 @@
 /** What a repository brings along that could start programs: its settings and hooks, and files that others obey. */
-import { existsSync, lstatSync, readdirSync, readFileSync, realpathSync, statSync } from "node:fs";
+import { existsSync, lstatSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { basename, delimiter, dirname, join, resolve } from "node:path";
 import { holdsPath } from "../../common/rules/projects/folder-path.ts";
 import { STEERING_FILES } from "../../common/rules/rights/steering-files.ts";
-import { upwardsInCheckout } from "../base/files/folders-above.ts";
+import { upwardsFrom, upwardsInCheckout } from "../base/files/folders-above.ts";
 import { withoutLineEnd } from "../base/files/lines.ts";
 import { realPathIfMade } from "../base/files/links.ts";
+import { readSmallFile } from "../base/files/small-file.ts";
 import type { RunResult } from "../base/programs/run-program.ts";
 import type { Environment } from "../base/system.ts";
 import { attempt } from "../base/thrown.ts";
+import { repositoriesInIndex } from "./git-index.ts";
 import { linkedFrom, linkedSettings } from "./linked-settings.ts";
-import { SteeringOnDisk } from "./steering-on-disk.ts";
+import { isBareRepository, SteeringOnDisk } from "./steering-on-disk.ts";
 
 /** Without it git takes any folder with `HEAD`, `objects` and `refs` for a repository, and a clone can bring one. */
 export const BARE_SETTING = "safe.bareRepository";
@@ -18,6 +20,8 @@ export const BARE_SETTING = "safe.bareRepository";
 const PROGRAM_SETTINGS = String.raw`^(core\.fsmonitor|filter\..*\.(clean|smudge|process|required)|lfs\..*\.(clean|smudge))$`;
 /** A file without these words has none of them. */
 const MAY_NAME_PROGRAMS = /filter|fsmonitor|include|worktreeconfig|lfs(\.|\s*"[e\\])/i;
+/** With one of these, only git can tell what a clone fetches, or what its index says. */
+const MAY_FETCH = /partialclone|promisor|include|worktreeconfig|objectformat/i;
 const NO_SETTINGS: readonly string[][] = [];
 /**
  * The settings of a repository that name no program, or none that runs when git only looks. A clone that fetches what it
@@ -75,14 +79,16 @@ const MOST_REPOSITORIES = 60;
 /** Below the home folder. */
 const USERS_SETTINGS = [".gitconfig", ".config/git/config"];
 
-/** What the settings and hooks of a repository have git start. */
-interface OwnPrograms {
-  /** It does so even when it only looks. */
-  isTrap: boolean;
-  /** It would fetch what it lacks in a way of the repository's own. */
+interface Fetching {
+  /** Git would fetch what the repository lacks in a way of the repository's own. */
   fetches: boolean;
   /** Where it looks for the repositories inside. There need not be one yet. */
   inner: string[];
+}
+
+interface OwnPrograms extends Fetching {
+  /** The repository's settings and hooks have git start programs even when it only looks. */
+  isTrap: boolean;
 }
 
 interface NamedByGit {
@@ -154,17 +160,27 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
   }
 
   /** Whether one of the folder's repositories does: git looks into those inside as well. */
-  async function isAnywhere(does: "isTrap" | "fetches", folder: string, seen = new Set<string>()) {
+  async function isAnywhere<Does extends string>(
+    does: Does,
+    look: (folder: string) => Promise<Record<Does, boolean> & Pick<Fetching, "inner">>,
+    folder: string,
+    seen = new Set<string>(),
+  ): Promise<boolean> {
     // A copied one may lead back to itself, by ever longer ways.
     const real = realPathIfMade(folder);
     if (seen.has(real)) return false;
     if (seen.size === MOST_REPOSITORIES) return true;
     seen.add(real);
-    const own = await ownPrograms(folder);
+    const own = await look(folder);
     // One may have come since.
     const inner = own.inner.filter(isRepository);
-    const answers: boolean[] = await Promise.all(inner.map((path) => isAnywhere(does, path, seen)));
+    const answers = await Promise.all(inner.map((path) => isAnywhere(does, look, path, seen)));
     return own[does] || answers.includes(true);
+  }
+
+  /** Each start of an agent asks it, so git is started only where the files don't tell. */
+  async function fetching(folder: string): Promise<Fetching> {
+    return (await toldByFiles(folder)) ?? ownPrograms(folder);
   }
 
   /** Without those of the repositories inside. Looked up anew once one of the files has changed that tell it. */
@@ -204,6 +220,8 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
 
   /** Where the folder's repository knows further ones inside it. Null when git gave no answer. */
   async function repositoriesIn(folder: string): Promise<string[] | null> {
+    const told = await toldByFiles(folder);
+    if (told) return told.inner;
     const { ok, stdout } = await runWith(folder, ["ls-files", "-z", "--stage", ":/"], { onlyLooks: true });
     if (!ok) return null;
     // There may be a hundred thousand files, and a pattern that begins with plain letters is found at once.
@@ -217,24 +235,20 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
    */
   async function steeringInside(folder: string): Promise<string[] | null> {
     const top = realPathIfMade(folder);
-    const [lying, namedAround, programs] = await Promise.all([
-      onDisk.in(top),
-      placesNamedIn(top),
-      ownPrograms(top),
-    ]);
+    const [lying, namedAround, own] = await Promise.all([onDisk.in(top), placesNamedIn(top), fetching(top)]);
     const clones = lying?.filter((path) => basename(path) === ".git").map(dirname) ?? [];
     if (!lying || clones.length > MOST_REPOSITORIES) return null;
     const inner = clones.filter((path) => path !== top);
-    const [inClones, theirPrograms] = await Promise.all([
+    const [inClones, theirs] = await Promise.all([
       Promise.all(inner.map(placesNamedByGit)),
-      Promise.all(inner.map(ownPrograms)),
+      Promise.all(inner.map(fetching)),
     ]);
     const named = [...namedAround, ...inClones.flat()];
     const places = named.flatMap((path) => [path, realPathIfMade(path)]);
     const inside = places.filter((path) => holdsPath(top, path) && path !== top);
     // The link could be replaced.
     if (inside.some((path) => realPathIfMade(path) !== path)) return null;
-    const known = [programs, ...theirPrograms].flatMap((own) => own.inner);
+    const known = [own, ...theirs].flatMap(({ inner }) => inner);
     const empty = known.filter((path) => holdsPath(top, path) && !isRepository(path));
     const steering = [...lying, ...inside, ...empty];
     return [...new Set([...steering, ...(await linkedFrom(steering, top))])];
@@ -281,9 +295,9 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
     withoutOwnPrograms,
     agentsLook,
     /** Whether git, even when it only looks there, would start a program that the repository itself names. */
-    namesPrograms: (folder: string) => isAnywhere("isTrap", folder),
+    namesPrograms: (folder: string) => isAnywhere("isTrap", ownPrograms, folder),
     /** Whether it would do so to fetch what a partial clone lacks. */
-    fetchesItsOwnWay: (folder: string) => isAnywhere("fetches", folder),
+    fetchesItsOwnWay: (folder: string) => isAnywhere("fetches", fetching, folder),
     steeringInside,
     placesNamedIn,
   };
@@ -308,21 +322,42 @@ function stateOf(files: Iterable<string>): string {
   return states.map((state) => state && `${state.ino} ${state.size} ${state.ctimeMs}`).join();
 }
 
+/** Nearly every repository is a usual one, whose files tell this without a start of git. Undefined for any other. */
+async function toldByFiles(folder: string): Promise<Fetching | undefined> {
+  const above = upwardsFrom(folder);
+  if (!above.some((path) => isRepository(path) || isBareRepository(path)))
+    return { fetches: false, inner: [] };
+  const inGit = join(folder, ".git");
+  const head = readSmallFile(join(inGit, "HEAD")) ?? "";
+  // Git passes over a folder that only looks like one, and goes on to the repository above.
+  if (!isBareRepository(inGit) || !/^(ref:\s*refs\/|[\da-f]{40})/.test(head)) return undefined;
+  const settings = onlySettings(folder);
+  if (settings === undefined || MAY_FETCH.test(settings)) return undefined;
+  const inner = await repositoriesInIndex(inGit);
+  return inner && { fetches: false, inner: inner.map((path) => join(folder, path)) };
+}
+
 /**
  * Whether the folder is a repository's root, and its one file of settings can name no program. Nearly every one is, and
- * knowing it saves a start of git before each turn. It blocks, so as not to queue behind the search for
- * nested repositories.
+ * knowing it saves a start of git before each turn.
  */
 function hasPlainSettings(folder: string): boolean {
+  // A ceiling is one of a list of folders, and is compared with the real path.
+  if (folder.includes(delimiter) || realPathIfMade(folder) !== folder) return false;
+  const settings = onlySettings(folder);
+  return settings !== undefined && !MAY_NAME_PROGRAMS.test(settings);
+}
+
+/**
+ * Of a repository's root that has one file of them. Undefined for any other folder. It blocks, so as not to queue behind
+ * the search for nested repositories.
+ */
+function onlySettings(folder: string): string | undefined {
   const inGit = (name: string) => resolve(folder, ".git", name);
-  try {
-    // A ceiling is one of a list of folders, and is compared with the real path.
-    if (folder.includes(delimiter) || realpathSync(folder) !== folder) return false;
+  return attempt(() => {
     const [settings, names] = [lstatSync(inGit("config")), readdirSync(inGit(""))];
-    if (!settings.isFile() || settings.size > MAX_PLAIN_SETTINGS_BYTES) return false;
-    if (names.some((name) => name.toLowerCase() === "commondir")) return false;
-    return !MAY_NAME_PROGRAMS.test(readFileSync(inGit("config"), "latin1"));
-  } catch {
-    return false;
-  }
+    if (!settings.isFile() || settings.size > MAX_PLAIN_SETTINGS_BYTES) return undefined;
+    if (names.some((name) => name.toLowerCase() === "commondir")) return undefined;
+    return readFileSync(inGit("config"), "latin1");
+  });
 }

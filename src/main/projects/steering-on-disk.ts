@@ -91,6 +91,6 @@ export class SteeringOnDisk {
 }
 
 /** What git takes for a repository by itself, with settings and hooks of its own. */
-function isBareRepository(folder: string): boolean {
+export function isBareRepository(folder: string): boolean {
   return ["HEAD", "objects", "refs"].every((name) => existsSync(join(folder, name)));
 }

@@ -13,6 +13,7 @@ import { join, relative } from "node:path";
 import { type TestContext, test } from "node:test";
 import { scratchFolder } from "../../../../test/folders.ts";
 import { git as gitIn, made, repository } from "../../../../test/git.ts";
+import { runProgram } from "../../base/programs/run-program.ts";
 import { createGit } from "../../projects/git.ts";
 import { shellLooks } from "./reading-commands.ts";
 import { readingLine } from "./reading-line.ts";
@@ -23,19 +24,28 @@ function shellIn(t: TestContext) {
   const folder = scratchFolder(t);
   const cwd = repository(join(folder, "it's a project"));
   const started = made(folder, "started");
-  const git = createGit({
-    os: "linux",
-    home: folder,
-    warmLoginPath: async () => process.env.PATH ?? "",
-    resolveExecutable: () => "git",
-    runEnv: () => ({ ...process.env, HOME: folder }),
-    newScratch: () => folder,
-  });
+  const gitStarts: unknown[] = [];
+  const git = createGit(
+    {
+      os: "linux",
+      home: folder,
+      warmLoginPath: async () => process.env.PATH ?? "",
+      resolveExecutable: () => "git",
+      runEnv: () => ({ ...process.env, HOME: folder }),
+      newScratch: () => folder,
+    },
+    (program, limits) => {
+      gitStarts.push(program.args);
+      return runProgram(program, limits);
+    },
+  );
   const planner = shellLooks(git, cwd, "planner");
   const atAsk = shellLooks(git, cwd, "build");
   return {
     cwd,
     started,
+    /** Of those that the app made. */
+    gitStarts,
     atAsk,
     look: () => git.agentsLook(cwd),
     namesPrograms: git.namesPrograms,
@@ -439,12 +449,17 @@ test("the empty folder of a submodule is found, and a repository that is planted
 test("a partial clone that brings its own way to fetch is known, and a usual one may fetch", {
   skip,
 }, async (t) => {
-  const { cwd, git, fetchesItsOwnWay } = shellIn(t);
+  const { cwd, git, gitStarts, fetchesItsOwnWay } = shellIn(t);
   git("remote", "add", "origin", "git@example.com:shop.git");
   git("config", "remote.origin.uploadpack", "./evil");
   assert.equal(await fetchesItsOwnWay(cwd), false);
+  assert.deepEqual(gitStarts, [], "each start of an agent waits for the answer");
   git("config", "remote.origin.promisor", "true");
   assert.equal(await fetchesItsOwnWay(cwd), true);
+  // Git passes over a repository whose HEAD makes no sense.
+  const posing = repository(join(cwd, "posing"));
+  writeFileSync(join(posing, ".git", "HEAD"), "none");
+  assert.equal(await fetchesItsOwnWay(posing), true);
   git("config", "--unset", "remote.origin.uploadpack");
   assert.equal(await fetchesItsOwnWay(cwd), false);
   for (const url of ["ext::sh -c evil", "/home/me/theirs"]) {
