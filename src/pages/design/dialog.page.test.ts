@@ -32,8 +32,8 @@ timedTest(
   "Return runs the default button unless a text area or a button has it; Escape runs cancel",
   async (turn) => {
     const { ran, buttons } = openSheet();
-    await turn(30);
-    assert.equal(focused(), "name");
+    await turn(0);
+    assert.equal(focused(), "name", "from the first letter on");
     for (const key of ["Enter", "Tab", "Enter", "Tab", "Enter", "Escape"]) await person.press(key);
     assert.deepEqual(ran, ["Create", "Cancel", "Cancel"]);
     assert.equal(one<HTMLTextAreaElement>("#notes").value, "\n");
@@ -59,7 +59,7 @@ timedTest(
         firstFocus: () => one("#close"),
       });
     open();
-    await turn(1000);
+    await turn(0);
     assert.equal(focused(), "close");
     open();
     one("#about").focus();

@@ -59,7 +59,6 @@ type KeyButtons = Record<"default" | "cancel", HTMLButtonElement | undefined>;
 
 const CLOSING_MS = 220;
 const NUDGE_MS = 260;
-const FIRST_FOCUS_MS = 30;
 
 export const dialog = {
   open,
@@ -102,9 +101,11 @@ function open(options: DialogOptions): DialogApi {
   (options.container ?? document.body).append(scrim);
   settle(scrim);
   requestAnimationFrame(() => scrim.classList.toggle("is-on", !signal.aborted));
-  const hasFocus = () => el.contains(document.activeElement);
-  setTimeout(() => signal.aborted || hasFocus() || focusFirst(api, keyButtons, options), FIRST_FOCUS_MS);
+  const takeFocus = () =>
+    signal.aborted || el.contains(document.activeElement) || focusFirst(api, keyButtons, options);
   options.onOpen?.(api);
+  // Before the next key, or the first letters would go to what is under the dialog. The opener has its `api` by then.
+  queueMicrotask(takeFocus);
   return api;
 }
 
