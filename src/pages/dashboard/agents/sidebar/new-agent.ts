@@ -1,12 +1,13 @@
 /** The sidebar's ways of starting a chat. */
 
-import { ensureDefaultSpace } from "../model/actions/default-project.ts";
+import { defaultSpaceId, ensureDefaultSpace } from "../model/actions/default-project.ts";
 import { createUntitledAgent } from "../model/actions/new-chat.ts";
 import { typeAheadOf } from "../model/actions/typing-ahead.ts";
 import { openPlace } from "../model/chats/open-chat.ts";
 import { ownState } from "../model/own-state.ts";
 import { currentWorkspaceId } from "../model/projects/shown-projects.ts";
 import { redraw } from "../model/redraw.ts";
+import { state } from "../model/state.ts";
 
 export const defaultAgent = ownState(() => ({ starting: false }));
 
@@ -19,10 +20,14 @@ export async function startAgentIn(spaceId: string, rowId: string | null): Promi
 /** "New agent". A double click makes one chat. */
 export async function startDefaultAgent(): Promise<void> {
   if (defaultAgent.starting) return;
+  state.agentListView = "current";
   setStarting(true);
+  const workspaceId = currentWorkspaceId();
   try {
-    const space = await ensureDefaultSpace(currentWorkspaceId());
-    if (space) await startAgentIn(space.id, null);
+    await typeAheadOf(async (isElsewhere) => {
+      const space = await ensureDefaultSpace(workspaceId);
+      return space ? createUntitledAgent(isElsewhere, space) : undefined;
+    }, defaultSpaceId(workspaceId));
   } finally {
     setStarting(false);
   }

@@ -7,6 +7,7 @@ import { type IconName, iconElement } from "../../../../design/icons.ts";
 import { here } from "../../../../shared/platform-words.ts";
 import { openProjectModal } from "../../dialogs/new-project.ts";
 import { createUntitledAgent } from "../../model/actions/new-chat.ts";
+import { typeAheadOf } from "../../model/actions/typing-ahead.ts";
 import { chatLists, retryChats, viewHasStarted } from "../../model/chats/chat-list-loading.ts";
 import { loadChat } from "../../model/chats/chat-loading.ts";
 import { chatsForSpace, chatWorktreeId } from "../../model/chats/listed-chats.ts";
@@ -31,7 +32,7 @@ interface EmptyState {
   action?: { label: string; run: () => unknown; icon?: IconName; hint?: string };
 }
 
-const NEW_AGENT = { label: "New agent", run: () => createUntitledAgent(), hint: "⌘T" };
+const NEW_AGENT = { label: "New agent", run: () => typeAheadOf(createUntitledAgent), hint: "⌘T" };
 
 const NO_PROJECT: EmptyState = {
   icon: "folder",

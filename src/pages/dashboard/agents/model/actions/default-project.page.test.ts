@@ -8,7 +8,9 @@ import {
 } from "../../../../../../test/pages/agents/view.ts";
 import { assert, person, test, until } from "../../../../../../test/pages/harness.ts";
 import { chat, find, linesOf, messageBox } from "../../sidebar/sidebar.fixture.ts";
+import { draftOf } from "../chats/message-box.ts";
 import { openChat } from "../chats/open-chat.ts";
+import { WELCOME_DONE_KEY } from "../chats/welcome-state.ts";
 import { state } from "../state.ts";
 import { bringBackDefaultFor, ensureDefaultSpace } from "./default-project.ts";
 import { listFolderOfChat } from "./unlisted-folders.ts";
@@ -54,6 +56,30 @@ test("a deleted Default stays away until New agent, of which a double click make
   assert.equal(toastText(), "Default project added back, empty.");
   assert.equal(localStorage.getItem("tamsel_agent_default_removed"), null);
   assert.equal(document.activeElement, messageBox());
+});
+
+test("what is typed and sent while New agent still makes the Default project goes to the new chat", async () => {
+  const onScreen = chat("Cart", 1);
+  for (const [place, view] of Object.entries({
+    "a chat": { projects: [project("shop")], chats: [onScreen], open: "Cart" },
+    "a project without chats": { projects: [project("shop")] },
+    "no project": {},
+  })) {
+    await openAgentsView({ ...view, stored: { ...REMOVED, [WELCOME_DONE_KEY]: "1" } });
+    const release = bridge.hold("defaultProject");
+    await person.click(find("#agentNewAgentBtn"));
+    await person.type("go\n");
+    await person.type("then");
+    release();
+    await until(() => bridge.calls("chatSend").length > 0);
+    const [{ chatId, text }] = bridge.calls("chatSend")[0]!;
+    assert.deepEqual(
+      [text, bridge.chats.get(chatId)!.repoPath, state.activeChatId === chatId, messageBox().value],
+      ["go", DEFAULT_FOLDER, true, "then"],
+      place,
+    );
+    assert.deepEqual([draftOf("Cart").text, draftOf("new:space-shop").text], ["", ""], place);
+  }
 });
 
 test("New agent says why the folder could not be made, and can be pressed again", async () => {

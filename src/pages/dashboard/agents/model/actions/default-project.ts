@@ -3,6 +3,7 @@ import type { ProjectSpace } from "../../../../../common/contract/records/projec
 import { answerOf } from "../../../../shared/main-answers.ts";
 import { readStoredJson, writeStored } from "../../../../shared/page-store.ts";
 import { refreshChats } from "../chats/chat-list-loading.ts";
+import { draftOf, forgetDraft, replaceDraft, unmadeChatIn } from "../chats/message-box.ts";
 import { flashNote } from "../notes.ts";
 import { saveSpaces } from "../projects/project-store.ts";
 import { findSpace } from "../projects/project-tree.ts";
@@ -22,6 +23,10 @@ export function isDefaultSpace({ id }: ProjectSpace): boolean {
   return id === DEFAULT_SPACE_ID || id.startsWith(TEAM_DEFAULT_PREFIX);
 }
 
+export function defaultSpaceId(workspaceId: string): string {
+  return workspaceId === PERSONAL_WORKSPACE ? DEFAULT_SPACE_ID : TEAM_DEFAULT_PREFIX + workspaceId;
+}
+
 /**
  * Lists a workspace's Default and has its folder made, which may have been deleted at any time. Null after a failure,
  * which it has told; and with `keepRemoved` for a Default that the user deleted.
@@ -31,7 +36,7 @@ export async function ensureDefaultSpace(
   { keepRemoved = false } = {},
 ): Promise<ProjectSpace | null> {
   const team = workspaceId === PERSONAL_WORKSPACE ? "" : workspaceId;
-  const id = team ? TEAM_DEFAULT_PREFIX + team : DEFAULT_SPACE_ID;
+  const id = defaultSpaceId(workspaceId);
   const wasRemoved = removedDefaults().has(id) && !findSpace(id);
   if (wasRemoved && keepRemoved) return null;
 
@@ -93,6 +98,15 @@ function removedDefaults(): Set<string> {
 function addEmptyProject(id: string): ProjectSpace {
   const space = { id, name: DEFAULT_NAME, path: "", branch: "main", extraDirs: [], workspaces: [] };
   state.spaces.push(space);
-  state.activeSpaceId ??= id;
+  if (!state.activeSpaceId) openFirstProject(id);
   return space;
+}
+
+/** What was typed while it was being made is for its first chat. */
+function openFirstProject(id: string): void {
+  const typed = draftOf(unmadeChatIn(null));
+  state.activeSpaceId = id;
+  if (!typed.text) return;
+  replaceDraft(unmadeChatIn(id), typed);
+  forgetDraft(unmadeChatIn(null));
 }

@@ -21,12 +21,18 @@ const NO_EXTRAS = {
   reviewerUltrafast: false,
 } as const;
 
-/** Makes a chat where the user stands and opens it, asking nothing: it gets its name from its work. */
-export async function createUntitledAgent(isElsewhere?: () => boolean): Promise<ChatRecord | undefined> {
-  const space = activeSpace();
+/**
+ * Makes a chat and opens it, asking nothing: it gets its name from its work. It is made where the user stands, or at the
+ * top level of another project.
+ */
+export async function createUntitledAgent(
+  isElsewhere?: () => boolean,
+  space = activeSpace(),
+): Promise<ChatRecord | undefined> {
+  const spaceOnScreen = activeSpace()?.id;
   if (runnableChoices().length === 0) {
     await agentsKnown();
-    if (isElsewhere?.() || activeSpace()?.id !== space?.id) return undefined;
+    if (isElsewhere?.() || activeSpace()?.id !== spaceOnScreen) return undefined;
   }
   if (!space) return refuse("Choose a project first.");
   if (!space.path) return refuse("That project has no folder yet.");
@@ -35,7 +41,8 @@ export async function createUntitledAgent(isElsewhere?: () => boolean): Promise<
   const coderChoiceId = pickedModel(activeChatRecord(), "agent");
   // Taken now: the user may go elsewhere while the session is prepared.
   const getsWorktree = switches.agentNewWorktree && !isDefaultSpace(space);
-  const row = activeWorktree() ?? (getsWorktree ? await addAgentWorktree(space) : null);
+  const openRow = space.id === spaceOnScreen ? activeWorktree() : null;
+  const row = openRow ?? (getsWorktree ? await addAgentWorktree(space) : null);
   const cwd = (row ?? space).path;
   const session = await answerOf(
     window.zpAgent.prepareAgent({

@@ -45,21 +45,27 @@ export const typingAhead = ownState(() => ({
   startChanged: (_chatId: string, _gone: string, _come: string): void => {},
 }));
 
-/** `make` brings the chat on screen, unless the user is elsewhere by then. */
-export async function typeAheadOf(make: (isElsewhere: () => boolean) => Making): Promise<void> {
-  // With no chat on screen there is nothing to take: the new one gets all that is in the box anyway.
-  const from = state.activeChatId;
+/** `make` makes a chat in that project, and brings it on screen unless the user is elsewhere by then. */
+export async function typeAheadOf(
+  make: (isElsewhere: () => boolean) => Making,
+  inSpaceId = state.activeSpaceId,
+): Promise<void> {
+  const fromDraft = draftIdOf(focusedPane());
+  // A project's first chat has nothing to take: it gets all that is in the box anyway.
+  const isFirst = !state.activeChatId && (!state.activeSpaceId || state.activeSpaceId === inSpaceId);
+  const from = isFirst ? null : fromDraft;
   if (from) typingAhead.leftForNew.add(from);
   const earlier = typingAhead.chat;
   if (earlier) typingAhead.leave();
-  const fromDraft = draftIdOf(focusedPane());
   const typing = watchTyping(fromDraft);
   const others = new Set(state.chats.map(({ id }) => id).filter((id) => id !== from));
   // Whoever has asked for one more chat is typing for that one, and stays there.
   const spaceId = state.activeSpaceId;
   const isElsewhere = () =>
     left !== undefined ||
-    (state.activeChatId ? others.has(state.activeChatId) : state.activeSpaceId !== spaceId);
+    (state.activeChatId
+      ? others.has(state.activeChatId)
+      : spaceId !== null && state.activeSpaceId !== spaceId);
   let left: Draft | undefined;
   const begin = () => {
     typingAhead.isLeft = () => left !== undefined;
@@ -96,9 +102,9 @@ export async function typeAheadOf(make: (isElsewhere: () => boolean) => Making):
     const inBox = messageBox(focusedPane()).value;
     if (!from) return inBox;
     // The new chat comes on screen before it has been given what was typed.
-    return state.activeChatId === from ? typing.words() : typing.words() + inBox;
+    return draftIdOf(focusedPane()) === from ? typing.words() : typing.words() + inBox;
   };
-  if (!from) {
+  if (!state.activeChatId) {
     // The message box may have been hidden, and can't take the caret until it is drawn.
     redraw.composer();
     redraw.now();
@@ -130,7 +136,7 @@ function watchTyping(chatId: string) {
   };
   const returnCaret = () => {
     const place = box.value.length - tail.length;
-    if (state.activeChatId === chatId) box.setSelectionRange(place, place);
+    if (draftIdOf(focusedPane()) === chatId) box.setSelectionRange(place, place);
   };
   const startChanged = (changedId: string, gone: string, come: string) => {
     if (changedId !== chatId || !head.startsWith(gone)) return;
