@@ -20,7 +20,7 @@ import { redraw } from "../redraw.ts";
 import { composerSettings } from "./composer-settings.ts";
 import { loadModelCatalog, reloadModelCatalog } from "./model-catalog.ts";
 import { catalog, choiceFor } from "./model-choices.ts";
-import { pickModel, setEffort, setMode, setSpeed } from "./settings-changes.ts";
+import { pickModel, setEffort, setMode, setReview, setSpeed } from "./settings-changes.ts";
 
 const chip = () => drawn("#agentModelBtn").ariaLabel;
 const lastModels = (values: object) => ({ tamsel_agent_last_models: JSON.stringify(values) });
@@ -70,6 +70,20 @@ test("another agent clears the pinned login, and a model without the speed turns
   await becomes(onDisk, ["work", false]);
   pickModel("agent", choiceFor("codex:big")!);
   await becomes(onDisk, ["", false]);
+});
+
+test("the strongest level doesn't come back by itself with a model that has it", async () => {
+  for (const open of [openComposer, (_: object, options: object) => openWelcome(options)]) {
+    await open({ effort: "ultra" }, { stored: lastModels({ effort: "ultra" }) });
+    const shown = ["claude:sonnet", "claude:opus"].map((id) => {
+      pickModel("agent", choiceFor(id)!);
+      return composerSettings().effort;
+    });
+    assert.deepEqual(shown, ["max", "max"]);
+  }
+  await openComposer({ reviewerChoiceId: "claude:opus", reviewerEffort: "ultra" });
+  for (const id of ["claude:sonnet", "claude:opus"]) setReview(id);
+  assert.equal(composerSettings().reviewerEffort, "max");
 });
 
 test("a chat not made yet starts on the model last used, or on what the preferences say", async () => {

@@ -26,7 +26,10 @@ import { rememberModelPick, rememberRecentModel, rememberReviewerModel } from ".
 import { newChatChoices } from "./new-chat-defaults.ts";
 import { resolveMode } from "./output-mode.ts";
 
-/** A pick in the model list. The stored level stays, and shows as the nearest one the new model has. */
+/**
+ * A pick in the model list. The level that the new model then shows is saved too, or a later pick would bring back a
+ * stronger and dearer one that nobody has seen since.
+ */
 export function pickModel(role: Role, choice: ListedModel): void {
   const before = activeRole(role);
   // The one it replaces too, so that going back is one pick.
@@ -39,7 +42,8 @@ export function pickModel(role: Role, choice: ListedModel): void {
 
   applyComposerModels({ [ROLE_FIELDS[role].model]: choice.id });
   // Cursor's levels are its models, so the pick names the level.
-  if (choice.cli === "cursor" && choice.defaultEffort) setEffort(role, choice.defaultEffort);
+  const effort = (choice.cli === "cursor" && choice.defaultEffort) || activeRole(role).effort;
+  if (effort) setEffort(role, effort);
   if (currentSpeed(activeChatRecord(), role, choice.id) !== before.speed) setSpeed(role, "standard");
   if (role === "agent") flashNote(objectionToAgent(activeChatRecord(), choice.cli), "error");
 }
@@ -77,11 +81,12 @@ export function setSpeed(role: Role, speed: Speed): void {
 }
 
 /** An empty id turns review off. */
-export function setReview(reviewerChoiceId: string, effort: EffortLevel | "" = ""): void {
+export function setReview(reviewerChoiceId: string, effort?: EffortLevel | ""): void {
   if (reviewerChoiceId !== pickedModel(activeChatRecord(), "reviewer"))
     applyComposerModels({ reviewerChoiceId });
   rememberReviewerModel(reviewerChoiceId);
-  if (reviewerChoiceId && effort) setEffort("reviewer", effort);
+  const shown = effort || activeRole("reviewer").effort;
+  if (reviewerChoiceId && shown) setEffort("reviewer", shown);
 }
 
 export function setMode(modeId: string): void {
