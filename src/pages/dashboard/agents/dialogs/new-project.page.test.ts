@@ -51,6 +51,8 @@ test("after the dialog the keys go into a message, whose first chat is made in t
     await openDialog();
     endWelcome();
     await pick("/work/blog");
+    await person.type("Posts");
+    assert.equal(name().value, "Posts", "in the place of the folder's name");
     await create();
     await person.type(" a b");
     assert.deepEqual(

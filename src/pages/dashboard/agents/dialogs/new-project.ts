@@ -89,10 +89,12 @@ export function openProjectModal(): void {
       if (space) returning.set(folder, space);
     }
     folders = [...new Set([...folders, ...answer.paths])].filter(Boolean);
-    if (!name.value.trim() && folders[0])
-      name.value = returning.get(folders[0])?.name ?? folderName(folders[0]);
+    const isNamed = name.value.trim() !== "";
+    if (!isNamed && folders[0]) name.value = returning.get(folders[0])?.name ?? folderName(folders[0]);
     renderProjectFolders();
     name.focus();
+    // Whoever wants another name than the folder's types it in its place.
+    if (!isNamed) name.select();
   }
 
   function removeFolder(folder: string): void {
