@@ -3,6 +3,7 @@ import "./buttons.css";
 import { isSecondClick } from "../../../design/double-click.ts";
 import { describe, h } from "../../../design/elements.ts";
 import { type IconName, iconElement } from "../../../design/icons.ts";
+import { keepingKeys } from "../../../shared/keeping-keys.ts";
 import { focusComposer } from "../model/chats/message-box.ts";
 import { element } from "../model/frame.ts";
 import { PREVIEW } from "../model/preview/column.ts";
@@ -10,7 +11,6 @@ import type { ViewPart } from "../model/view-part.ts";
 import { column, isOnScreen, setOpen, showColumn } from "./column-state.ts";
 import { previewHalf, terminalHalf } from "./halves.ts";
 import { focusIsIn } from "./keys.ts";
-import { keepingKeys } from "./type-ahead.ts";
 
 export const columnButtons: ViewPart = {
   slot: "bar",

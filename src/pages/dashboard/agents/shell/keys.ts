@@ -14,6 +14,7 @@ import { isReloadKey, isReopenTabKey } from "../../../../common/rules/preview/ke
 import { dialog } from "../../../design/dialog.ts";
 import { menu } from "../../../design/menu.ts";
 import { openLayers } from "../../../design/open-layer.ts";
+import { isKept } from "../../../shared/keeping-keys.ts";
 import {
   belongsToInputMethod,
   command,
@@ -182,7 +183,7 @@ export function bindKeys(): void {
 }
 
 function offer(rows: KeyRow[], event: KeyboardEvent): void {
-  if (event.defaultPrevented || !viewIsShown()) return;
+  if (event.defaultPrevented || !viewIsShown() || isKept(event)) return;
   const row = rows.find(({ key, when }) => key(event) && when(event));
   if (!row) return;
   if (!row.leavesKey) {

@@ -3,6 +3,7 @@ import type { ChatAddress } from "../../../../common/contract/records/chat.ts";
 import { NOTES_STORE_MAX_CHARS } from "../../../../common/rules/chats/notes-limit.ts";
 import { h, setText } from "../../../design/elements.ts";
 import { menu } from "../../../design/menu.ts";
+import { keepingKeys } from "../../../shared/keeping-keys.ts";
 import { answerOf } from "../../../shared/main-answers.ts";
 import { patchChat } from "../model/chats/listed-chats.ts";
 import { loaded } from "../model/chats/loaded-chats.ts";
@@ -26,7 +27,12 @@ export function saveTypedNotes(): void {
   opened.saveNow();
 }
 
-export async function openNotesPanel(anchor: HTMLElement, address: ChatAddress): Promise<void> {
+/** What is typed while the notes are read is for them. */
+export function openNotesPanel(anchor: HTMLElement, address: ChatAddress): Promise<void> {
+  return keepingKeys(() => openNotes(anchor, address));
+}
+
+async function openNotes(anchor: HTMLElement, address: ChatAddress): Promise<void> {
   const status = h("span", { id: "agentNotesStatus", role: "status" });
   const lead = panelNote("Only for this chat. The agent reads them with your next message.");
   const box = h("textarea", {

@@ -57,6 +57,21 @@ test("notes go to the chat they were typed for, however the panel is left, and a
   assert.equal(value, "Fix the login\n\nTake the next steps from my notes");
 });
 
+test("what is typed while the notes are still read goes into them, and not to the agent", async () => {
+  await openTabs("a");
+  bridge.answer("chatNotes", () => ({ ok: true, notes: "One", max: 10 }));
+  const read = bridge.hold("chatNotes");
+  await person.click(one("#agentNotesBtn"));
+  await person.type(", twi");
+  await person.press("Backspace");
+  await person.type("o");
+  read();
+  const notes = () => document.querySelector<HTMLTextAreaElement>("[aria-label=Notes]")?.value;
+  await until(() => notes() === "One, two");
+  await person.type("!");
+  assert.deepEqual([notes(), one<HTMLTextAreaElement>("#agentComposerInput").value], ["One, two!", ""]);
+});
+
 test("a secret is masked until it is asked for and again after a change of scope, and removing takes two clicks", async () => {
   await openTabs("a");
   const vars: EnvVariable[] = [

@@ -2,6 +2,7 @@
 import "./tool-column.css";
 import { describe, h } from "../../../design/elements.ts";
 import { type IconName, iconElement } from "../../../design/icons.ts";
+import { keepingKeys } from "../../../shared/keeping-keys.ts";
 import { copyWholeChat } from "../model/actions/fork-and-copy.ts";
 import { hasUnseenArtifacts } from "../model/artifact-marks.ts";
 import { addressOf, findChat } from "../model/chats/listed-chats.ts";
@@ -60,7 +61,7 @@ const AGENT_TOOLS: Tool[] = [
     spoken: "Notes for this chat",
     hasDot: (chatId) => findChat(chatId)?.hasNotes === true,
     async panel(anchor, chatId) {
-      const { openNotesPanel } = await import("./notes.ts");
+      const { openNotesPanel } = await keepingKeys(() => import("./notes.ts"));
       return () => openNotesPanel(anchor, addressOf(chatId)!);
     },
   },
@@ -70,7 +71,7 @@ const AGENT_TOOLS: Tool[] = [
     label: "Environment variables",
     needsNoChat: true,
     async panel(anchor) {
-      const { openEnvPanel } = await import("./variables.ts");
+      const { openEnvPanel } = await keepingKeys(() => import("./variables.ts"));
       return () => openEnvPanel(anchor);
     },
   },

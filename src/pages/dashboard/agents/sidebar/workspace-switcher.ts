@@ -2,6 +2,7 @@
 import { h, setText } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { type MenuItem, menu } from "../../../design/menu.ts";
+import { keepingKeys } from "../../../shared/keeping-keys.ts";
 import { element } from "../model/frame.ts";
 import { flashNote } from "../model/notes.ts";
 import { showScreen } from "../model/other-screens.ts";
@@ -54,6 +55,6 @@ function switcherItems(): MenuItem[] {
 }
 
 async function createWorkspace(): Promise<void> {
-  const { askNewWorkspace } = await import("../dialogs/workspace-name.ts");
+  const { askNewWorkspace } = await keepingKeys(() => import("../dialogs/workspace-name.ts"));
   askNewWorkspace(({ name }) => flashNote(`${name} created.`));
 }

@@ -1,5 +1,6 @@
 /** The button that opens the questions about a meeting. Their panel is read on first use. */
 import type { AskedMeeting } from "../../../../common/rules/meetings/ask-words.ts";
+import { keepingKeys } from "../../../shared/keeping-keys.ts";
 import { here } from "../../../shared/platform-words.ts";
 import type { Dashboard } from "../../../shared/screen.ts";
 import { iconButton } from "../icon-button.ts";
@@ -27,7 +28,7 @@ export class AskButton {
     const { dashboard, screen, asked } = this.#parts;
     if (!asked()) return;
     if (!this.#panel) {
-      const { createAskPanel } = await import("./panel.ts");
+      const { createAskPanel } = await keepingKeys(() => import("./panel.ts"));
       this.#panel ??= createAskPanel({ dashboard, toggled: () => this.#draw() });
       screen.append(this.#panel.element);
       this.follow();

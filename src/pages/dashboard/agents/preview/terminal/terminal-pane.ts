@@ -3,13 +3,13 @@ import "./terminal.css";
 import { h } from "../../../../design/elements.ts";
 import { iconButton } from "../../../../design/icon-button.ts";
 import { afterResize } from "../../../../design/motion.ts";
+import { keepingKeys, takeKeptKeys } from "../../../../shared/keeping-keys.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
 import { redrawPreview } from "../../model/preview/column.ts";
 import { columnLayout } from "../column/layout.ts";
 import { dragDivider, heightDivider } from "../column/sizes.ts";
 import { createTabRow } from "../column/tab-row.ts";
 import { column, isCompact, setOpen, showChat } from "../column-state.ts";
-import { keepingKeys, takeKeptKeys } from "../type-ahead.ts";
 import type { Screen } from "./screen.ts";
 import {
   activeShell,

@@ -2,11 +2,11 @@
 import "./web.css";
 import { normalizeBrowserAddress } from "../../../../../common/rules/preview/address.ts";
 import { iconElement } from "../../../../design/icons.ts";
+import { takeKeptKeys } from "../../../../shared/keeping-keys.ts";
 import { emptyState, textButton } from "../../model/preview/controls.ts";
 import type { PreviewTab, TabKind, TabView } from "../../model/preview/tabs.ts";
 import { activeTab } from "../tabs/places.ts";
 import { putBack, reloadTab, sendTo, showWindow } from "../tabs/web-tabs.ts";
-import { takeKeptKeys } from "../type-ahead.ts";
 import { applyServerState, createServerList, loadServers } from "./server-list.ts";
 import { createToolbar } from "./toolbar.ts";
 

@@ -2,6 +2,7 @@
 
 import type { ProjectSpace, WorktreeRow } from "../../../../../common/contract/records/project.ts";
 import { describe, h } from "../../../../design/elements.ts";
+import { keepingKeys } from "../../../../shared/keeping-keys.ts";
 import { switches } from "../../../../shared/switches.ts";
 import { openProjectModal } from "../../dialogs/new-project.ts";
 import { element } from "../../model/frame.ts";
@@ -124,8 +125,8 @@ function headingButtons(): HTMLElement {
     { class: "agent-pane-actions" },
     rowButton("agent-layout-btn", "sidebar", () => preferLists(!tree.prefersLists)),
     describe(
-      rowButton("agent-memory-btn", "memory", async () =>
-        (await import("../../dialogs/shared-memory.ts")).openMemoryModal(),
+      rowButton("agent-memory-btn", "memory", () =>
+        keepingKeys(async () => (await import("../../dialogs/shared-memory.ts")).openMemoryModal()),
       ),
       "Shared memory",
     ),
