@@ -32,9 +32,11 @@ test("the preview and the terminal stay as they are, and show the pane's own tab
   await click("New browser tab");
   await steps({ a: ["[shop]", ""], b: ["[New tab]", ""] });
   await click("Open a terminal in the project");
-  await steps({ a: ["[shop]", "[tree]"], b: ["[New tab]", "[tree]"] });
+  await steps({ a: ["[shop]", ""], b: ["[New tab]", "[tree]"] });
   await goTo("a");
-  await click("Go to the terminal");
+  // No command that is meant for one project runs in the shell of another.
+  await person.click(control("New terminal"));
+  await settled();
   assert.deepEqual(
     bridge.calls("createShell").map(([{ cwd }]) => cwd),
     ["/code/tree", "/work/shop"],

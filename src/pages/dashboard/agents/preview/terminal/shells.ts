@@ -54,18 +54,16 @@ export function findShell(id: string): ShellTab | undefined {
 }
 
 /**
- * With several chats on screen the pane stays open or closed, since going from one to another must not move them. One
- * whose place has no shells then leaves those that are there.
+ * With several chats on screen the pane stays open or closed, since going from one to another must not move them. It is
+ * empty for one whose place has no shells: a command that is meant for one project must not run in another.
  */
 export function followPlace(): void {
   const key = placeOnScreen()?.key ?? "";
   if (key === shells.placeKey) return;
   const stays = isSplit() && shells.placeKey !== null;
-  const hasShells = shellsOf(key).length > 0;
-  if (stays && column.open.terminal && !hasShells) return;
   if (shells.placeKey !== null) placeOf(shells.placeKey).open = column.open.terminal;
   shells.placeKey = key;
-  setOpen("terminal", hasShells && (stays ? column.open.terminal : placeOf(key).open));
+  setOpen("terminal", stays ? column.open.terminal : placeOf(key).open && shellsOf().length > 0);
 }
 
 /** A shell can't be moved to another folder, so one that runs elsewhere in the place doesn't do. */

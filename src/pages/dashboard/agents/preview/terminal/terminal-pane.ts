@@ -2,10 +2,12 @@
 import "./terminal.css";
 import { h } from "../../../../design/elements.ts";
 import { iconButton } from "../../../../design/icon-button.ts";
+import { iconElement } from "../../../../design/icons.ts";
 import { afterResize } from "../../../../design/motion.ts";
 import { keepingKeys, takeKeptKeys } from "../../../../shared/keeping-keys.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
 import { redrawPreview } from "../../model/preview/column.ts";
+import { emptyState, textButton } from "../../model/preview/controls.ts";
 import { columnLayout } from "../column/layout.ts";
 import { dragDivider, heightDivider } from "../column/sizes.ts";
 import { createTabRow } from "../column/tab-row.ts";
@@ -40,6 +42,12 @@ export async function startTerminal() {
     close: closeSession,
   });
   const add = () => keepingKeys(() => addSession(gridFor(host)));
+  const empty = emptyState(
+    iconElement("terminal", 28),
+    "No terminal here yet",
+    "Each project and worktree has its own. Those of your other chats go on running.",
+    textButton("New terminal", add),
+  );
   const backToChat = iconButton("collapse", "Show chat", showChat);
   const mounted = new Set<Screen>();
   pane.append(
@@ -53,6 +61,7 @@ export async function startTerminal() {
       iconButton("x", "Close terminal", () => setOpen("terminal", false), "agentShellClose"),
     ),
     host,
+    empty,
   );
   afterResize(host, () => activeShell()?.screen.fit());
 
@@ -79,6 +88,8 @@ export async function startTerminal() {
     }));
     tabs.draw(rows, active?.id ?? "");
     backToChat.hidden = column.open.preview || !isCompact();
+    host.hidden = active === undefined;
+    empty.hidden = !host.hidden;
     mountScreens(active?.screen);
     if (shells.wantsFocus || (hadFocus && !pane.contains(document.activeElement))) active?.screen.focus();
     if (shells.wantsFocus) active?.screen.type(takeKeptKeys());
