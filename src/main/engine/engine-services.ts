@@ -36,8 +36,11 @@ export interface EngineServices {
    * is there was left by an app that was killed.
    */
   holdFolder(path: string): void;
-  /** A temporary folder of this chat's agents alone, which is there until the app quits. */
-  temporaryFolder(chatId: string): string;
+  /**
+   * One of the app's own, which is there until it quits. In it Codex notes what its sandboxes hold back, so all that run at
+   * once have to share it.
+   */
+  temporaryFolder(): string;
   /** Throws when the system refuses at once. */
   start(cli: AgentCli, launch: Launch, cwd: string): CliProcess;
   rememberSession(cli: AgentCli, sessionId: string): void;

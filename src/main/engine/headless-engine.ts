@@ -59,7 +59,7 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
   const processes = options.processes ?? systemProcesses(shell);
   const alive = new Set<CliProcess>();
   const heldFolders = new Set<string>();
-  const temporaryFolders = new Map<string, string>();
+  let temporaryFolder = "";
   const userStops = createUserStops(clock);
   const allowed = new AllowedForChats();
   const pools = perCli((cli) => engines[cli].kept && new KeptProcessPool(clock, engines[cli].kept));
@@ -87,11 +87,10 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
         // Where the app can't write, an agent can't either.
       }
     },
-    temporaryFolder(chatId) {
+    temporaryFolder() {
       if (closed) throw new Error(QUITTING);
-      const folder = temporaryFolders.get(chatId) ?? realPathIfMade(shell.newScratch("temporary"));
-      temporaryFolders.set(chatId, folder);
-      return folder;
+      temporaryFolder ||= realPathIfMade(shell.newScratch("temporary"));
+      return temporaryFolder;
     },
     rememberSession: (cli, sessionId) => ownership?.remember(cli, sessionId),
     toolRecords: options.toolRecords ?? (() => []),
@@ -167,8 +166,7 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
       for (const pool of poolsOf(AGENT_CLIS)) pool.closeAll();
       await endProcesses();
       for (const folder of heldFolders) removeIfEmpty(folder);
-      for (const folder of temporaryFolders.values())
-        await rm(folder, { recursive: true, force: true }).catch(() => {});
+      if (temporaryFolder) await rm(temporaryFolder, { recursive: true, force: true }).catch(() => {});
     },
   };
 }

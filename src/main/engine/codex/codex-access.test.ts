@@ -87,6 +87,17 @@ test("Codex is told of files that only its sandbox makes it see", async (t) => {
   );
 });
 
+test("two Codex chats share a temporary folder, where each notes what its sandboxes hold back", async () => {
+  const { begin } = puppetEngine();
+  const folders = [];
+  for (const warmKey of ["one", "two"]) {
+    const ask = { fullPermissions: false, approval: "ask", warmKey } as const;
+    folders.push((await begin({ ...CHAT, choiceId: "codex:m", ...ask })).cli.launch.env.TMPDIR);
+  }
+  assert.ok(folders[0]);
+  assert.equal(folders[1], folders[0]);
+});
+
 test("where not all that steers can be kept from it, Codex has to ask before it writes anything", async (t) => {
   // A link in the place of such a folder could be replaced.
   const cwd = scratchFolder(t);

@@ -2,7 +2,7 @@
  * What a Codex below full access may do, as its own sandbox keeps it: it works in its folders, and writes nothing by
  * which another program knows what to run. From a project it takes words, never programs.
  */
-import { lstatSync, type Stats } from "node:fs";
+import { lstatSync, mkdirSync, type Stats } from "node:fs";
 import { basename, dirname, isAbsolute, join, relative } from "node:path";
 import { AGENT_CLIS, CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
 import { type Fields, fieldsOf } from "../../../common/rules/loose-json.ts";
@@ -17,6 +17,7 @@ import { upwardsFrom } from "../../base/files/folders-above.ts";
 import { realPathIfMade } from "../../base/files/links.ts";
 import { temporaryIn } from "../../base/files/scratch.ts";
 import type { Environment } from "../../base/system.ts";
+import { attempt } from "../../base/thrown.ts";
 import type { AgentSettings } from "../agent-options.ts";
 import { ownGitEnv } from "../setup/own-git.ts";
 import { accessOf, type Run, type StartFacts } from "../setup/turn-argv.ts";
@@ -46,7 +47,7 @@ export async function codexStartFacts(setup: TurnSetup): Promise<StartFacts> {
 }
 
 /**
- * At Ask it has a temporary folder of its own, since what other programs have compiled in theirs is kept from it, and
+ * At Ask it has another temporary folder, since what other programs have compiled in the usual one is kept from it, and
  * those that it runs want to keep such things too.
  */
 export async function codexEnv({ settings, services }: TurnSetup): Promise<Environment> {
@@ -54,7 +55,7 @@ export async function codexEnv({ settings, services }: TurnSetup): Promise<Envir
   const hasTemporary = !full && !planning && !settings.noTools;
   return {
     ...(await ownGitEnv(settings)),
-    ...(hasTemporary && temporaryIn(services.temporaryFolder(settings.warmKey))),
+    ...(hasTemporary && temporaryIn(services.temporaryFolder())),
   };
 }
 
@@ -113,8 +114,9 @@ async function workingSandbox({ settings, services }: TurnSetup): Promise<Fields
   const atTop = [...projects, ...further].flatMap((folder) =>
     STEERING_FILES.map((name) => join(folder, name)).filter((path) => made.includes(path) || entryAt(path)),
   );
-  const compiled = compiledCode(services.temporaryFolder(settings.warmKey));
-  for (const path of compiled) services.holdFolder(path);
+  const compiled = compiledCode(services.temporaryFolder());
+  // They stay: without them, the commands of another copy of the app could fail.
+  for (const path of compiled) attempt(() => mkdirSync(path, { recursive: true }));
   const rights: Rights = {};
   for (const path of new Set([...atTop, ...inside, ...compiled])) {
     // A link can always be replaced. So here Codex has to ask before it writes anything.
@@ -151,7 +153,7 @@ function fewerRights(rights: Rights, roots: readonly string[]): Rights | undefin
 }
 
 /**
- * Where programs keep what they have compiled, to run it the next time, also for another project. `own` is the chat's
+ * Where programs keep what they have compiled, to run it the next time, also for another project. `own` is the agents'
  * temporary folder: a command that the user allows runs outside the sandbox, and looks there.
  */
 function compiledCode(own: string): string[] {
@@ -172,11 +174,14 @@ function compiledCode(own: string): string[] {
   ];
 }
 
-/** An agent would otherwise wonder at them, or commit them. */
+/**
+ * An agent would otherwise wonder at them, or commit them. Each command makes them for itself, and one that begins as
+ * another ends may find them gone.
+ */
 function seemingFiles(sandbox: Fields | undefined): string {
   const missing = Object.keys(fieldsOf(sandbox?.filesystem)).filter((path) => !entryAt(path));
   return missing.length > 0
-    ? `Your sandbox keeps these files from being made, so they look like empty ones: ${missing.join(", ")}. They don't exist.`
+    ? `Your sandbox keeps these files from being made, so they look like empty ones: ${missing.join(", ")}. They don't exist. A command that fails with "bwrap: Can't" has not begun, so run it again.`
     : "";
 }
 
