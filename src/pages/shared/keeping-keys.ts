@@ -16,6 +16,8 @@ export async function keepingKeys<Result>(start: () => Promise<Result>): Promise
   starts++;
   isKeeping = true;
   addEventListener("keydown", keep, true);
+  // The key that ends a menu's blink, and with it begins all this, is already past the first one.
+  addEventListener("keydown", keep);
   // Whoever clicks elsewhere means to type there.
   addEventListener("pointerdown", stopKeeping, true);
   try {
@@ -58,6 +60,7 @@ export function isKept(event: KeyboardEvent): boolean {
 function stopKeeping(): void {
   isKeeping = false;
   removeEventListener("keydown", keep, true);
+  removeEventListener("keydown", keep);
   removeEventListener("pointerdown", stopKeeping, true);
 }
 

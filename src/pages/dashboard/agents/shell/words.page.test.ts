@@ -70,6 +70,19 @@ test("whoever picks a mode by keys and types at once loses no letter, and no spa
   }
 });
 
+test("words typed at once after a choice that opens a dialog are the dialog's, from the first letter on", async () => {
+  await openShop();
+  await person.click(element("agentWorkspaceBtn")!);
+  await until(() => menu.isOpen());
+  const items = [...menu.element()!.querySelectorAll<HTMLElement>(".t-menu__item")];
+  await person.click(items.find(({ textContent }) => textContent.includes("New workspace"))!);
+  await person.type("Acme");
+  const name = () => element<HTMLInputElement>("workspaceNameField")?.value;
+  await until(() => name() === "Acme");
+  assert.equal(box().value, "");
+  await person.press("Escape");
+});
+
 test("a double click on a chat in the list renames it, also one that it opens first", async () => {
   for (const id of ["a", "b"]) {
     await openTabs("abc", "a");
