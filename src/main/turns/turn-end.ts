@@ -28,8 +28,8 @@ export function closeTurn(services: TurnServices, run: TurnRun, result: TurnResu
   const { seen } = events;
   const { signedOut, quotaText } = events.finish(result);
   const closingRow = saveClosingRow(services, turn, seen, result);
-  // After a lost login that has come back, the other agents' cards offer this one again.
-  if (result.ok) services.profiles.noteSignedIn(turn.cli, turn.settings.loginId, true);
+  // From now on the other agents' cards offer this one again.
+  if (result.ok) services.profiles.noteAnswered(turn.cli, turn.settings.loginId);
   const why = (signedOut && saySignedOut(services, turn)) || (quotaText && quotaFriendlyText(quotaText));
   const end = {
     result: why ? turnFailure(why) : result,
@@ -99,6 +99,7 @@ function saveClosingRow(
     kind: "meta",
     text: "",
     stopped: result.outcome === "stopped" || undefined,
+    byQuit: (result.outcome === "stopped" && services.runtimes.isQuitting) || undefined,
     usage: seen.usage,
     durationMs: now - turn.startedAt,
     // Beside this run's own figures, so that adding closing rows up counts each run once.

@@ -195,6 +195,7 @@ test("quitting stops the turns, saves their last rows and lets no new one start"
   await app.turns.stopAll();
 
   assert.deepEqual(rowsOf(onDisk(chat)), ["user: Go", "text: Looking.", "meta"]);
+  assert.equal(saved(chat, "meta")[0]?.byQuit, true);
   assert.equal((await app.zp.chatSend({ ...chat, text: "More" })).refused, true);
 });
 

@@ -141,6 +141,8 @@ export interface ClosingMessage extends Assistant {
   kind: "meta";
   /** Stop, steering or a quit cut the turn short. */
   stopped?: true;
+  /** It was the quit. A crash leaves no closing row. */
+  byQuit?: true;
   usage?: TokenUsage;
   durationMs?: number;
   /** After a job's or helper's report: the whole turn since the user's message, where the others are this run's. */

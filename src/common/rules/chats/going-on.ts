@@ -4,7 +4,7 @@
  */
 import type { ChatMessage } from "../../contract/records/chat-message.ts";
 import { visibleTurnItems } from "./turn-order.ts";
-import { isReport, opensTurn } from "./turns.ts";
+import { isReport, opensTurn, type Turn } from "./turns.ts";
 
 /** What the chat shows of the press that has the agent go on. */
 export const GO_ON = "Go on where this stopped";
@@ -17,6 +17,12 @@ export function isWorkBegun(messages: readonly ChatMessage[]): boolean {
   const asked = messages.findLastIndex((row) => opensTurn(row) && !isReport(row) && row.text !== GO_ON);
   // A message that failed at once may have its error for an answer too.
   return visibleTurnItems(messages.slice(asked + 1)).some(isStep);
+}
+
+/** Whether the end of the app cut the turn off, and no row says so yet. One that still runs has no closing row either. */
+export function isCutOff({ user, items, meta }: Turn): boolean {
+  const isTold = visibleTurnItems(items).at(-1)?.kind === "error";
+  return !isTold && (meta ? meta.byQuit === true : user !== null);
 }
 
 function isStep(row: ChatMessage): boolean {

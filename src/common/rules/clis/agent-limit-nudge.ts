@@ -33,7 +33,8 @@ export function pickAlternatives(
 export function cardText(
   limit: LimitFacts,
   alternatives: readonly Alternative[],
-  canServe: Offered["canServe"] = () => true,
+  /** Whether the chat could go on with that agent after a sign-in. */
+  isWorthSigningIn: (cli: AgentCli) => boolean = () => true,
 ): { title: string; body: string } {
   const from = CLI_FACTS[limit.cli].label;
   const who = alternatives.length > 1 ? "The one you pick" : "It";
@@ -45,7 +46,7 @@ export function cardText(
   }
   if (carry) return { title: "Keep going with another agent", body: `${untilWhen(limit)} ${carry}` };
   const others = (["codex", "agy", "claude"] as const)
-    .filter((cli) => cli !== limit.cli && !limit.spent?.includes(cli) && canServe(cli))
+    .filter((cli) => cli !== limit.cli && !limit.spent?.includes(cli) && isWorthSigningIn(cli))
     .slice(0, 2);
   const way = others.length > 0 ? `sign in to ${anyOf(others)}, or add another login,` : "add another login";
   return {

@@ -182,6 +182,13 @@ export class ProfileStore {
     if (profile) this.#signedOut[isSignedIn ? "delete" : "add"](profile);
   }
 
+  /** It has done a turn, so it is neither signed out nor out of usage any more. */
+  noteAnswered(cli: string, id: string): void {
+    const profile = this.get(cli, id);
+    this.noteSignedIn(cli, id, true);
+    if (profile && profile.lastRateLimitedAt !== 0) this.#change(profile, { lastRateLimitedAt: 0 });
+  }
+
   /** Whether a chat whose login ran out can go on with this one. */
   canTakeOver(profile: AgentProfile): boolean {
     return !this.isRateLimited(profile) && !this.#signedOut.has(profile);

@@ -4,7 +4,16 @@ import { until } from "../../../../test/until.ts";
 import type { ChatAddress } from "../../../common/contract/records/chat.ts";
 import { regionTime } from "../../base/region-time.ts";
 import { isQuotaError, isTransientLimit, quotaResetText } from "../agent-quota.ts";
-import { agentsFor, CODEX, given, type OpenAgents, onDisk, rowsOf, type Script } from "../agents.fixture.ts";
+import {
+  agentsFor,
+  CODEX,
+  given,
+  OPUS,
+  type OpenAgents,
+  onDisk,
+  rowsOf,
+  type Script,
+} from "../agents.fixture.ts";
 
 const SPENT = "You've hit your limit · resets soon (Asia/Calcutta)";
 
@@ -131,6 +140,21 @@ test("a chat whose login runs out never moves to one that is signed out", async 
   app.engine.next.push(() => ({ ok: false, error: SPENT }));
   await app.zp.chatSend({ ...third, text: "Go" });
   assert.match(errorsInSight(third).join("|"), /moved to Lost/, "its login works again");
+});
+
+test("a login that answers again is no longer out of usage", async (t) => {
+  const app = agentsFor(t);
+  const spentAfter = async (coderChoiceId: string) => {
+    const chat = await app.newChat({ coderChoiceId });
+    app.engine.next.push(() => ({ ok: false, error: SPENT }));
+    await app.zp.chatSend({ ...chat, text: "Go" });
+    const row = onDisk(chat).messages.at(-1)!;
+    return row.kind === "error" && row.limit?.spent;
+  };
+  assert.deepEqual(await spentAfter(OPUS), ["claude"]);
+  assert.deepEqual(await spentAfter(CODEX), ["claude", "codex"]);
+  given(await app.zp.chatSend({ ...(await app.newChat({ coderChoiceId: OPUS })), text: "Go" }));
+  assert.deepEqual(await spentAfter(CODEX), ["codex"]);
 });
 
 test("a chat that the user has moved meanwhile stays there, and still says why its turn failed", async (t) => {

@@ -8,7 +8,7 @@ import { runHistory } from "./lists.ts";
 import { appsText, levelLabel, modelLabel, projectName } from "./names.ts";
 import { actionButton, actionIcon, actionSwitch, section, whenIcon } from "./pieces.ts";
 import { onceRead } from "./schedules.ts";
-import { isFinished, momentIn, whenText } from "./words.ts";
+import { momentIn, whenText } from "./words.ts";
 
 const TELL = "Tell me when it finishes";
 
@@ -36,7 +36,7 @@ export function schedulePage(schedule: Schedule): HTMLElement[] {
       { class: "scheduler-when" },
       iconElement(whenIcon(schedule)),
       h("span", {}, whenText(schedule) + stateSentence(schedule)),
-      ...(isFinished(schedule) ? [] : [enabled ? "On" : "Off", toggle]),
+      ...(schedule.nextAt === null ? [] : [enabled ? "On" : "Off", toggle]),
     ),
     instruction(schedule, awaitingOk ? [run, toggle] : []),
     section(

@@ -42,7 +42,8 @@ export function scheduleLists(schedules: Schedule[]): HTMLElement[] {
   const finished = schedules
     .filter(isFinished)
     .sort((one, other) => (other.runs[0]?.at ?? 0) - (one.runs[0]?.at ?? 0));
-  const on = coming.filter(({ enabled, runs }) => enabled || isUnderWay(runs[0])).length;
+  // One without a next time is on its only run, and has no switch.
+  const on = coming.filter(({ enabled, nextAt }) => enabled || nextAt === null).length;
   const paused = coming.length - on;
   return [
     ...(waiting.length > 0 ? [section("Needs you", "", ...waiting)] : []),
@@ -116,10 +117,9 @@ function attentionRows(schedules: Schedule[]): HTMLElement[] {
 
 function comingRow(schedule: Schedule): HTMLElement {
   const { name, enabled, runs, repoPath, template } = schedule;
-  const isActive = enabled || isUnderWay(runs[0]);
   return listRow(
     schedule,
-    isActive ? "" : "is-off",
+    enabled || isUnderWay(runs[0]) ? "" : "is-off",
     tile(whenIcon(schedule)),
     rowText(
       schedule,
@@ -127,13 +127,14 @@ function comingRow(schedule: Schedule): HTMLElement {
       joined(whenText(schedule), projectName(repoPath), modelLabel(template.coderChoiceId)),
     ),
     h("div", { class: "scheduler-next" }, h("strong", {}, nextText(schedule)), stateOf(schedule)),
-    actionSwitch(
-      "toggle",
-      `${enabled ? "Pause" : "Turn on"} ${name}`,
-      enabled,
-      schedule,
-      enabled ? "Pause" : "Turn on",
-    ),
+    schedule.nextAt !== null &&
+      actionSwitch(
+        "toggle",
+        `${enabled ? "Pause" : "Turn on"} ${name}`,
+        enabled,
+        schedule,
+        enabled ? "Pause" : "Turn on",
+      ),
     actionIcon("more", "more", `More for ${name}`, { schedule }),
   );
 }

@@ -112,6 +112,7 @@ test("a run that stands at a card needs the user, and is not over", async () => 
   await openScheduler([schedule("Tidy up", { ...once, runs })]);
   assert.deepEqual(headings(), ["Needs you", "Coming up"]);
   assert.deepEqual(texts(".scheduler-section header span"), ["1 on"]);
+  assert.deepEqual(seen("[role=switch]"), [], "it has no further run to turn on");
   assert.deepEqual(texts(".scheduler-row .t-badge"), ["Needs you"]);
   assert.deepEqual(seen('[aria-label="Dismiss"]'), []);
   await picture("scheduler-at-card");

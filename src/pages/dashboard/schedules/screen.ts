@@ -23,7 +23,6 @@ import {
 } from "./schedules.ts";
 import { openScheduleSheet } from "./sheet.ts";
 import { STARTERS } from "./starters.ts";
-import { isFinished } from "./words.ts";
 
 /** Keeps words such as "Today" and "In 5 min" true. */
 const TICK_MS = 60_000;
@@ -234,7 +233,7 @@ function openMore(anchor: HTMLElement, schedule: Schedule, keyboard: boolean): v
           analyticsId: "scheduler_menu_edit",
           act: () => openScheduleSheet(schedule),
         },
-        ...(isFinished(schedule) || awaitingOk ? [] : [toggle]),
+        ...(schedule.nextAt === null || awaitingOk ? [] : [toggle]),
         "-",
         {
           label: "Delete…",

@@ -1,7 +1,9 @@
+import { assertAccessible } from "../../../../../test/pages/accessibility.ts";
 import { chatRecord, closing, exchange, said, tool, user } from "../../../../../test/pages/agents/records.ts";
 import { bridge, paneView } from "../../../../../test/pages/agents/view.ts";
-import { assert, frame, person, test, until } from "../../../../../test/pages/harness.ts";
+import { assert, frame, person, picture, test, until } from "../../../../../test/pages/harness.ts";
 import type { ChatMessage } from "../../../../common/contract/records/chat-message.ts";
+import { GO_ON_WORDS } from "../../../../common/rules/chats/going-on.ts";
 import { refreshChats } from "../model/chats/chat-list-loading.ts";
 import { loadChat } from "../model/chats/chat-loading.ts";
 import { element } from "../model/frame.ts";
@@ -93,20 +95,36 @@ for (const [name, items, drawn] of [
   });
 }
 
-test("a turn that a crash cut off keeps its last note, and says that it stopped", async () => {
-  const cutOff = ["> Go", "Activity · 1 tool", "Let me look.", LAST_NOTE];
-  const chatId = await openWith([user("Go"), said("Let me look."), ls()]);
-  assert.deepEqual(outline(), cutOff);
-  await ask(chatId);
-  assert.deepEqual(outline().slice(0, 4), cutOff);
-});
+const CUT_OFF = "Tamsel closed before the agent had finished.";
 
-test("a turn that was cut off before its first words says so, and not while it runs", async () => {
-  const chatId = await openWith([user("Go"), ls()]);
-  const words = "The agent was cut off before it answered.";
-  assert.deepEqual(outline(), ["> Go", "Activity · 1 tool", words]);
-  await ask(chatId);
-  assert.equal(outline().filter((row) => row === words).length, 1);
+for (const [how, items, drawn] of [
+  ["a crash before its first words", [ls()], ["Activity · 1 tool"]],
+  ["a crash after a note", [said("Let me look."), ls()], ["Activity · 1 tool", "Let me look."]],
+  ["a crash in its answer", [ls(), said("Found")], ["Activity · 1 tool", "Found"]],
+  ["a quit", [ls(), closing({ stopped: true, byQuit: true })], ["Activity · 1 tool"]],
+] as const) {
+  test(`a turn that ${how} cut off says so, and goes on from there until something follows it`, async () => {
+    const chatId = await openWith([user("Go"), ...items]);
+    assert.deepEqual(
+      outline().filter((row) => row !== "footer"),
+      ["> Go", ...drawn, `${CUT_OFF}Go on`],
+    );
+    await person.click(all(".agent-holdup-ways button")[0]!);
+    await until(() => bridge.calls("chatSend").length > 0);
+    assert.equal((bridge.calls("chatSend")[0]![0] as { text: string }).text, GO_ON_WORDS);
+    await ask(chatId);
+    assert.ok(outline().includes(CUT_OFF));
+  });
+}
+
+test("a quit that cut off a turn with its subagent is told once", async () => {
+  const told = "The subagent “Scout” was stopped when Tamsel closed.";
+  const rows = [said("I go on."), other("error", told, { agentsCut: true })];
+  await openWith([user("Go"), ...rows, closing({ stopped: true, byQuit: true })]);
+  assert.deepEqual(texts(".agent-msg-error"), [`${told}Go on`]);
+  await assertAccessible("a turn that was cut off");
+  await person.resize(600, 700);
+  await picture("cut-off-narrow");
 });
 
 test("what the reader opened stays open through a whole redraw, and is built only then", async () => {

@@ -3,17 +3,18 @@
 import type { OpenedChat } from "../../../../common/contract/records/chat.ts";
 import type { ChatMessage } from "../../../../common/contract/records/chat-message.ts";
 import { hasChoices } from "../../../../common/rules/answers/agent-choices.ts";
+import { isCutOff } from "../../../../common/rules/chats/going-on.ts";
 import { firstOpenTurn, type Turn } from "../../../../common/rules/chats/turns.ts";
 import { h } from "../../../design/elements.ts";
 import { relayedIn } from "../model/chats/helper-notes.ts";
 import { TURN_ID_PREFIX } from "../model/frame.ts";
-import { workOf } from "../model/work/chat-work.ts";
 import { streamingFor } from "../model/work/send-state.ts";
 import { KeptRows, rowKeyOf, sameItems } from "../turns/kept-rows.ts";
 import { renderTurn } from "../turns/render-turn.ts";
 import { canRunAgain } from "../turns/review/ended-review.ts";
 import { endsInError } from "../turns/rows/error-row.ts";
 import type { DrawnTurn } from "./pane-view.ts";
+import { hasIdleLine } from "./streaming/job-line.ts";
 
 /** A chat of no more turns than this is drawn whole. */
 const DRAWN_WHOLE = 30;
@@ -50,11 +51,14 @@ export function drawTurns(
   return turns.map((turn, index) => {
     const newest = turn === turns.at(-1);
     const runs = newest && !idle && !turn.meta;
-    const waiting = newest && idle && workOf(chat.id).background.length > 0;
+    const waiting = newest && idle && hasIdleLine(chat.id);
     const asks = !runs && index >= firstOpen && turn.items.some((item) => hasChoices(item.text ?? ""));
     const last = turn.items.at(-1);
     // What such a row offers goes as soon as anything follows it.
-    const failed = endsInError(chat, last) || (last?.kind === "review" && canRunAgain(last, chat));
+    const failed =
+      endsInError(chat, last) ||
+      (last?.kind === "review" && canRunAgain(last, chat)) ||
+      (newest && idle && isCutOff(turn));
     const relayed = JSON.stringify(relayedIn(turn, chat.id));
     const kept = earlier.get(keyOf(turn));
     earlier.delete(keyOf(turn));
@@ -75,6 +79,7 @@ export function drawTurns(
       chat,
       rows,
       running: runs,
+      newest: newest && idle,
       waiting,
       asks,
       live: runs ? live : undefined,

@@ -15,6 +15,8 @@ export interface TurnDrawing {
   chat: OpenedChat;
   rows: KeptRows;
   running?: boolean;
+  /** Nothing has followed the turn. */
+  newest?: boolean;
   /** The streamed words of the running turn. */
   live?: LiveTurn;
   /** The agent goes on when the work it left running reports back, so a last note doesn't mean that it stopped. */

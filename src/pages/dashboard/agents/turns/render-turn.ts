@@ -2,6 +2,7 @@
 
 import type { ChatMessage } from "../../../../common/contract/records/chat-message.ts";
 import { hasChoices } from "../../../../common/rules/answers/agent-choices.ts";
+import { isCutOff } from "../../../../common/rules/chats/going-on.ts";
 import { isLeakedBlock } from "../../../../common/rules/chats/response-parts.ts";
 import {
   isAgentText,
@@ -17,13 +18,14 @@ import { changesCard } from "./changes/changes-card.ts";
 import { rowOrNotice } from "./damaged-row.ts";
 import { messageRow, sourceOf, type TurnDrawing } from "./message-row.ts";
 import { planOfTurn } from "./plans/plan-split.ts";
+import { cutOffCard } from "./rows/holdup-rows.ts";
 import { relayLine } from "./rows/relay-line.ts";
 import { timelineRows } from "./timeline.ts";
 import { appendTurnFooter } from "./turn-footer.ts";
 import { workFold } from "./work-fold.ts";
 
 const LAST_NOTE_NOTICE = "This is the agent's last note. It stopped before writing a final answer.";
-const CUT_OFF_NOTICE = "The agent was cut off before it answered.";
+const CUT_OFF = "Tamsel closed before the agent had finished.";
 const NO_ANSWER_NOTICE = "No final answer was returned. Open Activity to read what it did.";
 
 export const unfolded = ownState(() => ({
@@ -84,13 +86,14 @@ function stretchRows(
   // A crash leaves no closing row. What begins without the user's message is no turn, or the end of one.
   const unanswered = (turn.meta !== null || turn.user !== null) && !answer.length;
   const lastNote = unanswered ? notes.findLast((note) => !isLeakedBlock(note)) : undefined;
-  const wasCutOff = isLast && turn.user !== null && !turn.meta && !notes.length && !shown.length;
+  const wasCutOff = isLast && !drawing.waiting && isCutOff(turn);
   const isOffer = (note: ChatMessage) => drawing.asks && !isLeakedBlock(note) && hasChoices(note.text);
   const standing = notes.filter((note) => note === lastNote || isOffer(note));
   const card = work.find((item) => item === drawing.plan?.message);
   const folded = work.filter((item) => item !== card && !standing.some((note) => note === item));
   const hasActivity = folded.some((item) => !drawing.plan?.tools.has(item));
-  const notice = (words: string) => (drawing.waiting ? [] : [h("p", { class: "agent-turn-notice" }, words)]);
+  const notice = (words: string) =>
+    drawing.waiting || wasCutOff ? [] : [h("p", { class: "agent-turn-notice" }, words)];
   const shownRow = (message: ChatMessage) => {
     const row = messageRow(message, drawing);
     row.classList.remove("agent-note", "is-newest");
@@ -107,7 +110,7 @@ function stretchRows(
     ...standing.flatMap((note) => [shownRow(note), ...(note === lastNote ? notice(LAST_NOTE_NOTICE) : [])]),
     ...shown.map(shownRow),
     ...(unanswered && notes.length && !lastNote ? notice(NO_ANSWER_NOTICE) : []),
-    ...(wasCutOff ? notice(CUT_OFF_NOTICE) : []),
+    ...(wasCutOff ? [cutOffCard(CUT_OFF, drawing.chat, drawing.newest === true)] : []),
   ];
 }
 

@@ -40,6 +40,13 @@ export function loginsOf(cli: AgentCli): LoginStatus[] {
   return knownLogins.byCli.get(cli) ?? [];
 }
 
+/** Whether a sign-in is what the agent lacks. Until the logins are known, each may lack it. */
+export function mayNeedSignIn(cli: AgentCli): boolean {
+  const logins = loginsOf(cli);
+  const login = logins.find(({ active }) => active) ?? logins[0];
+  return knownLogins.byCli.size === 0 || login?.loggedIn === false;
+}
+
 export function loginsFor(choiceId: string): LoginStatus[] {
   const cli = choiceFor(choiceId)?.cli;
   return cli ? loginsOf(cli) : [];

@@ -1,13 +1,14 @@
 /** The agents that can carry on a chat whose own is out of usage. */
 import type { OpenedChat } from "../../../../../common/contract/records/chat.ts";
 import type { LimitFacts } from "../../../../../common/contract/records/chat-message.ts";
+import type { AgentCli } from "../../../../../common/rules/clis/agent-clis.ts";
 import {
   type Alternative,
   cardText,
   pickAlternatives,
 } from "../../../../../common/rules/clis/agent-limit-nudge.ts";
 import { objectionToAgent } from "./approval-level.ts";
-import { loginsOf } from "./logins.ts";
+import { loginsOf, mayNeedSignIn } from "./logins.ts";
 import { listedChoices } from "./model-choices.ts";
 
 /** The user has picked the reviewer's model for that agent already, so it is preferred. */
@@ -21,5 +22,6 @@ export function alternativesFor(limit: LimitFacts, chat: OpenedChat): Alternativ
 }
 
 export function limitWords(limit: LimitFacts, chat: OpenedChat) {
-  return cardText(limit, alternativesFor(limit, chat), (cli) => !objectionToAgent(chat, cli));
+  const helps = (cli: AgentCli) => mayNeedSignIn(cli) && !objectionToAgent(chat, cli);
+  return cardText(limit, alternativesFor(limit, chat), helps);
 }

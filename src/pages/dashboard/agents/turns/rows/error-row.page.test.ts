@@ -234,6 +234,7 @@ test("an agent that has gone, or turns out to be signed out, is not switched to"
   bridge.answer("authStatus", () => ({ ok: true, agents: [codex] }) as never);
   await refreshLogins();
   await until(() => ways().join() === "Open agent settings");
+  assert.match(texts(".agent-msg-error")[0]!, /sign in to Codex, or add/);
 });
 
 test("Sign in opens Settings, and there the sign-in of the chat's own login", async () => {

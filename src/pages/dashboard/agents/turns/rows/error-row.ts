@@ -11,7 +11,7 @@ import { alternativesFor } from "../../model/settings/other-agents.ts";
 import { isAnswering } from "../../model/work/send-state.ts";
 import { fold } from "../folds.ts";
 import { lightenText } from "../heavy-text.ts";
-import { buttonRow, limitCard, signedOutLine, tryAgain } from "./holdup-rows.ts";
+import { buttonRow, cutOffCard, limitCard, signedOutLine, tryAgain } from "./holdup-rows.ts";
 
 /** A longer one is folded, but for its end. */
 const LONGEST_ERROR = 1500;
@@ -23,21 +23,21 @@ export function errorRow(message: ErrorMessage, chat: OpenedChat): HTMLElement {
   if (message.limit) return limitCard(message.limit, chat, endsInError(chat, message));
   const cli = signedOutCli(message, cliOf(chat.coderChoiceId));
   if (cli !== null) return signedOutLine(cli, chat, endsInError(chat, message));
+  if (message.agentsCut) return cutOffCard(message.text, chat, endsInError(chat, message));
   const title = message.crash && `${CLI_FACTS[message.crash.cli].label} stopped unexpectedly`;
   return h(
     "div",
     {
-      class: `agent-msg-error${message.agentsCut ? " is-holdup" : ""}`,
+      class: "agent-msg-error",
       ...(title && { role: "group", "aria-label": title }),
     },
-    iconElement(message.agentsCut ? "stop" : "warning"),
+    iconElement("warning"),
     h(
       "div",
       {},
       message.crash && h("p", {}, h("strong", {}, title!), "Send a message to carry on."),
       ...lastWords(message, chat),
       isWhyTurnFailed(chat, message) && buttonRow(tryAgain(chat)),
-      message.agentsCut && endsInError(chat, message) && buttonRow(tryAgain(chat, { label: "Go on" })),
     ),
   );
 }

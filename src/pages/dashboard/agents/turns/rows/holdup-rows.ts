@@ -75,6 +75,16 @@ export function signedOutLine(cli: AgentCli | "", chat: OpenedChat, isNewest: bo
   );
 }
 
+/** The app's end stopped the agent, or others that it had at work. */
+export function cutOffCard(text: string, chat: OpenedChat, isNewest: boolean): HTMLElement {
+  return h(
+    "div",
+    { class: "agent-msg-error is-holdup" },
+    iconElement("stop"),
+    h("div", {}, h("p", {}, text), isNewest && buttonRow(tryAgain(chat, { label: "Go on" }))),
+  );
+}
+
 async function continueWithAgent(
   chat: OpenedChat,
   heldUp: AgentCli,
@@ -109,9 +119,7 @@ function takeUp(chat: OpenedChat): (Pick<Way, "tip"> & { take(): Promise<unknown
   const user = failedTurnMessage(chat);
   if (!isBegun && !user) return undefined;
   return {
-    tip: isBegun
-      ? "Have the same agent go on where it stopped"
-      : "Send your last message again on the same agent",
+    tip: isBegun ? "Have the agent go on where it stopped" : "Send your last message again",
     take() {
       // The button goes with the turn that follows.
       focusComposer();
