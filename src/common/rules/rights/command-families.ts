@@ -24,11 +24,12 @@ const STASH: CommandFamily = {
   label: "git stash and git stash pop",
   options: `${QUIET}|-u|--(include-untracked|index|keep-index)`,
 };
-const PACKAGE_TEST: CommandFamily = {
+const PACKAGE_TEST = (label: string): CommandFamily => ({
+  label,
   options: "-s|--(silent|run|ci|bail|coverage|verbose|runInBand|watch=false|watchAll=false|no-watch)",
   takes: "tests",
-};
-const PACKAGE_SCRIPT: CommandFamily = { options: "-s|--silent", takes: "script" };
+});
+const PACKAGE_SCRIPT: CommandFamily = { options: "-s|--(silent|quiet)", takes: "script" };
 const VITEST: CommandFamily = {
   label: "npx vitest",
   options: "--(run|coverage|bail=\\d+|reporter=(default|verbose|dot))",
@@ -62,9 +63,13 @@ const FAMILIES: Readonly<Record<string, CommandFamily>> = {
   "git stash push": STASH,
   "git stash pop": STASH,
   "git stash apply": STASH,
-  "npm test": PACKAGE_TEST,
-  "pnpm test": PACKAGE_TEST,
-  "yarn test": PACKAGE_TEST,
+  "npm test": PACKAGE_TEST("npm test"),
+  "npm t": PACKAGE_TEST("npm test"),
+  "npm run test": PACKAGE_TEST("npm test"),
+  "pnpm test": PACKAGE_TEST("pnpm test"),
+  "pnpm run test": PACKAGE_TEST("pnpm test"),
+  "yarn test": PACKAGE_TEST("yarn test"),
+  "yarn run test": PACKAGE_TEST("yarn test"),
   "npm run": PACKAGE_SCRIPT,
   "pnpm run": PACKAGE_SCRIPT,
   "yarn run": PACKAGE_SCRIPT,
@@ -74,6 +79,7 @@ const FAMILIES: Readonly<Record<string, CommandFamily>> = {
   "npx jest": { options: "--(ci|bail|coverage|verbose|silent|runInBand|no-cache)|-i", takes: "tests" },
   "npx eslint": { options: "--quiet", takes: "files" },
   "npx prettier --check": { takes: "files" },
+  "npx tsc --noEmit": { options: "-p|--(project|pretty|skipLibCheck)", takes: "files" },
   "go test": { options: "-(v|race|short|cover|count=\\d+)", takes: "files" },
   pytest: PYTEST,
   "python -m pytest": PYTEST,

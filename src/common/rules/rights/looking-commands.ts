@@ -9,6 +9,8 @@ interface LookingCommand {
   bare?: true;
   /** Words that it gets before those of the agent. */
   first?: readonly string[];
+  /** A pattern for the first of its other words, which tells it what to do. */
+  script?: RegExp;
 }
 
 const DIFF =
@@ -56,6 +58,10 @@ const GIT: Readonly<Record<string, LookingCommand>> = {
   shortlog: { options: `-[sne]+|--(summary|numbered|email)|${LOG}` },
 };
 
+/** A line by its number or by words in it, or all from one to another. */
+const LINES = String.raw`(\d+|\$|/[^/\\\n]+/)(,(\+?\d+|\$|/[^/\\\n]+/))?p`;
+/** Whether a file is there, or a text is empty. A comparison of numbers would run what stands in one. */
+const TEST = "-[defhrswxLnzao]";
 const NUMBERS = "-\\d+|-[nc]( ?[+-]?\\d+)?|--(lines|bytes)=[+-]?\\d+";
 
 /** `sort -o` and the second file of `uniq` would be written. */
@@ -72,6 +78,20 @@ const PROGRAMS: Readonly<Record<string, LookingCommand>> = {
   },
   sort: { options: "-[nrufbhVs]+|-k[\\d.,nr]+|-t.", bare: true },
   uniq: { options: "-[cdui]+", bare: true },
+  // It can also delete, start programs and write lists.
+  find: {
+    options:
+      "-[iw]?(name|path|wholename)|-(type|maxdepth|mindepth|not|o|a|or|and|prune|print0?|empty|size|newer|mtime|mmin)|[+-]\\d+[ckMG]?",
+  },
+  sed: { options: "-[nE]+", script: new RegExp(`^${LINES}(;\\s*${LINES})*$`) },
+  nl: { options: "-ba" },
+  stat: { options: "-c.*|--(format|printf)=.*" },
+  du: { options: "-[shkcma]+|-d ?\\d*|--max-depth=\\d+" },
+  test: { options: TEST },
+  "[": { options: TEST },
+  which: { options: "-a" },
+  basename: { options: "(?!)" },
+  dirname: { options: "(?!)" },
   pwd: { options: "-P", bare: true },
   echo: { options: "-.*" },
   true: { options: "(?!)", bare: true },
@@ -101,7 +121,8 @@ export function onlyLooks([program = "", ...words]: readonly string[]): boolean 
   return rules !== undefined && fits(words, rules);
 }
 
-function fits(words: readonly string[], { options, bare }: LookingCommand): boolean {
+function fits(words: readonly string[], { options, bare, script }: LookingCommand): boolean {
+  if (script && !script.test(words.find((word) => !word.startsWith("-")) ?? "")) return false;
   const allowed = new RegExp(`^(?:${options})$`, "s");
   const end = words.indexOf("--");
   const free = end < 0 ? [] : words.slice(end);

@@ -12,6 +12,9 @@ test("a line is read as a shell reads it", { skip }, () => {
     'p \'it\'\\\'\'s\' "a \\"b\\" \\\\ \\x" x"y"z',
     "p a; p b &&\n\n p c; ",
     "# Look around\n\np a\n  # Now b, then c\np b &&\n# c\np c\n# Done.",
+    "p a # It's `b`; $c \\\np d;# e\np f #",
+    // The quote seems to join the lines, and the shell has begun a comment.
+    "p a #'\np b #'",
     "p a 2>&1; p b >/dev/null; p c 2> /dev/null",
     "p HEAD@{1} @{u} HEAD~2 a#b http://x/y#z",
     `p "$(cat <<'EOF'\nIt's (done) $x; \`y\` "z" \\\n\n# EO\nEOF\n)" b`,
@@ -34,10 +37,7 @@ test("a line is read as a shell reads it", { skip }, () => {
 
 test("a line that a shell could read otherwise is not read at all", () => {
   for (const line of [
-    // The quote seems to join the lines, and the shell has begun a comment.
-    "git add . #'\ntouch x #'",
-    "# It's\nls #'",
-    "ls; # Look",
+    "p $?",
     "p $'a'",
     "p \\\nb",
     "p a\r\ntouch x",

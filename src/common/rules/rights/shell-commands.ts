@@ -11,8 +11,12 @@ const OPERATOR = /(&&|\|\||[;|\n])[ \t\n]*/y;
 /** A number or a name right before the sign would belong to it. */
 const TO_NOWHERE = /(?:2>&1|[12]> ?\/dev\/null|(?<![\d}])> ?\/dev\/null)(?=[ \t\n;|&]|$)/y;
 const BLANK = /[ \t]+/y;
-/** Only with signs that would also do nothing in a shell that knows no comments. */
-const COMMENT = /(?<=^[ \t]*)#[\p{L}\p{M}\p{N} \t.,:/_-]*(?:\n[ \t\n]*|$)/muy;
+/** Every shell that is given a line knows them, whatever else stands there. Only at a prompt some don't. */
+const COMMENT = /#[^\n]*/y;
+const LINE_ENDS = /[ \t\n]+/y;
+/** How the last command ended, which can only be a number. */
+const OUTCOME = /\$\?/y;
+const TEXT_WITH_OUTCOME = /"((?:[^"\\$`]|\\[^\n]|\$\?)*)"/y;
 /** What a shell puts something else in the place of, unless quotes keep it from that. */
 const EXPANDS = /^[~=^]|[=:]~|[*?[#{}]/;
 /** As in `HEAD@{1}`. */
@@ -48,12 +52,17 @@ export function shellCommands(given: string): ShellCommand[] | undefined {
   };
   /** Undefined at the end of the word. */
   const nextPart = (): string | undefined => {
+    const outcome =
+      command.words[0] === "echo" ? (next(OUTCOME)?.[0] ?? next(TEXT_WITH_OUTCOME)?.[1]) : undefined;
+    if (outcome !== undefined) return outcome.replaceAll(/\\(["\\$`])/g, "$1");
     const text = next(TEXT)?.[2]?.replace(/\n+$/, "");
     const quoted =
       text ?? next(SINGLE_QUOTED)?.[1] ?? next(DOUBLE_QUOTED)?.[1]?.replaceAll(/\\(["\\$`])/g, "$1");
     if (quoted !== undefined) return quoted;
     const plain = next(PLAIN)?.[0];
-    command.expands ||= EXPANDS.test(plain?.replaceAll(PLAIN_BRACES, "") ?? "");
+    // By itself it is the name of a command.
+    const isTest = plain === "[" && command.words.length === 0 && line[at] === " ";
+    command.expands ||= !isTest && EXPANDS.test(plain?.replaceAll(PLAIN_BRACES, "") ?? "");
     return plain ?? next(ESCAPED)?.[1];
   };
   while (at < line.length) {
@@ -66,9 +75,11 @@ export function shellCommands(given: string): ShellCommand[] | undefined {
       command = noWords();
       continue;
     }
-    if (command.words.length === 0 && next(COMMENT)) continue;
-    // The rest of such a line is a comment, also where a quote in it seems to go on in the next one.
-    if (line[at] === "#") return undefined;
+    if (next(COMMENT)) {
+      // Behind a command, the end of the line is the command's too.
+      if (command.words.length === 0) next(LINE_ENDS);
+      continue;
+    }
     const from = at;
     let word = nextPart();
     if (word === undefined) return undefined;

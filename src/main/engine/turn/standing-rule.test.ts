@@ -145,10 +145,18 @@ test("a yes for the chat covers what is declared beside the command, and nothing
     [
       "npm test",
       "npm test",
-      ["CI=1 timeout 60 npm test 2>&1 | tail -5", "npm test test/a.js"],
+      [
+        "CI=1 timeout 60 npm test 2>&1 | tail -5",
+        "npm test test/a.js",
+        'npm test # It\'s slow; wait\necho "ended with $?"',
+        "npm run test | sed -n '1,5p'",
+        "npm --prefix . test",
+      ],
       [
         "npm test --script-shell=./a",
         "npm test a.js",
+        "npm --prefix sub test",
+        "npm --prefix sub/.. test",
         "npm test ../test/a.js",
         "npm test test/b.js",
         // The test program itself makes further names of it.

@@ -59,7 +59,7 @@ export function editRule(
 
 function commandRule(line: string, from: string, place: WorkPlace): StandingRule | null {
   const commands = shellCommands(line);
-  if (!commands || (!place.hasPosixShell && /['"\\]/.test(line))) return null;
+  if (!commands || (!place.hasPosixShell && /['"\\#]/.test(line))) return null;
   // What a pipe hands on may be the names of files, or a script.
   if (commands.some(({ words }, at) => commands[at - 1]?.sign === "|" && !onlyLooks(words))) return null;
   const placed = place.hasPosixShell ? inTheirFolders(commands, from) : undefined;
@@ -115,7 +115,7 @@ function inTheirFolders(commands: readonly ShellCommand[], from: string): Placed
 
 /** Undefined when one of the commands belongs to no family. */
 function familyRule(acting: readonly Placed[], { cwd, home }: WorkPlace): StandingRule | undefined {
-  const rules = acting.map((command) => {
+  const rules = acting.map(inNamedFolder).map((command) => {
     const { words, expands, folder } = command;
     const family = expands ? undefined : familyOf(words);
     if (!family || family.files.some(goesBackUp)) return undefined;
@@ -131,6 +131,13 @@ function familyRule(acting: readonly Placed[], { cwd, home }: WorkPlace): Standi
   if (known.length === 0 || known.length < rules.length) return undefined;
   const labels = new Set(known.map(({ words }) => words));
   return { covers: known.flatMap(({ covers }) => covers), words: [...labels].join(", ") };
+}
+
+/** `npm --prefix api test` does what `npm test` does in that folder. */
+function inNamedFolder(command: Placed): Placed {
+  const [program, option, to = "", ...words] = command.words;
+  if (program !== "npm" || option !== "--prefix" || goesBackUp(to)) return command;
+  return { ...command, words: [program, ...words], folder: resolve(command.folder, to) };
 }
 
 /** The one that is checked out, for a push that doesn't say which it sends. */

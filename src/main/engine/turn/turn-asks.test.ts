@@ -50,10 +50,24 @@ test("a yes counts for the file that the user could see: one that was changed si
   answer("allow");
   assert.deepEqual([repliesTo(cli, "run"), all("approval").length], [[], 3]);
 
-  // What only grows, such as a log, can still be allowed.
   appendFileSync(script, " at all");
+  answer("session");
+  assert.deepEqual([repliesTo(cli, "run"), all("approval").length], [[], 4]);
   answer("allow");
-  assert.deepEqual([repliesTo(cli, "run"), all("approval").length], [["allow_once"], 3]);
+  assert.deepEqual([repliesTo(cli, "run"), all("approval").length], [["allow_once"], 4]);
+});
+
+test("a command that names a growing log can still be allowed", async (t) => {
+  const cwd = scratchFolder(t);
+  const log = join(cwd, "app.log");
+  writeFileSync(log, "Started\n");
+  const { cli, all, asks, answer } = await chatIn(cwd);
+  await asks("run", { rawInput: { command: "node count.mjs app.log" } });
+  for (const decision of ["allow", "allow"]) {
+    appendFileSync(log, "Went on\n");
+    answer(decision);
+  }
+  assert.deepEqual([repliesTo(cli, "run"), all("approval").length], [["allow_once"], 2]);
 });
 
 test("a file that only a message names may change meanwhile", async (t) => {

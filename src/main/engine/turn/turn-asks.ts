@@ -13,6 +13,8 @@ import type { WorkPlace } from "./work-place.ts";
 /** A word of a line that the app can't read as a shell would. */
 const WORD = /(?:'[^']*'|"[^"]*"|\\.|[^\s;|&<>()'"\\])+/gs;
 
+const LOG = /\.(log|out)$/i;
+
 interface Command {
   line: string;
   folder: string;
@@ -107,7 +109,7 @@ export class TurnAsks {
       const now = isYes ? this.#filesOf(card) : before;
       // A log that grows all the time would have the user asked for ever.
       const changed = changedSince(before, now).filter(
-        (path) => !note || !hasGrown(before.get(path), now.get(path)),
+        (path) => !note || !LOG.test(path) || !hasGrown(before.get(path), now.get(path)),
       );
       if (changed.length > 0) {
         this.#show(

@@ -77,6 +77,9 @@ test("a Planner's line that only reads does what it says", { skip }, async (t) =
     ["ls sub || echo 'none'", /^a\.txt\n$/],
     ["git describe --always", /^\w+\n$/],
     ["git worktree list", /it's a project/],
+    ["find . -name '*.txt' -not -path './sub/*' # All others", /^\.\/notes\.txt\n$/],
+    ["sed -n '/three/,$p;1p' sub/a.txt", /^one\nthree\n$/],
+    ['[ -f sub/b.txt ] && echo yes; echo "ended with $?"', /^ended with 1\n$/],
     ["echo 'it'\\''s' \"a \\\"word\\\"\" $", /undefined/],
   ] as const)
     assert.match(String(await run(line)), printed, line);
@@ -129,7 +132,13 @@ test("no line of a Planner writes, or runs another program", () => {
     "git diff \\\ntouch x; touch y",
     "cat a | sh",
     "find . -delete",
+    "find . -name x -exec touch x ';'",
     "sed -i s/a/b/ x",
+    "sed -n '1p;w x' a",
+    "sed -n -i 1p a",
+    // Some shells reckon with what stands there, and run it.
+    "[ 'a[$(touch x)]' -eq 1 ]",
+    "test -v 'a[$(touch x)]'",
     "sort -o x x",
     "sort x -ox",
     "uniq a b",

@@ -76,7 +76,10 @@ export function guardedLine(line: string): string {
 function commandOf([command = "", ...words]: string[], folder: string): Piece | undefined {
   if (command === "git") return gitCall(words, folder);
   if (OWN_COMMAND.test(command)) return `"$TAMSEL_COMMANDS_DIR"/${quoteLine([command, ...words])}`;
-  return onlyLooks([command, ...words]) ? `command ${quoteLine([command, ...words])}` : undefined;
+  if (!onlyLooks([command, ...words])) return undefined;
+  const line = `command ${quoteLine([command, ...words])}`;
+  // Outside of the quotes, it is how the last command ended.
+  return command === "echo" ? line.replaceAll("$?", "'$?'") : line;
 }
 
 function gitCall(given: string[], from: string): Piece | undefined {
