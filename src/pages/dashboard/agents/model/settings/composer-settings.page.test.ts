@@ -73,14 +73,17 @@ test("another agent clears the pinned login, and a model without the speed turns
 });
 
 test("the strongest level doesn't come back by itself with a model that has it", async () => {
-  for (const open of [openComposer, (_: object, options: object) => openWelcome(options)]) {
-    await open({ effort: "ultra" }, { stored: lastModels({ effort: "ultra" }) });
-    const shown = ["claude:sonnet", "claude:opus"].map((id) => {
-      pickModel("agent", choiceFor(id)!);
-      return composerSettings().effort;
-    });
-    assert.deepEqual(shown, ["max", "max"]);
-  }
+  const stored = lastModels({ effort: "ultra" });
+  const backToOpus = (between: string) => {
+    for (const id of [between, "claude:opus"]) pickModel("agent", choiceFor(id)!);
+    return composerSettings().effort;
+  };
+  await openWelcome({ stored });
+  assert.equal(backToOpus("claude:sonnet"), "max");
+  await openWelcome({ stored });
+  assert.equal(backToOpus("claude:haiku"), "high", "a model without levels");
+  await openComposer({ effort: "ultra" });
+  assert.equal(backToOpus("claude:sonnet"), "max");
   await openComposer({ reviewerChoiceId: "claude:opus", reviewerEffort: "ultra" });
   for (const id of ["claude:sonnet", "claude:opus"]) setReview(id);
   assert.equal(composerSettings().reviewerEffort, "max");

@@ -43,7 +43,8 @@ export function pickModel(role: Role, choice: ListedModel): void {
   applyComposerModels({ [ROLE_FIELDS[role].model]: choice.id });
   // Cursor's levels are its models, so the pick names the level.
   const effort = (choice.cli === "cursor" && choice.defaultEffort) || activeRole(role).effort;
-  if (effort) setEffort(role, effort);
+  // A model without levels leaves the chat's as it is, but for the strongest: that one is only ever chosen by hand.
+  if (effort || before.isTop) setEffort(role, effort);
   if (currentSpeed(activeChatRecord(), role, choice.id) !== before.speed) setSpeed(role, "standard");
   if (role === "agent") flashNote(objectionToAgent(activeChatRecord(), choice.cli), "error");
 }
@@ -67,7 +68,7 @@ function applyComposerModels({
   redraw.lists();
 }
 
-export function setEffort(role: Role, effort: EffortLevel): void {
+export function setEffort(role: Role, effort: EffortLevel | ""): void {
   const values = { [ROLE_FIELDS[role].effort]: effort };
   saveLastModels(values);
   saveComposerSettings(values);
