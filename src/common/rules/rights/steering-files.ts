@@ -37,6 +37,9 @@ export const STEERING_FILES: readonly string[] = [
   ...Object.values(OBEYED).flat(),
 ];
 
+/** In the app's own folder, or where programs for agents keep their checkouts. */
+const HIDDEN_PROJECT = /^\.tamsel(\/|$)|^(\.|\.[^/]+\/)worktrees\/./;
+
 /** What one of their names, or its last part, begins with. */
 const FIRST_LETTERS = new Set(STEERING_FILES.map((name) => name.charAt(name.lastIndexOf("/") + 1)));
 const SLASH = "[\\\\/]";
@@ -54,9 +57,8 @@ export function obeyedBy(cli: AgentCli): readonly string[] {
  */
 export function steersEverywhere(folder: string, home: string): boolean {
   if (holdsPath(folder, home)) return true;
-  const [top = ""] = holdsPath(home, folder) ? pathFrom(home, folder).split(/[\\/]/) : [];
-  // In the app's own there are projects.
-  return top.startsWith(".") && top !== ".tamsel";
+  const path = holdsPath(home, folder) ? pathFrom(home, folder).replaceAll("\\", "/") : "";
+  return path.startsWith(".") && !HIDDEN_PROJECT.test(path);
 }
 
 /** `path` is relative to the chat's folder. */

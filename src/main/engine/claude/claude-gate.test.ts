@@ -81,13 +81,14 @@ test("in a folder that holds the home folder, an agent at Ask is asked about eac
   assert.equal(await hookSays(cli, "Write", { file_path: "/home/ada/.ssh/authorized_keys" }), "ask");
 });
 
-test("a link is asked about each time as what it leads to, and always where that is nowhere", async (t) => {
+test("what others obey is asked about each time, also by a link's name, and a link that leads nowhere", async (t) => {
   const cwd = scratchFolder(t);
   mkdirSync(join(cwd, ".codex"));
   symlinkSync(".codex", join(cwd, "notes"));
   symlinkSync("not-there-yet", join(cwd, "todo.md"));
-  const { cli, all } = await puppetEngine().begin({ ...ASK, cwd });
-  for (const name of ["plain.md", "notes/config.toml", "todo.md"]) {
+  const looks = { ...shellLooks, placesNamedIn: async () => [join(cwd, "hooks")] };
+  const { cli, all } = await puppetEngine().begin({ ...ASK, cwd, shellLooks: looks });
+  for (const name of ["plain.md", "notes/config.toml", "todo.md", "hooks/pre-commit"]) {
     const input = { file_path: join(cwd, name), content: "x" };
     await hookSays(cli, "Write", input, { cwd });
     const permission_suggestions = [{ type: "setMode", mode: "acceptEdits", destination: "session" }];
@@ -96,7 +97,7 @@ test("a link is asked about each time as what it leads to, and always where that
   }
   assert.deepEqual(
     all("approval").map(({ approval }) => approval.canSession),
-    [true, false, false],
+    [true, false, false, false],
   );
 });
 
