@@ -96,6 +96,14 @@ export function createChatAccess({ dataDir, report, hasLevels }: ChatAccessOptio
     /** Whether the chat was made on this computer, or the user has written in it here. */
     isOwn: (address: ChatAddress) => find(address) !== undefined,
 
+    /** The first project that the app knew the chat in, of those that still have it. */
+    homeOf: ({ repoPath, chatId }: ChatAddress): string | undefined =>
+      [...projects].find(
+        ([place, chats]) =>
+          chats.has(chatId) &&
+          (place === resolve(repoPath) || existsSync(chatPath({ repoPath: place, chatId }))),
+      )?.[0],
+
     /** Keeps what the app itself has given the chat. */
     keep(address: ChatAddress, { approvalLevel, mode, fullPermissions }: Access): void {
       const next = { approvalLevel: normalizeLevel(approvalLevel), mode, fullPermissions };

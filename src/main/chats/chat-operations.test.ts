@@ -16,7 +16,15 @@ import { zpAgent } from "../../common/contract/agents.ts";
 import type { ChatRecord } from "../../common/contract/records/chat.ts";
 import { senderFrom } from "../base/page-calls.fixture.ts";
 import { createPageRegistry } from "../base/page-registry.ts";
-import { agentsFor, given, HAIKU, openAgents, rowsOf, untilStopped } from "../turns/agents.fixture.ts";
+import {
+  agentsFor,
+  given,
+  HAIKU,
+  type OpenAgents,
+  openAgents,
+  rowsOf,
+  untilStopped,
+} from "../turns/agents.fixture.ts";
 import { registerChatOperations } from "./chat-operations.ts";
 import { openStore, watchedDisk } from "./chats.fixture.ts";
 import { changesDir } from "./disk/chat-paths.ts";
@@ -82,6 +90,36 @@ test("the chats of a copied project folder get ids of their own, and the origina
   assert.equal(app.engine.last.options.sessionId, "", "the thread is the original's");
   assert.match(app.engine.last.prompt, /Build it/);
   assert.deepEqual(rowsOf(await app.open(original)), ["user: Build it", "text: Done.", "meta"]);
+});
+
+test("a chat that was made since the last list, or whose project was away, keeps its id, and its copy gets one", async (t) => {
+  const app = agentsFor(t);
+  const chat = await app.newChat({ cwd: join(app.folder, "worktree") });
+  await app.zp.chatSend({ ...chat, text: "Build it" });
+  await app.chats.saveAll();
+  const idsIn = async (by: OpenAgents, project: string) => (await by.list(project)).map(({ id }) => id);
+  const [copy, backup] = [join(app.folder, "copy"), join(app.folder, "backup")];
+  for (const to of [copy, backup]) cpSync(app.repoPath, to, { recursive: true });
+  assert.notDeepEqual(await idsIn(app, copy), [chat.chatId]);
+  assert.deepEqual(await idsIn(app, app.repoPath), [chat.chatId]);
+
+  // While the project's disk is away, its backup can only be taken for the project itself, renamed.
+  const away = `${app.repoPath}-away`;
+  renameSync(app.repoPath, away);
+  const inBackup = { ...chat, repoPath: backup };
+  assert.deepEqual(await idsIn(app, backup), [chat.chatId]);
+  given(await app.zp.chatSend({ ...inBackup, text: "Meanwhile" }));
+  await app.chats.saveAll();
+  renameSync(away, app.repoPath);
+  assert.deepEqual(await idsIn(app, backup), [chat.chatId], "it may be at work");
+  await app.close();
+
+  const next = openAgents(app.folder);
+  t.after(next.close);
+  const [renewed] = await idsIn(next, backup);
+  assert.notEqual(renewed, chat.chatId);
+  assert.deepEqual(await idsIn(next, app.repoPath), [chat.chatId]);
+  assert.ok(rowsOf(await next.open({ repoPath: backup, chatId: renewed! })).includes("user: Meanwhile"));
 });
 
 test("what was answered as saved is on the disk", async (t) => {

@@ -4,27 +4,33 @@
  */
 import type { ChatIndexRow, ChatRecord } from "../../common/contract/records/chat.ts";
 import { behindLinks } from "../base/files/links.ts";
-import { isInside } from "../projects/index.ts";
 import type { ChatStore } from "./agent-chats.ts";
 import { newChatId } from "./chat-record.ts";
 import { NO_THREADS } from "./chat-threads.ts";
+import { chatPath } from "./disk/chat-paths.ts";
 
-type Files = Pick<ChatStore, "listChats" | "loadChat" | "hasChat" | "replaceChat">;
+type Files = Pick<ChatStore, "listChats" | "loadChat" | "hasChat" | "homeOf" | "replaceChat">;
 
 export function createOwnChatList(files: Files, now: () => number) {
   /** The project that each id was listed for. */
   const owners = new Map<string, string>();
+  /** The chats that were listed with their id. One may be at work by now, so it keeps that until the next start. */
+  const listed = new Set<string>();
   const renewals = new Map<string, Promise<void>>();
 
   function isCopied(repoPath: string, { id, cwd }: ChatIndexRow): boolean {
-    // At a start, the copy may be listed before the project that the chat was made in.
-    const owner = owners.get(id) ?? (cwd || repoPath);
+    const file = chatPath({ repoPath, chatId: id });
+    if (listed.has(file)) return false;
+    // Of a chat from elsewhere only its folder tells, or who had it first.
+    const owner = files.homeOf({ repoPath, chatId: id }) ?? owners.get(id) ?? (cwd || repoPath);
     const isTaken =
       owner !== repoPath &&
-      !isInside(cwd, repoPath) &&
       files.hasChat({ repoPath: owner, chatId: id }) &&
       behindLinks(owner) !== behindLinks(repoPath);
-    if (!isTaken) owners.set(id, repoPath);
+    if (!isTaken) {
+      owners.set(id, repoPath);
+      listed.add(file);
+    }
     return isTaken;
   }
 

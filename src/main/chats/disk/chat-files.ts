@@ -375,6 +375,7 @@ export function createChatFiles(options: ChatStoreOptions) {
     discardChat,
     listChats,
     isOwnChat: access.isOwn,
+    homeOf: access.homeOf,
     moveAccess: access.move,
     takeOverAccess,
     lockChat,
