@@ -10,6 +10,7 @@ import { cardinals, type XConnection } from "./connection.ts";
 import { LOCKS } from "./grab-key.ts";
 import { modifierMask, readKeyboard } from "./keyboard.ts";
 import type { WindowPlace } from "./page-windows.ts";
+import { hasKeyboard } from "./window-hints.ts";
 
 export interface Surroundings {
   x: XConnection;
@@ -149,8 +150,10 @@ export class PageWindow {
       x.send((client) => client.UngrabKey(this.#box, ANY_KEY, ANY_MODIFIER));
       await this.#takeAppKeys();
     } else {
-      x.send((client) => client.SetInputFocus(this.#parent, TO_POINTER));
+      const parent = this.#parent;
       this.#takeAllKeys();
+      if ((await hasKeyboard(x, this.#window)) && !this.#hasKeyboard)
+        x.send((client) => client.SetInputFocus(parent, TO_POINTER));
     }
   }
 

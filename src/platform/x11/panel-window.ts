@@ -5,7 +5,7 @@
 import type { XEvent } from "x11";
 import type { Rect, Size } from "../desktop.ts";
 import { cardinals, type XConnection } from "./connection.ts";
-import { setWindowClass } from "./window-hints.ts";
+import { hasKeyboard, setWindowClass } from "./window-hints.ts";
 
 /** Four bytes for each pixel: blue, green and red, each multiplied by the alpha that follows. */
 export interface Picture extends Size {
@@ -124,15 +124,16 @@ export async function createPanelWindow(
   }
 
   function hide(): void {
-    const former = formerFocus;
+    if (formerFocus) void giveKeyboardBack(formerFocus);
     forgetFormerFocus();
     isShown = false;
-    x.send((client) => {
-      // With the keyboard at a program that is on no X server, it was at none of the windows here. The window manager then
-      // gives it back, unless it is told that none shall have it.
-      if (former) client.SetInputFocus(former, REVERT_TO_POINTER_ROOT);
-      client.UnmapWindow(window);
-    });
+    x.send((client) => client.UnmapWindow(window));
+  }
+
+  /** With the keyboard at a program that is on no X server, none had it here, and the window manager gives it back. */
+  async function giveKeyboardBack(former: number): Promise<void> {
+    if (await hasKeyboard(x, window))
+      x.send((client) => client.SetInputFocus(former, REVERT_TO_POINTER_ROOT));
   }
 
   return {

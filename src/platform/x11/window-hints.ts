@@ -23,6 +23,12 @@ export async function listWindows(x: XConnection): Promise<number[]> {
   return Array.from({ length: list.length / 4 }, (_, at) => list.readUInt32LE(at * 4)).reverse();
 }
 
+/** Whoever gives a window's keyboard on asks first, since the user may have gone to another program with it. */
+export async function hasKeyboard(x: XConnection, window: number): Promise<boolean> {
+  const holder = await x.request<{ focus: number }>((client, done) => client.GetInputFocus(done));
+  return holder?.focus === window;
+}
+
 export async function hasWindowManager(x: XConnection): Promise<boolean> {
   return (await x.readProperty(x.root, "_NET_SUPPORTING_WM_CHECK")).length > 0;
 }

@@ -11,7 +11,7 @@ import { ownerOf } from "./web-views.fixture.ts";
 
 const PLACE = { x: 300, y: 100, width: 400, height: 300 };
 
-test("once a browser of web pages has ended, the next program keeps its window, and the next page has one too", {
+test("once a browser of web pages has ended, the next program keeps its window and the keyboard, and the next page has a window too", {
   skip: lacksDisplay(),
 }, async (t) => {
   const folder = scratchFolder(t);
@@ -56,10 +56,18 @@ test("once a browser of web pages has ended, the next program keeps its window, 
   const terminal = await display.openEditor();
   // It must not cover the page.
   await display.xdotool("getwindowfocus", "windowmove", 0, 500);
-  await openPage();
+  const view = await openPage();
+
+  // The app's page hears only then that it has lost the keyboard.
+  await display.handsOn(page).click({ x: 350, y: 300 });
+  view.input({ type: "focus", on: true });
   await terminal.activate();
+  view.input({ type: "focus", on: false });
+  await display.xdotool("type", "--delay", 50, "mine, ");
+  await until(() => terminal.typed() === "mine, ", "the terminal to get its words");
+
   await desktop.close();
   await terminal.activate();
   await display.xdotool("type", "still here");
-  await until(() => terminal.typed() === "still here");
+  await until(() => terminal.typed() === "mine, still here");
 });
