@@ -119,7 +119,10 @@ for (const [length, earlier] of [
     say("One");
     await clock.turn(2000);
     assert.match(store.reports[0]!, /ENOSPC/);
-    const restarted = openStore(turnedClock(), async () => assert.fail("nothing is written"));
+    const restarted = openStore(turnedClock(), async (request) => {
+      assert.ok("renewsCopy" in request, "the chat itself is not written");
+      return { file: request.file, stamp: "" };
+    });
     assert.deepEqual(rowsOf(restarted.readChat(chat)!), [`text: ${earlier}`]);
     const folder = dirname(chatPath(chat));
     const left = readdirSync(folder).filter((name) => statSync(join(folder, name)).size > 0);

@@ -59,9 +59,9 @@ export interface Versions<Value> {
 export interface ChatPersistenceOptions {
   clock: Clock;
   writer: ChatWriter;
-  /** The app's own copy of the file when that may hold something else than the file with this stamp. Else empty. */
+  /** The app's own copy of the file, unless that surely holds the same as the file with this stamp. Then empty. */
   otherCopyOf(file: string, stamp: string): string;
-  /** The two were compared. When `value` is not the very same as `found`, the file lacks something that it has. */
+  /** The two were compared, or there is no copy. When `value` is not the very same as `found`, the file lacks something that it has. */
   onCompared(file: string, compared: { stamp: string; found: object; value: object }): void;
   /** Told when a file's saves begin to fail, and not again before one has worked. */
   onError(failure: SaveFailure): void;
@@ -149,6 +149,12 @@ export class ChatPersistence {
     this.#queue(file, kind, value).changes = null;
   }
 
+  /** Takes a value that has more than its file, and that the next change writes. */
+  hold<Value extends object>(file: string, value: Value): void {
+    const entry = this.#entries.get(file);
+    if (entry) Object.assign(entry, { value, changes: null });
+  }
+
   /** Writes a value that has more than its file. */
   bringHome(file: string): void {
     const entry = this.#entries.get(file);
@@ -232,7 +238,7 @@ export class ChatPersistence {
     const entry: Entry = { kind, value, base: theirs, stamp, changes: value === theirs ? [] : null };
     this.#noteStamp(entry, stamp);
     this.#entries.set(file, entry);
-    if (ours) this.#options.onCompared(file, { stamp, found: theirs, value });
+    if (ours || copy?.stamp === "") this.#options.onCompared(file, { stamp, found: theirs, value });
     if (entry.foldAt) queueMicrotask(() => this.#pump());
     return entry;
   }

@@ -3,24 +3,28 @@
  * since nobody looks for ignored files there. And what a project's folder doesn't take is written here.
  */
 import { createHash } from "node:crypto";
-import { existsSync, readFileSync, renameSync, rmSync, type Stats } from "node:fs";
+import { existsSync, readFileSync, rmSync, type Stats } from "node:fs";
 import { basename, dirname, join, resolve } from "node:path";
 import type { ChatEntries } from "../../../common/contract/records/chat.ts";
 import { isFields } from "../../../common/rules/loose-json.ts";
 import { namesIn } from "../../base/files/folder-entries.ts";
 import { readJsonFile, writeWhole } from "../../base/files/whole-file.ts";
 import { attempt } from "../../base/thrown.ts";
-import { projectOf, stampOf } from "./chat-file-write.ts";
+import { isLinked, projectOf, stampOf } from "./chat-file-write.ts";
 import { journalOf } from "./chat-journal.ts";
-import { INDEX_FILE } from "./chat-paths.ts";
+import { chatsDir, INDEX_FILE } from "./chat-paths.ts";
 import { missingIn, unitedEntries } from "./chat-versions.ts";
 import {
-  changesBeside,
   factsOf,
+  identityOf,
   isAlike,
   makeCopiesFolder,
   mayDiffer,
+  moveCopy,
+  notedFolder,
+  noteFolder,
   PROJECT_FILE,
+  shareCopy,
   takenBeside,
 } from "./copy-file.ts";
 
@@ -30,32 +34,39 @@ export function createChatCopies(top: string) {
   const folderOf = (repoPath: string) =>
     join(top, createHash("sha256").update(resolve(repoPath)).digest("hex").slice(0, 24));
 
-  /** Empty for an index, which is made again from the chats. */
+  /** Empty for an index, which is made again from the chats, and for what is a copy itself. */
   const copyOf = (file: string) =>
-    basename(file) === INDEX_FILE ? "" : join(folderOf(projectOf(file)), basename(file));
-
-  /** The projects whose copies are where they belong. */
-  const settled = new Set<string>();
+    basename(file) === INDEX_FILE || dirname(dirname(file)) === top
+      ? ""
+      : join(folderOf(projectOf(file)), basename(file));
 
   /**
-   * Chats that lie here now came along when their folder was moved or renamed. Their copies follow: those may have what was
-   * said while the folder was at neither place.
+   * Copies go with their project's folder, whatever its name is by now: they may have what was said while it was at neither
+   * place. Another folder that has gone may only be away, as a disk is of which this one is a backup. So what the chats here
+   * don't have stays there too. Answers this folder's copies of chats that have another one here by now.
    */
-  function followFolder(repoPath: string, names: ReadonlySet<string>): void {
-    const own = folderOf(repoPath);
-    if (settled.has(own)) return;
-    settled.add(own);
-    const had = new Set(namesIn(own));
-    for (const folder of namesIn(top).map((name) => join(top, name))) {
-      if (folder === own || existsSync(projectNamedIn(folder))) continue;
-      for (const name of namesIn(folder).filter((name) => names.has(name) && !had.has(name))) {
-        makeCopiesFolder(own, repoPath);
-        for (const part of [name, journalOf(name), changesBeside(name), takenBeside(name)])
-          if (existsSync(join(folder, part))) renameSync(join(folder, part), join(own, part));
-      }
-      if (namesIn(folder).every((name) => name === PROJECT_FILE))
-        rmSync(folder, { recursive: true, force: true });
+  function followFolder(repoPath: string): string[] {
+    const [own, chats, identity] = [folderOf(repoPath), chatsDir(repoPath), identityOf(repoPath)];
+    if (!identity || isLinked(chats)) return [];
+    if (existsSync(own)) noteFolder(own, identity);
+    const here = new Set(namesIn(chats));
+
+    function follow(copy: string, isOurs: boolean): string[] {
+      const [file, to] = [chats, own].map((folder) => join(folder, basename(copy))) as [string, string];
+      if (existsSync(to)) return isOurs ? [copy] : [];
+      makeCopiesFolder(own, repoPath);
+      const isAllHere = !mayDiffer(file, copy) && !existsSync(takenBeside(copy));
+      (isOurs || isAllHere ? moveCopy : shareCopy)(copy, to);
+      return [];
     }
+
+    const others = namesIn(top).map((name) => join(top, name));
+    return others.flatMap((folder) => {
+      const isOurs = notedFolder(folder) === identity;
+      const names = namesIn(folder).filter((name) => name.endsWith(".json") && (isOurs || here.has(name)));
+      if (folder === own || names.length === 0 || existsSync(projectNamedIn(folder))) return [];
+      return names.flatMap((name) => follow(join(folder, name), isOurs));
+    });
   }
 
   function taken(file: string): ChatEntries | null {
@@ -68,10 +79,11 @@ export function createChatCopies(top: string) {
     copyOf,
     followFolder,
 
-    /** The chat's copy when it may hold something else than the file had with this stamp. Else empty. */
+    /** The chat's copy when it may hold something else than the file had with this stamp, or is missing. Else empty. */
     otherCopyOf(file: string, stamp: string): string {
       const copy = copyOf(file);
-      return copy && (mayDiffer(file, copy) || stampOf(file) !== stamp) ? copy : "";
+      if (copy && stamp && !existsSync(copy)) attempt(() => followFolder(projectOf(file)));
+      return copy && (!existsSync(copy) || mayDiffer(file, copy) || stampOf(file) !== stamp) ? copy : "";
     },
 
     /** The same for a whole list, which knows the facts of its files and those that have no journal. */

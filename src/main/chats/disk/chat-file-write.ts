@@ -76,6 +76,8 @@ export type ChatWriteRequest = { file: string; baseStamp: string; copy?: string 
    * had `baseStamp`. Any other copy may have words that the file lacks.
    */
   | { renewsCopy: true }
+  /** The copy alone gets this, which has more than the file. */
+  | { forCopy: object }
 );
 
 /** What the disk has refused. */
@@ -109,6 +111,10 @@ export function writeChatFile(request: ChatWriteRequest): ChatWriteResult {
   try {
     if ("renewsCopy" in request) {
       forCopy((copy) => renewCopy(file, copy, request.baseStamp));
+      return { file, stamp: "", copyFailure };
+    }
+    if ("forCopy" in request) {
+      forCopy((copy) => keepText(markedText(request.forCopy), copy, projectOf(file)));
       return { file, stamp: "", copyFailure };
     }
     if ("data" in request && !request.data) {

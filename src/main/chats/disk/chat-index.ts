@@ -12,14 +12,16 @@ import type { Clock } from "../../base/clock.ts";
 import { hideStateFolder } from "../../base/files/hide-folder.ts";
 import { codeOf } from "../../base/files/whole-file.ts";
 import { attempt } from "../../base/thrown.ts";
-import { isFolder } from "../../projects/index.ts";
+import { isFolder, isTracked } from "../../projects/index.ts";
 import { newChat, withDefaults, worktreeFields } from "../chat-record.ts";
 import type { ChatPersistence, FileKind, Versions } from "./agent-chat-persistence.ts";
 import type { ChatCopies } from "./chat-copies.ts";
 import { isLinked, projectOf, stampOf, TEMPORARY_ENDING } from "./chat-file-write.ts";
 import { summarise } from "./chat-index-row.ts";
 import { JOURNAL_ENDING, journalOf } from "./chat-journal.ts";
+import { hasOtherWords } from "./chat-merge.ts";
 import { chatFileName, INDEX_FILE, indexPath, isChatFile } from "./chat-paths.ts";
+import type { ChatWriter } from "./chat-writer.ts";
 import { whyNotRead } from "./disk-failures.ts";
 
 /** No write takes this long, so a temporary file of that age is what a crash left. */
@@ -46,12 +48,14 @@ export interface ChatIndexOptions {
   queue: ChatPersistence;
   kind: FileKind<ChatRecord>;
   copies: Pick<ChatCopies, "followFolder" | "compareIn">;
+  writer: ChatWriter;
   clock: Clock;
   /** An index that could not be read was made anew, from all of the project's chats. */
   onRebuilt(repoPath: string): void;
 }
 
-export function createChatIndex({ queue, kind: chatKind, copies, clock, onRebuilt }: ChatIndexOptions) {
+export function createChatIndex(options: ChatIndexOptions) {
+  const { queue, kind: chatKind, copies, writer, clock, onRebuilt } = options;
   const kind: FileKind<Index> = { revive: revivedIndex, merge };
 
   /** The values that are known to match their chats. Any other has just come from the disk. */
@@ -153,12 +157,16 @@ export function createChatIndex({ queue, kind: chatKind, copies, clock, onRebuil
     sweep(folder, names);
     const repoPath = projectOf(join(folder, INDEX_FILE));
     // The next save tells of a folder of copies that can't be written.
-    attempt(() => copies.followFolder(repoPath, names));
+    const formerCopies = attempt(() => copies.followFolder(repoPath)) ?? [];
     const hasOtherCopy = copies.compareIn(repoPath);
-    for (const [name, chat] of otherVersionsIn(names)) {
-      yield join(folder, name);
+    const versions = [
+      ...otherVersionsIn(names).map(([name, chat]) => [join(folder, name), chat] as const),
+      ...formerCopies.map((copy) => [copy, basename(copy)] as const),
+    ];
+    for (const [version, chat] of versions) {
+      yield version;
       yield join(folder, chat);
-      takeIn(join(folder, name), join(folder, chat));
+      takeIn(version, join(folder, chat));
     }
     const unsaved = new Set(queue.unsaved().filter((file) => dirname(file) === folder));
     const rows = new Map(listed.map((row) => [join(folder, chatFileName(row.id)), row]));
@@ -202,14 +210,33 @@ export function createChatIndex({ queue, kind: chatKind, copies, clock, onRebuil
     return chat && basename(file) === chatFileName(chat.id) ? summarise(chat) : null;
   }
 
-  /** Once its words are on disk in the chat's own file, the other version goes. */
-  function takeIn(file: string, own: string): void {
-    const stamp = stampOf(file);
-    const [theirs, ours] = [queue.read(file, chatKind), queue.read(own, chatKind)];
-    if (!theirs || !ours || theirs.id !== ours.id) return;
-    const merged = chatKind.merge({ file: own, base: null, ours, theirs, isKept: false });
-    if (merged) queue.write(own, chatKind, merged);
-    void queue.flush([own]).then((failures) => (failures.length === 0 ? queue.remove(file, stamp) : null));
+  /** The chat has its words at once. */
+  function takeIn(version: string, own: string): void {
+    const ours = queue.read(own, chatKind);
+    const merged = withVersion(version, own);
+    const hasMore = merged !== null && hasOtherWords(merged, ours);
+    if (hasMore) queue.hold(own, merged);
+    if (merged) void settle(version, own, hasMore);
+  }
+
+  function withVersion(version: string, own: string): ChatRecord | null {
+    const [theirs, ours] = [queue.read(version, chatKind), queue.read(own, chatKind)];
+    if (!theirs || !ours || theirs.id !== ours.id) return null;
+    return chatKind.merge({ file: own, base: null, ours, theirs, isKept: false });
+  }
+
+  /** Once its words are on disk in the chat's own file, the other version goes. What Git tracks waits for the next change. */
+  async function settle(version: string, own: string, hasMore: boolean): Promise<void> {
+    const isInGit = (await isTracked(own)) || (await isTracked(version));
+    const stamp = stampOf(version);
+    const merged = withVersion(version, own);
+    if (!merged) return;
+    if (isInGit) {
+      if (hasMore) await writer({ file: own, baseStamp: "", forCopy: merged });
+      return;
+    }
+    queue.write(own, chatKind, merged);
+    if ((await queue.flush([own])).length === 0) await queue.remove(version, stamp);
   }
 
   function sweep(folder: string, names: Set<string>): void {

@@ -7,9 +7,11 @@ import {
   lstatSync,
   mkdirSync,
   readdirSync,
+  readFileSync,
   renameSync,
   rmSync,
   type Stats,
+  statSync,
   utimesSync,
   writeFileSync,
 } from "node:fs";
@@ -21,6 +23,9 @@ import { dropJournal, journalOf } from "./chat-journal.ts";
 
 /** Names the project of a folder of copies. No chat's file has a name without an ending. */
 export const PROJECT_FILE = "project";
+
+/** Holds the identity of that project's folder. */
+const FOLDER_FILE = "folder";
 
 /** A copy has its file's time in whole milliseconds. Earlier versions left it with that of its making, a moment later. */
 const COPYING_MS = 100;
@@ -78,6 +83,40 @@ export function makeCopiesFolder(folder: string, repoPath: string): void {
   if (existsSync(folder)) return;
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   writeFileSync(join(folder, PROJECT_FILE), repoPath, { mode: 0o600 });
+  noteFolder(folder, identityOf(repoPath));
+}
+
+/** Stays the same when the folder is moved or renamed, and no copy of it has the same. Empty while the folder is away. */
+export function identityOf(repoPath: string): string {
+  const facts = attempt(() => statSync(repoPath));
+  return facts ? `${facts.ino}:${facts.birthtimeMs}` : "";
+}
+
+/** Of the project folder that these copies belong to. */
+export function notedFolder(folder: string): string {
+  return attempt(() => readFileSync(join(folder, FOLDER_FILE), "utf8")) ?? "";
+}
+
+export function noteFolder(folder: string, identity: string): void {
+  if (notedFolder(folder) !== identity) writeFileSync(join(folder, FOLDER_FILE), identity, { mode: 0o600 });
+}
+
+/** Takes a copy to another folder, with all that lies beside it. That goes first, as it counts for nothing alone. */
+export function moveCopy(copy: string, to: string): void {
+  for (const partOf of [journalOf, changesBeside, takenBeside, (path: string) => path])
+    if (existsSync(partOf(copy))) renameSync(partOf(copy), partOf(to));
+}
+
+/** The same, and the copy stays where it is too. Only a journal is ever written in place. */
+export function shareCopy(copy: string, to: string): void {
+  const journal = factsOf(journalOf(copy));
+  if (journal) {
+    copyFileSync(journalOf(copy), journalOf(to), constants.COPYFILE_FICLONE);
+    matchTime(journalOf(to), journal);
+  }
+  matchChanges(copy, to);
+  for (const partOf of [takenBeside, (path: string) => path])
+    if (existsSync(partOf(copy))) linkOrCopy(partOf(copy), partOf(to));
 }
 
 /** What a killed app was just copying. */

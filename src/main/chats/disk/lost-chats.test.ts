@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import {
+  cpSync,
   existsSync,
   globSync,
   mkdirSync,
@@ -15,6 +16,7 @@ import { dirname, join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { scratchFolder } from "../../../../test/folders.ts";
 import { git, repository } from "../../../../test/git.ts";
+import { until } from "../../../../test/until.ts";
 import { UNTITLED } from "../../../common/rules/chats/agent-chat-name.ts";
 import { agentsFor, given, type OpenAgents, openAgents, rowsOf } from "../../turns/agents.fixture.ts";
 import { chatPath } from "../index.ts";
@@ -105,20 +107,55 @@ test("what the user has deleted is in no copy, and never comes back", async (t) 
   );
 });
 
-test("chats from before there were copies get theirs, and one copy alone when the folder was renamed", async (t) => {
+test("chats from before there were copies get theirs, which follow their folder wherever it is renamed", async (t) => {
   const app = await withChats(t, "Cart");
+  const { repoPath } = app;
   const copies = join(app.folder, "data", "chat-copies");
+  const copied = () => globSync(join(copies, "*", "*.json")).length;
   rmSync(copies, { recursive: true });
   const restarted = openAgents(app.folder);
   await lostIn(restarted);
-  assert.equal(globSync(join(copies, "*", "*.json")).length, 1);
+  assert.equal(copied(), 1);
 
   const renamed = join(app.folder, "renamed");
-  renameSync(app.repoPath, renamed);
-  assert.deepEqual(await lostIn(restarted, renamed), []);
-  assert.equal(globSync(join(copies, "*", "*.json")).length, 1);
-  rmSync(join(renamed, ".tamsel"), { recursive: true });
-  assert.equal((await lostIn(restarted, renamed)).length, 1);
+  for (const [from, to] of [
+    [repoPath, renamed],
+    [renamed, repoPath],
+    [repoPath, renamed],
+  ] as const) {
+    renameSync(from, to);
+    assert.deepEqual([await lostIn(restarted, to), copied()], [[], 1]);
+  }
+  // Nobody has looked at it under this name since.
+  renameSync(renamed, repoPath);
+  rmSync(join(repoPath, ".tamsel"), { recursive: true });
+  assert.equal((await lostIn(restarted)).length, 1);
+});
+
+test("a chat that a sync program brings while the app runs has its copy as soon as it is opened", async (t) => {
+  const app = await withChats(t, "Cart");
+  const [cart] = app.made;
+  await lostIn(app);
+  const arrived = { ...cart!, chatId: "chat-laptop-00001" };
+  writeFileSync(
+    chatPath(arrived),
+    readFileSync(chatPath(cart!), "utf8").replaceAll(cart!.chatId, arrived.chatId),
+  );
+  await app.open(arrived);
+  await until(() => globSync(join(app.folder, "data", "chat-copies", "*", "*.json")).length === 2);
+  rmSync(join(app.repoPath, ".tamsel"), { recursive: true });
+  assert.equal((await lostIn(app)).length, 2);
+});
+
+test("a copied project leaves the first one's copies where they are", async (t) => {
+  const app = await withChats(t, "Cart");
+  const copy = join(app.folder, "copy");
+  cpSync(app.repoPath, copy, { recursive: true, preserveTimestamps: true });
+  assert.deepEqual(await lostIn(app, copy), []);
+  for (const repoPath of [app.repoPath, copy]) {
+    rmSync(join(repoPath, ".tamsel"), { recursive: true });
+    assert.equal((await lostIn(app, repoPath)).length, 1);
+  }
 });
 
 test("a chat whose file was damaged keeps its row, is named with the reason, and comes back from its copy", async (t) => {

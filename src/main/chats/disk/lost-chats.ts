@@ -32,13 +32,11 @@ interface LostParts {
 }
 
 export function createLostChats({ copies, queue, kind, writer }: LostParts) {
-  const matched = new Set<string>();
-
   async function find(repoPath: string): Promise<LostChat[]> {
     const folder = chatsDir(repoPath);
     if (!isFolder(repoPath) || isLinked(folder)) return [];
     const here = existsSync(folder) ? readdirSync(folder).filter((name) => name.endsWith(".json")) : [];
-    if (!matched.has(repoPath)) await matchCopies(repoPath, here);
+    await makeMissingCopies(repoPath, here);
     const vanished = copies.names(repoPath).filter((name) => !here.includes(name));
     const unread = [...queue.unread.keys()]
       .filter((file) => dirname(file) === folder && basename(file) !== INDEX_FILE)
@@ -69,12 +67,12 @@ export function createLostChats({ copies, queue, kind, writer }: LostParts) {
     return copy && chatFileName(copy.id) === name ? copy : null;
   }
 
-  /** Once a run is enough: from then on every save keeps the copy alike. A save that is due meanwhile waits for one file. */
-  async function matchCopies(repoPath: string, names: string[]): Promise<void> {
-    matched.add(repoPath);
+  /** For chats that were never opened here. A save that is due meanwhile waits for one file. */
+  async function makeMissingCopies(repoPath: string, names: string[]): Promise<void> {
     // The next save tells of a folder of copies that can't be written.
-    attempt(() => copies.followFolder(repoPath, new Set(names)));
-    for (const name of names)
+    attempt(() => copies.followFolder(repoPath));
+    const copied = new Set(copies.names(repoPath));
+    for (const name of names.filter((name) => isChatFile(name) && !copied.has(name)))
       await writer({ file: join(chatsDir(repoPath), name), baseStamp: "", renewsCopy: true });
   }
 

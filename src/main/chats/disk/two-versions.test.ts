@@ -1,5 +1,15 @@
 import assert from "node:assert/strict";
-import { copyFileSync, existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import {
+  copyFileSync,
+  cpSync,
+  existsSync,
+  globSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { dirname } from "node:path";
 import { type TestContext, test } from "node:test";
 import { scratchFolder } from "../../../../test/folders.ts";
@@ -35,6 +45,43 @@ test("what was said while a project was away outlives a quit, and is in its file
   const restarted = openAgents(app.folder);
   assert.equal((await restarted.list())[0]?.messageCount, 6);
   await until(() => onDisk(app.chat).messages.some(({ text }) => text === "Said meanwhile"));
+  await restarted.close();
+});
+
+test("what was said while a disk was away is in its project, though a backup was opened meanwhile", async (t) => {
+  const app = await withChat(t, "One");
+  const [away, backup] = [`${app.repoPath}-away`, `${app.repoPath}-backup`];
+  cpSync(app.repoPath, backup, { recursive: true });
+  app.engine.next.push((agent) => {
+    renameSync(app.repoPath, away);
+    agent.tell({ kind: "text", text: "Said meanwhile" });
+  });
+  await app.zp.chatSend({ ...app.chat, text: "Two" });
+  await app.chats.saveAll();
+  await app.list(backup);
+  renameSync(away, app.repoPath);
+
+  const restarted = openAgents(app.folder);
+  assert.ok(rowsOf(await restarted.open(app.chat)).includes("text: Said meanwhile"));
+  await restarted.close();
+});
+
+test("the rest of an answer follows a folder that was renamed and opened meanwhile", async (t) => {
+  const app = await withChat(t, "One");
+  const renamed = `${app.repoPath}-renamed`;
+  app.engine.next.push(async (agent) => {
+    renameSync(app.repoPath, renamed);
+    await app.list(renamed);
+    agent.tell({ kind: "text", text: "Said meanwhile" });
+  });
+  await app.zp.chatSend({ ...app.chat, text: "Two" });
+  await app.close();
+
+  const restarted = openAgents(app.folder);
+  rmSync(app.repoPath, { recursive: true });
+  await restarted.list(renamed);
+  const { messages } = await restarted.open({ ...app.chat, repoPath: renamed });
+  assert.equal(messages.filter(({ text }) => text === "Said meanwhile").length, 1);
   await restarted.close();
 });
 
@@ -93,17 +140,40 @@ test("a long chat's older file and what lay beside it take nothing from the app'
 });
 
 test("another computer's version that a sync program put beside a chat goes into it", async (t) => {
-  const app = await withChat(t, "One");
-  const beside = app.file.replace(".json", ".sync-conflict-20261229-101010-ABCDEFG.json");
-  writeFileSync(
-    beside,
-    readFileSync(app.file, "utf8").replaceAll('"id":"m-', '"id":"m-x').replaceAll("One", "Laptop"),
-  );
-  const restarted = openAgents(app.folder);
-  await restarted.list();
-  assert.deepEqual(await app.saidIn(restarted), ["One", "Laptop"]);
-  await until(() => !existsSync(beside));
-  await restarted.close();
+  const cases = [
+    { isChat: true, isInGit: false },
+    { isChat: true, isInGit: true },
+    { isChat: false, isInGit: false },
+  ];
+  for (const { isChat, isInGit } of cases) {
+    const app = await withChat(t, "One");
+    const beside = app.file.replace(".json", ".sync-conflict-20261229-101010-ABCDEFG.json");
+    const theirs = readFileSync(app.file, "utf8")
+      .replaceAll('"id":"m-', '"id":"m-x')
+      .replaceAll("One", "Laptop");
+    writeFileSync(beside, isChat ? theirs : theirs.replaceAll(app.chat.chatId, "chat-another-00001"));
+    if (isInGit) {
+      git(app.repoPath, "add", "-f", app.file, beside);
+      git(app.repoPath, "commit", "-qm", "One");
+    }
+    const goes = isChat && !isInGit;
+    const [copy] = globSync(`${app.folder}/data/chat-copies/*/${app.chat.chatId}.json`);
+    const restarted = openAgents(app.folder);
+    await restarted.list();
+    assert.deepEqual(await app.saidIn(restarted), isChat ? ["One", "Laptop"] : ["One"]);
+    if (goes) await until(() => !existsSync(beside));
+    if (isInGit) await until(() => readFileSync(copy!, "utf8").includes("Laptop"));
+    await restarted.close();
+    assert.equal(existsSync(beside), !goes);
+    assert.equal(String(git(app.repoPath, "status", "--short")), "");
+    if (!isInGit) continue;
+
+    // Who speaks there need not have seen the list.
+    const again = openAgents(app.folder);
+    await app.send("Three", again);
+    await again.close();
+    assert.ok(readFileSync(app.file, "utf8").includes("Laptop"));
+  }
 });
 
 test("what a file from elsewhere takes out is gone from the project, and one press away here", async (t) => {
