@@ -71,7 +71,7 @@ const CASES: Record<string, (t: TestContext, cli: AgentCli) => Promise<void>> = 
       turns: [
         [{ say: "First." }],
         [{ say: ["Once upon", " a time"], paceMs: 600_000 }],
-        [{ say: "Nearly." }, { exit: 3, stderr: "Out of memory" }],
+        [{ run: "npm test" }, { say: "Nearly." }, { exit: 3, stderr: "Out of memory" }],
         [{ say: "Still here." }],
       ],
     });
@@ -90,6 +90,7 @@ const CASES: Record<string, (t: TestContext, cli: AgentCli) => Promise<void>> = 
       "text: Once upon",
       "meta",
       "user: Crash",
+      "tool: npm test",
       "text: Nearly.",
       crash,
       "meta",
@@ -98,6 +99,7 @@ const CASES: Record<string, (t: TestContext, cli: AgentCli) => Promise<void>> = 
       "meta",
     ]);
     assert.equal(pc.saved().sessionId, sessionId);
+    assert.equal(isToldOfSteps(pc, "Go on"), false, "the command had ended");
   },
 
   async "a message that was stopped while the program started is read with the next one"(t, cli) {
@@ -189,12 +191,20 @@ const CASES: Record<string, (t: TestContext, cli: AgentCli) => Promise<void>> = 
   },
 };
 
+/** Whether a message comes with the steps of the turn before that nobody saw end. */
+function isToldOfSteps(pc: Awaited<ReturnType<typeof standInChat>>, message: string): boolean {
+  const runs = pc.runsWith(message);
+  assert.ok(runs.length > 0);
+  return runs.some(({ input }) => input.some((line) => line.includes("nobody saw them end")));
+}
+
 async function oneShotTurns(t: TestContext, cli: AgentCli, variable: string): Promise<void> {
   const work = [{ run: "npm test" }, { write: "made", content: "x" }, { say: "Done." }];
   const pc = await standInChat(t, cli, { replies: { Work: work } }, { env: { [variable]: "1" } });
   given(await pc.send("Work"));
   const { sessionId } = pc.saved();
   given(await pc.send("Work"));
+  assert.equal(isToldOfSteps(pc, "Work"), false);
   assert.deepEqual(pc.rows().slice(5), ["user: Work", "tool: npm test", "tool: made", "text: Done.", "meta"]);
   assert.ok(pc.runsWith("Work")[1]?.arguments.includes(sessionId));
   assert.deepEqual(

@@ -33,6 +33,7 @@ export class TurnEvents {
   readonly #hooks: TurnRunner;
   /** The rows of tools, by the id of their call. */
   readonly #toolRows = new Map<string, string>();
+  readonly #openCalls = new Set<string>();
   readonly #trouble: TurnTrouble;
   readonly #liveUsage: { input: number; output: number };
   #threadId: string;
@@ -71,6 +72,8 @@ export class TurnEvents {
   finish(result: TurnResult): Holdup {
     this.#finished = true;
     if (result.ok || result.outcome === "stopped") this.#saveHeldSignOutLine();
+    // Not every CLI says that a call has ended, but what was cut off leaves no good turn.
+    if (result.ok) for (const toolUseId of this.#openCalls) this.#toolRuns(toolUseId, false);
     this.#hooks.call("beforeClosingRow", result);
     return this.#trouble.finish(result);
   }
@@ -173,6 +176,8 @@ export class TurnEvents {
   #toolRuns(toolUseId: string, running: boolean): void {
     const messageId = this.#toolRows.get(toolUseId);
     if (!messageId) return;
+    if (running) this.#openCalls.add(toolUseId);
+    else this.#openCalls.delete(toolUseId);
     // The window has its own news of that. The saved row is for whoever takes the work up. After Stop a CLI answers the
     // calls that it cut off too, which doesn't make them done.
     if (running || !this.#turn.stopped.aborted)

@@ -71,6 +71,7 @@ test("what each one-shot run prints", async () => {
       [
         ...opening,
         "tool bash ls c1",
+        "tool-ended c1",
         "tool-refused c1",
         ...charged,
         "error OpenCode stopped before it finished: it needed an approval that could not be asked for in this turn.",

@@ -56,7 +56,7 @@ export function grokRecords(): AcpRecords {
       if (usage && sessionUpdate === "response_completed") return [{ type: "usage", usage }];
       if (usage && sessionUpdate === "turn_completed") turnUsage = fieldsOf(usage);
       const update = sessionUpdateIn(notification);
-      if (update.sessionUpdate !== "tool_call") return chunkIn(update);
+      if (update.sessionUpdate !== "tool_call") return [...chunkIn(update), ...callEnd(update)];
       return [toolCall(update, fieldsOf(fieldsOf(update._meta)[GROK_TOOL_META]).name || update.title)];
     },
     figures() {
@@ -80,7 +80,8 @@ export function kimiRecords(): AcpRecords {
     of(notification) {
       const update = sessionUpdateIn(notification);
       if (update.sessionUpdate === "tool_call") return [toolCall(update, update.title || update.kind)];
-      return update.sessionUpdate === "usage_update" ? contextIn(update) : chunkIn(update);
+      if (update.sessionUpdate === "usage_update") return contextIn(update);
+      return [...chunkIn(update), ...callEnd(update)];
     },
     figures: () => ({}),
   };
@@ -101,17 +102,10 @@ export function opencodeRecords(): AcpRecords {
     if (toolCallId) calls.set(toolCallId, call);
     const { cwd: _, ...input } = fieldsOf(update.rawInput);
     const hasInput = Object.keys(input).length > 0;
-    const hasEnded = update.status === "completed" || update.status === "failed";
     call.input = { ...call.input, ...input };
-    const outcome = {
-      ...fieldsOf(update.rawOutput),
-      type: "tool_outcome",
-      toolCallId,
-      input: call.input,
-      title: update.title,
-    };
-    const ending = hasEnded ? [outcome] : [];
-    if (call.shown || !(hasInput || hasEnded || now)) return ending;
+    const outcome = { ...fieldsOf(update.rawOutput), input: call.input, title: update.title };
+    const ending = callEnd(update).map((end) => ({ ...outcome, ...end }));
+    if (call.shown || !(hasInput || ending.length > 0 || now)) return ending;
 
     call.shown = true;
     const path = update.kind === "edit" || !hasInput ? recordsOf(update.locations)[0]?.path : undefined;
@@ -193,6 +187,10 @@ function chunkIn({ sessionUpdate, content, text }: Fields): Fields[] {
 
 function toolCall({ toolCallId, rawInput }: Fields, toolName: unknown): Fields {
   return { type: "tool_call", toolCallId, toolName, rawInput };
+}
+
+function callEnd({ toolCallId, status }: Fields): Fields[] {
+  return status === "completed" || status === "failed" ? [{ type: "tool_outcome", toolCallId }] : [];
 }
 
 function contextIn({ used, size }: Fields): Fields[] {
