@@ -14,7 +14,7 @@ interface LookingCommand {
 }
 
 const DIFF =
-  "-[pusabwzRWMC]|-[UMCB]\\d+%?|-[SG].*|--(patch|no-patch|stat|numstat|shortstat|dirstat|summary|compact-summary|name-only|name-status|raw|cached|staged|merge-base|minimal|patience|histogram|word-diff|color|no-color|ignore-all-space|ignore-space-change|ignore-blank-lines|find-renames|no-renames|diff-filter|unified|function-context|text|check|quiet|relative|pickaxe-regex|abbrev)(=.*)?";
+  "-[pusabwzRWMC]|-[UMCB]\\d+%?|-[SG].*|--(patch|no-patch|stat|numstat|shortstat|dirstat|summary|compact-summary|name-only|name-status|raw|cached|staged|merge-base|minimal|patience|histogram|word-diff|exit-code|color|no-color|ignore-all-space|ignore-space-change|ignore-blank-lines|find-renames|no-renames|diff-filter|unified|function-context|text|check|quiet|relative|pickaxe-regex|abbrev)(=.*)?";
 const LOG = `-\\d+|-n\\d*|-[iEFgcm]|-L.*|--(oneline|max-count|skip|since|until|after|before|author|committer|grep|all|branches|tags|remotes|graph|decorate|no-decorate|pretty|format|date|abbrev-commit|merges|no-merges|first-parent|follow|reverse|topo-order|date-order|left-right|cherry-pick|full-history|ancestry-path|walk-reflogs|cc|count)(=.*)?|${DIFF}`;
 const LIST =
   "-[arv]|-vv|--(all|remotes|verbose|show-current|list|sort|format|contains|merged|no-merged|points-at|column)(=.*)?";
