@@ -102,8 +102,10 @@ async function browse(t: TestContext, display?: OwnDisplay): Promise<void> {
   await visitor.reads("#toast", "Downloads are blocked");
 
   await page.click(row(4));
-  const signIn = webPageOf(await visitPreviewWindow(open), display);
+  const signInWindow = await visitPreviewWindow(open);
+  const signIn = webPageOf(signInWindow, display);
   await signIn.shows(BLUE);
+  await signInWindow.reads(".site", new URL(site.url("/")).host);
   await signIn.click(row(0)).catch(() => {});
   await page.shows(GREEN);
   await until(() => desktop.windows.all().every((window) => window.views()[0]?.kind !== "preview-window"));

@@ -176,11 +176,12 @@ export type SlidesPdfAnswer =
       converter?: SlidesConverter;
     };
 
-/** A server that a folder knows how to run. */
+/** A server that a folder knows how to run, or one that somebody runs there. */
 export interface DevServer {
   id: string;
+  /** What the folder calls it, or else the command that runs it. */
   name: string;
-  source: "launch" | "package";
+  source: DevServerList["source"];
   /** Null until it is known. */
   port: number | null;
   status: "idle" | "starting" | "running";
@@ -193,7 +194,7 @@ export interface DevServer {
 
 export interface DevServerList {
   servers: DevServer[];
-  /** Where the list comes from: the launch file, the package's scripts, or nowhere. */
+  /** Where what the folder knows comes from: the launch file, the package's scripts, or nowhere. */
   source: "launch" | "package" | "";
 }
 

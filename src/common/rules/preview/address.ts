@@ -91,7 +91,13 @@ export function popupTarget(request: PopupRequest): "window" | "tab" | "none" {
   return normalizeBrowserAddress(url).ok ? "tab" : "none";
 }
 
-/** A sign-in window has no address bar, so its title names the site. */
+/** What the user can know a page by, since it chooses the rest of its address itself. */
+export function siteOf(address: string): string {
+  const url = parseUrl(address);
+  return isWebUrl(url) ? url.host : readableAddress(address);
+}
+
+/** A page's own title rarely says from which site it is. */
 export function popupWindowTitle(address: string, pageTitle: string): string {
   const url = parseUrl(address);
   const title = pageTitle.trim();

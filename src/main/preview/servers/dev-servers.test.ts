@@ -142,6 +142,34 @@ test("a server that somebody else has started is known, and a port is taken for 
   );
 });
 
+test("what the user runs in a folder by hand is listed where it has a page, and is asked for it once", {
+  skip: process.platform !== "linux",
+}, async (t) => {
+  const { servers, home } = setUp(t);
+  const folder = join(home, "site");
+  mkdirSync(folder);
+  /** A program that listens on two ports, and has a page only on the first. */
+  const script = `const { createServer } = require("node:http");
+    const serve = (status) => createServer((request, answer) => {
+      require("node:fs").appendFileSync("asked", status + " ");
+      answer.writeHead(status, { "content-type": "text/html" }).end("x");
+    }).listen(0, "127.0.0.1");
+    serve(200), serve(400);`;
+  const program = spawn(process.execPath, ["-e", script], { cwd: folder });
+  t.after(() => program.kill());
+  const rows = await until(async () => {
+    const { servers: found } = await servers.list(folder);
+    return found.length > 0 ? found : undefined;
+  });
+  assert.deepEqual(
+    rows.map(({ status, isForeign, url, port }) => [status, isForeign, url === `http://localhost:${port}/`]),
+    [["running", true, true]],
+  );
+  assert.match(rows[0]!.name, /^\S+node -e /);
+  await servers.list(folder);
+  assert.deepEqual(readFileSync(join(folder, "asked"), "utf8").trim().split(" ").sort(), ["200", "400"]);
+});
+
 test("a server that is started again while it still shuts down gets its port back", async (t) => {
   const { servers, project, clock } = setUp(t);
   const port = await freePortNear(20_000 + (process.pid % 12_000), isPortFree);

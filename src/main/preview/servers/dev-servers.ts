@@ -19,7 +19,7 @@ import { isInside } from "../../projects/index.ts";
 import { createGroups } from "./groups.ts";
 import { isOfPlace, type Listener, listenersIn } from "./listeners.ts";
 import { readOutput, type ServerOutput } from "./output.ts";
-import { freePortNear, isPortFree, portAnswers } from "./ports.ts";
+import { freePortNear, hasPage, isPortFree, portAnswers } from "./ports.ts";
 import { type DevServerEntry, listServers } from "./server-list.ts";
 
 export interface DevServerParts {
@@ -63,6 +63,7 @@ interface Server {
 const READY_TIMEOUT_MS = 90_000;
 const READY_POLL_MS = 400;
 const FOLDER_CHECK_MS = 5000;
+const LONGEST_LOOK_MS = 500;
 /** A child of the server may hold its output open, so the end of that is not waited for long. */
 const LAST_OUTPUT_MS = 250;
 
@@ -72,6 +73,8 @@ export function createDevServers({ shell, clock, stateFile, agentServers, onChan
   const servers = new Map<string, Server>();
   /** The port that the last start of a server found taken. */
   const takenPorts = new Map<string, number>();
+  /** Whether those that were found in each folder have a page. Each is asked once, since it may log that. */
+  const askedIn = new Map<string, Map<string, Promise<boolean>>>();
   const groups = createGroups({ stateFile, clock });
   let cancelFolderWatch: CancelTimer | undefined;
 
@@ -90,12 +93,29 @@ export function createDevServers({ shell, clock, stateFile, agentServers, onChan
 
   async function list(folder: string): Promise<Answer & DevServerList> {
     const found = listServers(folder);
-    const mayRunElsewhere = found.servers.some(({ id }) => !servers.has(keyOf(folder, id)));
-    const foreign = mayRunElsewhere ? await foreignServers(folder) : [];
-    return {
-      ...found,
-      servers: await Promise.all(found.servers.map((entry) => rowOf(folder, entry, foreign))),
-    };
+    if (!found.ok) return { ...found, servers: [] };
+    const foreign = await foreignServers(folder);
+    const known = await Promise.all(found.servers.map((entry) => rowOf(folder, entry, foreign)));
+    const others = foreign.filter(
+      ({ port }, at) =>
+        known.every((row) => row.port !== port) && foreign.findIndex((one) => one.port === port) === at,
+    );
+    return { ...found, servers: [...known, ...(await withPage(folder, others)).map(foreignRow)] };
+  }
+
+  async function withPage(folder: string, listeners: Listener[]): Promise<Listener[]> {
+    const before = askedIn.get(folder);
+    const asked = new Map(
+      listeners.map(({ pid, port, url }) => {
+        const key = `${pid} ${port}`;
+        return [key, url ? Promise.resolve(true) : (before?.get(key) ?? hasPage(port).catch(() => false))];
+      }),
+    );
+    askedIn.set(folder, asked);
+    // The next look at the list has what takes longer.
+    const answers = [...asked.values()].map((answer) => within(clock, LONGEST_LOOK_MS, answer, false));
+    const shown = await Promise.all(answers);
+    return listeners.filter((_, at) => shown[at]);
   }
 
   async function rowOf(folder: string, entry: DevServerEntry, foreign: Listener[]): Promise<DevServer> {
@@ -109,10 +129,7 @@ export function createDevServers({ shell, clock, stateFile, agentServers, onChan
     }
     const taken = takenPorts.get(key);
     const other = foreign.find((listener) => isServerOf(listener, entry, taken));
-    if (other) {
-      const url = other.url || `http://localhost:${other.port}/`;
-      return { ...row, status: "running", port: other.port, url, isForeign: true };
-    }
+    if (other) return { ...foreignRow(other), id, name, source };
     if (taken !== undefined && (await isPortFree(taken))) takenPorts.delete(key);
     return { ...row, status: "idle", takenPort: takenPorts.get(key) ?? null };
   }
@@ -121,7 +138,9 @@ export function createDevServers({ shell, clock, stateFile, agentServers, onChan
   async function foreignServers(folder: string): Promise<Listener[]> {
     const told = agentServers().flatMap(({ cwd, command, url }) => {
       const port = Number(URL.parse(url)?.port);
-      return port && isLocalServer(url) && isOfPlace(cwd, folder) ? [{ port, url, script: "", command }] : [];
+      return port && isLocalServer(url) && isOfPlace(cwd, folder)
+        ? [{ pid: 0, port, url, script: "", command }]
+        : [];
     });
     const answering = await Promise.all(told.map(({ port }) => portAnswers(port)));
     const own = new Set([...servers.values()].map(({ state }) => state.port));
@@ -301,6 +320,19 @@ export function createDevServers({ shell, clock, stateFile, agentServers, onChan
     /** The root folder stands for none. */
     stopIn: (folder: string) =>
       resolve(folder) === parse(folder).root ? 0 : stopWhere((cwd) => isInside(cwd, folder)),
+  };
+}
+
+function foreignRow({ port, url, command }: Listener): DevServer {
+  return {
+    id: `port:${port}`,
+    name: command || "A server",
+    source: "",
+    port,
+    status: "running",
+    url: url || `http://localhost:${port}/`,
+    isForeign: true,
+    takenPort: null,
   };
 }
 

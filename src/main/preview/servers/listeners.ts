@@ -6,6 +6,8 @@ import { type RunProgram, runProgram } from "../../base/programs/run-program.ts"
 import { isInside, realFolder, WORKTREE_DIR_NAME } from "../../projects/index.ts";
 
 export interface Listener {
+  /** 0 where only its address is known. */
+  pid: number;
   port: number;
   /** Empty where it isn't known beyond its port. */
   url: string;
@@ -14,7 +16,7 @@ export interface Listener {
   command: string;
 }
 
-interface Process extends Pick<Listener, "script" | "command"> {
+interface Process extends Pick<Listener, "pid" | "script" | "command"> {
   cwd: string;
   ports: number[];
 }
@@ -27,8 +29,8 @@ export async function listenersIn(folder: string, os: Os, run: RunProgram = runP
   if (!real) return [];
   const found = await PROCESSES[os]((cwd) => isOfPlace(cwd, real), run);
   return found
-    .flatMap(({ ports, cwd, script, command }) =>
-      ports.map((port) => ({ port, url: "", script: cwd === real ? script : "", command })),
+    .flatMap(({ pid, ports, cwd, script, command }) =>
+      ports.map((port) => ({ pid, port, url: "", script: cwd === real ? script : "", command })),
     )
     .sort((one, other) => one.port - other.port);
 }
@@ -43,29 +45,34 @@ const PROCESSES: Record<Os, (isMeant: (cwd: string) => boolean, run: RunProgram)
   async linux(isMeant) {
     const ports = await portsBySocket();
     const pids = (await readdir("/proc")).filter((name) => /^\d+$/.test(name));
-    const found = await Promise.all(pids.map((pid) => processAt(`/proc/${pid}`, isMeant, ports)));
+    const found = await Promise.all(pids.map((pid) => processOf(Number(pid), isMeant, ports)));
     return found.filter((process) => process !== null);
   },
 
   async darwin(isMeant, run) {
     const ask = async (...words: string[]) =>
-      (await run({ command: "/usr/sbin/lsof", args: ["-nP", ...words, "-Fn"] }, LIMITS)).stdout;
-    // One record for each process: its id after "p", and what each of its files is after "n".
+      (await run({ command: "/usr/sbin/lsof", args: ["-nP", ...words, "-Fcn"] }, LIMITS)).stdout;
+    // One record for each process: its id after "p", its program after "c", and what each of its files is after "n".
     const records = (text: string) =>
       text
         .split(/^p(?=\d)/m)
         .slice(1)
-        .map((record) => ({ pid: Number.parseInt(record, 10), names: [...record.matchAll(/^n(.*)$/gm)] }));
+        .map((record) => ({
+          pid: Number.parseInt(record, 10),
+          command: /^c(.*)$/m.exec(record)?.[1] ?? "",
+          names: [...record.matchAll(/^n(.*)$/gm)],
+        }));
     const listening = records(await ask("-iTCP", "-sTCP:LISTEN"));
     if (listening.length === 0) return [];
     const folders = records(await ask("-a", "-d", "cwd", "-p", listening.map(({ pid }) => pid).join()));
     const folderOf = new Map(folders.map(({ pid, names }) => [pid, names[0]?.[1] ?? ""]));
     return listening
-      .map(({ pid, names }) => ({
+      .map(({ pid, command, names }) => ({
+        pid,
         cwd: folderOf.get(pid) ?? "",
         ports: names.map(([, name]) => Number(name!.split(":").at(-1))),
         script: "",
-        command: "",
+        command,
       }))
       .filter(({ cwd }) => isMeant(cwd));
   },
@@ -87,11 +94,12 @@ async function portsBySocket(): Promise<Map<string, number>> {
 }
 
 /** Null for one that works elsewhere, listens nowhere or has ended meanwhile. */
-async function processAt(
-  place: string,
+async function processOf(
+  pid: number,
   isMeant: (cwd: string) => boolean,
   sockets: Map<string, number>,
 ): Promise<Process | null> {
+  const place = `/proc/${pid}`;
   try {
     const cwd = await readlink(`${place}/cwd`);
     if (!isMeant(cwd)) return null;
@@ -105,7 +113,7 @@ async function processAt(
     // Every package manager gives its scripts this variable.
     const NAME = "npm_lifecycle_event=";
     const script = variables!.find((variable) => variable.startsWith(NAME))?.slice(NAME.length) ?? "";
-    return { cwd, ports: [...ports], script, command: words!.join(" ").trim() };
+    return { pid, cwd, ports: [...ports], script, command: words!.join(" ").trim() };
   } catch {
     return null;
   }

@@ -19,7 +19,7 @@ const { members: panel } = zpAgent;
 const DOWNLOAD_REFUSED =
   "Downloads are blocked in the preview. Open the page in your default browser to download this file.";
 
-export type TabFacts = Pick<Tab, "id" | "kind" | "partition" | "folder" | "opener">;
+export type TabFacts = Pick<Tab, "id" | "kind" | "partition" | "folder" | "opener" | "writtenBy">;
 
 interface OwnerParts {
   news: TabNews;
@@ -95,6 +95,7 @@ export function createPageOwners({ pages, desktop, mainWindow }: Host, parts: Ow
           partition: tab.partition,
           folder: tab.folder,
           opener: tab,
+          writtenBy: currentUrl,
         },
         accept,
       );

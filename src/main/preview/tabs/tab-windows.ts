@@ -12,6 +12,8 @@ import type { Host } from "../../base/host.ts";
 import type { TabWindow } from "./tab.ts";
 
 const SIGN_IN_MIN: Size = { width: 240, height: 160 };
+/** Above the page, which gets the size that it has asked for. */
+const SITE_HEIGHT = 32;
 /** The system may draw it above a window's bounds, and it has to stay on the screen. */
 const TITLE_BAR_HEIGHT = 32;
 
@@ -79,7 +81,8 @@ export function createTabWindows(host: Host, themeArguments: () => string[]) {
       const parent = opener?.window ?? host.mainWindow.window();
       const display = parent ? desktop.screen.matching(parent.getBounds()) : desktop.screen.primary();
       const width = Math.max(size.width, SIGN_IN_MIN.width);
-      const bounds = centred({ width, height: Math.max(size.height, SIGN_IN_MIN.height) }, roomOn(display));
+      const height = Math.max(size.height, SIGN_IN_MIN.height) + SITE_HEIGHT;
+      const bounds = centred({ width, height }, roomOn(display));
       const made = open({ ...bounds, minimizable: false, fullScreenable: false });
       made.window.setParent(parent);
       focus(made);

@@ -19,6 +19,8 @@ export interface Tab {
   window: TabWindow | null;
   /** The tab whose sign-in window this is. */
   readonly opener: Tab | null;
+  /** The address of the page that has opened this one, and that writes it for as long as it is blank. Empty for a tab. */
+  readonly writtenBy: string;
   /** Null for a tab of the user's own. */
   agent: AgentHold | null;
 }
@@ -46,7 +48,8 @@ export interface TabWindow {
   readonly page: Page;
 }
 
-export function navigationState({ id, view, target, error }: Tab): NativePageState {
+export function navigationState({ id, view, target, error, writtenBy }: Tab): NativePageState {
   const state = view.state();
-  return { id, ...state, url: state.url || target, ...(error && { error }) };
+  const isBlank = !state.url || state.url === "about:blank";
+  return { id, ...state, url: (isBlank && writtenBy) || state.url || target, ...(error && { error }) };
 }

@@ -252,6 +252,8 @@ test("only the tab in front opens sign-in windows, two at most, and they close w
   assert.equal(windows.length, 0);
 
   askForWindow(front, "about:blank");
+  const blank = tabs.ofWindow(windows[0]!.views()[0]!)!.hello();
+  assert.equal(blank.state.url, "https://a.test/", "the page that writes it");
   askForWindow(views[2]!.owner, "https://b.test/3");
   for (const page of [4, 5]) askForWindow(front, `https://b.test/${page}`);
   const asTabs = [

@@ -135,7 +135,7 @@ export function createTabs(
       const partition =
         kind === "browser" && isPreviewPartition(asked.partition) ? asked.partition! : LEGACY_PARTITION;
       const folder = kind === "browser" ? textOf(asked.folder) : "";
-      tab = add({ id, kind, partition, folder, opener: null }, (owner) =>
+      tab = add({ id, kind, partition, folder, opener: null, writtenBy: "" }, (owner) =>
         views.open(storeOf(partition), owner),
       );
       viewers.connect(tab);
@@ -171,8 +171,9 @@ export function createTabs(
   ): AgentPage {
     const { folder } = asked;
     const partition = asked.place?.partition ?? LEGACY_PARTITION;
-    const tab = add({ id: agentTabs.newId(), kind: "browser", partition, folder, opener: null }, (owner) =>
-      views.open(storeOf(partition), owner),
+    const tab = add(
+      { id: agentTabs.newId(), kind: "browser", partition, folder, opener: null, writtenBy: "" },
+      (owner) => views.open(storeOf(partition), owner),
     );
     tab.target = url;
     const dashboard = mainWindow.dashboard();

@@ -13,6 +13,7 @@ let watched: unknown = null;
 let tell = (_: NativePageState) => {};
 let tellOwner = (_: AgentTabOwner) => {};
 let hear = (_: { id: string; output: ViewOutput }) => {};
+let hasToolbar = true;
 const output = (told: ViewOutput) => hear({ id: "tab", output: told });
 const find = <Found extends HTMLElement>(selector: string) => document.querySelector<Found>(selector)!;
 
@@ -20,7 +21,7 @@ Object.assign(window, {
   zpPreviewWindow: {
     hello: async () => ({
       ok: true,
-      hasToolbar: true,
+      hasToolbar,
       state: { id: "tab", url: "http://a.test/" },
       agent: null,
     }),
@@ -43,7 +44,8 @@ Object.assign(window, {
   },
 });
 
-async function openWindow(): Promise<void> {
+async function openWindow({ isSignIn = false } = {}): Promise<void> {
+  hasToolbar = !isSignIn;
   inputs.length = 0;
   watched = null;
   await startPreviewWindow(document.body);
@@ -134,6 +136,20 @@ test("Escape leads out of a page's full screen wherever the keyboard is, and its
   assert.equal(note.checkVisibility({ opacityProperty: true }), false);
   await person.move({ x: 200, y: 2 });
   await until(() => note.checkVisibility({ opacityProperty: true }));
+  output({ kind: "full-screen", site: null });
+});
+
+test("a sign-in window names its page's site, whole and also in full screen", async () => {
+  await openWindow({ isSignIn: true });
+  const host = `accounts.${"tamsel-".repeat(8)}.${"sign-in-".repeat(7)}b.test:81`;
+  tell({ id: "tab", url: `http://${host}/tamsel` });
+  const site = find(".site");
+  assert.deepEqual([site.textContent, site.scrollWidth], [host, site.clientWidth]);
+  await picture("preview-window-sign-in");
+  await assertAccessible("a sign-in window");
+  output({ kind: "full-screen", site: host });
+  const edge = site.getBoundingClientRect().bottom;
+  assert.equal(find(".is-full-screen").getBoundingClientRect().top, edge);
   output({ kind: "full-screen", site: null });
 });
 

@@ -1,4 +1,4 @@
-/** A web page under a toolbar, which acts on it as the panel's does. A sign-in window has the page alone. */
+/** A web page under a toolbar, which acts on it as the panel's does. A sign-in window only names the page's site. */
 import type { Answer } from "../../../common/contract/answers.ts";
 import type {
   AgentTabOwner,
@@ -9,6 +9,7 @@ import {
   mayBeLocalFile,
   normalizeBrowserAddress,
   readableAddress,
+  siteOf,
 } from "../../../common/rules/preview/address.ts";
 import { isAddressKey, zoomKey } from "../../../common/rules/preview/keys.ts";
 import { describe, h, setText } from "../../design/elements.ts";
@@ -46,6 +47,8 @@ export async function startPreviewWindow(place: HTMLElement): Promise<void> {
     outside,
     iconButton("dock", "Put back in panel", () => bridge.dock()),
   );
+  // Without it, a page could fill such a window with what looks like the app.
+  const site = h("header", { class: "site" });
   const note = h("p", { class: "note", role: "status" });
   const strip = createAgentStrip(async (action) => {
     const answer = await bridge.agentControl({ action });
@@ -79,6 +82,7 @@ export async function startPreviewWindow(place: HTMLElement): Promise<void> {
     relabel(reload, loading ? "x" : "retry", loading ? "Stop loading" : "Reload");
     lock.classList.toggle("is-insecure", url !== "" && !url.startsWith("https:"));
     if (document.activeElement !== field) field.value = readableAddress(url);
+    setText(site, siteOf(url));
     setText(reason, error);
     failure.hidden = !error;
     view.element.hidden = Boolean(error);
@@ -137,8 +141,7 @@ export async function startPreviewWindow(place: HTMLElement): Promise<void> {
 
   const first = await bridge.hello();
   if (!first.ok) return;
-  toolbar.hidden = !first.hasToolbar;
-  place.append(toolbar, note, strip.element, h("main", {}, view.element, failure));
+  place.append(first.hasToolbar ? toolbar : site, note, strip.element, h("main", {}, view.element, failure));
   drawOwner(first.agent);
   take(first.state);
   view.show(first.state.id);

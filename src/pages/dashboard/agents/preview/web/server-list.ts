@@ -103,12 +103,10 @@ function listNodes(
   where?: string,
 ): Node[] {
   if (error) return [emptyState(iconElement("warning", 28), "The server list could not be read", error)];
-  if (rows.length === 0) {
-    const text = where
-      ? `Enter an address above. To start your app from here, add .claude/launch.json to “${where}”.`
-      : "Enter an address or search above.";
-    return [emptyState(iconElement("globe", 28), "New browser tab", text)];
-  }
+  const advice = where
+    ? `Enter an address above. To start your app from here, add .claude/launch.json to “${where}”.`
+    : "Enter an address or search above.";
+  if (rows.length === 0) return [emptyState(iconElement("globe", 28), "New browser tab", advice)];
   const origin =
     source === "launch"
       ? `Runs in “${where}”. Edit this list in .claude/launch.json.`
@@ -118,9 +116,9 @@ function listNodes(
     h(
       "p",
       { class: "agent-server-hint" },
-      "Run a server to preview your app, or enter an address above.",
-      h("br"),
-      origin,
+      ...(source
+        ? ["Run a server to preview your app, or enter an address above.", h("br"), origin]
+        : [advice]),
     ),
   ];
 }

@@ -208,6 +208,12 @@ test("a server that runs already is opened, and an error about its port goes", a
   await until(() => /devRunning:5173OpenRun/.test(body()));
   await assertAccessible("a server that runs already");
   await picture("preview-server-runs");
+
+  const byHand: DevServer = { ...dev, id: "port:5173", name: "python3 -m http.server", source: "" };
+  Object.assign(byHand, { status: "running", port: 5173, url, isForeign: true, takenPort: null });
+  bridge.answer("previewServers", () => ({ ok: true, source: "", servers: [byHand] }));
+  await until(() => /http\.serverRunning:5173OpenEnter an address above/.test(body()));
+  await picture("preview-server-by-hand");
   await click("Open");
   assert.deepEqual(loaded(), [url]);
 });
