@@ -173,7 +173,11 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
         state.outside = reader.rememberOutside(state.outside, outside);
         return changeOf(repositories);
       });
-    state.reading = change.catch(() => {});
+    // Whoever waits needs no more than its end: the change may hold megabytes, and the chat's state stays.
+    state.reading = change.then(
+      () => {},
+      () => {},
+    );
     const { cli = "", label = "the agent" } = closing?.model ?? {};
     const turn: FinishedTurn = {
       address,

@@ -26,6 +26,9 @@ import { createSound } from "./computer.ts";
 import { acceleratorPattern } from "./keys/accelerators.ts";
 import type { RecordedTray, Records } from "./recorded.ts";
 
+/** Many a desktop keeps each until somebody clicks it, and what is behind it would be kept as long. So the oldest goes. */
+const MAX_NOTIFICATIONS = 50;
+
 export interface SurroundingsOptions {
   os: Os;
   env?: Readonly<Record<string, string | undefined>>;
@@ -133,7 +136,7 @@ export function createSurroundings(
     if (!found) return undefined;
     const { createNotifier } = await import("../dbus/services.ts");
     if (!notifiers.has(found))
-      notifiers.set(found, createNotifier(found, join(options.pagesFolder, "icon.svg")));
+      notifiers.set(found, createNotifier(found, join(options.pagesFolder, "icon.svg"), MAX_NOTIFICATIONS));
     return notifiers.get(found);
   }
 
@@ -223,14 +226,25 @@ async function sessionBus({ os, env = {}, browser }: SurroundingsOptions): Promi
 }
 
 /** It bears the browser's name and has no button. Resolves to whether it was clicked. */
+/** Resolves when it goes, with whether it was clicked. */
 async function notifyInBrowser(
   host: BrowserHost,
   { title, body, silent = false }: SystemNotification,
 ): Promise<unknown> {
   return (await host.service()).run(`new Promise((done) => {
     const note = new Notification(...${JSON.stringify([title, { body, silent }])});
-    note.onclick = () => done(true);
-    note.onclose = note.onerror = () => done(false);
+    const shown = (globalThis.shown ??= new Map());
+    const end = (isClicked) => {
+      shown.delete(note);
+      done(isClicked);
+    };
+    note.onclick = () => end(true);
+    note.onclose = note.onerror = () => end(false);
+    shown.set(note, end);
+    if (shown.size <= ${MAX_NOTIFICATIONS}) return;
+    const [[oldest, endOldest]] = shown;
+    oldest.close();
+    endOldest(false);
   })`);
 }
 

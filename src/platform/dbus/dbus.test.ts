@@ -52,18 +52,21 @@ test("the icon finds a tray that starts later or again, and outlives the bus", {
 async function serveNotifications(address: string, bodies: string[]) {
   const [name, path] = ["org.freedesktop.Notifications", "/org/freedesktop/Notifications"];
   const server = await until(() => connectToBus(address), "the bus");
+  const closed: number[] = [];
   let lastId = 0;
   server.serve(path, {
     properties: {},
     methods: {
       GetCapabilities: ["as", () => [["body-markup"]]],
       Notify: ["u", (...values) => [bodies.push(values[4]) && ++lastId]],
+      CloseNotification: ["", (id) => [void closed.push(id)]],
     },
   });
   await server.call(THE_BUS, "RequestName", "su", [name, 0]);
   return {
     click: (id: number, action: string) => server.emit(path, name, "ActionInvoked", "us", [id, action]),
     close: server.close,
+    closed,
   };
 }
 
@@ -71,7 +74,7 @@ test("a notification's words are never markup, and each click reaches its own no
   skip,
 }, async (t) => {
   const { daemon, bus } = await onOwnBus(t);
-  const notify = createNotifier(bus, "");
+  const notify = createNotifier(bus, "", 2);
   await assert.rejects(
     notify({ title: "", body: "" }, () => {}),
     "nobody shows notifications yet",
@@ -97,6 +100,8 @@ test("a notification's words are never markup, and each click reaches its own no
   next.click(1, "default");
   await until(() => did.length > 2);
   assert.deepEqual(did.slice(2), ["new"]);
+  for (const _ of [2, 3]) await notify({ title: "", body: "" }, () => {});
+  assert.deepEqual(next.closed, [1], "one too many is open");
 });
 
 test("a screenshot is the file that the desktop names for this request, or none after a cancel", {

@@ -39,8 +39,8 @@ const LONGEST_PICK_MS = 5 * 60_000;
 /** Rejects where no program shows notifications. */
 export type Notify = (notification: SystemNotification, onClick: () => void) => Promise<void>;
 
-/** `icon` is the path of a picture. */
-export function createNotifier(bus: Bus, icon: string): Notify {
+/** `icon` is the path of a picture. Beyond `limit` open ones, the oldest goes. */
+export function createNotifier(bus: Bus, icon: string, limit: number): Notify {
   const open = new Map<number, Map<string, (() => void) | undefined>>();
   const { interface: name } = NOTIFICATIONS;
   bus.onSignal({ interface: name, member: "ActionInvoked" }, (id, action) => open.get(id)?.get(action)?.());
@@ -62,6 +62,10 @@ export function createNotifier(bus: Bus, icon: string): Notify {
         ["button", button?.click],
       ]),
     );
+    if (open.size <= limit) return;
+    const [oldest] = open.keys();
+    open.delete(oldest!);
+    await bus.call(NOTIFICATIONS, "CloseNotification", "u", [oldest]).catch(() => {});
   };
 }
 
