@@ -37,10 +37,10 @@ export interface EngineServices {
    */
   holdFolder(path: string): void;
   /**
-   * One of the app's own, which is there until it quits. In it Codex notes what its sandboxes hold back, so all that run at
-   * once have to share it.
+   * For the agents that work in `cwd`, until the app quits. In it Codex notes what its sandboxes hold back there, so they have
+   * to share it. Test programs keep compiled code in it, so those of other projects may not.
    */
-  temporaryFolder(): string;
+  temporaryFolder(cwd: string): string;
   /** Throws when the system refuses at once. */
   start(cli: AgentCli, launch: Launch, cwd: string): CliProcess;
   rememberSession(cli: AgentCli, sessionId: string): void;

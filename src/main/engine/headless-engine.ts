@@ -59,7 +59,7 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
   const processes = options.processes ?? systemProcesses(shell);
   const alive = new Set<CliProcess>();
   const heldFolders = new Set<string>();
-  let temporaryFolder = "";
+  const temporaryFolders = new Map<string, string>();
   const userStops = createUserStops(clock);
   const allowed = new AllowedForChats();
   const pools = perCli((cli) => engines[cli].kept && new KeptProcessPool(clock, engines[cli].kept));
@@ -87,10 +87,11 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
         // Where the app can't write, an agent can't either.
       }
     },
-    temporaryFolder() {
+    temporaryFolder(cwd) {
       if (closed) throw new Error(QUITTING);
-      temporaryFolder ||= realPathIfMade(shell.newScratch("temporary"));
-      return temporaryFolder;
+      const folder = temporaryFolders.get(cwd) ?? realPathIfMade(shell.newScratch("temporary"));
+      temporaryFolders.set(cwd, folder);
+      return folder;
     },
     rememberSession: (cli, sessionId) => ownership?.remember(cli, sessionId),
     toolRecords: options.toolRecords ?? (() => []),
@@ -166,7 +167,8 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
       for (const pool of poolsOf(AGENT_CLIS)) pool.closeAll();
       await endProcesses();
       for (const folder of heldFolders) removeIfEmpty(folder);
-      if (temporaryFolder) await rm(temporaryFolder, { recursive: true, force: true }).catch(() => {});
+      for (const folder of temporaryFolders.values())
+        await rm(folder, { recursive: true, force: true }).catch(() => {});
     },
   };
 }

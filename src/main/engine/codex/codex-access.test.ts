@@ -87,15 +87,16 @@ test("Codex is told of files that only its sandbox makes it see", async (t) => {
   );
 });
 
-test("two Codex chats share a temporary folder, where each notes what its sandboxes hold back", async () => {
+test("Codex chats share a temporary folder with those in the same project, and with no others", async (t) => {
   const { begin } = puppetEngine();
+  const [shop, other] = [scratchFolder(t), scratchFolder(t)];
   const folders = [];
-  for (const warmKey of ["one", "two"]) {
-    const ask = { fullPermissions: false, approval: "ask", warmKey } as const;
+  for (const [warmKey, cwd] of Object.entries({ one: shop, two: shop, three: other })) {
+    const ask = { fullPermissions: false, approval: "ask", warmKey, cwd } as const;
     folders.push((await begin({ ...CHAT, choiceId: "codex:m", ...ask })).cli.launch.env.TMPDIR);
   }
   assert.ok(folders[0]);
-  assert.equal(folders[1], folders[0]);
+  assert.deepEqual([folders[1] === folders[0], folders[2] === folders[0]], [true, false]);
 });
 
 test("where not all that steers can be kept from it, Codex has to ask before it writes anything", async (t) => {

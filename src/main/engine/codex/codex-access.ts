@@ -55,7 +55,7 @@ export async function codexEnv({ settings, services }: TurnSetup): Promise<Envir
   const hasTemporary = !full && !planning && !settings.noTools;
   return {
     ...(await ownGitEnv(settings)),
-    ...(hasTemporary && temporaryIn(services.temporaryFolder())),
+    ...(hasTemporary && temporaryIn(services.temporaryFolder(settings.cwd))),
   };
 }
 
@@ -114,7 +114,7 @@ async function workingSandbox({ settings, services }: TurnSetup): Promise<Fields
   const atTop = [...projects, ...further].flatMap((folder) =>
     STEERING_FILES.map((name) => join(folder, name)).filter((path) => made.includes(path) || entryAt(path)),
   );
-  const compiled = compiledCode(services.temporaryFolder());
+  const compiled = compiledCode(services.temporaryFolder(settings.cwd));
   // They stay: without them, the commands of another copy of the app could fail.
   for (const path of compiled) attempt(() => mkdirSync(path, { recursive: true }));
   const rights: Rights = {};
