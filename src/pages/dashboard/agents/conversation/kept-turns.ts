@@ -14,7 +14,7 @@ import { streamingFor } from "../model/work/send-state.ts";
 import { KeptRows, rowKeyOf, sameItems } from "../turns/kept-rows.ts";
 import { renderTurn } from "../turns/render-turn.ts";
 import { canRunAgain } from "../turns/review/ended-review.ts";
-import { endsInError } from "../turns/rows/error-row.ts";
+import { offersWayOn } from "../turns/rows/error-row.ts";
 import type { DrawnTurn } from "./pane-view.ts";
 import { hasIdleLine } from "./streaming/job-line.ts";
 
@@ -60,7 +60,7 @@ export function drawTurns(
     const last = turn.items.at(-1);
     // What such a row offers goes as soon as anything follows it.
     const failed =
-      endsInError(chat, last) ||
+      turn.items.some((item) => offersWayOn(chat, item)) ||
       (last?.kind === "review" && canRunAgain(last, chat)) ||
       (newest && idle && isCutOff(turn));
     const relayed = JSON.stringify(relayedIn(turn, chat.id));

@@ -9,7 +9,7 @@ import type {
 } from "../../../../../common/contract/records/chat-message.ts";
 import type { AgentStatus, ApprovalLevel } from "../../../../../common/contract/records/clis.ts";
 import { GO_ON, GO_ON_WORDS } from "../../../../../common/rules/chats/going-on.ts";
-import { all, openWith, texts } from "../../conversation/conversation.fixture.ts";
+import { all, ask, atRest, openWith, texts } from "../../conversation/conversation.fixture.ts";
 import { showScreensWith } from "../../model/other-screens.ts";
 import { plainMessage } from "../../model/sending/composer-message.ts";
 import { setApprovalLevel } from "../../model/settings/approval-level.ts";
@@ -218,6 +218,18 @@ test("an agent that broke off in mid-sentence can go on, and nobody is told to s
   ] as const) {
     await openWith([{ ...user("Go"), at: now - 10 }, ...rows, closing()]);
     assert.deepEqual([texts(".agent-msg-error p"), ways()], [[words], ["Try again"]]);
+  }
+});
+
+test("the way on from a half answer goes once the chat has gone on", async () => {
+  const at = Date.now() - 1000;
+  for (const why of [error({ at }), { ...limit({ transient: true }), at }]) {
+    const halfSaid = { ...said("First, the"), at: at + 5, writtenAt: at - 5 };
+    const chatId = await openWith([{ ...user("Go"), at: at - 10 }, why, halfSaid, closing()]);
+    assert.match(ways()[0] ?? "", /^Try again/);
+    (await ask(chatId)).end("Done.");
+    await atRest();
+    assert.deepEqual(ways(), []);
   }
 });
 

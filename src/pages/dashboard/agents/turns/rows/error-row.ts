@@ -49,13 +49,17 @@ export function errorRowSources(message: ErrorMessage, chat: OpenedChat): unknow
   return [endsInError(chat, message), isWhyTurnFailed(chat, message), words, ...offered.map(({ id }) => id)];
 }
 
+/** Whether the row offers a way on, which goes as soon as the chat has gone on. */
+export function offersWayOn(chat: OpenedChat, message: ChatMessage): boolean {
+  return message.kind === "error" && (endsInError(chat, message) || isWhyTurnFailed(chat, message));
+}
+
 /** Once anything but its turn's closing row follows an error, it is only a record of what happened. */
-export function endsInError({ id, messages }: OpenedChat, message: ChatMessage | undefined): boolean {
-  return (
-    message?.kind === "error" &&
-    message === messages.findLast(({ kind }) => kind !== "meta") &&
-    !isAnswering(id)
-  );
+function endsInError({ id, messages }: OpenedChat, message: ErrorMessage): boolean {
+  if (isAnswering(id)) return false;
+  // Words that the agent was in the middle of are saved after the error, and drawn before it.
+  const newest = turnInOrder(messages.slice(messages.findLastIndex(opensTurn) + 1));
+  return message === newest.findLast(({ kind }) => kind !== "meta");
 }
 
 /**
@@ -66,7 +70,6 @@ function isWhyTurnFailed({ id, messages }: OpenedChat, message: ErrorMessage): b
   if (isAnswering(id)) return false;
   const turn = messages.slice(messages.findLastIndex(opensTurn) + 1);
   if (turn.at(-1)?.kind === "meta") turn.pop();
-  // Words that the agent was in the middle of are saved after the error, and drawn before it.
   return visibleTurnItems(turnInOrder(turn)).at(-1) === message && turn.every(({ kind }) => kind !== "meta");
 }
 
