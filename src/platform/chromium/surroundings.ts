@@ -240,11 +240,14 @@ async function notifyInBrowser(
     };
     note.onclick = () => end(true);
     note.onclose = note.onerror = () => end(false);
-    shown.set(note, end);
-    if (shown.size <= ${MAX_NOTIFICATIONS}) return;
-    const [[oldest, endOldest]] = shown;
-    oldest.close();
-    endOldest(false);
+    // One that isn't shown yet can't be closed.
+    note.onshow = () => {
+      shown.set(note, end);
+      if (shown.size <= ${MAX_NOTIFICATIONS}) return;
+      const [[oldest, endOldest]] = shown;
+      oldest.close();
+      endOldest(false);
+    };
   })`);
 }
 
