@@ -98,6 +98,15 @@ export function readJournal(file: string): string {
   }
 }
 
+/** Whether two chats say the same with their journals. A mark tells what a long file says, so only a short one is read. */
+export function haveSameText(file: string, other: string): boolean {
+  const start = startOf(file);
+  if (start !== startOf(other)) return false;
+  return MARK.test(start)
+    ? readJournal(file) === readJournal(other)
+    : readFileSync(file).equals(readFileSync(other));
+}
+
 /** The chat as it is with its journal. Like the file itself, that may have come with a cloned repository. */
 export function withJournal(stored: unknown, journal: string): unknown {
   if (!isFields(stored) || !("journal" in stored)) return stored;

@@ -19,7 +19,7 @@ import { dirname, join } from "node:path";
 import { isLink } from "../../base/files/links.ts";
 import { codeOf, whenFree } from "../../base/files/whole-file.ts";
 import { attempt } from "../../base/thrown.ts";
-import { dropJournal, journalOf } from "./chat-journal.ts";
+import { dropJournal, haveSameText, journalOf } from "./chat-journal.ts";
 
 /** Names the project of a folder of copies. No chat's file has a name without an ending. */
 export const PROJECT_FILE = "project";
@@ -29,6 +29,9 @@ const FOLDER_FILE = "folder";
 
 /** A copy has its file's time in whole milliseconds. Earlier versions left it with that of its making, a moment later. */
 const COPYING_MS = 100;
+
+/** The time of a copy with words that its project lacks. No file there has it, so none passes for the same. */
+const AWAY_TIME = { atime: new Date(0), mtime: new Date(0) };
 
 /**
  * Copies a file that this app has just written, and that is about to take the place of an older one. Before that, so that
@@ -55,7 +58,7 @@ export function keepCopy(file: string, copy: string, repoPath: string): void {
 export function keepText(text: string | Uint8Array, copy: string, repoPath: string, file?: Stats): void {
   replaceCopy(copy, repoPath, (temporary) => {
     writeFileSync(temporary, text, { flag: "wx", mode: 0o600, flush: !file });
-    if (file) matchTime(temporary, file);
+    matchTime(temporary, file ?? AWAY_TIME);
   });
   // It belongs to the former copy, and counts for nothing beside this one.
   dropJournal(copy);
@@ -75,7 +78,7 @@ function replaceCopy(copy: string, repoPath: string, write: (temporary: string) 
 }
 
 /** In whole milliseconds. */
-export function matchTime(copy: string, { atime, mtime }: Stats): void {
+export function matchTime(copy: string, { atime, mtime }: Pick<Stats, "atime" | "mtime">): void {
   utimesSync(copy, atime, mtime);
 }
 
@@ -138,7 +141,9 @@ export function mayDiffer(file: string, copy: string): boolean {
   const [own, second] = [file, copy].map(factsOf);
   if (!own || !second) return false;
   const [journal, secondJournal] = [file, copy].map((path) => factsOf(journalOf(path)));
-  return !isAlike(own, second) || !isAlike(journal ?? secondJournal, journal && secondJournal);
+  if (!isAlike(own, second) || !isAlike(journal ?? secondJournal, journal && secondJournal)) return true;
+  // Another computer may have written as many bytes in the same millisecond.
+  return !attempt(() => haveSameText(file, copy));
 }
 
 export function factsOf(path: string): Stats | undefined {

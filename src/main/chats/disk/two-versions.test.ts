@@ -8,13 +8,16 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  statSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
-import { dirname } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { scratchFolder } from "../../../../test/folders.ts";
 import { git, repository } from "../../../../test/git.ts";
 import { until } from "../../../../test/until.ts";
+import type { ChatMessage } from "../../../common/contract/records/chat-message.ts";
 import { agentsFor, given, type OpenAgents, onDisk, openAgents, rowsOf } from "../../turns/agents.fixture.ts";
 import { chatPath } from "../index.ts";
 
@@ -46,6 +49,33 @@ test("what was said while a project was away outlives a quit, and is in its file
   assert.equal((await restarted.list())[0]?.messageCount, 6);
   await until(() => onDisk(app.chat).messages.some(({ text }) => text === "Said meanwhile"));
   await restarted.close();
+});
+
+test("another computer's file of the same size and moment takes no word from the app's own copy", async (t) => {
+  for (const isAway of [true, false]) {
+    const app = await withChat(t, "One");
+    app.engine.next.push((agent) => {
+      if (isAway) renameSync(app.repoPath, `${app.repoPath}-away`);
+      agent.tell({ kind: "text", text: "Ours" });
+    });
+    await app.zp.chatSend({ ...app.chat, text: "Two" });
+    await app.close();
+    if (isAway) renameSync(`${app.repoPath}-away`, app.repoPath);
+    const copy = globSync(join(app.folder, "data", "chat-copies", "*", basename(app.file)))[0]!;
+    const text = readFileSync(copy, "utf8");
+    const { id } = JSON.parse(text).messages.find((message: ChatMessage) => message.text === "Ours");
+    writeFileSync(app.file, text.replace("Ours", "Them").replaceAll(id, id.replace(/.$/, "_")));
+    const { ctimeMs, mtime } = statSync(copy);
+    const writtenAt = isAway ? new Date(ctimeMs - 20) : mtime;
+    utimesSync(app.file, writtenAt, writtenAt);
+    utimesSync(join(dirname(app.file), "index.json"), new Date(), new Date());
+
+    const restarted = openAgents(app.folder);
+    if (isAway) assert.equal((await restarted.list())[0]?.messageCount, 7);
+    const rows = rowsOf(await restarted.open(app.chat));
+    assert.deepEqual(rows.filter((row) => /Ours|Them/.test(row)).sort(), ["text: Ours", "text: Them"]);
+    await restarted.close();
+  }
 });
 
 test("what was said while a disk was away is in its project, though a backup was opened meanwhile", async (t) => {
