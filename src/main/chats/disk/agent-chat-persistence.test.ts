@@ -1,5 +1,13 @@
 import assert from "node:assert/strict";
-import fs, { readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
+import fs, {
+  existsSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { syncBuiltinESMExports } from "node:module";
 import { basename, dirname, join } from "node:path";
 import { type TestContext, test } from "node:test";
@@ -117,8 +125,10 @@ for (const [length, earlier] of [
       syncBuiltinESMExports();
     });
     say("One");
-    await clock.turn(2000);
-    assert.match(store.reports[0]!, /ENOSPC/);
+    await clock.turn(9000);
+    assert.deepEqual(store.reports, ["ENOSPC: no space left on device"], "nothing is called saved");
+    const failure = await store.flushChat(chat);
+    assert.ok(existsSync(failure!.copyFailure!.folder), "the full disk can be named");
     const restarted = openStore(turnedClock(), async (request) => {
       assert.ok("renewsCopy" in request, "the chat itself is not written");
       return { file: request.file, stamp: "" };

@@ -36,7 +36,7 @@ const LAST_RETRY_MS = 30_000;
 const MAX_MERGES = 5;
 
 /** `copyFailure`: the app's own copy doesn't have it either. */
-export type SaveFailure = { file: string; copyFailure?: Refused | undefined } & Refused;
+export type SaveFailure = { file: string; copyFailure?: Required<Refused> | undefined } & Refused;
 
 /** What the queue has to know about a chat, or about an index. */
 export interface FileKind<Value extends object> {

@@ -90,25 +90,27 @@ export interface Refused {
 }
 
 /** It tells when there is no second copy. One that was refused has left the words in that copy, if it could. */
-export type ChatWriteResult = { file: string; copyFailure?: Refused | undefined } & (
+export type ChatWriteResult = { file: string; copyFailure?: Required<Refused> | undefined } & (
   | { stamp: string }
   | Refused
 );
 
 export function writeChatFile(request: ChatWriteRequest): ChatWriteResult {
   const { file, copy } = request;
-  let copyFailure: Refused | undefined;
+  let copyFailure: Required<Refused> | undefined;
   /** The user's words matter more than their copy. */
   function forCopy(work: (copy: string) => void): void {
+    if (!copy) return;
     try {
-      if (copy) work(copy);
+      work(copy);
     } catch (error) {
-      copyFailure = refusalBy(error);
+      copyFailure = refusalBy(error, dirname(copy));
     }
   }
 
-  if (isLinked(dirname(file))) return { file, error: "The chat folder is a link", code: LINKED_FOLDER };
   try {
+    if (isLinked(dirname(file)))
+      throw Object.assign(new Error("The chat folder is a link"), { code: LINKED_FOLDER });
     if ("renewsCopy" in request) {
       forCopy((copy) => renewCopy(file, copy, request.baseStamp));
       return { file, stamp: "", copyFailure };
@@ -151,17 +153,18 @@ export function writeChatFile(request: ChatWriteRequest): ChatWriteResult {
     const stamp = replace(request, markedText(value!), forCopy);
     return { file, stamp, copyFailure };
   } catch (error) {
-    const refused = refusalBy(error);
+    const refused = refusalBy(error, dirname(file));
     const words = "data" in request && request.data;
     if (words) forCopy((copy) => keepText(markedText(words), copy, projectOf(file)));
     return { file, ...refused, copyFailure };
   }
 }
 
-function refusalBy(error: unknown): Refused {
+/** The system names no file when a disk is full. */
+function refusalBy(error: unknown, place: string): Required<Refused> {
   const { path, dest = path } = fieldsOf(error);
-  const refused = { error: messageOf(error), code: codeOf(error) };
-  return typeof dest === "string" && dest ? { ...refused, folder: dirname(dest) } : refused;
+  const folder = typeof dest === "string" && dest ? dirname(dest) : place;
+  return { error: messageOf(error), code: codeOf(error), folder };
 }
 
 /** Empty unless the changes can be written beside the file and beside its copy, which then stay alike. */

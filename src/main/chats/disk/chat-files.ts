@@ -41,8 +41,8 @@ export interface ChatStoreOptions {
   onSaveError(failure: SaveFailure, facts: { isAnswered: boolean }): void;
   /** A file that could not be saved is on disk by now. */
   onSaved(file: string): void;
-  /** For the first time in this run, a save has left no second copy. */
-  onNoCopy(file: string, why: Refused): void;
+  /** For the first time in this run, a save that worked has left no second copy. */
+  onNoCopy(file: string, why: Required<Refused>): void;
   onIndexRebuilt(repoPath: string): void;
   access: ChatAccess;
   /** The folder for a second copy of each chat. */
@@ -66,7 +66,7 @@ export function createChatFiles(options: ChatStoreOptions) {
   const writer: ChatWriter = async (request) => {
     const { file } = request;
     const result = await options.writer({ ...request, copy: copies.copyOf(file) });
-    if ("copyFailure" in result && result.copyFailure && !hasToldOfCopies) {
+    if ("stamp" in result && result.copyFailure && !hasToldOfCopies) {
       hasToldOfCopies = true;
       options.onNoCopy(file, result.copyFailure);
     }

@@ -20,11 +20,11 @@ export function whyNotSaved({ file, folder = dirname(file), code, error, copyFai
   return `The chats in ${folder} could not be written (${code || error}).`;
 }
 
-export function whyNoCopy(refused: Refused): string {
+export function whyNoCopy(refused: Required<Refused>): string {
   return `Your chats are saved, but Tamsel keeps no second copy of them: ${reasonOf(refused)}.`;
 }
 
-function reasonOf({ folder = "its folder", code, error }: Refused): string {
+function reasonOf({ folder, code, error }: Required<Refused>): string {
   if (isFull(code)) return `the disk of ${folder} is full`;
   if (isForbidden(code)) return `it is not allowed to write in ${folder}`;
   return `${folder} could not be written (${code || error})`;

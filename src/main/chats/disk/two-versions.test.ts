@@ -9,6 +9,7 @@ import {
   renameSync,
   rmSync,
   statSync,
+  symlinkSync,
   utimesSync,
   writeFileSync,
 } from "node:fs";
@@ -48,6 +49,24 @@ test("what was said while a project was away outlives a quit, and is in its file
   const restarted = openAgents(app.folder);
   assert.equal((await restarted.list())[0]?.messageCount, 6);
   await until(() => onDisk(app.chat).messages.some(({ text }) => text === "Said meanwhile"));
+  await restarted.close();
+});
+
+test("the rest of an answer outlives a kill though its chats' folder was moved and linked meanwhile", async (t) => {
+  const app = await withChat(t, "One");
+  const [state, moved] = [dirname(dirname(app.file)), join(app.folder, "moved")];
+  app.engine.next.push((agent) => {
+    renameSync(state, moved);
+    symlinkSync(moved, state, "junction");
+    agent.tell({ kind: "text", text: "Said meanwhile" });
+  });
+  await app.zp.chatSend({ ...app.chat, text: "Two" });
+  await assert.rejects(app.chats.saveAll(), /reached through a link/);
+  rmSync(state);
+  renameSync(moved, state);
+
+  const restarted = openAgents(app.folder);
+  assert.ok(rowsOf(await restarted.open(app.chat)).includes("text: Said meanwhile"));
   await restarted.close();
 });
 
