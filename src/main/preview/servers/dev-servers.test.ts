@@ -217,6 +217,19 @@ test("a server that can't start, dies or stays silent says why", async (t) => {
     new RegExp(`ready \\(exit code 1\\)\\. Port ${port} is already in use\\.`),
   );
 
+  // One that goes on elsewhere, and fails later, doesn't fail for want of that port.
+  changes.length = 0;
+  const free = await freePortNear(20_000 + (process.pid % 12_000), isPortFree);
+  const moves = `console.log("Port ${port} is already in use. Local: http://localhost:${free}/");
+    require("node:net").createServer(() => {}).listen(${free}, "127.0.0.1"); process.on("SIGUSR2", () => process.exit(1));
+    require("node:fs").writeFileSync("child", String(process.pid))`;
+  const moving = project("moves", moves);
+  await servers.start(moving, "launch:web");
+  const child = await childIn(moving);
+  await reaches("running", 400);
+  process.kill(child, "SIGUSR2");
+  assert.equal((await reaches("error")).error, "The server stopped (exit code 1).");
+
   changes.length = 0;
   await servers.start(project("d", IDLES), "launch:web");
   assert.match(
@@ -240,10 +253,32 @@ test("a stop ends the whole group, by force after three seconds, and is no error
     ["starting", "stopped"],
   );
 
+  // An orphan may stay in the process table.
+  await clock.turn(3000);
   const starting = servers.start(folder, "launch:web");
   servers.stopAll();
   await starting;
   assert.equal(existsSync(stateFile), false, "a server that is stopped as it starts is never launched");
+});
+
+test("a server that had to be killed is waited for until it has ended", async (t) => {
+  const { stateFile, clock, home } = setUp(t);
+  const script = `process.on("SIGTERM", () => {}); require("node:fs").writeFileSync("child", "1"); ${IDLES}`;
+  const server = spawn(process.execPath, ["-e", script], { cwd: home, detached: true, stdio: "ignore" });
+  await childIn(home);
+  const groups = createGroups({ stateFile, clock });
+  groups.add(server, { folder: "", name: "" });
+  groups.stop(server);
+  const end = groups.ended().then(() => server.signalCode);
+  let isOver = false;
+  void end.then(() => {
+    isOver = true;
+  });
+  await until(async () => {
+    await clock.turn(50);
+    return isOver;
+  });
+  assert.equal(await end, "SIGKILL");
 });
 
 test("a server stops with its folder, and not with a folder whose name begins alike", async (t) => {

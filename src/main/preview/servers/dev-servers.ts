@@ -227,10 +227,12 @@ export function createDevServers({ shell, clock, stateFile, agentServers, onChan
     child.once("exit", async (code, signal) => {
       if (isOver(server)) return;
       const how = signal ? `signal ${signal}` : `exit code ${code ?? "?"}`;
-      const when = state.status === "starting" ? " before it was ready" : "";
+      const wasStarting = state.status === "starting";
+      const when = wasStarting ? " before it was ready" : "";
       server.cancelPoll?.();
       await within(clock, LAST_OUTPUT_MS, closed, null);
-      const port = server.output?.takenPort(commandOf(entry));
+      // One that came up has found another port.
+      const port = wasStarting && server.output?.takenPort(commandOf(entry));
       if (port) {
         state.takenPort = port;
         takenPorts.set(keyOf(state.cwd, state.id), port);

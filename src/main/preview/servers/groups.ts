@@ -12,6 +12,8 @@ import { isGroupAlive, killProcessGroup, type Leader, leaderOf } from "../../bas
 import { processStart } from "../../base/programs/process-start.ts";
 
 const STOP_GRACE_MS = 3000;
+/** The system may take a while to end a killed process, and some stay in its table for good. */
+const END_LIMIT_MS = 2 * STOP_GRACE_MS;
 const END_POLL_MS = 50;
 
 interface Group {
@@ -24,8 +26,8 @@ interface Group {
 
 export function createGroups({ stateFile, clock }: { stateFile: string; clock: Clock }) {
   const running = new Map<ChildProcess, { group: Group; release(): void }>();
-  /** Those that were asked to end and have not been killed yet. */
-  const ending = new Set<Leader>();
+  /** Those that were asked to end, and until when that is waited for. */
+  const ending = new Map<Leader, number>();
 
   function save(): void {
     try {
@@ -41,13 +43,12 @@ export function createGroups({ stateFile, clock }: { stateFile: string; clock: C
 
   /** The whole group is killed even when its leader has gone: a package manager can leave its server on the port. */
   function end(leader: Leader, release = () => {}): void {
-    ending.add(leader);
+    ending.set(leader, clock.now() + END_LIMIT_MS);
     signal(leader, "SIGTERM");
     // Only a repeating timer lets the app exit meanwhile. The guard then finishes the work.
     const cancel = clock.every(STOP_GRACE_MS, () => {
       cancel();
       signal(leader, "SIGKILL");
-      ending.delete(leader);
       release();
     });
   }
@@ -71,7 +72,10 @@ export function createGroups({ stateFile, clock }: { stateFile: string; clock: C
 
     /** Resolves once all that were stopped have ended, and so have let go of their ports. */
     async ended(): Promise<void> {
-      while ([...ending].some(isGroupAlive)) await sleep(clock, END_POLL_MS);
+      for (const [leader, limit] of ending) {
+        while (isGroupAlive(leader) && clock.now() < limit) await sleep(clock, END_POLL_MS);
+        ending.delete(leader);
+      }
     },
 
     /** Stops what an earlier run left, and returns how many groups that were. */
