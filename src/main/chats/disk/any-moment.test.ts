@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { AsyncLocalStorage } from "node:async_hooks";
 import fs, {
   copyFileSync,
   existsSync,
@@ -42,14 +43,22 @@ const STEPS = [
   "writeFileSync",
 ] as const;
 
+/** From a start of the app to its quit or kill. */
+interface Life {
+  isOver: boolean;
+}
+
+/** Whose code runs: the other computer lives on while one is killed. */
+const running = new AsyncLocalStorage<Life>();
+
 /** Has something happen once so many steps were taken. */
 function watchSteps(t: TestContext) {
-  const watch = { left: -1, isKilled: false, happen() {} };
+  const watch = { left: -1, happen() {} };
   for (const name of STEPS) {
     const real = fs[name] as (...args: unknown[]) => unknown;
     t.mock.method(fs, name, (...args: unknown[]) => {
-      if (watch.left-- === 0) watch.happen();
-      if (watch.isKilled) throw new Error("Killed");
+      if (watch.left-- === 0) running.exit(watch.happen);
+      if (running.getStore()?.isOver) throw new Error("The app has ended");
       return real(...args);
     });
   }
@@ -64,21 +73,22 @@ function watchSteps(t: TestContext) {
 
 type Computer = ReturnType<typeof newComputer>;
 
-function newComputer(folder: string, watch: ReturnType<typeof watchSteps>) {
+function newComputer(folder: string) {
   const repoPath = join(folder, "project");
   mkdirSync(repoPath);
   mkdirSync(join(folder, "copies"));
 
   function live(now?: number) {
     const clock = turnedClock(now);
-    const life = { isOver: false };
+    const life: Life = { isOver: false };
     /** What was killed goes on in this process, and must not reach the disk. */
     async function writer(request: ChatWriteRequest): Promise<ChatWriteResult> {
       await setImmediate();
       const result = life.isOver ? undefined : writeChatFile(request);
-      return result && !watch.isKilled ? result : new Promise(() => {});
+      return result && !life.isOver ? result : new Promise(() => {});
     }
-    return { clock, life, store: openStore(clock, writer, join(folder, "copies")) };
+    const store = running.run(life, () => openStore(clock, writer, join(folder, "copies")));
+    return { clock, life, store };
   }
 
   function startAgain(): void {
@@ -90,6 +100,10 @@ function newComputer(folder: string, watch: ReturnType<typeof watchSteps>) {
   return computer;
 }
 
+/** As it is in this life: what was killed must not go on in the next one. */
+const live = <Answer>(computer: Computer, deed: (computer: Computer) => Promise<Answer>) =>
+  running.run(computer.life, deed, { ...computer });
+
 const wordsOf = (messages: readonly { text: string }[] = []) =>
   messages.flatMap(({ text }) => text.match(/\bW\d+\b/g) ?? []);
 
@@ -97,7 +111,7 @@ const wordsOf = (messages: readonly { text: string }[] = []) =>
 async function useTwoComputers(t: TestContext, seed: number): Promise<string[]> {
   const random = seededRandom(seed);
   const watch = watchSteps(t);
-  const computers = [newComputer(scratchFolder(t), watch), newComputer(scratchFolder(t), watch)] as const;
+  const computers = [newComputer(scratchFolder(t)), newComputer(scratchFolder(t))] as const;
   /** What became of a word that was saved. One whose deletion was cut short may be there or not. */
   const fates = new Map<string, "saved" | "either" | "gone">();
   let said = 0;
@@ -113,7 +127,7 @@ async function useTwoComputers(t: TestContext, seed: number): Promise<string[]> 
   /** Whether the disk has it, be it only that of the app's own copy. */
   async function isSaved({ store, repoPath, life }: Computer, chat: ChatAddress): Promise<boolean> {
     const failure = await store.flushChat(chat);
-    return !watch.isKilled && !life.isOver && (!failure || !existsSync(repoPath));
+    return !life.isOver && (!failure || !existsSync(repoPath));
   }
 
   async function talk(computer: Computer): Promise<void> {
@@ -144,10 +158,11 @@ async function useTwoComputers(t: TestContext, seed: number): Promise<string[]> 
 
   const rest = ({ clock }: Computer) => clock.turn(40_000);
 
-  function mishapFor({ repoPath, away }: Computer): () => void {
+  function mishapFor(computer: Computer): () => void {
+    const { repoPath, away } = computer;
     return random.pick([
       () => {
-        watch.isKilled = true;
+        computer.life.isOver = true;
       },
       () => renameSync(repoPath, away),
       () => sync(computers, () => true),
@@ -161,34 +176,28 @@ async function useTwoComputers(t: TestContext, seed: number): Promise<string[]> 
     watch.happen = mishapFor(computer);
     watch.left = random.below(MAX_STEPS);
     let isOver = false;
-    // As it is in this life: what was killed must not go on in the next one.
-    const work = random.pick([talk, talk, talk, takeOut, quit, rest])({ ...computer });
+    const work = live(computer, random.pick([talk, talk, talk, takeOut, quit, rest]));
     // A kill throws in the midst of whatever reads a file.
     void work.catch(() => {}).finally(() => (isOver = true));
-    while (!isOver && !watch.isKilled) await setImmediate();
+    while (!isOver && !computer.life.isOver) await setImmediate();
     watch.left = -1;
     unlock();
     unlock = () => {};
-    if (watch.isKilled) {
-      // What it had begun ends before the next life.
-      for (let wait = 0; wait < 5; wait++) await setImmediate();
-      watch.isKilled = false;
-      computer.startAgain();
-    }
+    if (computer.life.isOver) computer.startAgain();
     if (existsSync(computer.away)) {
-      if (random.below(2)) await quit(computer);
+      if (random.below(2)) await live(computer, quit);
       renameSync(computer.away, computer.repoPath);
     }
-    await computer.clock.turn(random.below(1000));
+    await live(computer, ({ clock }) => clock.turn(random.below(1000)));
     if (random.below(3) === 0) sync(computers, () => random.below(4) > 0);
   }
 
   // Nobody speaks any more, and each computer gets what the other has.
   for (const computer of [...computers, ...computers]) {
     sync(computers, () => true);
-    await quit(computer);
-    await computer.store.listChats(computer.repoPath);
-    await quit(computer);
+    await live(computer, quit);
+    await live(computer, ({ store, repoPath }) => store.listChats(repoPath));
+    await live(computer, quit);
   }
   // A chat that was made while the project was away is offered to come back.
   const lost = await Promise.all(computers.map(({ store, repoPath }) => store.lostChats(repoPath)));
