@@ -1,3 +1,4 @@
+import assert from "node:assert/strict";
 import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -18,6 +19,12 @@ export function watchedDisk() {
   const disk = { writer, requests, refuses: (_file: string): string => "" };
   return disk;
 }
+
+/** For a store that only reads: the chats stay as they are. */
+export const onlyCopies: ChatWriter = async (request) => {
+  assert.ok("renewsCopy" in request, "no chat is written");
+  return { file: request.file, stamp: "" };
+};
 
 export function openStore(
   clock: Clock,

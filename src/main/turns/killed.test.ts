@@ -16,7 +16,7 @@ import { scratchFolder } from "../../../test/folders.ts";
 import { PATIENCE_MS } from "../../../test/patience.ts";
 import { seededRandom } from "../../../test/random.ts";
 import type { ChatIndexRow, ChatRecord } from "../../common/contract/records/chat.ts";
-import { openStore } from "../chats/chats.fixture.ts";
+import { onlyCopies, openStore } from "../chats/chats.fixture.ts";
 import { readStored } from "../chats/disk/chat-file-write.ts";
 import { summarise } from "../chats/disk/chat-index-row.ts";
 import { JOURNAL_ENDING } from "../chats/disk/chat-journal.ts";
@@ -104,7 +104,7 @@ async function checkAfterRestart(repoPath: string, promised: string[][]) {
   );
 
   // This store's clock stands still, so it mends nothing on disk: the next child meets the folder as the kill left it.
-  const restarted = openStore(turnedClock(), () => assert.fail("nothing is written"));
+  const restarted = openStore(turnedClock(), onlyCopies);
   const expected = factsOf(chats.map(summarise));
   assert.deepEqual(factsOf(await restarted.listChats(repoPath)), expected);
   assert.deepEqual(restarted.reports, []);

@@ -17,7 +17,7 @@ import { turnedClock } from "../../../../test/clock.ts";
 import { scratchFolder } from "../../../../test/folders.ts";
 import { until } from "../../../../test/until.ts";
 import { onDisk, rowsOf } from "../../turns/agents.fixture.ts";
-import { openStore, watchedDisk } from "../chats.fixture.ts";
+import { onlyCopies, openStore, watchedDisk } from "../chats.fixture.ts";
 import { chatPath, indexPath } from "./chat-paths.ts";
 import { type ChatWriter, createChatWriter } from "./chat-writer.ts";
 
@@ -129,10 +129,7 @@ for (const [length, earlier] of [
     assert.deepEqual(store.reports, ["ENOSPC: no space left on device"], "nothing is called saved");
     const failure = await store.flushChat(chat);
     assert.ok(existsSync(failure!.copyFailure!.folder), "the full disk can be named");
-    const restarted = openStore(turnedClock(), async (request) => {
-      assert.ok("renewsCopy" in request, "the chat itself is not written");
-      return { file: request.file, stamp: "" };
-    });
+    const restarted = openStore(turnedClock(), onlyCopies);
     assert.deepEqual(rowsOf(restarted.readChat(chat)!), [`text: ${earlier}`]);
     const folder = dirname(chatPath(chat));
     const left = readdirSync(folder).filter((name) => statSync(join(folder, name)).size > 0);

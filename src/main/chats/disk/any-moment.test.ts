@@ -22,8 +22,11 @@ import { openStore } from "../chats.fixture.ts";
 import { type ChatWriteRequest, type ChatWriteResult, writeChatFile } from "./chat-file-write.ts";
 import { chatsDir } from "./chat-paths.ts";
 
-/** `TAMSEL_SEED=1-100` tries that many. */
-const [FIRST_SEED = 1, LAST_SEED = FIRST_SEED] = (process.env.TAMSEL_SEED ?? "1").split("-").map(Number);
+/** Each run tries a few new ones. `TAMSEL_SEED=7` has that course again, and `TAMSEL_SEED=1-100` tries so many. */
+const newSeed = Date.now() % 100_000;
+const [FIRST_SEED = 0, LAST_SEED = FIRST_SEED] = (process.env.TAMSEL_SEED ?? `${newSeed}-${newSeed + 3}`)
+  .split("-")
+  .map(Number);
 const DEEDS = 60;
 /** Most deeds take fewer steps. What was to happen later doesn't. */
 const MAX_STEPS = 150;
@@ -241,6 +244,6 @@ function sync(computers: readonly Computer[], isNewerKept: () => boolean): void 
 }
 
 for (let seed = FIRST_SEED; seed <= LAST_SEED; seed++)
-  test(`no word of two synced computers is lost or comes back, whatever happens at any step (${seed})`, async (t) => {
+  test(`no word of two synced computers is lost or comes back, whatever happens at any step (TAMSEL_SEED=${seed})`, async (t) => {
     assert.deepEqual(await useTwoComputers(t, seed), []);
   });

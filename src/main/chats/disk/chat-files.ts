@@ -89,7 +89,15 @@ export function createChatFiles(options: ChatStoreOptions) {
     onSaved: options.onSaved,
   });
   const lost = createLostChats({ copies, queue, kind, writer });
-  const index = createChatIndex({ queue, kind, copies, writer, clock, onRebuilt: options.onIndexRebuilt });
+  const index = createChatIndex({
+    queue,
+    kind,
+    copies,
+    writer,
+    clock,
+    bringHome,
+    onRebuilt: options.onIndexRebuilt,
+  });
   /** The chats that this copy has locked, by file. Each resolves when its lock is free. */
   const locks = new Map<string, Promise<void>>();
 

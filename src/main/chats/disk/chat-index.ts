@@ -50,12 +50,14 @@ export interface ChatIndexOptions {
   copies: Pick<ChatCopies, "followFolder" | "compareIn">;
   writer: ChatWriter;
   clock: Clock;
+  /** Writes what the queue holds for a file, unless Git tracks that. */
+  bringHome(file: string): Promise<void>;
   /** An index that could not be read was made anew, from all of the project's chats. */
   onRebuilt(repoPath: string): void;
 }
 
 export function createChatIndex(options: ChatIndexOptions) {
-  const { queue, kind: chatKind, copies, writer, clock, onRebuilt } = options;
+  const { queue, kind: chatKind, copies, writer, clock, bringHome, onRebuilt } = options;
   const kind: FileKind<Index> = { revive: revivedIndex, merge };
 
   /** The values that are known to match their chats. Any other has just come from the disk. */
@@ -125,9 +127,14 @@ export function createChatIndex(options: ChatIndexOptions) {
     if (unread.some(([, code]) => code)) refusing.set(repoPath, clock.now() + LOOK_AGAIN_AFTER_MS);
     else refusing.delete(repoPath);
     if (damaged && unread.length === 0) onRebuilt(repoPath);
-    if (outdated || damaged) return save(repoPath, rows);
-    if (index) checked.add(index);
-    return rows;
+    if (!index) return outdated || damaged ? save(repoPath, rows) : rows;
+    const matched = outdated ? newestFirst(rows) : index;
+    checked.add(matched);
+    if (outdated) {
+      queue.hold(file, matched);
+      void bringHome(file);
+    }
+    return matched.chats;
   }
 
   function put(repoPath: string, chat: ChatRecord): void {

@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import type { ChatMessage } from "../../../common/contract/records/chat-message.ts";
 import { newChat } from "../chat-record.ts";
 import { chatKind } from "./chat-merge.ts";
 
@@ -21,4 +22,14 @@ test("two copies that talked to an agent each keep both threads, and what each o
   const merged = chatKind(() => true).merge({ file: "", base, ours, theirs, isKept: false });
   assert.deepEqual(merged?.threads, { "codex|default": "c", "claude|default": "b" });
   assert.deepEqual(merged?.knowledge, { "codex|default": knows("c"), "claude|default": knows("b") });
+});
+
+test("what a file from elsewhere takes out stays when it can't be kept on this computer", () => {
+  const ours = { ...newChat({}, 0), messages: [{ id: "m-1", role: "user", text: "Hi" }] as ChatMessage[] };
+  const theirs = { ...ours, messages: [], cuts: { "m-1": 1 } };
+  const left = [true, false].map(
+    (isKept) =>
+      chatKind(() => isKept).merge({ file: "", base: ours, ours, theirs, isKept: false })?.messages.length,
+  );
+  assert.deepEqual(left, [0, 1]);
 });

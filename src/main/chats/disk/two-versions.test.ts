@@ -15,12 +15,14 @@ import {
 } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { type TestContext, test } from "node:test";
+import { turnedClock } from "../../../../test/clock.ts";
 import { scratchFolder } from "../../../../test/folders.ts";
 import { git, repository } from "../../../../test/git.ts";
 import { until } from "../../../../test/until.ts";
 import type { ChatMessage } from "../../../common/contract/records/chat-message.ts";
 import { agentsFor, given, type OpenAgents, onDisk, openAgents, rowsOf } from "../../turns/agents.fixture.ts";
 import { chatPath } from "../index.ts";
+import { writeChatFile } from "./chat-file-write.ts";
 
 async function withChat(t: TestContext, ...words: string[]) {
   const app = agentsFor(t);
@@ -157,12 +159,13 @@ test("an older file costs no word, also not in a running app, and brings back no
 
 test("a file that Git has set back is left to Git until somebody speaks in the chat", async (t) => {
   const app = await withChat(t, "One");
-  git(app.repoPath, "add", "-f", app.file);
+  git(app.repoPath, "add", "-f", dirname(app.file));
   git(app.repoPath, "commit", "-qm", "One");
   await app.send("Two");
   await app.chats.saveAll();
   git(app.repoPath, "checkout", "-q", ".");
   const restarted = openAgents(app.folder);
+  assert.equal((await restarted.list())[0]?.messageCount, 6);
   assert.deepEqual(await app.saidIn(restarted), ["One", "Two"]);
   await restarted.close();
   assert.equal(String(git(app.repoPath, "status", "--short")), "");
@@ -172,7 +175,7 @@ test("a file that Git has set back is left to Git until somebody speaks in the c
   assert.equal(onDisk(app.chat).messages.filter(({ role }) => role === "user").length, 3);
 });
 
-test("a long chat's older file and what lay beside it take nothing from the app's own copy at the quit", async (t) => {
+test("a long chat's older file and what lay beside it take nothing from the app's own copy", async (t) => {
   const app = await withChat(t, "One", "Long ago. ".repeat(20_000), "Beside");
   const parts = [app.file, `${app.file}.journal`];
   await app.send("Beside again");
@@ -181,9 +184,12 @@ test("a long chat's older file and what lay beside it take nothing from the app'
   await app.send("Last");
   await app.chats.saveAll();
   for (const [at, part] of parts.entries()) writeFileSync(part, older[at]!);
-  for (let start = 0; start < 2; start++) {
-    const restarted = openAgents(app.folder);
+  for (let start = 0; start < 3; start++) {
+    const clock = turnedClock();
+    const restarted = openAgents(app.folder, { clock });
     assert.equal((await app.saidIn(restarted)).at(-1), "Last");
+    // Each minute what lies beside a chat may go into it.
+    if (start === 0) await clock.turn(60_000);
     await restarted.close();
   }
 });
@@ -223,6 +229,31 @@ test("another computer's version that a sync program put beside a chat goes into
     await again.close();
     assert.ok(readFileSync(app.file, "utf8").includes("Laptop"));
   }
+});
+
+test("a second version that is written anew while it is taken in stays until that was read too", async (t) => {
+  const app = await withChat(t, "One");
+  const beside = app.file.replace(".json", " (2).json");
+  const theirs = (words: string) =>
+    readFileSync(app.file, "utf8").replaceAll('"id":"m-', `"id":"m-${words}`).replaceAll("One", words);
+  const [first, later] = ["Laptop", "Later"].map(theirs);
+  writeFileSync(beside, first!);
+  let isOver = false;
+  const restarted = openAgents(app.folder, {
+    async writer(request) {
+      if (request.file === app.file && "data" in request) writeFileSync(beside, later!);
+      const result = writeChatFile(request);
+      if (request.file === beside && "data" in request) isOver = true;
+      return result;
+    },
+  });
+  await restarted.list();
+  await until(() => isOver);
+  await restarted.close();
+  const again = openAgents(app.folder);
+  await again.list();
+  assert.deepEqual(await app.saidIn(again), ["One", "Laptop", "Later"]);
+  await again.close();
 });
 
 test("what a file from elsewhere takes out is gone from the project, and one press away here", async (t) => {
