@@ -16,10 +16,23 @@ import type { Refusal } from "../../stand-ins/agent-cli/script.ts";
 import { git, repository } from "../git.ts";
 import { isRunning } from "../processes.ts";
 import { until } from "../until.ts";
-import type { RealCase } from "./computer.ts";
+import type { RealCase, RealComputer } from "./computer.ts";
 import { conversationOf, type Reply } from "./model-server.ts";
 
 const ASK = { approvalLevel: "ask" } as const;
+
+const HALF = "First, the walnut";
+
+function halfTold(tell: Reply) {
+  return { script: { "Tell the tale": Array(20).fill(tell), [GO_ON]: [[{ say: "tree fell." }]] } };
+}
+
+/** It reads the half once. */
+async function goesOnFromHalf(pc: RealComputer): Promise<void> {
+  given(await pc.send(GO_ON_WORDS));
+  const told = conversationOf(pc.model.received(GO_ON)[0]);
+  assert.equal(told.split(HALF).length - 1, 1, pc.rows().join("\n"));
+}
 
 export const MAIN_PATHS: Record<string, RealCase> = {
   async "an answer streams before it is whole, and the chat is named"(open) {
@@ -111,6 +124,26 @@ export const MAIN_PATHS: Record<string, RealCase> = {
     await wait(Math.max(0, endedAt + 5000 - Date.now()));
     assert.equal(pc.file("mails"), "Ada\n", "the command went on without its agent");
     assert.equal(isServing(), wasServing, "a server that an earlier command left");
+  },
+
+  async "half an answer that Stop cut off is known to the agent that goes on with it"(open) {
+    const pc = await open(halfTold(() => [{ say: HALF, until: "never" }]));
+    const turn = pc.send("Tell the tale");
+    await until(() => pc.streamed().includes(HALF));
+    await pc.app().zp.chatStop(pc.chat);
+    await turn;
+    await goesOnFromHalf(pc);
+  },
+
+  async "half an answer that a lost connection cut off is known to the agent that goes on with it"(open) {
+    let isLost = false;
+    const pc = await open(halfTold(() => (isLost ? "bad-key" : [{ say: HALF, until: "never" }])));
+    const turn = pc.send("Tell the tale");
+    await until(() => pc.streamed().includes(HALF));
+    isLost = true;
+    pc.model.hangUp();
+    assert.equal((await turn).ok, false);
+    await goesOnFromHalf(pc);
   },
 
   async "tools run, write and edit at full access"(open) {

@@ -89,6 +89,8 @@ export async function openModelServer(wire: Wire, given: ModelScript, folder: st
     received: (cue: string): Received[] => received.filter((request) => request.cue === cue),
     requestCount: () => received.length,
     release: (name: string) => gate(name).resolve(),
+    /** Every answer under way breaks off. */
+    hangUp: () => server.closeAllConnections(),
     close(): void {
       server.closeAllConnections();
       server.close();

@@ -332,6 +332,32 @@ test("a step that nobody saw end is told as such, once, whoever takes the work u
   }
 });
 
+test("an agent is told once of the half answer that its thread lacks", async (t) => {
+  const app = agentsFor(t);
+  const half = `${"Once upon a time. ".repeat(200)}Then the`;
+  for (const [coderChoiceId, cut, times] of [
+    [CODEX, "stop", 1],
+    [CODEX, "error", 1],
+    [OPUS, "stop", 0],
+    [OPUS, "error", 1],
+  ] as const) {
+    const chat = await app.newChat({ coderChoiceId });
+    app.engine.next.push((agent) => {
+      agent.tell({ kind: "session", sessionId: "thread" }, { kind: "delta", channel: "text", text: half });
+      return cut === "stop" ? untilStopped(agent) : { ok: false, error: "The connection broke off." };
+    });
+    const turn = app.zp.chatSend({ ...chat, text: "Tell the tale" });
+    await until(() => app.events.some((event) => event.kind === "delta" && event.chatId === chat.chatId));
+    if (cut === "stop") await app.zp.chatStop(chat);
+    await turn;
+    const ask = async (text: string) => {
+      await app.zp.chatSend({ ...chat, text });
+      return app.engine.last.prompt.split("Then the").length - 1;
+    };
+    assert.deepEqual([await ask("Go on"), await ask("And now?")], [times, 0], `${coderChoiceId}, ${cut}`);
+  }
+});
+
 test("a step that Stop or a quit cut off is told to the next agent as such, though its call was answered", async (t) => {
   for (const end of ["stop", "quit"]) {
     const app = agentsFor(t);

@@ -14,6 +14,7 @@ export const REAL_OPENCODE: RealCli = {
   wire: OPENCODE_WIRE,
   skips: {
     "join: ": "A running turn takes no further message.",
+    "a lost connection cut off": "It tells the half as a whole answer, which its thread then lacks.",
     "a yes for the whole chat": "A no ends its turn. `access.cases.ts` has its own.",
     "a subagent in the background": "Its subagents end with their call.",
     "when it has to end the process": "Stop never has background work to end.",

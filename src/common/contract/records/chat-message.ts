@@ -64,6 +64,8 @@ export interface AnswerMessage extends Assistant {
   kind: "text";
   /** A progress note, or the answer itself. */
   phase?: "commentary" | "final_answer";
+  /** The turn ended in the middle of these words, so the agent's thread may lack them. */
+  brokenOff?: true;
 }
 
 export interface ThinkingMessage extends Assistant {

@@ -5,6 +5,8 @@
  */
 import type { ChatRecord } from "../../../common/contract/records/chat.ts";
 import type { Attachment, ChatMessage } from "../../../common/contract/records/chat-message.ts";
+import type { AgentCli } from "../../../common/contract/records/clis.ts";
+import { sanitizeMessage } from "../../../common/rules/answers/agent-output.ts";
 import { HANDOVER_CHARS, noteOf } from "../../../common/rules/chats/handover-note.ts";
 import { isReport, opensTurn } from "../../../common/rules/chats/turns.ts";
 import { toldPath } from "../../../common/rules/composer/attachment-kinds.ts";
@@ -42,6 +44,10 @@ const FILES = "Files that the user gave earlier:";
 const GAP = "[Some of the middle is not shown.]";
 const BROKEN_OFF =
   "These steps had begun when your last turn broke off, and nobody saw them end. Find out whether they were done before you do one of them again.";
+const HALF_SAID =
+  "Your last answer broke off after the words below. The user has read them, and your own record of the conversation may lack them.";
+/** After Stop their threads keep half an answer. When the connection breaks off, no CLI does so every time. */
+const KEEP_STOPPED_WORDS: readonly (AgentCli | "")[] = ["claude", "opencode"];
 const UNREAD =
   "The user sent the following before, and the turn ended before any agent began on it. Nothing was done about it.";
 
@@ -108,6 +114,7 @@ async function conversation({ chats, participants }: TurnServices, turn: Turn): 
   const kind = missed.length === messages.length ? "fresh" : "back";
   const known = messages.slice(0, messages.length - missed.length);
   const brokenOff = stepsBrokenOff(known);
+  const halfSaid = wordsBrokenOff(known, turn.cli);
   const cut = agentsCut(messages);
   const { history, unread } = sorted(missed, kind === "back" ? turn.threadKey : "");
   const tell = (rows: ChatMessage[]) => handoverTranscript({ agentName, messages: rows }, HANDOVER_CHARS);
@@ -124,6 +131,7 @@ async function conversation({ chats, participants }: TurnServices, turn: Turn): 
   return framed(
     cut && `${cut} No report will come from there.`,
     brokenOff.length > 0 ? paragraphs(BROKEN_OFF, tell(brokenOff).text) : "",
+    halfSaid && paragraphs(HALF_SAID, halfSaid),
     told,
     filesLeftOut(history, told),
     unreadText(unread.filter((row) => !isSentAgain(row, message))),
@@ -155,15 +163,31 @@ function sorted(missed: ChatMessage[], ownKey: string): { history: ChatMessage[]
 
 /** Stop is told by the CLI itself. After a crash its thread may lack the very calls that were under way. */
 function stepsBrokenOff(known: ChatMessage[]): ChatMessage[] {
-  const turn = known.slice(known.findLastIndex(opensTurn) + 1);
-  const isStopped = turn.some((row) => row.kind === "meta" && row.stopped);
-  return isStopped ? [] : turn.filter((row) => row.kind === "tool" && row.running);
+  const turn = newestTurn(known);
+  return isStopped(turn) ? [] : turn.filter((row) => row.kind === "tool" && row.running);
+}
+
+/** Of a long answer the end, where it is to go on. */
+function wordsBrokenOff(known: ChatMessage[], cli: AgentCli | ""): string {
+  const turn = newestTurn(known);
+  if (isStopped(turn) && KEEP_STOPPED_WORDS.includes(cli)) return "";
+  const rows = turn.filter((row) => row.kind === "text" && row.role === "assistant" && row.brokenOff);
+  return paragraphs(...rows.map((row) => sanitizeMessage(row).text)).slice(-HANDOVER_CHARS);
+}
+
+function newestTurn(messages: ChatMessage[]): ChatMessage[] {
+  return messages.slice(messages.findLastIndex(opensTurn) + 1);
+}
+
+function isStopped(turn: ChatMessage[]): boolean {
+  return turn.some((row) => row.kind === "meta" && row.stopped);
 }
 
 /** The app's end came after all that any thread has heard of its chat. */
 function agentsCut(messages: ChatMessage[]): string {
-  const newest = messages.slice(messages.findLastIndex(opensTurn) + 1);
-  return newest.flatMap((row) => (row.kind === "error" && row.agentsCut ? row.text : [])).join(" ");
+  return newestTurn(messages)
+    .flatMap((row) => (row.kind === "error" && row.agentsCut ? row.text : []))
+    .join(" ");
 }
 
 function closingKey(row: ChatMessage): string | undefined {

@@ -5,7 +5,7 @@
 
 import { afterSavedBlock } from "../../../common/rules/chats/streamed-text.ts";
 import type { Clock } from "../../base/clock.ts";
-import type { AgentEvent, EventOf } from "../../engine/index.ts";
+import type { AgentEvent, EventOf, TurnResult } from "../../engine/index.ts";
 import type { ChatRows } from "../chat-rows.ts";
 import type { TurnHooks, TurnParticipant } from "../participant.ts";
 
@@ -52,7 +52,7 @@ class StreamedWords implements TurnHooks {
   }
 
   /** A row's `writtenAt` puts it back before the steps that were saved in the meantime. */
-  beforeClosingRow(): void {
+  beforeClosingRow({ ok }: TurnResult): void {
     for (const { kind, text, writtenAt, isNote } of this.#passages.filter((passage) => passage.text.trim())) {
       const phase = isNote ? "commentary" : "final_answer";
       this.#rows.add({
@@ -60,7 +60,7 @@ class StreamedWords implements TurnHooks {
         kind,
         text: text.trim(),
         writtenAt,
-        ...(kind === "text" && { phase }),
+        ...(kind === "text" && { phase, ...(!ok && { brokenOff: true }) }),
       });
     }
   }
