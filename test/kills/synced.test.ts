@@ -19,6 +19,8 @@ import { seededRandom } from "../random.ts";
 import type { Order, Report } from "./synced-life.ts";
 
 const SECONDS = Number(process.env.TAMSEL_SYNCED_SECONDS ?? 8);
+/** On a busy computer the time may be up before the first has ended. */
+const LEAST_LIVES = 3;
 const SEED = Number(process.env.TAMSEL_SEED ?? Date.now() % 100_000);
 
 /** What became of a word that a window had shown as saved. One whose deletion was cut short may be there or not. */
@@ -60,7 +62,7 @@ test("two computers whose project is synced, now and then by the older file, los
   /** Lives follow each other until the time is up. Some end while the project's folder is away. */
   async function use(folder: string, until: number): Promise<void> {
     const [project, away] = [join(folder, "project"), join(folder, "away")];
-    while (performance.now() < until) {
+    for (let own = 0; own < LEAST_LIVES || performance.now() < until; own++) {
       const life = await start(folder, SEED * 1000 + ++lives);
       await setTimeout(random.below(1500));
       const isAway = random.below(3) === 0;
