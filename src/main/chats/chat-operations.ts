@@ -6,6 +6,7 @@ import { zpAgent } from "../../common/contract/agents.ts";
 import type { ChangedRow, PageOfChat } from "../../common/contract/chats.ts";
 import type { ChatAddress, ChatRecord, ListedChat } from "../../common/contract/records/chat.ts";
 import { listOf, numberOf, textOf } from "../../common/rules/loose-json.ts";
+import { FOLDER_AWAY } from "../../common/rules/projects/folder-away.ts";
 import type { Clock } from "../base/clock.ts";
 import { type PageRegistry, type ReplyOf, refusalOf } from "../base/page-registry.ts";
 import type { AgentModels } from "../clis/catalog/index.ts";
@@ -26,7 +27,6 @@ import { nextSavedAnswers } from "./saved-answers.ts";
 const MAX_NAME_CHARS = 80;
 const MAX_SUMMED_CHATS = 2000;
 /** The window keeps the chats that it had, and asks again by itself. */
-const FOLDER_AWAY = "Missing folders are read again when they are back.";
 
 export interface ChatOperationParts {
   chats: ChatStore;

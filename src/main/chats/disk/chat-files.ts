@@ -106,7 +106,7 @@ export function createChatFiles(options: ChatStoreOptions) {
     if (!(await isTracked(file))) queue.bringHome(file);
   }
 
-  /** What the user should know of a chat that was opened. It is told once that an older file had come back. */
+  /** What the user should know of a chat that was opened. What its file lacked is told once. */
   function newsOf(address: ChatAddress): Pick<OpenedChat, "takenOut" | "broughtHome"> {
     const file = chatPath(address);
     const [takenOut, added] = [copies.taken(file), broughtHome.get(file)];

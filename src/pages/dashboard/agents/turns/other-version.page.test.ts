@@ -23,7 +23,7 @@ test("what a change made elsewhere took out is shown on one press, and put back 
   await loadChat(chatId, { live: true });
   await until(() => button("Show"));
   assert.deepEqual(texts("#agentNotices > div > span"), [
-    "An older file of this chat had come back. Tamsel has added what it lacked: 2 messages.",
+    "Tamsel has added what the file of this chat lacked: 2 messages.",
     "A change made elsewhere took 2 messages out of this chat.",
   ]);
 

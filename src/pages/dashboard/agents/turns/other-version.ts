@@ -20,7 +20,7 @@ export function tellOfOtherVersion(event: Extract<ViewEvent, { kind: "chat-chang
   const { chatId, takenOut, broughtHome = 0 } = event;
   if (broughtHome > 0)
     showNotice(chatId, {
-      text: `An older file of this chat had come back. Tamsel has added what it lacked: ${countLabel(broughtHome, "message")}.`,
+      text: `Tamsel has added what the file of this chat lacked: ${countLabel(broughtHome, "message")}.`,
     });
   if (!takenOut) return;
   const count = saidIn(takenOut).length;

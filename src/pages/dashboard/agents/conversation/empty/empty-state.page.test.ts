@@ -4,6 +4,7 @@ import { chatRecord } from "../../../../../../test/pages/agents/records.ts";
 import { bridge, openAgentsView, paneView, setTheme } from "../../../../../../test/pages/agents/view.ts";
 import { assert, person, picture, test, until } from "../../../../../../test/pages/harness.ts";
 import { LAST_APPROVAL_KEY } from "../../../../../common/rules/approvals/agent-approvals.ts";
+import { FOLDER_AWAY } from "../../../../../common/rules/projects/folder-away.ts";
 import { chatLists } from "../../model/chats/chat-list-loading.ts";
 import { WELCOME_DONE_KEY } from "../../model/chats/welcome-state.ts";
 import { element } from "../../model/frame.ts";
@@ -47,9 +48,15 @@ test("an empty pane names what is missing", async () => {
   redraw.lists();
   redraw.now();
   assert.equal(says()[0], "No chat open", "a schedule has begun one");
-  for (const { id } of state.spaces) chatLists.errors.set(id, "");
-  show({ activeWorktreeId: null, chats: [] });
-  assert.match(says()[0]!, /^The chats of .* can't be read$/);
+  for (const [reason, note] of [
+    [FOLDER_AWAY, /^Its folder may be on a disk that is away/],
+    ["It is reached through a link.", /^It is reached through a link\.$/],
+  ] as const) {
+    for (const { id } of state.spaces) chatLists.errors.set(id, reason);
+    show({ activeWorktreeId: null, chats: [] });
+    assert.match(says()[0]!, /^The chats of .* can't be read$/);
+    assert.match(says()[1]!, note);
+  }
   show({ activeSpaceId: null, activeWorktreeId: null });
   assert.equal(says()[0], "No projects yet");
   show({ startFailure: "It could not start.\nThe reason." });

@@ -1,6 +1,7 @@
 /** A pane with nothing to draw names what is missing, and offers the one button that supplies it. */
 import type { OpenedChat } from "../../../../../common/contract/records/chat.ts";
 import type { ProjectSpace } from "../../../../../common/contract/records/project.ts";
+import { FOLDER_AWAY } from "../../../../../common/rules/projects/folder-away.ts";
 import { isSecondClick } from "../../../../design/double-click.ts";
 import { h } from "../../../../design/elements.ts";
 import { type IconName, iconElement } from "../../../../design/icons.ts";
@@ -102,11 +103,15 @@ function paintAddAgentFirst(empty: HTMLElement): void {
 function noAgentsIn(space: ProjectSpace): EmptyState | null {
   const row = activeWorktree();
   if (chatsForSpace(space.id).some((chat) => chatWorktreeId(chat) === (row?.id ?? ""))) return null;
-  if (chatLists.errors.has(space.id))
+  const reason = chatLists.errors.get(space.id);
+  if (reason !== undefined)
     return {
       icon: "warning",
       title: `The chats of ${space.name} can't be read`,
-      note: "Its folder may be on a disk that is away. If you moved or renamed it, choose it again with New project.",
+      note:
+        reason && reason !== FOLDER_AWAY
+          ? reason
+          : "Its folder may be on a disk that is away. If you moved or renamed it, choose it again with New project.",
       action: { label: "Try again", icon: "retry", run: retryChats },
     };
   const note =

@@ -8,6 +8,7 @@ import {
 } from "../../../../../../test/pages/agents/view.ts";
 import { assert, person, picture, test, until } from "../../../../../../test/pages/harness.ts";
 import { dialog } from "../../../../design/dialog.ts";
+import { refreshChats } from "../../model/chats/chat-list-loading.ts";
 import { setDraft } from "../../model/chats/message-box.ts";
 import { setDescription } from "../../model/projects/project-details.ts";
 import { setSpaceIcon } from "../../model/projects/project-icons.ts";
@@ -103,7 +104,13 @@ test("a project whose folder was renamed and added again goes without the words 
   state.chats.push({ ...state.chats[0]!, spaceId: "space-gone" });
   setDraft("Cart", { text: "Half a thought", attachments: [], pastes: [] });
   bridge.answer("deleteProject", () => ({ ok: true, chatIds: [], folderTrashed: false }));
+  bridge.answer("chatList", () => ({ ok: false, error: "Its folder is away." }));
+  await refreshChats();
   await openDialog(projectButton("space-gone"));
+  assert.match(
+    inDialog().textContent,
+    /Deleted for goodThe projectKeptThe folder and its filesThe chats of gone, which can't be read now/,
+  );
   await press("Delete");
   await until(() => !dialog.isOpen());
   assert.match(localStorage.getItem("tamsel-composer-draft:Cart") ?? "", /Half a thought/);

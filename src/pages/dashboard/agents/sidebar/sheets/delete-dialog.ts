@@ -10,6 +10,7 @@ import { answerOf } from "../../../../shared/main-answers.ts";
 import { isDefaultSpace } from "../../model/actions/default-project.ts";
 import { forgetProjects, forgetRow } from "../../model/actions/folder-changes.ts";
 import { kindOfRow } from "../../model/actions/project-rows.ts";
+import { chatLists } from "../../model/chats/chat-list-loading.ts";
 import { focusComposer } from "../../model/chats/message-box.ts";
 import { flashNote } from "../../model/notes.ts";
 import { keptEdits } from "../../model/preview/unsaved-edits.ts";
@@ -93,7 +94,11 @@ export function openProjectDelete(space: ProjectSpace, row: WorktreeRow | null):
 
   function paintFate(): void {
     const files = ["The folder and its files", ...work.changes];
-    const [gone, kept] = trash.isOn() ? [files, work.branches] : [[], [...files, ...work.branches]];
+    const chats = removed
+      .filter(hasUnreadChats)
+      .map(({ name }) => `The chats of ${name}, which can't be read now`);
+    const rest = [...chats, ...work.branches];
+    const [gone, kept] = trash.isOn() ? [files, rest] : [[], [...files, ...rest]];
     fate.replaceChildren(
       ...[fateList("Moved to the Trash", "trash", gone), fateList("Kept", "check", kept)].filter((list) =>
         list.querySelector("li"),
@@ -155,10 +160,14 @@ function keptPathsOf(removed: ProjectSpace[], row: WorktreeRow | null): string[]
     .filter(Boolean);
 }
 
+/** As while their disk is away: they are still there when it is back. */
+const hasUnreadChats = ({ id }: ProjectSpace) => chatLists.errors.has(id);
+
 function whatGoes(removed: ProjectSpace[], row: WorktreeRow | null): string[] {
-  if (row) return [`The ${kindOfRow(row) === "folder" ? "folder row" : "worktree"} and all its chats`];
+  const chats = hasUnreadChats(removed[0]!) ? "" : " and all its chats";
+  if (row) return [`The ${kindOfRow(row) === "folder" ? "folder row" : "worktree"}${chats}`];
   const holdsMore = removed.length > 1 || worktreesOf(removed[0] ?? null).length > 0;
-  return ["The project and all its chats", ...(holdsMore ? ["Its nested projects and worktrees"] : [])];
+  return [`The project${chats}`, ...(holdsMore ? ["Its nested projects and worktrees"] : [])];
 }
 
 /** What is typed into a file's editor goes with its tab, while the file stays as it was. */
