@@ -174,6 +174,9 @@ test("a folder that is shared, protected or a link stays, and so do its chats", 
   const link = join(app.folder, "link");
   symlinkSync(path, link);
   symlinkSync(made(app.folder, "elsewhere"), join(path, "out"));
+  // Nobody can tell where it leads.
+  const loop = join(app.folder, "loop");
+  symlinkSync(loop, loop);
   const workspaces = [{ id: "same", name: "Same", path, branchSlug: "", repos: [] }];
 
   for (const [folder, more, expected] of [
@@ -183,6 +186,7 @@ test("a folder that is shared, protected or a link stays, and so do its chats", 
     [made(app.folder, "Documents"), {}, /shared/],
     [path, { keptPaths: [join(link, "missing")] }, /shared/],
     [path, { keptPaths: [join(path, "out")] }, /shared/],
+    [path, { keptPaths: [join(loop, "other")] }, /Could not delete this row/],
     [path, { worktreeId: "same" }, /shared/],
     [link, {}, /is a link/],
     [`${link}/`, {}, /is a link/],

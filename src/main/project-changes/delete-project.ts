@@ -5,7 +5,7 @@ import type { Answer } from "../../common/contract/answers.ts";
 import type { ProjectDeletion } from "../../common/contract/projects.ts";
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import { listOf, textOf } from "../../common/rules/loose-json.ts";
-import { realPathIfMade } from "../base/files/links.ts";
+import { certainRealPath } from "../base/files/links.ts";
 import { moveToTrash } from "../base/files/trash.ts";
 import { reasonOf } from "../base/page-registry.ts";
 import { whyNotSaved } from "../chats/index.ts";
@@ -44,7 +44,7 @@ async function carryOut(parts: ChangeParts, request: ProjectDeletion): Promise<D
   if (request.deleteFolder === true) {
     const error = whyFolderStays(parts, path, kept);
     if (error) return { ok: false, error };
-    folder = realPathIfMade(path);
+    folder = certainRealPath(path);
   }
 
   const repoPaths = projects.map(({ path }) => path).filter(Boolean);
@@ -81,7 +81,7 @@ async function carryOut(parts: ChangeParts, request: ProjectDeletion): Promise<D
 
 function whyFolderStays({ host }: ChangeParts, folder: string, keptPaths: string[]): string {
   if (!isAbsolute(folder)) return "This row has no folder to delete.";
-  const physical = realPathIfMade(folder);
+  const physical = certainRealPath(folder);
   const { home, dataDir, desktop } = host;
   const own = [dataDir, desktop.app.resourcesPath, defaultProjectPath(home), workspaceProjectsRoot(home)];
   if ([home, parse(physical).root, ...own, ...keptPaths].some((path) => path && holds(physical, path)))
@@ -93,13 +93,13 @@ function whyFolderStays({ host }: ChangeParts, folder: string, keptPaths: string
 
 /** A link inside the folder goes with it, wherever it leads. */
 function holds(folder: string, path: string): boolean {
-  return isInside(path, folder) || isInside(realPathIfMade(path), folder);
+  return isInside(path, folder) || isInside(certainRealPath(path), folder);
 }
 
 /** Two projects may name one folder, and its chats count once. */
 async function chatsOf(parts: ChangeParts, repoPaths: string[], worktreeId: string) {
   const addresses = new Map<string, ChatAddress>();
-  for (const repoPath of new Map(repoPaths.map((path) => [realPathIfMade(path), path])).values()) {
+  for (const repoPath of new Map(repoPaths.map((path) => [certainRealPath(path), path])).values()) {
     // The Trash gets the chats whole.
     await parts.chats.flushProject(repoPath);
     // Chats that have vanished from the folder must not come back either.
@@ -116,7 +116,7 @@ async function removeChats(
   trashed: string,
 ) {
   const repoPaths = [...new Set(addresses.map(({ repoPath }) => repoPath))];
-  const goingAlong = repoPaths.filter((repoPath) => isInside(realPathIfMade(repoPath), trashed));
+  const goingAlong = repoPaths.filter((repoPath) => isInside(certainRealPath(repoPath), trashed));
   if (trashed) {
     // This needs the chats' files, and Windows moves no folder that a process stands in.
     for (const address of addresses) turns.endChatProcesses(address);

@@ -1,4 +1,6 @@
 import assert from "node:assert/strict";
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { test } from "node:test";
 import { openStage } from "../../../stand-ins/stage.ts";
 import { until } from "../../../test/until.ts";
@@ -394,6 +396,23 @@ test("a listener hears what the window hears, whatever another listener does", a
   remove();
   given(await app.turns.send({ ...chat, text: "Two" }, "schedule"));
   assert.equal(heard.filter(({ kind }) => kind === "turn-end").length, 1);
+});
+
+test("a run of the app's own goes to nobody whom the chat was never sent to", async (t) => {
+  const app = agentsFor(t);
+  const signIn = (emailAddress: string) =>
+    writeFileSync(join(app.host.home, ".claude.json"), JSON.stringify({ oauthAccount: { emailAddress } }));
+  signIn("jo@home.example");
+  const chat = await app.newChat();
+  given(await app.zp.chatSend({ ...chat, text: "One" }));
+  const title = { kind: "title", on: chat, prompt: "Sum up", timeoutMs: 1000 } as const;
+  assert.equal((await app.turns.cheapPass(title)).ok, true);
+  const started = app.engine.agents.length;
+
+  assert.match((await app.turns.cheapPass({ ...title, choiceId: CODEX })).error ?? "", /own maker only/);
+  signIn("amy@home.example");
+  assert.equal((await app.turns.cheapPass(title)).error, "That login is gone.");
+  assert.equal(app.engine.agents.length, started);
 });
 
 test("a cheap pass needs no chat, and ends with its signal or with the app", async (t) => {

@@ -1,6 +1,7 @@
 import { lstatSync, realpathSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { holdsPath, movedPath } from "../../../common/rules/projects/folder-path.ts";
+import { codeOf } from "./whole-file.ts";
 
 /** A cloned repository can hold links, which would have the app read, write and delete files wherever they lead. */
 export function isLink(path: string): boolean {
@@ -25,10 +26,20 @@ export function behindLinks(path: string): string {
  * of a link can't pass for a file of its own. Only a link that leads nowhere is left in it.
  */
 export function realPathIfMade(path: string): string {
+  return climbed(path, () => true);
+}
+
+/** The same for who deletes by it: it throws when the system doesn't say whether the path is there. */
+export function certainRealPath(path: string): string {
+  return climbed(path, (error) => ["ENOENT", "ENOTDIR"].includes(codeOf(error)));
+}
+
+function climbed(path: string, mayClimb: (error: unknown) => boolean): string {
   try {
     return realpathSync.native(path);
-  } catch {
-    return dirname(path) === path ? path : join(realPathIfMade(dirname(path)), basename(path));
+  } catch (error) {
+    if (!mayClimb(error)) throw error;
+    return dirname(path) === path ? path : join(climbed(dirname(path), mayClimb), basename(path));
   }
 }
 

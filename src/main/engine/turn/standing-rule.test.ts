@@ -64,6 +64,8 @@ test("a yes for the chat to a command ends once a file that it names has changed
     "cd .husky && cp -r ../sub .",
     "tamsel-job start --key j --command make",
     `sh ${"x".repeat(300)}`,
+    // Nobody looks at so many files each time.
+    `node a.mjs ${Array.from({ length: 100 }, (_, at) => `x${at}`).join(" ")} sub/deploy.sh`,
   ];
   const outcomes = [...lasting, ...untilChanged, ...never].map((command) => {
     for (const file of [script, main]) writeFileSync(file, "one");
@@ -164,6 +166,13 @@ test("a yes for the chat covers what is declared beside the command, and nothing
         "npm run b",
         "echo a | npm test",
       ],
+    ],
+    [
+      "cd sub && npm test",
+      `npm test in ${join(cwd, "sub")}`,
+      ["npm --prefix sub test"],
+      // In a pipe, the `cd` is its own shell's.
+      ["cd sub | ls && npm test"],
     ],
     ["pytest", "pytest", ["pytest ./test/a.js::adds"], ["pytest @test/a.js", "pytest ./test/../test/a.js"]],
     [
