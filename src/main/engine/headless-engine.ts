@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { mkdirSync, rmdirSync } from "node:fs";
+import { existsSync, mkdirSync, rmdirSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { AGENT_CLIS, type AgentCli, perCli } from "../../common/rules/clis/agent-clis.ts";
 import type { Clock } from "../base/clock.ts";
@@ -66,6 +66,12 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
   const poolsOf = (clis: readonly AgentCli[]) => clis.flatMap((cli) => pools[cli] ?? []);
   let closed = false;
 
+  async function dropTemporaryFolder(cwd: string): Promise<void> {
+    const folder = temporaryFolders.get(cwd);
+    temporaryFolders.delete(cwd);
+    if (folder) await rm(folder, { recursive: true, force: true }).catch(() => {});
+  }
+
   const services: EngineServices = {
     shell,
     models,
@@ -89,6 +95,9 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
     },
     temporaryFolder(cwd) {
       if (closed) throw new Error(QUITTING);
+      // A worktree's, or a deleted project's.
+      for (const gone of [...temporaryFolders.keys()].filter((place) => !existsSync(place)))
+        void dropTemporaryFolder(gone);
       const folder = temporaryFolders.get(cwd) ?? realPathIfMade(shell.newScratch("temporary"));
       temporaryFolders.set(cwd, folder);
       return folder;
@@ -167,8 +176,7 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
       for (const pool of poolsOf(AGENT_CLIS)) pool.closeAll();
       await endProcesses();
       for (const folder of heldFolders) removeIfEmpty(folder);
-      for (const folder of temporaryFolders.values())
-        await rm(folder, { recursive: true, force: true }).catch(() => {});
+      await Promise.all([...temporaryFolders.keys()].map(dropTemporaryFolder));
     },
   };
 }

@@ -1,9 +1,10 @@
 import assert from "node:assert/strict";
-import { existsSync, mkdirSync, symlinkSync } from "node:fs";
+import { existsSync, mkdirSync, rmSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { parse } from "smol-toml";
 import { scratchFolder } from "../../../../test/folders.ts";
+import { until } from "../../../../test/until.ts";
 import { fieldsOf } from "../../../common/rules/loose-json.ts";
 import type { AgentOptions } from "../agent-options.ts";
 import { CHAT, puppetEngine } from "../engine.fixture.ts";
@@ -87,16 +88,20 @@ test("Codex is told of files that only its sandbox makes it see", async (t) => {
   );
 });
 
-test("Codex chats share a temporary folder with those in the same project, and with no others", async (t) => {
+test("Codex chats share a temporary folder with those in the same project alone, for as long as that is there", async (t) => {
   const { begin } = puppetEngine();
   const [shop, other] = [scratchFolder(t), scratchFolder(t)];
-  const folders = [];
-  for (const [warmKey, cwd] of Object.entries({ one: shop, two: shop, three: other })) {
+  const folderFor = async (warmKey: string, cwd: string) => {
     const ask = { fullPermissions: false, approval: "ask", warmKey, cwd } as const;
-    folders.push((await begin({ ...CHAT, choiceId: "codex:m", ...ask })).cli.launch.env.TMPDIR);
-  }
-  assert.ok(folders[0]);
-  assert.deepEqual([folders[1] === folders[0], folders[2] === folders[0]], [true, false]);
+    return (await begin({ ...CHAT, choiceId: "codex:m", ...ask })).cli.launch.env.TMPDIR!;
+  };
+  const first = await folderFor("one", shop);
+  assert.equal(await folderFor("two", shop), first);
+  rmSync(shop, { recursive: true });
+  const second = await folderFor("three", other);
+  assert.notEqual(second, first);
+  await until(() => !existsSync(first));
+  assert.ok(existsSync(second));
 });
 
 test("where not all that steers can be kept from it, Codex has to ask before it writes anything", async (t) => {
