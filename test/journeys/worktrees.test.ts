@@ -105,6 +105,8 @@ test("a project whose folder was moved on the disk is picked again, and all its 
   await visitor.reads(CONVERSATION, join(realpathSync(shop), ".worktrees", "left"));
   const chats = await open.app.chats.listChats(shop);
   await until(() => !chats.some(({ id }) => open.app.turns.isWorking(id)), "the chats are named");
+  // A save that comes after the move has a message of its own.
+  await open.app.chats.saveAll();
 
   mkdirSync(join(home, "code", "sold"));
   renameSync(shop, join(home, "code", "sold", "shop"));
