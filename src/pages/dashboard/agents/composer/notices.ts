@@ -10,7 +10,7 @@ import type { Pane } from "../model/panes.ts";
 import { loginFor } from "../model/settings/logins.ts";
 import type { PanePart } from "../model/view-part.ts";
 import { tellOfOtherVersion } from "../turns/other-version.ts";
-import { offerAgain } from "../turns/shorten-chat.ts";
+import { isReplacement, offerAgain } from "../turns/shorten-chat.ts";
 
 const drawn = new WeakMap<Pane, Notice[]>();
 
@@ -23,7 +23,10 @@ export const chatNotices: PanePart = {
       showNotice(chatId, { text, ...(until && { holds: whileLoginStays(chatId, until) }) }),
     "chat-changed-elsewhere": tellOfOtherVersion,
     "message-added"({ chatId, message }) {
-      if (isOwnWords(message)) keepNotices(chatId, ({ holds }) => holds !== undefined);
+      if (!isOwnWords(message)) return;
+      // A second edit of the last message leaves the way back over the first.
+      const leadsBack = isReplacement(message);
+      keepNotices(chatId, ({ holds, putsBack }) => holds !== undefined || (leadsBack && !!putsBack));
     },
     "chats-deleted"({ chatIds }) {
       for (const chatId of chatIds) keepNotices(chatId, () => false);

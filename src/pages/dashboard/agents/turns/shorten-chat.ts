@@ -1,4 +1,5 @@
 /** What deleting, retrying and editing have in common: all take messages out of a chat that is at rest. */
+import type { ChatMessage } from "../../../../common/contract/records/chat-message.ts";
 import type { Shortened } from "../../../../common/contract/turns.ts";
 import { answerOf } from "../../../shared/main-answers.ts";
 import { refreshChats } from "../model/chats/chat-list-loading.ts";
@@ -6,6 +7,8 @@ import { loadChat } from "../model/chats/chat-loading.ts";
 import { addressOf } from "../model/chats/listed-chats.ts";
 import { flashNote } from "../model/notes.ts";
 import { showNotice, storedOffers } from "../model/notices.ts";
+import { ownState } from "../model/own-state.ts";
+import { sendIdOf } from "../model/sending/hand-over.ts";
 import { replaceBegins, replaceEnds } from "../model/work/chat-work.ts";
 import { isAnswering } from "../model/work/send-state.ts";
 import type { ComposerMessage } from "../model/work/unsent.ts";
@@ -21,6 +24,13 @@ const PUT_BACK = "Put back. What had taken its place was taken out.";
 const AGAIN = "The edit was made again.";
 
 type Action = keyof typeof ACTIONS;
+
+const replacements = ownState(() => ({ sendIds: new Set<string>() }));
+
+/** Whether it took an earlier message's place, as an edit does, and so doesn't carry the chat on. */
+export function isReplacement(message: ChatMessage): boolean {
+  return replacements.sendIds.has(sendIdOf(message) ?? "");
+}
 
 /** Returns whether the chat is answering, and then tells the user why they can't do that now. */
 export function refuseWhileAnswering(chatId: string, action: Action): boolean {
@@ -96,6 +106,7 @@ export async function makeRoomFor(
     isGone = (await shortenChat(action, chatId, messageId)) !== null;
   } finally {
     replaceEnds(chatId, replacement, { isSent: isGone });
+    if (isGone) replacements.sendIds.add(replacement.id);
   }
   return isGone;
 }

@@ -311,3 +311,29 @@ test("when a correction is refused, its words wait in the queue and the old answ
     ["Why? Really?"],
   );
 });
+
+test("the last message, edited twice, comes back both steps, until the user writes the next one", async () => {
+  const chatId = await openWith(exchange("Good", "1."));
+  allowRewind();
+  const offers = () =>
+    [...document.querySelectorAll(".agent-notices span")].map(({ textContent }) => textContent);
+  const first = bridge.chats.get(chatId)!.messages[0]!.id;
+  for (const times of [1, 2]) {
+    all('[aria-label="Edit and send again"]')[0]!.click();
+    await person.type(", better");
+    await person.press("Enter");
+    await until(() => bridge.calls("chatSend").length === times && bridge.turns.has(chatId));
+    bridge.turns.get(chatId)!.end("Anew.");
+    await until(() => offers().length === 1);
+    await atRest();
+  }
+  bridge.answer("chatUndoRewind", () => ({ ok: true, chat: bridge.chats.get(chatId)!, dropped: 2 }));
+  const putBack = () => person.click(document.querySelector(".agent-notices .t-btn--plain")!);
+  await putBack();
+  await until(() => bridge.calls("chatUndoRewind").length === 1);
+  await atRest();
+  assert.deepEqual(offers(), ["Your edit took the place of an answer."]);
+  (await ask(chatId, "Next")).end("Done.");
+  await until(() => offers().length === 0);
+  assert.notEqual(bridge.calls("chatUndoRewind")[0]?.[0].messageId, first);
+});
