@@ -9,6 +9,7 @@ import type { PageObject, Push } from "../../common/contract/operations.ts";
 import type { ChatAddress, ChatRecord, NewChat } from "../../common/contract/records/chat.ts";
 import type { ChatEvent } from "../../common/contract/records/chat-event.ts";
 import type { LoginMove } from "../../common/contract/records/clis.ts";
+import type { SwitchName } from "../../common/contract/switches.ts";
 import type { OpenOptions, Page, SaveOptions } from "../../platform/desktop.ts";
 import { type Clock, systemClock } from "../base/clock.ts";
 import { hostIn } from "../base/host.fixture.ts";
@@ -30,14 +31,7 @@ import {
   turnFailure,
 } from "../engine/index.ts";
 import { createProjects } from "../projects/index.ts";
-import {
-  type ChatAgent,
-  type ChatEngine,
-  createTurns,
-  type TurnParticipant,
-  type TurnSwitch,
-  type Turns,
-} from "./index.ts";
+import { type ChatAgent, type ChatEngine, createTurns, type TurnParticipant, type Turns } from "./index.ts";
 
 export const OPUS = "claude:claude-opus-5[1m]";
 export const HAIKU = "claude:claude-haiku-4-5";
@@ -165,11 +159,8 @@ export function openAgents(
   const pushed: { channel: string; payload: unknown }[] = [];
   const log: string[] = [];
   const faults: unknown[] = [];
-  const switches: Record<TurnSwitch, boolean> = {
-    agentModePicker: true,
-    agentApprovalPicker: false,
-    agentBackupModel: true,
-  };
+  /** All others are as the settings have them. */
+  const switches: Partial<Record<SwitchName, boolean>> = {};
   const dialog = { chosen: [] as string[], asked: [] as (OpenOptions | SaveOptions)[] };
   mkdirSync(repoPath, { recursive: true });
 
@@ -199,7 +190,10 @@ export function openAgents(
   });
   const host: Host = {
     ...plainHost,
-    settings: { ...plainHost.settings, isOn: (name) => switches[name as TurnSwitch] },
+    settings: {
+      ...plainHost.settings,
+      isOn: (name) => switches[name as SwitchName] ?? plainHost.settings.isOn(name),
+    },
     pages: { ...plainHost.pages, push: ({ channel }, payload) => hear(channel, payload) },
     mainWindow: { ...plainHost.mainWindow, dashboard: () => ({ send: hear }) as Page },
   };
