@@ -1,10 +1,12 @@
-/** The list under the bell. What is new stays marked until the panel closes, though it counts as seen at once. */
+/**
+ * The list under the bell. What is new stays marked until the panel closes, though it counts as seen at once. The view goes
+ * on behind it: a press there does what it says, and what is typed is for the chat.
+ */
 import "./bell-panel.css";
 import type { NotificationItem, NotificationList } from "../../../../common/contract/records/outputs.ts";
 import { shownName } from "../../../../common/rules/chats/agent-chat-name.ts";
 import { agentIconElement } from "../../../design/agent-icon.ts";
 import { h } from "../../../design/elements.ts";
-import { cycleFocus } from "../../../design/focus-stops.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { settle } from "../../../design/motion.ts";
 import { coversPages } from "../../../shared/web-view/covers.ts";
@@ -12,6 +14,7 @@ import { refreshChats } from "../model/chats/chat-list-loading.ts";
 import { agentPlaceName, findChat } from "../model/chats/listed-chats.ts";
 import { element, viewIsShown } from "../model/frame.ts";
 import { flashNote } from "../model/notes.ts";
+import { popupIsOpen } from "../model/popups.ts";
 
 const TICK_MS = 30_000;
 /** Long enough for the slide to finish. */
@@ -19,7 +22,8 @@ const CLOSE_MS = 340;
 
 export interface BellPanel {
   isOpen(): boolean;
-  toggle(): void;
+  /** Whoever presses the bell by keyboard goes on in the panel. */
+  toggle(way: { byKey: boolean }): void;
   apply(list: NotificationList): void;
 }
 
@@ -64,24 +68,17 @@ export function createBellPanel({ bell, list, changed }: PanelParts): BellPanel 
     "div",
     {
       class: "bell-panel",
-      role: "dialog",
-      "aria-modal": "true",
+      role: "region",
       "aria-label": "Notifications",
-      tabindex: -1,
     },
     h("div", { class: "bell-head" }, h("h2", {}, "Notifications"), clearButton, closeButton),
     body,
   );
-  const root = h(
-    "div",
-    { class: "bell-host", hidden: true, keydown: onKey },
-    h("div", { class: "bell-scrim", click: dismiss }),
-    panel,
-  );
-  coversPages(panel, { isModal: true });
+  const root = h("div", { class: "bell-host", hidden: true }, panel);
+  coversPages(panel);
   element("agentWorkspace")!.append(root);
 
-  function open(): void {
+  function open({ byKey }: { byKey: boolean }): void {
     clearTimeout(closing);
     fresh.clear();
     isOpen = true;
@@ -92,7 +89,9 @@ export function createBellPanel({ bell, list, changed }: PanelParts): BellPanel 
     root.classList.add("is-open");
     ticker = window.setInterval(paint, TICK_MS);
     screenWatch.observe(document.body, { attributeFilter: ["class"] });
-    closeButton.focus({ preventScroll: true });
+    window.addEventListener("pointerdown", closeFromOutside, { capture: true });
+    window.addEventListener("keydown", onKey, { capture: true });
+    if (byKey) closeButton.focus({ preventScroll: true });
     changed();
   }
 
@@ -104,6 +103,8 @@ export function createBellPanel({ bell, list, changed }: PanelParts): BellPanel 
     root.classList.remove("is-open");
     clearInterval(ticker);
     screenWatch.disconnect();
+    window.removeEventListener("pointerdown", closeFromOutside, { capture: true });
+    window.removeEventListener("keydown", onKey, { capture: true });
     closing = window.setTimeout(() => {
       root.hidden = true;
     }, CLOSE_MS);
@@ -111,13 +112,17 @@ export function createBellPanel({ bell, list, changed }: PanelParts): BellPanel 
   }
 
   function dismiss(): void {
+    const hadFocus = root.contains(document.activeElement);
     close();
-    bell.focus();
+    if (hadFocus) bell.focus();
+  }
+
+  function closeFromOutside({ target }: Event): void {
+    if (![root, bell].some((own) => own.contains(target as Node))) close();
   }
 
   function onKey(event: KeyboardEvent): void {
-    if (event.key === "Tab") cycleFocus(event, root);
-    if (event.key !== "Escape" || event.defaultPrevented) return;
+    if (event.key !== "Escape" || event.isComposing || event.defaultPrevented || popupIsOpen()) return;
     // The view would stop the agent.
     event.preventDefault();
     event.stopPropagation();
@@ -190,7 +195,7 @@ export function createBellPanel({ bell, list, changed }: PanelParts): BellPanel 
 
   return {
     isOpen: () => isOpen,
-    toggle: () => (isOpen ? dismiss() : open()),
+    toggle: (way) => (isOpen ? dismiss() : open(way)),
     apply(next) {
       list = next;
       if (isOpen) seeEverything();

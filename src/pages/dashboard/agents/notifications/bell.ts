@@ -48,10 +48,10 @@ function apply(list: NotificationList): void {
   paint();
 }
 
-async function toggle(): Promise<void> {
+async function toggle({ detail }: MouseEvent): Promise<void> {
   const { createBellPanel } = await import("./bell-panel.ts");
   own.panel ??= createBellPanel({ bell: element("agentBell")!, list: own.list, changed: paint });
-  own.panel.toggle();
+  own.panel.toggle({ byKey: detail === 0 });
 }
 
 function paint(): void {
