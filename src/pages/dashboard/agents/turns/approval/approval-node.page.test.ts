@@ -64,9 +64,12 @@ test("a second press where the first card stood doesn't allow the next command u
     await atRest();
   });
   assert.equal(document.elementFromPoint(place.x, place.y), button("Allow"));
+  const looksReady = () => getComputedStyle(button("Allow")).opacity === "1";
+  await until(() => !looksReady());
   await person.click(place);
   assert.equal(answers().length, 1);
   await timeToSee(3500);
+  await until(looksReady);
   await person.click(place);
   await until(() => answers().length === 2);
 });

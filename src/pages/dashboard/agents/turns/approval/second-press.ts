@@ -18,6 +18,30 @@ const cards = ownState(() => ({
 
 export function cardsChange(): void {
   cards.changedAt = performance.now();
+  if (cards.lastPress.requestId) showWait();
+}
+
+/** While a press by the resting pointer would do nothing, the buttons look like it. */
+function showWait(): void {
+  const rest = cards.changedAt + READING_MS - performance.now();
+  endWait();
+  if (rest <= 0) return;
+  document.body.classList.add("has-new-approval");
+  window.addEventListener("pointermove", endWaitOnMove);
+  setTimeout(showWait, rest);
+}
+
+function endWaitOnMove({ clientX, clientY }: PointerEvent): void {
+  if (!restsAt(clientX, clientY)) endWait();
+}
+
+function endWait(): void {
+  document.body.classList.remove("has-new-approval");
+  window.removeEventListener("pointermove", endWaitOnMove);
+}
+
+function restsAt(x: number, y: number): boolean {
+  return Math.hypot(x - cards.lastPress.x, y - cards.lastPress.y) < REST_PX;
 }
 
 export function dropSecondPress(card: HTMLElement, requestId: string): void {
@@ -30,8 +54,7 @@ export function dropSecondPress(card: HTMLElement, requestId: string): void {
       // A key on the button was aimed at it.
       if (detail === 0) return;
       const { lastPress, changedAt } = cards;
-      const rests = Math.hypot(x - lastPress.x, y - lastPress.y) < REST_PX;
-      if (rests && lastPress.requestId !== requestId && timeStamp < changedAt + READING_MS) {
+      if (restsAt(x, y) && lastPress.requestId !== requestId && timeStamp < changedAt + READING_MS) {
         event.preventDefault();
         event.stopPropagation();
       } else cards.lastPress = { requestId, x, y };
