@@ -38,6 +38,7 @@ test("each word is saved once, and stands where it was said", async (t) => {
   const app = agentsFor(t, { clock });
   const tool: AgentEvent = { kind: "tool", name: "Read", detail: "a.ts" };
   const thought: AgentEvent = { kind: "delta", channel: "thinking", text: "Hm" };
+  const again: AgentEvent = { kind: "retry", message: "Again" };
   const cases: [what: string, events: AgentEvent[], rows: string[]][] = [
     ["the CLI sends the cut block itself", [piece("On"), piece("e"), block("One")], ["text: One"]],
     ["the block holds more than was streamed", [piece("On"), block("One")], ["text: One"]],
@@ -53,6 +54,12 @@ test("each word is saved once, and stands where it was said", async (t) => {
       [piece("On"), { kind: "retry", message: "Again", recovered: true }, piece("One."), block("One.")],
       ["text: One."],
     ],
+    [
+      "every request breaks off",
+      [piece("On"), again, piece("On"), again, piece("One")],
+      ["error: Again", "text: One"],
+    ],
+    ["only the first says anything", [piece("On"), again, again], ["text: On", "error: Again"]],
     ["it was thinking", [thought], ["thinking: Hm"]],
     ["it had thought", [thought, { kind: "thinking", text: "Hm." }, piece(" \n")], ["thinking: Hm."]],
   ];

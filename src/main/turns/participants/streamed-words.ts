@@ -24,6 +24,8 @@ interface Passage {
   writtenAt: number;
   /** A step came after it, so it was no answer. */
   isNote?: boolean;
+  /** The request that it answered was made again, so the next words take its place. */
+  isOutdated?: boolean;
 }
 
 export function streamedWords({ clock }: { clock: Clock }): TurnParticipant {
@@ -49,6 +51,8 @@ class StreamedWords implements TurnHooks {
     else if (STEPS.has(event.kind)) this.#open = undefined;
     if (event.kind === "tool" || event.kind === "agent-start")
       for (const passage of this.#passages) passage.isNote = true;
+    if (event.kind === "retry" && !event.recovered)
+      for (const passage of this.#passages) passage.isOutdated = !passage.isNote;
   }
 
   /** A row's `writtenAt` puts it back before the steps that were saved in the meantime. */
@@ -66,6 +70,7 @@ class StreamedWords implements TurnHooks {
   }
 
   #add({ channel, text }: EventOf<"delta">): void {
+    this.#passages = this.#passages.filter((passage) => !passage.isOutdated);
     if (this.#open?.kind !== channel || !this.#open.text) {
       this.#open = { kind: channel, text: "", writtenAt: this.#clock.now() };
       this.#passages.push(this.#open);
