@@ -47,7 +47,8 @@ function asItHappened(messages: readonly ChatMessage[]): ChatMessage[] {
 
 /** The newest messages that fit into `limit` characters. */
 export function publicChat(chat: Chat, limit: number): PhoneChat {
-  const all = "messages" in chat ? chat.messages : [];
+  const saved = "messages" in chat ? chat.messages : [];
+  const all = saved.filter((message) => message.kind !== "error" || !message.resolved);
   const messages: PhoneMessage[] = [];
   let left = limit;
   for (const message of asItHappened(all.slice(-MOST_MESSAGES)).reverse()) {
