@@ -18,6 +18,7 @@ import { turnedClock } from "../../../../test/clock.ts";
 import { scratchFolder } from "../../../../test/folders.ts";
 import { seededRandom } from "../../../../test/random.ts";
 import type { ChatAddress } from "../../../common/contract/records/chat.ts";
+import type { Unlock } from "../../base/programs/process-lock.ts";
 import { openStore } from "../chats.fixture.ts";
 import { type ChatWriteRequest, type ChatWriteResult, writeChatFile } from "./chat-file-write.ts";
 import { chatsDir } from "./chat-paths.ts";
@@ -118,12 +119,14 @@ async function useTwoComputers(t: TestContext, seed: number): Promise<string[]> 
   /** What became of a word that was saved. One whose deletion was cut short may be there or not. */
   const fates = new Map<string, "saved" | "either" | "gone">();
   let said = 0;
-  let unlock = () => {};
+  /** One that a killed app had asked for may come during the next deed. */
+  const unlocks: Unlock[] = [];
 
   async function anyChat({ store, repoPath }: Computer): Promise<ChatAddress> {
     const chats = await store.listChats(repoPath);
     const chatId = chats.length < 2 ? store.createChat(repoPath, {}).id : random.pick(chats).id;
-    unlock = (await store.lockChat({ repoPath, chatId })) ?? unlock;
+    const unlock = await store.lockChat({ repoPath, chatId });
+    if (unlock) unlocks.push(unlock);
     return { repoPath, chatId };
   }
 
@@ -184,8 +187,7 @@ async function useTwoComputers(t: TestContext, seed: number): Promise<string[]> 
     void work.catch(() => {}).finally(() => (isOver = true));
     while (!isOver && !computer.life.isOver) await setImmediate();
     watch.left = -1;
-    unlock();
-    unlock = () => {};
+    for (const unlock of unlocks.splice(0)) unlock();
     if (computer.life.isOver) computer.startAgain();
     if (existsSync(computer.away)) {
       if (random.below(2)) await live(computer, quit);
