@@ -57,7 +57,8 @@ before(async () => {
       addEventListener("message", ({ data }) => say(data));
     </script><iframe src="javascript:parent.postMessage('a script is fine', '*')"></iframe>`,
     "/look": `<script>(document.onvisibilitychange = () => say(document.visibilityState))()</script>`,
-    "/opens": `<body style="background: #f00"><button class="row" onclick="open('/field', '', 'width=300,height=200')">`,
+    "/opens": `<body style="background: #f00"><button class="row" onclick="open('/field', '', 'width=300,height=200')">
+      <script>say("a window over all others: " + ("documentPictureInPicture" in window))</script>`,
   });
 });
 after(async () => {
@@ -379,6 +380,7 @@ test("a window that a page opens is a page too", { skip }, async () => {
   const view = views.open("one", owner);
   viewerIn(page, view);
   await view.load(site.url("/opens"));
+  await hears("a window over all others: false");
   await until(async () => {
     await click(350, 120);
     return opened.length > 0;

@@ -81,6 +81,8 @@ const WITH_WINDOWS = [
 const UNWANTED_FEATURES = [
   // Two tabs of one site would share a process, and hang together.
   "ProcessPerSiteUpToMainFrameThreshold",
+  // The browser doesn't say that a page has asked for such a window, and the page would hang until it is refused.
+  "DocumentPictureInPictureAPI",
   // A page that comes back from there has lost the host's script.
   "BackForwardCache",
 ];
