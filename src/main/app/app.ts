@@ -11,6 +11,7 @@ import { createAttachments } from "../attachments/index.ts";
 import { createBackend, localGet } from "../backend/index.ts";
 import { type Clock, systemClock } from "../base/clock.ts";
 import type { Domains } from "../base/domain.ts";
+import { keepToSharesOf } from "../base/files/network-paths.ts";
 import type { Host } from "../base/host.ts";
 import { createPageRegistry } from "../base/page-registry.ts";
 import { createCampaign } from "../campaign/index.ts";
@@ -139,6 +140,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     themeArguments: () => themeArgs(window.theme()),
     agentServers: (): AgentServer[] => jobs.servers(),
   });
+  if (host.os === "win32") keepToSharesOf(() => [host.home, host.dataDir, ...preview.projectFolders()]);
   const english = createEnglish(host, { chats, clis, turns, preview, theme: (): AppTheme => window.theme() });
   const outputs = createOutputs(host, { chats, turns, projects, terminals });
   const backend = createBackend(host, {

@@ -15,6 +15,7 @@ import { turnedClock } from "../../../test/clock.ts";
 import { scratchFolder } from "../../../test/folders.ts";
 import { until } from "../../../test/until.ts";
 import { keptFilesIn } from "../../common/rules/composer/attachment-kinds.ts";
+import { keepToSharesOf } from "../base/files/network-paths.ts";
 import { hostIn } from "../base/host.fixture.ts";
 import { callsFrom } from "../base/page-calls.fixture.ts";
 import { agentsFor, given, untilStopped } from "../turns/agents.fixture.ts";
@@ -131,6 +132,24 @@ test("a picture goes as it is, redrawn, or not at all", async (t) => {
     const [block] = await imageBlocks([{ path, name }], { redraw });
     assert.equal(block && `${block.source.media_type} ${atob(block.source.data).length}`, wanted, name);
   }
+});
+
+test("a chat's picture is drawn, unless that would sign the user in on another computer", async (t) => {
+  const folder = scratchFolder(t);
+  const host = hostIn(folder, { desktop: { files: { allow: (path: string) => path } } });
+  const needs = { shell: { resolveExecutable: () => "" }, chats: { readChat: () => null } };
+  const { request } = callsFrom("dashboard", (registry) =>
+    createAttachments(host, needs).operations?.(registry),
+  );
+  const path = join(folder, "a.png");
+  writeFileSync(path, png(1));
+  keepToSharesOf(() => []);
+  t.after(() => keepToSharesOf(null));
+  const answers = [path, `/${path}`].map((path) => request("zpAgent.pictureAddress", { path }));
+  assert.deepEqual(await Promise.all(answers), [
+    { ok: true, url: path },
+    { ok: false, error: "That is not a picture." },
+  ]);
 });
 
 test("pictures reach a turn and a joined message, and the Planner may read what was pasted", async (t) => {

@@ -16,6 +16,7 @@ import {
 import { listOf, textOf } from "../../common/rules/loose-json.ts";
 import { holdsPath } from "../../common/rules/projects/folder-path.ts";
 import type { Domain } from "../base/domain.ts";
+import { mayLookUp } from "../base/files/network-paths.ts";
 import type { Host } from "../base/host.ts";
 import { type PageRegistry, refusalOf } from "../base/page-registry.ts";
 import { type Program, runProgram } from "../base/programs/run-program.ts";
@@ -106,7 +107,7 @@ export function createAttachments(
 
   /** Only a single picture is ever opened to the page, whatever a chat's file names. */
   async function pictureAddress(path: string): Promise<Answer<{ url: string }>> {
-    if (!isImageFile(path) || !(await stat(path)).isFile())
+    if (!isImageFile(path) || !mayLookUp(path) || !(await stat(path)).isFile())
       return { ok: false, error: "That is not a picture." };
     return { ok: true, url: desktop.files.allow(path) };
   }

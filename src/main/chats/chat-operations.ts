@@ -8,6 +8,7 @@ import type { ChatAddress, ChatRecord, ListedChat } from "../../common/contract/
 import { listOf, numberOf, textOf } from "../../common/rules/loose-json.ts";
 import { FOLDER_AWAY } from "../../common/rules/projects/folder-away.ts";
 import type { Clock } from "../base/clock.ts";
+import { mayLookUp } from "../base/files/network-paths.ts";
 import { type PageRegistry, type ReplyOf, refusalOf } from "../base/page-registry.ts";
 import type { AgentModels } from "../clis/catalog/index.ts";
 import { isFolder, isInside, type OwnFolders } from "../projects/index.ts";
@@ -177,7 +178,8 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
     chat: Chat,
   ): Chat {
     const { cwd, worktreeId } = chat;
-    const isHere = !cwd || worktreeId || isInside(cwd, repoPath) || folders.has(repoPath, cwd);
+    const isHere =
+      !cwd || isInside(cwd, repoPath) || (mayLookUp(cwd) && (worktreeId || folders.has(repoPath, cwd)));
     return isHere ? chat : { ...chat, cwd: repoPath };
   }
 

@@ -7,6 +7,7 @@ import { isAbsolute, sep } from "node:path";
 import type { Attachment, ChatMessage } from "../../common/contract/records/chat-message.ts";
 import { toldPath } from "../../common/rules/composer/attachment-kinds.ts";
 import { pastesIn, tokenWithPath } from "../../common/rules/composer/paste-tokens.ts";
+import { mayLookUp } from "../base/files/network-paths.ts";
 
 /** A paste may be megabytes long. */
 const MAX_PASTE_CHARS = 20_000;
@@ -78,7 +79,7 @@ export function clipped(text: string, limit: number): string {
 }
 
 function isThere(path: string): boolean {
-  return isAbsolute(path) && existsSync(path);
+  return isAbsolute(path) && mayLookUp(path) && existsSync(path);
 }
 
 function pathsOf(files: readonly Attachment[]): string[] {

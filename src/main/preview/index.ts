@@ -48,6 +48,8 @@ export interface PreviewNeeds {
 export interface Preview extends Domain, Pick<PreviewPlaces, "placeOf"> {
   readonly folderUser: FolderUser;
   readonly command: AgentCommand;
+  /** Of all projects in the user's list. */
+  projectFolders(): string[];
   /** The dev servers that the user has started. */
   devServers(): RunningServer[];
   /** A tab among those of the folder's place, behind what the user sees. It is still to be sent to the address. */
@@ -102,6 +104,7 @@ export function createPreview(
   return {
     command: createOpenCommand(host, places),
     placeOf: places.placeOf,
+    projectFolders: places.folders,
     devServers,
     openAgentTab: async (url, { folder, ...asked }) =>
       (await tabs.load()).openForAgent(url, { ...asked, folder, place: places.placeOf(folder) }),

@@ -16,6 +16,7 @@ export interface PreviewPlaces {
   set(list: unknown): void;
   /** Null for a folder in no project. */
   placeOf(folder: string): Place | null;
+  folders(): string[];
 }
 
 export function createPreviewPlaces(file: string): PreviewPlaces {
@@ -30,6 +31,7 @@ export function createPreviewPlaces(file: string): PreviewPlaces {
 
   return {
     placeOf: (cwd) => placeFor({ cwd }, list()),
+    folders: () => list().map(({ path }) => path),
     set(next) {
       const compact = compactSpaces(next);
       if (JSON.stringify(compact) === JSON.stringify(list())) return;

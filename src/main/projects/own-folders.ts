@@ -5,6 +5,7 @@
 import { realpathSync } from "node:fs";
 import { isAbsolute, join, relative } from "node:path";
 import { listOf, textOf } from "../../common/rules/loose-json.ts";
+import { mayLookUp } from "../base/files/network-paths.ts";
 import { openStoreFile } from "../base/files/store-file.ts";
 import type { ReportError } from "../base/reporting.ts";
 import { leadsOut, rewriteRootPath } from "./project-folder.ts";
@@ -47,7 +48,9 @@ export function createOwnFolders(dataDir: string, report: ReportError) {
 function liesInside(repoPath: string, folder: string): boolean {
   try {
     return (
-      isAbsolute(folder) && !leadsOut(relative(realpathSync.native(repoPath), realpathSync.native(folder)))
+      isAbsolute(folder) &&
+      mayLookUp(folder) &&
+      !leadsOut(relative(realpathSync.native(repoPath), realpathSync.native(folder)))
     );
   } catch {
     return false;

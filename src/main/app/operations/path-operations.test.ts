@@ -4,6 +4,7 @@ import { dirname, join } from "node:path";
 import test, { type TestContext } from "node:test";
 import { pathToFileURL } from "node:url";
 import { scratchFolder } from "../../../../test/folders.ts";
+import { keepToSharesOf } from "../../base/files/network-paths.ts";
 import { callsFrom } from "../../base/page-calls.fixture.ts";
 import { registerPathOperations } from "./path-operations.ts";
 
@@ -105,4 +106,22 @@ test("a loose name is looked for in the folders an answer named, then under the 
   assert.equal(await find("late.md"), undefined, "one walk serves for a while");
   clock.time += 10_000;
   assert.equal(await find("late.md"), "shop/a/late.md");
+});
+
+test("no name in an answer has another computer asked for it", async (t) => {
+  const { cwd, request } = open(t);
+  keepToSharesOf(() => []);
+  t.after(() => keepToSharesOf(null));
+  const cases: [object, boolean][] = [
+    [{ path: `${cwd}/a b.md` }, true],
+    [{ path: `/${cwd}/a b.md` }, false],
+    [{ path: `%2F${cwd}/a b.md` }, false],
+    [{ path: "a b.md", cwd: `/${cwd}` }, false],
+    [{ path: "a b.md", cwd: "/nowhere", dirs: [cwd] }, true],
+    [{ path: "a b.md", cwd: "/nowhere", dirs: [`/${cwd}`] }, false],
+  ];
+  for (const [asked, isFound] of cases) {
+    const answer = (await request("zpAgent.resolvePath", asked)) as { ok: boolean };
+    assert.equal(answer.ok, isFound, JSON.stringify(asked));
+  }
 });

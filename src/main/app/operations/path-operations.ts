@@ -8,6 +8,7 @@ import { listOf, textOf } from "../../../common/rules/loose-json.ts";
 import { pathSpellings } from "../../../common/rules/projects/path-spellings.ts";
 import type { Shell } from "../../../platform/desktop.ts";
 import type { Clock } from "../../base/clock.ts";
+import { mayLookUp } from "../../base/files/network-paths.ts";
 import { type PageRegistry, reasonOf, refusalOf } from "../../base/page-registry.ts";
 import { FileSearch } from "./file-search.ts";
 
@@ -36,13 +37,13 @@ export function registerPathOperations(
     if (!written) return { ok: false };
     const absolute = (text: string) =>
       text.startsWith("~/") ? join(home, text.slice(2)) : resolve(base || home, text);
-    const spellings = pathSpellings(written);
+    const spellings = mayLookUp(base) ? pathSpellings(written).filter(mayLookUp) : [];
     for (const spelling of spellings) {
       const found = await statOf(absolute(spelling));
       if (found) return { ok: true, path: absolute(spelling), isDirectory: found.isDirectory() };
     }
     const searches = [
-      (name: string) => search.inNamedFolders(listOf(dirs), name),
+      (name: string) => search.inNamedFolders(listOf(dirs).map(textOf).filter(mayLookUp), name),
       (name: string) => search.under(base, name),
     ];
     for (const find of searches) {

@@ -7,6 +7,7 @@ import { basename, join, relative, resolve } from "node:path";
 import { fieldsOf, numberOf } from "../../../common/rules/loose-json.ts";
 import type { Redactor } from "../../../common/rules/redactor.ts";
 import { withoutTokens } from "../../../common/rules/reports/scrubbing.ts";
+import { mayLookUp } from "../../base/files/network-paths.ts";
 import { readJsonFile, writeWhole } from "../../base/files/whole-file.ts";
 import type { Host } from "../../base/host.ts";
 import type { WorkStep } from "../../chats/index.ts";
@@ -117,7 +118,7 @@ export class MemoryExtractor {
     // A path that the model invented must not become a lesson's scope.
     const isReal = (path: string) =>
       written.includes(this.#storedPath(path, cwd)) ||
-      [cwd, repoPath].some((folder) => existsSync(this.#absolutePath(path, folder)));
+      (mayLookUp(path) && [cwd, repoPath].some((folder) => existsSync(this.#absolutePath(path, folder))));
 
     const from = { source: "extractor", chatId: source.sessionId, agentName: source.agentName, now } as const;
     for (const lesson of provenLessons(answer, read(redact))) {

@@ -14,6 +14,7 @@ import { writtenPaths } from "../../../common/rules/chats/edited-paths.ts";
 import { isFields, parseJson, textOf } from "../../../common/rules/loose-json.ts";
 import { pathSpellings } from "../../../common/rules/projects/path-spellings.ts";
 import { realPathIfMade } from "../../base/files/links.ts";
+import { mayLookUp } from "../../base/files/network-paths.ts";
 import { isInside } from "../../projects/index.ts";
 import { absolutePath } from "../changes/repositories.ts";
 import { kindOf } from "./kinds.ts";
@@ -178,6 +179,7 @@ export function resolvePath(text: string, cwd: string, home: string): string {
 
 /** A chat's folder may lie behind a link, and an agent names its files by either way. One file needs one path. */
 function throughFolder(path: string, cwd: string): string {
+  if (!mayLookUp(path) || !mayLookUp(cwd)) return "";
   if (!cwd || isInside(path, cwd)) return path;
   const [folder, realCwd] = [realPathIfMade(dirname(path)), realPathIfMade(cwd)];
   return isInside(folder, realCwd) ? join(cwd, relative(realCwd, folder), basename(path)) : path;

@@ -4,6 +4,7 @@ import { basename, dirname, join, relative, sep } from "node:path";
 import type { Answer } from "../../../common/contract/answers.ts";
 import type { ChatAddress, ChatRecord } from "../../../common/contract/records/chat.ts";
 import { ARTIFACT_GROUPS, type ArtifactItem } from "../../../common/contract/records/outputs.ts";
+import { mayLookUp } from "../../base/files/network-paths.ts";
 import { CHAT_GONE, type Chats, sanitizeId } from "../../chats/index.ts";
 import { isInside, projectDir } from "../../projects/index.ts";
 import type { Surroundings } from "../changes/collect.ts";
@@ -119,5 +120,5 @@ async function chatsMeanwhile(
 /** A chat without a folder of its own works in its project's. */
 async function chatWithFolder(chats: Needs["chats"], address: ChatAddress): Promise<ChatRecord | null> {
   const chat = await chats.loadChat(address);
-  return chat && { ...chat, cwd: chat.cwd || address.repoPath };
+  return chat && { ...chat, cwd: (mayLookUp(chat.cwd) && chat.cwd) || address.repoPath };
 }

@@ -19,6 +19,7 @@ import { strToU8, unzipSync, zipSync } from "fflate";
 import { scratchFolder } from "../../../../test/folders.ts";
 import { git, made, repository } from "../../../../test/git.ts";
 import { until } from "../../../../test/until.ts";
+import { keepToSharesOf } from "../../base/files/network-paths.ts";
 import { hostIn } from "../../base/host.fixture.ts";
 import { failedRun, type RunProgram } from "../../base/programs/run-program.ts";
 import { createAgentShell } from "../../clis/index.ts";
@@ -99,6 +100,10 @@ test("what can't be shown ends in a sentence", async (t) => {
     const answer = await read(path);
     assert.match(answer.ok ? "shown" : answer.error, error, path);
   }
+  keepToSharesOf(() => []);
+  t.after(() => keepToSharesOf(null));
+  const elsewhere = await read(`/${put("there.md", "")}`);
+  assert.match(elsewhere.ok ? "shown" : elsewhere.error, /on a network share/);
 });
 
 test("a real workbook shows its dates, percentages, hours, formulas, colours, merged cells and sheets", async (t) => {

@@ -9,6 +9,7 @@ import type {
   SlidesPdfAnswer,
 } from "../../../common/contract/records/preview.ts";
 import { kindForPath } from "../../../common/rules/preview/file-kinds.ts";
+import { mayLookUp } from "../../base/files/network-paths.ts";
 import type { Host } from "../../base/host.ts";
 import type { AgentShell } from "../../clis/index.ts";
 import { type Git, isFolder } from "../../projects/index.ts";
@@ -34,6 +35,8 @@ const LIMITS_MIB: Record<PreviewFileKind, number> = {
 };
 /** Git would only say that two versions of these differ. */
 const NEVER_COMPARED: PreviewFileKind[] = ["spreadsheet", "slides", "document"];
+const ON_OTHER_SHARE =
+  "That file is on a network share that none of your projects is on, so it is not opened here.";
 const DIFF_TIMEOUT_MS = 7000;
 const MAX_DIFF_CHARS = 3 * MIB;
 
@@ -54,6 +57,7 @@ export function createFiles(
 
   async function read(given: string): Promise<PreviewFileAnswer> {
     if (!given.trim()) return { ok: false, error: "A file path is required." };
+    if (!mayLookUp(given)) return { ok: false, error: ON_OTHER_SHARE };
     const path = resolve(given);
     // First of all: what is written during the read is another version.
     const version = versionOf(path);
