@@ -140,7 +140,7 @@ export function crashDumpsOf(profile: string): string {
   return join(profile, "Crash Reports");
 }
 
-function environmentOf({ profile, xDisplay }: BrowserOptions): NodeJS.ProcessEnv {
+export function environmentOf({ profile, xDisplay }: BrowserOptions): NodeJS.ProcessEnv {
   return { ...process.env, ...(xDisplay && { DISPLAY: xDisplay }), ...localeVariables(profile) };
 }
 

@@ -85,6 +85,16 @@ window.chromium, window.chromium * { background-color: ${background}; }\n`;
   return { GTK_DATA_PREFIX: profile, GTK_THEME: "Tamsel" };
 }
 
+/**
+ * The variables of a browser that opens no other program. It hands a mail address on without a click and without asking
+ * anybody, and for a page in a sandbox no script of ours hears of it. It finds the openers by their names.
+ */
+export function withoutOpeners(profile: string, env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  const folder = join(profile, "Refused Programs");
+  for (const name of ["xdg-open", "xdg-email"]) writeIfPossible(folder, name, "#!/bin/sh\nexit 1\n", 0o700);
+  return { ...env, PATH: `${folder}:${env.PATH}` };
+}
+
 /** The browser too starts afresh from a file that it can't read. */
 function readPreferences(file: string): Preferences {
   try {
@@ -94,11 +104,11 @@ function readPreferences(file: string): Preferences {
   }
 }
 
-function writeIfPossible(folder: string, name: string, text: string): void {
+function writeIfPossible(folder: string, name: string, text: string, mode = 0o600): void {
   const draft = join(folder, `${name}.new`);
   try {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
-    writeFileSync(draft, text, { mode: 0o600 });
+    writeFileSync(draft, text, { mode });
     renameSync(draft, join(folder, name));
   } catch {
     // On a full disk the app still starts, with the file as it was.

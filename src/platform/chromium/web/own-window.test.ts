@@ -1,8 +1,9 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
-import { writeFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
+import { setTimeout as sleep } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
 import { openTestDesktop } from "../../../../test/desktop.ts";
 import { scratchFolder } from "../../../../test/folders.ts";
@@ -26,6 +27,13 @@ const APP = `<!doctype html><title>App</title><body style="margin: 0; background
   <textarea style="position: fixed; left: 0; top: 0; width: 200px; height: 60px"></textarea>`;
 
 const folder = scratchFolder({ after });
+/** What the system has been asked to open, which it doesn't. */
+const opened = join(folder, "opened");
+/** The browser first asks the system for its mail program, which takes up to two seconds. */
+const OPENING_MS = 3000;
+/** A red page that does this when it is pressed, and turns green. */
+const pressed = (script: string) => `<body style="background: #f00"><script>
+  onmousedown = () => { document.body.style.background = "#0f0"; ${script} }</script>`;
 let display: OwnDisplay;
 let desktop: ChromiumDesktop;
 let site: Site;
@@ -33,6 +41,10 @@ let site: Site;
 before(async () => {
   if (skip) return;
   writeFileSync(join(folder, "page.html"), APP);
+  writeFileSync(opened, "");
+  for (const name of ["xdg-open", "xdg-email"])
+    writeFileSync(join(folder, name), `#!/bin/sh\necho "$@" >> "${opened}"\n`, { mode: 0o755 });
+  process.env.PATH = `${folder}:${process.env.PATH}`;
   display = await openOwnDisplay();
   desktop = await openTestDesktop(folder, [], display.env.DISPLAY);
   site = await serveSite({
@@ -56,6 +68,14 @@ before(async () => {
       }
       addEventListener("message", ({ data }) => say(data));
     </script><iframe src="javascript:parent.postMessage('a script is fine', '*')"></iframe>`,
+    "/frame-leaves": `${pressed("")}<iframe sandbox="allow-scripts allow-top-navigation"
+      srcdoc="<script>top.location = 'mailto:frame@b.test'</script>"></iframe>`,
+    "/sandbox-leaves": (response) =>
+      response
+        .setHeader("content-type", "text/html")
+        .setHeader("content-security-policy", "sandbox allow-scripts")
+        .end(pressed("location = 'mailto:sandbox@b.test'")),
+    "/window-leaves": pressed("open('about:blank').location = 'mailto:window@b.test'"),
     "/look": `<script>(document.onvisibilitychange = () => say(document.visibilityState))()</script>`,
     "/opens": `<body style="background: #f00"><button class="row" onclick="open('/field', '', 'width=300,height=200')">
       <script>say("a window over all others: " + ("documentPictureInPicture" in window))</script>`,
@@ -347,7 +367,7 @@ test("one Escape leads out of full screen, whatever the page does, and the windo
 });
 
 test("what lies in a page opens no other program", { skip }, async () => {
-  const { page, window, click, shows } = await openWindow();
+  const { page, window, click, shows, colourAt } = await openWindow();
   const view = (await desktop.webViews()).open("one", ownerOf());
   viewerIn(page, view);
   await view.load(site.url("/programs"));
@@ -356,6 +376,18 @@ test("what lies in a page opens no other program", { skip }, async () => {
   await click(350, 120);
   await hears("refused: frame-src");
   await hears("refused: object-src");
+
+  // No script of the app's hears of these.
+  for (const path of ["/frame-leaves", "/sandbox-leaves", "/window-leaves"]) {
+    await view.load(site.url(path));
+    await shows(RED, 350, 390);
+    await until(async () => {
+      await click(350, 390);
+      return (await colourAt(350, 390)) === GREEN;
+    }, `${path} to be pressed`);
+  }
+  await sleep(OPENING_MS);
+  assert.equal(readFileSync(opened, "utf8"), "");
   view.close();
   window.destroy();
 });

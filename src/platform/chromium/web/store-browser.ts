@@ -9,8 +9,8 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { Size } from "../../../common/contract/records/geometry.ts";
 import type { Pasted } from "../../../common/contract/records/web-view.ts";
 import type { PageWindow, PageWindows } from "../../x11/page-windows.ts";
-import { type BrowserOptions, crashDumpsOf, spawnBrowser } from "../browser-process.ts";
-import { prepareProfile, removeForeignLock } from "../browser-profile.ts";
+import { type BrowserOptions, crashDumpsOf, environmentOf, spawnBrowser } from "../browser-process.ts";
+import { prepareProfile, removeForeignLock, withoutOpeners } from "../browser-profile.ts";
 import type { DevTools, Session } from "../devtools.ts";
 import { runScript } from "../own-page.ts";
 import { CLIPBOARD_ORIGIN, openInnerClipboard } from "./clipboard.ts";
@@ -123,7 +123,10 @@ export async function startStoreBrowser(
     ...(own ? [...WITH_WINDOWS, `--app=${openerUrl}`] : WITHOUT_DISPLAY),
     `--force-device-scale-factor=${density}`,
   ];
-  const { tools, process: child, ended } = spawnBrowser(options, { switches, unwanted: UNWANTED_FEATURES });
+  const usual = environmentOf(options);
+  const env = process.platform === "linux" ? withoutOpeners(options.profile, usual) : usual;
+  const launch = { switches, unwanted: UNWANTED_FEATURES, env };
+  const { tools, process: child, ended } = spawnBrowser(options, launch);
   const control = tools.browser;
   const holders = new Map<string, TargetHolder>();
   const awaited = new Map<string, { size: Size; take(target: Target): void }>();
