@@ -3,6 +3,9 @@
  * with a file or a chat is never looked up before it was asked about here.
  */
 
+export const ON_OTHER_SHARE =
+  "That file is on a network share that none of your projects is on, so it is not opened here.";
+
 /** Null on a system where every path stays on the computer. */
 let ownFolders: (() => readonly string[]) | null = null;
 

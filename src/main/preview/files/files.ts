@@ -9,7 +9,7 @@ import type {
   SlidesPdfAnswer,
 } from "../../../common/contract/records/preview.ts";
 import { kindForPath } from "../../../common/rules/preview/file-kinds.ts";
-import { mayLookUp } from "../../base/files/network-paths.ts";
+import { mayLookUp, ON_OTHER_SHARE } from "../../base/files/network-paths.ts";
 import type { Host } from "../../base/host.ts";
 import type { AgentShell } from "../../clis/index.ts";
 import { type Git, isFolder } from "../../projects/index.ts";
@@ -35,8 +35,6 @@ const LIMITS_MIB: Record<PreviewFileKind, number> = {
 };
 /** Git would only say that two versions of these differ. */
 const NEVER_COMPARED: PreviewFileKind[] = ["spreadsheet", "slides", "document"];
-const ON_OTHER_SHARE =
-  "That file is on a network share that none of your projects is on, so it is not opened here.";
 const DIFF_TIMEOUT_MS = 7000;
 const MAX_DIFF_CHARS = 3 * MIB;
 

@@ -6,6 +6,7 @@ import type { NativeTab } from "../../../common/contract/records/preview.ts";
 import { textOf } from "../../../common/rules/loose-json.ts";
 import { type AddressCheck, normalizeBrowserAddress } from "../../../common/rules/preview/address.ts";
 import { kindForPath } from "../../../common/rules/preview/file-kinds.ts";
+import { mayLookUp, ON_OTHER_SHARE } from "../../base/files/network-paths.ts";
 
 const LARGEST_LOCAL_PAGE = 6 * 1024 * 1024;
 
@@ -34,6 +35,7 @@ export function checkAgentBrowserTarget(raw: unknown): AddressCheck {
 function checkPdfTarget(path: string): AddressCheck {
   const file = resolve(path);
   if (kindForPath(file) !== "pdf") return { ok: false, error: "That is not a PDF file." };
+  if (!mayLookUp(path)) return { ok: false, error: ON_OTHER_SHARE };
   try {
     if (!statSync(file).isFile()) return { ok: false, error: "That PDF is not a file." };
     // The viewer's list of pages would take half of a column's width.
