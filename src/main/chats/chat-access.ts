@@ -17,6 +17,14 @@ type Access = Pick<ChatRecord, "approvalLevel" | "mode" | "fullPermissions">;
 /** A row of a list doesn't say whether full access is ruled out. */
 type Shown = Pick<Access, "approvalLevel" | "mode"> & Partial<Access>;
 
+interface Entry extends Access {
+  /**
+   * Only for a chat that came with its project's folder: the id of the first message that was sent in it on this computer,
+   * or empty while there is none. What stands before it, this app never saw happen.
+   */
+  seenFrom?: string;
+}
+
 export interface ChatAccessOptions {
   /** Empty for a record that lives in memory only. */
   dataDir: string;
@@ -48,18 +56,18 @@ export function createChatAccess({ dataDir, report, hasLevels }: ChatAccessOptio
     );
   }
 
-  function enter({ repoPath, chatId }: ChatAddress, access: Access): void {
+  function enter({ repoPath, chatId }: ChatAddress, access: Entry): void {
     const key = repoPath && resolve(repoPath);
-    const chats = projects.get(key) ?? new Map<string, Access>();
+    const chats = projects.get(key) ?? new Map<string, Entry>();
     projects.set(key, chats.set(chatId, access));
   }
 
-  function put(address: ChatAddress, access: Access): void {
+  function put(address: ChatAddress, access: Entry): void {
     enter(address, access);
     save();
   }
 
-  function find(address: ChatAddress): Access | undefined {
+  function find(address: ChatAddress): Entry | undefined {
     const { repoPath, chatId } = address;
     const own = projects.get(resolve(repoPath))?.get(chatId);
     if (own) return own;
@@ -96,6 +104,12 @@ export function createChatAccess({ dataDir, report, hasLevels }: ChatAccessOptio
     /** Whether the chat was made on this computer, or the user has written in it here. */
     isOwn: (address: ChatAddress) => find(address) !== undefined,
 
+    /** See `Entry`. Undefined for a chat that is all from here. */
+    seenFrom: (address: ChatAddress): string | undefined => {
+      const kept = find(address);
+      return kept ? kept.seenFrom : "";
+    },
+
     /** The first project that the app knew the chat in, of those that still have it. */
     homeOf: ({ repoPath, chatId }: ChatAddress): string | undefined =>
       [...projects].find(
@@ -105,13 +119,19 @@ export function createChatAccess({ dataDir, report, hasLevels }: ChatAccessOptio
       )?.[0],
 
     /** Keeps what the app itself has given the chat. */
-    keep(address: ChatAddress, { approvalLevel, mode, fullPermissions }: Access): void {
-      const next = { approvalLevel: normalizeLevel(approvalLevel), mode, fullPermissions };
+    keep(address: ChatAddress, { approvalLevel, mode, fullPermissions }: Access, seenFrom?: string): void {
+      const next = {
+        approvalLevel: normalizeLevel(approvalLevel),
+        mode,
+        fullPermissions,
+        ...(seenFrom !== undefined && { seenFrom }),
+      };
       const before = projects.get(resolve(address.repoPath))?.get(address.chatId);
       const isSame =
         before?.approvalLevel === next.approvalLevel &&
         before.mode === mode &&
-        before.fullPermissions === fullPermissions;
+        before.fullPermissions === fullPermissions &&
+        before.seenFrom === seenFrom;
       if (!isSame) put(address, next);
     },
 
@@ -141,13 +161,14 @@ export function createChatAccess({ dataDir, report, hasLevels }: ChatAccessOptio
   };
 }
 
-function revived(chats: unknown): Map<string, Access> {
+function revived(chats: unknown): Map<string, Entry> {
   const entries = Object.entries(fieldsOf(chats)).map(([chatId, stored]) => {
-    const { approvalLevel, mode, fullPermissions } = fieldsOf(stored);
-    const access: Access = {
+    const { approvalLevel, mode, fullPermissions, seenFrom } = fieldsOf(stored);
+    const access: Entry = {
       approvalLevel: textOf(approvalLevel) ? normalizeLevel(approvalLevel) : "ask",
       mode: resolveModeId(mode) || DEFAULT_MODE,
       fullPermissions: fullPermissions !== false,
+      ...(seenFrom !== undefined && { seenFrom: textOf(seenFrom) }),
     };
     return [chatId, access] as const;
   });

@@ -189,7 +189,8 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
     if (!saved) return { ok: false, error: chats.whyUnread(address) };
     const chat = inItsProject(address.repoPath, saved);
     if (chat !== saved) chats.updateChat(address, { cwd: chat.cwd }, { quiet: true });
-    const opened = request.exchangeLimit ? chatPage(chat, request) : renderedChat(chat);
+    const marked = chats.withOrigins(address, chat);
+    const opened = request.exchangeLimit ? chatPage(marked, request) : renderedChat(marked);
     if (!opened)
       return { ok: false, error: "This conversation changed. Reopen it to load earlier messages." };
     const unsaved = chats.whyUnsaved(address);

@@ -1,7 +1,7 @@
 /** Helpers of a Claude chat, played by the stand-in through the real rooms of an agent. */
 import assert from "node:assert/strict";
-import { mkdirSync, readdirSync, readFileSync } from "node:fs";
-import { join } from "node:path";
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { type TestContext, test } from "node:test";
 import type { AgentScript } from "../../../stand-ins/agent-cli/script.ts";
 import { openStage } from "../../../stand-ins/stage.ts";
@@ -13,6 +13,7 @@ import type { HelperMessage } from "../../common/contract/records/chat-message.t
 import type { Fields } from "../../common/rules/loose-json.ts";
 import { MASK } from "../../common/rules/redactor.ts";
 import { watchedDisk } from "../chats/chats.fixture.ts";
+import { chatPath } from "../chats/disk/chat-paths.ts";
 import type { KeptProcess } from "../engine/index.ts";
 import {
   agentsFor,
@@ -278,6 +279,18 @@ test("a background helper that a killed app has left is told of as one that a qu
   given(await app.zp.chatProcesses(chat));
   await app.chats.saveAll();
   assert.match(rowsOf(onDisk(chat)).at(-1)!, /^error: The subagent “Scout” was stopped/);
+});
+
+test("a cloned chat with an open helper says nothing of Tamsel's end", async (t) => {
+  const app = agentsFor(t);
+  const chat = { repoPath: app.repoPath, chatId: "theirs" };
+  const row = (kind: string, more = {}) => ({ id: kind, at: 1, role: "assistant", kind, text: "", ...more });
+  const messages = [row("text", { role: "user", text: "Go" }), row("agent", { name: "Scout" }), row("meta")];
+  mkdirSync(dirname(chatPath(chat)), { recursive: true });
+  writeFileSync(chatPath(chat), JSON.stringify({ id: chat.chatId, messages }));
+  helpersBeside(app);
+  given(await app.zp.chatProcesses(chat));
+  assert.deepEqual(rowsOf(await app.open(chat)), ["user: Go", "agent", "meta"]);
 });
 
 test("in a turn, a row is finished by its first answer or closed with the turn, and shows no secret", async (t) => {

@@ -4,6 +4,7 @@ import { zpAgent } from "../../common/contract/agents.ts";
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import type { ChatMessage } from "../../common/contract/records/chat-message.ts";
 import type { HelperAgentView } from "../../common/contract/records/chat-work.ts";
+import { isSeenHere } from "../../common/rules/chats/seen-here.ts";
 import { opensTurn } from "../../common/rules/chats/turns.ts";
 import { cliOf } from "../../common/rules/clis/agent-clis.ts";
 import type { Domain } from "../base/domain.ts";
@@ -67,11 +68,14 @@ export function createHelpers(host: Host, needs: HelpersNeeds): Helpers {
     const { chatId } = address;
     if (tidied.has(chatId)) return;
     tidied.add(chatId);
-    const messages = chats.readChat(address)?.messages ?? [];
+    const chat = chats.readChat(address);
+    const messages = chat ? chats.withOrigins(address, chat).messages : [];
     const isOpen = (row: ChatMessage) => row.kind === "agent" && !row.done && !row.stranded;
     // A turn that was cut off says so itself.
     const newest = messages.at(-1)?.kind === "meta" ? messages.slice(messages.findLastIndex(opensTurn)) : [];
-    const cut = newest.flatMap((row) => (row.kind === "agent" && isOpen(row) ? row.name || "agent" : []));
+    const cut = newest.flatMap((row) =>
+      row.kind === "agent" && isOpen(row) && isSeenHere(row) ? row.name || "agent" : [],
+    );
     for (const row of messages) {
       if (!isOpen(row)) continue;
       const message = chats.updateMessage(address, row.id, { done: true, stranded: true });

@@ -10,7 +10,16 @@ import { writePlainData } from "../../common/rules/plain-data.ts";
 import { TEMPORARY_ENDING } from "../chats/disk/chat-file-write.ts";
 import { journalOf } from "../chats/disk/chat-journal.ts";
 import { chatPath, chatsDir, indexPath } from "../chats/disk/chat-paths.ts";
-import { agentsFor, given, OPUS, onDisk, openAgents, rowsOf, untilStopped } from "./agents.fixture.ts";
+import {
+  agentsFor,
+  given,
+  OPUS,
+  type OpenAgents,
+  onDisk,
+  openAgents,
+  rowsOf,
+  untilStopped,
+} from "./agents.fixture.ts";
 
 const NEEDS_LINKS = { skip: process.platform === "win32" };
 
@@ -228,4 +237,52 @@ test("nothing reaches the agent behind the end of a name, or in letters that are
     assert.match(app.engine.last.prompt, /Hello\n/);
     assert.doesNotMatch(app.engine.last.prompt, /evil/);
   }
+});
+
+/** The user's messages, those from elsewhere in brackets. */
+async function asked(app: OpenAgents, chat: ChatAddress): Promise<string> {
+  const { messages } = await app.open(chat);
+  return messages
+    .filter(({ role }) => role === "user")
+    .map(({ text, isForeign }) => (isForeign ? `[${text}]` : text))
+    .join(" ");
+}
+
+test("what came with a clone stays told apart from what was said here", async (t) => {
+  const app = agentsFor(t);
+  const messages = ["one", "two"].map((text) => ({ id: text, at: 1, role: "user", kind: "text", text }));
+  const chat = cloned(app.repoPath, "theirs", { messages });
+  const send = async (text: string) => given(await app.zp.chatSend({ ...chat, text }));
+  const lastId = async () => (await app.open(chat)).messages.findLast(({ role }) => role === "user")!.id;
+
+  assert.equal(await asked(app, chat), "[one] [two]");
+  await app.zp.chatSetModels({ ...chat, mode: "planner" });
+  assert.equal(await asked(app, chat), "[one] [two]", "a change of settings says nothing of the rows");
+  await send("three");
+  assert.equal(await asked(app, chat), "[one] [two] three");
+
+  const again = cloned(join(app.folder, "second-clone"), "theirs", { messages });
+  const [renamed] = await app.list(again.repoPath);
+  assert.notEqual(renamed!.id, "theirs");
+  assert.equal(await asked(app, { ...again, chatId: renamed!.id }), "[one] [two]", "under an id of its own");
+
+  given(await app.zp.chatRewind({ ...chat, messageId: await lastId() }));
+  assert.equal(await asked(app, chat), "[one] [two]", "without the message that was the first from here");
+  await send("four");
+  await send("five");
+  assert.equal(await asked(app, chat), "[one] [two] four five");
+
+  given(await app.zp.chatRewind({ ...chat, messageId: "two" }));
+  await send("six");
+  given(await app.zp.chatUndoRewind({ ...chat, messageId: "two" }));
+  assert.match(await asked(app, chat), /^\[one\] \[two\]/, "put back, they are still from elsewhere");
+  await send("seven");
+  await app.close();
+
+  const later = openAgents(app.folder);
+  assert.match(await asked(later, chat), /^\[one\] \[two\] .*seven$/, "after a restart");
+  const own = await later.newChat();
+  given(await later.zp.chatSend({ ...own, text: "Go" }));
+  assert.equal(await asked(later, own), "Go");
+  await later.close();
 });

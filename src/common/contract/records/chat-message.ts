@@ -23,6 +23,8 @@ interface Saved {
   id: string;
   text: string;
   at: number;
+  /** Only in a window: the row came with the project's folder, and this app did not see it happen. */
+  isForeign?: true;
 }
 
 interface Assistant extends Saved {

@@ -1,6 +1,7 @@
 /** What one press may answer for the user. */
 import type { ChatMessage, UserMessage } from "../../contract/records/chat-message.ts";
 import { GO_ON, GO_ON_WORDS } from "../chats/going-on.ts";
+import { isSeenHere, type SeenHere } from "../chats/seen-here.ts";
 import { isOwnWords } from "../chats/turns.ts";
 import { type ChoiceOption, choicesIn, withoutChoices } from "./agent-choices.ts";
 
@@ -35,12 +36,10 @@ export function replyToReview(
 }
 
 /** What the agent reads of a message. The chat shows a reply to a review by its title, without the review. */
-export function wordsForAgent(message: UserMessage, chat: readonly ChatMessage[]): string {
+export function wordsForAgent(message: SeenHere<UserMessage>, chat: readonly ChatMessage[]): string {
   if (message.text === GO_ON) return GO_ON_WORDS;
-  const before = chat.slice(
-    0,
-    chat.findIndex(({ id }) => id === message.id),
-  );
+  const at = chat.findIndex(({ id }) => id === message.id);
+  const before = chat.slice(0, at).filter(isSeenHere);
   if (message.text === FIX_FINDINGS) {
     const reviews = before.filter((row) => row.kind === "review");
     return reviews.findLast(({ feedback }) => feedback)?.feedback ?? message.text;

@@ -3,6 +3,7 @@
  * finished steps a second time.
  */
 import type { ChatMessage } from "../../contract/records/chat-message.ts";
+import { isSeenHere } from "./seen-here.ts";
 import { visibleTurnItems } from "./turn-order.ts";
 import { isReport, opensTurn, type Turn } from "./turns.ts";
 
@@ -21,8 +22,10 @@ export function isWorkBegun(messages: readonly ChatMessage[]): boolean {
 
 /** Whether the end of the app cut the turn off, and no row says so yet. One that still runs has no closing row either. */
 export function isCutOff({ user, items, meta }: Turn): boolean {
+  const known = meta ?? user;
+  if (!known || !isSeenHere(known)) return false;
   const isTold = visibleTurnItems(items).at(-1)?.kind === "error";
-  return !isTold && (meta ? meta.byQuit === true : user !== null);
+  return !isTold && (!meta || meta.byQuit === true);
 }
 
 function isStep(row: ChatMessage): boolean {

@@ -185,9 +185,22 @@ export function createChatFiles(options: ChatStoreOptions) {
     }
     queue.change(chatPath(address), kind, next, mutation);
     const { fields = {} } = change;
-    if ("approvalLevel" in fields || "mode" in fields || "fullPermissions" in fields)
-      access.keep(address, { ...access.allowed(address, chat), ...fields });
+    const seenBefore = access.seenFrom(address);
+    const seenFrom = seenBefore === undefined ? undefined : firstSeen(seenBefore, next, change);
+    const setsAccess = "approvalLevel" in fields || "mode" in fields || "fullPermissions" in fields;
+    if (setsAccess || seenFrom !== seenBefore)
+      access.keep(address, { ...access.allowed(address, chat), ...fields }, seenFrom);
     return access.allowed(address, next);
+  }
+
+  /** For a window: the chat, with those rows marked that came with the project's folder. */
+  function withOrigins(address: ChatAddress, chat: ChatRecord): ChatRecord {
+    const seenFrom = access.seenFrom(address);
+    if (seenFrom === undefined) return chat;
+    const first = chat.messages.findLastIndex(({ id }) => id === seenFrom);
+    const mark = (message: ChatMessage, at: number): ChatMessage =>
+      first < 0 || at < first ? { ...message, isForeign: true } : message;
+    return { ...chat, messages: chat.messages.map(mark) };
   }
 
   /** Returns why when the disk refuses it. The chat is then as it was, and so is one that `ifLost` finds to be back. */
@@ -210,7 +223,7 @@ export function createChatFiles(options: ChatStoreOptions) {
   async function replaceChat(address: ChatAddress, successor: ChatRecord): Promise<void> {
     const next = { ...address, chatId: successor.id };
     if (isLinked(chatsDir(address.repoPath))) return;
-    access.keep(next, successor);
+    access.keep(next, successor, access.seenFrom(address));
     queue.write(chatPath(next), kind, successor);
     index.put(address.repoPath, successor);
     if (await flushOrRefuse(next)) return discardChat(next);
@@ -383,6 +396,7 @@ export function createChatFiles(options: ChatStoreOptions) {
     discardChat,
     listChats,
     isOwnChat: access.isOwn,
+    withOrigins,
     homeOf: access.homeOf,
     moveAccess: access.move,
     takeOverAccess,
@@ -406,6 +420,14 @@ export function createChatFiles(options: ChatStoreOptions) {
     /** The user has deleted the whole project. */
     forgetCopies: copies.forgetProject,
   };
+}
+
+/** The id of the first message sent here, once a chat from elsewhere has been changed. */
+function firstSeen(before: string, { messages }: ChatRecord, { append, fields }: ChatMutation): string {
+  // Rows that are put back may be from before.
+  if (fields?.messages) return "";
+  const sent = append?.find(({ role }) => role === "user");
+  return !sent || (before && messages.some(({ id }) => id === before)) ? before : sent.id;
 }
 
 function isIndexName({ chatId }: ChatAddress): boolean {

@@ -160,7 +160,7 @@ test("a retry sends the same words and files in place of the turn", async () => 
   const question = user("Read it", { attachments: [{ path: "/tmp/a.pdf", name: "a.pdf" }] });
   const id = await openWith([question, said("No."), closing()]);
   answerWithCut("chatRewind", 3);
-  const retrying = retryTurn({ user: question }, { id });
+  const retrying = retryTurn(question, { id });
   await until(() => bridge.turns.has(id));
   assert.equal(bridge.turns.get(id)?.request?.text, "/tmp/a.pdf\n\nRead it");
   bridge.turns.get(id)?.end("Yes.");
@@ -177,7 +177,7 @@ test("a retry that can't go through sends nothing", async () => {
     [user("The job ended", { origin: "job" }), /nothing in this turn/, 0],
     [user("Fine"), /That message is gone/, 1],
   ] as const) {
-    await retryTurn({ user: question }, { id });
+    await retryTurn(question, { id });
     assert.match(toastText(), words);
     assert.equal(bridge.calls("chatRewind").length, rewinds);
   }

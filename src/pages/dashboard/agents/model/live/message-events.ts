@@ -33,8 +33,9 @@ export function updateMessage(chatId: string, message: ChatMessage): void {
   const messages = loaded.chatById.get(chatId)?.messages ?? [];
   const index = messages.findLastIndex(({ id }) => id === message.id);
   if (index < 0) return;
+  const { isForeign } = messages[index]!;
   countChanges(chatId, messages[index]!, message);
-  messages[index] = message;
+  messages[index] = isForeign ? { ...message, isForeign } : message;
   redraw.chatLive(chatId);
 }
 

@@ -1,5 +1,6 @@
 /** Correcting a sent message: its bubble becomes a box, and Send takes the chat back to before it. */
 import type { ChatMessage, UserMessage } from "../../../../../common/contract/records/chat-message.ts";
+import type { SeenHere } from "../../../../../common/rules/chats/seen-here.ts";
 import { isReport, opensTurn } from "../../../../../common/rules/chats/turns.ts";
 import { dialog } from "../../../../design/dialog.ts";
 import { h } from "../../../../design/elements.ts";
@@ -23,7 +24,7 @@ const EMPTY = "An empty message cannot be sent. Press Escape to leave it as it w
 
 interface Edit {
   chatId: string;
-  message: UserMessage;
+  message: SeenHere<UserMessage>;
   /** Stays the same element through every redraw, so that its words, its caret and its undo history last. */
   editor: HTMLElement;
   box: HTMLTextAreaElement;
@@ -47,7 +48,7 @@ export function isEditingIn(chatId: string): boolean {
 }
 
 /** `from` is anything in the message's row. */
-export function startMessageEdit(message: UserMessage, chatId: string, from: Element): void {
+export function startMessageEdit(message: SeenHere<UserMessage>, chatId: string, from: Element): void {
   const bubble = from.closest(".agent-msg-user-row")?.querySelector(":scope > .agent-msg-user");
   if (!bubble || refuseWhileAnswering(chatId, "edit") || refuseMasked(message.text)) return;
   putBubbleBack();

@@ -4,6 +4,7 @@ import type { OpenedChat } from "../../../../../common/contract/records/chat.ts"
 import type { ReviewMessage } from "../../../../../common/contract/records/chat-message.ts";
 import { rewriteChoices } from "../../../../../common/rules/answers/agent-choices.ts";
 import { FIX_FINDINGS } from "../../../../../common/rules/answers/quick-replies.ts";
+import { isSeenHere, type SeenHere } from "../../../../../common/rules/chats/seen-here.ts";
 import { reviewCard, type ShownFinding } from "../../../../../common/rules/review/review-card.ts";
 import { endingOf } from "../../../../../common/rules/review/review-log.ts";
 import { buttonSpinner } from "../../../../design/busy.ts";
@@ -50,7 +51,8 @@ function verdictCard(message: ReviewMessage & ShownMessage, chat: OpenedChat): H
     ...(findings.length > 0 ? [h("ol", {}, ...findings.map(findingRow))] : []),
   ];
   linkFileNames(verdict, filePlaces(chat.cwd, message.text));
-  const fix = message.feedback && fixButton(`${chat.id}:${message.id}`, chat.id, message.feedback, result);
+  const fix =
+    message.feedback && isSeenHere(message) && fixButton(message, message.feedback, chat.id, result);
   // A screen reader comes to the button first, and says with it what is to be fixed.
   if (fix) fix.ariaDescribedByElements = verdict;
   const card = h(
@@ -74,7 +76,7 @@ function verdictCard(message: ReviewMessage & ShownMessage, chat: OpenedChat): H
       key: `${chat.id}:review:${message.id}`,
       className: "agent-turn-work",
       summary: ["Full review"],
-      body: () => h("div", {}, full, message.feedback && sentWords(message.feedback)),
+      body: () => h("div", {}, full, fix && sentWords(message.feedback!)),
     }),
     options && h("div", { class: "agent-msg-text agent-review-options" }, options),
     hasReviewWork(message) && reviewWorkFold(message, chat.id, `How ${reviewer} reviewed`),
@@ -82,7 +84,7 @@ function verdictCard(message: ReviewMessage & ShownMessage, chat: OpenedChat): H
   return lightenText(card);
 }
 
-/** The chat's file may have come with a cloned repository, so nothing is sent that can't be read here first. */
+/** An agent wrote them, so nothing is sent that can't be read here first. */
 function sentWords(feedback: string): HTMLElement {
   return h(
     "div",
@@ -116,7 +118,13 @@ function tick(arrivedAt: number | undefined): Element {
   return icon;
 }
 
-function fixButton(key: string, chatId: string, feedback: string, result: HTMLElement): HTMLElement {
+function fixButton(
+  review: SeenHere<ReviewMessage>,
+  feedback: string,
+  chatId: string,
+  result: HTMLElement,
+): HTMLElement {
+  const key = `${chatId}:${review.id}`;
   const button = h("button", {
     type: "button",
     class: "t-btn t-btn--sm t-btn--primary",
@@ -133,7 +141,7 @@ function fixButton(key: string, chatId: string, feedback: string, result: HTMLEl
     fixes.sending.add(key);
     paintFix(key);
     try {
-      await sendQuickReply(chatId, FIX_FINDINGS, feedback);
+      await sendQuickReply(chatId, review, FIX_FINDINGS, feedback);
     } catch (error) {
       const text = (error instanceof Error && error.message) || "Could not send the review. Try again.";
       inlineResult(result, text, { error: true });

@@ -3,8 +3,9 @@
  * the ways to get it going again. Once anything follows it, it is only a record and has no buttons.
  */
 import type { OpenedChat } from "../../../../../common/contract/records/chat.ts";
-import type { LimitFacts, UserMessage } from "../../../../../common/contract/records/chat-message.ts";
+import type { LimitFacts } from "../../../../../common/contract/records/chat-message.ts";
 import { GO_ON, GO_ON_WORDS, isWorkBegun } from "../../../../../common/rules/chats/going-on.ts";
+import { isSeenHere } from "../../../../../common/rules/chats/seen-here.ts";
 import { isReport, turnOpener } from "../../../../../common/rules/chats/turns.ts";
 import { type AgentCli, CLI_FACTS, cliOf } from "../../../../../common/rules/clis/agent-clis.ts";
 import type { Alternative } from "../../../../../common/rules/clis/agent-limit-nudge.ts";
@@ -116,22 +117,17 @@ export function tryAgain(chat: OpenedChat, { label = "Try again", filled = false
 function takeUp(chat: OpenedChat): (Pick<Way, "tip"> & { take(): Promise<unknown> }) | undefined {
   const { id, messages } = chat;
   const isBegun = isWorkBegun(messages);
-  const user = failedTurnMessage(chat);
-  if (!isBegun && !user) return undefined;
+  const user = turnOpener(messages, messages.length);
+  // What the app opened a turn with, as a job's report, must not go out as the user's words.
+  if (!user || !isSeenHere(user) || (!isBegun && isReport(user))) return undefined;
   return {
     tip: isBegun ? "Have the agent go on where it stopped" : "Send your last message again",
     take() {
       // The button goes with the turn that follows.
       focusComposer();
-      return isBegun ? sendQuickReply(id, GO_ON, GO_ON_WORDS) : retryTurn({ user: user ?? null }, { id });
+      return isBegun ? sendQuickReply(id, user, GO_ON, GO_ON_WORDS) : retryTurn(user, { id });
     },
   };
-}
-
-/** None for a turn that the app opened with a report: that must not go out as the user's words. */
-function failedTurnMessage({ messages }: OpenedChat): UserMessage | undefined {
-  const user = turnOpener(messages, messages.length);
-  return user && !isReport(user) ? user : undefined;
 }
 
 /** While one way is being taken the others wait, so that two presses can't start two turns. */

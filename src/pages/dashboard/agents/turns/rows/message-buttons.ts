@@ -1,5 +1,6 @@
 import type { OpenedChat } from "../../../../../common/contract/records/chat.ts";
 import type { UserMessage } from "../../../../../common/contract/records/chat-message.ts";
+import { isSeenHere, type SeenHere } from "../../../../../common/rules/chats/seen-here.ts";
 import { iconButton, onPress } from "../../../../design/icon-button.ts";
 import { copyButton } from "../copy-button.ts";
 import { deleteExchange } from "../delete-exchange.ts";
@@ -10,13 +11,14 @@ import { repeatButton } from "./repeat-button.ts";
 export function userMessageButtons(message: UserMessage, chat: OpenedChat): HTMLElement[] {
   return [
     ...(message.text ? [copyButton("Copy this message", () => message.text)] : []),
-    ...repeatButton(message, chat.id),
+    ...(isSeenHere(message) ? repeatButton(message, chat.id) : []),
     // What was added while the agent worked has no answer of its own.
-    ...(message.joined ? [] : [editButton(message, chat.id), deleteExchangeButton(message, chat.id)]),
+    ...(!message.joined && isSeenHere(message) ? [editButton(message, chat.id)] : []),
+    ...(message.joined ? [] : [deleteExchangeButton(message, chat.id)]),
   ];
 }
 
-function editButton(message: UserMessage, chatId: string): HTMLElement {
+function editButton(message: SeenHere<UserMessage>, chatId: string): HTMLElement {
   const button = iconButton("pencil", "Edit and send again");
   onPress(button, () => startMessageEdit(message, chatId, button));
   return button;
