@@ -1,5 +1,5 @@
 import { assertAccessible } from "../../../../test/pages/accessibility.ts";
-import { chatRecord, project, said, user } from "../../../../test/pages/agents/records.ts";
+import { chatRecord, closing, project, said, user } from "../../../../test/pages/agents/records.ts";
 import { bridge, openAgentsView, setTheme } from "../../../../test/pages/agents/view.ts";
 import { assert, person, picture, test, until } from "../../../../test/pages/harness.ts";
 import type { Repeat } from "../../../common/contract/records/chat-work.ts";
@@ -25,8 +25,10 @@ async function openChatWith(schedules: Schedule[]) {
             kind: "schedule" as const,
             scheduleId: id,
           })),
+          closing(),
           user("Check the logs.", { origin: "schedule", scheduleId: "Logs", scheduleName: "Logs" }),
           said("No new errors."),
+          closing(),
         ],
       }),
     ],
@@ -56,6 +58,8 @@ test("a proposal is read and turned on in its chat, and a run says which schedul
   assert.match(texts(".agent-run-line")[0]!, /^Scheduled run of Logs · Today, /);
   await assertAccessible("the cards of two schedules");
   await picture("schedule-card");
+  seen(".schedule-card")[0]!.scrollIntoView();
+  await until(() => !control("Turn on").disabled);
   await person.click(control("Turn on"));
   await until(() => /Next run: /.test(texts(".schedule-card")[0]!));
   assert.deepEqual(

@@ -83,7 +83,8 @@ test("a half-written message goes on wherever one has clicked, and a button reac
   await person.type("d");
   assert.equal(box().value, "ab cd");
 
-  await person.click(one("#agentBell"));
+  one("#agentBell").focus();
+  await person.press("Enter");
   await until(() => document.activeElement?.ariaLabel === "Close notifications");
   await person.press(" ");
   await until(() => document.activeElement === one("#agentBell"), "what has opened has the keys");
