@@ -129,7 +129,7 @@ const hears = (text: string) =>
   until(() => site.said.includes(text), `the page to say ${text}, not ${site.said}`);
 
 test("a page lies in the app's window with its keys, and leaves free what covers it", { skip }, async () => {
-  const { page, hands, click, colourAt, shows } = await openWindow();
+  const { page, window, hands, click, colourAt, shows } = await openWindow();
   const views = await desktop.webViews();
   views.setKeysOfApp([{ control: true, key: "e" }]);
   const view = views.open("one", ownerOf());
@@ -180,6 +180,8 @@ test("a page lies in the app's window with its keys, and leaves free what covers
   await shows(RED, 350, 300);
   view.close();
   await shows(BLUE, 350, 300);
+  // Else it may lie over the next test's.
+  window.destroy();
 });
 
 test("behind a dialog a page's window makes room for it, and goes when the picture is drawn or doesn't come", async (t) => {
