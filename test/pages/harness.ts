@@ -2,6 +2,8 @@
  * Tests that run inside a real page: a file `<name>.page.test.ts` beside the source imports `test`, `assert` and, where
  * it needs a person's hands, `person`. The runner (`page-runner.ts`) opens each file in a window of its own.
  */
+
+import { changedJustBefore } from "../../src/pages/design/late-change.ts";
 import type { Figure } from "../bench/figures.ts";
 import type { Person } from "../person.ts";
 
@@ -49,14 +51,18 @@ function placeOf(place: Place): { x: number; y: number } {
 
 const STILL_FRAMES = 4;
 
-/** Nobody clicks at something that is still sliding into place. Scrolling to it first would hide that it does. */
+/**
+ * Nobody clicks at something that is still sliding into place, or that they haven't seen change. Scrolling to it first would
+ * hide that it does. Who is quicker presses at a point.
+ */
 async function restingPlaceOf(place: Place): Promise<{ x: number; y: number }> {
   if (!(place instanceof Element)) return place;
   const box = () => JSON.stringify(place.getBoundingClientRect());
   for (let still = 0; still < STILL_FRAMES; ) {
     const before = box();
     await frame();
-    still = box() === before ? still + 1 : 0;
+    const rests = box() === before && !changedJustBefore(performance.now(), place);
+    still = rests ? still + 1 : 0;
   }
   return placeOf(place);
 }

@@ -24,12 +24,12 @@ function notePress(event: Event): void {
 
 function dropOldPress(event: MouseEvent): void {
   // What a script clicks, it has looked up now.
-  if (!event.isTrusted || !isForOld(event.target as Element)) return;
+  if (!event.isTrusted || !changedJustBefore(pressedAt, event.target as Element)) return;
   event.preventDefault();
   event.stopImmediatePropagation();
 }
 
-function isForOld(pressed: Element): boolean {
+export function changedJustBefore(pressedAt: number, pressed: Element): boolean {
   for (let element: Element | null = pressed; element; element = element.parentElement)
     if (pressedAt < (changes.get(element) ?? Number.NEGATIVE_INFINITY) + REACTION_MS) return true;
   return false;

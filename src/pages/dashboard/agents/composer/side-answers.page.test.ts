@@ -28,13 +28,10 @@ test("a question that is declined goes to the agent, and one that was removed ge
   await until(() => bridge.calls("chatJoin").length === 2);
   assert.equal(bridge.calls("chatSideAsk").length, 1);
   await person.click(queueButton(1, "remove"));
-  const removedAt = performance.now();
 
   const release = bridge.hold("chatSideAsk");
   await send("why?");
   await becomes(() => queue()[1], "why?: Checking if this can be answered now");
-  // Nobody sees at once that the rows have moved: such a press was meant for what stood there before.
-  await until(() => performance.now() > removedAt + 600);
   await person.click(queueButton(1, "remove"));
   release();
   await becomes(queue, ["where?: Waits until the agent finishes"]);
