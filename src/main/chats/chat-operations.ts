@@ -27,7 +27,6 @@ import { nextSavedAnswers } from "./saved-answers.ts";
 
 const MAX_NAME_CHARS = 80;
 const MAX_SUMMED_CHATS = 2000;
-/** The window keeps the chats that it had, and asks again by itself. */
 
 export interface ChatOperationParts {
   chats: ChatStore;

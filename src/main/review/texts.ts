@@ -1,6 +1,7 @@
 /** The words that a review leaves in the chat. Their heads are a format: older reviews are read back from them. */
 
 import type { ReviewIssue, ReviewMessage } from "../../common/contract/records/chat-message.ts";
+import { capitalised } from "../../common/rules/capitalised.ts";
 import { paragraphs } from "../../common/rules/paragraphs.ts";
 import { regionTime } from "../base/region-time.ts";
 import type { ReviewDecision } from "./judge.ts";
@@ -60,7 +61,7 @@ function findingsList(issues: readonly ReviewIssue[]): string {
       const place = file ? ` in \`${file}${line ? `:${line}` : ""}\`` : "";
       const raised = repeated ? ` (raised ${timesRaised} times)` : "";
       const fix = suggestion ? `\nFix: ${suggestion}` : "";
-      const heading = `**${index + 1}. ${level[0]!.toUpperCase()}${level.slice(1)}**`;
+      const heading = `**${index + 1}. ${capitalised(level)}**`;
       return `${heading}${place}${raised}\n${issue || title || ""}${fix}`;
     }),
   );

@@ -12,6 +12,15 @@ import type { ConnectorAccounts } from "./accounts.ts";
 import { SCHEDULE_SCRIPT, schedulesBeside } from "./beside.fixture.ts";
 import { DAILY } from "./schedules.fixture.ts";
 
+/** Of a message that is repeated. */
+const EACH_MORNING = {
+  frequency: "daily",
+  time: "09:00",
+  timezone: "UTC",
+  missed: "catch-up",
+  weekday: 0,
+} as const;
+
 const POSIX = { skip: process.platform === "win32" };
 
 async function open(t: TestContext, connectors?: ConnectorAccounts) {
@@ -318,14 +327,7 @@ test("a message repeats as a turn that can't schedule anything, and goes with it
   const chat = await pc.newChat();
   given(await pc.zp.chatSend({ ...chat, text: "Summarise the day" }));
   const messageId = onDisk(chat).messages[0]!.id;
-  const rule = {
-    frequency: "daily",
-    time: "09:00",
-    timezone: "UTC",
-    missed: "catch-up",
-    weekday: 0,
-  } as const;
-  const save = { ...chat, ...rule, action: "save", messageId } as const;
+  const save = { ...chat, ...EACH_MORNING, action: "save", messageId } as const;
   assert.match(
     JSON.stringify(await pc.zp.chatRepeat({ ...save, expectedConnectorConnectionIds: ["mail"] })),
     /Connector selection changed/,
@@ -369,15 +371,8 @@ test("a run that asks for something while its job goes on needs the user, and ha
   );
   assert.deepEqual([run.status, run.summary], ["needs-you", asks]);
 
-  const rule = {
-    frequency: "daily",
-    time: "09:00",
-    timezone: "UTC",
-    missed: "catch-up",
-    weekday: 0,
-  } as const;
   const messageId = onDisk(chat).messages[0]!.id;
-  const save = { ...chat, ...rule, messageId, expectedConnectorConnectionIds: [] };
+  const save = { ...chat, ...EACH_MORNING, messageId, expectedConnectorConnectionIds: [] };
   const { repeats } = given(await pc.zp.chatRepeat({ ...save, action: "save" }));
   given(await pc.zp.chatRepeat({ ...chat, action: "run", id: repeats[0]!.id }));
   const repeat = await until(async () =>
@@ -397,15 +392,8 @@ test("the clock hands no login what another was told, and goes on after the user
   const work = given(await pc.zp.profileAdd({ cli: "claude", label: "Work" })).profile;
   const [repeating, continued] = [await pc.newChat(), await pc.newChat()];
   for (const chat of [repeating, continued]) given(await pc.zp.chatSend({ ...chat, text: "Said at home" }));
-  const rule = {
-    frequency: "daily",
-    time: "09:00",
-    timezone: "UTC",
-    missed: "catch-up",
-    weekday: 0,
-  } as const;
   const messageId = onDisk(repeating).messages[0]!.id;
-  const save = { ...repeating, ...rule, messageId, expectedConnectorConnectionIds: [] };
+  const save = { ...repeating, ...EACH_MORNING, messageId, expectedConnectorConnectionIds: [] };
   given(await pc.zp.chatRepeat({ ...save, action: "save" }));
   const input = { ...DAILY, repoPath: pc.repoPath };
   for (const [name, target] of [

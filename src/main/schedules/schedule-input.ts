@@ -4,6 +4,7 @@ import { isAbsolute } from "node:path";
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import type { Schedule, ScheduleTemplate, ScheduleTime } from "../../common/contract/schedules.ts";
 import { normalizeLevel } from "../../common/rules/approvals/agent-approvals.ts";
+import { capitalised } from "../../common/rules/capitalised.ts";
 import { computerWord } from "../../common/rules/computer-word.ts";
 import { type Fields, fieldsOf, isFields, listOf, textOf } from "../../common/rules/loose-json.ts";
 import { oneLine } from "../../common/rules/one-line.ts";
@@ -115,7 +116,7 @@ export function nameFrom(prompt: string): string {
     .split(/[.,;:!?]/)[0]!
     .trim();
   const name = words.split(" ").slice(0, 7).join(" ").slice(0, MAX_NAME_CHARS);
-  return name ? name[0]!.toUpperCase() + name.slice(1) : "Scheduled task";
+  return capitalised(name) || "Scheduled task";
 }
 
 const UNITS: Record<string, number> = { m: MINUTE_MS, h: 60 * MINUTE_MS, d: DAY_MS };

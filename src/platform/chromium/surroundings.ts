@@ -225,8 +225,7 @@ async function sessionBus({ os, env = {}, browser }: SurroundingsOptions): Promi
   return (await import("../dbus/lasting-bus.ts")).keepBusConnected(address);
 }
 
-/** It bears the browser's name and has no button. Resolves to whether it was clicked. */
-/** Resolves when it goes, with whether it was clicked. */
+/** It bears the browser's name and has no button. Resolves when it goes, with whether it was clicked. */
 async function notifyInBrowser(
   host: BrowserHost,
   { title, body, silent = false }: SystemNotification,

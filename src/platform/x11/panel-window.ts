@@ -124,13 +124,13 @@ export async function createPanelWindow(
   }
 
   function hide(): void {
+    // When a program that is on no X server had the keyboard, no window here did, and the window manager gives it back.
     if (formerFocus) void giveKeyboardBack(formerFocus);
     forgetFormerFocus();
     isShown = false;
     x.send((client) => client.UnmapWindow(window));
   }
 
-  /** With the keyboard at a program that is on no X server, none had it here, and the window manager gives it back. */
   async function giveKeyboardBack(former: number): Promise<void> {
     if (await hasKeyboard(x, window))
       x.send((client) => client.SetInputFocus(former, REVERT_TO_POINTER_ROOT));

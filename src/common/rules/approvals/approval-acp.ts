@@ -1,5 +1,7 @@
 /** The `session/request_permission` request of the Agent Client Protocol: Grok, Kimi, OpenCode and Cursor. */
+
 import type { ApprovalCard } from "../../contract/records/chat-message.ts";
+import { capitalised } from "../capitalised.ts";
 import { type Fields, fieldsOf, recordsOf, textOf } from "../loose-json.ts";
 import { card, type Decision } from "./approval-card.ts";
 
@@ -91,13 +93,9 @@ function drasticPatch({ files }: Fields): { title: string; detail: string } | un
   if (drastic.length === 0) return undefined;
   const verbs = [...new Set([...drastic, ...changes].map(({ does }) => does))].join(" and ");
   return {
-    title: `${capital(verbs)} ${changes.length > 1 ? "files" : "a file"}`,
-    detail: drastic.map(({ does, path }) => `${capital(does)} ${path}`).join("\n"),
+    title: `${capitalised(verbs)} ${changes.length > 1 ? "files" : "a file"}`,
+    detail: drastic.map(({ does, path }) => `${capitalised(does)} ${path}`).join("\n"),
   };
-}
-
-function capital(words: string): string {
-  return words.charAt(0).toUpperCase() + words.slice(1);
 }
 
 function pathIn(input: Fields): unknown {

@@ -4,6 +4,7 @@
  */
 
 import type { EffortLevel } from "../../contract/records/clis.ts";
+import { capitalised } from "../capitalised.ts";
 
 export type { EffortLevel };
 
@@ -47,7 +48,7 @@ export function nearestEffort(wanted: string, ladder: readonly EffortLevel[]): E
 
 /** The long word, for menus, tooltips and spoken labels: "Extra high". */
 export function effortLabel(word: string): string {
-  return levelOf(word)?.label ?? word.charAt(0).toUpperCase() + word.slice(1);
+  return levelOf(word)?.label ?? capitalised(word);
 }
 
 /** The word in Settings: "X-High". Empty for a level that can't be a default there. */

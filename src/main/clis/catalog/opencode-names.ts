@@ -1,3 +1,5 @@
+import { capitalised } from "../../../common/rules/capitalised.ts";
+
 const BRANDS = "DeepSeek Kimi Qwen Claude Gemini MiniMax MiMo Nemotron Inkling LongCat Mistral Grok Muse Hy";
 const ACRONYMS = "GPT GLM AI VL API LLM";
 const KNOWN_WORDS = `${BRANDS} ${ACRONYMS}`.split(" ");
@@ -13,5 +15,5 @@ export function opencodeLabel(id: string): string {
 
 function spell(word: string): string {
   const known = KNOWN_WORDS.find((spelling) => spelling.toLowerCase() === word.toLowerCase());
-  return known ?? word.charAt(0).toUpperCase() + word.slice(1);
+  return known ?? capitalised(word);
 }

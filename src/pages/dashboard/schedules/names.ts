@@ -3,6 +3,7 @@
 import type { ConnectorConnection } from "../../../common/contract/connectors.ts";
 import type { Schedule } from "../../../common/contract/schedules.ts";
 import { LABELS } from "../../../common/rules/approvals/agent-approvals.ts";
+import { capitalised } from "../../../common/rules/capitalised.ts";
 import { folderName, samePath } from "../../../common/rules/projects/folder-path.ts";
 import { askConnectors } from "../../shared/connector-calls.ts";
 import { answerOf } from "../../shared/main-answers.ts";
@@ -61,9 +62,7 @@ export function labelFromId(choiceId: string): string {
     .split("-")
     .filter(Boolean);
   const isNumber = (piece: string) => /^\d+$/.test(piece);
-  const name = pieces
-    .filter((piece) => !isNumber(piece))
-    .map((piece) => piece[0]!.toUpperCase() + piece.slice(1));
+  const name = pieces.filter((piece) => !isNumber(piece)).map(capitalised);
   const version = pieces.filter(isNumber).join(".");
   return [...name, version, isLong && "(1M)"].filter(Boolean).join(" ") || raw;
 }

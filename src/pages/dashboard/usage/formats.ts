@@ -24,7 +24,6 @@ const HOME_CLI_NAMES: Record<AgentCli, string> = {
 
 export const cliName = (cli: string) =>
   Object.hasOwn(HOME_CLI_NAMES, cli) ? HOME_CLI_NAMES[cli as AgentCli] : cli;
-export const capitalised = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);
 export const dotted = (...parts: (string | false | undefined)[]) => parts.filter(Boolean).join(" · ");
 export const fmtTokens = (count: number) => formatTokens(Math.max(Math.round(count), 0));
 

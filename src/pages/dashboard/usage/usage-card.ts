@@ -1,11 +1,13 @@
 /** For every login, how much of each allowance is used and when it resets. */
+
 import type { LoginUsage, UsageLogin, UsageWindow } from "../../../common/contract/records/usage.ts";
+import { capitalised } from "../../../common/rules/capitalised.ts";
 import { resetTime } from "../../../common/rules/clis/reset-time.ts";
 import { agentMarkElement } from "../../design/agent-marks.ts";
 import { h } from "../../design/elements.ts";
 import { iconElement } from "../../design/icons.ts";
 import { clockTime } from "../../shared/formats.ts";
-import { capitalised, cliName, dotted, fmtElapsed, fmtResetAt } from "./formats.ts";
+import { cliName, dotted, fmtElapsed, fmtResetAt } from "./formats.ts";
 import { cutText, oBar } from "./pieces.ts";
 
 const WARNING_PERCENT = 75;

@@ -1,4 +1,5 @@
 /** Which Claude models are offered: those that Claude reports, where the admin allows it, and those of the list in use. */
+import { capitalised } from "../../../../common/rules/capitalised.ts";
 import type { ModelRow } from "../built-in-models.ts";
 import type { Offer } from "../offer-tables.ts";
 import type { ClaudeCliModel } from "./claude-answers.ts";
@@ -51,7 +52,7 @@ export function nameFromId(model: string): string {
     .replace(/^claude-/i, "")
     .split("-");
   const version = rest.filter((piece) => /^\d+$/.test(piece)).join(".");
-  return `${family.charAt(0).toUpperCase()}${family.slice(1)} ${version}`.trim() || model;
+  return `${capitalised(family)} ${version}`.trim() || model;
 }
 
 function discovered({ reported, offer }: ClaudeSources): ModelRow[] {

@@ -1,4 +1,5 @@
 /** Settings > Wren: who it is, how it sounds, and the key that pays for it. Every change is saved at once. */
+import { capitalised } from "../../../../common/rules/capitalised.ts";
 import "./settings.css";
 import type { TalkModel, TalkPause, VoiceSettings } from "../../../../common/contract/records/voice.ts";
 import {
@@ -64,7 +65,7 @@ export const wrenSettings: CreateCard = () => {
   const voices = choiceList(
     { id: "voiceSetList", label: "Voice" },
     VOICES.map((value) => {
-      const name = value[0]!.toUpperCase() + value.slice(1);
+      const name = capitalised(value);
       const tag = BEST.includes(value) ? "Best quality" : undefined;
       return { value, name, tag, aside: samples.button(value, name) };
     }),

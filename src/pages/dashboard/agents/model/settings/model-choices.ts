@@ -2,6 +2,7 @@
 
 import type { ComposerSettings } from "../../../../../common/contract/records/chat.ts";
 import type { EffortLadder, ListedModel, ModelCatalog } from "../../../../../common/contract/records/clis.ts";
+import { capitalised } from "../../../../../common/rules/capitalised.ts";
 import { AGENT_CLIS, type AgentCli, CLI_FACTS, cliOf } from "../../../../../common/rules/clis/agent-clis.ts";
 import { type ModelPrefs, read, visibleChoices } from "../../../../../common/rules/clis/agent-model-prefs.ts";
 import { readStored, writeStored } from "../../../../shared/page-store.ts";
@@ -106,7 +107,7 @@ export function modelVendor(choice: ListedModel): string {
 
 function unlistedLabel(choiceId: string): string {
   const model = choiceId.slice(choiceId.indexOf(":") + 1);
-  return NAMED_MODELS.includes(model) ? model.charAt(0).toUpperCase() + model.slice(1) : model;
+  return NAMED_MODELS.includes(model) ? capitalised(model) : model;
 }
 
 /** The model that a chat runs on, and its branch. */
