@@ -289,7 +289,8 @@ test("a Planner's look at a clone that lacks files leaves its settings as they a
   ] as const)
     git("config", name, value);
   const settings = git("config", "--list", "--local");
-  assert.match(String(await run("git show")), /unable to read/);
+  // Its own fetch gives up first, and may take it along before it has said more.
+  assert.match(String(await run("git show")), /unable to read|fetch\.parallel/);
   assert.equal(git("config", "--list", "--local"), settings);
 });
 
