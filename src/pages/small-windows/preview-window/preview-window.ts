@@ -13,6 +13,7 @@ import {
 } from "../../../common/rules/preview/address.ts";
 import { isAddressKey, zoomKey } from "../../../common/rules/preview/keys.ts";
 import { describe, h, setText } from "../../design/elements.ts";
+import { relabel } from "../../design/icon-button.ts";
 import { type IconName, iconElement } from "../../design/icons.ts";
 import { createAgentStrip } from "../../shared/agent-strip.ts";
 import { createWebView } from "../../shared/web-view/index.ts";
@@ -149,12 +150,5 @@ export async function startPreviewWindow(place: HTMLElement): Promise<void> {
 }
 
 function iconButton(icon: IconName, label: string, click: () => unknown): HTMLButtonElement {
-  const button = h("button", { type: "button", class: "t-icon-btn", click });
-  relabel(button, icon, label);
-  return button;
-}
-
-function relabel(button: HTMLElement, icon: IconName, label: string): void {
-  if (button.ariaLabel === label) return;
-  describe(button, label).replaceChildren(iconElement(icon, 14));
+  return describe(h("button", { type: "button", class: "t-icon-btn", click }, iconElement(icon, 14)), label);
 }

@@ -5,11 +5,11 @@ import {
   normalizeBrowserAddress,
   readableAddress,
 } from "../../../../../common/rules/preview/address.ts";
-import { describe, h } from "../../../../design/elements.ts";
-import { iconButton } from "../../../../design/icon-button.ts";
+import { h } from "../../../../design/elements.ts";
+import { iconButton, relabel } from "../../../../design/icon-button.ts";
 import { type IconName, iconElement } from "../../../../design/icons.ts";
+import { changedLate } from "../../../../design/late-change.ts";
 import { plain } from "../../../../shared/key-presses.ts";
-import { fillOnce } from "../../model/controls.ts";
 import { flashNote } from "../../model/notes.ts";
 import type { PreviewTab } from "../../model/preview/tabs.ts";
 import { closeTab } from "../tabs/closing.ts";
@@ -94,6 +94,8 @@ export function createToolbar() {
     back.disabled = !tab.canGoBack;
     forward.disabled = !tab.canGoForward;
     reload.disabled = !url;
+    // It comes where the address began.
+    if (tab.isOld && renew.hidden) changedLate(renew);
     renew.hidden = !tab.isOld;
     if (tab.loading) relabel(reload, "x", "Stop loading");
     else relabel(reload, "retry", "Reload");
@@ -152,9 +154,4 @@ export function createToolbar() {
 function stopOrReload(tab: PreviewTab): void {
   if (tab.error && !tab.detached) reloadTab(tab);
   else commandPage(tab, { action: tab.loading ? "stop" : "reload" });
-}
-
-function relabel(button: HTMLElement, icon: IconName, label: string): void {
-  fillOnce(button, icon, () => [iconElement(icon, 14)]);
-  describe(button, label);
 }

@@ -132,6 +132,18 @@ test("a page that has changed, and keeps what was filled in, is loaded again by 
   assert.ok(!isSeen("agentPreviewRenew"));
 });
 
+test("a press on Reload does not stop a page that has just begun to load by itself", async () => {
+  await openShop();
+  const [id] = await openPages("a");
+  const { x, y, width, height } = control("Reload").getBoundingClientRect();
+  await push("onPreviewNativeState", { id, loading: true });
+  assert.equal(control("Stop loading").getBoundingClientRect().x, x);
+  await person.click({ x: x + width / 2, y: y + height / 2 });
+  assert.deepEqual(bridge.calls("previewNativeCommand"), []);
+  await click("Stop loading");
+  assert.equal(bridge.calls("previewNativeCommand")[0]![0].action, "stop");
+});
+
 test("the close key closes the tab of a page that asks a question", async () => {
   await openShop();
   const [, id] = await openPages("a", "b");
