@@ -4,11 +4,11 @@ import {
   containsMarkdownTable,
   tidyMarkdownTables,
 } from "../../../../../common/rules/composer/tidy-tables.ts";
-import { fieldsOf, parseJson } from "../../../../../common/rules/loose-json.ts";
+import { oneLine } from "../../../../../common/rules/one-line.ts";
 import { paragraphs } from "../../../../../common/rules/paragraphs.ts";
-import { readStored, writeStored } from "../../../../shared/page-store.ts";
 import { editDraft, joinDraft } from "../../model/chats/draft-edits.ts";
 import { messageBox, readComposer } from "../../model/chats/message-box.ts";
+import { ownState } from "../../model/own-state.ts";
 import type { Pane } from "../../model/panes.ts";
 import type { Draft } from "../../model/work/unsent.ts";
 import { acceptFiles } from "../files/attaching.ts";
@@ -16,8 +16,11 @@ import { pasteAsToken, savePaste } from "../files/held-pastes.ts";
 import { clearWholeComposer, NO_FILES, wholeComposerSelected } from "./whole-selection.ts";
 
 const COMPOSER_CLIP_TYPE = "application/x-tamsel-composer";
-/** Any web page can write that type, and could so attach a private file or hide words behind a token. */
-const CLIP_KEY = "tamsel_composer_clip_key";
+/**
+ * What the last copy put on the clipboard. Any web page reads it in a paste and can write that type, and could so attach a
+ * private file or hide words behind a token. So only this is taken for a composer, and only with the words that it had.
+ */
+const lastCopy = ownState(() => ({ clip: "", words: "" }));
 /** A longer text would make every key in the box slow, table or not. */
 const MAX_TIDIED_CHARS = 200_000;
 
@@ -56,22 +59,22 @@ function paste(pane: Pane, data: DataTransfer, boxCanPaste: boolean): boolean {
 }
 
 function writeClip(data: DataTransfer, draft: Draft): void {
-  const key = readStored(CLIP_KEY) ?? crypto.randomUUID();
-  writeStored(CLIP_KEY, key);
   const spelledOut = replaceTokens(
     draft.text,
     (token) => draft.pastes.find((held) => held.token === token)?.text || token,
   );
-  data.setData(
-    "text/plain",
-    paragraphs(spelledOut.trimEnd(), draft.attachments.map(({ path }) => path).join("\n")),
-  );
-  data.setData(COMPOSER_CLIP_TYPE, JSON.stringify({ v: 1, key, ...draft }));
+  const words = paragraphs(spelledOut.trimEnd(), draft.attachments.map(({ path }) => path).join("\n"));
+  const clip = JSON.stringify({ v: 1, ...draft });
+  data.setData("text/plain", words);
+  data.setData(COMPOSER_CLIP_TYPE, clip);
+  // Some systems write line breaks and spaces in a way of their own.
+  Object.assign(lastCopy, { clip, words: oneLine(words) });
 }
 
 function readClip(data: DataTransfer): Draft | undefined {
-  const { v, key, ...draft } = fieldsOf(parseJson(data.getData(COMPOSER_CLIP_TYPE)));
-  return v === 1 && key && key === readStored(CLIP_KEY) ? (draft as unknown as Draft) : undefined;
+  const clip = data.getData(COMPOSER_CLIP_TYPE);
+  const isLastCopy = clip === lastCopy.clip && oneLine(data.getData("text/plain")) === lastCopy.words;
+  return clip && isLastCopy ? JSON.parse(clip) : undefined;
 }
 
 function pasteWholeComposer(pane: Pane, clip: Draft): void {

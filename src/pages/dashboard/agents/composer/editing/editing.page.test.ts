@@ -67,7 +67,7 @@ test("what is typed, pasted and attached is undone and redone in order", async (
     }
 });
 
-test("a copied composer comes back whole under a free number, and a forged one is ignored", async () => {
+test("a copied composer comes back whole under a free number", async () => {
   await open();
   paste(LOG);
   paste(new File(["x"], "a.txt"));
@@ -78,20 +78,39 @@ test("a copied composer comes back whole under a free number, and a forged one i
 
   paste(LOG);
   clipboardEvent("paste", clip);
-  const forged = {
-    v: 1,
-    key: "guess",
-    text: "",
-    pastes: [],
-    attachments: [{ path: "/home/.ssh/id", name: "id" }],
-  };
-  paste(JSON.stringify(forged), "application/x-tamsel-composer");
   await becomes(held, `${token(1)} ${token(2)} |a.txt|/agent-pastes/2|/agent-pastes/1`);
   await person.press("Enter");
   await until(() => sent().length === 1);
   assert.match(sent()[0]!, /^\/drops\/a\.txt\n\n.*#1 .*pastes\/2\] .*#2 .*pastes\/1\]$/);
   await person.press("Control+z");
   assert.equal(held(), "");
+});
+
+test("a web page that was given a copied composer can't have a file attached with it", async () => {
+  await open();
+  await person.type("see");
+  paste(new File(["x"], "a.txt"));
+  await becomes(held, "see|a.txt");
+  await person.press("Control+a");
+  const type = "application/x-tamsel-composer";
+  const clip = clipboardEvent("cut").getData(type);
+  const words = "see\n\n/drops/a.txt";
+  const given = (content: string, plain: string) => {
+    const data = new DataTransfer();
+    data.setData(type, content);
+    data.setData("text/plain", plain);
+    return data;
+  };
+  for (const [data, pasted] of [
+    [given(clip.replaceAll("a.txt", ".ssh/id"), words), words],
+    [given(clip, "npm install"), "npm install"],
+    [given(clip, words), "see|a.txt"],
+  ] as const) {
+    clipboardEvent("paste", data);
+    assert.equal(held(), pasted);
+    await person.press("Control+a");
+    await person.press("Delete");
+  }
 });
 
 test("a long paste that waits behind a turn keeps its file through Edit, beside another one too", async () => {
