@@ -120,6 +120,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     clis,
     projects,
     activityOf: (chatId) => turns.activityOf(chatId),
+    isAnswering: (chatId) => turns.isAnswering(chatId),
     summaryOf: (address, chat) => turns.summaryOf(address, chat),
   });
   const engine = createEngine(host, { clis });

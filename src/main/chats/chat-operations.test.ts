@@ -280,6 +280,7 @@ test("a fault while chats are listed or one is opened is answered with its messa
     clock: turnedClock(),
     models: { autoSettings: (_, sent) => sent },
     activityOf: () => assert.fail(),
+    isAnswering: () => assert.fail(),
   });
   for (const { name } of [zpAgent.members.chatList, zpAgent.members.chatOpen])
     assert.deepEqual(

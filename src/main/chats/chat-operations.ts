@@ -4,7 +4,12 @@ import { dirname } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { zpAgent } from "../../common/contract/agents.ts";
 import type { ChangedRow, PageOfChat } from "../../common/contract/chats.ts";
-import type { ChatAddress, ChatRecord, ListedChat } from "../../common/contract/records/chat.ts";
+import type {
+  ChatAddress,
+  ChatIndexRow,
+  ChatRecord,
+  ListedChat,
+} from "../../common/contract/records/chat.ts";
 import { listOf, numberOf, textOf } from "../../common/rules/loose-json.ts";
 import { FOLDER_AWAY } from "../../common/rules/projects/folder-away.ts";
 import type { Clock } from "../base/clock.ts";
@@ -19,7 +24,7 @@ import { chatPage, renderedChat } from "./chat-pages.ts";
 import { chatProperties, createPropertiesSum } from "./chat-properties.ts";
 import { createOwnChatList } from "./copied-chats.ts";
 import { isLinked, LINKED_FOLDER } from "./disk/chat-file-write.ts";
-import { summarise } from "./disk/chat-index-row.ts";
+import { restingRow, summarise } from "./disk/chat-index-row.ts";
 import { indexPath } from "./disk/chat-paths.ts";
 import { whyNotSaved } from "./disk/disk-failures.ts";
 import { talksAtFork } from "./kept-talks.ts";
@@ -34,6 +39,8 @@ export interface ChatOperationParts {
   clock: Clock;
   models: Pick<AgentModels, "autoSettings">;
   activityOf(chatId: string): Pick<ListedChat, "activeStartedAt" | "jobRunning" | "asksUser">;
+  /** From the moment a message is let in. */
+  isAnswering(chatId: string): boolean;
 }
 
 export function registerChatOperations(registry: PageRegistry, parts: ChatOperationParts): void {
@@ -161,13 +168,18 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
     const file = indexPath(repoPath);
     if (repoPath && isLinked(dirname(file)))
       return { ok: false, error: whyNotSaved({ file, code: LINKED_FOLDER, error: "" }) };
+    return { ok: true, chats: rows.map((row) => listedChat(repoPath, row)) };
+  }
+
+  function listedChat(repoPath: string, row: ChatIndexRow): ListedChat {
+    const activity = activityOf(row.id);
+    const isForeign = !chats.isOwnChat({ repoPath, chatId: row.id });
+    // A job's report carries on the turn that it belongs to, and nobody here saw a foreign chat end.
+    const rests = !parts.isAnswering(row.id) && !activity.jobRunning && !isForeign;
     return {
-      ok: true,
-      chats: rows.map((row) => ({
-        ...inItsProject(repoPath, row),
-        ...activityOf(row.id),
-        ...(!chats.isOwnChat({ repoPath, chatId: row.id }) && { isForeign: true }),
-      })),
+      ...inItsProject(repoPath, rests ? restingRow(row) : row),
+      ...activity,
+      ...(isForeign && { isForeign }),
     };
   }
 

@@ -51,7 +51,9 @@ export interface Chats extends Domain, ChatStore {
   saveAll(): Promise<void>;
 }
 
-export interface ChatsNeeds extends Pick<ChatOperationParts, "activityOf">, Pick<ExportParts, "summaryOf"> {
+export interface ChatsNeeds
+  extends Pick<ChatOperationParts, "activityOf" | "isAnswering">,
+    Pick<ExportParts, "summaryOf"> {
   clis: Pick<Clis, "models" | "profiles">;
   projects: Pick<Projects, "folders" | "git">;
   /** Writes in the place of the disk, for tests. */
@@ -59,7 +61,7 @@ export interface ChatsNeeds extends Pick<ChatOperationParts, "activityOf">, Pick
 }
 
 export function createChats(host: Host, needs: ChatsNeeds): Chats {
-  const { clis, projects, activityOf, summaryOf } = needs;
+  const { clis, projects, activityOf, isAnswering, summaryOf } = needs;
   const { clock, dataDir, desktop, home, log, mainWindow, pages } = host;
   const { reportError } = host.errors;
   const { members } = zpAgent;
@@ -133,6 +135,7 @@ export function createChats(host: Host, needs: ChatsNeeds): Chats {
         clock,
         models,
         activityOf,
+        isAnswering,
       });
       registry.handle(members.chatCatchUp, (_, { chatId }) => {
         const stream = streamed.of(chatId);

@@ -3,6 +3,7 @@ import { request } from "node:http";
 import { test } from "node:test";
 import { turnedClock } from "../../../test/clock.ts";
 import { until } from "../../../test/until.ts";
+import type { PhoneChat } from "../../common/contract/records/remote.ts";
 import { OPUS } from "../turns/agents.fixture.ts";
 import { openRemote } from "./remote.fixture.ts";
 
@@ -94,6 +95,20 @@ test("only a page that was paired gets in, and a command only from the server's 
   await ask("stop");
   const again = callsTo(String((await start()).url));
   assert.equal((await again.call({ path: "/api/state", headers })).status, 401);
+});
+
+test("a phone reads that the end of the app cut its chat off", async (t) => {
+  const { app, start } = await openRemote(t);
+  const { chatId, ...project } = await app.newChat();
+  app.chats.appendMessage({ chatId, ...project }, { role: "user", text: "Go" });
+  app.chats.appendMessage({ chatId, ...project }, { role: "assistant", text: "Let me look." });
+  const { call, pair } = callsTo(String((await start()).url));
+  const { json } = await call({ path: `/api/state?chat=${chatId}`, headers: (await pair()).headers });
+  const { messages } = json.chat as PhoneChat;
+  assert.deepEqual(
+    messages.map(({ text }) => text),
+    ["Go", "Let me look.", "Tamsel closed before the agent had finished."],
+  );
 });
 
 test("the phone page has its typefaces", async (t) => {

@@ -205,6 +205,7 @@ export function openAgents(
     projects,
     writer: writer ?? ownWriter,
     activityOf: (chatId) => turns.activityOf(chatId),
+    isAnswering: (chatId) => turns.isAnswering(chatId),
     summaryOf: (address, chat) => turns.summaryOf(address, chat),
   });
   const realEngine = createEngine(host, { clis });

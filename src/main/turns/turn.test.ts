@@ -10,7 +10,18 @@ import { watchedDisk } from "../chats/chats.fixture.ts";
 import { chatPath, handoverTranscript } from "../chats/index.ts";
 import { MASK } from "../clis/variables/index.ts";
 import type { AgentEvent } from "../engine/index.ts";
-import { agentsFor, CODEX, given, HAIKU, OPUS, onDisk, rowsOf, untilStopped } from "./agents.fixture.ts";
+import {
+  agentsFor,
+  CODEX,
+  given,
+  HAIKU,
+  OPUS,
+  type OpenAgents,
+  onDisk,
+  openAgents,
+  rowsOf,
+  untilStopped,
+} from "./agents.fixture.ts";
 
 const usage = (input: number, more = {}): AgentEvent => ({
   kind: "usage",
@@ -197,6 +208,29 @@ test("quitting stops the turns, saves their last rows and lets no new one start"
   assert.deepEqual(rowsOf(onDisk(chat)), ["user: Go", "text: Looking.", "meta"]);
   assert.equal(saved(chat, "meta")[0]?.byQuit, true);
   assert.equal((await app.zp.chatSend({ ...chat, text: "More" })).refused, true);
+});
+
+test("a chat that a kill or a quit cut off is listed as that, and one that still works isn't", async (t) => {
+  const app = agentsFor(t);
+  const chat = await app.newChat();
+  const listed = async ({ list }: Pick<OpenAgents, "list"> = app) => {
+    const [row] = await list();
+    return [row?.lastKind, row?.lastLine];
+  };
+  const cutOff = ["error", "Tamsel closed before the agent had finished."];
+  app.engine.next.push((agent) => agent.tell({ kind: "text", text: "Looking." }) ?? untilStopped(agent));
+  void app.zp.chatSend({ ...chat, text: "Go" });
+  await until(() => app.engine.agents.length);
+  assert.deepEqual(await listed(), ["text", "Looking."]);
+
+  // What a kill at this moment leaves is what another copy finds.
+  await app.chats.saveAll();
+  assert.deepEqual(await listed(openAgents(app.folder)), cutOff);
+  await app.turns.stopAll();
+  const restarted = openAgents(app.folder);
+  assert.deepEqual(await listed(restarted), cutOff);
+  given(await restarted.zp.chatSend({ ...chat, text: "Go on" }));
+  assert.deepEqual(await listed(restarted), ["text", "Done."]);
 });
 
 test("a secret reaches the agent and nothing else, however deep it lies or wherever it is cut", async (t) => {

@@ -106,6 +106,7 @@ export function listed({ messages, ...chat }: ChatRecord, more: Partial<ListedCh
     lastAt: last?.at ?? 0,
     question: "",
     lastLine: last?.text.split("\n").at(-1) ?? "",
+    unfinishedAt: 0,
     changes: { added: 0, removed: 0 },
     activeStartedAt: 0,
     jobRunning: false,

@@ -202,6 +202,8 @@ export interface ChatIndexRow extends ChatFacts {
   lastAt: number;
   question: string;
   lastLine: string;
+  /** While its newest turn has no end, when that was last heard of; else 0. A running turn has none either. */
+  unfinishedAt: number;
   /** An answer newer than this is unread. */
   readAt: number;
   /** Lines the chat's agent changed. */

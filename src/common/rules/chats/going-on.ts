@@ -7,6 +7,9 @@ import { isSeenHere } from "./seen-here.ts";
 import { visibleTurnItems } from "./turn-order.ts";
 import { isReport, opensTurn, type Turn } from "./turns.ts";
 
+/** What stands below a turn that the end of the app cut off. */
+export const CUT_OFF = "Tamsel closed before the agent had finished.";
+
 /** What the chat shows of the press that has the agent go on. */
 export const GO_ON = "Go on where this stopped";
 

@@ -3,7 +3,9 @@ import type { ChatIndexRow, ChatRecord } from "../../../common/contract/records/
 import { normalizeLevel } from "../../../common/rules/approvals/agent-approvals.ts";
 import { savedCategory } from "../../../common/rules/chats/agent-chat-category.ts";
 import { firstSpokenLine, trailingQuestion } from "../../../common/rules/chats/answer-lines.ts";
+import { CUT_OFF, isCutOff } from "../../../common/rules/chats/going-on.ts";
 import { turnInOrder } from "../../../common/rules/chats/turn-order.ts";
+import { opensTurn, turnsOf } from "../../../common/rules/chats/turns.ts";
 import { numberOf, textOf } from "../../../common/rules/loose-json.ts";
 import { DEFAULT_MODE, resolveModeId } from "../../clis/modes/index.ts";
 
@@ -43,9 +45,24 @@ export function summarise(chat: ChatRecord): ChatIndexRow {
     hasNotes: textOf(chat.notes).trim() !== "",
     category: savedCategory(chat.category),
     ...lastTurnFacts(chat),
+    unfinishedAt: unfinishedAt(chat),
     readAt: numberOf(chat.readAt),
     totals: chat.totals,
     changes: changedLines(chat),
+  };
+}
+
+/** The row of a chat in which nothing runs. What the end of the app cut off has failed, whatever its last words say. */
+export function restingRow(row: ChatIndexRow): ChatIndexRow {
+  const { unfinishedAt } = row;
+  if (!unfinishedAt) return row;
+  return {
+    ...row,
+    lastRole: "assistant",
+    lastKind: "error",
+    lastAt: unfinishedAt,
+    question: "",
+    lastLine: CUT_OFF,
   };
 }
 
@@ -66,6 +83,11 @@ function lastTurnFacts({ messages }: ChatRecord): LastTurnFacts {
     question: last.kind === "text" ? trailingQuestion(agentSaid) : "",
     lastLine: firstSpokenLine(agentSaid),
   };
+}
+
+function unfinishedAt({ messages }: ChatRecord): number {
+  const newest = turnsOf(messages.slice(Math.max(0, messages.findLastIndex(opensTurn)))).at(-1);
+  return newest && isCutOff(newest) ? numberOf(messages.at(-1)?.at) : 0;
 }
 
 function changedLines({ messages }: ChatRecord): ChatIndexRow["changes"] {

@@ -15,6 +15,7 @@ import type {
   PhoneState,
 } from "../../../common/contract/records/remote.ts";
 import { levelObjection } from "../../../common/rules/approvals/agent-approvals.ts";
+import { CUT_OFF } from "../../../common/rules/chats/going-on.ts";
 import { cliOf } from "../../../common/rules/clis/agent-clis.ts";
 import { isEffortLevel } from "../../../common/rules/clis/effort-levels.ts";
 import { type Fields, fieldsOf, isFields, jsonOf, textOf } from "../../../common/rules/loose-json.ts";
@@ -98,7 +99,11 @@ export function createPhoneRequests(parts: PhoneRequestParts) {
   async function stateFor(chatId: string, limit: number, askedPlace: unknown): Promise<PhoneState> {
     const place = currentPlace(textOf(askedPlace).slice(0, LONGEST_PLACE));
     const listed = await chatsOfProject();
-    const opened = listed.some(({ id }) => id === chatId) ? await openChat(chatId) : null;
+    const row = listed.find(({ id }) => id === chatId);
+    const opened = row ? await openChat(chatId) : null;
+    const chat = opened && publicChat(opened, limit);
+    // Its last words would pass for the answer.
+    if (row && endsCutOff(row)) chat?.messages.push({ role: "assistant", kind: "error", text: CUT_OFF });
     const places = placesOf(project);
     return {
       project: project.name,
@@ -111,7 +116,7 @@ export function createPhoneRequests(parts: PhoneRequestParts) {
         .map(rowOf)
         .filter((chat) => isInPlace(chat, place))
         .slice(0, MOST_CHATS),
-      chat: opened && publicChat(opened, limit),
+      chat,
       live: opened && live.live(chatId),
       models,
       modes,
@@ -253,6 +258,8 @@ export function createPhoneRequests(parts: PhoneRequestParts) {
     commandCount: () => requests.size,
   };
 }
+
+const endsCutOff = ({ lastKind, lastLine }: ListedChat) => lastKind === "error" && lastLine === CUT_OFF;
 
 export const commandFailed = (computer: string) =>
   `The agent command failed. Check Tamsel on your ${computer}.`;

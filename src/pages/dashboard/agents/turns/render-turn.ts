@@ -2,7 +2,7 @@
 
 import type { ChatMessage } from "../../../../common/contract/records/chat-message.ts";
 import { hasChoices } from "../../../../common/rules/answers/agent-choices.ts";
-import { isCutOff } from "../../../../common/rules/chats/going-on.ts";
+import { CUT_OFF, isCutOff } from "../../../../common/rules/chats/going-on.ts";
 import { isLeakedBlock } from "../../../../common/rules/chats/response-parts.ts";
 import {
   isAgentText,
@@ -25,7 +25,6 @@ import { appendTurnFooter } from "./turn-footer.ts";
 import { workFold } from "./work-fold.ts";
 
 const LAST_NOTE_NOTICE = "This is the agent's last note. It stopped before writing a final answer.";
-const CUT_OFF = "Tamsel closed before the agent had finished.";
 const NO_ANSWER_NOTICE = "No final answer was returned. Open Activity to read what it did.";
 
 export const unfolded = ownState(() => ({

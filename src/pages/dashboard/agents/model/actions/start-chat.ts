@@ -111,6 +111,7 @@ function emptyRow({ messages, ...chat }: ChatRecord, space: ProjectSpace): ChatR
     lastAt: 0,
     question: "",
     lastLine: "",
+    unfinishedAt: 0,
     readAt: 0,
     changes: { added: 0, removed: 0 },
     activeStartedAt: 0,
