@@ -100,8 +100,8 @@ test("only a page that was paired gets in, and a command only from the server's 
 test("a phone reads that the end of the app cut its chat off", async (t) => {
   const { app, start } = await openRemote(t);
   const { chatId, ...project } = await app.newChat();
-  app.chats.appendMessage({ chatId, ...project }, { role: "user", text: "Go" });
-  app.chats.appendMessage({ chatId, ...project }, { role: "assistant", text: "Let me look." });
+  app.chats.appendMessage({ chatId, ...project }, { role: "user", kind: "text", text: "Go" });
+  app.chats.appendMessage({ chatId, ...project }, { role: "assistant", kind: "text", text: "Let me look." });
   const { call, pair } = callsTo(String((await start()).url));
   const { json } = await call({ path: `/api/state?chat=${chatId}`, headers: (await pair()).headers });
   const { messages } = json.chat as PhoneChat;
