@@ -24,7 +24,7 @@ const GONE = "This repeat is no longer available.";
 const SWITCHED = "Your Tamsel account changed.";
 const CUT_SHORT = "Tamsel closed during this run. Check the chat before resuming.";
 const STOPPED = "This run did not complete. Check the chat, then resume when ready.";
-const FAILED = "The last run did not complete. Open its chat to see why.";
+const FAILED = "The last run did not complete.";
 
 export interface RepeatRow extends Repeat, OwnedRow {
   /** The hash of the message's text when the repeat was saved. */

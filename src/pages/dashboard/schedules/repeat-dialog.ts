@@ -8,7 +8,7 @@ import { busy } from "../../design/busy.ts";
 import { type DialogApi, dialog } from "../../design/dialog.ts";
 import { h, setText } from "../../design/elements.ts";
 import { here } from "../../shared/platform-words.ts";
-import { type ChatRepeats, callRepeat, readRepeats, repeatState } from "./repeats.ts";
+import { type ChatRepeats, callRepeat, readRepeats, repeatStatus } from "./repeats.ts";
 import { ownZone } from "./words.ts";
 
 const STOP_NOTE = "Pause stops future runs. Use Stop in the chat to stop this run.";
@@ -175,9 +175,8 @@ export function openRepeatDialog(address: ChatAddress, messageId: string): void 
 }
 
 function statusText(repeat: Repeat): string {
-  const { lastRun } = repeat;
-  const parts = [repeatState(repeat), lastRun?.error, lastRun?.status === "running" && STOP_NOTE];
-  return parts.filter(Boolean).join(". ");
+  const status = repeatStatus(repeat);
+  return repeat.lastRun?.status === "running" ? `${status}. ${STOP_NOTE}` : status;
 }
 
 function choices(options: Record<string, string>): HTMLSelectElement {

@@ -66,6 +66,11 @@ export function readRepeats(address: ChatAddress, { fresh = false } = {}): Promi
     .finally(() => answers.asked.delete(chatId));
 }
 
+/** With what the last run says of itself: a notice may have led here, and the chat has no row of an unsent message. */
+export function repeatStatus(repeat: Repeat): string {
+  return [repeatState(repeat), repeat.lastRun?.error].filter(Boolean).join(". ");
+}
+
 export function repeatState({ enabled, lastRun, nextAt, timezone }: Repeat): string {
   if (lastRun?.status === "running") return "Running now";
   if (!enabled) return lastRun?.error ? "Paused - needs attention" : "Paused";

@@ -4,7 +4,7 @@ import type { ChatAddress } from "../../../../common/contract/records/chat.ts";
 import { h } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { afterStart } from "../../../shared/after-start.ts";
-import { REPEATS, readRepeats, repeatState, repeatsOf } from "../../schedules/repeats.ts";
+import { REPEATS, readRepeats, repeatStatus, repeatsOf } from "../../schedules/repeats.ts";
 import { addressOf } from "../model/chats/listed-chats.ts";
 import { ownState } from "../model/own-state.ts";
 import { type Pane, paneForChat } from "../model/panes.ts";
@@ -59,7 +59,7 @@ function repeatRow(address: ChatAddress, repeat: ReturnType<typeof repeatsOf>[nu
     "div",
     {},
     iconElement("calendar", 14),
-    h("span", {}, `Repeat at ${repeat.time} - ${repeatState(repeat)}`),
+    h("span", {}, `Repeat at ${repeat.time} - ${repeatStatus(repeat)}`),
     h(
       "button",
       {
