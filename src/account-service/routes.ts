@@ -3,6 +3,7 @@ import { randomInt } from "node:crypto";
 import type { AccountUser } from "../common/contract/records/app.ts";
 import { type Fields, recordsOf, textOf } from "../common/rules/loose-json.ts";
 import type { Clock } from "../main/base/clock.ts";
+import { stateOf } from "../main/cloud/google-sign-in.ts";
 import type { Accounts, Tokens } from "./accounts.ts";
 import type { Apps } from "./apps.ts";
 import { emailOf, ok, type Reply, refuse } from "./replies.ts";
@@ -114,6 +115,8 @@ export function createRoutes({
       tokensOr(accounts.refresh(textOf(body.refreshToken)), "Invalid refresh token"),
     "POST /auth/exchange"(body) {
       const state = textOf(body.state);
+      // A stranger's question must not cost the app its answer.
+      if (stateOf(textOf(body.secret)) !== state) return ok({ pending: true });
       const consent = consents.get(state);
       consents.delete(state);
       if (!consent || accounts.hasPassword(consent.email)) return ok({ pending: true });

@@ -3,9 +3,11 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { scratchFolder } from "../../test/folders.ts";
-import { ADA, openCloud } from "../main/cloud/cloud.fixture.ts";
+import { until } from "../../test/until.ts";
+import { ADA, GRACE, openCloud } from "../main/cloud/cloud.fixture.ts";
 import { createCloudFetch } from "../main/cloud/cloud-fetch.ts";
 import { cloudConfig } from "../main/cloud/config.ts";
+import { stateOf } from "../main/cloud/google-sign-in.ts";
 import { consentPage } from "./consent-pages.ts";
 import { provideCloud } from "./provide.ts";
 
@@ -75,10 +77,11 @@ test("a web page can neither call the service nor put markup into its consent pa
 
 test("the page that stands in for Google lets nobody into an account that has a password", async (t) => {
   const { config, service, cloudFetch } = await openCloud(t);
-  const state = "made-up";
+  const secret = "made-up";
+  const state = stateOf(secret);
   const consent = (email: string) =>
     fetch(`${config.google.callbackUrl}?${new URLSearchParams({ state, email })}`);
-  const exchange = () => cloudFetch("POST", "/auth/exchange", { body: { state } });
+  const exchange = () => cloudFetch("POST", "/auth/exchange", { body: { state, secret } });
 
   // Also when the password came after the consent.
   await consent(ADA.email);
@@ -89,6 +92,17 @@ test("the page that stands in for Google lets nobody into an account that has a 
   assert.deepEqual(await exchange(), { pending: true });
   await consent("someone.else@example.com");
   assert.ok((await exchange()).accessToken);
+});
+
+test("whoever reads the address that the browser was given can't fetch the tokens", async (t) => {
+  const { auth, config, cloudFetch, clock, opened } = await openCloud(t);
+  const signedIn = auth.signInGoogle();
+  const state = await until(() => opened[0] && new URL(opened[0]).searchParams.get("state"));
+  await fetch(`${config.google.callbackUrl}?${new URLSearchParams({ state, email: GRACE.email })}`);
+  for (const body of [{ state }, { state, secret: state }])
+    assert.deepEqual(await cloudFetch("POST", "/auth/exchange", { body }), { pending: true });
+  await clock.turn(1000);
+  assert.equal((await signedIn)?.email, GRACE.email);
 });
 
 test("guessing a password stops after ten tries, for a minute", async (t) => {

@@ -1,5 +1,5 @@
 /** The user signs in in their browser. Google tells the cloud, which keeps the tokens until the app asks for them. */
-import { randomBytes } from "node:crypto";
+import { createHash, randomBytes } from "node:crypto";
 import type { Fields } from "../../common/rules/loose-json.ts";
 import type { Shell } from "../../platform/desktop.ts";
 import { type Clock, sleep } from "../base/clock.ts";
@@ -8,6 +8,7 @@ import type { CloudConfig } from "./config.ts";
 
 const POLL_MS = 1000;
 const PATIENCE_MS = 120_000;
+const STATE_BYTES = 24;
 
 export interface GoogleParts {
   google: CloudConfig["google"];
@@ -16,11 +17,20 @@ export interface GoogleParts {
   clock: Clock;
 }
 
+/**
+ * The address that a browser is started with can be read by everybody on the computer, so it names the sign-in by this.
+ * Only who knows the secret itself may fetch the tokens.
+ */
+export function stateOf(secret: string): string {
+  return createHash("sha256").update(secret).digest().subarray(0, STATE_BYTES).toString("base64url");
+}
+
 /** Rejects with the signal's reason at its next look after the signal has fired. */
 export async function collectGoogleTokens(parts: GoogleParts, signal: AbortSignal): Promise<Fields> {
   const { google, apiPost, shell, clock } = parts;
   if (!google.webClientId) throw new Error("Google sign-in is not set up here. Use your email instead.");
-  const state = randomBytes(24).toString("base64url");
+  const secret = randomBytes(32).toString("base64url");
+  const state = stateOf(secret);
   await shell.openExternal(consentAddress(google, state)).catch((cause) => {
     throw new Error("Could not open your browser. Use your email instead.", { cause });
   });
@@ -28,7 +38,7 @@ export async function collectGoogleTokens(parts: GoogleParts, signal: AbortSigna
   for (const deadline = clock.now() + PATIENCE_MS; clock.now() < deadline; ) {
     await sleep(clock, POLL_MS);
     signal.throwIfAborted();
-    const answer = await apiPost("/auth/exchange", { state }).catch(() => null);
+    const answer = await apiPost("/auth/exchange", { state, secret }).catch(() => null);
     signal.throwIfAborted();
     if (answer?.accessToken) return answer;
   }

@@ -53,6 +53,16 @@ test("the keys go round the items, and Escape closes the menu without reaching t
   assert.deepEqual([told, isOpen()], [["Jo", "help"], false]);
 });
 
+test("whoever is signed in as somebody else than before is told as whom", async () => {
+  const toldOf = async (email: string) => {
+    await open(async () => ({ authenticated: true, user: { sub: "1", email } }));
+    return document.querySelector("#toast")?.textContent ?? "";
+  };
+  await toldOf("jo@example.com");
+  assert.equal(await toldOf("jo@example.com"), "");
+  assert.match(await toldOf("eve@example.com"), /^Signed in as eve@example\.com\./);
+});
+
 test("without a session there is no name and no Log out, and a click elsewhere closes the menu", async () => {
   for (const [status, rest] of [
     [async () => ({ ...SIGNED_IN, authenticated: false }), "Signed outSettingsCtrl+,HelpSign in"],

@@ -4,6 +4,7 @@ import { h } from "../design/elements.ts";
 import { type IconName, iconElement } from "../design/icons.ts";
 import { leave, stay } from "../design/leave.ts";
 import { type Layer, openLayers, setOpenLayer } from "../design/open-layer.ts";
+import { readStored, writeStored } from "../shared/page-store.ts";
 import { here, onMac } from "../shared/platform-words.ts";
 import { showToast } from "../shared/toast.ts";
 
@@ -30,6 +31,9 @@ const SIGN_IN: SignOutItem = {
   failure: "Could not open sign-in. Try again.",
 };
 
+/** The account that the user was last told of. */
+const TOLD_KEY = "tamsel_account_told";
+
 export interface AccountMenuParts {
   place: HTMLElement;
   showView(name: DashboardView): void;
@@ -42,6 +46,7 @@ export async function initProfile({ place, showView, setOwnerName }: AccountMenu
   const status = await window.zpDash.authStatus().catch(() => null);
   const user: User = (status?.authenticated && status.user) || {};
   if (user.name || user.email) setOwnerName(displayNameFrom(user));
+  if (user.email) tellAccount(user.email);
 
   const go = (view: DashboardView) => () => {
     popup.close();
@@ -65,6 +70,13 @@ export async function initProfile({ place, showView, setOwnerName }: AccountMenu
   );
   const popup = bindPopup(button, menu);
   place.append(h("div", { class: "account" }, button, menu));
+}
+
+/** A browser in which somebody else is signed in leads to that person's account. */
+function tellAccount(email: string): void {
+  if (readStored(TOLD_KEY) === email) return;
+  writeStored(TOLD_KEY, email);
+  showToast(`Signed in as ${email}. To use another account, log out at the lower left.`);
 }
 
 export function initialsFrom({ name = "", email = "" }: User): string {
