@@ -178,10 +178,11 @@ export async function startStoreBrowser(
     if (!holders.has(target.id)) await refuse(target);
   });
   control.on("Target.detachedFromTarget", ({ sessionId }) => tools.forget(sessionId));
-  control.on("Target.targetDestroyed", ({ targetId }) => {
+  control.on("Target.targetDestroyed", async ({ targetId }) => {
     const holder = holders.get(targetId);
-    holders.delete(targetId);
-    holder?.lost("closed");
+    // Whoever told the browser to end has closed none of its pages.
+    if (!holder || (await isEnding()) || !holders.delete(targetId)) return;
+    holder.lost("closed");
   });
   control.on("Browser.downloadWillBegin", ({ frameId }) => {
     for (const holder of holders.values()) if (holder.hasFrame(frameId)) holder.downloadRefused();
@@ -206,9 +207,14 @@ export async function startStoreBrowser(
     return promise.finally(() => awaited.delete(url));
   }
 
-  /** Its window also keeps the session going: with the last window, the browser drops the cookies without a date. */
-  async function openClipboard() {
-    return openInnerClipboard((await newPage()).session, tellCopied);
+  /** It closes all pages first, and its own among them. */
+  async function isEnding(): Promise<boolean> {
+    try {
+      await control.send("Target.getTargetInfo", { targetId: (await ownPage).id });
+      return false;
+    } catch {
+      return true;
+    }
   }
 
   function tellCopied(content: { text: string; png: string } | null): void {
@@ -254,8 +260,12 @@ export async function startStoreBrowser(
     })
     .finally(() => clearTimeout(limit));
 
-  // With a display the browser has the system's own.
-  const clipboard = own ? Promise.resolve({ write: async () => {} }) : openClipboard();
+  // Its window also keeps the session going: with the last window, the browser drops the cookies without a date.
+  const ownPage = own ? opener.promise : newPage();
+  // With a display the browser has the system's clipboard.
+  const clipboard = ownPage.then(({ session }) =>
+    own ? { write: async () => {} } : openInnerClipboard(session, tellCopied),
+  );
   // Whoever pastes hears of a failure.
   clipboard.catch(() => {});
   return {

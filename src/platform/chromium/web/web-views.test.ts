@@ -481,6 +481,17 @@ test("a page that hangs or crashes costs only itself, and a reload brings it bac
   await reload();
 });
 
+test("a browser that is told to end closes none of its pages for good", async () => {
+  const pages = [await visit("/a"), await visit("/b")];
+  void (await pages[0]!.view.openDevTools()).send("Browser.close").catch(() => {});
+  for (const { events, view, titled } of pages) {
+    await until(() => events.length > 0);
+    assert.deepEqual(events, ["gone killed"]);
+    view.reload();
+    await titled(new URL(view.state().url).pathname === "/a" ? "A" : "B");
+  }
+});
+
 test("a page follows the files that it was made from, unless it is kept up to date or somebody fills it in", async () => {
   const style = join(folder, "style.css");
   const size = (px: number) => writeFileSync(style, `h1 { font-size: ${px}px }`);
