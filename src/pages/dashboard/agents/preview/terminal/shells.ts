@@ -153,9 +153,10 @@ export function storeShells(): void {
 
 /** A shell that the store has lost is still given a tab: nobody could close it otherwise, or move its folder. */
 export function restoreShells(running: Shell[]): void {
-  const rows = recordsOf(readStoredJson(SHELLS_KEY));
-  for (const { id, cwd, status } of running) {
-    const row = rows.find((stored) => stored.id === id);
+  const rows = new Map(recordsOf(readStoredJson(SHELLS_KEY)).map((row) => [row.id, row]));
+  // The others are named after those that have a title already.
+  for (const { id, cwd, status } of running.toSorted((a, b) => +rows.has(b.id) - +rows.has(a.id))) {
+    const row = rows.get(id);
     const placeKey = row ? textOf(row.placeKey) : ((placeOfFolder(cwd) ?? placeOnScreen())?.key ?? "");
     if (row) {
       const { activeId, open, titlesGiven } = fieldsOf(row.place);
@@ -186,8 +187,12 @@ function placeOf(key: string): ShellPlace {
   return place;
 }
 
+/** No two shells of a place have one title, also when some were closed or the store has lost their place's count. */
 function titleFor(placeKey: string, worktree: string): string {
-  if (!worktree) return `shell ${++placeOf(placeKey).titlesGiven}`;
-  const others = shellsOf(placeKey).filter((shell) => shell.worktree === worktree).length;
-  return others === 0 ? worktree : `${worktree} ${others + 1}`;
+  const place = placeOf(placeKey);
+  const taken = new Set(shellsOf(placeKey).map(({ title }) => title));
+  let title = worktree;
+  for (let number = 2; !title || taken.has(title); number++)
+    title = worktree ? `${worktree} ${number}` : `shell ${++place.titlesGiven}`;
+  return title;
 }

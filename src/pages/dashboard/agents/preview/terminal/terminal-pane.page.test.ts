@@ -1,5 +1,6 @@
 import { assertAccessible } from "../../../../../../test/pages/accessibility.ts";
-import { bridge, toastText } from "../../../../../../test/pages/agents/view.ts";
+import { chatRecord } from "../../../../../../test/pages/agents/records.ts";
+import { bridge, type Scene, toastText } from "../../../../../../test/pages/agents/view.ts";
 import { assert, frame, person, picture, test, until } from "../../../../../../test/pages/harness.ts";
 import { announce } from "../../model/view-events.ts";
 import {
@@ -15,6 +16,8 @@ import {
   settled,
   strip,
 } from "../column.fixture.ts";
+import { SHELLS_KEY } from "../column-state.ts";
+import { restoreShells } from "./shells.ts";
 
 const TERMINAL = "Open a terminal in the project";
 const tabs = () => strip("agentShellTabs");
@@ -27,8 +30,8 @@ const typed = () =>
     .join("");
 const height = () => part("agentShellPane").offsetHeight;
 
-async function openWithShells(width?: number): Promise<void> {
-  await openShop({}, width);
+async function openWithShells(width?: number, scene?: Scene): Promise<void> {
+  await openShop(scene, width);
   let made = 0;
   bridge.answer("createShell", ({ cwd = "" }) => ({
     ok: true,
@@ -225,6 +228,28 @@ test("each place has its own shells, open as it left them, until it is deleted",
   announce({ kind: "places-deleted", holds: (key) => key === SHOP.id });
   await settled();
   assert.deepEqual([tabs(), bridge.calls("closeShell")], ["[shell 1]", [["s1"]]]);
+});
+
+test("no two shells of a place have one title, whichever were closed or lost their own", async () => {
+  const chat = { ...chatRecord({ id: "shop", cwd: `${SHOP.path}/tree` }), repoPath: SHOP.path };
+  await openWithShells(1440, { chats: [chat] });
+  await openTerminal();
+  await click("New terminal");
+  await click("New terminal");
+  await click("Close tree");
+  await click("New terminal");
+  await click("New terminal");
+  assert.equal(tabs(), "tree 2 tree 3 tree [tree 4]");
+
+  // The next page finds two shells, and of one its title.
+  await openWithShells();
+  const place = { activeId: "s2", titlesGiven: 1, open: false };
+  const row = { id: "s2", title: "shell 1", worktree: "", placeKey: SHOP.id, place };
+  localStorage.setItem(SHELLS_KEY, JSON.stringify([row]));
+  const running = { cwd: SHOP.path, status: "running", startedAt: 0 } as const;
+  restoreShells(["s1", "s2"].map((id) => ({ id, ...running })));
+  await openTerminal();
+  assert.equal(tabs(), "[shell 1] shell 2");
 });
 
 test("a shell that has ended keeps its tab but is not the one that opens, and one that can't start says why", async () => {
