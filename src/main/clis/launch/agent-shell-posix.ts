@@ -3,10 +3,11 @@ import type { Clock } from "../../base/clock.ts";
 import { runProgram } from "../../base/programs/run-program.ts";
 import type { Environment } from "../../base/system.ts";
 import { withAgentDirs } from "./install-folders.ts";
-import { directLauncher, type LaunchRules } from "./launch-rules.ts";
+import { AGENT_BINARIES, directLauncher, type LaunchRules, type LoginSetup } from "./launch-rules.ts";
 import { nodeRuntimeFor } from "./node-runtime.ts";
 import { mergePath, resolveExecutable } from "./posix-path.ts";
 import { type Variables, withoutPlaceNotes } from "./session-markers.ts";
+import { createVersionManagers } from "./version-managers.ts";
 
 export interface PosixComputer {
   env: Environment;
@@ -15,6 +16,7 @@ export interface PosixComputer {
 }
 
 const PLAIN_SHELL = "/bin/sh";
+const OF_THE_APP = new Set([...AGENT_BINARIES, "git"]);
 
 /**
  * Interactive first: that is when zsh reads the file in which version managers set themselves up. The flags are
@@ -33,30 +35,48 @@ export function posixRules({ env, home, clock }: PosixComputer): LaunchRules {
   /** A shell that isn't there can tell nothing, and many a Linux has no zsh. */
   const shell = () => resolveExecutable(env.SHELL || "/bin/zsh", env.PATH ?? "") || PLAIN_SHELL;
 
+  const managers = createVersionManagers(home, clock);
+
+  async function askShell(signal: AbortSignal): Promise<LoginSetup | null> {
+    for (const flags of ATTEMPTS) {
+      // In another folder, its start-up files might choose that one's versions.
+      const { stdout } = await runProgram(
+        { command: shell(), args: [...flags, "-c", TELL_VARIABLES], env: { ...env, HOME: home }, cwd: home },
+        { timeoutMs: ATTEMPT_LIMIT_MS, clock, signal },
+      );
+      const variables = withoutPlaceNotes(variablesIn(stdout));
+      if (variables.PATH) return { path: withAgentDirs(variables.PATH, home), variables };
+      if (signal.aborted) break;
+    }
+    return null;
+  }
+
   return {
     pathOf: (variables) => variables.PATH ?? "",
     isPathName: (name) => name === "PATH",
     mergePath,
-    resolveExecutable,
+    // Others are the user's own to choose, also by the folder.
+    resolveExecutable: (name, pathValue) =>
+      OF_THE_APP.has(name) ? managers.find(name, pathValue) : resolveExecutable(name, pathValue),
     withAgentDirs: (pathValue) => withAgentDirs(pathValue, home),
 
     async readLogin(signal) {
-      for (const flags of ATTEMPTS) {
-        const { stdout } = await runProgram(
-          { command: shell(), args: [...flags, "-c", TELL_VARIABLES], env: { ...env, HOME: home } },
-          { timeoutMs: ATTEMPT_LIMIT_MS, clock, signal },
-        );
-        const variables = withoutPlaceNotes(variablesIn(stdout));
-        if (variables.PATH) return { path: withAgentDirs(variables.PATH, home), variables };
-        if (signal.aborted) break;
-      }
-      return null;
+      const login = await askShell(signal);
+      const given = withAgentDirs(env.PATH ?? "", home);
+      await managers.ask({ ...env, ...login?.variables, PATH: mergePath(login?.path ?? "", given) }, signal);
+      return login;
     },
 
     launcherFor(name, pathValue) {
-      const resolved = resolveExecutable(name, pathValue);
-      const node = resolved && nodeRuntimeFor(resolved, pathValue);
-      if (!node) return directLauncher(name, resolved);
+      const resolved = managers.find(name, pathValue);
+      const node = resolved ? nodeRuntimeFor(resolved, () => managers.find("node", pathValue)) : undefined;
+      const missing = !resolved ? name : node && !node.runtime ? "node" : "";
+      if (missing && resolveExecutable(missing, pathValue))
+        return {
+          ...directLauncher(name, ""),
+          error: `Your version manager has no ${missing} for your home folder`,
+        };
+      if (!node?.runtime) return directLauncher(name, resolved);
       return { command: node.runtime, args: [...node.flags, resolved], resolved, runtime: node.runtime };
     },
   };

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { copyFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { dirname, join, relative } from "node:path";
 import test, { type TestContext } from "node:test";
 import { AGENT_CLIS, CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
 import { runProgram } from "../../base/programs/run-program.ts";
@@ -184,6 +184,29 @@ test("a login in a home of its own is not led back by folders of the real one", 
   const dataAndRegion = (own: Environment) => [shell.runEnv(own).XDG_DATA_HOME, shell.runEnv(own).REGION];
   assert.deepEqual(dataAndRegion({ HOME: home }), [join(home, ".local/share"), "eu"]);
   assert.deepEqual(dataAndRegion({ HOME: join(home, "login") }), [undefined, "eu"]);
+});
+
+test("a version manager's stand-in is never started, since the folder would choose the program", async (t) => {
+  const { home, script, link, write, openShell } = installs(t);
+  for (const name of ["claude", "node"]) script(`versions/bin/${name}`, "true");
+  write("versions/bin/codex", "#!/usr/bin/env node");
+  // It answers by the folder in which it is asked.
+  script("manager/mise", '[ "$1" = which ] && echo "$PWD/versions/bin/$2"');
+  for (const name of ["claude", "node", "kimi"]) link(`shims/${name}`, "../manager/mise");
+  link("manager/asdf", "mise");
+  script("asdf/codex", 'exec asdf exec "codex" "$@"');
+  write(".profile", 'PATH="$HOME/shims:$HOME/asdf:$HOME/manager:$PATH"');
+  const shell = openShell();
+  await shell.warmLoginPath();
+  const commandOf = (name: string) => {
+    const launch = shell.launchFor(name, []);
+    return launch.ok ? [launch.command, ...launch.args].map((word) => relative(home, word)) : launch.error;
+  };
+  assert.deepEqual(["claude", "codex", "kimi"].map(commandOf), [
+    ["versions/bin/claude"],
+    ["versions/bin/node", "versions/bin/codex"],
+    "Your version manager has no kimi for your home folder",
+  ]);
 });
 
 test("what is not a program is passed over, and the failure names it", async (t) => {

@@ -1,42 +1,29 @@
-import { closeSync, openSync, readSync, realpathSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { isProgram } from "../../../platform/is-program.ts";
-import { attempt } from "../../base/thrown.ts";
-import { resolveExecutable } from "./posix-path.ts";
+import { realStartOf } from "./file-start.ts";
+import { managerOf } from "./version-managers.ts";
 
-const SHEBANG_BYTES = 256;
 const NODE_THROUGH_ENV = /^#!\s*\S*\/env\s+(?:-S\s+)?node(?:\s+(.*))?$/;
 
 /**
  * The node that belongs to a CLI which is a script. Left to `env`, it would get the first node on the PATH, which
- * may be built for another processor than the packages the CLI was installed with.
+ * may be built for another processor than the packages the CLI was installed with. Undefined for a CLI of another kind.
  */
-export function nodeRuntimeFor(file: string, pathValue: string): { runtime: string; flags: string[] } | null {
-  const realFile = attempt(() => realpathSync(file)) ?? file;
-  const shebang = NODE_THROUGH_ENV.exec(firstLineOf(realFile));
-  if (!shebang) return null;
+export function nodeRuntimeFor(
+  file: string,
+  firstOnPath: () => string,
+): { runtime: string; flags: string[] } | undefined {
+  const { path, text } = realStartOf(file);
+  const shebang = NODE_THROUGH_ENV.exec(text.split("\n")[0]!.trimEnd());
+  if (!shebang) return undefined;
 
-  const ownNodes = [join(dirname(file), "node"), ...nodeOfPrefix(dirname(realFile))];
-  const runtime = ownNodes.find(isProgram) ?? resolveExecutable("node", pathValue);
-  return runtime ? { runtime, flags: shebang[1]?.split(/\s+/) ?? [] } : null;
+  const ownNodes = [join(dirname(file), "node"), ...nodeOfPrefix(dirname(path))];
+  const runtime = ownNodes.find((node) => isProgram(node) && !managerOf(node)) ?? firstOnPath();
+  return { runtime, flags: shebang[1]?.split(/\s+/) ?? [] };
 }
 
 /** Packages lie in `<prefix>/lib/node_modules`, and their node in `<prefix>/bin`. */
 function nodeOfPrefix(folder: string): string[] {
   if (basename(folder) === "node_modules") return [join(folder, "../../bin/node")];
   return dirname(folder) === folder ? [] : nodeOfPrefix(dirname(folder));
-}
-
-function firstLineOf(file: string): string {
-  let descriptor: number | undefined;
-  try {
-    descriptor = openSync(file, "r");
-    const start = Buffer.alloc(SHEBANG_BYTES);
-    const [line = ""] = start.toString("utf8", 0, readSync(descriptor, start)).split("\n");
-    return line.trimEnd();
-  } catch {
-    return "";
-  } finally {
-    if (descriptor !== undefined) closeSync(descriptor);
-  }
 }
