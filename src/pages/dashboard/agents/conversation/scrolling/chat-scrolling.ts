@@ -1,10 +1,12 @@
 /** Where a pane's view goes when the user scrolls, a message is sent, or a turn is cut short for one. */
 
 import type { ChatMessage } from "../../../../../common/contract/records/chat-message.ts";
+import { opensTurn } from "../../../../../common/rules/chats/turns.ts";
 import { redraw } from "../../model/redraw.ts";
 import type { PanePart } from "../../model/view-part.ts";
 import { makesWay } from "../../model/work/send-state.ts";
 import { unfolded } from "../../turns/render-turn.ts";
+import { letGoOfEarlierTurns } from "../earlier-turns.ts";
 import { nextDraw } from "./draw-scrolling.ts";
 import { bindChatFollow } from "./scroll-follow.ts";
 import { holdForJobSend, holdForSteer, releaseSteerHolds, steerLanded } from "./scroll-holds.ts";
@@ -13,6 +15,7 @@ export const chatScrolling: PanePart = {
   bind: bindChatFollow,
   hears: {
     "message-placed"({ chatId, asked }) {
+      if (asked) letGoOfEarlierTurns(chatId);
       scrollToNewest(chatId);
       if (asked) steerLanded(chatId);
     },
@@ -32,6 +35,7 @@ function scrollToNewest(chatId: string): void {
 }
 
 function prepareScrollFor(chatId: string, message: ChatMessage): void {
+  if (opensTurn(message)) letGoOfEarlierTurns(chatId);
   if (message.role === "user") {
     nextDraw.glideFor = chatId;
     if (!message.joined) steerLanded(chatId);

@@ -1,5 +1,6 @@
 import type { OpenedChat } from "../../../../../common/contract/records/chat.ts";
 import type { ChatMessage } from "../../../../../common/contract/records/chat-message.ts";
+import { opensTurn } from "../../../../../common/rules/chats/turns.ts";
 import { redraw } from "../redraw.ts";
 import { state } from "../state.ts";
 import { announce } from "../view-events.ts";
@@ -60,6 +61,23 @@ async function readUntil(chatId: string, isEnough: () => boolean): Promise<strin
     failure = await readBefore(chatId, LARGEST_PAGE);
   redraw.chatLive(chatId);
   return failure;
+}
+
+/** A long chat would be slow to draw, and pages in again. The turn that the user was reading stays. */
+export function cutToLastExchanges(chatId: string): void {
+  const messages = loaded.chatById.get(chatId)?.messages ?? [];
+  const oldestKept = messages.filter(opensTurn).at(-PAGE_EXCHANGES);
+  const readingId = loaded.readingSpots.get(chatId)?.fromId;
+  const first = oldestKept && messages.find((message) => message === oldestKept || message.id === readingId);
+  if (first) letGoBefore(chatId, first.id);
+}
+
+/** What came before the message is read again when it is needed. */
+export function letGoBefore(chatId: string, messageId: string): void {
+  const body = loaded.chatById.get(chatId);
+  const cut = body?.messages.findIndex(({ id }) => id === messageId) ?? -1;
+  if (body && cut > 0)
+    loaded.chatById.set(chatId, { ...body, messages: body.messages.slice(cut), historyBefore: messageId });
 }
 
 async function readBefore(chatId: string, exchangeLimit: number): Promise<string> {

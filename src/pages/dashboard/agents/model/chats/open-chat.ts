@@ -1,6 +1,5 @@
 /** Going to a chat, a project or one of its rows, from wherever the user asked for it. */
 import type { ProjectSpace, WorktreeRow } from "../../../../../common/contract/records/project.ts";
-import { opensTurn } from "../../../../../common/rules/chats/turns.ts";
 import { productEvent } from "../../../../shared/product-events.ts";
 import { focusedPane } from "../panes.ts";
 import { saveSpaces } from "../projects/project-store.ts";
@@ -8,7 +7,7 @@ import { expandSpaceAncestors } from "../projects/project-tree.ts";
 import { redraw } from "../redraw.ts";
 import { state } from "../state.ts";
 import { announce } from "../view-events.ts";
-import { loadChat, PAGE_EXCHANGES } from "./chat-loading.ts";
+import { cutToLastExchanges, loadChat } from "./chat-loading.ts";
 import { loaded } from "./loaded-chats.ts";
 import { focusComposer } from "./message-box.ts";
 import { markChatRead } from "./read-marks.ts";
@@ -102,17 +101,4 @@ function showActiveChat(): Promise<void> {
   redraw.all();
   redraw.now();
   return loading;
-}
-
-/** A long chat would be slow to draw, and pages in again. The turn that the user was reading stays. */
-function cutToLastExchanges(chatId: string): void {
-  const body = loaded.chatById.get(chatId)!;
-  const { messages } = body;
-  const oldestKept = messages.filter(opensTurn).at(-PAGE_EXCHANGES);
-  const readingId = loaded.readingSpots.get(chatId)?.fromId;
-  const cut = oldestKept
-    ? messages.findIndex((message) => message === oldestKept || message.id === readingId)
-    : 0;
-  if (cut > 0)
-    loaded.chatById.set(chatId, { ...body, messages: messages.slice(cut), historyBefore: messages[cut]!.id });
 }

@@ -1,0 +1,36 @@
+/** A drawn answer takes many times the room of its words, so a chat that goes on all day keeps only its latest ones. */
+import { cutToLastExchanges, letGoBefore } from "../model/chats/chat-loading.ts";
+import { paneForChat } from "../model/panes.ts";
+import { firstId } from "./kept-turns.ts";
+import { olderHistorySlot } from "./older-history.ts";
+import { viewOf } from "./pane-view.ts";
+import { noticeScroll } from "./scrolling/scroll-follow.ts";
+import { pinChatToBottom } from "./scrolling/scroll-position.ts";
+
+const MOST_TURNS = 30;
+const KEPT_TURNS = 15;
+
+/**
+ * For a turn that begins. A reader further up keeps all that is there, and a view in motion is left alone until the next
+ * turn. What goes is read again when somebody scrolls up to it.
+ */
+export function letGoOfEarlierTurns(chatId: string): void {
+  const pane = paneForChat(chatId);
+  if (!pane) {
+    cutToLastExchanges(chatId);
+    return;
+  }
+  noticeScroll(pane);
+  const view = viewOf(pane);
+  const { turnDom, column, following } = view;
+  const isMoving = view.glide || view.hold || view.turnFold;
+  if (pane.shownChatId !== chatId || !following || isMoving || turnDom.length <= MOST_TURNS) return;
+
+  view.turnDom = turnDom.slice(-KEPT_TURNS);
+  const { turn, host } = view.turnDom[0]!;
+  letGoBefore(chatId, firstId(turn)!);
+  // The next draw then finds all that it measures in place, and the newest line stays where it is.
+  while (column.firstElementChild !== host) column.firstElementChild!.remove();
+  column.prepend(olderHistorySlot(chatId));
+  pinChatToBottom(view);
+}
