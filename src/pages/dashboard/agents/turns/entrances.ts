@@ -43,7 +43,14 @@ export const rowEntrances: ViewPart = {
 };
 
 function arrives(message: ChatMessage): void {
-  entrances.arriving.set(rowKeyOf(message), performance.now());
+  const { arriving } = entrances;
+  const now = performance.now();
+  // Nobody draws the rows of a chat that is out of sight, so most of these would stay for ever.
+  for (const [key, cameAt] of arriving) {
+    if (now - cameAt < NEWS_MS) break;
+    arriving.delete(key);
+  }
+  arriving.set(rowKeyOf(message), now);
 }
 
 /** For a message that landed live. One that was read from the chat is drawn still. */

@@ -17,6 +17,9 @@ const PATH_RECHECK_MS = 15_000;
 /** Each name costs a request, and a listing of thousands of files is not there to be clicked. */
 const MOST_NAMES = 300;
 
+/** Far more than a view draws. Every answer has names of its own. */
+const KEPT_CHECKS = 2000;
+
 const MAY_BE_PATH = ".t-inline-code, .agent-md-path-block";
 
 /** Where the names of one answer are looked for. */
@@ -32,6 +35,7 @@ interface PathCheck {
   settled: Promise<void>;
 }
 
+/** The names drawn longest ago first. */
 const paths = ownState(() => ({ checks: new Map<string, PathCheck>() }));
 
 export function filePlaces(cwd: string, answer: string): FilePlaces {
@@ -100,11 +104,14 @@ function offerName(element: HTMLElement, places: FilePlaces): void {
 
 /** Calls `arm` at once for a file that is known, so that a redraw has its links from the first frame. */
 function offerPath(name: string, places: FilePlaces, arm: (path: string) => void): void {
+  const { checks } = paths;
   const key = [places.cwd, ...places.dirs, name].join("\n");
-  const known = paths.checks.get(key);
+  const known = checks.get(key);
   const isStale = known?.path === "" && Date.now() - known.startedAt > PATH_RECHECK_MS;
   const check = known && !isStale ? known : lookUp(name, places);
-  paths.checks.set(key, check);
+  checks.delete(key);
+  checks.set(key, check);
+  if (checks.size > KEPT_CHECKS) checks.delete(checks.keys().next().value!);
   if (check.path) arm(check.path);
   else if (check.path === undefined) void check.settled.then(() => check.path && arm(check.path));
 }
