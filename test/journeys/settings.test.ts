@@ -16,8 +16,10 @@ import {
   WORKING_LINE,
 } from "./visitor.ts";
 
+const SETTINGS = `${process.platform === "darwin" ? "Meta" : "Control"}+,`;
+
 async function searchSettings(visitor: Visitor, words: string): Promise<void> {
-  await visitor.press(`${process.platform === "darwin" ? "Meta" : "Control"}+,`);
+  await visitor.press(SETTINGS);
   await visitor.sees("#view-settings:not([hidden]) .settings");
   await visitor.press("Control+F");
   await visitor.type(words);
@@ -26,7 +28,9 @@ async function searchSettings(visitor: Visitor, words: string): Promise<void> {
 test("the settings", async (t) => {
   const first = await openApp(t);
   const before = await visit(await first.dashboard());
-  await searchSettings(before, "approval levels");
+  // The screen has not been read yet.
+  await before.press(SETTINGS);
+  await before.type("approval levels");
   await before.choose("Approval levels");
   await searchSettings(before, "ubuntu");
   await before.choose("Default");

@@ -4,6 +4,7 @@ import { LISTENING_EVENT } from "../../platform/page-transport.ts";
 import { installDesign } from "../design/ui.ts";
 import { afterFirstPaint } from "../shared/after-start.ts";
 import { guarded } from "../shared/guarded.ts";
+import { keepingKeys } from "../shared/keeping-keys.ts";
 import { migrateLocalStore } from "../shared/local-store-migration.ts";
 import { refillPageStore } from "../shared/page-store.ts";
 import { createFrame } from "./frame.ts";
@@ -17,8 +18,12 @@ installDesign(window);
 
 const { zpDash } = window;
 const frame = createFrame(SCREENS);
-// The main process sends the user to Settings for a permission. Where none is needed, General opens in its place.
-zpDash.onShowView((view) => frame.showView(view, view === "settings" ? "permissions" : undefined));
+zpDash.onShowView((view) => {
+  if (view !== "settings") return frame.showView(view);
+  // The main process sends the user there for a permission. Where none is needed, General opens in its place. The first
+  // letters of a search may come before the screen has been read.
+  return keepingKeys(() => frame.showView(view, "permissions"));
+});
 zpDash.onAppFeaturesChanged(frame.applyAppFeatures);
 zpDash.getAppFeatures().then(frame.applyAppFeatures, () => {});
 

@@ -162,9 +162,11 @@ export function createSettings(table: Section[], place: HTMLElement, dashboard: 
 
   listOffered();
   return {
-    show({ tab }) {
+    show({ tab, entered }) {
       window.addEventListener("keydown", onKey);
       showSettingsSection(tab);
+      // What had the keyboard went with the screen before this one, and letters would go nowhere.
+      if (entered && !dialog.isOpen()) search.input.focus();
     },
     hide() {
       window.removeEventListener("keydown", onKey);
