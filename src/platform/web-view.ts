@@ -100,6 +100,11 @@ export interface WebViewOwner {
   mayNavigate(url: string, currentUrl: string): boolean;
   /** No window is made unless `accept` is called at once. It is null for a link that the user wants in a new tab. */
   windowRequested(request: WindowRequest, accept: ((owner: WebViewOwner) => WebView) | null): void;
+  /**
+   * The user follows an address that is no page's, such as a mail address. Nothing is opened for it here. `isEmpty`: it is
+   * all that a new page has led to.
+   */
+  programRequested(url: string, isEmpty: boolean): void;
   /** Returns none when the user changed their mind. */
   chooseFiles(options: { kind: "file" | "folder"; multiple: boolean }): Promise<string[]>;
 

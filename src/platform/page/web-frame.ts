@@ -90,7 +90,10 @@ export function start(post: (message: FromFrame) => void, isDrawnByBrowser: bool
     selectionChanged = true;
   });
   navigation.addEventListener("navigate", (event) => {
-    if (!PAGE_SCHEMES.includes(new URL(event.destination.url).protocol)) event.preventDefault();
+    const { url } = event.destination;
+    if (PAGE_SCHEMES.includes(new URL(url).protocol)) return;
+    event.preventDefault();
+    tell({ kind: "program", url });
   });
   confineFrames();
   if (window === top) {

@@ -174,7 +174,7 @@ function isHost(first: string): boolean {
   );
 }
 
-function decoded(text: string): string | null {
+export function decoded(text: string): string | null {
   try {
     return decodeURIComponent(text);
   } catch {

@@ -8,8 +8,10 @@ import {
   popupTarget,
 } from "../../../common/rules/preview/address.ts";
 import { loadFailure } from "../../../common/rules/preview/load-failures.ts";
+import { programLink } from "../../../common/rules/preview/program-links.ts";
 import type { WebView, WebViewOwner } from "../../../platform/web-view.ts";
 import type { Host } from "../../base/host.ts";
+import { messageOf } from "../../base/page-registry.ts";
 import { navigationState, type Tab, type TabWindow } from "./tab.ts";
 import type { TabNews } from "./tab-news.ts";
 import type { TabWindows } from "./tab-windows.ts";
@@ -43,14 +45,21 @@ interface OwnerParts {
 export function createPageOwners({ pages, desktop, mainWindow }: Host, parts: OwnerParts) {
   const { news, windows, add, load, destroy, enterWindow, popupsOf, isShown } = parts;
   const { report, fail, notify } = news;
+  let isAsking = false;
 
   function ownerOf(tab: () => Tab): WebViewOwner {
     return {
       mayNavigate: (url, currentUrl) =>
         tab().kind === "browser" ? canNavigateBrowser(url, currentUrl) : /^(?:file|about):/.test(url),
       windowRequested: (request, accept) => openWindow(tab(), request, accept),
+      programRequested(url, isEmpty) {
+        // Where an agent sends its tab is no wish of the user's.
+        if (isEmpty && tab().agent) return;
+        void askForProgram(tab(), url);
+        if (isEmpty) close(tab());
+      },
       chooseFiles: (options) =>
-        desktop.dialog.open(tab().window?.window ?? mainWindow.window(), {
+        desktop.dialog.open(windowOf(tab()), {
           ...options,
           title: "Choose what to upload",
         }),
@@ -68,15 +77,40 @@ export function createPageOwners({ pages, desktop, mainWindow }: Host, parts: Ow
         parts.loadFailed(tab(), code);
       },
       gone: (reason) => fail(tab(), `The preview process stopped (${reason}).`),
-      closed() {
-        const { id, opener } = tab();
-        destroy(tab());
-        if (!opener) pages.push(panel.onPreviewCloseKey, { id, isCleared: parts.losesCookies(tab()) });
-      },
+      closed: () => close(tab()),
       downloadRefused: () => notify(tab(), DOWNLOAD_REFUSED),
       copied: () => parts.copied(tab()),
       used: (input) => parts.used(tab(), input),
     };
+  }
+
+  const windowOf = ({ window }: Tab) => window?.window ?? mainWindow.window();
+
+  function close(tab: Tab): void {
+    const { id, opener } = tab;
+    destroy(tab);
+    if (!opener) pages.push(panel.onPreviewCloseKey, { id, isCleared: parts.losesCookies(tab) });
+  }
+
+  async function askForProgram(tab: Tab, address: string): Promise<void> {
+    const link = programLink(address);
+    if (!link || isAsking) return;
+    isAsking = true;
+    try {
+      const choice = await desktop.dialog.message(windowOf(tab), {
+        type: "question",
+        message: link.question,
+        detail: link.detail,
+        buttons: ["Cancel", "Open"],
+        defaultId: 0,
+        cancelId: 0,
+      });
+      if (choice === 1) await desktop.shell.openExternal(link.url);
+    } catch (error) {
+      notify(tab, messageOf(error));
+    } finally {
+      isAsking = false;
+    }
   }
 
   function openWindow(

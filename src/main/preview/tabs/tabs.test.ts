@@ -8,7 +8,7 @@ import { turnedClock } from "../../../../test/clock.ts";
 import { scratchFolder } from "../../../../test/folders.ts";
 import type { AgentTab, NativeTab } from "../../../common/contract/records/preview.ts";
 import type { ViewInput } from "../../../common/contract/records/web-view.ts";
-import type { AppWindow, Display, Page, Rect } from "../../../platform/desktop.ts";
+import type { AppWindow, Display, MessageOptions, Page, Rect } from "../../../platform/desktop.ts";
 import { Signal } from "../../../platform/signal.ts";
 import type { WebView, WebViewOwner } from "../../../platform/web-view.ts";
 import { hostIn } from "../../base/host.fixture.ts";
@@ -277,6 +277,35 @@ test("only the tab in front opens sign-in windows, two at most, and they close w
     [...windows, ...views].map(({ isOpen }) => isOpen),
     [false, false, true, false, false, false],
   );
+});
+
+test("a page's mail link opens the mail program after a question, and a tab that has nothing else closes", async (t) => {
+  const { show, views, host, told } = setUp(t);
+  const asked: string[] = [];
+  const opened: string[] = [];
+  let answer = Promise.withResolvers<number>();
+  Object.assign(host.desktop, {
+    dialog: {
+      message(_: AppWindow, { detail = "" }: MessageOptions) {
+        asked.push(detail);
+        return answer.promise;
+      },
+    },
+    shell: { openExternal: async (url: string) => void opened.push(url) },
+  });
+  await show("one");
+  const { owner } = views[0]!;
+  // A page can't heap up questions.
+  for (const url of ["vscode://b.test", "mailto:a@b.test", "mailto:c@b.test"])
+    owner.programRequested(url, false);
+  answer.resolve(0);
+  await setImmediate();
+  answer = Promise.withResolvers();
+  owner.programRequested("tel:1", true);
+  answer.resolve(1);
+  await setImmediate();
+  assert.deepEqual([asked, opened], [["The link writes to a@b.test.", "The link calls 1."], ["tel:1"]]);
+  assert.deepEqual([views[0]!.isOpen, told("CloseKey")], [false, [{ id: "one", isCleared: false }]]);
 });
 
 test("a dragged-out tab follows the mouse, obeys only its window, and outlives a reload of the dashboard", async (t) => {

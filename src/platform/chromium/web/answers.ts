@@ -10,6 +10,7 @@ export const ANSWERS = { resourceType: "Document", requestStage: "Response" };
 
 interface Paused {
   requestId: string;
+  frameId: string;
   request: { url: string };
   responseStatusCode?: number;
   responseErrorReason?: string;
@@ -20,11 +21,16 @@ interface Paused {
 export const isAnswer = ({ responseStatusCode, responseErrorReason }: Paused) =>
   responseStatusCode !== undefined || responseErrorReason !== undefined;
 
-export function refuseOtherPrograms(session: Session): void {
+export function refuseOtherPrograms(
+  session: Session,
+  refused: (url: string, frameId: string) => void = () => {},
+): void {
   session.on("Fetch.requestPaused", (paused: Paused) => {
     if (!isAnswer(paused)) return;
-    const { requestId } = paused;
-    const answered = leadsOut(paused)
+    const { requestId, frameId } = paused;
+    const program = programIn(paused);
+    if (program) refused(program, frameId);
+    const answered = program
       ? session.send("Fetch.failRequest", { requestId, errorReason: "Aborted" })
       : session.send("Fetch.continueRequest", { requestId });
     // The frame may be gone by now.
@@ -32,9 +38,10 @@ export function refuseOtherPrograms(session: Session): void {
   });
 }
 
-function leadsOut({ request, responseStatusCode = 0, responseHeaders = [] }: Paused): boolean {
+/** The address of another program to which the answer leads; empty for none. */
+function programIn({ request, responseStatusCode = 0, responseHeaders = [] }: Paused): string {
   const location = responseHeaders.find(({ name }) => name.toLowerCase() === "location");
-  if (!location || responseStatusCode < 300 || responseStatusCode > 399) return false;
+  if (!location || responseStatusCode < 300 || responseStatusCode > 399) return "";
   const to = URL.parse(location.value, request.url);
-  return to !== null && !PAGE_SCHEMES.includes(to.protocol);
+  return to && !PAGE_SCHEMES.includes(to.protocol) ? to.href : "";
 }

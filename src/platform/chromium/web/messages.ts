@@ -24,6 +24,8 @@ export type FrameNews =
   | { kind: "full-screen"; on: boolean }
   /** The user wants this link in a new tab. */
   | { kind: "link"; url: string }
+  /** The page has tried to go to an address that is no page's. */
+  | { kind: "program"; url: string }
   | { kind: "selected" }
   | { kind: "zoom"; step: ZoomStep }
   /** For the first time in this document. */

@@ -28,7 +28,9 @@ export type Navigation = ReturnType<typeof followNavigation>;
 export function followNavigation(
   { id, session, window }: Target,
   owner: WebViewOwner,
-  proxy: () => WebProxy | undefined = () => undefined,
+  proxy: (() => WebProxy | undefined) | undefined,
+  /** A server has sent the page on to an address that is no page's. It stays where it is. */
+  leadsOut: (url: string) => void,
 ) {
   let isRefused = false;
   /** The browser asks the user for a password, over what it takes for a failed load. */
@@ -113,7 +115,7 @@ export function followNavigation(
   // The browser's box lies over the page, which waits for its answer.
   session.on("Page.javascriptDialogOpening", () => painted());
 
-  refuseOtherPrograms(session);
+  refuseOtherPrograms(session, (url, frameId) => frameId === id && leadsOut(url));
   session.on("Fetch.requestPaused", (paused) => {
     if (isAnswer(paused)) return;
     const { requestId, frameId, request } = paused;
@@ -126,7 +128,7 @@ export function followNavigation(
   });
   // Without a window, the browser's box for a password can't be seen, and the load would wait for it without end.
   session.on("Fetch.authRequired", ({ requestId, authChallenge }) => {
-    const { username, password } = proxy() ?? {};
+    const { username, password } = proxy?.() ?? {};
     const isProxys = authChallenge.source === "Proxy" && Boolean(username) && !isRefused;
     // A wrong one is asked for again.
     isRefused = isProxys;

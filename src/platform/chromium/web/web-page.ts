@@ -7,7 +7,7 @@ import type { Viewer, WebProxy, WebViewDevTools, WebViewOwner, WindowRequest } f
 import type { Parameters } from "../devtools.ts";
 import { type Frame, type Frames, followFrames } from "./frames.ts";
 import { createPageInput, type PageInput } from "./input.ts";
-import type { FromFrame } from "./messages.ts";
+import { type FromFrame, PAGE_SCHEMES } from "./messages.ts";
 import { followNavigation, type Navigation } from "./navigation.ts";
 import { type AppWindows, showOwnWindow } from "./own-window.ts";
 import { followPageFiles, type PageFiles } from "./page-files.ts";
@@ -100,7 +100,7 @@ export class WebPage {
     this.#showing = this.#createShowing();
     this.#input = createPageInput(session, { os: host.os, keepsDrags: target.window !== null });
     this.#files = followPageFiles(target);
-    this.navigation = followNavigation(target, owner, host.proxy);
+    this.navigation = followNavigation(target, owner, host.proxy, (url) => this.#followOut(url));
     this.#frames = followFrames(session, {
       tools: browser.tools,
       script: host.frameScript,
@@ -353,7 +353,11 @@ export class WebPage {
         else this.#setFullScreen(message.on ? frame : null);
         break;
       case "link":
-        this.#parts.owner.windowRequested({ url: message.url, size: null }, null);
+        if (isPage(message.url)) this.#parts.owner.windowRequested({ url: message.url, size: null }, null);
+        else this.#followOut(message.url);
+        break;
+      case "program":
+        this.#followOut(message.url);
         break;
       case "selected":
         this.#selecting = frame;
@@ -398,11 +402,20 @@ export class WebPage {
       const asked = this.#windowRequest;
       this.#windowRequest = null;
       if (asked && openedAt - asked.at < OPENER_MS) {
+        if (!isPage(asked.request.url)) return this.#followOut(asked.request.url);
         if (this.#isUsers && !this.#isLeft) return this.#parts.opened(asked.request, popup);
         return this.#parts.owner.windowRequested({ ...asked.request, size: null }, null);
       }
       await sleep(10);
     } while (performance.now() - openedAt < OPENER_MS);
+  }
+
+  /** One press asks for one program. */
+  #followOut(url: string): void {
+    const isEmpty = !this.navigation.state.url;
+    if (!isEmpty && (!this.#wasTouched() || this.#isLeft)) return;
+    this.#touchedAt = Number.NEGATIVE_INFINITY;
+    this.#parts.owner.programRequested(url, isEmpty);
   }
 
   #followDrawing(): void {
@@ -503,6 +516,8 @@ export class WebPage {
     return this.#viewer !== null && performance.now() - this.#touchedAt < GESTURE_MS;
   }
 }
+
+const isPage = (address: string) => PAGE_SCHEMES.includes(new URL(address, "about:blank").protocol);
 
 /** Null for a window that was asked for without a size. */
 function sizeIn(features: string[]): Size | null {

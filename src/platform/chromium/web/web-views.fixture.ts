@@ -34,6 +34,7 @@ export const webViewsIn = (
 export const ownerOf = (changes: Partial<WebViewOwner> = {}): WebViewOwner => ({
   mayNavigate: () => true,
   windowRequested: nothing,
+  programRequested: nothing,
   chooseFiles: async () => [],
   loadStarted: nothing,
   changed: nothing,

@@ -50,6 +50,10 @@ before(async () => {
     "/b": `<title>B</title><button class="row" onclick="document.title = 'Renamed'">`,
     "/to-forbidden": (response) => response.writeHead(302, { location: "/forbidden" }).end(),
     "/to-program": (response) => response.writeHead(302, { location: "mailto:a@b.test" }).end(),
+    "/contact": `<title>Contact</title><a class="row" href="mailto:link@b.test">write</a>
+      <a class="row" href="tel:1" target="_blank">call</a><a class="row" href="/to-program">sent on</a>
+      <button class="row" onclick="location = 'mailto:once@b.test'; setTimeout(() => location = 'mailto:twice@b.test', 100)">
+      </button><script>location = "mailto:unasked@b.test"</script>`,
     "/frames": `<meta http-equiv="Content-Security-Policy" content="frame-src http:; object-src http:">
       <title>Frames</title><iframe src="/to-program"></iframe><object data="/to-program"></object>
       <iframe id="foreign"></iframe>
@@ -135,6 +139,7 @@ afterEach(() => {
   for (const view of opened) view.close();
   opened = [];
   site.said.length = 0;
+  site.asked.length = 0;
 });
 after(async () => {
   await views.close();
@@ -150,6 +155,7 @@ const witness = (events: string[], changes: Partial<WebViewOwner> = {}) =>
     gone: (reason) => events.push(`gone ${reason}`),
     closed: () => events.push("closed"),
     downloadRefused: () => events.push("download"),
+    programRequested: (url, isEmpty) => events.push(`${isEmpty ? "only " : ""}${url}`),
     ...changes,
   });
 
@@ -267,6 +273,22 @@ test("a refused redirect, a download and a stopped load leave the page as it is;
   view.load(site.url("/broken"));
   await until(() => events.includes("failed ERR_EMPTY_RESPONSE"), "the failure");
   assert.equal(view.state().url, site.url("/broken"));
+});
+
+test("a link to another program is asked about at the user's press, once, and the page stays", async () => {
+  const { view, click, events } = await visit("/contact");
+  const asked = ["mailto:link@b.test", "tel:1", "mailto:a@b.test", "mailto:once@b.test"];
+  for (const [place, url] of asked.entries()) {
+    click(row(place));
+    await until(() => events.includes(url), `${url}, not ${events}`);
+  }
+  await sleep(300);
+  assert.deepEqual([events, view.state().title], [asked, "Contact"]);
+
+  const added = views.open("one", witness(events));
+  opened.push(added);
+  await added.load(site.url("/to-program"));
+  assert.equal(events.at(-1), "only mailto:a@b.test");
 });
 
 test("a frame that is sent on to another program ends neither the page nor its browser", async () => {

@@ -1,0 +1,34 @@
+/** Links in web pages that another program opens. Any other kind could start whatever is installed here. */
+import { parseUrl } from "../url.ts";
+import { decoded } from "./address.ts";
+
+const KINDS: Record<string, { program: string; act: string }> = {
+  "mailto:": { program: "mail", act: "writes to" },
+  "tel:": { program: "phone", act: "calls" },
+};
+/** Some mail programs take more from an address, such as files to attach. */
+const MAIL_FIELDS = /^(?:to|cc|bcc|subject|body)=/i;
+const MOST_SHOWN = 100;
+
+export interface ProgramLink {
+  /** Without what no link may ask for. */
+  url: string;
+  question: string;
+  /** Who will be written to or called. */
+  detail: string;
+}
+
+/** Null for an address that no page may open. */
+export function programLink(address: string): ProgramLink | null {
+  const url = parseUrl(address);
+  const kind = url && KINDS[url.protocol];
+  if (!kind) return null;
+  const [, query = ""] = /\?([^#]*)/.exec(url.href) ?? [];
+  const fields = query.split("&").filter((field) => MAIL_FIELDS.test(field));
+  const whom = decoded(url.pathname) || url.searchParams.get("to") || "nobody yet";
+  return {
+    url: url.protocol + url.pathname + (fields.length > 0 ? `?${fields.join("&")}` : ""),
+    question: `Open your ${kind.program} program?`,
+    detail: `The link ${kind.act} ${whom.slice(0, MOST_SHOWN)}.`,
+  };
+}
