@@ -15,7 +15,7 @@ import type { Domain } from "../base/domain.ts";
 import type { Host, Services } from "../base/host.ts";
 import { spoolVariables } from "../base/tool-analytics.ts";
 import type { Cloud } from "../cloud/index.ts";
-import type { TurnParticipant } from "../turns/index.ts";
+import type { Turn, TurnParticipant } from "../turns/index.ts";
 import { trackAppClick } from "./clicks.ts";
 import { hearBackendEvent } from "./dictation.ts";
 import { recordUsableAnalyticsLaunch, trackFirstLaunchOnce } from "./launch.ts";
@@ -24,7 +24,7 @@ import { registerPageEvents } from "./page-events.ts";
 import { createProductAnalytics, type ProductAnalytics } from "./product-analytics.ts";
 import { createReferences } from "./references.ts";
 import { eventSender } from "./send-events.ts";
-import { collectSpool, spoolFolder } from "./spool.ts";
+import { collectSpool, type SpoolParts, type SpoolTurn, spoolFolder } from "./spool.ts";
 import { turnAnalytics } from "./turns.ts";
 import { watchOperations } from "./watched-operations.ts";
 
@@ -91,17 +91,21 @@ export function createAnalytics(parts: AnalyticsParts): AnalyticsDomain {
     return outbox.track(name, props, options);
   }
   const analytics = createProductAnalytics(clock, count);
-  const spool = {
+  /** The latest turn of each chat. */
+  const turns = new Map<string, SpoolTurn & { startedAt: number }>();
+  const spool: SpoolParts = {
     root: join(dataDir, "analytics-spool"),
     now: clock.now,
-    queue(name: ProductEvent, props: Fields, options: EventOptions) {
-      const session = analytics.sessionId();
-      // Of a command that ran before, nobody knows any more in which time of use it was.
-      const isOfSession = session !== -1 && (options.time ?? 0) >= session;
-      return count(name, props, { ...options, sessionId: isOfSession ? session : -1 });
+    turnOf(chatId, time) {
+      const turn = turns.get(chatId);
+      return turn && turn.startedAt <= time ? turn : undefined;
     },
+    queue: count,
     persist: () => outbox.persist(),
   };
+  function noteTurn({ address, trigger, startedAt }: Turn): void {
+    turns.set(address.chatId, { trigger, startedAt, sessionId: analytics.sessionId() });
+  }
   let isCollecting = false;
   async function collect(): Promise<void> {
     if (isCollecting) return;
@@ -133,9 +137,9 @@ export function createAnalytics(parts: AnalyticsParts): AnalyticsDomain {
   return {
     analytics,
     participant: {
-      ...turnAnalytics({ analytics, clock, reference }),
+      ...turnAnalytics({ analytics, clock, reference, submitted: noteTurn }),
       launch: ({ chat }) => ({
-        env: spoolVariables(spoolFolder(spool.root, owner()), cliOf(chat.coderChoiceId)),
+        env: spoolVariables(spoolFolder(spool.root, owner()), cliOf(chat.coderChoiceId), chat.id),
       }),
     },
     listenTo(sources) {

@@ -19,7 +19,7 @@ test("what a command has counted reaches its own account once, also behind a hun
     if (count > 0) utimesSync(broken, 1, 1);
   }
   countFromTool({ TAMSEL_ANALYTICS_SPOOL: "relative" }, "job_started");
-  const env = spoolVariables(folder, "claude");
+  const env = spoolVariables(folder, "claude", "chat");
   countFromTool(env, "job_started", { job_kind: "test", command: "secret" });
   assert.equal(readdirSync(folder).length, 121);
 
@@ -30,8 +30,9 @@ test("what a command has counted reaches its own account once, also behind a hun
       {
         root,
         now: Date.now,
-        queue(type, props, { owner: of }) {
-          queued.push([type, of, props.cli, props.trigger, "command" in props]);
+        turnOf: (chatId) => (chatId === "chat" ? { trigger: "schedule", sessionId: 7 } : undefined),
+        queue(type, props, { owner: of, sessionId }) {
+          queued.push([type, of, props.cli, props.trigger, sessionId, "command" in props]);
           return true;
         },
         persist: async () => !disk.isFull,
@@ -42,7 +43,7 @@ test("what a command has counted reaches its own account once, also behind a hun
   assert.deepEqual(queued, []);
   await collect("ada");
   await collect("ada");
-  const event = ["job_started", "ada", "claude", "agent", false];
+  const event = ["job_started", "ada", "claude", "schedule", 7, false];
   assert.deepEqual(queued, [event, event], "kept while the disk takes nothing");
   disk.isFull = false;
   await collect("ada");

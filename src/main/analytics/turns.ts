@@ -33,6 +33,7 @@ export interface TurnParts {
   analytics: ProductAnalytics;
   clock: Clock;
   reference: Reference;
+  submitted(turn: Turn): void;
 }
 
 export function turnAnalytics(parts: TurnParts): TurnParticipant {
@@ -78,6 +79,7 @@ class FollowedTurn {
     const { settings, trigger, request, chat, address, message } = this.#turn;
     const { reference, analytics } = this.#parts;
     if (trigger === "user" || trigger === "phone") analytics.interaction();
+    this.#parts.submitted(this.#turn);
     this.#props = {
       ...cliDetails({ ...settings, cli: this.#turn.cli }),
       trigger,

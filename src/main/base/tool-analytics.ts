@@ -17,10 +17,13 @@ export interface SpoolEvent {
   props: Record<string, unknown>;
   insertId: string;
   time: number;
+  /** The id of the chat whose agent ran the command. */
+  chat: string;
 }
 
-export function spoolVariables(folder: string, cli: string): Record<string, string> {
-  return { TAMSEL_ANALYTICS_SPOOL: folder, TAMSEL_ANALYTICS_CLI: cli };
+/** They name the chat and not its turn, since an agent's process is kept only while its variables stay alike. */
+export function spoolVariables(folder: string, cli: string, chatId: string): Record<string, string> {
+  return { TAMSEL_ANALYTICS_SPOOL: folder, TAMSEL_ANALYTICS_CLI: cli, TAMSEL_ANALYTICS_CHAT: chatId };
 }
 
 /** Does nothing outside a chat's turn. Whatever goes wrong, the command goes on. */
@@ -37,7 +40,8 @@ export function countFromTool(
     const common = { source: "desktop_app", surface: "cli", trigger: "agent", cli: env.TAMSEL_ANALYTICS_CLI };
     const props = cleanProperties(type, { ...common, ...given });
     if (!props) return;
-    const event: SpoolEvent = { type, props, insertId: randomUUID(), time: Date.now() };
+    const chat = env.TAMSEL_ANALYTICS_CHAT ?? "";
+    const event: SpoolEvent = { type, props, insertId: randomUUID(), time: Date.now(), chat };
     const file = join(folder, event.insertId);
     writeFileSync(`${file}.tmp`, JSON.stringify(event), { mode: 0o600 });
     // A reader never meets half a file.
