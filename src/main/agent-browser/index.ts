@@ -77,7 +77,10 @@ export function createAgentBrowser(host: Host, { preview, attachments }: AgentBr
     command: {
       name: "tamsel-browser",
       reads: onlyLooks,
-      about: ["Written by Tamsel. Lets an agent open and test web pages in the chat's own preview tab."],
+      about: [
+        "Written by Tamsel. Drives this chat's tab in the in-app preview:",
+        "tamsel-browser goto <url>, read, click <ref>, fill <ref> <text>, screenshot.",
+      ],
       variables({ address, chat }) {
         const cli = cliOf(chat.coderChoiceId);
         const agent = cli && CLI_FACTS[cli].label.replace(/ Code$/, "");

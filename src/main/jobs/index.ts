@@ -172,7 +172,10 @@ export function createJobs(host: Host, needs: JobsNeeds): Jobs {
   return {
     command: {
       name: "tamsel-job",
-      about: ["Written by Tamsel. Lets an agent hand over a long command and be resumed with its outcome."],
+      about: [
+        "Written by Tamsel. Lets an agent run long commands and servers that",
+        "Tamsel watches and reports back on.",
+      ],
       variables: ({ address }) => variablesOf(address),
     },
     participant,

@@ -105,7 +105,10 @@ export function createMac(host: Host, needs: MacNeeds): Mac {
   const command: AgentCommand = {
     name: "tamsel-mac",
     reads: ({ command }) => LOOKING.includes(textOf(command)) || LOOKING.join(", "),
-    about: ["Written by Tamsel. Lets an agent read the user's screen and use other Mac apps."],
+    about: [
+      "Written by Tamsel. Reads and uses the Mac from an agent chat:",
+      "tamsel-mac read, find, see, list, press <n>, click <x> <y>, type <text>, done.",
+    ],
     socket: {
       name: "wren-mac.sock",
       label: "tamsel-mac",

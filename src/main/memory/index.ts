@@ -96,7 +96,10 @@ export function createMemory(host: Host, needs: MemoryNeeds): Memory {
   const command: AgentCommand = {
     name: "tamsel-memory",
     olderNames: ["quenbar-memory"],
-    about: ["Written by Tamsel. Lets an agent search and add to the project's shared memory."],
+    about: [
+      "Written by Tamsel. Lets an agent write into the shared memory that every",
+      "agent in this repository reads.",
+    ],
     socket: {
       name: "agent-memory.sock",
       label: "memory",

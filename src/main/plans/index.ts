@@ -18,7 +18,7 @@ export function createPlans({ chats }: { chats: Chats }): Plans {
   return {
     command: {
       name: "tamsel-plan",
-      about: ["Written by Tamsel. Lets an agent show the user its plan, step by step."],
+      about: ["Written by Tamsel. Lets an agent show the user its plan for a big job,", "live in the chat."],
       variables: ({ address }) => ({ TAMSEL_PLAN_FILE: chatPlanFile(address) }),
     },
     participant: {

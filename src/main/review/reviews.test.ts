@@ -282,7 +282,10 @@ test("Auto picks the model from the size of the change, and its square ends that
     (agent) => agent.tell({ kind: "text", text: '{"model":"gpt-5.5","effort":"low","reason":"tiny"}' }),
     judges("APPROVED"),
   );
-  assert.match(engine.agents[1]!.prompt, /Changed files: 1\. Characters to read: \d+\.\n- a\.txt/);
+  assert.match(
+    engine.agents[1]!.prompt,
+    /Changed files: 1\. Characters to read: [\d,]+\.\n- a\.txt\n\n<task>/,
+  );
   const [row] = reviewRows();
   assert.deepEqual(
     [row!.name, engine.last.options.choiceId, onDisk(chat).reviewerChoiceId, onDisk(chat).reviewerAuto],

@@ -106,7 +106,10 @@ export function createScheduleBridge({ schedules, chats, connectors, now }: Brid
 
   const command: AgentCommand = {
     name: "tamsel-schedule",
-    about: ["Written by Tamsel. Lets an agent propose work for later, which the user turns on."],
+    about: [
+      "Written by Tamsel. Lets an agent schedule work for a later time; Tamsel",
+      "runs it then and tells the user.",
+    ],
     socket: {
       name: "agent-schedule.sock",
       label: "schedules",

@@ -28,6 +28,8 @@ export interface AgentCommand {
 /** Programs of the system that agents find here first. */
 export interface Shadow {
   names: readonly string[];
+  /** The lines of the comment in each. */
+  about: readonly string[];
   /** What the command's script is given before the words. */
   flag: string;
   /** The variable with the socket. While nobody listens there, the system's program runs at once. */

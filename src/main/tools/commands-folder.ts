@@ -40,7 +40,7 @@ export function writeToolCommand(place: CommandsFolder, command: AgentCommand): 
   }
   const shadow = onlyReads ? undefined : command.shadow;
   for (const name of shadow?.names ?? [])
-    keepProgram(join(folder, name), shadowWrapper(folder, command.about, words, shadow!));
+    keepProgram(join(folder, name), shadowWrapper(folder, words, shadow!));
   return join(folder, os === "win32" ? `${command.name}.cmd` : command.name);
 }
 
@@ -50,12 +50,7 @@ function shellWrapper(about: readonly string[], words: string[]): string {
 }
 
 /** It starts nothing of ours when there is nothing to catch, also after the app was removed. */
-function shadowWrapper(
-  folder: string,
-  about: readonly string[],
-  words: string[],
-  { flag, needs, system }: Shadow,
-): string {
+function shadowWrapper(folder: string, words: string[], { about, flag, needs, system }: Shadow): string {
   const [program, script, here] = [...words, folder].map(shellQuote);
   return [
     "#!/bin/sh",

@@ -192,11 +192,10 @@ export function reviewerPrompt(
     "",
     ...modelLines(candidates),
     "",
-    tagged("task", task, TASK_CHARS),
-    "",
-    `Changed files: ${files.length}. Characters to read: ${diffChars}.`,
+    `Changed files: ${files.length}. Characters to read: ${diffChars.toLocaleString("en")}.`,
     ...files.slice(0, MAX_NAMED_FILES).map((file) => `- ${file}`),
     ...(more > 0 ? [`- and ${more} more`] : []),
+    ...(task.trim() ? ["", tagged("task", task, TASK_CHARS)] : []),
     ...ANSWER_FORMAT,
   ].join("\n");
 }

@@ -37,9 +37,16 @@ export function createOpenCommand(
     name: "tamsel-open",
     reads: () => true,
     olderNames: ["quenbar-open"],
-    about: ["Written by Tamsel. Shows a page or a file in the preview beside the chat."],
+    about: [
+      "Written by Tamsel. The BROWSER for this agent: a web page or a local",
+      "file the preview reads opens in the in-app preview, anything else in the default app.",
+    ],
     ...(os !== "win32" && {
       shadow: {
+        about: [
+          "Written by Tamsel. A web page or a local file the preview reads opens in",
+          `the in-app preview; everything else goes to the real ${os === "darwin" ? "/usr/bin/open" : "xdg-open"} unchanged.`,
+        ],
         names: os === "darwin" ? ["open"] : ["open", "xdg-open"],
         flag: OPEN_MODE_FLAG,
         needs: "TAMSEL_OPEN_SOCK",
