@@ -2,9 +2,10 @@
  * The files and folders by which others know what to run, as they lie on the disk: git knows neither a clone inside nor
  * what it ignores.
  */
-import { existsSync, readdirSync, statSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { join, sep } from "node:path";
 import { setImmediate } from "node:timers/promises";
+import { holdsPath } from "../../common/rules/projects/folder-path.ts";
 import { maySteer, steeringPart } from "../../common/rules/rights/steering-files.ts";
 import { upwardsFrom } from "../base/files/folders-above.ts";
 import { attempt } from "../base/thrown.ts";
@@ -16,6 +17,8 @@ const MOST_FOLDERS = 50_000;
 const MOST_TOPS = 20;
 /** The app draws nothing while it looks. */
 const LONGEST_PAUSE_MS = 10;
+/** The kinds of disks that are in the computer itself. Any other may be far away. */
+const NEAR = /^(ext\d|btrfs|xfs|zfs|f2fs|bcachefs|overlay|tmpfs|vfat|exfat|ntfs3?|squashfs|erofs)$/;
 /** Of two changes so close together, some disks note one time for both. */
 const SAME_TIME_MS = 2000;
 
@@ -37,11 +40,11 @@ export class SteeringOnDisk {
   }
 
   /**
-   * Only a folder that has changed is read again. Null where nobody can tell: in a repository without a work tree, and
-   * where there are too many folders.
+   * Only a folder that has changed is read again. Null where nobody can tell: in a repository without a work tree, where
+   * there are too many folders, and where a disk is mounted inside that may never answer.
    */
   async in(top: string): Promise<string[] | null> {
-    if (upwardsFrom(top).some(isBareRepository)) return null;
+    if (upwardsFrom(top).some(isBareRepository) || holdsFarDisk(top)) return null;
     const before = this.#known.get(top);
     const known = new Map<string, Folder>();
     const found: string[] = [];
@@ -88,6 +91,16 @@ export class SteeringOnDisk {
   #isSearched(folder: string, name: string): boolean {
     return !DEPENDENCIES.has(name) && !isPrivateMediaFolder(folder, name, this.#home);
   }
+}
+
+/** Only Linux tells it without a look at the disk, which would hold up the whole app. */
+function holdsFarDisk(top: string): boolean {
+  const mounted = attempt(() => readFileSync("/proc/self/mountinfo", "utf8")) ?? "";
+  return mounted.split("\n").some((line) => {
+    const [, , , , place = ""] = line.split(" ");
+    const path = place.replaceAll(/\\(\d{3})/g, (_, code) => String.fromCharCode(Number.parseInt(code, 8)));
+    return path !== top && holdsPath(top, path) && !NEAR.test(/ - (\S+)/.exec(line)?.[1] ?? "");
+  });
 }
 
 /** What git takes for a repository by itself, with settings and hooks of its own. */
