@@ -4,7 +4,10 @@ import { readdir, readFile } from "node:fs/promises";
 import { join, relative, resolve, sep } from "node:path";
 import { checkoutOf, gitFolderOf } from "./memory-branch.ts";
 
+const PACKED = 4;
 const HEADER_BYTES = 12;
+/** An entry that isn't packed is as long as a few of these. */
+const ENTRY_STEP = 8;
 const STAT_BYTES = 40;
 const MODE_AT = 24;
 const OTHER_REPOSITORY = 0o160000;
@@ -38,16 +41,18 @@ export async function isTracked(path: string): Promise<boolean> {
  */
 export function repositoriesInIndex(gitFolder: string): Promise<string[] | undefined> {
   return answerOf("", gitFolder, ([index, ...others]) => {
+    const isPacked = index!.readUInt32BE(4) === PACKED;
     const inside: string[] = [];
     let isWhole = others.length === 0;
-    // Most have neither, and to look at each of a hundred thousand entries takes a while.
-    if (isWhole && ![OTHER_REPOSITORY, WHOLE_FOLDER].some((mode) => index!.includes(bytesOf(mode))))
-      return inside;
-    const addsUp = readEntries(index!, SHA1_BYTES, (path, mode) => {
+    // Most have few of them or none, and to look at each of a hundred thousand entries takes a while.
+    const special = [OTHER_REPOSITORY, WHOLE_FOLDER].flatMap((mode) => entriesWith(mode, index!, isPacked));
+    const places = isPacked && special.length > 0 ? [HEADER_BYTES] : special;
+    const look = (path: string, mode: number) => {
       if (mode === OTHER_REPOSITORY) inside.push(Buffer.from(path, "latin1").toString());
       isWhole &&= mode !== WHOLE_FOLDER;
-      return !isWhole;
-    });
+      return !isPacked || !isWhole;
+    };
+    const addsUp = places.every((at) => readEntries(index!, SHA1_BYTES, look, at));
     return isWhole && addsUp ? inside : undefined;
   });
 }
@@ -91,15 +96,19 @@ function lists(index: Buffer, hashBytes: number, name: string): boolean {
   return isThere;
 }
 
-/** Until `see` answers true. False when the entries don't add up with hashes of that length. */
+/**
+ * From one on until `see` answers true. False when the entries don't add up with hashes of that length. A packed index is
+ * read from its beginning.
+ */
 function readEntries(
   index: Buffer,
   hashBytes: number,
   see: (path: string, mode: number) => boolean,
+  first = HEADER_BYTES,
 ): boolean {
-  const isPacked = index.readUInt32BE(4) === 4;
+  const isPacked = index.readUInt32BE(4) === PACKED;
   let path = "";
-  for (let at = HEADER_BYTES, left = index.readUInt32BE(8); left > 0; left--) {
+  for (let at = first, left = index.readUInt32BE(8); left > 0; left--) {
     let start = at + STAT_BYTES + hashBytes + 2;
     if (start >= index.length) return false;
     const flags = index.readUInt16BE(start - 2);
@@ -120,8 +129,15 @@ function readEntries(
   return true;
 }
 
-function bytesOf(mode: number): Buffer {
-  const bytes = Buffer.alloc(4);
-  bytes.writeUInt32BE(mode);
-  return bytes;
+/** Where those with the mode begin, and perhaps something that looks like one. */
+function entriesWith(mode: number, index: Buffer, isPacked: boolean): number[] {
+  const found: number[] = [];
+  // The first two bytes are zeros, of which an index is full.
+  const sign = Buffer.from([mode >> 8, mode & 0xff]);
+  for (let end = index.indexOf(sign); end >= 0; end = index.indexOf(sign, end + 1)) {
+    const at = end - 2 - MODE_AT;
+    if (at < HEADER_BYTES || index.readUInt32BE(at + MODE_AT) !== mode) continue;
+    if (isPacked || (at - HEADER_BYTES) % ENTRY_STEP === 0) found.push(at);
+  }
+  return found;
 }

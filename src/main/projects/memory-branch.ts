@@ -20,7 +20,9 @@ export function memoryBranchOf(chat: ChatRecord, folder: string): string {
 
 export function gitFolderOf(checkout: string): string {
   const marker = join(checkout, ".git");
-  const named = isFolder(marker) ? marker : /^gitdir: *(.*)/.exec(readSmallFile(marker) ?? "")?.[1];
+  const named = isFolder(marker)
+    ? marker
+    : /^gitdir: ([^\r\n]+)[\r\n]*$/.exec(readSmallFile(marker) ?? "")?.[1];
   return resolve(checkout, named ?? marker);
 }
 

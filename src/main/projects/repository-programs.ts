@@ -1,17 +1,17 @@
 /** What a repository brings along that could start programs: its settings and hooks, and files that others obey. */
-import { existsSync, lstatSync, readdirSync, readFileSync, statSync } from "node:fs";
+import { existsSync, statSync } from "node:fs";
 import { basename, delimiter, dirname, join, resolve } from "node:path";
 import { holdsPath } from "../../common/rules/projects/folder-path.ts";
 import { STEERING_FILES } from "../../common/rules/rights/steering-files.ts";
 import { upwardsFrom, upwardsInCheckout } from "../base/files/folders-above.ts";
 import { withoutLineEnd } from "../base/files/lines.ts";
 import { realPathIfMade } from "../base/files/links.ts";
-import { readSmallFile } from "../base/files/small-file.ts";
 import type { RunResult } from "../base/programs/run-program.ts";
 import type { Environment } from "../base/system.ts";
 import { attempt } from "../base/thrown.ts";
 import { repositoriesInIndex } from "./git-index.ts";
 import { linkedFrom, linkedSettings } from "./linked-settings.ts";
+import { plainSettings, type Setting, settingsFileOf } from "./plain-settings.ts";
 import { isBareRepository, SteeringOnDisk } from "./steering-on-disk.ts";
 
 /** Without it git takes any folder with `HEAD`, `objects` and `refs` for a repository, and a clone can bring one. */
@@ -72,7 +72,6 @@ const AGENTS_LOOK: readonly string[][] = [
 const STARTS_PROGRAM =
   /^(filter\..*\.(clean|smudge|process)|diff\.(external|.*\.(command|textconv))|merge\..*\.driver|core\.(fsmonitor|editor|pager|sshcommand|askpass)|alias\..*|credential\..*|gpg\..*program|sequence\.editor)$/s;
 const BETWEEN_WORDS = /[\s"';|&()!=]+/;
-const MAX_PLAIN_SETTINGS_BYTES = 256 * 1024;
 
 /** Of those inside one another. Each costs a few starts of git. */
 const MOST_REPOSITORIES = 60;
@@ -91,11 +90,11 @@ interface OwnPrograms extends Fetching {
   isTrap: boolean;
 }
 
-interface NamedByGit {
-  /** There need not be anything yet. */
-  places: string[];
-  /** Whatever could be the name of one. */
-  scripts: string[];
+/** What git said, and the files that it had it from. */
+interface Listed {
+  settings: Setting[];
+  files: string[];
+  state: string;
 }
 
 interface Needs {
@@ -113,8 +112,9 @@ interface Needs {
 
 export function createRepositoryPrograms({ home, run, runWith, isInRepository, runEnv }: Needs) {
   const onDisk = new SteeringOnDisk(home);
+  /** By the repository. The user's alone are under "". */
+  const listed = new Map<string, Promise<Listed>>();
   /** By the repository, with the files that told it. */
-  const namedPlaces = new Map<string, NamedByGit & { files: string[]; state: string }>();
   const knownPrograms = new Map<string, OwnPrograms & { files: string[]; state: string }>();
 
   /** As variables, because `-c` can't name a filter that has "=" in its name. Null when git gave no answer. */
@@ -264,31 +264,55 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
 
   /** Where git looks for hooks and further settings, and the scripts in the repository that it starts. */
   async function placesNamedByGit(repository: string): Promise<string[]> {
-    const { places, scripts } = await namedByGit(repository);
+    const places: string[] = [];
+    const scripts: string[] = [];
+    for (const { file, name, value } of await settingsFor(repository)) {
+      const place = value.replace(/^~(?=\/)/, home);
+      if (!place) continue;
+      if (STARTS_PROGRAM.test(name))
+        scripts.push(...value.split(BETWEEN_WORDS).map((word) => resolve(repository, word)));
+      if (name === "core.hookspath") places.push(resolve(repository, place));
+      if (/^include(if\..*)?\.path$/s.test(name)) places.push(resolve(dirname(file), place));
+    }
     return [...places, ...scripts.filter(isFile).map(realPathIfMade)];
   }
 
-  async function namedByGit(repository: string): Promise<NamedByGit> {
-    const before = namedPlaces.get(repository);
-    if (before && stateOf(before.files) === before.state) return before;
+  /** The user's and the repository's. Git is asked for the user's once, and beside that only in an unusual repository. */
+  async function settingsFor(repository: string): Promise<Setting[]> {
+    const own = settingsFileOf(repository);
+    const plain = own && plainSettings(own.file, own.text);
+    if (!plain) return listedIn(repository);
+    const users = await listedIn("");
+    // Some of the user's may hold only in certain repositories.
+    const holdAnywhere = users.every(({ name }) => !name.startsWith("includeif."));
+    return holdAnywhere ? [...users, ...plain] : listedIn(repository);
+  }
 
-    const { stdout } = await run(repository, "config", "-z", "--show-origin", "--list");
-    const files = new Set(USERS_SETTINGS.map((name) => join(home, name)));
-    const places: string[] = [];
-    const scripts: string[] = [];
-    for (const [, origin, name, value = ""] of stdout.matchAll(/file:([^\0]*)\0([^\0\n]*)\n?([^\0]*)\0/g)) {
-      const file = resolve(repository, origin!);
-      files.add(file);
-      const place = value.replace(/^~(?=\/)/, home);
-      if (!place) continue;
-      if (STARTS_PROGRAM.test(name!))
-        scripts.push(...value.split(BETWEEN_WORDS).map((word) => resolve(repository, word)));
-      if (name === "core.hookspath") places.push(resolve(repository, place));
-      if (/^include(if\..*)?\.path$/s.test(name!)) places.push(resolve(dirname(file), place));
-    }
-    const named = { files: [...files], state: stateOf(files), places, scripts };
-    namedPlaces.set(repository, named);
-    return named;
+  /** Listed anew once one of the files has changed. */
+  async function listedIn(repository: string): Promise<Setting[]> {
+    const before = listed.get(repository);
+    const known = await before;
+    if (known && stateOf(known.files) === known.state) return known.settings;
+    // Somebody else may have asked meanwhile.
+    if (listed.get(repository) === before) listed.set(repository, listIn(repository));
+    return (await listed.get(repository)!).settings;
+  }
+
+  async function listIn(repository: string): Promise<Listed> {
+    const folder = repository || home;
+    // The home folder may be a repository too.
+    const env = repository ? {} : { GIT_DIR: "/dev/null" };
+    const { ok, stdout } = await runWith(folder, ["config", "-z", "--show-origin", "--list"], { env });
+    const found = stdout.matchAll(/file:([^\0]*)\0([^\0\n]*)\n?([^\0]*)\0/g);
+    const settings = [...found].map(([, origin, name, value]) => ({
+      file: resolve(folder, origin!),
+      name: name!,
+      value: value!,
+    }));
+    const usual = USERS_SETTINGS.map((name) => join(home, name));
+    const files = [...new Set([...usual, ...settings.map(({ file }) => file)])];
+    // Without an answer it is asked again the next time.
+    return { settings, files, state: ok ? stateOf(files) : "" };
   }
 
   return {
@@ -327,13 +351,9 @@ async function toldByFiles(folder: string): Promise<Fetching | undefined> {
   const above = upwardsFrom(folder);
   if (!above.some((path) => isRepository(path) || isBareRepository(path)))
     return { fetches: false, inner: [] };
-  const inGit = join(folder, ".git");
-  const head = readSmallFile(join(inGit, "HEAD")) ?? "";
-  // Git passes over a folder that only looks like one, and goes on to the repository above.
-  if (!isBareRepository(inGit) || !/^(ref:\s*refs\/|[\da-f]{40})/.test(head)) return undefined;
-  const settings = onlySettings(folder);
-  if (settings === undefined || MAY_FETCH.test(settings)) return undefined;
-  const inner = await repositoriesInIndex(inGit);
+  const own = settingsFileOf(folder);
+  if (!own || MAY_FETCH.test(own.text)) return undefined;
+  const inner = await repositoriesInIndex(own.gitFolder);
   return inner && { fetches: false, inner: inner.map((path) => join(folder, path)) };
 }
 
@@ -344,20 +364,6 @@ async function toldByFiles(folder: string): Promise<Fetching | undefined> {
 function hasPlainSettings(folder: string): boolean {
   // A ceiling is one of a list of folders, and is compared with the real path.
   if (folder.includes(delimiter) || realPathIfMade(folder) !== folder) return false;
-  const settings = onlySettings(folder);
-  return settings !== undefined && !MAY_NAME_PROGRAMS.test(settings);
-}
-
-/**
- * Of a repository's root that has one file of them. Undefined for any other folder. It blocks, so as not to queue behind
- * the search for nested repositories.
- */
-function onlySettings(folder: string): string | undefined {
-  const inGit = (name: string) => resolve(folder, ".git", name);
-  return attempt(() => {
-    const [settings, names] = [lstatSync(inGit("config")), readdirSync(inGit(""))];
-    if (!settings.isFile() || settings.size > MAX_PLAIN_SETTINGS_BYTES) return undefined;
-    if (names.some((name) => name.toLowerCase() === "commondir")) return undefined;
-    return readFileSync(inGit("config"), "latin1");
-  });
+  const own = settingsFileOf(folder);
+  return own !== undefined && !MAY_NAME_PROGRAMS.test(own.text);
 }

@@ -62,23 +62,26 @@ export async function opencodeEnv(setup: TurnSetup): Promise<Environment> {
     return { ...always, ...(config && configured(setup, askingNothing(config))) };
   }
 
-  const limited = { ...always, ...NO_PROJECT_SETTINGS, ...(await ownGitEnv(settings)) };
-  if (settings.noTools) return { ...limited, ...configured(setup, forEveryAgent({ "**": "deny" })) };
+  const limited = { ...always, ...NO_PROJECT_SETTINGS };
+  if (settings.noTools)
+    return {
+      ...limited,
+      ...(await ownGitEnv(settings)),
+      ...configured(setup, forEveryAgent({ "**": "deny" })),
+    };
   const plugin = pluginOf(settings.cwd, home);
   if (plugin)
     throw new Error(
       `OpenCode runs a project's plugins whatever it is allowed to do, and ${relative(settings.cwd, plugin)} brings one. So it works here only with full access. Choose another agent, or take that file away.`,
     );
-  const rules =
-    asking === "auto"
-      ? NO_SUBAGENTS
-      : rulesAt(
-          planning ? "planner" : "ask",
-          setup,
-          await presentConfig(setup, { env: NO_PROJECT_SETTINGS }),
-        );
+  const [config, gitEnv] = await Promise.all([
+    asking === "auto" ? undefined : presentConfig(setup, { env: NO_PROJECT_SETTINGS }),
+    ownGitEnv(settings),
+  ]);
+  const rules = asking === "auto" ? NO_SUBAGENTS : rulesAt(planning ? "planner" : "ask", setup, config);
   return {
     ...limited,
+    ...gitEnv,
     // For its snapshots it runs git, which starts what the repositories inside name.
     ...configured(setup, { ...forEveryAgent(rules), instructions: instructionsOf(setup), snapshot: false }),
   };
