@@ -189,12 +189,15 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
     if (before && stateOf(before.files) === before.state) return before;
 
     const names = ["config", "config.worktree", "index"].flatMap((name) => ["--git-path", name]);
-    const { ok, stdout } = await run(folder, "rev-parse", ...names);
+    const { ok, stdout } = await run(folder, "rev-parse", "--show-toplevel", ...names);
     if (!ok) {
       const isTrap = await isInRepository(folder);
       return { isTrap, fetches: isTrap, inner: [] };
     }
-    const inGit = stdout.split("\n").filter(Boolean);
+    const [top = "", ...inGit] = stdout.split("\n").filter(Boolean);
+    // Its settings have git work elsewhere, and look into the repositories there.
+    if (realPathIfMade(resolve(top)) !== realPathIfMade(repositoryOf(folder)))
+      return { isTrap: true, fetches: true, inner: [] };
     const own = upwardsInCheckout(folder).map((path) => join(path, ".git"));
     const files = [...own, ...inGit.map((path) => resolve(folder, path))];
     const state = stateOf(files);

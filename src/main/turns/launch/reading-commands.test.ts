@@ -360,6 +360,10 @@ test("a repository whose own files have git start programs is known, and an ordi
 
   git("clone", "--bare", ".", "bare");
   assert.equal(await namesPrograms(join(cwd, "bare")), true);
+  // Git looks into the repositories that lie there.
+  const posing = repository(join(cwd, "posing"));
+  gitIn(posing, "config", "core.worktree", made(cwd, "elsewhere"));
+  assert.equal(await namesPrograms(posing), true);
 });
 
 test("the files by which others know what to run are found however deep they lie, and start nothing", {
