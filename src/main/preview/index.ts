@@ -74,7 +74,8 @@ export function createPreview(
   const followers: WebTabFollower[] = [];
   const tabs = onFirstUse(async () => {
     const [{ createTabs }, views] = await Promise.all([import("./tabs/tabs.ts"), host.desktop.webViews()]);
-    return createTabs(host, views, { themeArguments, followers, isAnswering: turns.isAnswering });
+    const { placeOf } = places;
+    return createTabs(host, views, { themeArguments, followers, placeOf, isAnswering: turns.isAnswering });
   });
   chats.onChatEvent((event) => {
     if (event.kind === "activity" && event.startedAt === 0) tabs.loaded?.chatRests(event.chatId);
@@ -126,6 +127,7 @@ export function createPreview(
         projectsListed(compactSpaces(list).map(({ path }) => path));
         // It is the first that a dashboard says when it has loaded.
         tabs.loaded?.showAgentTabs();
+        tabs.loaded?.giveBackTabs();
       });
       tabOperations(registry, tabs.load);
       windowOperations(registry, tabs.load);

@@ -37,9 +37,13 @@ export interface NativePageState {
   error?: string;
 }
 
-/** A tab moved into a window of its own, or came back with what it takes to make it anew. */
+/**
+ * A tab moved into a window of its own, or came back with what it takes to make it anew. With a `place`, it comes from a
+ * dashboard that has crashed, and stood there.
+ */
 export type TabWindowChange =
-  { id: string; open: true } | { id: string; open: false; url: string; title: string; partition: string };
+  | { id: string; open: true }
+  | { id: string; open: false; url: string; title: string; partition: string; place?: string };
 
 /** Who asked for something to be opened. Absent when no chat did. */
 export interface Opener {

@@ -23,16 +23,20 @@ const AREA = { x: 0, y: 0, width: 1440, height: 900 };
 const nothing = () => {};
 
 function fakePage() {
-  const [loadStart, destroyed] = [new Signal(), new Signal()];
-  const members = { onLoadStart: loadStart.listen, onDestroyed: destroyed.listen, zoomLevel: () => 0 };
+  const [loadStart, destroyed, gone] = [new Signal(), new Signal(), new Signal()];
+  const members = {
+    onLoadStart: loadStart.listen,
+    onDestroyed: destroyed.listen,
+    onGone: gone.listen,
+    zoomLevel: () => 0,
+  };
   const page = {
     ...members,
-    onGone: nothing,
     focus: nothing,
     close: nothing,
     send: nothing,
   } as unknown as Page;
-  return Object.assign(page, { loadStart, destroyed });
+  return Object.assign(page, { loadStart, destroyed, gone });
 }
 
 function fakeWindow(bounds: Partial<Rect>) {
@@ -130,7 +134,12 @@ function setUp(t: TestContext) {
     changed: (view) => heard.push(["follower", `changed ${view.state().url}`]),
     closed: (view) => heard.push(["follower", `closed ${view.state().url}`]),
   };
-  const parts = { themeArguments: () => [], isAnswering: () => false, followers: [follower] };
+  const parts = {
+    themeArguments: () => [],
+    isAnswering: () => false,
+    placeOf: () => null,
+    followers: [follower],
+  };
   const tabs = createTabs(host, { open, ...stores }, parts);
 
   return {
@@ -369,6 +378,20 @@ test("a path that is typed into a tab's own window opens its file: a page there,
   assert.deepEqual(await open("plan.md"), { ok: true, url: "" });
   assert.deepEqual(await open("docs/plan.md"), { ok: false, error: "No file at docs/plan.md" });
   assert.deepEqual(told("OpenPath"), [{ path: join(folder, "plan.md") }]);
+});
+
+test("web tabs outlive a dashboard that crashes, and the next one gets them once", async (t) => {
+  const { show, tabs, views, dashboard, told } = setUp(t);
+  await show("shop", { url: "shop.test" });
+  dashboard.gone.emit();
+  dashboard.loadStart.emit();
+  for (let times = 0; times < 2; times++) tabs.giveBackTabs();
+  const { id, url, place } = told("Window")[0] as { id: string; url: string; place: string };
+  assert.deepEqual([id, url, place, told("Window").length], ["shop", "https://shop.test/", "", 1]);
+  assert.ok(views[0]!.isOpen);
+
+  dashboard.loadStart.emit();
+  assert.ok(!views[0]!.isOpen, "one that is loaded again has put them behind");
 });
 
 test("a selection is copied a moment after it ends, unless the switch is off", async (t) => {

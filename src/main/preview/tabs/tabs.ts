@@ -1,5 +1,6 @@
 /** The pages of the preview's web and PDF tabs: made at a tab's first show, and kept until the tab closes. */
 import { join } from "node:path";
+import { zpAgent } from "../../../common/contract/agents.ts";
 import type { Answer } from "../../../common/contract/answers.ts";
 import type { AgentTabOwner, NativeTab, PageCommand } from "../../../common/contract/records/preview.ts";
 import type { ViewInput } from "../../../common/contract/records/web-view.ts";
@@ -21,7 +22,7 @@ import { createCopyOnSelect } from "./copy-on-select.ts";
 import { createDetachedTabs } from "./detached-tabs.ts";
 import { createLocalPages } from "./local-pages.ts";
 import { createPageOwners, type TabFacts } from "./page-owner.ts";
-import type { AgentDriver, Tab } from "./tab.ts";
+import { type AgentDriver, navigationState, type Tab } from "./tab.ts";
 import { createTabCommands } from "./tab-commands.ts";
 import { createTabNews } from "./tab-news.ts";
 import { createTabWindows } from "./tab-windows.ts";
@@ -47,13 +48,14 @@ export interface WebTabFollower {
 export interface TabsParts {
   themeArguments(): string[];
   isAnswering(chatId: string): boolean;
+  placeOf(folder: string): Place | null;
   followers: readonly WebTabFollower[];
 }
 
 export function createTabs(
   host: Host,
   views: WebViews,
-  { themeArguments, isAnswering, followers }: TabsParts,
+  { themeArguments, isAnswering, placeOf, followers }: TabsParts,
 ) {
   const { mainWindow } = host;
   const tabs = new Map<string, Tab>();
@@ -80,7 +82,7 @@ export function createTabs(
   const followersOf = ({ kind, opener }: Tab) => (kind === "browser" && !opener ? followers : []);
   const popupsOf = (opener: Tab) => [...tabs.values()].filter((tab) => tab.opener === opener);
 
-  const followDashboard = createDashboardWatch(tabs, { destroy, lost: agentTabs.lost });
+  const { followDashboard, takeKept } = createDashboardWatch(tabs, { destroy, lost: agentTabs.lost });
   const { connect } = viewers;
   const { enterWindow, ...detached } = createDetachedTabs(host, {
     tabs,
@@ -203,6 +205,15 @@ export function createTabs(
     openForAgent,
     /** The dashboard has loaded, and can show the tabs that agents have opened meanwhile. */
     showAgentTabs: agentTabs.join,
+    /** It is the first since another has crashed. */
+    giveBackTabs(): void {
+      for (const tab of takeKept()) {
+        const { url = "", title = "" } = navigationState(tab);
+        const { id, partition, folder } = tab;
+        const place = placeOf(folder)?.key ?? "";
+        host.pages.push(zpAgent.members.onPreviewWindow, { id, open: false, url, title, partition, place });
+      }
+    },
     agentControl: (id: unknown, action: unknown) => commands.agentControl(find(id), action),
     forgetStores: stores.forget,
     /** The chat's agent has left its tabs to themselves. */
@@ -248,20 +259,38 @@ export function createTabs(
   };
 }
 
-/** A dashboard that loads anew knows none of its tabs. One in a window of its own comes back as a new tab. */
+/**
+ * A dashboard that loads anew knows none of its tabs. One in a window of its own comes back as a new tab, and after a crash
+ * every web tab does.
+ */
 function createDashboardWatch(
   tabs: ReadonlyMap<string, Tab>,
   { destroy, lost }: { destroy(tab: Tab): void; lost(dashboard: Page): void },
 ) {
   const followed = new WeakSet<Page>();
-  return (dashboard: Page): void => {
+  const kept = new Set<Tab>();
+
+  function followDashboard(dashboard: Page): void {
     if (followed.has(dashboard)) return;
     followed.add(dashboard);
     const lose = (isLost: (tab: Tab) => boolean) => () => {
-      for (const tab of [...tabs.values()]) if (!(tab.opener ?? tab).agent && isLost(tab)) destroy(tab);
+      for (const tab of [...tabs.values()])
+        if (!(tab.opener ?? tab).agent && !kept.has(tab) && isLost(tab)) destroy(tab);
       lost(dashboard);
     };
+    dashboard.onGone(() => {
+      for (const tab of tabs.values()) if (tab.kind === "browser" && !tab.opener && !tab.agent) kept.add(tab);
+    });
     dashboard.onLoadStart(lose((tab) => !tab.window));
     dashboard.onDestroyed(lose(() => true));
+  }
+
+  return {
+    followDashboard,
+    takeKept(): Tab[] {
+      const left = [...kept].filter((tab) => tabs.get(tab.id) === tab && !tab.window);
+      kept.clear();
+      return left;
+    },
   };
 }

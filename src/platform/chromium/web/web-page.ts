@@ -100,7 +100,9 @@ export class WebPage {
     this.#showing = this.#createShowing();
     this.#input = createPageInput(session, { os: host.os, keepsDrags: target.window !== null });
     this.#files = followPageFiles(target);
-    this.navigation = followNavigation(target, owner, host.proxy, (url) => this.#followOut(url));
+    this.navigation = followNavigation(target, owner, host.proxy, (url) =>
+      this.#followOut(url, !this.navigation.state.url),
+    );
     this.#frames = followFrames(session, {
       tools: browser.tools,
       script: host.frameScript,
@@ -411,8 +413,7 @@ export class WebPage {
   }
 
   /** One press asks for one program. */
-  #followOut(url: string): void {
-    const isEmpty = !this.navigation.state.url;
+  #followOut(url: string, isEmpty = false): void {
     if (!isEmpty && (!this.#wasTouched() || this.#isLeft)) return;
     this.#touchedAt = Number.NEGATIVE_INFINITY;
     this.#parts.owner.programRequested(url, isEmpty);

@@ -126,6 +126,10 @@ test("a tab is dragged along the row but not among pinned ones, and out of it in
     partition: "theirs",
   });
   assert.deepEqual([strip(), lastShown().id, lastShown().partition], ["b c a [z]", "older", "theirs"]);
+
+  const fromCrash = { id: "kept", url: "https://y.test/", title: "y", partition: "theirs", place: "" };
+  await push("onPreviewWindow", { ...fromCrash, open: false });
+  assert.equal(strip(), "b c a [z] y");
 });
 
 test("each place has its own tabs and cookies; a pinned tab travels with those it had", async () => {

@@ -14,7 +14,7 @@ import { flashNote } from "../../model/notes.ts";
 import { redrawPreview } from "../../model/preview/column.ts";
 import type { PreviewTab } from "../../model/preview/tabs.ts";
 import { redraw } from "../../model/redraw.ts";
-import { addInFront, allTabs, findTab, selectTab, tabInStrip } from "./places.ts";
+import { addBehind, addInFront, allTabs, findTab, placeKey, selectTab, tabInStrip } from "./places.ts";
 
 const MOST_LABEL_CHARS = 48;
 
@@ -106,16 +106,17 @@ export function onTabWindow(change: TabWindowChange): void {
   }
   // The page was loaded again while the tab was in its window.
   if (change.open || !normalizeBrowserAddress(change.url).ok) return;
-  const { id, url, title, partition } = change;
+  const { id, url, title, partition, place } = change;
   const made = browserTab(url);
-  addInFront({
-    ...made,
+  Object.assign(made, {
     id,
     partition,
     label: labelFrom(title) || made.label,
     loading: false,
     hasPage: true,
   });
+  if (place === undefined) addInFront(made);
+  else addBehind(made, place || placeKey());
 }
 
 export function canPopOut(tab: PreviewTab): boolean {
