@@ -50,6 +50,9 @@ let built: { main: HTMLElement; fill(): Promise<void> } | undefined;
 
 export async function openAgentsView(scene: Scene = {}): Promise<{ bridge: ScriptedBridge }> {
   const { projects = [], chats = [], stored = {} } = scene;
+  // What the test before this one left under way would be answered in the midst of it.
+  await frame();
+  await frame();
   bridge.chats.clear();
   bridge.turns.clear();
   bridge.reset();
