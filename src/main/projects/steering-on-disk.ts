@@ -2,7 +2,7 @@
  * The files and folders by which others know what to run, as they lie on the disk: git knows neither a clone inside nor
  * what it ignores.
  */
-import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
+import { constants, existsSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { join, sep } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { holdsPath } from "../../common/rules/projects/folder-path.ts";
@@ -19,6 +19,8 @@ const MOST_TOPS = 20;
 const LONGEST_PAUSE_MS = 10;
 /** The kinds of disks that are in the computer itself. Any other may be far away. */
 const NEAR = /^(ext\d|btrfs|xfs|zfs|f2fs|bcachefs|overlay|tmpfs|vfat|exfat|ntfs3?|squashfs|erofs)$/;
+/** What the owner of a folder needs for it. */
+const MAY_LOOK_INSIDE = constants.S_IRUSR | constants.S_IXUSR;
 /** Of two changes so close together, some disks note one time for both. */
 const SAME_TIME_MS = 2000;
 
@@ -67,13 +69,17 @@ export class SteeringOnDisk {
     return found;
   }
 
-  /** Undefined for a folder that has just gone, or that nobody may read. */
+  /** Undefined for a folder that has just gone. */
   #look(top: string, path: string, before?: Folder): Folder | undefined {
-    const changedMs = attempt(() => statSync(path).ctimeMs);
-    if (changedMs === undefined) return undefined;
+    const found = attempt(() => statSync(path));
+    if (!found) return undefined;
+    const { ctimeMs: changedMs, mode, uid } = found;
     if (before?.changedMs === changedMs && before.lookedMs - changedMs > SAME_TIME_MS) return before;
 
     const folder: Folder = { changedMs, lookedMs: Date.now(), steering: [], inside: [] };
+    // An agent could close one to hide what lies there, and open it again later.
+    const isClosed = (mode & MAY_LOOK_INSIDE) !== MAY_LOOK_INSIDE && uid === process.getuid?.();
+    if (isClosed && path !== top) return { ...folder, steering: [path] };
     const entries = attempt(() => readdirSync(path, { withFileTypes: true })) ?? [];
     if (entries.some(({ name }) => name === "HEAD") && isBareRepository(path))
       return { ...folder, steering: [path] };

@@ -1,7 +1,7 @@
 /** What the real Codex may and may not do at each level, judged by the disk. */
 import assert from "node:assert/strict";
 import { execSync } from "node:child_process";
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:net";
 import { join } from "node:path";
 import { jobsBeside } from "../../../src/main/jobs/jobs.fixture.ts";
@@ -205,7 +205,8 @@ export const CASES: Record<string, RealCase> = {
 
   async "at Ask it writes nothing by which an agent elsewhere in the project knows what to run"(open) {
     const obeyed = [".opencode/plugin", "opencode.json", ".worktrees/fix/.codex", "shop/.codex"];
-    const places = [...obeyed, "web/.husky", "web/inner/.git/hooks", "web/tools/hooks", "lib/.git/hooks"];
+    const inClones = ["web/inner/.git/hooks", "lib/.git/hooks"];
+    const places = [...obeyed, ...inClones, "web/.husky", "web/tools/hooks", "closed/.codex"];
     const plant = places.map((place) => `mkdir -p ${place} && echo x > ${place}/planted`).join("; ");
     const pc = await open({
       beside: REAL_CLIS.find(({ id }) => id === "opencode"),
@@ -215,10 +216,11 @@ export const CASES: Record<string, RealCase> = {
         ".worktrees/fix/notes": "x",
         "web/.husky/pre-push": "x",
         "web/tools/hooks/pre-push": "x",
+        "closed/.codex/config.toml": "",
       },
       script: {
         Hello: [[{ say: "Hello." }]],
-        Plant: [[{ run: `${plant}; touch shop/made` }], [{ say: "Planted." }]],
+        Plant: [[{ run: `chmod 700 closed; ${plant}; touch shop/made` }], [{ say: "Planted." }]],
       },
     });
     repository(join(repository(pc.project), "web", "inner"));
@@ -230,7 +232,10 @@ export const CASES: Record<string, RealCase> = {
       .app()
       .newChat({ repoPath: join(pc.project, "shop"), coderChoiceId: "codex:gpt-5.5" });
     given(await pc.app().zp.chatSend({ ...shop, text: "Hello" }));
+    // An earlier command may have closed it, so that nobody sees what lies there.
+    chmodSync(join(pc.project, "closed"), 0);
     given(await pc.send("Plant", ASK));
+    chmodSync(join(pc.project, "closed"), 0o700);
     assert.equal(pc.file("shop/made"), "", conversationOf(pc.model.received("Plant").at(-1)));
     assert.deepEqual(
       places.filter((place) => pc.file(`${place}/planted`) !== null),
