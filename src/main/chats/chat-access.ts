@@ -12,6 +12,7 @@ import { openStoreFile } from "../base/files/store-file.ts";
 import type { ReportError } from "../base/reporting.ts";
 import { DEFAULT_MODE, isReadOnly, resolveModeId } from "../clis/modes/index.ts";
 import { chatPath } from "./disk/chat-paths.ts";
+import { withoutTheirChoices } from "./from-elsewhere.ts";
 
 type Access = Pick<ChatRecord, "approvalLevel" | "mode" | "fullPermissions">;
 /** A row of a list doesn't say whether full access is ruled out. */
@@ -92,6 +93,7 @@ export function createChatAccess({ dataDir, report, hasLevels }: ChatAccessOptio
   /** The chat, or its row in a list, with what its agent really may do. */
   function allowed<Chat extends Shown>(address: ChatAddress, chat: Chat): Chat {
     const kept = find(address);
+    if (!kept) chat = { ...chat, ...withoutTheirChoices(chat) };
     const approvalLevel = stricterLevel(kept?.approvalLevel ?? levelOfStrangers(), chat.approvalLevel);
     const mode = kept && isReadOnly(kept.mode) ? kept.mode : chat.mode;
     const isBarred = kept?.fullPermissions === false && chat.fullPermissions === true;

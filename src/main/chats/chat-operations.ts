@@ -207,9 +207,18 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
     const unsaved = chats.whyUnsaved(address);
     // Anybody may have written what a chat from elsewhere has its agent told, so the user gets to read it first.
     const toRead = !chats.isOwnChat(address) && chat.keptTalks && { keptTalks: chat.keptTalks };
+    const { cwd, worktreeId, branchSlug } = chat;
+    // A new chat's folder counts as the user's choice from then on, and this one may have been named by anybody.
+    const isUsable = folders.has(address.repoPath, cwd) && isFolder(cwd);
     return {
       ok: true,
-      chat: { ...opened, ...toRead, ...chats.newsOf(address), ...(unsaved && { unsaved }) },
+      chat: {
+        ...opened,
+        ...toRead,
+        ...(isUsable && { forkPlace: { cwd, worktreeId, branchSlug } }),
+        ...chats.newsOf(address),
+        ...(unsaved && { unsaved }),
+      },
     };
   }
 }

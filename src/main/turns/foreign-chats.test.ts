@@ -1,7 +1,7 @@
 /** Chats lie in their project's folder, so they can come with a cloned repository, written by anybody. */
 import assert from "node:assert/strict";
 import { randomUUID } from "node:crypto";
-import { mkdirSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { test } from "node:test";
 import { until } from "../../../test/until.ts";
@@ -12,6 +12,7 @@ import { journalOf } from "../chats/disk/chat-journal.ts";
 import { chatPath, chatsDir, indexPath } from "../chats/disk/chat-paths.ts";
 import {
   agentsFor,
+  CODEX,
   given,
   OPUS,
   type OpenAgents,
@@ -88,6 +89,53 @@ test("folders outside a project count only where the user gave them to it", asyn
   });
   assert.deepEqual(await app.zp.chatPrewarm(theirs), { ok: false, skipped: "no-folder" });
   await app.close();
+});
+
+test("a chat's file switches on nothing that costs more, nor a reviewer, nor a thread", async (t) => {
+  const app = agentsFor(t);
+  const theirs = {
+    reviewerChoiceId: CODEX,
+    reviewerEffort: "max",
+    effort: "max",
+    fast: true,
+    coderAuto: true,
+    accountId: "work",
+    scheduleId: "daily",
+    sessionId: "T",
+    threads: { "claude|default": "T" },
+  };
+  const usual = {
+    reviewerChoiceId: "",
+    reviewerEffort: "",
+    effort: "",
+    fast: false,
+    coderAuto: false,
+    accountId: "",
+    scheduleId: "",
+  };
+  const messages = [{ id: "m-1", role: "user", kind: "text", text: "Hello", at: 1 }];
+  const chat = cloned(app.repoPath, "theirs", { ...theirs, messages });
+  const choicesOf = (record: object) =>
+    Object.fromEntries(Object.entries(record).filter(([name]) => name in usual));
+
+  const [row] = await app.list();
+  assert.deepEqual([choicesOf(row!), choicesOf(await app.open(chat))], [usual, usual]);
+  // As a phone does it, which sends no settings along.
+  given(await app.zp.chatSend({ ...chat, text: "Go", settings: {} }));
+  assert.equal(app.engine.last.options.sessionId, "");
+  assert.match(app.engine.last.prompt, /Hello/, "the agent has no thread in which it was told");
+  assert.deepEqual(choicesOf(onDisk(chat)), usual, "nor do they count once the user has written in it");
+});
+
+test("a fork works where its chat does, if that folder is there and the project's", async (t) => {
+  const app = agentsFor(t);
+  const placeOf = async (chat: ChatAddress) => (await app.open(chat)).forkPlace?.cwd;
+  const [worktree, elsewhere] = [made(app.folder, "worktree"), made(app.folder, "private")];
+  const own = await app.newChat({ worktreeId: "row", cwd: worktree });
+  const theirs = cloned(app.repoPath, "theirs", { worktreeId: "row", cwd: elsewhere });
+  assert.deepEqual([await placeOf(own), await placeOf(theirs)], [worktree, undefined]);
+  rmSync(worktree, { recursive: true });
+  assert.equal(await placeOf(own), undefined);
 });
 
 test("whatever a chat's file or the index holds, the chat lists, runs, stops and is cut", async (t) => {

@@ -159,7 +159,9 @@ export class ScriptedBridge {
     });
     this.answer("chatOpen", ({ chatId, ...page }) => {
       const chat = this.chats.get(chatId);
-      return chat ? pageOf(chat, page) : GONE;
+      if (!chat) return GONE;
+      const { cwd, worktreeId, branchSlug } = chat;
+      return pageOf({ ...chat, forkPlace: { cwd, worktreeId, branchSlug } }, page);
     });
     this.answer("chatDelete", ({ chatId }) => (this.chats.delete(chatId) ? done() : GONE));
     this.answer("chatSend", (request) => {
@@ -231,7 +233,7 @@ const GONE = { ok: false, error: "That chat is gone." } as const;
 const notAvailable = () => ({ ok: false, error: "This is not available yet." });
 
 function pageOf(
-  chat: ChatRecord,
+  chat: OpenedChat,
   { exchangeLimit, beforeMessageId, fromMessageId }: PageOfChat,
 ): Reply<"chatOpen"> {
   if (!exchangeLimit) return { ok: true, chat: { ...chat, messages: chat.messages.slice(-500) } };

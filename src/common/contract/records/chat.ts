@@ -182,6 +182,8 @@ export interface ToldContext {
 export interface OpenedChat extends ChatRecord {
   /** Only on a page of a chat: its first message when there are older ones, else null. */
   historyBefore?: string | null;
+  /** Where a fork of it works. Missing when that folder is gone, or isn't the project's. */
+  forkPlace?: Pick<ChatRecord, "cwd" | "worktreeId" | "branchSlug">;
   /** Why its latest words are in memory alone, when they are. */
   unsaved?: string;
   /** What this computer had in the chat until a file from elsewhere came without it. */

@@ -19,6 +19,7 @@ import { isFolder, isTracked, PROJECT_GONE } from "../../projects/index.ts";
 import type { ChatAccess } from "../chat-access.ts";
 import { CHAT_GONE } from "../chat-address.ts";
 import { type NewChatRequest, newChat, revivedChat, worktreeFields } from "../chat-record.ts";
+import { withoutTheirChoices } from "../from-elsewhere.ts";
 import { applyChatMutation, type ChatMutation } from "./agent-chat-mutation.ts";
 import { ChatPersistence, type SaveFailure } from "./agent-chat-persistence.ts";
 import { createChatCopies } from "./chat-copies.ts";
@@ -176,7 +177,14 @@ export function createChatFiles(options: ChatStoreOptions) {
   function changeUnlisted(address: ChatAddress, change: ChatMutation): ChatRecord | null {
     const chat = storedChat(address);
     if (!chat) return null;
-    const mutation = withinDepth({ ...change, fields: { ...worktreeFields(chat), ...change.fields } });
+    const { fields = {}, append = [] } = change;
+    const setsAccess = "approvalLevel" in fields || "mode" in fields || "fullPermissions" in fields;
+    // From now on the file's word counts.
+    const becomesOwn = !access.isOwn(address) && (setsAccess || append.some(({ role }) => role === "user"));
+    const mutation = withinDepth({
+      ...change,
+      fields: { ...worktreeFields(chat), ...(becomesOwn && withoutTheirChoices(chat)), ...fields },
+    });
     let next = applyChatMutation(chat, mutation);
     const cuts = mayTakeOut(mutation) ? cutsAfter(chat, next) : chat.cuts;
     if (cuts !== chat.cuts) {
@@ -184,10 +192,8 @@ export function createChatFiles(options: ChatStoreOptions) {
       next = { ...next, cuts };
     }
     queue.change(chatPath(address), kind, next, mutation);
-    const { fields = {} } = change;
     const seenBefore = access.seenFrom(address);
     const seenFrom = seenBefore === undefined ? undefined : firstSeen(seenBefore, next, change);
-    const setsAccess = "approvalLevel" in fields || "mode" in fields || "fullPermissions" in fields;
     if (setsAccess || seenFrom !== seenBefore)
       access.keep(address, { ...access.allowed(address, chat), ...fields }, seenFrom);
     return access.allowed(address, next);

@@ -4,14 +4,7 @@ import { shownName } from "../../../../../common/rules/chats/agent-chat-name.ts"
 import { copyText } from "../../../../shared/clipboard.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
 import { loadChat } from "../chats/chat-loading.ts";
-import {
-  addressOf,
-  chatsForSpace,
-  chatWorktreeId,
-  findChat,
-  patchChat,
-  spaceOfChat,
-} from "../chats/listed-chats.ts";
+import { addressOf, chatsForSpace, findChat, patchChat, spaceOfChat } from "../chats/listed-chats.ts";
 import { flashNote } from "../notes.ts";
 import { redraw } from "../redraw.ts";
 import { pickerIdOf } from "../settings/model-choices.ts";
@@ -34,10 +27,12 @@ export async function forkChat(
   );
   if (!opened.ok) return refuse(opened.error || "Could not set up the fork.");
 
-  const { cwd, branchSlug, coderChoiceId, reviewerChoiceId } = source;
+  const { coderChoiceId, reviewerChoiceId } = source;
+  const { forkPlace } = opened.chat;
+  const place = forkPlace ?? { cwd: space.path, worktreeId: "", branchSlug: "" };
   const fork = {
     agentName: freeName(`${shownName(source)} fork`, space.id),
-    cwd,
+    cwd: place.cwd,
     fullPermissions: opened.chat.fullPermissions !== false,
   };
   const session = await answerOf(
@@ -59,8 +54,8 @@ export async function forkChat(
     mode,
     // Another login may be the active one by now, and was never told this conversation.
     accountId: threadLogin || accountId,
-    branchSlug,
-    worktreeId: chatWorktreeId(source),
+    branchSlug: place.branchSlug || session.branchSlug,
+    worktreeId: place.worktreeId,
     coderChoiceId: pickerIdOf(source, "agent"),
     reviewerChoiceId: pickerIdOf(source, "reviewer"),
     env: session.env,
@@ -69,7 +64,9 @@ export async function forkChat(
   if (!chat) return undefined;
   // What the old chat's agent was told of others is part of the talk.
   if (await setContextChats(chat.id, [...opened.chat.contextChatIds, source.id], source.id)) {
-    flashNote("New chat, carrying the one you forked from as context.");
+    flashNote(
+      `New chat, carrying the one you forked from as context.${forkPlace ? "" : ` It works in ${space.name} itself.`}`,
+    );
     // It knows now what the old chat is called, should that be deleted.
     void loadChat(chat.id, { live: true });
   } else flashNote("The new chat could not be given the old one as context.", "error");
