@@ -12,6 +12,7 @@ import type {
   ChatAddress,
   ChatRecord,
   ChatSendRequest,
+  OpenedChat,
   TurnOutcome,
 } from "../../../src/common/contract/records/chat.ts";
 import type { ChatNews } from "../../../src/common/contract/records/chat-event.ts";
