@@ -229,3 +229,23 @@ test("a context card marks its estimates, and one without figures says so", asyn
   assert.equal(empty, "No context figures were saved with this card.");
   await look("card");
 });
+
+test("however low the window and long the draft, no tool lies on the message box", async () => {
+  await openTabs("a");
+  const box = one<HTMLTextAreaElement>("#agentComposerInput");
+  box.value = "A long draft.\n".repeat(20);
+  box.dispatchEvent(new Event("input", { bubbles: true }));
+  for (const height of [800, 520, 480, 440, 400]) {
+    await person.resize(900, height);
+    await frame();
+    const [tools, composer] = [one("#agentChatTools"), one("#agentComposer")].map((part) =>
+      part.getBoundingClientRect(),
+    );
+    const lowest = Math.max(
+      ...all("#agentChatTools > button").map((tool) => tool.getBoundingClientRect().bottom),
+    );
+    assert.ok(lowest <= tools!.bottom && tools!.bottom <= composer!.top, `${height} px`);
+    assert.ok(one("#agentSendBtn").getBoundingClientRect().bottom < height, "the whole box is in sight");
+    await picture(`side-tools-${height}`);
+  }
+});
