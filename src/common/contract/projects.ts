@@ -45,8 +45,11 @@ export const projectOperations = {
   >(),
   getWorktreeStatus: request<[worktreePath: string], Answer<{ status: WorktreeStatus }>>(),
   getWorktreeDiff: request<[worktreePath: string], Answer<{ diff: string }>>(),
-  /** Where a project had this folder before it was moved or renamed outside the app. Empty for any other. */
-  formerProjectFolder: request<[folder: string], string>(),
+  /**
+   * Where a project had this folder before it was moved or renamed outside the app. Empty for any other. Refused while an
+   * agent still works there.
+   */
+  formerProjectFolder: request<[folder: string], Answer<{ path: string }>>(),
   pickSpaceFolder: request<[payload: FolderQuestion], Cancelable<PickedFolder>>(),
 };
 

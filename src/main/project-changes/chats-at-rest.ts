@@ -1,7 +1,9 @@
 /** Knows where turns work, and keeps new ones from starting in a folder while it is moved or deleted. */
 
+import { existsSync } from "node:fs";
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import { behindLinks } from "../base/files/links.ts";
+import { chatPath } from "../chats/index.ts";
 import { isInside } from "../projects/index.ts";
 import type { TurnParticipant } from "../turns/index.ts";
 
@@ -44,7 +46,21 @@ export function createChatsAtRest(isWorking: (chatId: string) => boolean) {
     return () => void holds.delete(wanted);
   }
 
-  return { participant, hold };
+  /**
+   * Whether a chat of this folder still works where the folder was before, `former` or, on another disk, a place that
+   * nobody knows. Its turn writes on there, so what the chat says here would lack the rest.
+   */
+  function stillWorksElsewhere(folder: string, former: string): boolean {
+    return [...places.values()].some(
+      (place) =>
+        isWorking(place.chatId) &&
+        !existsSync(place.repoPath) &&
+        (covers({ chatIds: [], folder: former }, place) ||
+          existsSync(chatPath({ repoPath: folder, chatId: place.chatId }))),
+    );
+  }
+
+  return { participant, hold, stillWorksElsewhere };
 }
 
 function covers({ chatIds, folder }: Hold, { chatId, repoPath, cwd }: TurnPlace): boolean {

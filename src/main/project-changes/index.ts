@@ -10,6 +10,12 @@ import { createChatsAtRest } from "./chats-at-rest.ts";
 import { moveChat, moveNote } from "./move-chat.ts";
 import { createRenamedFolders } from "./renamed-folders.ts";
 
+const STILL_WORKS = {
+  ok: false,
+  error:
+    "An agent still works where this folder was before. Wait until it has finished, or stop it, then add the folder.",
+} as const;
+
 export interface ProjectChanges extends Domain {
   readonly participants: Record<"heldFolders" | "moveNote", TurnParticipant>;
   /** The user's list has changed, and now has projects in these folders. */
@@ -29,7 +35,11 @@ export function createProjectChanges(
     projectsListed,
     participants: { heldFolders: atRest.participant, moveNote: moveNote(needs) },
     operations(registry) {
-      registry.handle(members.formerProjectFolder, (_, folder) => formerPath(textOf(folder)));
+      registry.handle(members.formerProjectFolder, (_, payload) => {
+        const folder = textOf(payload);
+        const path = formerPath(folder);
+        return atRest.stillWorksElsewhere(folder, path) ? STILL_WORKS : { ok: true, path };
+      });
       registry.handle(members.chatMove, (_, request) => moveChat(parts, request));
       registry.handle(members.moveProject, async (_, request) => {
         const { moveProject } = await import("./move-project.ts");

@@ -17,7 +17,7 @@ import { git, made, repository } from "../../../test/git.ts";
 import { until } from "../../../test/until.ts";
 import { writeChatFile } from "../chats/disk/chat-file-write.ts";
 import type { ChatWriter } from "../chats/index.ts";
-import { given, onDisk, openAgents, untilStopped } from "../turns/agents.fixture.ts";
+import { given, onDisk, openAgents, rowsOf, untilStopped } from "../turns/agents.fixture.ts";
 import { changesBeside, changesFor, LINUX, ODD_NAME } from "./changes.fixture.ts";
 import { failureText } from "./move-project.ts";
 
@@ -252,7 +252,10 @@ test("variables and schedules follow a folder that was renamed outside the app, 
   assert.deepEqual(moves, []);
   renameSync(repoPath, renamed);
   const former = [renamed, join(app.folder, "copy")].map((folder) => app.zp.formerProjectFolder(folder));
-  assert.deepEqual(await Promise.all(former), [repoPath, ""]);
+  assert.deepEqual(await Promise.all(former), [
+    { ok: true, path: repoPath },
+    { ok: true, path: "" },
+  ]);
   app.user.moved = () => new Promise(() => {});
   void app.projectsListed([repoPath, renamed]);
 
@@ -267,6 +270,37 @@ test("variables and schedules follow a folder that was renamed outside the app, 
     ["80"],
   );
   assert.deepEqual(moves, [{ source: repoPath, destination: renamed }]);
+});
+
+test("a folder that was moved during an answer is no project again before that has ended", async (t) => {
+  for (const move of [
+    renameSync,
+    (from: string, to: string) => {
+      cpSync(from, to, { recursive: true });
+      rmSync(from, { recursive: true });
+    },
+  ]) {
+    const app = changesFor(t);
+    const chat = await app.newChat();
+    await app.projectsListed([app.repoPath]);
+    app.engine.next.push(untilStopped);
+    const sending = app.zp.chatSend({ ...chat, text: "Go" });
+    await until(() => app.engine.agents[0]);
+    const copy = join(app.folder, "copy");
+    cpSync(app.repoPath, copy, { recursive: true });
+    assert.equal((await app.zp.formerProjectFolder(copy)).ok, true, "the project is there itself");
+
+    const moved = join(app.folder, "moved");
+    move(app.repoPath, moved);
+    assert.match(JSON.stringify(await app.zp.formerProjectFolder(moved)), /An agent still works/);
+    given(await app.zp.chatStop(chat));
+    await sending;
+    await until(async () => (await app.zp.formerProjectFolder(moved)).ok);
+    await app.projectsListed([moved]);
+    await app.list(moved);
+    const { messages } = await app.open({ ...chat, repoPath: moved });
+    assert.deepEqual(rowsOf({ messages }), ["user: Go", "meta"]);
+  }
 });
 
 test(

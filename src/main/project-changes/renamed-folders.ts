@@ -8,7 +8,7 @@ import { openStoreFile } from "../base/files/store-file.ts";
 import { type ChangeParts, tellFolderUsers } from "./change-parts.ts";
 
 export function createRenamedFolders(parts: ChangeParts) {
-  const { host, turns, projects } = parts;
+  const { host, turns, projects, chats } = parts;
   const file = openStoreFile({
     file: join(host.dataDir, "agent-project-identities.json"),
     field: "folders",
@@ -42,6 +42,9 @@ export function createRenamedFolders(parts: ChangeParts) {
       isNew = true;
     }
     for (const move of moves) {
+      // What its chats still had to write is in their copies, which go along. Tried on, it would keep the app from quitting.
+      await chats.flushProject(move.source);
+      chats.dropProject(move.source);
       turns.moveRepoPath(move.source, move.destination);
       projects.folders.move(move.source, move.destination);
       await tellFolderUsers(parts, (user) => user.moved?.(move));

@@ -202,7 +202,7 @@ export class ScriptedBridge {
     this.answer("previewShowNative", done);
     this.answer("listShells", () => ({ ok: true, shells: [] }));
     this.#answers.set("watch", () => ({ zoom: 1, pictures: "/none?" }));
-    this.answer("formerProjectFolder", () => "");
+    this.answer("formerProjectFolder", () => ({ ok: true, path: "" }));
     this.answer("defaultProject", () => ({ ok: true, id: "default", name: "Default", path: DEFAULT_FOLDER }));
     this.answer(
       "prepareAgent",

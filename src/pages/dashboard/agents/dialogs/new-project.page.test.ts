@@ -191,7 +191,12 @@ test("a project whose folder was moved comes back whole when the folder is picke
   });
   const chat = { ...chatRecord({ cwd: fix.path, worktreeId: fix.id }), repoPath: to };
   bridge.chats.set(chat.id, chat);
-  bridge.answer("formerProjectFolder", (folder) => (folder === to ? from : ""));
+  bridge.answer("pickSpaceFolder", () => ({ ok: true, paths: [to], path: to, name: "" }));
+  bridge.answer("formerProjectFolder", () => ({ ok: false, error: "An agent still works there." }));
+  await person.click(element("agentProjectAddFolder")!);
+  await until(() => error() === "An agent still works there.");
+  assert.ok(element<HTMLButtonElement>("agentProjectSave")!.disabled);
+  bridge.answer("formerProjectFolder", (folder) => ({ ok: true, path: folder === to ? from : "" }));
   await pick(to);
   await person.press("Enter");
   await until(() => bridge.calls("chatMove").length === 1);

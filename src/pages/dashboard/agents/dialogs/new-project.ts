@@ -85,8 +85,9 @@ export function openProjectModal(): void {
     );
     if (!answer.ok) return answer.error ? setError(answer.error) : undefined;
     for (const folder of answer.paths) {
-      const space = await projectMovedTo(folder);
-      if (space) returning.set(folder, space);
+      const moved = await projectMovedTo(folder);
+      if (!moved.ok) return setError(moved.error);
+      if (moved.space) returning.set(folder, moved.space);
     }
     folders = [...new Set([...folders, ...answer.paths])].filter(Boolean);
     const isNamed = name.value.trim() !== "";

@@ -1,7 +1,9 @@
 /** What the view has to change and forget once the main process has moved or deleted a project's folder. */
+import type { Answer } from "../../../../../common/contract/answers.ts";
 import type { ProjectSpace, WorktreeRow } from "../../../../../common/contract/records/project.ts";
 import { keyBelongsTo, rowPlaceKey } from "../../../../../common/rules/projects/agent-place.ts";
 import { holdsPath, movedPath, samePath } from "../../../../../common/rules/projects/folder-path.ts";
+import { answerOf } from "../../../../shared/main-answers.ts";
 import { forgetChat } from "../chats/chat-changes.ts";
 import { refreshChats } from "../chats/chat-list-loading.ts";
 import { loadChat } from "../chats/chat-loading.ts";
@@ -24,10 +26,11 @@ import { announce } from "../view-events.ts";
 import { isDefaultSpace, setDefaultRemoved } from "./default-project.ts";
 import { followRows } from "./project-rows.ts";
 
-/** The project that had this folder before somebody moved it outside the app. */
-export async function projectMovedTo(folder: string): Promise<ProjectSpace | undefined> {
-  const former = await window.zpAgent.formerProjectFolder(folder).catch(() => "");
-  return former ? state.spaces.find(({ path }) => samePath(path, former)) : undefined;
+/** The project that had this folder before somebody moved it outside the app. Refused while an agent still works there. */
+export async function projectMovedTo(folder: string): Promise<Answer<{ space?: ProjectSpace | undefined }>> {
+  const former = await answerOf(window.zpAgent.formerProjectFolder(folder));
+  if (!former.ok) return former;
+  return { ok: true, space: state.spaces.find(({ path }) => former.path && samePath(path, former.path)) };
 }
 
 /** The project's folder is at `destination` now, and inside the target's when there is one. */
