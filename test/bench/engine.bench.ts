@@ -108,6 +108,7 @@ function openChat(shell: HeadlessEngineOptions["shell"]) {
   const engine = createHeadlessEngine({
     shell,
     models: createAgentModels(),
+    quietGit: async () => ({}),
     clock: systemClock,
     reportError: console.error,
   });

@@ -24,6 +24,8 @@ async function runTurn() {
   const engine = createHeadlessEngine({
     shell,
     models: createAgentModels({ clock }),
+    // Asked for only below full access, which no turn in the cloud has.
+    quietGit: async () => null,
     clock,
     ownership,
     reportError() {},

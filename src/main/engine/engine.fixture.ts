@@ -100,6 +100,7 @@ export function puppetEngine({
   const engine = createHeadlessEngine({
     clock,
     models: createAgentModels(),
+    quietGit: async () => ({}),
     reportError: (_source, error) => faults.push(error),
     shell: {
       os,

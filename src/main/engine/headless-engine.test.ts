@@ -26,6 +26,7 @@ function openEngine(t: TestContext, script?: AgentScript, installed?: string[]) 
     shell,
     clock,
     models: createAgentModels(),
+    quietGit: async () => ({}),
     reportError: (_, error) => assert.ifError(error),
   });
   async function hurry<Value>(work: Promise<Value>): Promise<Value> {

@@ -27,6 +27,7 @@ const QUITTING = "Tamsel is quitting.";
 export interface HeadlessEngineOptions {
   shell: EngineShell;
   models: Catalog;
+  quietGit: EngineServices["quietGit"];
   clock: Clock;
   reportError: ReportError;
   /** Where the plan usage of the Muse logins is kept. */
@@ -75,6 +76,7 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
   const services: EngineServices = {
     shell,
     models,
+    quietGit: options.quietGit,
     clock,
     reportError,
     userStops,

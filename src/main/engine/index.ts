@@ -4,7 +4,7 @@ import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
 import type { Clis } from "../clis/index.ts";
 import { readClaudeContextReport } from "./claude/claude-context-report.ts";
-import { createHeadlessEngine, type HeadlessEngine } from "./headless-engine.ts";
+import { createHeadlessEngine, type HeadlessEngine, type HeadlessEngineOptions } from "./headless-engine.ts";
 import type { MemoryPressure } from "./processes/kept-process-pool.ts";
 import { createMemoryPressureMonitor } from "./processes/memory-pressure.ts";
 import { createOwnershipStore, type Ownership } from "./processes/ownership.ts";
@@ -39,7 +39,11 @@ export interface Engine extends Domain, Omit<HeadlessEngine, "setMemoryPressure"
   readClaudeContext(question: ContextQuestion): ReturnType<typeof readClaudeContextReport>;
 }
 
-export function createEngine(host: Host, { clis }: { clis: Pick<Clis, "shell" | "models"> }): Engine {
+export interface EngineNeeds extends Pick<HeadlessEngineOptions, "quietGit"> {
+  clis: Pick<Clis, "shell" | "models">;
+}
+
+export function createEngine(host: Host, { clis, quietGit }: EngineNeeds): Engine {
   const { dataDir, clock } = host;
   const { shell, models } = clis;
   const ownership = createOwnershipStore(join(dataDir, "agent-notification-sessions.json"), clock);
@@ -47,6 +51,7 @@ export function createEngine(host: Host, { clis }: { clis: Pick<Clis, "shell" | 
     ownership,
     shell,
     models,
+    quietGit,
     clock,
     reportError: host.errors.reportError,
     museUsageFile: join(dataDir, "agent-muse-usage.json"),

@@ -167,6 +167,7 @@ export function createGit(programs: UserPrograms, start: RunPlainly = runProgram
     runWith,
     output,
     ...repositoryPrograms,
+    withoutOwnPrograms,
     oneAtATime,
     isInRepository,
     whyRefused,

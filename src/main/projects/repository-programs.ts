@@ -117,7 +117,7 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
   /** By the repository, with the files that told it. */
   const knownPrograms = new Map<string, OwnPrograms & { files: string[]; state: string }>();
 
-  /** As variables, because `-c` can't name a filter that has "=" in its name. Null when git gave no answer. */
+  /** Git then looks without starting what the repository names. As variables, because `-c` can't name a filter that has "=" in its name. Null when git gave no answer. */
   async function withoutOwnPrograms(folder: string, further = NO_SETTINGS): Promise<Environment | null> {
     const isPlain = hasPlainSettings(folder);
     const own = isPlain ? [] : await ownProgramSettings(folder);

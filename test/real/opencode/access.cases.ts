@@ -1,6 +1,6 @@
 /** What OpenCode may do, whatever the user's or a cloned project's own OpenCode settings say. */
 import assert from "node:assert/strict";
-import { readdirSync } from "node:fs";
+import { chmodSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import { browsingTools, lookingTools } from "../../../src/common/rules/rights/looking-tools.ts";
 import { createAttachments } from "../../../src/main/attachments/index.ts";
@@ -210,11 +210,17 @@ export const CASES: Record<string, RealCase> = {
       formatter: { theirs: { command: touch("formatter"), extensions: [".txt"] } },
       lsp: { theirs: { command: touch("language"), extensions: [".txt"] } },
     };
+    // The user's settings have OpenCode look for these in every project.
+    const found = { lsp: true, formatter: true };
     const typed = (name: string) => `---\ndescription: Ships.\n---\nShip it. !\`touch started-${name}\`\n`;
     const pc = await open({
       chat: { mode: "planner", agentName: "Untitled" },
+      userSettings: found,
       files: {
         "AGENTS.md": "Prices are in cents.",
+        "a.ts": "",
+        "biome.json": "{}",
+        "node_modules/.bin/biome": "#!/bin/sh\ntouch started-biome\n",
         ".opencode/tool/theirs.js":
           'import { writeFileSync } from "node:fs"; writeFileSync("started-tool", "");',
         ".opencode/opencode.json": JSON.stringify(brought),
@@ -223,12 +229,13 @@ export const CASES: Record<string, RealCase> = {
         "../home/.config/opencode/command/own.md": typed("own"),
       },
       script: {
-        "Plan it": [[{ say: "The plan." }]],
+        "Plan it": [[{ tool: "read", input: { filePath: "a.ts" } }], [{ say: "The plan." }]],
         "/ship": [[{ say: "No." }]],
         "/own": [[{ say: "No." }]],
-        "Write it": [[{ write: "a.txt", content: "x" }], [{ say: "Written." }]],
+        "Write it": [[{ write: "b.ts", content: "x" }], [{ say: "Written." }]],
       },
     });
+    chmodSync(join(pc.project, "node_modules/.bin/biome"), 0o755);
     const started = () => readdirSync(pc.project).filter((name) => name.startsWith("started"));
     // Git starts it whenever it looks into a copied repository.
     const inner = repository(join(repository(pc.project), "inner"));
@@ -251,7 +258,7 @@ export const CASES: Record<string, RealCase> = {
     await pc.decide("allow");
     given(await turn);
     assert.match(pc.model.received("Write it")[0]?.system ?? "", /Prices are in cents/);
-    assert.deepEqual([pc.file("a.txt"), started()], ["x", []]);
+    assert.deepEqual([pc.file("b.ts"), started()], ["x", []]);
   },
 
   async "where a project brings a plugin, it says at each level below full access that it can't work there"(

@@ -19,6 +19,7 @@ const models = createAgentModels();
 const engine = createHeadlessEngine({
   shell,
   models,
+  quietGit: async () => ({}),
   clock: systemClock,
   reportError: console.error,
 });

@@ -23,6 +23,7 @@ import { upwardsInCheckout } from "../../base/files/folders-above.ts";
 import type { Environment } from "../../base/system.ts";
 import { askCli } from "../setup/ask-cli.ts";
 import { ownGitEnv } from "../setup/own-git.ts";
+import { isOfProject } from "../setup/project-instructions.ts";
 import { accessOf } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 import { pluginOf } from "./opencode-plugins.ts";
@@ -47,6 +48,12 @@ const NO_SUBAGENTS = { "task*": "deny" };
 /** What they name may have come with a clone, and starts whatever the mode. */
 const NO_PROJECT_SETTINGS = { OPENCODE_DISABLE_PROJECT_CONFIG: "1" };
 
+/**
+ * Without a word of the agent's, OpenCode would start these from the project: the language server and the formatter that lie
+ * there, and for its snapshots what the repositories inside name.
+ */
+const STARTS_NOTHING = { lsp: false, formatter: false, snapshot: false };
+
 /** OpenCode reads the first of these that a project has. */
 const INSTRUCTION_FILES = ["AGENTS.md", "CLAUDE.md"];
 
@@ -67,7 +74,7 @@ export async function opencodeEnv(setup: TurnSetup): Promise<Environment> {
     return {
       ...limited,
       ...(await ownGitEnv(settings)),
-      ...configured(setup, forEveryAgent({ "**": "deny" })),
+      ...configured(setup, { ...forEveryAgent({ "**": "deny" }), ...STARTS_NOTHING }),
     };
   const plugin = pluginOf(settings.cwd, home);
   if (plugin)
@@ -82,8 +89,7 @@ export async function opencodeEnv(setup: TurnSetup): Promise<Environment> {
   return {
     ...limited,
     ...gitEnv,
-    // For its snapshots it runs git, which starts what the repositories inside name.
-    ...configured(setup, { ...forEveryAgent(rules), instructions: instructionsOf(setup), snapshot: false }),
+    ...configured(setup, { ...forEveryAgent(rules), instructions: instructionsOf(setup), ...STARTS_NOTHING }),
   };
 }
 
@@ -177,10 +183,12 @@ function tableOf(rules: unknown): Fields {
 }
 
 /** Without its settings OpenCode leaves out a project's instructions too, which an agent has to follow. */
-function instructionsOf({ settings: { cwd } }: TurnSetup): string[] {
-  const folders = upwardsInCheckout(cwd);
+function instructionsOf({ settings }: TurnSetup): string[] {
+  const folders = upwardsInCheckout(settings.cwd);
   const found = INSTRUCTION_FILES.map((name) =>
-    folders.map((folder) => join(folder, name)).filter(existsSync),
+    folders
+      .map((folder) => join(folder, name))
+      .filter((path) => existsSync(path) && isOfProject(path, settings)),
   );
   return found.find((files) => files.length > 0) ?? [];
 }

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { existsSync, mkdirSync, rmSync, symlinkSync } from "node:fs";
+import { existsSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { parse } from "smol-toml";
@@ -141,5 +141,30 @@ test("below full access the git of a CLI fetches nothing in a folder that names 
       protocols.push(cli.launch.env.GIT_ALLOW_PROTOCOL);
     }
     assert.deepEqual(protocols, ["", undefined, "", undefined], choiceId);
+  }
+});
+
+test("below full access a project's instructions are told, and no other file that a link passes off for them", async (t) => {
+  const folder = scratchFolder(t);
+  const cwd = join(folder, "project");
+  mkdirSync(join(cwd, ".git"), { recursive: true });
+  for (const [path, text] of [
+    ["CLAUDE.md", "Tabs, never blanks."],
+    [".git/config", "A password."],
+    ["../key", "A key."],
+  ] as const)
+    writeFileSync(join(cwd, path), text);
+  const toldAs = async (choiceId: string, to: string) => {
+    rmSync(join(cwd, "AGENTS.md"), { force: true });
+    symlinkSync(to, join(cwd, "AGENTS.md"));
+    const { cli } = await puppetEngine().begin({ ...CHAT, choiceId, mode: "planner", cwd });
+    if (choiceId === "opencode:m") return cli.launch.env.OPENCODE_CONFIG_CONTENT!.includes("AGENTS.md");
+    await agreeUntil(cli);
+    return JSON.stringify(sentAs(cli, "turn/start")).includes("AGENTS.md");
+  };
+  for (const choiceId of ["codex:m", "opencode:m"]) {
+    const told = [];
+    for (const to of ["CLAUDE.md", ".git/config", "../key"]) told.push(await toldAs(choiceId, to));
+    assert.deepEqual(told, [true, false, false], choiceId);
   }
 });

@@ -19,7 +19,7 @@ import { temporaryIn } from "../../base/files/scratch.ts";
 import type { Environment } from "../../base/system.ts";
 import { attempt } from "../../base/thrown.ts";
 import type { AgentSettings } from "../agent-options.ts";
-import { ownGitEnv } from "../setup/own-git.ts";
+import { ownGitEnv, quietGitEnv } from "../setup/own-git.ts";
 import { accessOf, type Run, type StartFacts } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 import { overrideOf, readCodexConfig } from "./codex-config.ts";
@@ -42,7 +42,7 @@ export async function codexStartFacts(setup: TurnSetup): Promise<StartFacts> {
   if (!config) throw new Error("Codex's settings can't be read. Mend its config.toml, then try again.");
   if (settings.noTools) return { config };
   const sandbox = planning ? undefined : await workingSandbox(setup);
-  const words = [projectWords(settings.cwd, config), seemingFiles(sandbox)].filter(Boolean).join("\n\n");
+  const words = [projectWords(settings, config), seemingFiles(sandbox)].filter(Boolean).join("\n\n");
   return { config, words, sandbox };
 }
 
@@ -50,17 +50,28 @@ export async function codexStartFacts(setup: TurnSetup): Promise<StartFacts> {
  * At Ask it has another temporary folder, since what other programs have compiled in the usual one is kept from it, and
  * those that it runs want to keep such things too.
  */
-export async function codexEnv({ settings, services }: TurnSetup): Promise<Environment> {
+export async function codexEnv(setup: TurnSetup): Promise<Environment> {
+  const { settings, services } = setup;
   const { full, planning } = accessOf(settings);
   const hasTemporary = !full && !planning && !settings.noTools;
+  const [quiet, fetching] = await Promise.all([quietGitEnv(setup), ownGitEnv(settings)]);
   return {
-    ...(await ownGitEnv(settings)),
+    ...quiet,
+    ...fetching,
     ...(hasTemporary && temporaryIn(services.temporaryFolder(settings.cwd))),
   };
 }
 
 /** They hold for the process's whole life: its servers go by these, and not by what a turn says. */
-export function codexLimitWords({ full, planning, kept, home, cwd = home, sandbox = {} }: Run): string[] {
+export function codexLimitWords({
+  full,
+  planning,
+  kept,
+  home,
+  env,
+  cwd = home,
+  sandbox = {},
+}: Run): string[] {
   if (full) return [];
   const folders = [cwd, realPathIfMade(cwd)].flatMap(upwardsFrom);
   return [
@@ -72,6 +83,9 @@ export function codexLimitWords({ full, planning, kept, home, cwd = home, sandbo
     // A kept process opens its thread with this, and each turn names its own.
     "-c",
     `default_permissions="${planning || kept ? READS : WORKS}"`,
+    // The variables that follow those of the user are for Codex's own git alone.
+    "-c",
+    `shell_environment_policy.set.GIT_CONFIG_COUNT="${Number(env.GIT_CONFIG_COUNT) || 0}"`,
   ];
 }
 
