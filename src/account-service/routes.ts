@@ -3,7 +3,7 @@ import { randomInt } from "node:crypto";
 import type { AccountUser } from "../common/contract/records/app.ts";
 import { type Fields, recordsOf, textOf } from "../common/rules/loose-json.ts";
 import type { Clock } from "../main/base/clock.ts";
-import { stateOf } from "../main/cloud/google-sign-in.ts";
+import { stateOf } from "../main/base/sign-in-state.ts";
 import type { Accounts, Tokens } from "./accounts.ts";
 import type { Apps } from "./apps.ts";
 import { emailOf, ok, type Reply, refuse } from "./replies.ts";

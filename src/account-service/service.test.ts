@@ -4,10 +4,10 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { scratchFolder } from "../../test/folders.ts";
 import { until } from "../../test/until.ts";
+import { stateOf } from "../main/base/sign-in-state.ts";
 import { ADA, GRACE, openCloud } from "../main/cloud/cloud.fixture.ts";
 import { createCloudFetch } from "../main/cloud/cloud-fetch.ts";
 import { cloudConfig } from "../main/cloud/config.ts";
-import { stateOf } from "../main/cloud/google-sign-in.ts";
 import { consentPage } from "./consent-pages.ts";
 import { provideCloud } from "./provide.ts";
 

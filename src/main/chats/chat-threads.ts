@@ -13,16 +13,7 @@ import type {
 import { cliOf } from "../../common/rules/clis/agent-clis.ts";
 import { settingsWith } from "./chat-settings.ts";
 import type { ChatFiles, ChatStoreOptions } from "./disk/chat-files.ts";
-import { knowledgeOf, threadKey, withKnowledge } from "./thread-knowledge.ts";
-
-/** Of a chat that no CLI remembers. */
-export const NO_THREADS = {
-  sessionId: "",
-  threads: {},
-  knowledge: {},
-  sentContext: {},
-  contextTokens: 0,
-} satisfies Partial<ChatRecord>;
+import { knowledgeOf, NO_THREADS, threadKey, withKnowledge } from "./thread-knowledge.ts";
 
 /** What changes about a chat when its CLI no longer has the thread of its present model and login. */
 export function withoutThread(chat: ChatRecord, key: string): Partial<ChatRecord> {

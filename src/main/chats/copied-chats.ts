@@ -6,8 +6,8 @@ import type { ChatIndexRow, ChatRecord } from "../../common/contract/records/cha
 import { behindLinks } from "../base/files/links.ts";
 import type { ChatStore } from "./agent-chats.ts";
 import { newChatId } from "./chat-record.ts";
-import { NO_THREADS } from "./chat-threads.ts";
 import { chatPath } from "./disk/chat-paths.ts";
+import { NO_THREADS } from "./thread-knowledge.ts";
 
 type Files = Pick<ChatStore, "listChats" | "loadChat" | "hasChat" | "homeOf" | "replaceChat">;
 

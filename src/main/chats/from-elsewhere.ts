@@ -3,7 +3,7 @@
  * here, it tells a conversation and names its agent, and everything else is as in a new chat.
  */
 import type { ChatRecord } from "../../common/contract/records/chat.ts";
-import { NO_THREADS } from "./chat-threads.ts";
+import { NO_THREADS } from "./thread-knowledge.ts";
 
 /** Words, names and figures, which the user sees. That includes the agent that a message would go to. */
 type Told =

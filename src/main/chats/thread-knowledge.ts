@@ -11,6 +11,15 @@ import { opensTurn } from "../../common/rules/chats/turns.ts";
 import { cliOf } from "../../common/rules/clis/agent-clis.ts";
 import { fieldsOf, listOf, textOf } from "../../common/rules/loose-json.ts";
 
+/** Of a chat that no CLI remembers. */
+export const NO_THREADS = {
+  sessionId: "",
+  threads: {},
+  knowledge: {},
+  sentContext: {},
+  contextTokens: 0,
+} satisfies Partial<ChatRecord>;
+
 const NOTHING: ThreadKnowledge = { sessionId: "", heardThrough: "", told: {} };
 
 export function threadKey(choiceId: string, loginId: string, aside = ""): string {
