@@ -2,7 +2,6 @@ import { resolve } from "node:path";
 import { acpDecisionSent, acpReply, fromAcp } from "../../../common/rules/approvals/approval-acp.ts";
 import { questionsFit } from "../../../common/rules/approvals/approval-card.ts";
 import { type Fields, fieldsOf, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
-import { noteWithLinks } from "../turn/behind-links.ts";
 import { standingRule } from "../turn/standing-rule.ts";
 import type { Turn } from "../turn/turn.ts";
 import { TurnAsks } from "../turn/turn-asks.ts";
@@ -103,8 +102,7 @@ export class AcpAsks {
     this.#cards.ask(request, {
       card: () => {
         const card = fromAcp(fieldsOf(settings.maskSecrets(params)), choice.cli);
-        const note = isUnplaced ? FOLDER_UNKNOWN : settings.maskSecrets(noteWithLinks(card, settings.cwd));
-        return note ? { ...card, note: textOf(note) } : card;
+        return isUnplaced ? { ...card, note: FOLDER_UNKNOWN } : card;
       },
       rule: () => standingRule(asked, this.#cards.place),
       command: folder && this.#allowsLooks ? { line: asked.detail, folder } : undefined,

@@ -10,7 +10,6 @@ import type { Answer } from "../processes/line-protocol.ts";
 import { accessOf } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 import type { StandingRule } from "../turn/allowed-for-chat.ts";
-import { noteWithLinks } from "../turn/behind-links.ts";
 import { browserRule } from "../turn/browser-rule.ts";
 import { fileNow } from "../turn/file-now.ts";
 import { KeptTurn, type RunOneShot } from "../turn/kept-turn.ts";
@@ -139,13 +138,12 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
     );
     const card = fromCodex(method, fieldsOf(maskSecrets(params)), maskSecrets(changes));
     if (!card) return false;
-    const note = maskSecrets(noteWithLinks(card, cwd));
     const respond = (decision: Decision) => {
       this.entry.respond(request, codexAnswer(method, decision));
       return decision;
     };
     this.#asks.ask(request.id, {
-      card: () => (note ? { ...card, note: textOf(note) } : card),
+      card: () => card,
       rule: () => ruleFor(method, params, changes, this.#asks.place),
       changes: changes.map(({ path }) => textOf(path)),
       respond,

@@ -3,14 +3,19 @@ import type { ApprovalCard } from "../../../common/contract/records/chat-message
 import { holdsPath } from "../../../common/rules/projects/folder-path.ts";
 import { realPathIfMade } from "../../base/files/links.ts";
 
+/** Where a path in the folder really lies when a link of that folder leads there. Empty when none does. */
+export function linkedPlace(folder: string, path: string): string {
+  if (!holdsPath(folder, path)) return "";
+  const real = realPathIfMade(path);
+  return real === resolve(realPathIfMade(folder), relative(folder, path)) ? "" : real;
+}
+
 /** The card's note, which also says where its folder or files really lie when a link of the project leads there. */
 export function noteWithLinks({ note = "", cwd = "", diffs = [] }: ApprovalCard, folder: string): string {
-  const top = realPathIfMade(folder);
-  const led = [cwd, ...diffs.map(({ path }) => path)].flatMap((path) => {
-    const named = resolve(folder, path);
-    const real = realPathIfMade(named);
-    return holdsPath(folder, named) && real !== resolve(top, relative(folder, named)) ? real : [];
-  });
-  const links = led.length > 0 ? `A link leads to ${[...new Set(led)].join(", ")}` : "";
+  const led = [cwd, ...diffs.map(({ path }) => path)].map((path) =>
+    linkedPlace(folder, resolve(folder, path)),
+  );
+  const places = [...new Set(led.filter(Boolean))];
+  const links = places.length > 0 ? `A link leads to ${places.join(", ")}` : "";
   return [links, note].filter(Boolean).join("\n");
 }

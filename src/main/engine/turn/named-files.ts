@@ -2,6 +2,7 @@ import { readdirSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { basename, dirname, join, resolve } from "node:path";
 import { holdsPath } from "../../../common/rules/projects/folder-path.ts";
+import { linkedPlace } from "./behind-links.ts";
 import type { WorkPlace } from "./work-place.ts";
 
 const MOST_NAMES = 100;
@@ -21,7 +22,7 @@ export function namesIn(words: readonly string[]): Set<string> {
 }
 
 interface NamedFiles {
-  /** By its path, what changes with each change of the file. */
+  /** By its path, what changes with each change of the file, or of where a folder's link leads. */
   states: ReadonlyMap<string, string>;
   /** Nobody could tell which file each name stands for, or a program would find one by half its name. */
   isUnsure: boolean;
@@ -44,6 +45,12 @@ export function namedFiles(
   const near = [cwd, ...addedFolders, home, tmpdir()];
   const states = new Map<string, string>();
   const folders = new Set(from);
+  // A folder may be replaced by a link to another.
+  const follow = (path: string) => {
+    const place = linkedPlace(cwd, path);
+    if (place) states.set(path, place);
+  };
+  from.forEach(follow);
   let isUnsure = names.size > MOST_NAMES;
   const listed = new Map<string, string[]>();
   const filesIn = (folder: string) => {
@@ -64,10 +71,12 @@ export function namedFiles(
       try {
         const found = look(path);
         if (found?.isDirectory()) {
+          follow(path);
           if (folders.size < MOST_FOLDERS) folders.add(path);
           else isUnsure ||= !folders.has(path);
           for (const file of filesIn(path)) if (MAIN_FILE.test(file)) look(join(path, file));
         } else if (!found && statSync(dirname(path), { throwIfNoEntry: false })?.isDirectory()) {
+          follow(dirname(path));
           // Some programs add the ending to a script's name.
           const whole = filesIn(dirname(path)).filter((file) => file.startsWith(`${basename(path)}.`));
           for (const file of whole) look(join(dirname(path), file));

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
-import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, rmdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { scratchFolder } from "../../../../test/folders.ts";
@@ -82,6 +82,22 @@ test("a yes for the chat to a command ends once a file that it names has changed
     ...untilChanged.map((command) => [command, true, false]),
     ...never.map((command) => [command, "never"]),
   ]);
+});
+
+test("a yes for the chat holds in the folder it was given for, and not in another that takes its name", (t) => {
+  const [cwd, other] = [scratchFolder(t), scratchFolder(t)];
+  const sub = join(cwd, "sub");
+  const ruleFor = ruleIn(cwd);
+  for (const command of ["cd sub && git add -A", "cd sub && npm test", "cd sub && node a.mjs"]) {
+    mkdirSync(sub);
+    const allowed = new AllowedForChat();
+    allowed.add(ruleFor(command)!);
+    assert.ok(allowed.has(ruleFor(command)!), command);
+    rmdirSync(sub);
+    symlinkSync(other, sub);
+    assert.ok(!allowed.has(ruleFor(command)!), command);
+    rmSync(sub);
+  }
 });
 
 test("a yes for the chat covers what is declared beside the command, and nothing that goes further", (t) => {

@@ -11,6 +11,7 @@ import {
 import { realPathIfMade } from "../../base/files/links.ts";
 import { attempt } from "../../base/thrown.ts";
 import type { StandingRule } from "./allowed-for-chat.ts";
+import { linkedPlace } from "./behind-links.ts";
 import { checkedOut } from "./checked-out.ts";
 import { namedFiles, namesIn } from "./named-files.ts";
 import { goesBackUp, isUsualIn, staysInside, steersByName } from "./steered-paths.ts";
@@ -124,8 +125,10 @@ function familyRule(acting: readonly Placed[], { cwd, home }: WorkPlace): Standi
     if (family.areMade && !paths.every(existsSync)) return undefined;
     if (family.edits) return PROJECT_EDITS;
     const branch = pushedBranch(command);
-    const label = [family.label, branch && `on ${branch}`, folder !== cwd && `in ${folder}`].filter(Boolean);
-    return { covers: [keyOf([...family.covers, folder, branch])], words: label.join(" ") };
+    const place = linkedPlace(cwd, folder) || folder;
+    const label = [family.label, branch && `on ${branch}`, place !== cwd && `in ${place}`].filter(Boolean);
+    // The agent could put a link to another folder in its place.
+    return { covers: [keyOf([...family.covers, realPathIfMade(folder), branch])], words: label.join(" ") };
   });
   const known = rules.filter((rule) => rule !== undefined);
   if (known.length === 0 || known.length < rules.length) return undefined;
@@ -166,7 +169,7 @@ function sameRule(commands: readonly Placed[], place: WorkPlace): StandingRule |
   const { states, isUnsure } = namedFiles(words, folders, place);
   if (isUnsure) return null;
   const key = commands.map((command, at) => [
-    command.folder,
+    realPathIfMade(command.folder),
     // Only between two of them it tells whether the second one runs.
     at < commands.length - 1 ? command.sign.replace("\n", ";") : "",
     ...command.words,

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { appendFileSync, writeFileSync } from "node:fs";
+import { appendFileSync, mkdirSync, rmdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { setImmediate } from "node:timers/promises";
@@ -55,6 +55,26 @@ test("a yes counts for the file that the user could see: one that was changed si
   assert.deepEqual([repliesTo(cli, "run"), all("approval").length], [[], 4]);
   answer("allow");
   assert.deepEqual([repliesTo(cli, "run"), all("approval").length], [["allow_once"], 4]);
+});
+
+test("a yes is for the folder that the user was asked about, not for another one under its name", async (t) => {
+  const [cwd, other] = [scratchFolder(t), scratchFolder(t)];
+  const { cli, all, asks, answer } = await chatIn(cwd);
+  const swapped = join(cwd, "sub");
+  for (const [id, rawInput] of [
+    ["run", { command: "cd sub && git add -A" }],
+    ["edit", { path: "sub/new.txt", content: "x" }],
+  ] as const) {
+    mkdirSync(swapped);
+    await asks(id, { ...(id === "edit" && { kind: "edit" }), rawInput });
+    rmdirSync(swapped);
+    symlinkSync(other, swapped);
+    answer("allow");
+    assert.deepEqual([repliesTo(cli, id), all("approval-closed").at(-1)?.outcome], [[], "changed"]);
+    assert.match(all("approval").at(-1)?.approval.note ?? "", /look once more: sub/);
+    rmSync(swapped);
+  }
+  assert.match(all("approval").at(-1)?.approval.note ?? "", new RegExp(`A link leads to ${other}`));
 });
 
 test("a command that names a growing log can still be allowed", async (t) => {

@@ -1,9 +1,11 @@
 import { relative, resolve } from "node:path";
 import type { ApprovalCard } from "../../../common/contract/records/chat-message.ts";
+import { textOf } from "../../../common/rules/loose-json.ts";
 import { familyOf } from "../../../common/rules/rights/command-families.ts";
 import { lineForShell, shellCommands } from "../../../common/rules/rights/shell-commands.ts";
 import type { ApprovalRequest } from "../agent-events.ts";
 import type { AllowedForChat, StandingRule } from "./allowed-for-chat.ts";
+import { noteWithLinks } from "./behind-links.ts";
 import { hasGrown, namedFiles } from "./named-files.ts";
 import { isNamedBySettings } from "./steered-paths.ts";
 import type { Turn } from "./turn.ts";
@@ -100,9 +102,11 @@ export class TurnAsks {
 
   #show(id: unknown, open: OpenAsk, note = ""): void {
     const { approvals, setup } = this.#turn;
+    const { cwd, maskSecrets } = setup.settings;
     const rule = open.rule?.();
     const standing = rule !== undefined && this.allowed.cardFields(rule);
     const card = { ...open.card(), ...standing, ...(note && { note }), cli: setup.choice.cli };
+    card.note = textOf(maskSecrets(noteWithLinks(card, cwd))) || undefined;
     const before = this.#filesOf(card);
     open.approvalId = approvals.openApproval(card, (decision, message) => {
       const isYes = decision === "allow" || decision === "session";
@@ -115,7 +119,7 @@ export class TurnAsks {
         this.#show(
           id,
           open,
-          `Changed while you were asked, so look once more: ${changed.map((path) => relative(setup.settings.cwd, path)).join(", ")}`,
+          `Changed while you were asked, so look once more: ${changed.map((path) => relative(cwd, path)).join(", ")}`,
         );
         return "changed";
       }
