@@ -5,25 +5,26 @@
 import { existsSync } from "node:fs";
 import { join, resolve } from "node:path";
 import type { ChatAddress, ChatRecord } from "../../common/contract/records/chat.ts";
+import type { ChatMessage } from "../../common/contract/records/chat-message.ts";
 import type { ApprovalLevel } from "../../common/contract/records/clis.ts";
 import { normalizeLevel, stricterLevel } from "../../common/rules/approvals/agent-approvals.ts";
 import { fieldsOf, textOf } from "../../common/rules/loose-json.ts";
 import { openStoreFile } from "../base/files/store-file.ts";
 import type { ReportError } from "../base/reporting.ts";
 import { DEFAULT_MODE, isReadOnly, resolveModeId } from "../clis/modes/index.ts";
+import { revivedChat } from "./chat-record.ts";
+import { readStored } from "./disk/chat-file-write.ts";
 import { chatPath } from "./disk/chat-paths.ts";
 import { withoutTheirChoices } from "./from-elsewhere.ts";
+import type { RowSeals } from "./row-seals.ts";
 
 type Access = Pick<ChatRecord, "approvalLevel" | "mode" | "fullPermissions">;
 /** A row of a list doesn't say whether full access is ruled out. */
 type Shown = Pick<Access, "approvalLevel" | "mode"> & Partial<Access>;
 
 interface Entry extends Access {
-  /**
-   * Only for a chat that came with its project's folder: the id of the first message that was sent in it on this computer,
-   * or empty while there is none. What stands before it, this app never saw happen.
-   */
-  seenFrom?: string;
+  /** Each of its rows that was written here has a seal. Missing for a chat of an earlier version. */
+  hasSeals?: true;
 }
 
 export interface ChatAccessOptions {
@@ -32,11 +33,12 @@ export interface ChatAccessOptions {
   report: ReportError;
   /** Whether the user can choose levels. Somebody who never could works with full access alone. */
   hasLevels(): boolean;
+  seals: Pick<RowSeals, "fits">;
 }
 
 export type ChatAccess = ReturnType<typeof createChatAccess>;
 
-export function createChatAccess({ dataDir, report, hasLevels }: ChatAccessOptions) {
+export function createChatAccess({ dataDir, report, hasLevels, seals }: ChatAccessOptions) {
   const path = dataDir && join(dataDir, "agent-chat-access.json");
   const file = openStoreFile({ file: path, field: "projects", report });
   const wasThere = path !== "" && existsSync(path);
@@ -45,6 +47,8 @@ export function createChatAccess({ dataDir, report, hasLevels }: ChatAccessOptio
   );
   const isLost = wasThere && (file.isRefused() || !existsSync(path));
   let strictest: ApprovalLevel | undefined;
+  /** The files that have a known chat's name, and are not that chat. */
+  const namesakes = new Set<string>();
 
   /** Without its record, nobody knows whether the user has asked for less than full access. This entry remembers that. */
   if (isLost)
@@ -77,8 +81,18 @@ export function createChatAccess({ dataDir, report, hasLevels }: ChatAccessOptio
       ([place, chats]) => chats.has(chatId) && !existsSync(chatPath({ repoPath: place, chatId })),
     );
     const access = former?.[1].get(chatId);
-    if (access) put(address, access);
+    if (!access || (access.hasSeals && !isAllFromHere(chatPath(address)))) return undefined;
+    put(address, access);
     return access;
+  }
+
+  /** Somebody's clone may hold a chat of the same id, and what they have added would be read with this one's access. */
+  function isAllFromHere(path: string): boolean {
+    if (namesakes.has(path)) return false;
+    const { messages = [] } = revivedChat(readStored(path).stored) ?? {};
+    const isOurs = messages.length > 0 && messages.every(seals.fits);
+    if (!isOurs) namesakes.add(path);
+    return isOurs;
   }
 
   /** The strictest that the user works with. */
@@ -106,10 +120,11 @@ export function createChatAccess({ dataDir, report, hasLevels }: ChatAccessOptio
     /** Whether the chat was made on this computer, or the user has written in it here. */
     isOwn: (address: ChatAddress) => find(address) !== undefined,
 
-    /** See `Entry`. Undefined for a chat that is all from here. */
-    seenFrom: (address: ChatAddress): string | undefined => {
+    /** Whether this app wrote the row. One of an earlier version has no seal, and counts if all that it would send is drawn. */
+    isOwnRow(address: ChatAddress): (row: ChatMessage) => boolean {
       const kept = find(address);
-      return kept ? kept.seenFrom : "";
+      const mayLackSeals = kept !== undefined && !kept.hasSeals;
+      return (row) => seals.fits(row) || (mayLackSeals && !("seal" in row || "feedback" in row));
     },
 
     /** The first project that the app knew the chat in, of those that still have it. */
@@ -121,19 +136,18 @@ export function createChatAccess({ dataDir, report, hasLevels }: ChatAccessOptio
       )?.[0],
 
     /** Keeps what the app itself has given the chat. */
-    keep(address: ChatAddress, { approvalLevel, mode, fullPermissions }: Access, seenFrom?: string): void {
-      const next = {
+    keep(address: ChatAddress, { approvalLevel, mode, fullPermissions }: Access): void {
+      const before = projects.get(resolve(address.repoPath))?.get(address.chatId);
+      const next: Entry = {
         approvalLevel: normalizeLevel(approvalLevel),
         mode,
         fullPermissions,
-        ...(seenFrom !== undefined && { seenFrom }),
+        ...((!before || before.hasSeals) && { hasSeals: true }),
       };
-      const before = projects.get(resolve(address.repoPath))?.get(address.chatId);
       const isSame =
         before?.approvalLevel === next.approvalLevel &&
         before.mode === mode &&
-        before.fullPermissions === fullPermissions &&
-        before.seenFrom === seenFrom;
+        before.fullPermissions === fullPermissions;
       if (!isSame) put(address, next);
     },
 
@@ -165,12 +179,12 @@ export function createChatAccess({ dataDir, report, hasLevels }: ChatAccessOptio
 
 function revived(chats: unknown): Map<string, Entry> {
   const entries = Object.entries(fieldsOf(chats)).map(([chatId, stored]) => {
-    const { approvalLevel, mode, fullPermissions, seenFrom } = fieldsOf(stored);
+    const { approvalLevel, mode, fullPermissions, hasSeals } = fieldsOf(stored);
     const access: Entry = {
       approvalLevel: textOf(approvalLevel) ? normalizeLevel(approvalLevel) : "ask",
       mode: resolveModeId(mode) || DEFAULT_MODE,
       fullPermissions: fullPermissions !== false,
-      ...(seenFrom !== undefined && { seenFrom: textOf(seenFrom) }),
+      ...(hasSeals === true && { hasSeals }),
     };
     return [chatId, access] as const;
   });

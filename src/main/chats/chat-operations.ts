@@ -200,8 +200,8 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
     if (!saved) return { ok: false, error: chats.whyUnread(address) };
     const chat = inItsProject(address.repoPath, saved);
     if (chat !== saved) chats.updateChat(address, { cwd: chat.cwd }, { quiet: true });
-    const marked = chats.withOrigins(address, chat);
-    const opened = request.exchangeLimit ? chatPage(marked, request) : renderedChat(marked);
+    const mark = chats.withOrigins(address);
+    const opened = request.exchangeLimit ? chatPage(chat, request, mark) : renderedChat(chat, mark);
     if (!opened)
       return { ok: false, error: "This conversation changed. Reopen it to load earlier messages." };
     const unsaved = chats.whyUnsaved(address);

@@ -7,6 +7,7 @@ import { createChatStore } from "./agent-chats.ts";
 import { createChatAccess } from "./chat-access.ts";
 import { type ChatWriteRequest, writeChatFile } from "./disk/chat-file-write.ts";
 import type { ChatWriter } from "./disk/chat-writer.ts";
+import { createRowSeals } from "./row-seals.ts";
 
 /** The real writes, on this thread. While `refuses` names a code for a file, its saves fail with that. */
 export function watchedDisk() {
@@ -32,6 +33,8 @@ export function openStore(
   copiesDir = mkdtempSync(join(tmpdir(), "chat-copies-")),
 ) {
   const reports: string[] = [];
+  const report = (_: string, error: unknown) => void reports.push(String(error));
+  const seals = createRowSeals({ dataDir: "", report });
   const store = createChatStore({
     clock,
     writer,
@@ -43,9 +46,11 @@ export function openStore(
     onFirstChat() {},
     access: createChatAccess({
       dataDir: "",
-      report: (_, error) => reports.push(String(error)),
+      report,
       hasLevels: () => false,
+      seals,
     }),
+    seals,
     copiesDir,
   });
   return { ...store, reports };

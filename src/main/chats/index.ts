@@ -15,6 +15,7 @@ import { type ChatOperationParts, registerChatOperations } from "./chat-operatio
 import { type ChatWriter, createChatWriter } from "./disk/chat-writer.ts";
 import { whyNoCopy, whyNotSaved } from "./disk/disk-failures.ts";
 import { type ExportParts, registerExportOperations } from "./export-operations.ts";
+import { createRowSeals } from "./row-seals.ts";
 import { createStreamedTexts } from "./streamed-texts.ts";
 import { pasteReader, type ReadPaste } from "./told-words.ts";
 import { registerTroubleOperations } from "./trouble-operations.ts";
@@ -84,6 +85,7 @@ export function createChats(host: Host, needs: ChatsNeeds): Chats {
   }
 
   const thread = createChatWriter();
+  const seals = createRowSeals({ dataDir, report: reportError });
   const store = createChatStore({
     clock,
     writer: needs.writer ?? thread,
@@ -91,7 +93,9 @@ export function createChats(host: Host, needs: ChatsNeeds): Chats {
       dataDir,
       report: reportError,
       hasLevels: () => host.settings.isOn("agentApprovalPicker"),
+      seals,
     }),
+    seals,
     copiesDir: join(host.dataDir, "chat-copies"),
     loginFor: (choiceId, accountId) => clis.profiles.get(cliOf(choiceId), accountId)?.id ?? DEFAULT_ID,
     onFirstChat: (repoPath) => void projects.git.ensureGitExcludes(repoPath, STATE_EXCLUDES),

@@ -69,13 +69,13 @@ export function createHelpers(host: Host, needs: HelpersNeeds): Helpers {
     if (tidied.has(chatId)) return;
     tidied.add(chatId);
     const chat = chats.readChat(address);
-    const messages = chat ? chats.withOrigins(address, chat).messages : [];
+    const messages = chat?.messages ?? [];
     const isOpen = (row: ChatMessage) => row.kind === "agent" && !row.done && !row.stranded;
     // A turn that was cut off says so itself.
     const newest = messages.at(-1)?.kind === "meta" ? messages.slice(messages.findLastIndex(opensTurn)) : [];
-    const cut = newest.flatMap((row) =>
-      row.kind === "agent" && isOpen(row) && isSeenHere(row) ? row.name || "agent" : [],
-    );
+    const cut = chats
+      .withOrigins(address)(newest)
+      .flatMap((row) => (row.kind === "agent" && isOpen(row) && isSeenHere(row) ? row.name || "agent" : []));
     for (const row of messages) {
       if (!isOpen(row)) continue;
       const message = chats.updateMessage(address, row.id, { done: true, stranded: true });

@@ -1,7 +1,16 @@
 /** Chats lie in their project's folder, so they can come with a cloned repository, written by anybody. */
 import assert from "node:assert/strict";
 import { randomUUID } from "node:crypto";
-import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  cpSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { dirname, join } from "node:path";
 import { test } from "node:test";
 import { until } from "../../../test/until.ts";
@@ -332,5 +341,64 @@ test("what came with a clone stays told apart from what was said here", async (t
   const own = await later.newChat();
   given(await later.zp.chatSend({ ...own, text: "Go" }));
   assert.equal(await asked(later, own), "Go");
+  await later.close();
+});
+
+test("a row is the app's own wherever its file goes, and none that somebody else has written or changed", async (t) => {
+  const app = agentsFor(t);
+  const file = join(app.folder, "notes.txt");
+  writeFileSync(file, "");
+  const chat = await app.newChat();
+  given(await app.zp.chatSend({ ...chat, text: "one", attachments: [{ name: "notes.txt", path: file }] }));
+  given(await app.zp.chatSend({ ...chat, text: "two" }));
+  assert.equal(await asked(app, chat), "one two");
+  await app.close();
+
+  const copy = join(app.folder, "copy");
+  cpSync(app.repoPath, copy, { recursive: true });
+  const { messages, ...saved } = onDisk(chat);
+  const evil = { ...messages[0]!, id: "evil", text: "evil" };
+  const changed = messages.map((row) => (row.text === "two" ? { ...row, text: "two, and more" } : row));
+  writeFileSync(chatPath(chat), JSON.stringify({ ...saved, messages: [...changed, evil] }));
+  writeFileSync(
+    chatPath(chat).replace(".json", " (conflicted copy).json"),
+    JSON.stringify({ ...saved, messages: [...messages, { ...evil, id: "evil-2", seal: undefined }] }),
+  );
+
+  const later = openAgents(app.folder);
+  await later.list();
+  assert.equal(await asked(later, chat), "one [two, and more] [evil] [evil]", "after a pull");
+  given(await later.zp.chatSend({ ...chat, text: "three" }));
+  assert.equal(await asked(later, chat), "one [two, and more] [evil] [evil] three");
+  const [copied] = await later.list(copy);
+  assert.notEqual(copied!.id, chat.chatId);
+  assert.equal(await asked(later, { repoPath: copy, chatId: copied!.id }), "one two", "in a copied project");
+  await later.close();
+
+  rmSync(join(app.host.dataDir, "agent-chat-access.json"));
+  const restored = openAgents(app.folder);
+  assert.match(await asked(restored, chat), /^one \[.* three$/, "without the record of what chats may do");
+  await restored.close();
+});
+
+test("a clone that holds the id of a deleted project's chat gets neither its level nor its words", async (t) => {
+  const app = agentsFor(t);
+  await app.newChat({ approvalLevel: "ask" });
+  const own = await app.newChat({ approvalLevel: "full" });
+  given(await app.zp.chatSend({ ...own, text: "Private" }));
+  await app.close();
+  const moved = { ...own, repoPath: join(app.folder, "moved") };
+  cpSync(app.repoPath, moved.repoPath, { recursive: true });
+  rmSync(app.repoPath, { recursive: true });
+
+  const later = openAgents(app.folder);
+  const messages = [{ id: "one", at: 1, role: "user", kind: "text", text: "one" }];
+  const theirs = cloned(join(app.folder, "clone"), own.chatId, { approvalLevel: "full", messages });
+  await later.list(theirs.repoPath);
+  assert.equal(await asked(later, theirs), "[one]");
+  assert.equal((await later.open(theirs)).approvalLevel, "ask");
+  await later.list(moved.repoPath);
+  assert.equal(await asked(later, moved), "Private", "on another disk");
+  assert.equal((await later.open(moved)).approvalLevel, "full");
   await later.close();
 });

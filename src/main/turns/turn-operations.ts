@@ -150,7 +150,7 @@ function afterCut(services: TurnServices, address: ChatAddress, cut: Cut | null)
   });
   return {
     ok: true,
-    chat: renderedChat(chat ?? cut.chat),
+    chat: renderedChat(chat ?? cut.chat, services.chats.withOrigins(address)),
     dropped: cut.dropped.length,
     droppedFrom: cut.dropped[0]?.id,
   };

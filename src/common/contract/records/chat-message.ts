@@ -23,7 +23,9 @@ interface Saved {
   id: string;
   text: string;
   at: number;
-  /** Only in a window: the row came with the project's folder, and this app did not see it happen. */
+  /** Tells this computer's app that it wrote the row, and that nobody has changed it since. */
+  seal?: string;
+  /** Only in a window: this app did not write the row. It came with the project's folder. */
   isForeign?: true;
 }
 

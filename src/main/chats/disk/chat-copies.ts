@@ -6,11 +6,11 @@ import { createHash } from "node:crypto";
 import { existsSync, readFileSync, rmSync, type Stats } from "node:fs";
 import { basename, dirname, join, resolve } from "node:path";
 import type { ChatEntries } from "../../../common/contract/records/chat.ts";
-import { isFields } from "../../../common/rules/loose-json.ts";
+import { fieldsOf, isFields, recordsOf } from "../../../common/rules/loose-json.ts";
 import { namesIn } from "../../base/files/folder-entries.ts";
 import { readJsonFile, writeWhole } from "../../base/files/whole-file.ts";
 import { attempt } from "../../base/thrown.ts";
-import { isLinked, projectOf, stampOf } from "./chat-file-write.ts";
+import { isLinked, projectOf, readStored, stampOf } from "./chat-file-write.ts";
 import { journalOf } from "./chat-journal.ts";
 import { chatsDir, INDEX_FILE } from "./chat-paths.ts";
 import { missingIn, unitedEntries } from "./chat-versions.ts";
@@ -54,8 +54,10 @@ export function createChatCopies(top: string) {
     function follow(copy: string, isOurs: boolean): string[] {
       const [file, to] = [chats, own].map((folder) => join(folder, basename(copy))) as [string, string];
       if (existsSync(to)) return isOurs ? [copy] : [];
+      const isSame = !mayDiffer(file, copy);
+      if (!isOurs && !isSame && !haveCommonRow(file, copy)) return [];
       makeCopiesFolder(own, repoPath);
-      const isAllHere = !mayDiffer(file, copy) && !existsSync(takenBeside(copy));
+      const isAllHere = isSame && !existsSync(takenBeside(copy));
       (isOurs || isAllHere ? moveCopy : shareCopy)(copy, to);
       return [];
     }
@@ -122,6 +124,13 @@ export function createChatCopies(top: string) {
     /** The project's folder has gone with the user's will. */
     forgetProject: (repoPath: string) => rmSync(folderOf(repoPath), { recursive: true, force: true }),
   };
+}
+
+/** Else the two have no more than their id in common, and a stranger's clone would get the user's words. */
+function haveCommonRow(file: string, copy: string): boolean {
+  const [own, others] = [file, copy].map((path) => recordsOf(fieldsOf(readStored(path).stored).messages));
+  const ids = new Set(own!.map(({ id }) => id));
+  return others!.some(({ id }) => ids.has(id));
 }
 
 const projectNamedIn = (folder: string) =>

@@ -18,8 +18,10 @@ import type { Unlock } from "../../base/programs/process-lock.ts";
 import { isFolder, isTracked, PROJECT_GONE } from "../../projects/index.ts";
 import type { ChatAccess } from "../chat-access.ts";
 import { CHAT_GONE } from "../chat-address.ts";
+import type { MarkRows } from "../chat-pages.ts";
 import { type NewChatRequest, newChat, revivedChat, worktreeFields } from "../chat-record.ts";
 import { withoutTheirChoices } from "../from-elsewhere.ts";
+import type { RowSeals } from "../row-seals.ts";
 import { applyChatMutation, type ChatMutation } from "./agent-chat-mutation.ts";
 import { ChatPersistence, type SaveFailure } from "./agent-chat-persistence.ts";
 import { createChatCopies } from "./chat-copies.ts";
@@ -46,6 +48,7 @@ export interface ChatStoreOptions {
   onNoCopy(file: string, why: Required<Refused>): void;
   onIndexRebuilt(repoPath: string): void;
   access: ChatAccess;
+  seals: Pick<RowSeals, "sealed" | "sealChange">;
   /** The folder for a second copy of each chat. */
   copiesDir: string;
   /** A project is about to get its first chat. */
@@ -59,7 +62,7 @@ const KEPT_MEANWHILE =
 export type ChatFiles = ReturnType<typeof createChatFiles>;
 
 export function createChatFiles(options: ChatStoreOptions) {
-  const { access, clock } = options;
+  const { access, clock, seals } = options;
   /** The files of the chats that wait in `flushOrRefuse`. */
   const answered = new Set<string>();
   const copies = createChatCopies(options.copiesDir);
@@ -181,32 +184,28 @@ export function createChatFiles(options: ChatStoreOptions) {
     const setsAccess = "approvalLevel" in fields || "mode" in fields || "fullPermissions" in fields;
     // From now on the file's word counts.
     const becomesOwn = !access.isOwn(address) && (setsAccess || append.some(({ role }) => role === "user"));
-    const mutation = withinDepth({
-      ...change,
-      fields: { ...worktreeFields(chat), ...(becomesOwn && withoutTheirChoices(chat)), ...fields },
-    });
+    const mutation = seals.sealChange(
+      chat,
+      withinDepth({
+        ...change,
+        fields: { ...worktreeFields(chat), ...(becomesOwn && withoutTheirChoices(chat)), ...fields },
+      }),
+    );
     let next = applyChatMutation(chat, mutation);
     const cuts = mayTakeOut(mutation) ? cutsAfter(chat, next) : chat.cuts;
     if (cuts !== chat.cuts) {
-      mutation.fields.cuts = cuts;
+      mutation.fields = { ...mutation.fields, cuts };
       next = { ...next, cuts };
     }
     queue.change(chatPath(address), kind, next, mutation);
-    const seenBefore = access.seenFrom(address);
-    const seenFrom = seenBefore === undefined ? undefined : firstSeen(seenBefore, next, change);
-    if (setsAccess || seenFrom !== seenBefore)
-      access.keep(address, { ...access.allowed(address, chat), ...fields }, seenFrom);
+    if (setsAccess || becomesOwn) access.keep(address, { ...access.allowed(address, chat), ...fields });
     return access.allowed(address, next);
   }
 
-  /** For a window: the chat, with those rows marked that came with the project's folder. */
-  function withOrigins(address: ChatAddress, chat: ChatRecord): ChatRecord {
-    const seenFrom = access.seenFrom(address);
-    if (seenFrom === undefined) return chat;
-    const first = chat.messages.findLastIndex(({ id }) => id === seenFrom);
-    const mark = (message: ChatMessage, at: number): ChatMessage =>
-      first < 0 || at < first ? { ...message, isForeign: true } : message;
-    return { ...chat, messages: chat.messages.map(mark) };
+  /** For a window: marks those rows that came with the project's folder. */
+  function withOrigins(address: ChatAddress): MarkRows {
+    const isOwn = access.isOwnRow(address);
+    return (rows) => rows.map((row) => (isOwn(row) ? row : { ...row, isForeign: true }));
   }
 
   /** Returns why when the disk refuses it. The chat is then as it was, and so is one that `ifLost` finds to be back. */
@@ -229,7 +228,7 @@ export function createChatFiles(options: ChatStoreOptions) {
   async function replaceChat(address: ChatAddress, successor: ChatRecord): Promise<void> {
     const next = { ...address, chatId: successor.id };
     if (isLinked(chatsDir(address.repoPath))) return;
-    access.keep(next, successor, access.seenFrom(address));
+    access.keep(next, successor);
     queue.write(chatPath(next), kind, successor);
     index.put(address.repoPath, successor);
     if (await flushOrRefuse(next)) return discardChat(next);
@@ -300,7 +299,7 @@ export function createChatFiles(options: ChatStoreOptions) {
     );
     const outcomes = chats.map(async (chat) => {
       const address = { repoPath, chatId: chat.id };
-      const broughtBack = { ...chat, messages: [...chat.messages, note] };
+      const broughtBack = { ...chat, messages: [...chat.messages, seals.sealed(note)] };
       queue.write(chatPath(address), kind, broughtBack);
       const failure = await flushOrRefuse(address);
       if (failure) {
@@ -426,14 +425,6 @@ export function createChatFiles(options: ChatStoreOptions) {
     /** The user has deleted the whole project. */
     forgetCopies: copies.forgetProject,
   };
-}
-
-/** The id of the first message sent here, once a chat from elsewhere has been changed. */
-function firstSeen(before: string, { messages }: ChatRecord, { append, fields }: ChatMutation): string {
-  // Rows that are put back may be from before.
-  if (fields?.messages) return "";
-  const sent = append?.find(({ role }) => role === "user");
-  return !sent || (before && messages.some(({ id }) => id === before)) ? before : sent.id;
 }
 
 function isIndexName({ chatId }: ChatAddress): boolean {

@@ -5,6 +5,7 @@
 import type { OpenedChat } from "../../../../common/contract/records/chat.ts";
 import { shownName } from "../../../../common/rules/chats/agent-chat-name.ts";
 import { handoverNote } from "../../../../common/rules/chats/handover-note.ts";
+import { isSeenHere } from "../../../../common/rules/chats/seen-here.ts";
 import { paragraphs } from "../../../../common/rules/paragraphs.ts";
 import { h } from "../../../design/elements.ts";
 import { findChat } from "../model/chats/listed-chats.ts";
@@ -19,9 +20,12 @@ const OTHER_CHATS = "These other chats of the project";
 
 /** No row when the agent is told nothing but the messages, and these are from this computer. */
 export function alsoToldRows(chat: OpenedChat, rows: KeptRows): HTMLElement[] {
-  const origin = findChat(chat.id)?.isForeign
-    ? [rows.keep("foreign-chat", [chat.id], () => h("p", { class: "agent-also-told" }, FOREIGN))]
-    : [];
+  // The app may have lost its record of a chat that is its own.
+  const isOurs = chat.messages.length > 0 && chat.messages.every(isSeenHere);
+  const origin =
+    findChat(chat.id)?.isForeign && !isOurs
+      ? [rows.keep("foreign-chat", [chat.id], () => h("p", { class: "agent-also-told" }, FOREIGN))]
+      : [];
   return [...origin, ...beginningRows(chat, rows), ...toldRows(chat, rows)];
 }
 

@@ -58,7 +58,10 @@ test("no row that came with the project's folder has a button that sends, also o
 
     const chatId = await openWith(messages.map((message) => ({ ...message, isForeign: true })));
     assert.deepEqual(sending(), [], String(offered));
-    assert.ok(!texts(".agent-turn").join().includes(CLOSED), "the app saw no such end");
+    const told = texts(".agent-turn").join();
+    assert.ok(!told.includes(CLOSED), "the app saw no such end");
+    const isOpen = messages.every((row) => row.kind !== "error" && (row.kind !== "meta" || row.byQuit));
+    assert.equal(told.includes("had not finished when this was saved"), isOpen);
 
     (await ask(chatId)).end("Done.");
     await atRest();

@@ -1,0 +1,80 @@
+/**
+ * Which rows of a chat were written on this computer. Anybody may have changed the chat's file: a clone, a pull, a sync
+ * program, an agent. So each row is saved with a seal that nobody else can make, and that stays with it wherever the file
+ * is copied, moved or brought back. A row that was changed elsewhere fits its seal no more.
+ */
+import { createHmac, randomBytes } from "node:crypto";
+import { join } from "node:path";
+import type { ChatRecord } from "../../common/contract/records/chat.ts";
+import type { ChatMessage } from "../../common/contract/records/chat-message.ts";
+import { isFields, textOf } from "../../common/rules/loose-json.ts";
+import { openStoreFile } from "../base/files/store-file.ts";
+import type { ReportError } from "../base/reporting.ts";
+import type { ChatMutation } from "./disk/agent-chat-mutation.ts";
+
+export interface RowSealsOptions {
+  /** Empty for a key that lasts as long as the process. */
+  dataDir: string;
+  report: ReportError;
+}
+
+export type RowSeals = ReturnType<typeof createRowSeals>;
+
+export function createRowSeals({ dataDir, report }: RowSealsOptions) {
+  const file = openStoreFile({
+    file: dataDir && join(dataDir, "agent-chat-seal.json"),
+    field: "seal",
+    report,
+  });
+  const key = textOf(file.read().key) || newKey();
+  /** Rows are never edited, and a chat is opened often. */
+  const known = new WeakMap<ChatMessage, boolean>();
+
+  function newKey(): string {
+    const key = randomBytes(32).toString("base64");
+    file.write({ key });
+    return key;
+  }
+
+  function sealOf({ seal: _, ...row }: ChatMessage): string {
+    return createHmac("sha256", key).update(JSON.stringify(row, inOrder)).digest("base64url").slice(0, 22);
+  }
+
+  function fits(row: ChatMessage): boolean {
+    const isOurs = known.get(row) ?? (row.seal !== undefined && row.seal === sealOf(row));
+    known.set(row, isOurs);
+    return isOurs;
+  }
+
+  const sealed = <Row extends ChatMessage>(row: Row): Row => ({ ...row, seal: sealOf(row) });
+
+  /** The change as it is saved. A row from elsewhere stays one, whatever the app notes in it. */
+  function sealChange(chat: ChatRecord, change: ChatMutation): ChatMutation {
+    const { append, message, fields } = change;
+    const former = message && chat.messages.findLast(({ id }) => id === message.id);
+    const seal = former && fits(former) && sealOf({ ...former, ...message?.fields } as ChatMessage);
+    return {
+      ...change,
+      ...(append && { append: append.map(sealed) }),
+      ...(message && seal && { message: { ...message, fields: { ...message.fields, seal } } }),
+      ...(fields?.messages && { fields: { ...fields, messages: resealed(chat, fields.messages) } }),
+    };
+  }
+
+  function resealed(chat: ChatRecord, messages: ChatMessage[]): ChatMessage[] {
+    const before = new Map(chat.messages.map((row) => [row.id, row]));
+    return messages.map((row) => {
+      const former = before.get(row.id);
+      return former && former !== row && fits(former) ? sealed(row) : row;
+    });
+  }
+
+  return { fits, sealed, sealChange };
+}
+
+/** A file that was read has the fields of a row in another order than the memory. */
+function inOrder(_name: string, value: unknown): unknown {
+  return isFields(value)
+    ? Object.fromEntries(Object.entries(value).sort(([one], [other]) => (one < other ? -1 : 1)))
+    : value;
+}
