@@ -15,15 +15,19 @@ export function rowKeyOf(message: ChatMessage): string {
 /** The rows of one draw, each taken from the draw before when it would come out the same. */
 export class KeptRows {
   readonly #rows = new Map<string, Kept>();
-  readonly #earlier: ReadonlyMap<string, Kept>;
+  #earlier: ReadonlyMap<string, Kept> | undefined;
 
   constructor(earlier?: KeptRows) {
-    this.#earlier = earlier ? earlier.#rows : new Map();
+    this.#earlier = earlier ? earlier.#rows : undefined;
+    // The draw is over by then. A finished turn would hold all rows of its work for as long as it stands there.
+    queueMicrotask(() => {
+      this.#earlier = undefined;
+    });
   }
 
   /** `sources` is all that the row's look depends on. */
   keep(key: string, sources: readonly unknown[], build: () => HTMLElement): HTMLElement {
-    const earlier = this.#rows.has(key) ? undefined : this.#earlier.get(key);
+    const earlier = this.#rows.has(key) ? undefined : this.#earlier?.get(key);
     const row = earlier && sameItems(earlier.sources, sources) ? earlier.row : build();
     if (row !== earlier?.row) row.dataset.rowKey = key;
     this.#rows.set(key, { sources, row });
