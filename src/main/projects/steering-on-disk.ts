@@ -3,7 +3,7 @@
  * what it ignores.
  */
 import { constants, existsSync, readdirSync, readFileSync, statSync } from "node:fs";
-import { join, sep } from "node:path";
+import { basename, join, sep } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { holdsPath } from "../../common/rules/projects/folder-path.ts";
 import { maySteer, steeringPart } from "../../common/rules/rights/steering-files.ts";
@@ -12,7 +12,9 @@ import { attempt } from "../base/thrown.ts";
 import { isPrivateMediaFolder } from "./private-folders.ts";
 
 /** Every install makes them anew, and nobody works in them. */
-const DEPENDENCIES = new Set(["node_modules", "__pycache__", "venv", ".venv", "Pods", "DerivedData"]);
+const DEPENDENCIES = new Set(["node_modules", "__pycache__", "Pods", "DerivedData"]);
+/** Of these that holds for all but the clones of packages that somebody works on: `pip install -e git+...`. */
+const PYTHON_ENVIRONMENT = /^\.?venv$/;
 const MOST_FOLDERS = 50_000;
 const MOST_TOPS = 20;
 /** The app draws nothing while it looks. */
@@ -95,6 +97,7 @@ export class SteeringOnDisk {
   }
 
   #isSearched(folder: string, name: string): boolean {
+    if (PYTHON_ENVIRONMENT.test(basename(folder))) return name === "src";
     return !DEPENDENCIES.has(name) && !isPrivateMediaFolder(folder, name, this.#home);
   }
 }

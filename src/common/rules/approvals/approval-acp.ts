@@ -32,7 +32,7 @@ export function fromAcp(params: Fields, cli: string): ApprovalCard {
   const input = fieldsOf(call.rawInput);
   const kind = acpKind(call);
   const said = saidIn(call).replace(/^Requesting approval to\s*/i, "");
-  const drastic = drasticPatch(input);
+  const drastic = drasticPatch(input.files);
   const detail =
     drastic?.detail || input.command || input.url || input.query || pathIn(input) || said || call.title;
   return card({
@@ -82,8 +82,8 @@ function acpKind(call: Fields): ApprovalCard["kind"] {
   return /^(write|create)\b/.test(title) && !input.old_string ? "create" : "edit";
 }
 
-/** OpenCode's patch is an edit by its kind, and may delete and move files as well. */
-function drasticPatch({ files }: Fields): { title: string; detail: string } | undefined {
+/** A patch of OpenCode's or Codex's is an edit by its kind, and may delete and move files as well. */
+export function drasticPatch(files: unknown): { title: string; detail: string } | undefined {
   const changes = recordsOf(files).map(({ type, filePath, movePath }) => ({
     does: PATCH_EDITS.get(textOf(type)) ?? textOf(type),
     isEdit: PATCH_EDITS.has(textOf(type)),

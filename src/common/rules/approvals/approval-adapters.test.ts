@@ -161,6 +161,12 @@ test("Codex's requests as cards, and its replies", () => {
     [change({}, "a"), { kind: "create", diffs: [{ path: "a", new: "+x" }] }],
     [change({}, "a", "b"), { title: "Edit files", detail: "a\nb" }],
     [
+      fromCodex("applyPatchApproval", {}, [
+        { path: "a", kind: { type: "update", move_path: "b" }, diff: "x" },
+      ]),
+      { title: "Move a file", detail: "Move a to b" },
+    ],
+    [
       fromCodex("applyPatchApproval", {}, [{ path: "a", kind: { type: "add" }, diff: "x", now: "y" }]),
       { title: "Replace a file", diffs: [{ path: "a", old: "y", new: "x" }] },
     ],

@@ -1,6 +1,7 @@
 /** The `requestApproval` requests of Codex's app-server. */
 import type { ApprovalCard } from "../../contract/records/chat-message.ts";
 import { type Fields, fieldsOf, jsonOf, recordsOf, textOf } from "../loose-json.ts";
+import { drasticPatch } from "./approval-acp.ts";
 import { card, type Decision } from "./approval-card.ts";
 import { UNSEEN } from "./approval-claude.ts";
 
@@ -67,12 +68,17 @@ function commandCard({ command, cwd, reason }: Fields): ApprovalCard {
 
 function fileCard({ reason, grantRoot }: Fields, changes: Fields[]): ApprovalCard {
   const paths = changes.map((change) => textOf(change.path)).filter(Boolean);
+  const files = changes.map(({ path, kind }) => {
+    const { type, move_path } = fieldsOf(kind);
+    return { type: move_path ? "move" : type, filePath: path, movePath: move_path };
+  });
+  const drastic = drasticPatch(files);
   const isAdded = changes.length === 1 && fieldsOf(changes[0]?.kind).type === "add";
   const isNew = changes[0]?.now === undefined;
   return card({
     kind: isAdded && isNew ? "create" : "edit",
-    title: isAdded && !isNew ? "Replace a file" : "",
-    detail: paths.join("\n") || "Files in this project",
+    title: drastic?.title ?? (isAdded && !isNew ? "Replace a file" : ""),
+    detail: drastic?.detail || paths.join("\n") || "Files in this project",
     diffs: changes.map(diffOf),
     note: changes.some(({ now }) => now === null)
       ? UNSEEN
