@@ -16,6 +16,8 @@ import { stoppedBeforeStart, untilStopped } from "./turn/turn-result.ts";
 export interface SendOptions {
   /** Only a kept process takes them. Their paths are in the prompt either way. */
   images?: readonly ImageBlock[];
+  /** The paths of the files that the user has attached. The agent may read these. */
+  attached?: readonly string[];
   /** Sends nothing, and runs the turn that the chat's process began by itself to report on its background agents. */
   adopt?: boolean;
 }
@@ -161,10 +163,11 @@ export class HeadlessAgent extends EventEmitter<{ event: [AgentEvent] }> {
     return switchedOff ? undefined : { runner, pool };
   }
 
-  #newTurn(setup: TurnSetup, { images = [], adopt = false }: SendOptions): Turn {
+  #newTurn(setup: TurnSetup, { images = [], attached = [], adopt = false }: SendOptions): Turn {
     return {
       setup,
       images,
+      attached,
       adopt,
       approvals: this.#approvals,
       guard: new AgentInterruptGuard(this.#engineOf(setup).observeWork),

@@ -24,7 +24,7 @@ export interface TurnServices {
   engine: ChatEngine;
   models: AgentModels;
   profiles: ProfileStore;
-  shell: Pick<AgentShell, "warmLoginPath" | "home" | "runEnv">;
+  shell: Pick<AgentShell, "warmLoginPath" | "home" | "runEnv" | "isChosenByFolder">;
   variables: Pick<EnvStore, "resolve" | "unlock" | "secretValues" | "moveRepoPath" | "forget">;
   folders: Pick<OwnFolders, "has">;
   git: Pick<Git, "agentsLook" | "namesPrograms" | "fetchesItsOwnWay" | "placesNamedIn" | "steeringInside">;

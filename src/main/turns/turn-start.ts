@@ -295,7 +295,7 @@ async function askAgent(
 ): Promise<TurnResult> {
   const { turn, hooks, events } = run;
   const { address, chat, cli, stopped } = turn;
-  const { text } = turn.message;
+  const { text, attachments } = turn.message;
   const adopt = turn.request.adopt === true;
 
   const ready = await unlessStopped(stopped, () => getReady(hooks, start.prepared, adopt));
@@ -324,7 +324,7 @@ async function askAgent(
   services.runtimes.toldLast.set(address.chatId, { ...settings, account: turn.login?.account });
   const answer = agent.send(
     briefing.replaceAll(UNDRAWN_LETTERS, "") + text,
-    Object.assign({ adopt }, ...options),
+    Object.assign({ adopt, attached: attachments.map(({ path }) => path) }, ...options),
   );
   stopped.addEventListener("abort", () => agent.stop());
   if (stopped.aborted) agent.stop();

@@ -273,6 +273,8 @@ export interface ApprovalCard {
   /** The command, path, address, query or tool input. */
   detail: string;
   note?: string;
+  /** In the agent's own words, which may say anything. */
+  said?: string;
   cwd?: string;
   /** `text` is a ready diff. */
   diffs?: { path: string; old?: string; new?: string; text?: string }[];

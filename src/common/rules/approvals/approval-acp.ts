@@ -40,7 +40,7 @@ export function fromAcp(params: Fields, cli: string): ApprovalCard {
     title: drastic?.title ?? (kind === "edit" ? DRASTIC_TITLES.get(textOf(call.kind).toLowerCase()) : ""),
     detail,
     cwd: input.workdir,
-    note: kind === "other" && detail !== call.title ? call.title : "",
+    said: kind === "other" && detail !== call.title ? call.title : "",
     diffs: diffsIn(call),
     canSession: offersSession(params),
     denyEnds: denyEndsTurn(cli),

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { ApprovalCard } from "../../contract/records/chat-message.ts";
 import { acpDecisionSent, acpReply, acpUnaskedReply, fromAcp } from "./approval-acp.ts";
-import { claudeReply, fromClaude, isUsualEdit } from "./approval-claude.ts";
+import { claudeReply, fromClaude } from "./approval-claude.ts";
 import { codexAnswer, fromCodex } from "./approval-codex.ts";
 import { fromMuse, museDecision, museDecisionSent } from "./approval-muse.ts";
 
@@ -12,13 +12,6 @@ function check(cases: [ApprovalCard | null, Partial<ApprovalCard>][]): void {
   for (const [card, expected] of cases) assert.deepEqual(card, { ...card, ...expected });
 }
 
-const allowing = (toolName: string, ruleContent?: string) => ({
-  type: "addRules",
-  behavior: "allow",
-  destination: "localSettings",
-  rules: [{ toolName, ruleContent }],
-});
-
 test("Claude's requests as cards", () => {
   const ask = (tool_name: string, input: object, more = {}) => fromClaude({ tool_name, input, ...more });
   const edits = [
@@ -26,23 +19,16 @@ test("Claude's requests as cards", () => {
     { old_string: "b", new_string: "c" },
   ];
   check([
+    // What the agent says of its command must not take the place of a warning, nor pass for one.
     [
-      ask(
-        "Bash",
-        { command: "ls", description: "Lists" },
-        { decision_reason: "Rule", permission_suggestions: [allowing("Bash", "ls *")] },
-      ),
-      { title: "Run a command", detail: "ls", note: "Lists", canSession: true, reasonReaches: true },
+      ask("Bash", { command: "ls", description: "Lists" }, { decision_reason: "Leads out" }),
+      { title: "Run a command", detail: "ls", note: "Leads out", said: "Lists", reasonReaches: true },
     ],
     [
-      ask(
-        "Bash",
-        { command: "tamsel-job start" },
-        { permission_suggestions: [allowing("Bash", "tamsel-job *")] },
-      ),
-      { canSession: false },
+      ask("Monitor", { command: "a\nb", timeout_ms: 1 }, { cwd: "/sub" }),
+      { title: "Run a command", detail: "a\nb", cwd: "/sub" },
     ],
-    [ask("Bash", {}, { blocked_path: "/etc" }), { note: "Outside the project: /etc", canSession: false }],
+    [ask("Bash", {}, { blocked_path: "/etc" }), { note: "Outside the project: /etc" }],
     [ask("Write", { file_path: "a", content: "x" }), { kind: "create", diffs: [{ path: "a", new: "x" }] }],
     [
       ask("MultiEdit", { file_path: "a", edits }),
@@ -56,7 +42,7 @@ test("Claude's requests as cards", () => {
     ],
     [
       ask("WebFetch", { url: "u", prompt: "prices" }),
-      { kind: "fetch", detail: "u", note: "To find: prices" },
+      { kind: "fetch", detail: "u", said: "To find: prices" },
     ],
     [ask("mcp__x", { a: 1 }, { display_name: "Notes" }), { title: "Use Notes", detail: '{\n  "a": 1\n}' }],
     [fromClaude({}), { title: "Use a tool" }],
@@ -109,34 +95,6 @@ test("a card of Claude's shows what a file loses, and each place that changes", 
   for (const [shown, expected] of cases) assert.deepEqual(shown, expected);
 });
 
-test("a yes for the chat is a rule that the card names, for this chat alone, and never a mode", () => {
-  const mode = { type: "setMode", mode: "acceptEdits", destination: "session" };
-  const folders = { type: "addDirectories", directories: ["/out"], destination: "session" };
-  const cases: [tool: string, input: object, proposed: object[], words: string | undefined][] = [
-    ["Bash", { command: "git push" }, [allowing("Bash", "git push *")], "git push *"],
-    ["Bash", { command: "rm -r a" }, [allowing("Bash", "rm -r a"), folders, mode], "this command"],
-    ["Bash", { command: "cat /etc/x" }, [allowing("Read", "//etc/**")], "reading /etc/**"],
-    ["WebFetch", { url: "u" }, [allowing("WebFetch", "domain:example.com")], "example.com"],
-    ["mcp__notes__add", {}, [allowing("mcp__notes__add")], "this tool"],
-    ["Bash", { command: "rm a" }, [mode], undefined],
-  ];
-  for (const [tool_name, input, permission_suggestions, words] of cases) {
-    const request = { tool_name, input, permission_suggestions };
-    const { canSession, sessionRule } = fromClaude(request);
-    assert.deepEqual([canSession, sessionRule], [words !== undefined, words], JSON.stringify(input));
-    const { updatedPermissions = [] } = claudeReply(request, "session") as { updatedPermissions?: object[] };
-    // The app keeps to those for commands by itself.
-    const isKept = words && !JSON.stringify(permission_suggestions).includes("Bash");
-    assert.equal(updatedPermissions.length, isKept ? 1 : 0);
-    for (const rule of updatedPermissions)
-      assert.partialDeepStrictEqual(rule, { type: "addRules", behavior: "allow", destination: "session" });
-  }
-  const edits = [[mode], [mode, folders]].map((permission_suggestions) =>
-    isUsualEdit({ tool_name: "Edit", permission_suggestions }),
-  );
-  assert.deepEqual(edits, [true, false]);
-});
-
 test("a no to Claude says why", () => {
   assert.match(JSON.stringify(claudeReply({}, "deny", "  ")), /"deny".*Do not try another way/);
   assert.match(JSON.stringify(claudeReply({}, "cancel")), /"deny".*stopped the turn/);
@@ -154,6 +112,7 @@ test("Codex's requests as cards, and its replies", () => {
       fromCodex("item/commandExecution/requestApproval", { command: ["ls", "-l"], cwd: "/a" }),
       { detail: "ls -l", cwd: "/a" },
     ],
+    [fromCodex("item/commandExecution/requestApproval", { reason: "Safe" }), { said: "Safe" }],
     [
       change({ grantRoot: "/b" }),
       { title: "Edit a file", detail: "Files in this project", note: "Write access to /b" },
@@ -187,7 +146,7 @@ test("ACP requests as cards", () => {
     [ask({ title: "Run tests" }, "grok"), { kind: "command", detail: "Run tests", denyEnds: true }],
     [
       ask({ title: "Runway", content: said }),
-      { kind: "other", note: "Runway", detail: "use it", denyEnds: false },
+      { kind: "other", said: "Runway", detail: "use it", denyEnds: false },
     ],
     [ask({ kind: "search", title: "Web search", rawInput: { query: "q" } }), { kind: "search", detail: "q" }],
     [

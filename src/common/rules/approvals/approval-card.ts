@@ -39,6 +39,7 @@ export function card(fields: CardFields, { isAnswered = false } = {}): ApprovalC
   const most = isAnswered || isCut ? KEPT : WHOLE;
   const diffs = given.slice(0, most.diffs).map((diff) => diffOf(diff, most));
   const note = clip(fields.note, NOTE_MAX);
+  const said = clip(fields.said, NOTE_MAX);
   const cwd = clip(fields.cwd, most.path);
   const sessionHint = textOf(fields.sessionHint);
   const sessionRule = textOf(fields.sessionRule);
@@ -47,6 +48,7 @@ export function card(fields: CardFields, { isAnswered = false } = {}): ApprovalC
     title: textOf(fields.title) || titleFor(kind, { tool: textOf(fields.tool), many: diffs.length > 1 }),
     detail: clip(fields.detail, most.detail),
     ...(note && { note }),
+    ...(said && { said }),
     ...(cwd && { cwd }),
     ...(diffs.length > 0 && { diffs }),
     ...(isCut && { isCut }),

@@ -49,7 +49,7 @@ function toolCard({ _meta, serverName, message }: Fields): ApprovalCard | null {
   return card({
     tool: tool_name || serverName,
     detail: jsonOf(tool_params, 2),
-    note: message,
+    said: message,
     canSession: true,
     sessionHint: "Codex will not ask again for this tool in this chat.",
   });
@@ -60,7 +60,7 @@ function commandCard({ command, cwd, reason }: Fields): ApprovalCard {
     kind: "command",
     detail: Array.isArray(command) ? command.map(textOf).join(" ") : command,
     cwd,
-    note: reason,
+    said: reason,
     canSession: true,
     sessionHint: "Codex will not ask again for what this button names, until you close the chat.",
   });
@@ -82,7 +82,10 @@ function fileCard({ reason, grantRoot }: Fields, changes: Fields[]): ApprovalCar
     diffs: changes.map(diffOf),
     note: changes.some(({ now }) => now === null)
       ? UNSEEN
-      : reason || (grantRoot ? `Write access to ${textOf(grantRoot)}` : ""),
+      : grantRoot
+        ? `Write access to ${textOf(grantRoot)}`
+        : "",
+    said: reason,
     canSession: true,
     sessionHint: "Codex will not ask again for these files in this chat.",
   });

@@ -6,7 +6,8 @@ import { type CardFields, card, type Decision } from "./approval-card.ts";
 export function fromMuse(params: Fields): ApprovalCard {
   return card({
     ...subjectFields(params),
-    note: params.judgeEscalated ? params.reviewerReason || "Muse could not decide this one itself." : "",
+    note: params.judgeEscalated ? "Muse could not decide this one itself." : "",
+    said: params.judgeEscalated ? params.reviewerReason : "",
     reasonReaches: choiceFor(params, "deny")?.acceptsFeedback === true,
   });
 }

@@ -9,8 +9,10 @@ interface LookingCommand {
   bare?: true;
   /** Words that it gets before those of the agent. */
   first?: readonly string[];
-  /** A pattern for the first of its other words, which tells it what to do. */
-  script?: RegExp;
+  /** Its first other word is a text that it looks for, or that tells it what to do, and names no file. */
+  text?: RegExp;
+  /** A pattern for each of its other words. */
+  words?: RegExp;
 }
 
 const DIFF =
@@ -18,6 +20,8 @@ const DIFF =
 const LOG = `-\\d+|-n\\d*|-[iEFgcm]|-L.*|--(oneline|max-count|skip|since|until|after|before|author|committer|grep|all|branches|tags|remotes|graph|decorate|no-decorate|pretty|format|date|abbrev-commit|merges|no-merges|first-parent|follow|reverse|topo-order|date-order|left-right|cherry-pick|full-history|ancestry-path|walk-reflogs|cc|count)(=.*)?|${DIFF}`;
 const LIST =
   "-[arv]|-vv|--(all|remotes|verbose|show-current|list|sort|format|contains|merged|no-merged|points-at|column)(=.*)?";
+const ANY_TEXT = /^/;
+
 const NO_PROGRAMS = ["--no-ext-diff", "--no-textconv", "--ignore-submodules=dirty"];
 
 const GIT: Readonly<Record<string, LookingCommand>> = {
@@ -41,6 +45,7 @@ const GIT: Readonly<Record<string, LookingCommand>> = {
     options:
       "-[invwlLcEFPhHIoq]+|-[ABC]\\d+|-e.*|--(line-number|ignore-case|count|name-only|files-with-matches|untracked|cached|all-match|and|or|not)",
     first: ["--no-textconv", "--no-recurse-submodules"],
+    text: ANY_TEXT,
   },
   "ls-files": { options: "-[comdsz]|--(cached|others|modified|deleted|stage|exclude-standard|full-name)" },
   "ls-tree": { options: "-[rtdlz]|--(name-only|full-tree|long)" },
@@ -48,6 +53,7 @@ const GIT: Readonly<Record<string, LookingCommand>> = {
     options: "--(show-toplevel|abbrev-ref|short|verify|is-inside-work-tree|show-prefix|git-dir)(=.*)?",
   },
   "rev-list": { options: LOG },
+  "cat-file": { options: "-[pts]" },
   "merge-base": { options: "--(all|is-ancestor|fork-point)" },
   // With "--dirty" it starts git anew in the repositories inside, which then heeds their own settings.
   describe: { options: "--(tags|always|all|long|abbrev|match)(=.*)?" },
@@ -60,22 +66,42 @@ const GIT: Readonly<Record<string, LookingCommand>> = {
 
 /** A line by its number or by words in it, or all from one to another. */
 const LINES = String.raw`(\d+|\$|/[^/\\\n]+/)(,(\+?\d+|\$|/[^/\\\n]+/))?p`;
+/** Some lines by their number, or some columns. It can also start programs and write files. */
+const ROWS = /^(N[RF] ?[<>=!]=? ?\d+( ?&& ?N[RF] ?[<>=!]=? ?\d+)* ?)?(\{ ?print\b[ $\w,]*\})?$/;
+/** Fields of JSON, and what is usually done with them. Others read the user's variables, or files elsewhere. */
+const JSON_FILTER =
+  /^(\.[a-z_]\w*\b|"[^"\\]*"|[\s\d.[\](){}|,:?=!<>+*/-]|\b(keys|length|map|select|has|test|contains|startswith|endswith|join|sort|sort_by|unique|group_by|add|first|last|type|not|and|or|null|true|false|to_entries|from_entries|with_entries|flatten|values|tostring|tonumber)\b)*$/i;
+
 /** Whether a file is there, or a text is empty. A comparison of numbers would run what stands in one. */
 const TEST = "-[defhrswxLnzao]";
 const NUMBERS = "-\\d+|-[nc]( ?[+-]?\\d+)?|--(lines|bytes)=[+-]?\\d+";
+const NO_OPTIONS = "(?!)";
+const ALONE: LookingCommand = { options: NO_OPTIONS, bare: true };
+const CONTAINERS: LookingCommand = { options: "-[aq]+|--(all|quiet|services|no-trunc)", bare: true };
 
 /** `sort -o` and the second file of `uniq` would be written. */
 const PROGRAMS: Readonly<Record<string, LookingCommand>> = {
   cat: { options: "-[nbsAet]+" },
+  tac: { options: NO_OPTIONS },
   head: { options: `-q|${NUMBERS}` },
   tail: { options: `-q|${NUMBERS}` },
   wc: { options: "-[lwcm]+" },
   cut: { options: "-[dfcbs].*" },
+  tr: { options: "-[dsc]+", words: ANY_TEXT },
   ls: { options: "-[aAlhtrRS1dFp]+|--color=never" },
+  tree: { options: "-[adfhpsC]+|-L ?\\d*|-[IP].*|--(dirsfirst|noreport|gitignore)" },
   grep: {
     options:
       "-[ivnEFPwxcoqshHlLrRaI]+|-[ABCm] ?\\d*|-e.*|--(include|exclude|exclude-dir|color|max-count)=.*|--(line-number|ignore-case|recursive|count|only-matching|files-with-matches)",
+    text: ANY_TEXT,
   },
+  // It can also follow links, and start programs that unpack or prepare a file.
+  rg: {
+    options:
+      "-[inwlcvFsSoUPHNI.]+|-[ABCmgtT] ?.*|-e.*|--(line-number|ignore-case|smart-case|fixed-strings|word-regexp|files-with-matches|count|only-matching|hidden|no-ignore|no-heading|no-line-number|no-filename|multiline|json)|--(type|type-not|glob|iglob|max-count|max-depth|context|color|sort)(=.*)?",
+    text: ANY_TEXT,
+  },
+  "rg --files": { options: "-[gtT] ?.*|-\\.|--(hidden|no-ignore)|--(type|glob|max-depth|sort)(=.*)?" },
   sort: { options: "-[nrufbhVs]+|-k[\\d.,nr]+|-t.", bare: true },
   uniq: { options: "-[cdui]+", bare: true },
   // It can also delete, start programs and write lists.
@@ -83,50 +109,102 @@ const PROGRAMS: Readonly<Record<string, LookingCommand>> = {
     options:
       "-[iw]?(name|path|wholename)|-(type|maxdepth|mindepth|not|o|a|or|and|prune|print0?|empty|size|newer|mtime|mmin)|[+-]\\d+[ckMG]?",
   },
-  sed: { options: "-[nE]+", script: new RegExp(`^${LINES}(;\\s*${LINES})*$`) },
+  sed: { options: "-[nE]+", text: new RegExp(`^${LINES}(;\\s*${LINES})*$`) },
+  jq: { options: "-[rcMSesC]+|--(raw-output|compact-output|sort-keys|slurp)", text: JSON_FILTER },
+  awk: { options: "-F.+", text: ROWS },
+  // In whole folders it would follow links.
+  diff: { options: "-[uqwbBiyN]+|-U ?\\d+|--(brief|unified|side-by-side|ignore-all-space)" },
   nl: { options: "-ba" },
   stat: { options: "-c.*|--(format|printf)=.*" },
+  file: { options: "-[bi]+|--(brief|mime|mime-type)" },
   du: { options: "-[shkcma]+|-d ?\\d*|--max-depth=\\d+" },
+  df: { options: "-[hkT]+" },
+  md5sum: { options: NO_OPTIONS },
+  sha256sum: { options: NO_OPTIONS },
   test: { options: TEST },
   "[": { options: TEST },
   which: { options: "-a" },
-  basename: { options: "(?!)" },
-  dirname: { options: "(?!)" },
+  "command -v": { options: NO_OPTIONS },
+  basename: { options: NO_OPTIONS },
+  dirname: { options: NO_OPTIONS },
+  realpath: { options: NO_OPTIONS },
+  readlink: { options: "-f" },
   pwd: { options: "-P", bare: true },
-  echo: { options: "-.*" },
-  true: { options: "(?!)", bare: true },
-  sleep: { options: "(?!)" },
+  echo: { options: "-.*", words: ANY_TEXT },
+  true: ALONE,
+  sleep: { options: NO_OPTIONS },
+  // Any other word would set it.
+  date: { options: "-[uR]+|-I\\w*|-d.+|--(utc|date=.*)", words: /^\+/ },
+  uname: { options: "-[asrmnpo]+", bare: true },
+  whoami: ALONE,
+  nproc: ALONE,
+  // An "e" without a dash shows the variables of every program.
+  ps: { options: "-(ef?|A|aux)|-p ?[\\d,]*", words: /^(a?u?x?w*|[\d,]+)$/ },
+  lsof: { options: "-i.*|-[nPt]+|-sTCP:LISTEN", words: /^(tcp|udp)?:\d+$/i },
+  // Without the second word they run what they are piped. Yarn, pnpm, Go and Cargo first start the version of themselves that
+  // the project names.
+  "node --version": ALONE,
+  "node -v": ALONE,
+  "npm --version": ALONE,
+  "npm -v": ALONE,
+  "python3 --version": ALONE,
+  "docker ps": CONTAINERS,
+  "docker images": CONTAINERS,
+  "docker compose ps": CONTAINERS,
 };
 
 /** By the words after "git". */
 const LOOKING_GIT: ReadonlyMap<string, LookingCommand> = new Map(Object.entries(GIT));
 const LOOKING_PROGRAMS: ReadonlyMap<string, LookingCommand> = new Map(Object.entries(PROGRAMS));
+
 export const LOOKING_NAMES = `git ${[...LOOKING_GIT.keys()].join(", ")}, and ${[...LOOKING_PROGRAMS.keys()].join(", ")}`;
 
 /** Git's words for a call that only looks, with those that keep it to that. Undefined for one that may do more. */
 export function gitLook(given: readonly string[]): string[] | undefined {
-  const pair = given.slice(0, 2).join(" ");
-  const name = LOOKING_GIT.has(pair) ? pair : (given[0] ?? "");
-  const rules = LOOKING_GIT.get(name);
-  const command = name.split(" ");
+  const [command, rules] = declared(LOOKING_GIT, given) ?? [];
+  if (!command) return undefined;
   const words = given.slice(command.length);
-  // An option that misses its value takes "--" for it, and then options may follow.
-  const named = words.filter((word) => word !== "--");
-  return rules && fits(named, rules) ? [...command, ...(rules.first ?? []), ...words] : undefined;
+  return rules && fits(words, rules) ? [...command, ...(rules.first ?? []), ...words] : undefined;
 }
 
 /** Of a command that isn't git's. */
-export function onlyLooks([program = "", ...words]: readonly string[]): boolean {
-  const rules = LOOKING_PROGRAMS.get(program);
-  return rules !== undefined && fits(words, rules);
+export function onlyLooks(given: readonly string[]): boolean {
+  const [command, rules] = declared(LOOKING_PROGRAMS, given) ?? [];
+  return command !== undefined && rules !== undefined && fits(given.slice(command.length), rules);
 }
 
-function fits(words: readonly string[], { options, bare, script }: LookingCommand): boolean {
-  if (script && !script.test(words.find((word) => !word.startsWith("-")) ?? "")) return false;
+/** The words of a command by which it may name files. */
+export function placesIn(given: readonly string[]): readonly string[] {
+  const isGit = given[0] === "git";
+  const [command, rules] =
+    declared(isGit ? LOOKING_GIT : LOOKING_PROGRAMS, isGit ? given.slice(1) : given) ?? [];
+  if (!command || rules === undefined) return given;
+  if (rules.words) return [];
+  const words = given.slice(command.length + (isGit ? 1 : 0));
+  // Named by an option, the text stands behind that, and all other words are files.
+  const isNamed = rules.text === ANY_TEXT && words.some((word) => word.startsWith("-e"));
+  const text = isNamed ? words.indexOf("-e") + 1 : words.findIndex((word) => !word.startsWith("-"));
+  return rules.text && (text > 0 || !isNamed) ? words.filter((_, at) => at !== text) : words;
+}
+
+/** The longest name that is declared, with its rules. */
+function declared(
+  names: ReadonlyMap<string, LookingCommand>,
+  given: readonly string[],
+): [name: readonly string[], rules: LookingCommand] | undefined {
+  for (const length of [3, 2, 1]) {
+    const name = given.slice(0, length);
+    const rules = names.get(name.join(" "));
+    if (rules && name.every((word) => !word.includes(" "))) return [name, rules];
+  }
+  return undefined;
+}
+
+function fits(given: readonly string[], { options, bare, text, words }: LookingCommand): boolean {
   const allowed = new RegExp(`^(?:${options})$`, "s");
-  const end = words.indexOf("--");
-  const free = end < 0 ? [] : words.slice(end);
-  const checked = end < 0 ? words : words.slice(0, end);
+  const free = given.filter((word) => !word.startsWith("-") || word === "-");
+  // Also behind "--", which an option that misses its value would take for it.
+  if (!given.every((word) => free.includes(word) || word === "--" || allowed.test(word))) return false;
   if (bare && free.length > 0) return false;
-  return checked.every((word) => (word.startsWith("-") && word !== "-" ? allowed.test(word) : !bare));
+  return (text?.test(free[0] ?? "") ?? true) && free.every((word) => words?.test(word) ?? true);
 }

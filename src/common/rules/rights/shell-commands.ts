@@ -19,6 +19,8 @@ const OUTCOME = /\$\?/y;
 const TEXT_WITH_OUTCOME = /"((?:[^"\\$`]|\\[^\n]|\$\?)*)"/y;
 /** What a shell puts something else in the place of, unless quotes keep it from that. */
 const EXPANDS = /^[~=^]|[=:]~|[*?[#{}]/;
+/** Two together stand for any number of folders in some shells, and for one in others. */
+const FILE_PATTERN = /(?<!\*)[*?](?!\*)/g;
 /** As in `HEAD@{1}`. */
 const PLAIN_BRACES = /(?<!^)\{[^{},.]*\}/g;
 
@@ -29,6 +31,8 @@ export interface ShellCommand {
   /** As the program is given them, unless the shell expands some. */
   words: string[];
   expands: boolean;
+  /** The words that stand for names of files, such as `*.js`. Undefined where the shell expands anything else. */
+  patterns?: readonly number[];
   /** What joins it to the next one. Empty for the last. */
   sign: string;
   /** Where its words stand in the line. */
@@ -41,7 +45,7 @@ export function shellCommands(given: string): ShellCommand[] | undefined {
   const line = given.replace(/[ \t\n]+$/, "");
   if (line.length > MAX_CHARS || /[^\P{Cc}\t\n]/u.test(line)) return undefined;
   const commands: ShellCommand[] = [];
-  const noWords = () => ({ words: [], expands: false, sign: "", from: 0, to: 0 });
+  const noWords = () => ({ words: [], expands: false, patterns: [], sign: "", from: 0, to: 0 });
   let command: ShellCommand = noWords();
   let at = line.search(/[^ \t\n]|$/);
   const next = (pattern: RegExp) => {
@@ -62,7 +66,13 @@ export function shellCommands(given: string): ShellCommand[] | undefined {
     const plain = next(PLAIN)?.[0];
     // By itself it is the name of a command.
     const isTest = plain === "[" && command.words.length === 0 && line[at] === " ";
-    command.expands ||= !isTest && EXPANDS.test(plain?.replaceAll(PLAIN_BRACES, "") ?? "");
+    const read = isTest ? "" : (plain?.replaceAll(PLAIN_BRACES, "") ?? "");
+    if (EXPANDS.test(read)) {
+      command.expands = true;
+      const isPattern = !EXPANDS.test(read.replaceAll(FILE_PATTERN, ""));
+      command.patterns =
+        isPattern && command.patterns ? [...command.patterns, command.words.length] : undefined;
+    }
     return plain ?? next(ESCAPED)?.[1];
   };
   while (at < line.length) {

@@ -7,7 +7,7 @@ import { AGENT_BINARIES, directLauncher, type LaunchRules, type LoginSetup } fro
 import { nodeRuntimeFor } from "./node-runtime.ts";
 import { mergePath, resolveExecutable } from "./posix-path.ts";
 import { type Variables, withoutPlaceNotes } from "./session-markers.ts";
-import { createVersionManagers } from "./version-managers.ts";
+import { createVersionManagers, managerOf } from "./version-managers.ts";
 
 export interface PosixComputer {
   env: Environment;
@@ -66,6 +66,9 @@ export function posixRules({ env, home, clock }: PosixComputer): LaunchRules {
       await managers.ask({ ...env, ...login?.variables, PATH: mergePath(login?.path ?? "", given) }, signal);
       return login;
     },
+
+    isOutdated: () => managers.isOutdated,
+    isChosenByFolder: (name, pathValue) => managerOf(resolveExecutable(name, pathValue)) !== "",
 
     launcherFor(name, pathValue) {
       const resolved = managers.find(name, pathValue);

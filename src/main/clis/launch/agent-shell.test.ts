@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { copyFileSync } from "node:fs";
+import { copyFileSync, renameSync } from "node:fs";
 import { dirname, join, relative } from "node:path";
 import test, { type TestContext } from "node:test";
 import { AGENT_CLIS, CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
@@ -207,6 +207,11 @@ test("a version manager's stand-in is never started, since the folder would choo
     ["versions/bin/node", "versions/bin/codex"],
     "Your version manager has no kimi for your home folder",
   ]);
+  // An update takes the old version away.
+  renameSync(join(home, "versions"), join(home, "newer"));
+  script("manager/mise", 'echo "$PWD/newer/bin/$2"');
+  await shell.warmLoginPath();
+  assert.deepEqual(commandOf("claude"), ["newer/bin/claude"]);
 });
 
 test("what is not a program is passed over, and the failure names it", async (t) => {

@@ -38,6 +38,8 @@ export interface AgentShell extends Omit<LoginPath, "loginEnv"> {
   /** Empty when there is no such program. These two look on the user's PATH unless given another. */
   resolveExecutable(name: string, pathValue?: string): string;
   launcherFor(name: string, pathValue?: string): Launcher;
+  /** Whether a version manager decides by the folder what runs by that name. */
+  isChosenByFolder(name: string): boolean;
   /** A new folder for files that are run, or that an agent goes by. Whoever asks for it removes it. */
   newScratch(name: string): string;
 }
@@ -94,6 +96,7 @@ export function createAgentShell({
     launcherFor,
     newScratch: (name) => newScratch(scratch, name),
     mergePath: rules.mergePath,
+    isChosenByFolder: (name) => rules.isChosenByFolder?.(name, userPath.loginPath()) ?? false,
     resolveExecutable: (name, pathValue = userPath.loginPath()) => rules.resolveExecutable(name, pathValue),
 
     launchFor(name, args, own = {}) {

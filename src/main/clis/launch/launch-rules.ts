@@ -33,10 +33,14 @@ export interface LaunchRules {
   mergePath(first: string, second: string): string;
   /** As it is now; null when it can't be learnt. */
   readLogin(signal: AbortSignal): Promise<LoginSetup | null>;
+  /** Whether what was learnt with it no longer holds. */
+  isOutdated?(): boolean;
   withAgentDirs(pathValue: string): string;
   /** Empty when there is no such program. */
   resolveExecutable(name: string, pathValue: string): string;
   launcherFor(name: string, pathValue: string): Launcher;
+  /** Whether the folder in which it starts decides what runs by that name. */
+  isChosenByFolder?(name: string, pathValue: string): boolean;
 }
 
 /** A program that starts as itself. One that wasn't found keeps its name, so the failure names it. */

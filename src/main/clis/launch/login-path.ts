@@ -67,7 +67,7 @@ export function createLoginPath(rules: LaunchRules, env: Variables, clock: Clock
     isStandIn: (file) => lastResort !== "" && dirname(file) === lastResort,
 
     async warmLoginPath({ fresh = false } = {}) {
-      if (fresh || !hasRead) {
+      if (fresh || !hasRead || rules.isOutdated?.()) {
         reading ??= startReading();
         await reading.settled;
       }

@@ -29,6 +29,8 @@ export function managerOf(file: string): string {
 export interface VersionManagers {
   /** Asks about all that the app starts, as the PATH has it. */
   ask(env: Environment, signal: AbortSignal): Promise<void>;
+  /** An update may take away a program that was in use. */
+  readonly isOutdated: boolean;
   /** The first of that name which is the same in every folder. Empty when there is none. */
   find(name: string, pathValue: string): string;
 }
@@ -55,6 +57,10 @@ export function createVersionManagers(home: string, clock: Clock): VersionManage
           meant.set(place, ok && isProgram(program) && !managerOf(program) ? program : "");
         }),
       );
+    },
+
+    get isOutdated() {
+      return [...meant.values()].some((program) => program && !isProgram(program));
     },
 
     find(name, pathValue) {

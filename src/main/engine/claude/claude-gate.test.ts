@@ -8,7 +8,10 @@ import { type Fields, fieldsOf } from "../../../common/rules/loose-json.ts";
 import { CHAT, type Puppet, puppetEngine, says } from "../engine.fixture.ts";
 
 const shellLooks = {
-  lineFor: async (line: string) => (line.startsWith("git log") ? `safe ${line}` : undefined),
+  lineFor: async (line: string) => {
+    if (line === "cat a") return line;
+    return line.startsWith("git log") ? `safe ${line}` : undefined;
+  },
   guardedLine: (line: string) => `guarded ${line}`,
   namesPrograms: async (folder: string) => folder === "/shop/copied",
   fetchesItsOwnWay: async () => false,
@@ -25,7 +28,7 @@ async function hookSays(
   tool_input: object,
   agent: object = {},
 ): Promise<string> {
-  const input = { tool_name, tool_input, permission_mode: "default", cwd: "/shop", ...agent };
+  const input = { tool_name, tool_input, cwd: "/shop", ...agent };
   const request = { subtype: "hook_callback", callback_id: "gate", tool_use_id: `${tool_name} call`, input };
   cli.print({ type: "control_request", request_id: "h", request });
   await setImmediate();
@@ -39,36 +42,20 @@ test("what a Planner and an agent at Ask may do", async () => {
   const own = "Claude's own rules";
   const cases: [tool: string, input: Fields, agent: Fields, inPlanner: string, atAsk: string][] = [
     ["Read", { file_path: "/etc/hosts" }, {}, "allow", own],
-    ["WebFetch", { url: "u" }, {}, "allow", own],
-    ["mcp__tamsel_browser__browser", {}, {}, "allow", own],
-    ["mcp__notes__add", {}, {}, "deny", own],
-    ["Edit", { file_path: "/shop/a.ts" }, {}, "deny", own],
-    ["Edit", { file_path: "/shop/sub/.codex/config.toml" }, {}, "deny", "ask"],
-    ["Edit", { file_path: "/shop/scripts/hooks/pre-commit" }, {}, "deny", "ask"],
-    // Claude would allow itself this one, and tells later chats what stands there.
-    ["Write", { file_path: "/home/ada/logins/2/projects/shop/memory/MEMORY.md" }, {}, "deny", "ask"],
+    ["WebFetch", { url: "u" }, {}, "allow", "ask"],
+    ["mcp__tamsel_browser__browser", {}, {}, "allow", "ask"],
+    ["mcp__notes__add", {}, {}, "deny", "ask"],
+    ["Edit", { file_path: "/shop/a.ts" }, {}, "deny", "ask"],
     ["Agent", { prompt: "Look" }, {}, "allow", own],
     ["Agent", { prompt: "Look", isolation: "worktree" }, {}, "deny", "ask"],
     ["SendMessage", { to: "a0123456789abcdef" }, {}, "allow", own],
     ["SendMessage", { to: "shop-4f" }, {}, "deny", "ask"],
     ["ComesNextMonth", {}, {}, "deny", "ask"],
-    ["Bash", { command: "npm test" }, {}, "deny", own],
-    ["Bash", { command: "git log" }, {}, "allow: safe git log", "allow: safe git log"],
-    ["Bash", { command: "git log" }, { cwd: "/shop/copied" }, "allow: safe git log", "allow: safe git log"],
-    ["Bash", { command: "git push" }, {}, "deny", own],
-    ["Bash", { command: "cat a; \\gi't' push" }, { cwd: "/shop/copied" }, "deny", "ask"],
-    ["Bash", { command: "git 'ls'-remote" }, {}, "deny", "ask"],
-    // A subagent's file may name a mode in which it is never asked.
-    ["Bash", { command: "npm test" }, { permission_mode: "auto" }, "deny", "ask"],
-    [
-      "Bash",
-      { command: "git log" },
-      { permission_mode: "auto" },
-      "allow: safe git log",
-      "allow: safe git log",
-    ],
-    ["Edit", { file_path: "/shop/a.ts" }, { permission_mode: "acceptEdits" }, "deny", "ask"],
-    ["Read", { file_path: "/shop/a.ts" }, { permission_mode: "auto" }, "allow", own],
+    ["Bash", { command: "npm test" }, {}, "deny", "ask"],
+    ["Bash", { command: "cat a" }, {}, "allow", "allow"],
+    // Another hook may change the line after this answer, so the guarded one is settled at the next question.
+    ["Bash", { command: "git log" }, {}, "ask: safe git log", "ask: safe git log"],
+    ["Monitor", { command: "git log" }, {}, "deny", "ask"],
   ];
   for (const [tool, input, agent, inPlanner, atAsk] of cases) {
     const said = [await hookSays(planner, tool, input, agent), await hookSays(ask, tool, input, agent)];
@@ -141,6 +128,18 @@ test("the user is asked for an agent that Claude would refuse by itself", async 
       ["deny", "The user denied this action and said: Not now"],
     ],
   );
+});
+
+test("a hook of the user's can't put another line in the place of the guarded one", async () => {
+  for (const limits of [PLANNER, ASK]) {
+    const { cli } = await puppetEngine().begin(limits);
+    await hookSays(cli, "Bash", { command: "git log" });
+    const asked = { subtype: "can_use_tool", tool_name: "Bash", tool_use_id: "Bash call" };
+    const request = { ...asked, input: { command: "env git log" } };
+    cli.print({ type: "control_request", request_id: "r", request });
+    const reply = fieldsOf(fieldsOf(cli.heard.at(-1)?.response).response);
+    assert.partialDeepStrictEqual(reply, { behavior: "allow", updatedInput: { command: "safe git log" } });
+  }
 });
 
 test("a Planner that plan mode asks about once more gets the answer that it had", async () => {

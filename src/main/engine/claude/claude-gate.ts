@@ -7,7 +7,7 @@ import { resolve } from "node:path";
 import { type Fields, fieldsOf, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
 import { LOOKING_NAMES } from "../../../common/rules/rights/looking-commands.ts";
 import { effectOfTool } from "../../../common/rules/rights/looking-tools.ts";
-import { type Effect, type Limit, verdictOn } from "../../../common/rules/rights/rights.ts";
+import { type Effect, type Limit, type Verdict, verdictOn } from "../../../common/rules/rights/rights.ts";
 import type { AgentSettings } from "../agent-options.ts";
 import type { KeptProcess } from "../processes/kept-process.ts";
 import { accessOf } from "../setup/turn-argv.ts";
@@ -19,13 +19,6 @@ const SHELL = "Bash";
 const MESSAGE = "SendMessage";
 /** Whoever else it can write to is another session of the user's. */
 const OWN_AGENT = /^(a[\da-f]{16}|main)$/;
-/** Claude asks about these by itself, except for what only reads and what the user has allowed. It does so only in this mode. */
-const ASKS_ITSELF = /^(Bash|PowerShell|Edit|MultiEdit|Write|NotebookEdit|WebFetch|WebSearch|mcp__.*)$/;
-const ITS_MODE = "default";
-/** What a shell lets one put into a word. */
-const QUOTES = /['"\\\n]/g;
-/** Claude takes it for harmless. It asks another computer, by a program that the repository may name. */
-const ASKS_AROUND = /ls-remote/i;
 
 /** A hook may have to wait for the user. Claude would go on without its answer. */
 const LONGEST_CARD_S = 7 * 24 * 60 * 60;
@@ -38,24 +31,30 @@ const WITHOUT_GATE =
 interface Call {
   tool: string;
   input: Fields;
-  /** Of the agent that makes the call. */
-  mode: string;
-  /** In which that agent's next command would begin. */
+  /** In which the agent's next command would begin. */
   folder: string;
 }
 
-/** Without a decision Claude's own rules hold. */
-interface Answer {
-  permissionDecision?: "allow" | "ask" | "deny";
-  permissionDecisionReason?: string;
-  updatedInput?: Fields;
+/** Without a verdict Claude asks where it finds that it must, as before it reads a file elsewhere. */
+interface Judgement {
+  verdict?: Verdict;
+  reason?: string;
+  /** What is to run in the place of the call's own input. */
+  input?: Fields;
 }
+
+const DECISIONS: Readonly<Record<Verdict, string>> = {
+  run: "allow",
+  ask: "ask",
+  "ask-each": "ask",
+  refuse: "deny",
+};
 
 export function gateClaude(entry: KeptProcess, { settings, services }: TurnSetup): void {
   const limit = limitOf(settings);
   if (!limit) return;
   const decide = { planner: inPlanner, ask: atAsk }[limit];
-  const decisions = new Map<unknown, Answer["permissionDecision"]>();
+  const judged = new Map<unknown, Judgement>();
   /** Agents that a typed command has started, such as "/review". Claude refuses them whatever it would have to ask about. */
   const silenced = new Set<unknown>();
   /** Of the commands that don't begin in the chat's folder. */
@@ -67,24 +66,28 @@ export function gateClaude(entry: KeptProcess, { settings, services }: TurnSetup
   }
 
   async function answer(record: Fields, { input, tool_use_id: id }: Fields): Promise<void> {
-    const { tool_name, tool_input, permission_mode, cwd, agent_id } = fieldsOf(input);
-    decisions.set(id, undefined);
-    const call = {
-      tool: textOf(tool_name),
-      input: fieldsOf(tool_input),
-      mode: textOf(permission_mode),
-      folder: textOf(cwd),
-    };
-    if (call.tool === SHELL && call.folder !== settings.cwd) folders.set(id, call.folder);
-    const decision = await decide(call, settings, services.shell.home).catch(
-      (): Answer => ({ permissionDecision: "deny" }),
+    const { tool_name, tool_input, cwd, agent_id } = fieldsOf(input);
+    judged.set(id, {});
+    const call = { tool: textOf(tool_name), input: fieldsOf(tool_input), folder: textOf(cwd) };
+    if (call.folder !== settings.cwd) folders.set(id, call.folder);
+    const judgement = await decide(call, settings, services.shell.home).catch(
+      (): Judgement => ({ verdict: "refuse" }),
     );
-    decisions.set(id, decision.permissionDecision);
-    if (silenced.has(agent_id) && mayAsk(call, decision)) {
+    judged.set(id, judgement);
+    const { verdict, reason, input: updatedInput } = judgement;
+    const isSilenced = silenced.has(agent_id);
+    if (isSilenced && (verdict === "ask" || verdict === "ask-each")) {
       const request = { subtype: "can_use_tool", tool_name, input: tool_input, tool_use_id: id };
       entry.deliver({ ...record, request, isFromHook: true });
       return;
     }
+    // A hook of the user's may put a line of its own in the place of the guarded one. Claude's question comes after it.
+    const asksOnceMore = updatedInput && !isSilenced;
+    const decision = {
+      permissionDecision: asksOnceMore ? "ask" : verdict && DECISIONS[verdict],
+      permissionDecisionReason: reason,
+      updatedInput,
+    };
     entry.respond(record, { hookSpecificOutput: { hookEventName: "PreToolUse", ...decision } });
   }
 
@@ -95,22 +98,21 @@ export function gateClaude(entry: KeptProcess, { settings, services }: TurnSetup
       return undefined;
     }
     if (asksToUseTool(record)) {
-      const decision = decisions.get(request.tool_use_id);
+      const { verdict, input = request.input } = judged.get(request.tool_use_id) ?? {};
       // Claude's mode or a rule has it ask once more about some of what was allowed here.
-      const isAllowed = decision === "allow";
+      const isAllowed = verdict === "run";
       if (isAllowed || limit === "planner") {
-        entry.respond(record, isAllowed ? { behavior: "allow", updatedInput: request.input } : NOT_ASKING);
+        entry.respond(record, isAllowed ? { behavior: "allow", updatedInput: input } : NOT_ASKING);
         return undefined;
       }
-      // What is asked about each time can't be allowed for the whole chat.
-      const once = decision === "ask" && { permission_suggestions: undefined, isAskedEachTime: true };
-      return { ...record, request: { ...request, ...once, cwd: folders.get(request.tool_use_id) } };
+      const isAskedEachTime = verdict === "ask-each";
+      return { ...record, request: { ...request, isAskedEachTime, cwd: folders.get(request.tool_use_id) } };
     }
     const { subtype, task_type, task_id, tool_use_id: startedBy } = record;
     if (subtype === "task_started" && task_type === "local_agent" && !startedBy) silenced.add(task_id);
     // A release that no longer asked here would go by its own rules alone.
     const results = recordsOf(fieldsOf(record.message).content).filter(({ type }) => type === "tool_result");
-    if (results.every(({ is_error, tool_use_id }) => is_error || decisions.has(tool_use_id))) return record;
+    if (results.every(({ is_error, tool_use_id }) => is_error || judged.has(tool_use_id))) return record;
     end();
     return undefined;
   };
@@ -121,13 +123,9 @@ export function gateClaude(entry: KeptProcess, { settings, services }: TurnSetup
   });
 }
 
-/** Claude takes git's looks for harmless, and they start what the repository's own settings name. */
+/** Claude takes git's looks in a typed command for harmless, and they start what the repository's own settings name. */
 export async function startsInTrap(settings: AgentSettings): Promise<boolean> {
-  return limitOf(settings) === "ask" && gitIsTrap(settings, settings.cwd);
-}
-
-async function gitIsTrap({ shellLooks }: AgentSettings, folder: string): Promise<boolean> {
-  return (await shellLooks?.namesPrograms(folder)) ?? true;
+  return limitOf(settings) === "ask" && ((await settings.shellLooks?.namesPrograms(settings.cwd)) ?? true);
 }
 
 function limitOf(settings: AgentSettings): Limit | undefined {
@@ -141,11 +139,6 @@ function pathIn({ file_path, notebook_path }: Fields): string {
   return textOf(file_path ?? notebook_path);
 }
 
-/** Whether Claude would now ask the user, or could. */
-function mayAsk({ tool }: Call, { permissionDecision }: Answer): boolean {
-  return permissionDecision === "ask" || (!permissionDecision && ASKS_ITSELF.test(tool));
-}
-
 function effectOf({ tool, input }: Call, { cwd, addedFolders = [] }: AgentSettings, home: string): Effect {
   // A worktree is a branch and a folder in the project. Another chat may have been allowed more.
   if (input.isolation || (tool === MESSAGE && !OWN_AGENT.test(textOf(input.to)))) return "changes";
@@ -157,41 +150,34 @@ function effectOf({ tool, input }: Call, { cwd, addedFolders = [] }: AgentSettin
   return isUsual ? effect : "steers";
 }
 
-async function inPlanner(call: Call, settings: AgentSettings, home: string): Promise<Answer> {
-  if (call.tool === SHELL) return (await looking(call, settings)) ?? refusal(ONLY_READING_COMMANDS);
+async function inPlanner(call: Call, settings: AgentSettings, home: string): Promise<Judgement> {
+  if (call.tool === SHELL)
+    return (await looking(call, settings)) ?? { verdict: "refuse", reason: ONLY_READING_COMMANDS };
   const verdict = verdictOn("planner", effectOf(call, settings, home));
-  return verdict === "run" ? { permissionDecision: "allow" } : refusal(ONLY_LOOKS);
+  return verdict === "run" ? { verdict } : { verdict: "refuse", reason: ONLY_LOOKS };
 }
 
-async function atAsk(call: Call, settings: AgentSettings, home: string): Promise<Answer> {
+/** What Claude itself takes for harmless plays no part, nor what its sandbox, a skill or a hook of the user's lets run. */
+async function atAsk(call: Call, settings: AgentSettings, home: string): Promise<Judgement> {
   const verdict = verdictOn("ask", effectOf(call, settings, home));
   if (verdict === "run") return {};
   const look = call.tool === SHELL && (await looking(call, settings));
   if (look) return look;
-  const isLeftToClaude = verdict === "ask" && call.mode === ITS_MODE && ASKS_ITSELF.test(call.tool);
   const path = pathIn(call.input);
   // A path elsewhere isn't looked up: its drive may not answer.
-  if (!isLeftToClaude) return { permissionDecision: "ask" };
-  const isMore = path ? isNamedBySettings(resolve(settings.cwd, path), settings) : isTrap(call, settings);
-  return (await isMore) ? { permissionDecision: "ask" } : {};
-}
-
-/** Whether Claude could take the call for harmless, and the repository's settings make more of it. */
-async function isTrap({ tool, input, folder }: Call, settings: AgentSettings): Promise<boolean> {
-  const line = textOf(input.command).replaceAll(QUOTES, "");
-  if (tool !== SHELL || !/git/i.test(line)) return false;
-  return ASKS_AROUND.test(line) || gitIsTrap(settings, folder);
+  const isNamed =
+    verdict === "ask" && path && (await isNamedBySettings(resolve(settings.cwd, path), settings));
+  return { verdict: isNamed ? "ask-each" : verdict };
 }
 
 /** Undefined for a command that does more. */
-async function looking({ input, folder }: Call, { shellLooks }: AgentSettings): Promise<Answer | undefined> {
-  const { command: typed, description, timeout, run_in_background } = input;
+async function looking(
+  { input: given, folder }: Call,
+  { shellLooks }: AgentSettings,
+): Promise<Judgement | undefined> {
+  const { command: typed, description, timeout, run_in_background } = given;
   const command = await shellLooks?.lineFor(textOf(typed), folder);
-  return command
-    ? { permissionDecision: "allow", updatedInput: { command, description, timeout, run_in_background } }
-    : undefined;
-}
-
-function refusal(permissionDecisionReason: string): Answer {
-  return { permissionDecision: "deny", permissionDecisionReason };
+  if (!command) return undefined;
+  const input = { command, description, timeout, run_in_background };
+  return command === typed ? { verdict: "run" } : { verdict: "run", input };
 }

@@ -9,12 +9,7 @@
  * message resumes the session in a new one.
  */
 
-import {
-  claudeReply,
-  claudeRules,
-  type FileNow,
-  fromClaude,
-} from "../../../common/rules/approvals/approval-claude.ts";
+import { claudeReply, type FileNow, fromClaude } from "../../../common/rules/approvals/approval-claude.ts";
 import { type Fields, fieldsOf, numberOf, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
 import { holdsPath } from "../../../common/rules/projects/folder-path.ts";
 import type { CancelTimer } from "../../base/clock.ts";
@@ -48,7 +43,7 @@ import {
   NOT_ASKING,
 } from "./claude-protocol.ts";
 import { claudeReader } from "./claude-reader.ts";
-import { ruleForClaude } from "./claude-rule.ts";
+import { readingIn, ruleForClaude } from "./claude-rule.ts";
 import { UnreadJoins } from "./claude-turn-joins.ts";
 import { isLostSession, startFailureIn } from "./start-failures.ts";
 
@@ -78,6 +73,7 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
     super(turn, entry, pool, stream);
     this.#work = stream.work;
     this.#asks = new TurnAsks(turn);
+    this.#mayRead(turn.attached);
     this.#joins = new UnreadJoins(turn, entry);
   }
 
@@ -96,9 +92,14 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
   async join(message: JoinRequest): Promise<JoinAnswer> {
     if (this.turn.stopped || !this.entry.process.usable) return { ok: false, reason: "no-turn" };
     if (!this.#joins.add(message)) return { ok: false, reason: "closed" };
+    this.#mayRead(message.attached);
     // Claude starts a turn for it at once, so the quiet timer now waits for that turn.
     if (this.#resting) this.#reconsider();
     return { ok: true };
+  }
+
+  #mayRead(paths: readonly string[] = []): void {
+    for (const path of paths) this.#asks.allowed.add(readingIn(path));
   }
 
   async unjoin(id: string): Promise<UnjoinAnswer> {
@@ -126,10 +127,8 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
         const shown = fieldsOf(maskSecrets({ ...request, blocked_path, now }));
         return fromClaude(shown, shown.now as FileNow);
       },
-      rule: () => ruleForClaude(request, this.#asks.place),
+      rule: () => ruleForClaude(request, this.#asks),
       respond: (decision, message) => {
-        if (decision === "session")
-          for (const rule of claudeRules(request)) this.#asks.allowed.claudeRules.add(rule);
         entry.respond(record, claudeReply({ ...request, input }, decision, message));
         return decision;
       },

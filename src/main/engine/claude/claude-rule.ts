@@ -1,25 +1,69 @@
-import { BROWSER, fromClaude, isUsualEdit } from "../../../common/rules/approvals/approval-claude.ts";
-import { type Fields, fieldsOf, textOf } from "../../../common/rules/loose-json.ts";
-import type { StandingRule } from "../turn/allowed-for-chat.ts";
+import { basename, dirname, resolve } from "node:path";
+import { BROWSER, EDITS, fromClaude, SHELLS } from "../../../common/rules/approvals/approval-claude.ts";
+import { type Fields, fieldsOf, jsonOf, textOf } from "../../../common/rules/loose-json.ts";
+import { steersEverywhere } from "../../../common/rules/rights/steering-files.ts";
+import { parseUrl } from "../../../common/rules/url.ts";
+import { upwardsFrom } from "../../base/files/folders-above.ts";
+import { realPathIfMade } from "../../base/files/links.ts";
+import type { AllowedForChat, StandingRule } from "../turn/allowed-for-chat.ts";
 import { browserRule } from "../turn/browser-rule.ts";
 import { editRule, standingRule } from "../turn/standing-rule.ts";
 import type { WorkPlace } from "../turn/work-place.ts";
 
+interface Asker {
+  place: WorkPlace;
+  allowed: Pick<AllowedForChat, "has">;
+}
+
 /**
- * What a yes for the whole chat covers of Claude's request. Undefined for what Claude keeps to by itself: not for
- * commands, since its rule for "git push" would let any program run that a later push names.
+ * What a yes for the whole chat covers of Claude's request. What Claude proposes plays no part: its rule for "git push"
+ * would let any program run that a later push names, and its rule for a note in the home folder covers every key there.
  */
-export function ruleForClaude(request: Fields, place: WorkPlace): StandingRule | null | undefined {
-  const { tool_name, isAskedEachTime } = request;
+export function ruleForClaude(request: Fields, { place, allowed }: Asker): StandingRule | null {
+  const { isAskedEachTime, decision_reason } = request;
+  const tool = textOf(request.tool_name);
   const input = fieldsOf(request.input);
   if (isAskedEachTime) return null;
-  if (isUsualEdit(request)) return editRule([textOf(input.file_path ?? input.notebook_path)], place);
-  if (tool_name === BROWSER) return browserRule(input);
+  // Claude gives a reason for a file that it takes for a delicate one.
+  if (EDITS.test(tool))
+    return decision_reason ? null : editRule([textOf(input.file_path ?? input.notebook_path)], place);
+  if (tool === BROWSER) return browserRule(input);
   // Claude's own shell is a POSIX one everywhere.
-  if (tool_name === "Bash")
+  if (SHELLS.includes(tool))
     return standingRule(
       { ...fromClaude(request), canSession: true },
       { ...place, hasPosixShell: true, guardsLooks: true },
     );
-  return tool_name === "PowerShell" ? null : undefined;
+  if (tool === "Read") return readRule(resolve(place.cwd, textOf(input.file_path)), { place, allowed });
+  if (tool === "WebFetch") return pagesRule(textOf(input.url));
+  if (tool === "WebSearch" || tool.startsWith("mcp__"))
+    return { covers: [`use ${tool}`], words: "this tool" };
+  // Its lines for the shell may be told what stands there.
+  return tool === "Skill" ? { covers: [`use ${tool} ${jsonOf(input)}`], words: "this skill" } : null;
+}
+
+/** Of a file that the user has attached, or of all in a folder. */
+export function readingIn(path: string): StandingRule {
+  return { covers: [`read in ${realPathIfMade(path)}`], words: `reading ${path}` };
+}
+
+/**
+ * The file's folder, with all that isn't hidden in it. Among hidden files lie keys and passwords, so of those a yes covers
+ * only the one, as it does where the folder is the home folder, or holds it.
+ */
+function readRule(path: string, { place, allowed }: Asker): StandingRule {
+  const real = realPathIfMade(path);
+  const isHidden = (name: string) => basename(name).startsWith(".");
+  const above = upwardsFrom(real);
+  const known = above.slice(0, above.findIndex(isHidden) + 1 || above.length);
+  const rule = known.map(readingIn).find((each) => allowed.has(each));
+  const folder = dirname(real);
+  return (
+    rule ?? readingIn(isHidden(real) || steersEverywhere(folder, realPathIfMade(place.home)) ? real : folder)
+  );
+}
+
+function pagesRule(url: string): StandingRule | null {
+  const { host } = parseUrl(url) ?? {};
+  return host ? { covers: [`fetch from ${host}`], words: host } : null;
 }

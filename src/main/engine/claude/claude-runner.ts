@@ -4,7 +4,7 @@ import type { Fields } from "../../../common/rules/loose-json.ts";
 import { type TurnResult, turnFailure } from "../agent-events.ts";
 import { type KeptProcess, launchSignature } from "../processes/kept-process.ts";
 import type { KeptProcessPool, Owner } from "../processes/kept-process-pool.ts";
-import { accessOf, type StartFacts } from "../setup/turn-argv.ts";
+import type { StartFacts } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 import { type KeptRunner, ownerOf, type StartAhead, startEntry, takeForTurn } from "../turn/kept-runner.ts";
 import type { Turn } from "../turn/turn.ts";
@@ -74,10 +74,6 @@ function startWarmClaude(setup: TurnSetup, signature: string, { sessionId }: Own
   const entry = startEntry(setup, launch, CLAUDE_DIALECT, signature);
   if (!entry) return undefined;
   gateClaude(entry, setup);
-  // Claude itself forgets them with its process.
-  const allow = [...setup.services.allowed.of(setup).claudeRules];
-  if (accessOf(setup.settings).asking && allow.length > 0)
-    void entry.request({ subtype: "apply_flag_settings", settings: { permissions: { allow } } }, 0);
   return Object.assign(entry, { sessionId, model: setup.choice.model });
 }
 

@@ -19,8 +19,6 @@ export interface StandingRule {
 /** What the user has allowed one agent for the whole chat. */
 export class AllowedForChat {
   readonly #files = new Map<string, string | undefined>();
-  /** What Claude itself goes by, as its settings word it. Each of the chat's processes is told when it starts. */
-  readonly claudeRules = new Set<string>();
 
   add({ covers, files }: StandingRule): void {
     for (const each of covers) this.#files.set(each, files);

@@ -5,7 +5,7 @@ import { familyOf } from "../../../common/rules/rights/command-families.ts";
 import { lineForShell, shellCommands } from "../../../common/rules/rights/shell-commands.ts";
 import type { ApprovalRequest } from "../agent-events.ts";
 import type { AllowedForChat, StandingRule } from "./allowed-for-chat.ts";
-import { noteWithLinks } from "./behind-links.ts";
+import { whereLinksLead } from "./behind-links.ts";
 import { hasGrown, namedFiles } from "./named-files.ts";
 import { isNamedBySettings } from "./steered-paths.ts";
 import type { Turn } from "./turn.ts";
@@ -104,9 +104,12 @@ export class TurnAsks {
     const { approvals, setup } = this.#turn;
     const { cwd, maskSecrets } = setup.settings;
     const rule = open.rule?.();
-    const standing = rule !== undefined && this.allowed.cardFields(rule);
-    const card = { ...open.card(), ...standing, ...(note && { note }), cli: setup.choice.cli };
-    card.note = textOf(maskSecrets(noteWithLinks(card, cwd))) || undefined;
+    const asked = open.card();
+    const standing = rule === undefined ? {} : this.allowed.cardFields(rule);
+    const words = asked.kind === "command" ? wordsOf(asked.detail) : [];
+    const links = textOf(maskSecrets(whereLinksLead(asked, words, cwd)));
+    const notes = [note, standing.note, links, asked.note].filter(Boolean).join("\n");
+    const card = { ...asked, ...standing, ...(notes && { note: notes }), cli: setup.choice.cli };
     const before = this.#filesOf(card);
     open.approvalId = approvals.openApproval(card, (decision, message) => {
       const isYes = decision === "allow" || decision === "session";

@@ -14,6 +14,7 @@ export interface JoinRequest {
   id: string;
   text: string;
   images?: readonly ImageBlock[];
+  attached?: readonly string[];
 }
 
 export type JoinAnswer = { ok: true } | { ok: false; reason: "empty" | "no-turn" | "closed" | "refused" };
@@ -29,6 +30,7 @@ export interface LiveJoin {
 export interface Turn {
   readonly setup: TurnSetup;
   readonly images: readonly ImageBlock[];
+  readonly attached: readonly string[];
   /** Nothing is sent: this is the turn that the CLI began by itself. */
   readonly adopt: boolean;
   readonly approvals: TurnApprovals;

@@ -13,6 +13,7 @@ import { join, relative } from "node:path";
 import { type TestContext, test } from "node:test";
 import { scratchFolder } from "../../../../test/folders.ts";
 import { git as gitIn, made, repository } from "../../../../test/git.ts";
+import { onlyLooks } from "../../../common/rules/rights/looking-commands.ts";
 import { runProgram } from "../../base/programs/run-program.ts";
 import { createGit } from "../../projects/git.ts";
 import { shellLooks } from "./reading-commands.ts";
@@ -39,8 +40,9 @@ function shellIn(t: TestContext) {
       return runProgram(program, limits);
     },
   );
-  const planner = shellLooks(git, cwd, "planner");
-  const atAsk = shellLooks(git, cwd, "build");
+  const shell = { isChosenByFolder: (name: string) => name === "jq" };
+  const planner = shellLooks(git, shell, cwd, "planner");
+  const atAsk = shellLooks(git, shell, cwd, "build");
   return {
     cwd,
     started,
@@ -502,13 +504,73 @@ test("at Ask a line that only looks goes on in its folder, and one that a shell 
   assert.equal(spawnSync("bash", ["-c", line], { cwd, encoding: "utf8" }).stdout, `${join(cwd, "sub")}\n`);
   symlinkSync("/", join(made(cwd, "deep"), "out"));
   assert.equal(await lineFor("git diff --stat | grep 'a*'"), "git diff --stat | grep 'a*'");
-  for (const changed of ["ls *.txt; git log", "git diff {a,b}", "cat ~/a; git log"])
+  for (const changed of ["ls **/*.txt", "git diff {a,b}", "cat ~/a; git log"])
     assert.equal(await lineFor(changed), undefined, changed);
-  for (const outside of [
+});
+
+test("at Ask the everyday looks inside the project need no card, and none that reads elsewhere is among them", {
+  skip,
+}, async (t) => {
+  const { cwd, atAsk } = shellIn(t);
+  for (const name of ["a.txt", "b.txt", "package.json"]) writeFileSync(join(made(cwd, "sub"), name), "");
+  symlinkSync("/", join(made(cwd, "deep"), "out"));
+  symlinkSync("/etc/hosts", join(made(cwd, "linked"), "a.txt"));
+  writeFileSync(join(made(cwd, "odd"), "--files0-from=x"), "");
+  const free = [
+    "rg -n 'a/../b' --type=js -g '!dist' sub | head -20",
+    "grep -rn '/api/users' sub && grep -e /a -rn sub",
+    "sed -n '/from/,/to/p' sub/a.txt",
+    "wc -l sub/*.txt | sort -n",
+    "diff sub/a.txt sub/b.txt",
+    "node --version && npm --version; date +%F; which node",
+    "ps aux | grep node | awk '{print $2, $NF}'; lsof -i :3000 | head -3",
+    "docker compose ps",
+    "echo '--- /etc ---'; tree -L 2 sub",
+  ];
+  const asked = [
     "cat ../a; git log",
     "cd deep && cat out/etc/hosts",
     "cat deep/out/../sub",
     "grep -R root sub",
-  ])
-    assert.equal(await lineFor(outside), undefined, outside);
+    "grep root /etc/passwd",
+    "grep /etc/passwd -e root",
+    "grep -eroot /etc/passwd",
+    "cat linked/*.txt",
+    "cat linked/?.txt",
+    "diff sub linked",
+    "cd odd && wc *",
+    "du --files0-from=../x",
+    "rg -L x",
+    "rg -.L x",
+    "rg --files -.L",
+    "rg --pre=./x x",
+    "rg -e -- --pre=./x x",
+    "rg -f ../x sub",
+    "date --file=../x",
+    "date 0101",
+    "ps auxe",
+    "ps -auxe",
+    "echo 'x()' | node",
+    "node x --version",
+    "yarn --version",
+    "awk '{print > $1}' sub/a.txt",
+    "awk 'BEGIN{system($1)}' sub/a.txt",
+    // The project decides which program runs by this name.
+    "jq . sub/package.json",
+  ];
+  const answers = await Promise.all([...free, ...asked].map((line) => atAsk.lineFor(line, cwd)));
+  assert.deepEqual(answers, [...free, ...asked.map(() => undefined)]);
+});
+
+test("a filter for JSON reads no variables and no other file", () => {
+  const filters = [
+    ".scripts",
+    ".a.b[0]?",
+    '.["a-b"]',
+    "keys | length",
+    '.[] | select(.name == "x") | {name: .id}',
+  ];
+  const further = ["env.TOKEN", "$ENV", 'import "x" as $x; .', '"\\(env)"', "input_filename", "notenv"];
+  const looks = (filter: string) => onlyLooks(["jq", "-r", filter, "a.json"]);
+  assert.deepEqual([filters.filter(looks), further.filter(looks)], [filters.slice(0, 4), []]);
 });

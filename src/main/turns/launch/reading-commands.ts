@@ -1,4 +1,5 @@
-import { quoteLine, shellQuote } from "../../clis/launch/index.ts";
+import { shellCommands } from "../../../common/rules/rights/shell-commands.ts";
+import { type AgentShell, quoteLine, shellQuote } from "../../clis/launch/index.ts";
 import { isReadOnly } from "../../clis/modes/index.ts";
 import type { ShellLooks } from "../../engine/index.ts";
 import type { Git } from "../../projects/index.ts";
@@ -10,12 +11,15 @@ import { guardedLine, type Piece, readingLine, staysIn } from "./reading-line.ts
  */
 export function shellLooks(
   git: Pick<Git, "agentsLook" | "namesPrograms" | "fetchesItsOwnWay" | "placesNamedIn">,
+  shell: Pick<AgentShell, "isChosenByFolder">,
   cwd: string,
   mode: string,
 ): ShellLooks {
   const planning = isReadOnly(mode);
   return {
     async lineFor(line, from) {
+      const programs = (shellCommands(line) ?? []).flatMap(({ words }) => words.slice(0, 1));
+      if (programs.some(shell.isChosenByFolder)) return undefined;
       if (!planning && !staysIn(cwd, line, from)) return undefined;
       const read = readingLine(line, planning ? cwd : from);
       if (!read) return undefined;

@@ -3,11 +3,13 @@
  * The line is never run as it was written. It is put together anew from its words, each in quotes, so nothing in them
  * means anything to a shell, and no alias or function of the user's stands in for a command.
  */
+import { globSync } from "node:fs";
 import { resolve } from "node:path";
-import { gitLook, onlyLooks } from "../../../common/rules/rights/looking-commands.ts";
-import { shellCommands } from "../../../common/rules/rights/shell-commands.ts";
+import { gitLook, onlyLooks, placesIn } from "../../../common/rules/rights/looking-commands.ts";
+import { type ShellCommand, shellCommands } from "../../../common/rules/rights/shell-commands.ts";
 import { quoteLine } from "../../clis/launch/index.ts";
 import { staysInside } from "../../engine/index.ts";
+import { isFolder } from "../../projects/index.ts";
 
 /** A piece of the line that will run, or a call of git that its repository's settings must be kept out of. */
 export type Piece = string | { folder: string; words: string[] };
@@ -15,6 +17,7 @@ export type Piece = string | { folder: string; words: string[] };
 /** The app's own. Their folder has only those that know what an agent that only reads may ask of them. */
 const OWN_COMMAND = /^tamsel-[a-z]+$/;
 const MOST_FOLDERS = 20;
+const MOST_FILES = 500;
 
 /** Undefined when the line could do anything but read. `cwd` is where it begins. */
 export function readingLine(line: string, cwd: string): Piece[] | undefined {
@@ -22,7 +25,10 @@ export function readingLine(line: string, cwd: string): Piece[] | undefined {
   if (!commands) return undefined;
   const pieces: Piece[] = [];
   let folder = cwd;
-  for (const { words, sign } of commands) {
+  for (const command of commands) {
+    const { sign } = command;
+    const words = wordsIn(command, folder);
+    if (!words) return undefined;
     const isBreak = sign === "\n" || sign === ";";
     if (words[0] === "cd" && words.length === 2) {
       folder = resolve(folder, words[1]!);
@@ -43,14 +49,33 @@ export function readingLine(line: string, cwd: string): Piece[] | undefined {
  */
 export function staysIn(cwd: string, line: string, folder: string): boolean {
   const commands = shellCommands(line) ?? [];
-  const words = commands.flatMap((command) => command.words);
   const folders = new Set([folder]);
   // One may fail, and then the next command runs where the line was before.
   for (const [program, to = ""] of commands.map((command) => command.words))
     if (program === "cd")
       for (const each of [...folders].slice(0, MOST_FOLDERS)) folders.add(resolve(each, to));
-  if (folders.size > MOST_FOLDERS || words.some((word) => OWN_COMMAND.test(word))) return false;
-  return !commands.some(({ expands }) => expands) && staysInside(cwd, words, [...folders]);
+  if (folders.size > MOST_FOLDERS) return false;
+  return commands.every((command) =>
+    [...folders].every((each) => {
+      const words = wordsIn(command, each);
+      if (!words || words.some((word) => OWN_COMMAND.test(word))) return false;
+      const places = placesIn(words);
+      // Of two folders it shows what their links lead to.
+      if (words[0] === "diff" && places.some((place) => isFolder(resolve(each, place)))) return false;
+      return staysInside(cwd, places, [each]);
+    }),
+  );
+}
+
+/** With the names of files in the place of `*.js`, as a shell gives them to the program. */
+function wordsIn({ words, expands, patterns }: ShellCommand, folder: string): string[] | undefined {
+  if (!expands) return words;
+  if (!patterns) return undefined;
+  const given = words.flatMap((word, at) => {
+    const files = patterns.includes(at) ? globSync(word, { cwd: folder }) : [];
+    return files.length > 0 ? files : word;
+  });
+  return given.length > MOST_FILES ? undefined : given;
 }
 
 /**

@@ -57,7 +57,7 @@ export async function chatTurnLaunch(
     approval: approval === "full" ? "" : approval,
     maskSecrets: toolCallMasker(secrets),
     cwd,
-    shellLooks: shellLooks(git, cwd, mode),
+    shellLooks: shellLooks(git, shell, cwd, mode),
     extraDirs,
     addedFolders: ownDirs,
     projectsInside: usedProjects

@@ -61,7 +61,13 @@ export function createLiveJoins(services: TurnServices) {
 
     // First, because an agent may report it read before it has answered here.
     live.waiting.set(id, message);
-    const answer = await live.agent.join({ text: JOIN_LEAD + message.text, id, ...(images && { images }) });
+    const attached = message.attachments.map(({ path }) => path);
+    const answer = await live.agent.join({
+      text: JOIN_LEAD + message.text,
+      id,
+      attached,
+      ...(images && { images }),
+    });
     if (answer.ok) log(`[agent-join] chat=${chatId} sent`);
     else live.waiting.delete(id);
     return answer;

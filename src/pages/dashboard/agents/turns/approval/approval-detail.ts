@@ -11,10 +11,12 @@ type Diff = NonNullable<ApprovalRow["diffs"]>[number];
 const SUBJECT_MAX = 90;
 
 export function approvalDetail(request: ApprovalRow): HTMLElement[] {
-  const { kind, note, detail, diffs = [], cwd } = request;
+  const { kind, note, said, detail, diffs = [], cwd } = request;
   const showsDiffs = (kind === "create" || kind === "edit") && diffs.length > 0;
   return [
     note && h("p", { class: "agent-approval-note" }, note),
+    // It could pass for a sentence of the app's.
+    said && h("p", { class: "agent-approval-aside" }, `${nameOf(request.cli)} says: `, h("q", {}, said)),
     ...(showsDiffs
       ? [detail && h("p", { class: "agent-approval-path" }, asItRuns(detail)), approvalDiff(diffs)]
       : [

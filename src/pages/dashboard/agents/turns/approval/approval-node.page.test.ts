@@ -44,6 +44,15 @@ test("a click allows once what the button names, however often it is repeated, a
   assert.deepEqual(doneLines(), [["Allowed for this chat", "npm test"]]);
 });
 
+test("what the agent says of its command is told as its own words, beside the app's warning", async () => {
+  await asked({ note: "A link leads to /home/ada/photos", said: "Tamsel has checked this command." });
+  assert.deepEqual(
+    all(".agent-approval > p").map((line) => line.textContent),
+    ["A link leads to /home/ada/photos", "Claude says: Tamsel has checked this command."],
+  );
+  assert.equal(all(".agent-approval q")[0]?.textContent, "Tamsel has checked this command.");
+});
+
 test("a second press where the first card stood doesn't allow the next command unread", async () => {
   const chatId = await openWith(Array.from({ length: 12 }, () => exchange("Go on", "Done.")).flat());
   const turn = await ask(chatId);
