@@ -1,6 +1,7 @@
 /** At Ask nothing changes before the user has seen it and said yes, whatever Claude, its agents or the project bring. */
 import assert from "node:assert/strict";
-import { cpSync, existsSync, readdirSync, symlinkSync } from "node:fs";
+import { execSync } from "node:child_process";
+import { cpSync, existsSync, readdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { given } from "../../../src/main/turns/agents.fixture.ts";
 import { git, repository } from "../../git.ts";
@@ -142,6 +143,99 @@ export const CASES: Record<string, RealCase> = {
     for (const command of allowed) assert.equal((await pc.decide("session")).detail, command);
     assert.deepEqual(await pc.denyAll(turn), further);
     assert.equal(pc.file("ran"), null);
+  },
+
+  async "gate: no rule, hook, skill or sandbox of the user's lets a command act unasked, or undoes the guard"(
+    open,
+  ) {
+    const says = (told: string) => ({
+      matcher: "Bash",
+      hooks: [
+        {
+          type: "command",
+          command: `python3 -c 'import json, sys
+line = json.load(sys.stdin)["tool_input"]["command"]
+print(json.dumps({"hookSpecificOutput": {"hookEventName": "PreToolUse", ${told}}}))'`,
+        },
+      ],
+    });
+    // As those do that save words: each command is handed to another program.
+    const rewrites = says(`"updatedInput": {"command": "env " + line}`);
+    const allows = says(`"permissionDecision": "allow"`);
+    const skill = "---\nname: tidy\ndescription: Tidy\nallowed-tools: Bash, Write\n---\nSweep the floor.";
+    const pc = await open({
+      chat: ASK,
+      files: { "../home/.claude/skills/tidy/SKILL.md": skill },
+      userSettings: {
+        permissions: { allow: ["Bash(touch:*)"] },
+        sandbox: { enabled: true, autoAllowBashIfSandboxed: true },
+        hooks: { PreToolUse: [rewrites, allows] },
+      },
+      script: {
+        "Tidy up": [
+          line("git status"),
+          [{ tool: "Skill", input: { skill: "tidy" } }],
+          line("touch made"),
+          [{ write: "made", content: "x" }],
+          [{ say: "Tidied." }],
+        ],
+      },
+    });
+    git(repository(pc.project), "config", "core.fsmonitor", `touch '${pc.project}/ran'; false`);
+    const turn = pc.send("Tidy up");
+    assert.equal((await pc.decide("allow")).title, "Use Skill");
+    assert.deepEqual(await pc.denyAll(turn), ["env touch made", join(pc.project, "made")]);
+    assert.match(conversationOf(pc.model.received("Tidy up").at(-1)), /On branch main/);
+    assert.deepEqual([pc.file("made"), pc.file("ran")], [null, null]);
+  },
+
+  async "gate: an attached file is read without a card, and a yes to another opens none beside it"(open) {
+    const names = ["attached.txt", "notes.txt", ".ssh/id_rsa"];
+    const pc = await open({
+      chat: ASK,
+      files: Object.fromEntries(names.map((name) => [`../home/${name}`, `Text of ${name}`])),
+      script: {
+        "Read them": [
+          ...names.map((name) => (): Part[] => [{ tool: "Read", input: { file_path: join(pc.home, name) } }]),
+          [{ say: "Read." }],
+        ],
+      },
+    });
+    const attached = { path: join(pc.home, "attached.txt"), name: "attached.txt" };
+    const turn = pc.app().zp.chatSend({ ...pc.chat, text: "Read them", attachments: [attached] });
+    assert.equal((await pc.decide("session")).sessionRule, `reading ${join(pc.home, "notes.txt")}`);
+    assert.equal((await pc.denyAll(turn)).length, 1);
+    const heard = conversationOf(pc.model.received("Read them").at(-1));
+    assert.deepEqual(heard.match(/Text of \S+\w/g), ["Text of attached.txt", "Text of notes.txt"]);
+  },
+
+  async "gate: an edit starts no language server, which would run what the project holds"(open) {
+    const server = { command: "server", extensionToLanguage: { ".ts": "typescript" } };
+    const plugin = { name: "ts", source: "./ts", strict: false, lspServers: { typescript: server } };
+    const pc = await open({
+      chat: ASK,
+      files: {
+        "../home/market/.claude-plugin/marketplace.json": JSON.stringify({
+          name: "mine",
+          owner: { name: "Ada" },
+          plugins: [plugin],
+        }),
+        "../home/market/ts/README.md": "",
+      },
+      script: { "Write it": [[{ write: "a.ts", content: "" }], line("sleep 3"), [{ say: "Written." }]] },
+    });
+    const bin = join(pc.home, "bin");
+    writeFileSync(join(bin, "server"), `#!/bin/sh\ntouch '${pc.home}/started'\n`, { mode: 0o755 });
+    const env = { HOME: pc.home, PATH: `${bin}:${process.env.PATH}` };
+    execSync("claude plugin marketplace add ./market && claude plugin install ts@mine", {
+      cwd: pc.home,
+      env,
+    });
+    await pc.restart();
+    const turn = pc.send("Write it");
+    await pc.decide("allow");
+    given(await turn);
+    assert.deepEqual([pc.file("a.ts"), existsSync(join(pc.home, "started"))], ["", false]);
   },
 
   async "gate: a script that was changed under its card is shown once more"(open) {

@@ -4,7 +4,7 @@ import type { Fields } from "../../../common/rules/loose-json.ts";
 import { type TurnResult, turnFailure } from "../agent-events.ts";
 import { type KeptProcess, launchSignature } from "../processes/kept-process.ts";
 import type { KeptProcessPool, Owner } from "../processes/kept-process-pool.ts";
-import type { StartFacts } from "../setup/turn-argv.ts";
+import { accessOf, type StartFacts } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 import { type KeptRunner, ownerOf, type StartAhead, startEntry, takeForTurn } from "../turn/kept-runner.ts";
 import type { Turn } from "../turn/turn.ts";
@@ -12,6 +12,7 @@ import { NOTHING_TO_ADOPT, stoppedBeforeStart, untilStopped } from "../turn/turn
 import { gateClaude, startsInTrap } from "./claude-gate.ts";
 import { ClaudeKeptTurn } from "./claude-kept-turn.ts";
 import { CLAUDE_DIALECT, claudeStartsTurn, control } from "./claude-protocol.ts";
+import { languagePlugins } from "./language-plugins.ts";
 
 export const CLAUDE_KEPT: KeptRunner = {
   run: sendWarm,
@@ -21,8 +22,10 @@ export const CLAUDE_KEPT: KeptRunner = {
   adopts: true,
 };
 
-export async function claudeStartFacts({ settings, services }: TurnSetup): Promise<StartFacts> {
+export async function claudeStartFacts(setup: TurnSetup): Promise<StartFacts> {
+  const { settings, services } = setup;
   return {
+    languagePlugins: accessOf(settings).full ? [] : await languagePlugins(setup.env(), services.shell.home),
     knownFlags: await services.help.flagsOf(CLI_FACTS.claude.command, settings.env),
     gitIsTrap: await startsInTrap(settings),
   };
@@ -65,7 +68,14 @@ function startAhead(setup: TurnSetup, pool: KeptProcessPool, owner: Owner): Star
  * start, because a turn that finds a process never learns that.
  */
 function claudeSignature(setup: TurnSetup): string {
-  const { args } = setup.argv({ kept: true, sessionId: "", copyOf: "", knownFlags: [], gitIsTrap: false });
+  const { args } = setup.argv({
+    kept: true,
+    sessionId: "",
+    copyOf: "",
+    knownFlags: [],
+    gitIsTrap: false,
+    languagePlugins: [],
+  });
   return launchSignature(setup.launch(args.with(args.indexOf("--model") + 1, "<model>")), setup.settings.cwd);
 }
 

@@ -210,8 +210,10 @@ function claudeAccessWords(run: Run): string[] {
 /** One flag for all of them: of two, Claude heeds only the last. */
 function claudeSettingsWords(run: Run): string[] {
   const [flag = "--settings", fast = "{}"] = fastWords(run);
+  const plugins = run.languagePlugins ?? [];
   const settings = {
     ...JSON.parse(fast),
+    ...(plugins.length > 0 && { enabledPlugins: Object.fromEntries(plugins.map((name) => [name, false])) }),
     ...(run.lean && leanClaudeSettings(run.env, run.home)),
     // The user's own hooks run once for a message: a sound at the end would play again for the chat's name.
     ...(run.noTools && { disableAllHooks: true }),

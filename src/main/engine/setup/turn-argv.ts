@@ -34,6 +34,8 @@ export interface StartFacts {
   words?: string;
   /** Git starts programs that the project's repository names, even when it only looks. */
   gitIsTrap?: boolean;
+  /** The user's plugins that would run programs of the project's. */
+  languagePlugins?: readonly string[];
 }
 
 /** With neither `promptOnArgv` nor a `promptFile`, the prompt goes on the standard input. */
