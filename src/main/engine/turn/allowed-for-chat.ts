@@ -1,5 +1,6 @@
 import type { ApprovalCard } from "../../../common/contract/records/chat-message.ts";
 import type { ModelChoice } from "../../../common/contract/records/clis.ts";
+import { realPathIfMade } from "../../base/files/links.ts";
 import type { AgentSettings } from "../agent-options.ts";
 
 /** Of whose chat, folder and CLI the yes was. */
@@ -43,11 +44,12 @@ export class AllowedForChat {
 export class AllowedForChats {
   readonly #chats = new Map<string, Map<string, AllowedForChat>>();
 
-  /** A copied project has chats with the same ids, in another folder. */
+  /** A copied project has chats with the same ids, in another folder. Its name may be given to yet another one. */
   of({ settings: { warmKey, cwd }, choice: { cli } }: Asker): AllowedForChat {
     const chat = this.#chats.get(warmKey) ?? new Map<string, AllowedForChat>();
-    const allowed = chat.get(`${cli} ${cwd}`) ?? new AllowedForChat();
-    if (warmKey) this.#chats.set(warmKey, chat.set(`${cli} ${cwd}`, allowed));
+    const asker = `${cli} ${realPathIfMade(cwd)}`;
+    const allowed = chat.get(asker) ?? new AllowedForChat();
+    if (warmKey) this.#chats.set(warmKey, chat.set(asker, allowed));
     return allowed;
   }
 
