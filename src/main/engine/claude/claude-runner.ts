@@ -25,7 +25,7 @@ export const CLAUDE_KEPT: KeptRunner = {
 export async function claudeStartFacts(setup: TurnSetup): Promise<StartFacts> {
   const { settings, services } = setup;
   return {
-    languagePlugins: accessOf(settings).full ? [] : await languagePlugins(setup.env(), services.shell.home),
+    languagePlugins: accessOf(settings).full ? [] : languagePlugins(setup.env(), services.shell.home),
     knownFlags: await services.help.flagsOf(CLI_FACTS.claude.command, settings.env),
     gitIsTrap: await startsInTrap(settings),
   };
