@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { steersEverywhere } from "./steering-files.ts";
+import { steers, steersEverywhere } from "./steering-files.ts";
 
 test("in a hidden folder of the user's only checkouts are ordinary projects", () => {
   const folders = {
@@ -16,4 +16,16 @@ test("in a hidden folder of the user's only checkouts are ordinary projects", ()
   };
   const told = Object.keys(folders).map((folder) => [folder, steersEverywhere(folder, "/home/ada")]);
   assert.deepEqual(Object.fromEntries(told), folders);
+});
+
+test("a version manager's settings steer in each of its spellings, and files that only sound like them don't", () => {
+  const steering = [
+    ".tool-versions",
+    "api/mise.production.toml",
+    "mise/config.toml",
+    "rust-toolchain.toml",
+    ".hg/hgrc",
+  ];
+  const usual = ["mise.md", "mise/notes.toml", "src/mise.ts", "mise.d/a.toml", ".hgignore"];
+  assert.deepEqual([...steering, ...usual].filter(steers), steering);
 });

@@ -17,20 +17,14 @@ const OBEYED: Readonly<Record<AgentCli, readonly string[]>> = {
   muse: [".muse"],
 };
 
+/** A star stands for any part of a name. */
 export const STEERING_FILES: readonly string[] = [
-  ...[".git", ".husky", ".githooks", ".pre-commit-config.yaml"],
+  ...[".git", ".hg", ".husky", ".githooks", ".pre-commit-config.yaml"],
   ...["lefthook.yml", "lefthook.yaml", ".lefthook.yml", ".lefthook.yaml", "lefthook-local.yml"],
-  // A shell that comes into the folder obeys these.
-  ...[
-    ".envrc",
-    ".direnv",
-    "mise.toml",
-    ".mise.toml",
-    "mise.local.toml",
-    ".mise.local.toml",
-    ".mise",
-    ".config/mise",
-  ],
+  // A shell that comes into the folder obeys these, or whatever is started there.
+  ...[".envrc", ".direnv", ".tool-versions", "rust-toolchain", "rust-toolchain.toml"],
+  ...["mise.toml", ".mise.toml", "mise.*.toml", ".mise.*.toml", ".mise"],
+  ...["mise/config.toml", ".config/mise", ".config/mise.toml"],
   ...[".npmrc", ".yarnrc.yml", ".cargo/config.toml", ".cargo/config"],
   ...[".vscode", ".zed", ".idea", ".devcontainer", ".devcontainer.json", ".mcp.json"],
   ...[".tamsel/chats", ".tamsel/jobs", ".tamsel/context", ".worktrees"],
@@ -43,7 +37,9 @@ const HIDDEN_PROJECT = /^\.tamsel(\/|$)|^(\.|\.[^/]+\/)worktrees\/./;
 /** What one of their names, or its last part, begins with. */
 const FIRST_LETTERS = new Set(STEERING_FILES.map((name) => name.charAt(name.lastIndexOf("/") + 1)));
 const SLASH = "[\\\\/]";
-const NAMES = STEERING_FILES.map((name) => name.replaceAll(".", "\\.").replaceAll("/", SLASH));
+const NAMES = STEERING_FILES.map((name) =>
+  name.replaceAll(".", "\\.").replaceAll("/", SLASH).replaceAll("*", "[^\\\\/]*"),
+);
 /** Some disks take upper and lower case for the same. */
 const STEERING = new RegExp(`^(?:.*?${SLASH})??(?:${NAMES.join("|")})(?=${SLASH}|$)`, "isu");
 
