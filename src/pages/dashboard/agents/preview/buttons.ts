@@ -8,7 +8,7 @@ import { focusComposer } from "../model/chats/message-box.ts";
 import { element } from "../model/frame.ts";
 import { PREVIEW } from "../model/preview/column.ts";
 import type { ViewPart } from "../model/view-part.ts";
-import { column, isOnScreen, setOpen, showColumn } from "./column-state.ts";
+import { column, isOnScreen, setOpen } from "./column-state.ts";
 import { previewHalf, terminalHalf } from "./halves.ts";
 import { focusIsIn } from "./keys.ts";
 
@@ -75,10 +75,8 @@ async function pressBrowser(): Promise<void> {
   const preview = await previewHalf.use();
   const unseen = column.unseenAgentTabs.at(-1);
   if (unseen) preview.selectTab(unseen);
-  else if (column.hasTabs && !isOnScreen("preview")) {
-    setOpen("preview", true);
-    showColumn();
-  } else preview.newBrowser();
+  else if (column.hasTabs && !isOnScreen("preview")) preview.reveal();
+  else preview.newBrowser();
 }
 
 /** Whoever is elsewhere wants to type in it, and would otherwise send the next command to an agent. */

@@ -18,11 +18,6 @@ export function focusIsInColumn(): boolean {
   return focusIsIn("preview") || focusIsIn("terminal");
 }
 
-/** A pane has the focus itself when what had it in there is gone or takes no keys, such as a server's start button. */
-export function columnHearsTyping(): boolean {
-  return focusIsInColumn() && !Object.values(PANES).includes(document.activeElement!.id);
-}
-
 /** A key that is held down acts once, here and below. */
 export function newColumnTab({ repeat }: KeyboardEvent): void {
   if (repeat) return;

@@ -4,6 +4,7 @@ import type { RemoteProject, RemoteStatus } from "../../../../common/contract/re
 import { h } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { afterStart } from "../../../shared/after-start.ts";
+import { keepingKeys } from "../../../shared/keeping-keys.ts";
 import { element } from "../model/frame.ts";
 import { state } from "../model/state.ts";
 import type { ViewPart } from "../model/view-part.ts";
@@ -35,7 +36,7 @@ export const remoteButton: ViewPart = {
 };
 
 async function open(): Promise<void> {
-  const { openRemoteDialog } = await import("../../remote/remote-dialog.ts");
+  const { openRemoteDialog } = await keepingKeys(() => import("../../remote/remote-dialog.ts"));
   openRemoteDialog({ project: sharedProject, changed });
 }
 

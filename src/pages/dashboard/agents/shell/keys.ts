@@ -52,7 +52,6 @@ import { state } from "../model/state.ts";
 import {
   canStepBack,
   closeColumnTab,
-  columnHearsTyping,
   focusIsIn,
   focusIsInColumn,
   goToAddressField,
@@ -91,7 +90,7 @@ const KEYS_FIRST: KeyRow[] = [
     when: () => modelMenu.open !== null,
     run: () => modelMenu.open?.stepBack(),
   },
-  { key: writesOn, when: isOverPanel, run: goToComposer, leavesKey: true },
+  { key: writesOn, when: isOverPanel, run: writeOverPanel, leavesKey: true },
   { key: isNavigationKey, when: canSwitch, run: once(navigateByKey) },
   { key: plain("Escape"), when: canEndPeek, run: endPeek },
   { key: isForClicked, when: () => !popupIsOpen(), run: giveToClicked, leavesKey: true },
@@ -121,7 +120,7 @@ const KEYS: KeyRow[] = [
   },
   {
     key: (event) => typesText(event) || command("v")(event),
-    when: () => noDialog() && !typingIsTaken() && !columnHearsTyping(),
+    when: () => noDialog() && !typingIsTaken() && !focusIsInColumn(),
     run: focusComposer,
     leavesKey: true,
   },
@@ -199,7 +198,7 @@ function noDialog(): boolean {
 
 /** What is typed is for the chat. In the column it may be for a table or a page. */
 function typingIsFree(): boolean {
-  return noDialog() && !cursorIsTaken() && !columnHearsTyping();
+  return noDialog() && !cursorIsTaken() && !focusIsInColumn();
 }
 
 function goesOnWriting(event: KeyboardEvent): boolean {
@@ -238,7 +237,7 @@ function boxIsEmpty(): boolean {
   return caretIsInBox() && !popupIsOpen() && text === "" && attachments.length === 0;
 }
 
-/** A panel has no use for letters and for what is pasted, and a slider none for a space. On a button that is a press. */
+/** No button of a panel has a use for letters and for what is pasted. A space is a press there, and nothing to a slider. */
 function writesOn(event: KeyboardEvent): boolean {
   if (typesText(event) || command("v")(event)) return true;
   const isOnButton = document.activeElement?.matches("button, input:not([type=range])");
@@ -250,6 +249,19 @@ function isOverPanel(): boolean {
   const panel = menu.element();
   const focused = document.activeElement;
   return noDialog() && panel?.role === "dialog" && panel.contains(focused) && !focused!.matches(TEXT_FIELD);
+}
+
+/**
+ * Whoever types in front of a text field means that, whatever they have pressed beside it. The message box gets only what
+ * nothing else on screen could take: an agent acts on it, be it a password.
+ */
+function writeOverPanel(): void {
+  const fields = [...menu.element()!.querySelectorAll<HTMLInputElement>(TEXT_FIELD)].filter((field) =>
+    field.checkVisibility(),
+  );
+  const field = fields.find(({ value }) => !value) ?? fields.at(-1);
+  if (field) field.focus();
+  else goToComposer();
 }
 
 function goToComposer(): void {

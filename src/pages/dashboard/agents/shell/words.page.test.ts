@@ -1,9 +1,9 @@
-/** What is typed lands in the message box, whatever was pressed or chosen before. */
+/** What is typed lands in the message box, whatever was pressed or chosen before, unless it can be meant for a field. */
 import { bridge } from "../../../../../test/pages/agents/view.ts";
 import { assert, person, test, until } from "../../../../../test/pages/harness.ts";
 import { menu } from "../../../design/menu.ts";
 import { element } from "../model/frame.ts";
-import { openShop, settled } from "../preview/column.fixture.ts";
+import { click, control, openShop, settled } from "../preview/column.fixture.ts";
 import { openTabs } from "../tabs/tabs.fixture.ts";
 
 const box = () => element<HTMLTextAreaElement>("agentComposerInput")!;
@@ -30,6 +30,38 @@ test("after a choice of model by mouse or by keys, one writes on in the message 
     await person.type(" with a map");
     assert.deepEqual([box().value, menu.isOpen()], ["Build it with a map", false], how);
   }
+});
+
+test("over a panel with a text field nothing typed or pasted becomes a message, whatever was pressed there", async () => {
+  const fields = () => [...menu.element()!.querySelectorAll("input")].map(({ value }) => value);
+  await openShop();
+  await person.click(element("agentEnvBtn")!);
+  await until(() => document.activeElement?.ariaLabel === "Variable name");
+  for (const word of ["DB_PASSWORD", "hunter2"]) {
+    await person.click(control("This chat"));
+    await person.type(word);
+  }
+  assert.deepEqual([fields(), box().value], [["DB_PASSWORD", "hunter2"], ""]);
+
+  await openShop();
+  await person.click(element("agentModelBtn")!);
+  await until(() => menu.isOpen());
+  await person.click(document.querySelector('[data-focus="name"]')!);
+  await until(() => row("Sonnet"));
+  document.querySelector<HTMLElement>(".agent-model-menu__face button")!.focus();
+  await person.type("son");
+  assert.deepEqual([fields(), box().value], [["son"], ""]);
+});
+
+test("the address typed after a press on Browser is no message, also when the preview was only hidden", async () => {
+  await openShop();
+  await click("Open a web page in the preview");
+  await click("Close preview");
+  await person.type("Delete the old invoices, but not");
+  await click("Show the preview");
+  await person.type("localhost:5173\n");
+  assert.equal(box().value, "Delete the old invoices, but not");
+  assert.deepEqual(bridge.calls("chatSend"), []);
 });
 
 test("no other panel of the message box takes its letters, but a text field in one does", async () => {

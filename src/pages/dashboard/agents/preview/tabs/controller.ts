@@ -53,6 +53,8 @@ export async function startPreview() {
     newBrowser,
     navigateTab,
     selectTab,
+    /** The tab in front, as the user left it. */
+    reveal: () => selectTab(places.strip.activeId),
     closeTab,
     reopenClosedTab,
     isShowing,

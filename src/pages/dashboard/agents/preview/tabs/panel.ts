@@ -67,10 +67,13 @@ export function createPanel() {
     followFile(isOnScreen("preview") ? tab : undefined);
     if (tab && isOnScreen("preview")) {
       const hadFocus = pane.contains(document.activeElement);
+      const isSameTab = tab === shownTab;
       drawTab(tab);
-      // The keys of the pane must go on working when the element that had the focus has gone with its tab.
       const keepsFocus = pane.contains(document.activeElement) && document.activeElement?.checkVisibility();
-      if (hadFocus && !keepsFocus) pane.focus({ preventScroll: true });
+      // A button of the tab may have made way for the page that it asked for.
+      if (hadFocus && !keepsFocus && isSameTab && !pageBox.element.hidden) pageBox.focus();
+      // The keys of the pane must go on working when the element that had the focus has gone with its tab.
+      else if (hadFocus && !keepsFocus) pane.focus({ preventScroll: true });
     } else if (!layout.isDrawn("preview")) {
       shownTab = undefined;
       pageBox.show(null);

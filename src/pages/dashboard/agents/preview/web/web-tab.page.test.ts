@@ -244,12 +244,13 @@ test("whatever a server failed with goes once it runs", async () => {
   await until(() => /devRunning:5173OpenRun/.test(body()));
 });
 
-test("what is typed after a server's start button has made way for the page is a message", async () => {
+test("what is typed after a server's start button has made way for the page is the page's, and no message", async () => {
   await openEmptyTab();
   await person.click(control("Start dev"));
   await push("onPreviewServerState", { ...DEV, status: "running", url: "http://localhost:5173/" });
   await person.type("Greener");
-  assert.equal(part<HTMLTextAreaElement>("agentComposerInput").value, "Greener");
+  assert.equal(document.activeElement?.ariaLabel, "Web page");
+  assert.equal(part<HTMLTextAreaElement>("agentComposerInput").value, "");
 });
 
 test("a server that is stopped and started again while it starts still opens in its tab", async () => {

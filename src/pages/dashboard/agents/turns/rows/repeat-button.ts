@@ -5,6 +5,7 @@ import type { Repeat } from "../../../../../common/contract/records/chat-work.ts
 import type { SeenHere } from "../../../../../common/rules/chats/seen-here.ts";
 import { describe } from "../../../../design/elements.ts";
 import { iconButton, onPress } from "../../../../design/icon-button.ts";
+import { keepingKeys } from "../../../../shared/keeping-keys.ts";
 import { repeatState, repeatsOf } from "../../../schedules/repeats.ts";
 import { addressOf } from "../../model/chats/listed-chats.ts";
 
@@ -29,7 +30,7 @@ export function repeatButton(message: SeenHere<UserMessage>, chatId: string): HT
 }
 
 export async function openRepeat(address: ChatAddress, messageId: string): Promise<void> {
-  const { openRepeatDialog } = await import("../../../schedules/repeat-dialog.ts");
+  const { openRepeatDialog } = await keepingKeys(() => import("../../../schedules/repeat-dialog.ts"));
   openRepeatDialog(address, messageId);
 }
 
