@@ -25,6 +25,7 @@ import type {
 } from "../../../src/common/contract/records/clis.ts";
 import { zpRemote } from "../../../src/common/contract/remote.ts";
 import { zpScheduler } from "../../../src/common/contract/schedules.ts";
+import { holdsPath } from "../../../src/common/rules/projects/folder-path.ts";
 import { inline } from "../../../src/pages/design/icons.ts";
 import { chatRecord, closing, listed, said, user } from "./records.ts";
 
@@ -161,8 +162,9 @@ export class ScriptedBridge {
     this.answer("chatOpen", ({ chatId, ...page }) => {
       const chat = this.chats.get(chatId);
       if (!chat) return GONE;
-      const { cwd, worktreeId, branchSlug } = chat;
-      return pageOf({ ...chat, forkPlace: { cwd, worktreeId, branchSlug } }, page);
+      const { cwd, worktreeId, branchSlug, repoPath } = chat;
+      const isOfProject = !cwd || holdsPath(repoPath, cwd);
+      return pageOf({ ...chat, ...(isOfProject && { forkPlace: { cwd, worktreeId, branchSlug } }) }, page);
     });
     this.answer("chatDelete", ({ chatId }) => (this.chats.delete(chatId) ? done() : GONE));
     this.answer("chatSend", (request) => {

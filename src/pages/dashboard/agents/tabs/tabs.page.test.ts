@@ -207,10 +207,16 @@ test("a fork stands after its source with that as its context, and says so only 
   await until(() => tab(state.activeChatId!).textContent === "Chat a fork 2");
 
   bridge.answer("chatSetContext", () => ({ ok: false }));
-  Object.assign(bridge.chats.get("b")!, { approvalLevel: "ask", mode: "planner", threadLogin: "work" });
+  const theirs = { cwd: "/elsewhere", worktreeId: "row" };
+  Object.assign(state.chats.find(({ id }) => id === "b")!, theirs);
+  const allows = { approvalLevel: "ask", mode: "planner", threadLogin: "work" };
+  Object.assign(bridge.chats.get("b")!, { ...theirs, ...allows });
   await pickFromMenu("b", "Fork");
   await until(() => toastText() === "The new chat could not be given the old one as context.");
-  const { approvalLevel, mode, accountId } = bridge.chats.get(state.activeChatId!)!;
+  const { approvalLevel, mode, accountId, cwd, worktreeId, repoPath } = bridge.chats.get(
+    state.activeChatId!,
+  )!;
+  assert.deepEqual([cwd, worktreeId], [repoPath, ""], "in no folder that is not the project's");
   assert.deepEqual([approvalLevel, mode], ["ask", "planner"], "allowed no more than its source");
   assert.equal(accountId, "work", "on the login that heard the talk");
 });

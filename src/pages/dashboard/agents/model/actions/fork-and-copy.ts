@@ -65,7 +65,7 @@ export async function forkChat(
   // What the old chat's agent was told of others is part of the talk.
   if (await setContextChats(chat.id, [...opened.chat.contextChatIds, source.id], source.id)) {
     flashNote(
-      `New chat, carrying the one you forked from as context.${forkPlace ? "" : ` It works in ${space.name} itself.`}`,
+      `New chat, carrying the one you forked from as context.${forkPlace ? "" : " It works in the project's own folder."}`,
     );
     // It knows now what the old chat is called, should that be deleted.
     void loadChat(chat.id, { live: true });
