@@ -1,6 +1,7 @@
 /**
  * An app with an agent that runs each command in a group of its own, as some CLIs do, and ends none. It prints the ids of
- * the agent, of a server that a finished command has left, and of the command that still runs.
+ * the agent, of a server that a finished command has left, and of the command that still runs. Told "talks", the agent
+ * goes on talking.
  */
 import { spawn } from "node:child_process";
 import { once } from "node:events";
@@ -12,9 +13,11 @@ if (process.argv[2] === "agent") {
   console.log(process.pid);
   await once(run("sleep 600 >/dev/null & echo $!"), "exit");
   run("echo $$; sleep 600; true");
-  setInterval(() => {}, 60_000);
+  setInterval(() => process.argv[3] === "talks" && console.log("word"), 100);
 } else {
-  const agent = spawn(process.execPath, [import.meta.filename, "agent"], { detached: true });
+  const agent = spawn(process.execPath, [import.meta.filename, "agent", process.argv[2] ?? ""], {
+    detached: true,
+  });
   guardAgent(agent);
   agent.stdout.pipe(process.stdout);
   setInterval(() => {}, 60_000);

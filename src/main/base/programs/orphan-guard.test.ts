@@ -43,8 +43,12 @@ test("a command ends with its agent or with the app, and what an earlier one lef
   const looked = join(folder, "looked");
   const real = spawnSync("which", ["ps"], { encoding: "utf8" }).stdout.trim();
   writeFileSync(join(folder, "ps"), `#!/bin/sh\n${real} "$@" | tee -a ${looked}\n`, { mode: 0o755 });
-  for (const victim of ["agent", "app"]) {
-    const app = spawn(process.execPath, [join(import.meta.dirname, "agent-commands.fixture.ts")], {
+  for (const [victim, manner] of [
+    ["agent", "talks"],
+    ["app", "talks"],
+    ["app", "is silent"],
+  ] as const) {
+    const app = spawn(process.execPath, [join(import.meta.dirname, "agent-commands.fixture.ts"), manner], {
       env: { ...process.env, PATH: `${folder}:${process.env.PATH}` },
       stdio: ["ignore", "pipe", "inherit"],
     });
@@ -61,7 +65,7 @@ test("a command ends with its agent or with the app, and what an earlier one lef
       for (const pid of [app.pid!, ...ids]) if (isRunning(pid)) process.kill(pid, "SIGKILL");
     });
     const hasSeenIt = () => new RegExp(`^ *${command} `, "m").test(readFileSync(looked, "utf8"));
-    if (victim === "agent") await until(hasSeenIt, "the guard's look at what the agent runs");
+    if (manner === "talks") await until(hasSeenIt, "the guard's look at what the agent runs");
     process.kill(victim === "app" ? app.pid! : agent, "SIGKILL");
     await until(() => !isRunning(command), `the end of the command of a killed ${victim}`);
     assert.ok(isRunning(server));

@@ -19,8 +19,9 @@ const GRACE_S = 3;
  * failure of its program (! name). When its input ends, the app has.
  *
  * Some agents run each command in a group of its own, which would outlive them. Only while the agent lives does the system
- * tell whose child that is, so the guard is told when to look (? name id). What a finished command has left behind, such
- * as a server, is no child of the agent, and stays. So does a further process of the agent's own program.
+ * tell whose child that is, and one that talks ends at once with the app. So the guard is told when to look (? name id).
+ * What a finished command has left behind, such as a server, is no child of the agent, and stays. So does a further process
+ * of the agent's own program.
  */
 const GUARD = `${SHELL_SIGNAL}
 groups=" "
@@ -58,8 +59,9 @@ while read -r change name id _; do
 done
 left=
 for group in $groups; do
+  eval "last=\\$commands\${group%%=*}"
   group=\${group#*=}
-  left="$left $group $(commands "\${group%=*}")"
+  left="$left $group $(commands "\${group%=*}") $(running $last)"
 done
 [ -z "$left" ] || end $left`;
 
@@ -88,6 +90,8 @@ require("node:readline")
 
 const START_AFTER_MS = 5;
 const QUIET_MS = 1000;
+/** How long an agent that goes on talking may put the guard's look off. */
+const LATEST_LOOK_MS = 3000;
 /** The app often asks several CLIs something in a row. */
 const IDLE_MS = 5000;
 
@@ -112,9 +116,17 @@ export function guardAgent(child: ChildProcess): void {
     return;
   }
   const name = begin(child);
-  // An agent tells of a command before it runs it, and then mostly waits in silence.
-  const look = setTimeout(() => tell(`? ${name} ${child.pid}`), QUIET_MS).unref();
-  child.stdout?.on("data", () => look.refresh());
+  // An agent tells of a command before it runs it, and then mostly waits in silence. Another may run in the background.
+  let talksSince = performance.now();
+  const look = setTimeout(() => {
+    talksSince = Number.POSITIVE_INFINITY;
+    tell(`? ${name} ${child.pid}`);
+  }, QUIET_MS).unref();
+  child.stdout?.on("data", () => {
+    const now = performance.now();
+    talksSince = Math.min(talksSince, now);
+    if (now - talksSince < LATEST_LOOK_MS) look.refresh();
+  });
   child.once("exit", (code) => code !== 0 && letGo(name, "!"));
   child.once("close", () => letGo(name));
 }
