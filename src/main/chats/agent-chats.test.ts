@@ -360,6 +360,11 @@ test("each reader gets its own transcript", (t) => {
     briefChat(chat),
     `# Go\n\n## You\n\nGo\n\n(Tools used: Read x2, Edit x1)\n\n## Ada\n\n${picks}\n\n## You\n\nYes`,
   );
+  assert.match(
+    briefChat({ ...chat, messages: chat.messages.slice(0, 6) }),
+    /Edit x1\)\n\n\(This work is not completed/,
+    "while the turn runs, or after a crash",
+  );
   assert.deepEqual(handoverTranscript(chat, 100), {
     text: "## You\n\nGo\n\n[Some of the middle of this conversation is not shown.]\n\n## You\n\nYes",
     complete: false,

@@ -8,6 +8,7 @@ import type {
 } from "../../common/contract/records/chat-message.ts";
 import { rewriteChoices } from "../../common/rules/answers/agent-choices.ts";
 import { sanitizeMessage } from "../../common/rules/answers/agent-output.ts";
+import { opensTurn } from "../../common/rules/chats/turns.ts";
 import { recordsOf, textOf } from "../../common/rules/loose-json.ts";
 import { paragraphs } from "../../common/rules/paragraphs.ts";
 import { endingOf } from "../../common/rules/review/review-log.ts";
@@ -106,9 +107,11 @@ export function briefChat(chat: ChatRecord): string {
   const tools = new Map<string, number>();
   let answer: ChatMessage | undefined;
 
-  function endTurn(): void {
+  function endTurn({ isOpen = false } = {}): void {
     const used = [...tools].map(([name, count]) => `${name} x${count}`);
     if (used.length > 0) blocks.push(`(Tools used: ${used.join(", ")})`);
+    if (used.length > 0 && isOpen)
+      blocks.push("(This work is not completed: its last steps may not have finished.)");
     if (answer) blocks.push(heading(chat, answer), rewriteChoices(answer.text.trim()));
     tools.clear();
     answer = undefined;
@@ -123,7 +126,9 @@ export function briefChat(chat: ChatRecord): string {
       if (words) blocks.push(heading(chat, message), words);
     } else if (message.text.trim()) answer = message;
   }
-  endTurn();
+  // A turn that still runs has no closing row, nor has one that a crash cut off.
+  const closing = chat.messages.findLast((row) => row.kind === "meta" || opensTurn(row));
+  endTurn({ isOpen: closing?.kind !== "meta" || closing.byQuit === true });
   return blocks.join("\n\n");
 }
 
