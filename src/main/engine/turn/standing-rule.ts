@@ -73,7 +73,7 @@ function commandRule(line: string, from: string, place: WorkPlace): StandingRule
   const looks = (command: Placed) => {
     const { words, expands, folder } = command;
     if (expands || !(onlyLooks(words) || isGitLook(words))) return false;
-    return staysInside(place.cwd, words, [folder]) && !mayWait(command);
+    return staysInside([place.cwd], words, [folder]) && !mayWait(command);
   };
   const acting = placed.filter((command) => !looks(command));
   // On an earlier one may depend what runs at all.

@@ -50,12 +50,16 @@ export function goesBackUp(word: string): boolean {
   return first >= 0 && parts.includes("..", first);
 }
 
-/** Whether nothing that a command's words may name lies outside of `cwd`, in whichever of the folders it runs. */
-export function staysInside(cwd: string, words: readonly string[], folders: readonly string[]): boolean {
+/** Whether nothing that a command's words may name lies outside of `tops`, in whichever of the folders it runs. */
+export function staysInside(
+  tops: readonly string[],
+  words: readonly string[],
+  folders: readonly string[],
+): boolean {
   // With this option a search goes on through links.
   if (words.some((word) => /^-\w*R/.test(word) || goesBackUp(word))) return false;
   const paths = folders
     .map(realPathIfMade)
     .flatMap((folder) => [folder, ...words.map((word) => resolve(folder, word))]);
-  return paths.every((path) => liesIn(cwd, path));
+  return paths.every((path) => tops.some((top) => liesIn(top, path)));
 }

@@ -42,7 +42,7 @@ function shellIn(t: TestContext) {
   );
   const shell = { isChosenByFolder: (name: string) => name === "jq" };
   const planner = shellLooks(git, shell, cwd, "planner");
-  const atAsk = shellLooks(git, shell, cwd, "build");
+  const atAsk = shellLooks(git, shell, cwd, "build", [join(folder, "added")]);
   return {
     cwd,
     started,
@@ -525,6 +525,7 @@ test("at Ask the everyday looks inside the project need no card, and none that r
     "node --version && npm --version; date +%F; which node",
     "ps aux | grep node | awk '{print $2, $NF}'; lsof -i :3000 | head -3",
     "docker compose ps",
+    "cat ../added/a.txt sub/a.txt",
     "echo '--- /etc ---'; tree -L 2 sub",
   ];
   const asked = [

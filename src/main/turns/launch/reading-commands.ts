@@ -7,20 +7,22 @@ import { guardedLine, type Piece, readingLine, staysIn } from "./reading-line.ts
 
 /**
  * For a chat that works in `cwd`. In Planner every line begins there, whatever folder an earlier one has gone to, and may
- * read anywhere. At Ask the user is asked before an agent reads elsewhere, and all else is as in any shell.
+ * read anywhere. At Ask the user is asked before an agent reads anywhere but there and in the chat's further folders, and all
+ * else is as in any shell.
  */
 export function shellLooks(
   git: Pick<Git, "agentsLook" | "namesPrograms" | "fetchesItsOwnWay" | "placesNamedIn">,
   shell: Pick<AgentShell, "isChosenByFolder">,
   cwd: string,
   mode: string,
+  extraDirs: readonly string[] = [],
 ): ShellLooks {
   const planning = isReadOnly(mode);
   return {
     async lineFor(line, from) {
       const programs = (shellCommands(line) ?? []).flatMap(({ words }) => words.slice(0, 1));
       if (programs.some(shell.isChosenByFolder)) return undefined;
-      if (!planning && !staysIn(cwd, line, from)) return undefined;
+      if (!planning && !staysIn([cwd, ...extraDirs], line, from)) return undefined;
       const read = readingLine(line, planning ? cwd : from);
       if (!read) return undefined;
       if (!planning && !(await startsPrograms(read))) return line;

@@ -44,10 +44,10 @@ export function readingLine(line: string, cwd: string): Piece[] | undefined {
 }
 
 /**
- * Whether the line means to a shell what its words say, and names nothing outside of `cwd`, as seen from `folder` in it, and
+ * Whether the line means to a shell what its words say, and names nothing outside of `tops`, as seen from `folder`, and
  * none of the app's own commands.
  */
-export function staysIn(cwd: string, line: string, folder: string): boolean {
+export function staysIn(tops: readonly string[], line: string, folder: string): boolean {
   const commands = shellCommands(line) ?? [];
   const folders = new Set([folder]);
   // One may fail, and then the next command runs where the line was before.
@@ -62,7 +62,7 @@ export function staysIn(cwd: string, line: string, folder: string): boolean {
       const places = placesIn(words);
       // Of two folders it shows what their links lead to.
       if (words[0] === "diff" && places.some((place) => isFolder(resolve(each, place)))) return false;
-      return staysInside(cwd, places, [each]);
+      return staysInside(tops, places, [each]);
     }),
   );
 }

@@ -57,7 +57,7 @@ export async function chatTurnLaunch(
     approval: approval === "full" ? "" : approval,
     maskSecrets: toolCallMasker(secrets),
     cwd,
-    shellLooks: shellLooks(git, shell, cwd, mode),
+    shellLooks: shellLooks(git, shell, cwd, mode, extraDirs),
     extraDirs,
     addedFolders: ownDirs,
     projectsInside: usedProjects
