@@ -206,7 +206,7 @@ export function createAgentRepeats(hooks: RepeatHooks) {
     if (isClosed || !ownerId) return;
     for (const row of file.rows())
       if (row.ownerId === ownerId && cutShort.delete(row.id)) hooks.unsent(publicRow(row), CUT_SHORT);
-    for (const { id } of file.rows().filter(({ nextAt }) => isPutOff(nextAt, clock.now())))
+    for (const { id } of file.rows().filter((row) => isPutOff(row, row.nextAt, clock.now())))
       changeRow(id, (row) => void Object.assign(row, { nextAt: nextRun(row, clock.now()) }));
     for (const row of file.rows()) {
       const atWork = [...inFlight.values()].filter((chatId) => !hooks.isWaiting(chatId));

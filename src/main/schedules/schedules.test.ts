@@ -37,15 +37,15 @@ function numbers(seed: number) {
   };
 }
 
-test("a schedule that ran while the clock was years ahead runs at its next time all the same", (t) => {
+test("a schedule that ran while the clock was four days ahead runs at its next time all the same", (t) => {
   const { pc, engine } = open(t);
   engine.create(DAILY);
   writeFileSync(
     pc.file,
-    readFileSync(pc.file, "utf8").replace(`"nextAt":${MONDAY_9}`, `"nextAt":${MONDAY_9 + 900 * DAY}`),
+    readFileSync(pc.file, "utf8").replace(`"nextAt":${MONDAY_9}`, `"nextAt":${MONDAY_9 + 4 * DAY}`),
   );
   const later = pc.start();
-  assert.equal(later.list()[0]?.nextAt, MONDAY_9 + 900 * DAY);
+  assert.equal(later.list()[0]?.nextAt, MONDAY_9 + 4 * DAY);
   later.tick();
   assert.equal(later.list()[0]?.nextAt, MONDAY_9);
 });

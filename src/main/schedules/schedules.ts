@@ -237,7 +237,7 @@ export function createAgentSchedules(hooks: ScheduleHooks) {
   function bringBack(): void {
     const now = clock.now();
     const changed = file.changeEach(
-      ({ when, nextAt }) => when.frequency !== "once" && nextAt !== null && isPutOff(nextAt, now),
+      ({ when, nextAt }) => when.frequency !== "once" && nextAt !== null && isPutOff(when, nextAt, now),
       (row) => ({ ...row, nextAt: nextAtOf(row.when, now) }),
     );
     if (changed) hooks.changed();

@@ -38,8 +38,12 @@ export function repeatOptions(input: Fields): RepeatRule {
   return { frequency, time, timezone, missed, weekday } as RepeatRule;
 }
 
-/** No rule waits so long: the time was worked out while the computer's clock was far ahead. */
-export const isPutOff = (nextAt: number, now: number): boolean => nextAt - now > (DAYS_AHEAD + 1) * DAY_MS;
+/** Also when the clocks jump over a day's time. */
+const LONGEST_WAIT_DAYS = { daily: 3, weekdays: 6, weekly: DAYS_AHEAD + 1 };
+
+/** No such rule waits so long: the time was worked out while the computer's clock was far ahead. */
+export const isPutOff = ({ frequency }: Pick<RuleTime, "frequency">, nextAt: number, now: number): boolean =>
+  nextAt - now > LONGEST_WAIT_DAYS[frequency] * DAY_MS;
 
 export const isTime = (time: unknown): time is string =>
   typeof time === "string" && /^(?:[01]\d|2[0-3]):[0-5]\d$/.test(time);
