@@ -1,8 +1,8 @@
 /** What a chat says when OpenCode or its model service fails. */
 import assert from "node:assert/strict";
-import { globSync, rmSync } from "node:fs";
+import { globSync, renameSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import { given } from "../../../src/main/turns/agents.fixture.ts";
+import { given, onDisk, rowsOf } from "../../../src/main/turns/agents.fixture.ts";
 import type { RealCase } from "../computer.ts";
 import { conversationOf, type Reply } from "../model-server.ts";
 
@@ -79,6 +79,21 @@ export const CASES: Record<string, RealCase> = {
     for (const file of globSync(join(pc.home, ".local/share/opencode/*.db*"))) rmSync(file);
     given(await pc.send("Turn two"));
     assert.deepEqual(pc.rows().slice(-3), ["user: Turn two", "text: Two.", "meta"]);
+    assert.match(conversationOf(pc.model.received("Turn two")[0]), /Answer one/);
+  },
+
+  async "a chat whose project was renamed goes on, with the conversation handed over"(open) {
+    const pc = await open({
+      script: { "Turn one": [[{ say: "Answer one." }]], "Turn two": [[{ say: "Two." }]] },
+    });
+    given(await pc.send("Turn one"));
+    await pc.app().close();
+    const moved = { ...pc.chat, repoPath: `${pc.project}-renamed` };
+    renameSync(pc.project, moved.repoPath);
+    await pc.restart();
+    rmSync(pc.project, { recursive: true });
+    given(await pc.app().zp.chatSend({ ...moved, text: "Turn two" }));
+    assert.deepEqual(rowsOf(onDisk(moved)).slice(-3), ["user: Turn two", "text: Two.", "meta"]);
     assert.match(conversationOf(pc.model.received("Turn two")[0]), /Answer one/);
   },
 };

@@ -209,6 +209,9 @@ test("how a turn ends after a refusal", async () => {
   }
 });
 
+/** What OpenCode answers in a session whose project was moved, and perhaps elsewhere. */
+const SERVICE_FAILURE = "Internal error: OpenCode service failure";
+
 test("a failure before the message falls back to a one-shot run, and none after it does", async () => {
   const cases: [Cli, AgentOptions, at: string, does: string | number, end: RegExp][] = [
     ["kimi", {}, "session/new", "Authentication required", /^-p Read \S+prompt\.md /],
@@ -218,6 +221,8 @@ test("a failure before the message falls back to a one-shot run, and none after 
     ["cursor", {}, "session/new", "Authentication required", /^Authentication required$/],
     ["cursor", {}, "initialize", 1, /^Cursor stopped unexpectedly\.$/],
     ["cursor", { sessionId: "s1" }, "session/load", 'Session "s1" not found', /^lost$/],
+    ["opencode", { sessionId: "s1" }, "session/prompt", SERVICE_FAILURE, /^lost$/],
+    ["opencode", {}, "session/prompt", SERVICE_FAILURE, /^OpenCode service failure$/],
     ["opencode", {}, "session/set_config_option", "Internal error: no such model", /^no such model$/],
     ["grok", {}, "session/prompt", 1, /^Grok stopped unexpectedly\.$/],
     ["kimi", {}, "session/prompt", 0, /^The CLI exited without a completed turn/],

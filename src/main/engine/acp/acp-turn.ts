@@ -23,6 +23,9 @@ import type { SessionSettings } from "./acp-settings.ts";
 
 const LOST_SESSION = /session\b.*\b(not found|does not exist)|(unknown|no such) session|^resource not found/i;
 
+/** OpenCode opens a session whose project was moved, and then fails at every message. It says no more than this. */
+const UNUSABLE_SESSION = /OpenCode service failure$/;
+
 /** What a turn asks of its process. */
 interface AcpPlan {
   cli: AcpCli;
@@ -40,6 +43,8 @@ export class AcpTurn extends KeptTurn {
   readonly #keep: boolean;
   /** The CLI works on the turn. From here on it is never run again in another way. */
   #started: boolean;
+  /** The agent has said or done something about the message, so nobody else may be sent it. */
+  #hasBegun = false;
 
   constructor(turn: Turn, server: AcpServer, pool: KeptProcessPool, plan: AcpPlan) {
     const { cli } = plan;
@@ -57,6 +62,7 @@ export class AcpTurn extends KeptTurn {
     const server = this.#server;
     // A report that the CLI began while it was parked comes before the answer to this turn's message.
     for (const record of server.pendingLines.splice(0)) server.deliver(record);
+    const savedId = this.turn.sessionId();
     if (this.turn.adopt || !(await this.#prepare())) return;
 
     this.#started = true;
@@ -65,6 +71,8 @@ export class AcpTurn extends KeptTurn {
     if (answer.ok) {
       server.owesRules = false;
       this.#endOn(answer.result);
+    } else if (savedId && !this.#hasBegun && UNUSABLE_SESSION.test(answer.error)) {
+      this.finish(lostSessionEnding(this.turn));
     } else if (server.process.usable) {
       this.#readEnd({});
       this.#fail(answer.error);
@@ -83,6 +91,7 @@ export class AcpTurn extends KeptTurn {
     const update = sessionUpdateIn(notification);
     this.#asks.hear(update);
     if (update.sessionUpdate === "current_mode_update") this.#server.mode = textOf(update.currentModeId);
+    this.#hasBegun ||= acpStartsTurn(notification);
     if (this.#asks.refusal && acpStartsTurn(notification)) this.#asks.refusal.goneOn = true;
     this.#read(this.#records.of(notification));
 
