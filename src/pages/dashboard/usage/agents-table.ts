@@ -156,9 +156,10 @@ function cellsOf(row: HomeChatRow, time: string): HTMLElement[] {
     ),
     h(
       "span",
-      { class: "home-cut", "data-tip": dotted(title, branch, model) },
-      h("b", {}, project || title),
-      second && ` ${second}`,
+      { class: "home-names", "data-tip": dotted(title, branch, model) },
+      h("b", { class: "home-cut" }, project || title),
+      " ",
+      second && h("span", { class: "home-cut" }, second),
     ),
     cutText(STATES[state].words(row), "home-state"),
     h("span", {}, time),

@@ -71,10 +71,10 @@ test("agents that work come first, then those that wait; a row keeps the focus w
   home.report(rows);
   assert.deepEqual(["Agents", "Running", "Waiting on you", "Unread answer"].map(card), ["25", "2", "2", "1"]);
   assert.deepEqual(seen("button.home-row").slice(0, 5), [
-    "Claude Work|shop late|Running · Starting|3m|Measuring",
-    "Claude|shop early|Running|12m|Measuring",
-    "Claude|shop asks|Asked: Ship it?|2h 05m ago|80%",
-    "Claude|shop failed|Ended in an error|2m ago|79%",
+    "Claude Work|shop|late|Running · Starting|3m|Measuring",
+    "Claude|shop|early|Running|12m|Measuring",
+    "Claude|shop|asks|Asked: Ship it?|2h 05m ago|80%",
+    "Claude|shop|failed|Ended in an error|2m ago|79%",
     "Agent|new|Finished · new answer|No turn yet",
   ]);
   assert.deepEqual([all(".home-counters .home-dot").length, seen(".home-context.is-warning")], [24, ["80%"]]);
