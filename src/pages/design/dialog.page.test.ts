@@ -79,6 +79,20 @@ timedTest("Tab goes round inside the dialog, past what is hidden", async () => {
   assert.deepEqual(stops, ["Create", "name", "notes", "name", "Create"]);
 });
 
+timedTest("a dialog that took its opener away leaves the keyboard at what stands there now", async (turn) => {
+  const row = (id: string) => h("li", {}, h("button", { id }, id));
+  add(h("ul", {}, row("first"), row("second")));
+  one("#second").focus();
+  dialog.open({
+    title: "Delete it?",
+    buttons: [{ label: "Delete", act: () => one("#second").parentElement!.remove() }],
+  });
+  await turn(0);
+  await person.press("Enter");
+  await turn(0);
+  assert.equal(focused(), "first");
+});
+
 timedTest(
   "a dialog replaces the menu or dialog before it, and the focus ends at the first opener",
   async (turn) => {

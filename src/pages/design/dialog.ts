@@ -116,6 +116,7 @@ function claimLayer(
   onKey: Layer["onKey"],
 ): Layer {
   const opener = document.activeElement;
+  const places = opener ? placesOf(opener) : [];
   const layer: Layer = {
     element,
     onKey,
@@ -131,10 +132,19 @@ function claimLayer(
         after(CLOSING_MS, () => scrim.remove());
       }
       if (opener instanceof HTMLElement) opener.focus({ preventScroll: true });
+      // What the dialog has changed may have taken its opener away, and the keyboard goes on where that was.
+      if (document.activeElement === opener) return;
+      const next = places.find((place) => focusStops(place).length > 0);
+      if (next) focusStops(next)[0]!.focus({ preventScroll: true });
     },
   };
   setOpenLayer("dialog", layer);
   return layer;
+}
+
+/** What an element lies in, the closest first, without the page itself. */
+function placesOf({ parentElement: place }: Element): HTMLElement[] {
+  return place && place !== document.body && document.body.contains(place) ? [place, ...placesOf(place)] : [];
 }
 
 /** A press while the action still runs does nothing, so that a double click deletes or creates once. */

@@ -43,6 +43,7 @@ export const createScreen: CreateScreen = (place) => {
   const close = rowButton("Close", () => {
     signIn.failure = "";
     draw();
+    addServer.focus();
   });
   const waiting = h(
     "div",

@@ -157,10 +157,9 @@ function fill(body: HTMLElement, next: HTMLElement[]): void {
     if (!before[index]) body.append(one);
     else if (before[index] !== one) before[index].replaceWith(one);
   for (const one of before.slice(kept.length)) one.remove();
-  if (focused && document.activeElement === document.body)
-    [...body.querySelectorAll<HTMLElement>("[data-action]")]
-      .find((control) => keyOf(control) === focused)
-      ?.focus();
+  if (!focused || document.activeElement !== document.body) return;
+  const controls = [...body.querySelectorAll<HTMLElement>("[data-action]")];
+  (controls.find((control) => keyOf(control) === focused) ?? controls[0])?.focus();
 }
 
 function keyOf(control: Element | null): string {
