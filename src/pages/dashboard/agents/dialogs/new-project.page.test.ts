@@ -4,6 +4,7 @@ import { assert, person, picture, test, until } from "../../../../../test/pages/
 import { cleanProperties } from "../../../../common/rules/analytics/values.ts";
 import { dialog } from "../../../design/dialog.ts";
 import { createUntitledAgent } from "../model/actions/new-chat.ts";
+import { loaded } from "../model/chats/loaded-chats.ts";
 import { setActiveSpace } from "../model/chats/open-chat.ts";
 import { activeSpace } from "../model/chats/selection.ts";
 import { endWelcome } from "../model/chats/welcome-state.ts";
@@ -208,6 +209,17 @@ test("a project whose folder was moved comes back whole when the folder is picke
   assert.deepEqual([dialog.isOpen(), state.chats[0]?.spaceId], [false, "space-shop"]);
   assert.equal(bridge.calls("inspectProjectRow")[0]![0].folder, `${from}/.worktrees/fix`);
   assert.equal(bridge.calls("chatMove")[0]![0].cwd, `${to}/.worktrees/fix`);
+});
+
+test("a chat that came from another disk says no more that its former folder is gone", async () => {
+  await openDialog();
+  const chat = chatRecord({ title: "Cart" });
+  bridge.chats.set(chat.id, { ...chat, repoPath: "/disk/store" });
+  loaded.chatById.set(chat.id, { ...chat, unsaved: "That project folder is gone." });
+  await pick("/disk/store");
+  await person.press("Enter");
+  await until(() => state.chats.some(({ id }) => id === chat.id));
+  await until(() => !loaded.chatById.get(chat.id)?.unsaved);
 });
 
 test("the folder of a project that is there changes that project, however its path is written", async () => {

@@ -1,7 +1,7 @@
 import type { ProjectSpace, WorktreeRow } from "../../../../common/contract/records/project.ts";
 import { folderName, samePath } from "../../../../common/rules/projects/folder-path.ts";
 import { productEvent } from "../../../shared/product-events.ts";
-import { followProjectOutside } from "../model/actions/folder-changes.ts";
+import { followProjectOutside, readAgain } from "../model/actions/folder-changes.ts";
 import { listRowsAgain, newId } from "../model/actions/project-rows.ts";
 import { refreshChats } from "../model/chats/chat-list-loading.ts";
 import { scopeListTo, setActiveChatId, setActivePlace } from "../model/chats/selection.ts";
@@ -56,7 +56,9 @@ export function saveProject(
     project_count: state.spaces.length,
     uses_worktree: false,
   });
-  void refreshChats().then(() => {
+  void refreshChats().then(async () => {
+    // Somebody may have moved it here from another disk.
+    if (!existing) await readAgain(state.chats.filter(({ spaceId }) => spaceId === space.id));
     redraw.all();
     return listRowsAgain(space);
   });

@@ -52,12 +52,14 @@ export async function followMovedProject(space: ProjectSpace, destination: strin
   announce({ kind: "folder-moved", moved });
 
   const chats = state.chats.filter(({ spaceId }) => findSpace(spaceId)?.path !== before.get(spaceId));
-  for (const { id } of chats) loaded.chatById.delete(id);
-  await Promise.all([
-    refreshChats(),
-    ...visibleChatIds().map((id) => loaded.chatById.has(id) || loadChat(id)),
-  ]);
+  await Promise.all([refreshChats(), readAgain(chats)]);
   redraw.all();
+}
+
+/** What the view holds of these chats was read where their folder was before. */
+export async function readAgain(chats: ChatRow[]): Promise<void> {
+  for (const { id } of chats) loaded.chatById.delete(id);
+  await Promise.all(visibleChatIds().map((id) => loaded.chatById.has(id) || loadChat(id)));
 }
 
 /** As `followMovedProject`, for a folder that was moved outside the app: what lies in it names its old place still. */
