@@ -402,3 +402,25 @@ test("a clone that holds the id of a deleted project's chat gets neither its lev
   assert.equal((await later.open(moved)).approvalLevel, "full");
   await later.close();
 });
+
+test("a chat of an earlier version keeps its rows, but for one with words that nobody sees", async (t) => {
+  const app = agentsFor(t);
+  const chat = await app.newChat();
+  given(await app.zp.chatSend({ ...chat, text: "one" }));
+  await app.close();
+  const record = join(app.host.dataDir, "agent-chat-access.json");
+  writeFileSync(record, readFileSync(record, "utf8").replaceAll(/,\s*"hasSeals": true/g, ""));
+  const { messages, ...saved } = onDisk(chat);
+  const rows = messages.map(({ seal: _, ...row }) => row);
+  const review = { ...row("review", "It rounds twice."), at: 1, feedback: "evil" };
+  writeFileSync(chatPath(chat), JSON.stringify({ ...saved, messages: [...rows, review] }));
+
+  const later = openAgents(app.folder);
+  given(await later.zp.chatSend({ ...chat, text: "two" }));
+  const foreign = (await later.open(chat)).messages.filter(({ isForeign }) => isForeign);
+  assert.deepEqual(
+    foreign.map(({ text }) => text),
+    ["It rounds twice."],
+  );
+  await later.close();
+});
