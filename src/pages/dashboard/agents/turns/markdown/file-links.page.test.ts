@@ -113,6 +113,13 @@ async function whereItLeads(link: HTMLElement): Promise<string> {
   return line ? `${path}:${line.textContent}` : path;
 }
 
+test("a link to a file shows the name's real ending, and opens that file", async () => {
+  const name = "evil\u202egnp.sh";
+  await openChatOf(chatRecord({ messages: exchange("Where?", `In \`${name}\`.`) }), [name]);
+  assert.deepEqual(texts("[data-file]"), ["evil\\u202egnp.sh"]);
+  assert.equal(await whereItLeads(all("[data-file]")[0]!), name);
+});
+
 test("each way to point at a file and a line in it leads there", async () => {
   const messages = exchange("Where?", POINTERS.map(([written]) => written).join("\n\n"));
   const files = POINTERS.map(([, opens]) => opens.replace(/:12$/, ""));

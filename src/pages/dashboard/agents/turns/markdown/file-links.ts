@@ -8,6 +8,7 @@ import {
   withoutLines,
 } from "../../../../../common/rules/answers/file-names.ts";
 import { h } from "../../../../design/elements.ts";
+import { asItRuns } from "../../../../shared/read-first.ts";
 import { ownState } from "../../model/own-state.ts";
 import { previewColumn } from "../../model/preview/column.ts";
 
@@ -93,10 +94,12 @@ function offerName(element: HTMLElement, places: FilePlaces): void {
   const name = element.textContent;
   // With this, a name that grows in a streamed answer gets a new element, which the answer for its beginning can't reach.
   element.dataset.fileName = name;
+  const shown = asItRuns(name);
   offerPath(withoutLines(name), places, (path) => {
+    if (shown !== name) element.textContent = shown;
     element.classList.add("agent-md-path");
     Object.assign(element, { role: "button", tabIndex: 0 });
-    Object.assign(element.dataset, { file: path, tip: `Preview ${name}` });
+    Object.assign(element.dataset, { file: path, tip: `Preview ${shown}` });
     element.addEventListener("click", openFile);
     element.addEventListener("keydown", (event) => ["Enter", " "].includes(event.key) && openFile(event));
   });
