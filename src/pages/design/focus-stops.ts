@@ -3,9 +3,14 @@ export function cycleFocus(event: KeyboardEvent, el: HTMLElement): void {
   const stops = focusStops(el);
   if (stops.length === 0) return;
   event.preventDefault();
-  const at = stops.findIndex((stop) => stop.matches(":focus"));
-  const next = event.shiftKey ? Math.max(at, 0) - 1 : (at + 1) % stops.length;
-  stops.at(next)?.focus();
+  const focused = document.activeElement!;
+  // An arrow key or a screen reader may have gone to what is no stop itself. Tab goes on from there.
+  const { DOCUMENT_POSITION_FOLLOWING } = Node;
+  const at = stops.findLastIndex(
+    (stop) => stop === focused || stop.compareDocumentPosition(focused) & DOCUMENT_POSITION_FOLLOWING,
+  );
+  const back = stops[at] === focused ? at - 1 : at;
+  stops.at(event.shiftKey ? back : (at + 1) % stops.length)?.focus();
 }
 
 const STOPS =

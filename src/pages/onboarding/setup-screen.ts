@@ -87,13 +87,16 @@ export function openSetupScreen(stage: HTMLElement, goOn: () => Promise<string>)
     ),
     ready,
   );
+  const access = h("p", { class: "setup-access" }, FULL_ACCESS);
+  // Pressing it agrees to that, whether one sees it or not.
+  main.ariaDescribedByElements = [access];
   const screen = h(
     "section",
     { id: "screen-setup", class: "setup", "aria-labelledby": "setupTitle" },
     stepDots(2, window.zp.dictationSupported ? 3 : 2),
     h("header", {}, title, lede),
     h("div", { class: "t-group" }, head, list, tools),
-    h("p", { class: "setup-access" }, FULL_ACCESS),
+    access,
     h("footer", {}, h("div", {}, main, skip), hint),
   );
 

@@ -49,15 +49,14 @@ export function groups(...all: Child[]): HTMLElement {
 
 /** Texts are written for a Mac, and shown as they read on this computer. */
 export function row({ title, description = "", words, hidden }: RowText, ...controls: Child[]): HTMLElement {
+  const about = h("div", { class: "t-set-row__sub" }, here(description));
+  for (const control of controls)
+    if (control instanceof HTMLElement && control.role === "switch")
+      control.ariaDescribedByElements = [about];
   return h(
     "div",
     { class: "t-set-row settings-row", "data-search": words, hidden, click: turnSwitch },
-    h(
-      "div",
-      { class: "t-set-row__text" },
-      h("div", { class: "settings-row-title" }, here(title)),
-      h("div", { class: "t-set-row__sub" }, here(description)),
-    ),
+    h("div", { class: "t-set-row__text" }, h("div", { class: "settings-row-title" }, here(title)), about),
     h("div", { class: "settings-controls" }, ...controls),
   );
 }

@@ -5,6 +5,8 @@
 import { demoteIds, promoteIds } from "./pane-ids.ts";
 import { state } from "./state.ts";
 
+const FRAME_MS = 16;
+
 export class Pane {
   readonly root: HTMLElement;
   /** The chat last drawn in it. */
@@ -55,7 +57,8 @@ export class Pane {
   remove(): void {
     paneSlots.panes = paneSlots.panes.filter((pane) => pane !== this);
     this.#lifetime.abort();
-    this.root.remove();
+    // A screen reader that hears of the focus and of this at once misses the focus, and then takes what is typed as commands.
+    setTimeout(() => this.root.remove(), FRAME_MS);
   }
 }
 

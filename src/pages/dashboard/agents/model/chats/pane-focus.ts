@@ -38,8 +38,8 @@ export function closePane(pane: Pane): void {
   if (!isSplit() || at < 0) return;
   const hadCaret = pane.isFocused || pane.root.contains(document.activeElement);
   if (pane.isFocused) focusPane(panes[at + 1] ?? panes[at - 1]!);
-  pane.remove();
   if (hadCaret) focusComposer();
+  pane.remove();
   notePaneCount();
   redraw.all();
 }
