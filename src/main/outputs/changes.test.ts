@@ -223,6 +223,27 @@ test("what an agent writes before its files were looked at is its own", async (t
   );
 });
 
+test("a file that was marked in git's index as unchanged is compared all the same, and only with what the turn found", async (t) => {
+  const { repoPath, newChat, send, changesOf } = outputsFor(t);
+  const names = ["assumed.js", "skipped.js", "before.js"];
+  commit(repository(repoPath), Object.fromEntries(names.map((name) => [name, "allow = false\n"])));
+  put(repoPath, { "before.js": "allow = false\nport = 1\n" });
+  git(repoPath, "update-index", "--assume-unchanged", "before.js");
+  const chat = await newChat();
+  await send(chat, (agent) => {
+    git(repoPath, "update-index", "--assume-unchanged", "assumed.js");
+    git(repoPath, "update-index", "--skip-worktree", "skipped.js");
+    for (const name of names) {
+      appendFileSync(join(repoPath, name), "allow = true\n");
+      reportEdit(agent, name);
+    }
+  });
+  assert.deepEqual(
+    (await changesOf(chat))[0]?.files.map(brief),
+    ["assumed.js", "before.js", "skipped.js"].map((name) => `modified ${name} +1 -0`),
+  );
+});
+
 test("long and overlapping edits keep git's diff, and a file that another chat wrote too shows only the answer's own", async (t) => {
   const { repoPath, newChat, send, changesOf } = outputsFor(t);
   commit(repository(repoPath), { "twice.txt": "\ta\n", "shared.txt": numbers(20) });

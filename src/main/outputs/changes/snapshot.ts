@@ -18,6 +18,12 @@ const DIFF_FORM = ["--numstat", "--patch", "--unified=3", "--no-color", "--no-ex
 const PLAIN_DIFF = ["--literal-pathspecs", "-c", "diff.suppressBlankEmpty=false"];
 /** A changed, an unmerged or an untracked file: so many fields, and then its path. */
 const STATUS_ENTRY = /^(?:1(?: [^ ]+){7}|u(?: [^ ]+){9}|\?) (.+)$/s;
+/** An agent, too, can mark a file so that git passes its changes over. With these git heeds one of its two marks no more. */
+const HEED_NO_MARKS = ["core.sparseCheckout=true", "sparse.expectFilesOutsideOfPatterns=false"].flatMap(
+  (setting) => ["-c", setting],
+);
+/** A file with the other mark, as git lists it. */
+const ASSUMED_UNCHANGED = /(?<![^\0])h ([^\0]+)/g;
 const MISSING = "missing";
 
 interface FileState {
@@ -140,11 +146,17 @@ function readDiff(
 /** `head` is empty before the first commit. A path that ends in a slash is a checkout of its own. */
 async function statusOf(git: Git, root: string): Promise<{ head: string; paths: string[] }> {
   const form = ["--porcelain=v2", "-z", "--branch", "--no-ahead-behind", "-uall", "--no-renames"];
-  const args = [NO_LOCKS, "status", ...form, "--ignore-submodules=all", ...PATHSPEC];
-  const entries = (await git.output(root, args, { onlyLooks: true })).split("\0");
+  const [status, index] = await Promise.all(
+    [
+      ["status", ...form, "--ignore-submodules=all", ...PATHSPEC],
+      ["ls-files", "-v", "-z", ...PATHSPEC],
+    ].map((args) => git.output(root, [NO_LOCKS, ...HEED_NO_MARKS, ...args], { onlyLooks: true })),
+  );
+  const entries = status!.split("\0");
   const head = entries.map((entry) => /^# branch\.oid ([0-9a-f]+)$/.exec(entry)?.[1]).find(Boolean) ?? "";
   const paths = entries.flatMap((entry) => STATUS_ENTRY.exec(entry)?.[1] ?? []);
-  return { head, paths: paths.filter((path) => !path.endsWith("/")) };
+  const assumed = [...index!.matchAll(ASSUMED_UNCHANGED)].map(([, path]) => path!);
+  return { head, paths: [...paths.filter((path) => !path.endsWith("/")), ...assumed] };
 }
 
 /** None when the starting commit is gone. Without one, all that is committed by now is new. */
