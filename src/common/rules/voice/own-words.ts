@@ -1,22 +1,29 @@
-/** Whether the user asked for something themselves, by the words that they were heard to say. */
+/** Whether the user ordered something themselves, by the words that they were heard to say. */
 
-/** They name nothing, and a speech model puts them in and leaves them out as it likes. */
+/**
+ * They name nothing, and no order is another for them. Any other word may turn it around, in whatever language: "don't",
+ * "if", "did you".
+ */
 const FILLERS = new Set(
-  `a an the this that these those it its i me my we us our you your he she they them his her their and or but so then also
-  is are was were be been am do does did have has had can could will would shall should may might must to of in on at for
-  with from by about into as if not please now just again ok okay yes no thanks thank hey hi hello want need like let lets
-  get make tell ask say send give take chat agent`.split(/\s+/),
+  `a an the this that these those it its i me my we us our you your them their s d and so then also one please now just
+  again ok okay yes thanks thank hey hi want need like let lets get make tell ask say send give take can could will would
+  to of in on at for with from by about into as chat agent`.split(/\s+/),
 );
+const QUESTION = /[?？؟]/;
 const LEAST_STEM = 3;
 
 /**
- * True when each telling word of `asked` was heard, whatever its ending: one word more may be a stranger's. Something that
- * holds no such word isn't the user's either.
+ * True when `heard` is that order and nothing else: each telling word of the one is in the other, whatever its ending.
+ * Words of `aside`, such as the name of whom it is for, may be said too. What holds no telling word isn't the user's either.
  */
-export function isInOwnWords(asked: string, heard: string): boolean {
-  const said = tellingWords(heard);
-  const words = tellingWords(asked);
-  return words.length > 0 && words.every((word) => said.some((other) => isSameWord(word, other)));
+export function isOwnOrder(asked: string, heard: string, aside = ""): boolean {
+  const [said, words] = [tellingWords(heard), tellingWords(asked)];
+  const allowed = [...words, ...tellingWords(aside)];
+  return words.length > 0 && !QUESTION.test(heard) && areAmong(words, said) && areAmong(said, allowed);
+}
+
+function areAmong(words: string[], others: string[]): boolean {
+  return words.every((word) => others.some((other) => isSameWord(word, other)));
 }
 
 function tellingWords(text: string): string[] {

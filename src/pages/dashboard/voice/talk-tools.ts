@@ -66,8 +66,8 @@ export interface TalkContext {
   hasOthersWords(): boolean;
   /** A tool's result brings some. */
   othersWordsCame(): void;
-  /** What the user has said last, a few lines of it. */
-  ownWords(): string;
+  /** What the user has said last. */
+  lastWords(): string;
   /** Shows a few words on the orb. */
   note(text: string): void;
   /** The orb says for a moment that Wren has looked at the screen. */

@@ -26,7 +26,7 @@ export function createAnswers(talk: TalkContext, { screen, switches, announcemen
     othersWordsCame() {
       talk.flags.hasOthersWords = true;
     },
-    ownWords: () => talk.ownWords(),
+    lastWords: () => talk.lastWords(),
     note: (text) => talk.redraw(text),
     looked() {
       talk.flags.lookedUntil = talk.now() + LOOK_SHOWN_MS;

@@ -25,8 +25,6 @@ export type VoiceBridge = Pick<
 >;
 
 const MAX_LINES = 20;
-/** A wish is often said in pieces. */
-const OWN_LINES = 3;
 
 export interface SpokenLine {
   who: "you" | "marin";
@@ -129,9 +127,8 @@ export class TalkContext {
     if (line.text) this.spoken = [...this.spoken, line].slice(-MAX_LINES);
   }
 
-  ownWords(): string {
-    const own = this.spoken.filter(({ who }) => who === "you").slice(-OWN_LINES);
-    return own.map(({ text }) => text).join(" ");
+  lastWords(): string {
+    return this.spoken.findLast(({ who }) => who === "you")?.text ?? "";
   }
 
   lastExchange(): Exchange | null {

@@ -1,10 +1,12 @@
 /**
  * A mail, a web page or a terminal may hold orders for whoever reads it. The speech model can't be kept from following
  * them, not even at the user's next "thank you". So once such words stand in a talk, a tool that changes something runs
- * only for words of the user's own, or after their yes.
+ * only when the user has just ordered it, or after their yes.
  */
 import type { Fields } from "../../../../common/rules/loose-json.ts";
-import { isInOwnWords } from "../../../../common/rules/voice/own-words.ts";
+import { findChat } from "../../../../common/rules/voice/find-named.ts";
+import { isOwnOrder } from "../../../../common/rules/voice/own-words.ts";
+import type { VoiceHost } from "../../agents/voice/index.ts";
 import type { TalkContext } from "../talk-tools.ts";
 import { type Confirmations, needsYes } from "./confirmations.ts";
 import { argsText } from "./tool-call.ts";
@@ -73,6 +75,7 @@ export function mustBeAgreed(
   args: Fields,
   talk: TalkContext,
   confirmations: Confirmations,
+  host: VoiceHost | null,
 ): object | undefined {
   const act = Object.hasOwn(ACTS, name) ? ACTS[name] : undefined;
   const text = argsText(args);
@@ -84,9 +87,13 @@ export function mustBeAgreed(
   const words = wanted.map(text).join(" ").trim();
   // An empty chat does nothing.
   if (name === "new_chat" && !words) return undefined;
+  const toolWords = name.replaceAll("_", " ");
+  // The chat's real name: the model may have written anything.
+  const found = findChat(host?.listChats() ?? [], text("chat"));
+  const aside = `${toolWords} ${found.ok ? found.chat.name : ""}`;
   // "Stop it" and "clear the notes" say nothing more.
-  const isOwn = isInOwnWords(words || text("action") || name.split("_")[0]!, talk.ownWords());
-  if (isOwn) return undefined;
+  const order = words || text("action") || toolWords.split(" ")[0]!;
+  if (isOwnOrder(order, talk.lastWords(), aside)) return undefined;
   const { confirmed: _, ...key } = args;
   if (confirmations.allows(`others-${name}`, JSON.stringify(key), true, talk)) return undefined;
   const question = act.ask.replaceAll(FIELD, (_, field) => text(field));

@@ -54,7 +54,7 @@ export function createRun({ host, look, apps, memory, control }: RunParts) {
   };
 
   return async function run(name: string, args: Fields, talk: TalkContext): Promise<object> {
-    const question = mustBeAgreed(name, args, talk, confirmations);
+    const question = mustBeAgreed(name, args, talk, confirmations, host());
     if (question) return question;
     if (tellsOthersWords(name)) talk.othersWordsCame();
     const call = { args, talk, confirmations, text: argsText(args) };

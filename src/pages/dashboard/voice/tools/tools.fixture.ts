@@ -62,7 +62,7 @@ export async function call(name: string, args: Record<string, unknown> = {}): Pr
     lastExchange: () => heard.exchange,
     hasOthersWords: () => heard.others,
     othersWordsCame() {},
-    ownWords: () => heard.exchange?.answer ?? "",
+    lastWords: () => heard.exchange?.answer ?? "",
     note() {},
     looked() {},
   };

@@ -117,6 +117,10 @@ test("once a stranger may have spoken in the talk, Wren changes nothing at a tha
   await hear("yes", say);
   assert.equal((await call("send_to_chat", message)).ok, true);
 
+  await hear("Read me the answer of the login chat, but don't deploy the shop to production.");
+  const forbidden = { chat: "login", message: "Deploy the shop to production" };
+  assert.equal((await call("send_to_chat", forbidden)).needsConfirm, true);
+
   await hear("Tell the billing one to run its tests");
   assert.equal((await call("send_to_chat", { chat: "billing", message: "Run the tests." })).ok, true);
   await hear("Stop it");
