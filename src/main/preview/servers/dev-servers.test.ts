@@ -10,6 +10,7 @@ import { scratchFolder } from "../../../../test/folders.ts";
 import { isRunning } from "../../../../test/processes.ts";
 import { until } from "../../../../test/until.ts";
 import type { DevServerState } from "../../../common/contract/records/preview.ts";
+import { neighboursServer, skip } from "../../base/sockets/neighbour.fixture.ts";
 import { createAgentShell } from "../../clis/index.ts";
 import { type AgentServer, createDevServers } from "./dev-servers.ts";
 import { createGroups } from "./groups.ts";
@@ -168,6 +169,36 @@ test("what the user runs in a folder by hand is listed where it has a page, and 
   assert.match(rows[0]!.name, /^\S+node -e /);
   await servers.list(folder);
   assert.deepEqual(readFileSync(join(folder, "asked"), "utf8").trim().split(" ").sort(), ["200", "400"]);
+});
+
+test("a server whose port another user takes meanwhile is running where it says, and never there", {
+  skip,
+}, async (t) => {
+  const { servers, project, reaches, told } = setUp(t);
+  const port = await freePortNear(20_000 + (process.pid % 20_000), isPortFree);
+  const script = `process.stdin.resume(); const fs = require("node:fs"); const wait = setInterval(() => {
+    if (!fs.existsSync("built")) return;
+    clearInterval(wait);
+    const server = require("node:http").createServer().listen(0, "127.0.0.1", () => {
+      console.log("Ready on http://localhost:" + server.address().port + "/");
+      fs.writeFileSync("ready", "");
+    });
+  }, 20)`;
+  const folder = project("moves", script, { port });
+  assert.equal((await servers.start(folder, "launch:web")).ok, true);
+  await neighboursServer(t, port);
+  writeFileSync(join(folder, "built"), "");
+  await until(() => existsSync(join(folder, "ready")));
+  const { url, port: shown } = (await reaches("running", 400))!;
+  assert.notEqual(shown, port);
+  assert.equal(url, `http://localhost:${shown}/`);
+
+  told.push({ cwd: folder, command: "serve", url: `http://localhost:${port}/` });
+  const listed = await servers.list(folder);
+  assert.deepEqual(
+    listed.servers.map((server) => server.port),
+    [shown],
+  );
 });
 
 test("a server that is started again while it still shuts down gets its port back", async (t) => {

@@ -13,6 +13,7 @@ import type {
 import { isLocalServer } from "../../../common/rules/preview/address.ts";
 import { type CancelTimer, type Clock, within } from "../../base/clock.ts";
 import { messageOf } from "../../base/page-registry.ts";
+import { isOwnPort } from "../../base/sockets/own-port.ts";
 import { envIn } from "../../base/system.ts";
 import type { AgentShell } from "../../clis/index.ts";
 import { isInside } from "../../projects/index.ts";
@@ -142,7 +143,9 @@ export function createDevServers({ shell, clock, stateFile, agentServers, onChan
         ? [{ pid: 0, port, url, script: "", command }]
         : [];
     });
-    const answering = await Promise.all(told.map(({ port }) => portAnswers(port)));
+    const answering = await Promise.all(
+      told.map(async ({ port }) => (await portAnswers(port)) && isOwnPort(port)),
+    );
     const own = new Set([...servers.values()].map(({ state }) => state.port));
     return [...told.filter((_, at) => answering[at]), ...(await listenersIn(folder, shell.os))].filter(
       ({ port }) => !own.has(port),
@@ -257,8 +260,10 @@ export function createDevServers({ shell, clock, stateFile, agentServers, onChan
 
   async function awaitAnswer(server: Server, since: number): Promise<void> {
     const { state } = server;
-    if (state.port === null) Object.assign(state, server.output?.address());
-    const answers = state.port !== null && (await portAnswers(state.port));
+    // One that finds its port taken by another user's server may go on with another, and say so.
+    if (state.port === null || !(await isOwnPort(state.port))) Object.assign(state, server.output?.address());
+    const { port } = state;
+    const answers = port !== null && (await portAnswers(port)) && (await isOwnPort(port));
     if (state.status !== "starting") return;
     if (answers) {
       Object.assign(state, { status: "running", url: state.url || `http://localhost:${state.port}/` });

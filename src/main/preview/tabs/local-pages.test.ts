@@ -11,6 +11,7 @@ import { turnedClock } from "../../../../test/clock.ts";
 import { scratchFolder } from "../../../../test/folders.ts";
 import { until } from "../../../../test/until.ts";
 import type { WebView } from "../../../platform/web-view.ts";
+import { neighboursServer, skip } from "../../base/sockets/neighbour.fixture.ts";
 import { createLocalPages } from "./local-pages.ts";
 import type { Tab } from "./tab.ts";
 
@@ -111,4 +112,15 @@ test("a page whose server was down is loaded once that answers", async (t) => {
   page.tab.error = "";
   await asks();
   assert.equal(page.reloads, 1);
+});
+
+test("a page whose port another user has taken is not loaded", { skip }, async (t) => {
+  const page = pageAt(t, `http://localhost:${await neighboursServer(t)}/`, "");
+  page.tab.error = "Nothing answers.";
+  page.pages.failed(page.tab, "ERR_CONNECTION_REFUSED");
+  for (let time = 0; time < 3; time++) {
+    await page.clock.turn(10_000);
+    await setTimeout(100);
+  }
+  assert.equal(page.reloads, 0);
 });

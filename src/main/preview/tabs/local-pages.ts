@@ -9,6 +9,7 @@ import { fileURLToPath } from "node:url";
 import { isLocalServer } from "../../../common/rules/preview/address.ts";
 import { type CancelTimer, isRecent } from "../../base/clock.ts";
 import type { Host } from "../../base/host.ts";
+import { isOwnPort } from "../../base/sockets/own-port.ts";
 import { createSourceFolders } from "./source-folders.ts";
 import type { Tab } from "./tab.ts";
 
@@ -149,9 +150,14 @@ function fileOf(url: string): string {
   }
 }
 
-/** Whatever it says: the page can then tell more than that nobody answers. */
-function givesAnswer(url: string): Promise<boolean> {
-  const get = url.startsWith("https:") ? getSecure : getPlain;
+/**
+ * Whatever it says: the page can then tell more than that nobody answers. Another user's server would get the cookies that
+ * were meant for the one before.
+ */
+async function givesAnswer(url: string): Promise<boolean> {
+  const isSecure = url.startsWith("https:");
+  const get = isSecure ? getSecure : getPlain;
+  if (!(await isOwnPort(Number(URL.parse(url)?.port) || (isSecure ? 443 : 80)))) return false;
   return new Promise((resolve) => {
     const options = { rejectUnauthorized: false, agent: false, signal: AbortSignal.timeout(ANSWER_LIMIT_MS) };
     // A browser knows every name under localhost, and the system mostly that one alone.

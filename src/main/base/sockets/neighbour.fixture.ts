@@ -1,0 +1,24 @@
+/** A program of another user of this computer. */
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import type { TestContext } from "node:test";
+
+const NOBODY = 65_534;
+
+export const skip = process.getuid?.() !== 0 && "only root can run a program as another user";
+
+/** Runs the script there, and resolves with what it prints first. */
+export async function asNeighbour(t: TestContext, script: string): Promise<string> {
+  const options = { uid: NOBODY, gid: NOBODY, cwd: "/", env: {} };
+  const child = spawn(process.execPath, ["-e", script], { ...options, stdio: ["ignore", "pipe", "inherit"] });
+  t.after(() => child.kill("SIGKILL"));
+  const [printed] = await once(child.stdout, "data");
+  return String(printed).trim();
+}
+
+/** Resolves with the port. */
+export async function neighboursServer(t: TestContext, port = 0): Promise<number> {
+  const script = `const server = require("node:http").createServer((_, answer) => answer.end("Mine"));
+    server.listen(${port}, "127.0.0.1", () => console.log(server.address().port))`;
+  return Number(await asNeighbour(t, script));
+}
