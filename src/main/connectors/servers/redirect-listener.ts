@@ -3,6 +3,7 @@ import { randomBytes, timingSafeEqual } from "node:crypto";
 import { once } from "node:events";
 import type { AddressInfo } from "node:net";
 import { PlainError } from "../../../common/rules/plain-error.ts";
+import { isOwnPort } from "../../base/sockets/own-port.ts";
 
 const PATH = "/signed-in";
 
@@ -21,19 +22,24 @@ export async function listenForRedirect(): Promise<RedirectListener> {
   // Nobody may be waiting yet.
   code.catch(() => {});
 
-  const server = process.getBuiltinModule("node:http").createServer((request, response) => {
-    const { pathname, searchParams } = new URL(request.url ?? "/", "http://127.0.0.1");
+  const server = process.getBuiltinModule("node:http").createServer(async (request, response) => {
+    const { remotePort = 0, localPort } = request.socket;
+    // Other users of this computer can read the whole address where the browser was started with it.
+    const isOwn = await isOwnPort(remotePort, localPort);
+    // Of a caller that has left at once, nothing can be told.
+    if (request.socket.destroyed) return;
+    const address = URL.parse(request.url ?? "", "http://127.0.0.1");
     const headers = {
       "content-type": "text/html; charset=utf-8",
       "cache-control": "no-store",
       connection: "close",
     };
     // Any page of the user's browser can call this port, and must not end the sign-in.
-    if (pathname !== PATH || !isSame(searchParams.get("state") ?? "", state)) {
+    if (!isOwn || address?.pathname !== PATH || !isSame(address.searchParams.get("state") ?? "", state)) {
       response.writeHead(404, headers).end(page("This is not the sign-in that Tamsel waits for."));
       return;
     }
-    const given = searchParams.get("code");
+    const given = address.searchParams.get("code");
     response
       .writeHead(200, headers)
       .end(
