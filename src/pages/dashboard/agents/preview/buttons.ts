@@ -74,7 +74,7 @@ function isTyping(): boolean {
 async function pressBrowser(): Promise<void> {
   const preview = await previewHalf.use();
   const unseen = column.unseenAgentTabs.at(-1);
-  if (unseen) preview.selectTab(unseen);
+  if (unseen) preview.reveal(unseen);
   else if (column.hasTabs && !isOnScreen("preview")) preview.reveal();
   else preview.newBrowser();
 }

@@ -8,6 +8,9 @@
  *
  * Whoever takes a key prevents its default. The order follows from the phases of the event, so it is the same whatever
  * was bound or opened first. A key that no row takes keeps its meaning for the window and the application menu.
+ *
+ * A letter typed elsewhere may go on to the message box only if no dialog and no menu is open, no panel that has a text
+ * field, and the keyboard is neither in a field nor in the column. An agent acts on what lands there.
  */
 
 import { isReloadKey, isReopenTabKey } from "../../../../common/rules/preview/keys.ts";

@@ -60,6 +60,9 @@ test("the address typed after a press on Browser is no message, also when the pr
   await person.type("Delete the old invoices, but not");
   await click("Show the preview");
   await person.type("localhost:5173\n");
+  await click("Close preview");
+  await click("Show the preview");
+  await person.type("yes\n");
   assert.equal(box().value, "Delete the old invoices, but not");
   assert.deepEqual(bridge.calls("chatSend"), []);
 });

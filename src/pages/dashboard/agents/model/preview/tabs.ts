@@ -43,7 +43,7 @@ export interface PreviewTab {
 
   /** The main process holds a page for it. */
   hasPage?: boolean;
-  /** Its page takes the keyboard when it is next drawn. */
+  /** It takes the keyboard when it is next drawn, its page before all. */
   wantsKeys?: boolean;
   url?: string;
   loading?: boolean;

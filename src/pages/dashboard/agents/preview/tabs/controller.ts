@@ -53,8 +53,12 @@ export async function startPreview() {
     newBrowser,
     navigateTab,
     selectTab,
-    /** The tab in front, as the user left it. */
-    reveal: () => selectTab(places.strip.activeId),
+    /** Whoever asks for a tab means it with what they type next, and an agent would act on that. */
+    reveal(id = places.strip.activeId) {
+      selectTab(id);
+      const tab = tabInStrip(id);
+      if (tab) tab.wantsKeys = true;
+    },
     closeTab,
     reopenClosedTab,
     isShowing,

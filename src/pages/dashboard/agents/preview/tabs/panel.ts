@@ -110,7 +110,8 @@ export function createPanel() {
     if (tab !== shownTab && shownTab && body !== "page" && !layout.isMoving && !reducedMotion())
       content.animate({ opacity: [0, 1] }, { duration: FADE_MS * motionScale(), easing: ENTER_EASE });
     if (tab !== shownTab || places.wasAskedFor) view.entered?.(places.wasAskedFor);
-    if (body === "page" && tab.wantsKeys) pageBox.focus();
+    if (tab.wantsKeys && body === "page") pageBox.focus();
+    else if (tab.wantsKeys && !pane.contains(document.activeElement)) pane.focus({ preventScroll: true });
     tab.wantsKeys = false;
     shownTab = tab;
     places.wasAskedFor = false;
