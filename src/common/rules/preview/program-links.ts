@@ -8,7 +8,11 @@ const KINDS: Record<string, { program: string; act: string }> = {
 };
 /** Some mail programs take more from an address, such as files to attach. */
 const MAIL_FIELDS = /^(?:to|cc|bcc|subject|body)=/i;
-const MOST_SHOWN = 100;
+const RECIPIENTS = /^(?:to|cc|bcc)=/i;
+/** The page writes them, so nothing of it may read as a sentence of the app's. */
+const NOT_IN_ADDRESSES = /[^\p{L}\p{M}\p{N}_@.+*#&'=~-]/gu;
+const MOST_SHOWN = 5;
+const LONGEST_SHOWN = 60;
 
 export interface ProgramLink {
   /** Without what no link may ask for. */
@@ -25,10 +29,21 @@ export function programLink(address: string): ProgramLink | null {
   if (!kind) return null;
   const [, query = ""] = /\?([^#]*)/.exec(url.href) ?? [];
   const fields = query.split("&").filter((field) => MAIL_FIELDS.test(field));
-  const whom = decoded(url.pathname) || url.searchParams.get("to") || "nobody yet";
+  const whom = [url.pathname, ...fields.filter((field) => RECIPIENTS.test(field))];
   return {
     url: url.protocol + url.pathname + (fields.length > 0 ? `?${fields.join("&")}` : ""),
     question: `Open your ${kind.program} program?`,
-    detail: `The link ${kind.act} ${whom.slice(0, MOST_SHOWN)}.`,
+    detail: `The link ${kind.act} ${recipients(whom)}.`,
   };
+}
+
+function recipients(written: string[]): string {
+  const all = written
+    .map((text) => text.replace(RECIPIENTS, ""))
+    .flatMap((text) => (decoded(text) ?? text).split(/[,;]/))
+    .map((one) => one.replaceAll(NOT_IN_ADDRESSES, ""))
+    .filter(Boolean);
+  const shown = all.slice(0, MOST_SHOWN).map((one) => one.slice(0, LONGEST_SHOWN));
+  const more = all.length - shown.length;
+  return shown.join(", ") + (more > 0 ? ` and ${more} more` : "") || "nobody yet";
 }

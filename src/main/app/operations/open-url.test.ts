@@ -14,7 +14,11 @@ test("only web and mail addresses reach the system, as they were checked", async
     },
   };
 
-  for (const url of [" HTTPS://Example.com/a b ", "http://localhost:3000", "mailto:ada@example.com"])
+  for (const url of [
+    " HTTPS://Example.com/a b ",
+    "http://localhost:3000",
+    "mailto:ada@example.com?attach=/etc/passwd&cc=b@example.com",
+  ])
     assert.deepEqual(await openUrl(shell, url), { ok: true });
   for (const [url, error] of [
     ["  ", "A link is required"],
@@ -25,7 +29,11 @@ test("only web and mail addresses reach the system, as they were checked", async
     ["https://example.com/closed", "no browser"],
   ])
     assert.deepEqual(await openUrl(shell, url), { ok: false, error });
-  assert.deepEqual(opened, ["https://example.com/a%20b", "http://localhost:3000/", "mailto:ada@example.com"]);
+  assert.deepEqual(opened, [
+    "https://example.com/a%20b",
+    "http://localhost:3000/",
+    "mailto:ada@example.com?cc=b@example.com",
+  ]);
 });
 
 test("onboarding opens links too, under the same rule", async () => {

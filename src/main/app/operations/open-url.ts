@@ -1,4 +1,5 @@
 import type { Answer } from "../../../common/contract/answers.ts";
+import { programLink } from "../../../common/rules/preview/program-links.ts";
 import type { Shell } from "../../../platform/desktop.ts";
 import { refusalOf } from "../../base/page-registry.ts";
 
@@ -15,7 +16,7 @@ export async function openUrl(shell: Pick<Shell, "openExternal">, url: unknown):
     return { ok: false, error: `Tamsel does not open ${address.protocol} links` };
   try {
     // Not the text that came: what was checked is what gets opened.
-    await shell.openExternal(address.href);
+    await shell.openExternal(programLink(address.href)?.url ?? address.href);
     return { ok: true };
   } catch (error) {
     return refusalOf(error);

@@ -85,6 +85,8 @@ export class WebPage {
   #fullScreen: Frame | null = null;
   /** The user has led the page out of full screen, and not pressed anything in it since. */
   #isLedOut = false;
+  /** The last press has asked for a program already. */
+  #hasAsked = false;
   /** The frames in which somebody has filled something in. */
   readonly #edited = new Set<Frame>();
   #lastLook = Promise.resolve(false);
@@ -412,9 +414,10 @@ export class WebPage {
     } while (performance.now() - openedAt < OPENER_MS);
   }
 
-  /** One press asks for one program. */
+  /** One press asks for one program, however long it is held. */
   #followOut(url: string, isEmpty = false): void {
-    if (!isEmpty && (!this.#wasTouched() || this.#isLeft)) return;
+    if (!isEmpty && (!this.#wasTouched() || this.#isLeft || this.#hasAsked)) return;
+    this.#hasAsked = true;
     this.#touchedAt = Number.NEGATIVE_INFINITY;
     this.#parts.owner.programRequested(url, isEmpty);
   }
@@ -501,10 +504,12 @@ export class WebPage {
     this.#setFullScreen(null);
   }
 
-  /** What a page does by itself must not bring it back into full screen. */
+  /** What a page does by itself must not bring it back into full screen, or ask for another program. */
   #notePress(input: ViewInput): void {
-    if (input.type === "mousedown" || (input.type === "keydown" && input.key !== "Escape"))
-      this.#isLedOut = false;
+    const isKey = input.type === "keydown" && input.key !== "Escape" && !input.repeat;
+    if (input.type !== "mousedown" && !isKey) return;
+    this.#isLedOut = false;
+    this.#hasAsked = false;
   }
 
   #noteUser(): void {

@@ -54,6 +54,7 @@ before(async () => {
       <a class="row" href="tel:1" target="_blank">call</a><a class="row" href="/to-program">sent on</a>
       <button class="row" onclick="location = 'mailto:once@b.test'; setTimeout(() => location = 'mailto:twice@b.test', 100)">
       </button><script>location = "mailto:unasked@b.test"</script>`,
+    "/insists": `<button class="row" onmousedown="setInterval(() => location = 'mailto:a@b.test', 50)"></button>`,
     "/frames": `<meta http-equiv="Content-Security-Policy" content="frame-src http:; object-src http:">
       <title>Frames</title><iframe src="/to-program"></iframe><object data="/to-program"></object>
       <iframe id="foreign"></iframe>
@@ -289,6 +290,16 @@ test("a link to another program is asked about at the user's press, once, and th
   opened.push(added);
   await added.load(site.url("/to-program"));
   assert.equal(events.at(-1), "only mailto:a@b.test");
+});
+
+test("a page that keeps asking for another program gets one question for a press, however long that is held", async () => {
+  const { mouse, events } = await visit("/insists");
+  mouse("mousedown", row(0));
+  await until(() => events.length > 0, "the question");
+  await sleep(200);
+  mouse("mouseup", row(0));
+  await sleep(300);
+  assert.deepEqual(events, ["mailto:a@b.test"]);
 });
 
 test("a frame that is sent on to another program ends neither the page nor its browser", async () => {
