@@ -3,6 +3,7 @@ import test from "node:test";
 import {
   canNavigateBrowser,
   documentLinkTarget,
+  mayBeLocalFile,
   normalizeBrowserAddress,
   popupTarget,
   popupWindowTitle,
@@ -22,6 +23,13 @@ test("an address is shown with its letters, and leads to the same page when it i
     assert.equal(readableAddress(url), shown);
     assert.deepEqual(normalizeBrowserAddress(shown), { ok: true, url });
   }
+});
+
+test("whatever may be a file's name is looked for on this computer first", () => {
+  for (const typed of ["a.ipynb", "report.zip", "notes.txt", "readme", "docs/a.png", "/etc/passwd"])
+    assert.equal(mayBeLocalFile(typed), true, typed);
+  for (const typed of ["localhost:3000", "green tea", "https://a.test/b.md"])
+    assert.equal(mayBeLocalFile(typed), false, typed);
 });
 
 test("what is typed becomes an address, a search or a refusal", () => {

@@ -48,7 +48,9 @@ export function readableAddress(url: string): string {
 /** Whether what was typed is worth a look on this computer first. */
 export function mayBeLocalFile(typed: string): boolean {
   if (/^[a-z][a-z\d+.-]+:/i.test(typed)) return false;
-  return asFileAddress(typed) !== typed || isRelativePath(typed) || kindForPath(typed) !== "unsupported";
+  if (asFileAddress(typed) !== typed || isRelativePath(typed)) return true;
+  // Of a name with any other ending only the disk can tell whether it is a file's or a site's.
+  return kindForPath(typed) !== "unsupported" || mayNameFile(typed);
 }
 
 /** A path must not leave this computer as a search. */
