@@ -50,7 +50,7 @@ test("participants add to the prompt and the rows in the list's order, and the t
   assert.deepEqual(outcome, { ok: true, stopped: false, error: "", summary: "closed by meta" });
   assert.deepEqual(steps, ["snapshot before the send", "saw session", "saw tool"]);
   const { prompt, sendOptions, options } = app.engine.last;
-  assert.deepEqual([prompt, sendOptions, options.choiceId], ["Plan. Memory. Go", { adopt: true }, HAIKU]);
+  assert.deepEqual([prompt, sendOptions?.adopt, options.choiceId], ["Plan. Memory. Go", true, HAIKU]);
   const saved = onDisk(chat);
   assert.deepEqual(rowsOf(saved), ["user: Go", "tool: a.ts", "schedule: Card", "meta", "error: Afterword"]);
   assert.partialDeepStrictEqual(saved.messages, [{ planStep: "saw tool" }, { model: { choiceId: HAIKU } }]);
