@@ -1,5 +1,5 @@
 import { paneView } from "../../../../../test/pages/agents/view.ts";
-import { assert, test } from "../../../../../test/pages/harness.ts";
+import { assert, person, test } from "../../../../../test/pages/harness.ts";
 import { loadWhole } from "../model/chats/chat-loading.ts";
 import {
   all,
@@ -45,4 +45,38 @@ test("a chat that goes on all day keeps its latest turns, and the others come ba
     await atRest();
   }
   assert.equal(turns(), 33);
+});
+
+test("a turn that somebody is at work in stays, however far up it is", async () => {
+  const chatId = await openWith(exchanges(31, 1));
+  await loadWhole(chatId);
+  await atRest();
+  const { scroller } = paneView();
+  async function stays(what: string): Promise<void> {
+    await scrollTo(scroller.scrollHeight);
+    (await ask(chatId, what)).end("Done.");
+    await atRest();
+    assert.ok(turns() > 31, what);
+  }
+
+  all('[aria-label="Edit and send again"]')[3]!.click();
+  await person.type(", half a thought");
+  await stays("a correction");
+  assert.equal((document.activeElement as HTMLTextAreaElement).value, "Question 3, half a thought");
+  await person.press("Escape");
+
+  getSelection()!.setBaseAndExtent(all(".agent-question")[2]!, 0, all(".agent-question")[28]!, 1);
+  await stays("a selection");
+  assert.match(String(getSelection()), /^Question 2\n[^]*Question 28$/);
+  getSelection()!.removeAllRanges();
+
+  const button = all('[aria-label="Edit and send again"]')[3]!;
+  button.focus();
+  await stays("the keyboard's place");
+  assert.equal(document.activeElement, button);
+  button.blur();
+
+  await scrollTo(scroller.scrollHeight);
+  await ask(chatId);
+  assert.equal(turns(), 16);
 });

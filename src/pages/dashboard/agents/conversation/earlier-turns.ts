@@ -1,6 +1,7 @@
 /** A drawn answer takes many times the room of its words, so a chat that goes on all day keeps only its latest ones. */
 import { cutToLastExchanges, letGoBefore } from "../model/chats/chat-loading.ts";
 import { paneForChat } from "../model/panes.ts";
+import { isEditingIn } from "../turns/replies/message-edit.ts";
 import { firstId } from "./kept-turns.ts";
 import { olderHistorySlot } from "./older-history.ts";
 import { viewOf } from "./pane-view.ts";
@@ -11,8 +12,8 @@ const MOST_TURNS = 30;
 const KEPT_TURNS = 15;
 
 /**
- * For a turn that begins. A reader further up keeps all that is there, and a view in motion is left alone until the next
- * turn. What goes is read again when somebody scrolls up to it.
+ * For a turn that begins. A reader further up keeps all that is there, and so does somebody who is at work in what would
+ * go. A view in motion is left alone until the next turn. What goes is read again when somebody scrolls up to it.
  */
 export function letGoOfEarlierTurns(chatId: string): void {
   const pane = paneForChat(chatId);
@@ -25,6 +26,7 @@ export function letGoOfEarlierTurns(chatId: string): void {
   const { turnDom, column, following } = view;
   const isMoving = view.glide || view.hold || view.turnFold;
   if (pane.shownChatId !== chatId || !following || isMoving || turnDom.length <= MOST_TURNS) return;
+  if (isEditingIn(chatId) || turnDom.slice(0, -KEPT_TURNS).some(({ host }) => isInUse(host))) return;
 
   view.turnDom = turnDom.slice(-KEPT_TURNS);
   const { turn, host } = view.turnDom[0]!;
@@ -33,4 +35,10 @@ export function letGoOfEarlierTurns(chatId: string): void {
   while (column.firstElementChild !== host) column.firstElementChild!.remove();
   column.prepend(olderHistorySlot(chatId));
   pinChatToBottom(view);
+}
+
+/** The keyboard's place is in it, or words that are selected to be copied. */
+function isInUse(host: HTMLElement): boolean {
+  const selection = getSelection();
+  return host.matches(":focus-within") || (selection?.type === "Range" && selection.containsNode(host, true));
 }

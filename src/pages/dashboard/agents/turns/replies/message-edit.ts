@@ -33,7 +33,13 @@ interface Edit {
   isSending: boolean;
 }
 
-const editing = ownState(() => ({ edit: null as Edit | null }));
+const editing = ownState(() => ({
+  edit: null as Edit | null,
+  /** What was typed and neither sent nor cancelled, by message. An editor goes with its row, but no words do. */
+  unsent: new Map<string, string>(),
+}));
+
+const keyOf = ({ chatId, message }: Pick<Edit, "chatId" | "message">) => `${chatId}:${message.id}`;
 
 /** What stands in a newly drawn row. */
 export function bubbleOrEditor(bubble: HTMLElement, message: UserMessage, chatId: string): HTMLElement {
@@ -52,13 +58,15 @@ export function startMessageEdit(message: SeenHere<UserMessage>, chatId: string,
   const bubble = from.closest(".agent-msg-user-row")?.querySelector(":scope > .agent-msg-user");
   if (!bubble || refuseWhileAnswering(chatId, "edit") || refuseMasked(message.text)) return;
   putBubbleBack();
+  const key = keyOf({ chatId, message });
   const box = h("textarea", {
     id: "agentMsgEditBox",
     rows: 1,
     dir: "auto",
     "aria-label": "Edit this message",
+    input: () => editing.unsent.set(key, box.value),
   });
-  box.value = message.text;
+  box.value = editing.unsent.get(key) ?? message.text;
   const editor = messageEditor(box);
   editing.edit = { chatId, message, editor, box, bubble, isSending: false };
   bubble.replaceWith(editor);
@@ -101,7 +109,9 @@ function messageEditor(box: HTMLTextAreaElement): HTMLElement {
 }
 
 function closeMessageEdit(): void {
-  if (editing.edit?.isSending) return;
+  const { edit } = editing;
+  if (!edit || edit.isSending) return;
+  editing.unsent.delete(keyOf(edit));
   putBubbleBack();
   focusComposer();
 }
@@ -152,6 +162,7 @@ async function replaceFrom(edit: Edit, text: string, later: number): Promise<voi
   edit.isSending = false;
   if (!rewound) return;
 
+  editing.unsent.delete(keyOf(edit));
   if (editing.edit === edit) editing.edit = null;
   if (chatId === state.activeChatId) focusComposer();
   if (later > 0)

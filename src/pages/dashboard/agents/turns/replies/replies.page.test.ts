@@ -14,6 +14,7 @@ import { REDACTED_MARK } from "../../../../../common/rules/chats/redacted-mark.t
 import { dialog } from "../../../../design/dialog.ts";
 import { all, ask, atRest, openWith, texts } from "../../conversation/conversation.fixture.ts";
 import { messageBox } from "../../model/chats/message-box.ts";
+import { openChat } from "../../model/chats/open-chat.ts";
 import { openInSplit } from "../../model/chats/split.ts";
 import { focusedPane, paneForChat } from "../../model/panes.ts";
 import { redraw } from "../../model/redraw.ts";
@@ -185,6 +186,36 @@ test("a correction outlasts a redraw and a failed rewind, and then replaces its 
     [sent(), texts(".agent-turn-answer"), editBox()],
     [["/tmp/a.txt\n\nFix it now"], ["Noted."], undefined],
   );
+});
+
+test("a correction left half-written is there at the next Edit, until it is cancelled or sent", async () => {
+  const other = chatRecord({ messages: exchange("Elsewhere", "Yes.") });
+  const chatId = await openWith([...exchange("One", "First."), ...exchange("Two", "Second.")], [other]);
+  allowRewind();
+  const edit = (at: number) => all('[aria-label="Edit and send again"]')[at]!.click();
+  edit(0);
+  await person.type(" more");
+  edit(1);
+  await person.type(" too");
+  await openChat(other.id);
+  await atRest();
+  await openChat(chatId);
+  await atRest();
+  assert.deepEqual(texts(".agent-question"), ["One", "Two"]);
+
+  edit(0);
+  assert.equal(editBox()!.value, "One more");
+  await person.press("Escape");
+  edit(0);
+  assert.equal(editBox()!.value, "One");
+  edit(1);
+  assert.equal(editBox()!.value, "Two too");
+  await person.press("Enter");
+  await until(() => bridge.turns.has(chatId));
+  bridge.turns.get(chatId)!.end("Anew.");
+  await atRest();
+  edit(1);
+  assert.equal(editBox()!.value, "Two too");
 });
 
 test("the same words can be sent again, as to another model", async () => {
