@@ -67,7 +67,7 @@ test("a turn that somebody is at work in stays, however far up it is", async () 
 
   getSelection()!.setBaseAndExtent(all(".agent-question")[2]!, 0, all(".agent-question")[28]!, 1);
   await stays("a selection");
-  assert.match(String(getSelection()), /^Question 2\n[^]*Question 28$/);
+  assert.match(String(getSelection()), /^Question 2\n.*Question 28$/s);
   getSelection()!.removeAllRanges();
 
   const button = all('[aria-label="Edit and send again"]')[3]!;
