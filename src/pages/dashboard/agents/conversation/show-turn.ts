@@ -1,12 +1,12 @@
 /** Ways to a turn that may not be loaded yet: as much of the older history is read as that takes. */
-import { reducedMotion } from "../../../design/motion.ts";
 import { loadBackTo, loadWhole } from "../model/chats/chat-loading.ts";
 import { flashNote } from "../model/notes.ts";
 import { type Pane, paneForChat } from "../model/panes.ts";
+import { redraw } from "../model/redraw.ts";
 import { viewOf } from "./pane-view.ts";
-import { setFollowing } from "./scrolling/scroll-position.ts";
+import { stopGlide } from "./scrolling/glide.ts";
+import { jumpToQuestion, setFollowing } from "./scrolling/scroll-position.ts";
 
-const ROOM_ABOVE = 16;
 const FLASH_MS = 1800;
 
 /** The chat's first message, however far up it is. */
@@ -29,14 +29,14 @@ export async function showTurn(chatId: string, userId: string): Promise<void> {
   const view = viewOf(pane);
   const failure = await loadBackTo(chatId, userId);
   if (failure) return flashNote(failure, "error");
-  await drawnAndLaidOut();
+  // A turn that begins before the view has moved would let go again of what was read.
+  redraw.now();
   const host = view.turnDom.find(({ turn }) =>
     [turn.user, ...turn.items].some((row) => row?.id === userId),
   )?.host;
   if (!host) return flashNote("That part of the chat is no longer there.", "error");
-  setFollowing(view, false);
-  const top = host.getBoundingClientRect().top - view.scroller.getBoundingClientRect().top - ROOM_ABOVE;
-  view.scroller.scrollBy({ top, behavior: reducedMotion() ? "instant" : "smooth" });
+  stopGlide(view);
+  jumpToQuestion(view, host.firstElementChild!);
   host.animate({ backgroundColor: ["var(--accent-tint-soft)", "transparent"] }, FLASH_MS);
 }
 
