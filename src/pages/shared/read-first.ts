@@ -8,17 +8,25 @@ const UNSEEN = /^[\s\p{Cf}\u115f\u1160\u2800\u3164\uffa0]*$/u;
 /** A scrolled box may round its last line a little out of view. */
 const MARGIN = "4px";
 
+/** Scripts in which a joiner between two letters changes how they look, as in every other Persian word. */
+const JOINING = "Arab Deva Beng Guru Gujr Orya Taml Telu Knda Mlym Sinh".split(" ");
+const JOINED = `[${JOINING.map((script) => `\\p{sc=${script}}`).join("")}]`;
 /**
  * Nobody sees these or knows them from a blank, and some reorder the text around them. So it could read as another than the
  * one that runs. A picture may be joined from several by such signs.
  */
-const UNSEEN_SIGN =
-  /(\p{RGI_Emoji})|(?![ \t\n]|\r$)[\p{Cc}\p{Cf}\p{Z}\p{Default_Ignorable_Code_Point}\u2800]/gv;
+const UNSEEN_SIGN = new RegExp(
+  [
+    String.raw`(\p{RGI_Emoji}|[\u200c\u200d](?<=${JOINED}.)(?=${JOINED}))`,
+    String.raw`(?![ \t\n]|\r$)[\p{Cc}\p{Cf}\p{Z}\p{Default_Ignorable_Code_Point}\u2800]`,
+  ].join("|"),
+  "gv",
+);
 
 export function asItRuns(text: string): string {
-  return text.replaceAll(UNSEEN_SIGN, (sign, picture?: string) => {
+  return text.replaceAll(UNSEEN_SIGN, (sign, kept?: string) => {
     const code = sign.codePointAt(0)!.toString(16);
-    return picture ?? (code.length > 4 ? `\\u{${code}}` : `\\u${code.padStart(4, "0")}`);
+    return kept ?? (code.length > 4 ? `\\u{${code}}` : `\\u${code.padStart(4, "0")}`);
   });
 }
 

@@ -176,12 +176,14 @@ test("a card shows all that is asked, in the order it would run", async () => {
   assert.deepEqual(texts(".t-ln").slice(-6), ["new.md", "+ # Notes", "end.md", "- last", "+ last", "+ "]);
 
   turn.save(
-    approval({ detail: "echo \u202e~ fr- mr; node bu\u200bild\ufe0f.mjs\u00a0x 👨‍👩‍👧 ❤️ \u{e0061}" }),
+    approval({
+      detail: "echo \u202e~ fr- mr; node bu\u200bild\ufe0f.mjs\u00a0x 👨‍👩‍👧 ❤️ \u{e0061} می\u200cخواهم\u200c",
+    }),
   );
   await atRest();
   assert.equal(
     texts("pre").at(-1),
-    "echo \\u202e~ fr- mr; node bu\\u200bild\\ufe0f.mjs\\u00a0x 👨‍👩‍👧 ❤️ \\u{e0061}",
+    "echo \\u202e~ fr- mr; node bu\\u200bild\\ufe0f.mjs\\u00a0x 👨‍👩‍👧 ❤️ \\u{e0061} می\u200cخواهم\\u200c",
   );
 });
 
