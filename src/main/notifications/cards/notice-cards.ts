@@ -103,6 +103,9 @@ export function createNoticeCards(host: CardHost): NoticeCards {
       desktop.notifications.show({ title, body, silent: true }, onClick);
       return onShow?.();
     }
+    // Notices can come faster than pages load, so a newcomer beyond the four takes over a page and makes none.
+    const others = cards.filter(({ stage }) => stage!.display.id === display.id);
+    if (others.length >= MAX_VISIBLE) close(others.findLast(({ isHovered }) => !isHovered)!, "replaced");
     card.stage = { window: takeWindow(), display };
     cards.unshift(card);
     const { page } = card.stage.window.ensure();
@@ -146,7 +149,6 @@ export function createNoticeCards(host: CardHost): NoticeCards {
       },
     );
     cards = [card, ...cards.filter((other) => other !== card)];
-    for (const oldest of placedOn(display).slice(MAX_VISIBLE)) close(oldest, "replaced");
     relayout(display, card);
     stage.motion.glide({ shift: 0, opacity: 1 }, SLIDE_IN_MS, () => startLife(card));
     window.show();
@@ -198,8 +200,12 @@ export function createNoticeCards(host: CardHost): NoticeCards {
       log(`[agent-notice] closed reason=${reason}`);
       card.options.onClose?.(reason);
     };
-    if (!stage?.motion) finish();
-    else stage.motion.glide(reducedMotion ? { opacity: 0 } : { shift: OUT_OF_SIGHT }, SLIDE_OUT_MS, finish);
+    if (stage?.motion && reason !== "replaced") {
+      stage.motion.glide(reducedMotion ? { opacity: 0 } : { shift: OUT_OF_SIGHT }, SLIDE_OUT_MS, finish);
+      return;
+    }
+    stage?.motion?.stop();
+    finish();
   }
 
   function putAway(window: SmallWindow): void {
