@@ -335,6 +335,12 @@ test("words begun before the agent asked are no answer to it, and wait as a mess
   turn.save(request({}));
   await send(" the tests");
   await becomes(queue, ["then run the tests: Waits until the agent finishes"]);
+  await person.click(
+    [...document.querySelectorAll("button")].find(({ textContent }) => textContent === "Edit")!,
+  );
+  await until(() => box().value === "then run the tests");
+  await send(" again");
+  await becomes(queue, ["then run the tests again: Waits until the agent finishes"]);
   assert.deepEqual(bridge.calls("chatApproval"), []);
   await send("not this");
   await until(() => bridge.calls("chatApproval").length === 1);

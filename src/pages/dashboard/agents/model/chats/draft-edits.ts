@@ -5,7 +5,7 @@ import { ownState } from "../own-state.ts";
 import type { Pane } from "../panes.ts";
 import { redraw } from "../redraw.ts";
 import type { Draft } from "../work/unsent.ts";
-import { draftIdOf, messageBox, readComposer, setDraft } from "./message-box.ts";
+import { draftIdOf, messageBox, readComposer, setDraft, writeDraft } from "./message-box.ts";
 
 const MAX_STEPS = 100;
 const PAUSE_MS = 1000;
@@ -45,7 +45,7 @@ export function changeDraft(pane: Pane, { insert, range, keepsCaret, ...files }:
   const [start, end] = range ?? [box.selectionStart, box.selectionEnd];
   if (insert !== undefined) box.setRangeText(insert, start, end, keepsCaret ? "preserve" : "end");
   const draft = { ...readComposer(pane), ...files };
-  setDraft(draftIdOf(pane), {
+  writeDraft(draftIdOf(pane), {
     ...draft,
     pastes: draft.pastes.filter(({ token }) => draft.text.includes(token)),
   });

@@ -34,7 +34,7 @@ const KEYBOARD_WORK = ":focus-visible:not(.agent-composer *), .agent-editor :foc
 export const drafts = ownState(() => ({
   /** An empty draft has no entry. */
   byChat: new Map<string, Draft>(),
-  /** When each was begun, as far as this page has seen it. */
+  /** When the user began to write each. Words that came into the box in another way have no entry. */
   begunAt: new Map<string, number>(),
 }));
 
@@ -68,7 +68,7 @@ export function holdsDraft(pane: Pane): boolean {
 
 /** Keeps what is in the box with the chat it was written for. Cheap enough for every key press. */
 export function saveDraft(pane: Pane): void {
-  setDraft(draftIdOf(pane), readComposer(pane));
+  writeDraft(draftIdOf(pane), readComposer(pane));
 }
 
 /** Puts its chat's draft into a pane's box. What the box holds now is dropped: `saveDraft` comes first. */
@@ -79,6 +79,8 @@ export function restoreDraft(pane: Pane): void {
 
 /** Replaces the draft in its message box too, or the next switch of chat would save the old words again. */
 export function replaceDraft(chatId: string, draft: Draft): void {
+  // A message that the user takes back answers no request, however late they do so.
+  drafts.begunAt.delete(chatId);
   setDraft(chatId, draft);
   const pane = paneSlots.panes.find((shown) => draftIdOf(shown) === chatId);
   if (pane) restoreDraft(pane);
@@ -134,10 +136,15 @@ function storeList(key: string, list: readonly object[]): void {
   if (text !== readStored(key)) writeStored(key, text);
 }
 
+/** What the user writes, as opposed to what comes back into the box. */
+export function writeDraft(chatId: string, draft: Draft): void {
+  if (/\S/.test(draft.text) && !/\S/.test(draftOf(chatId).text)) drafts.begunAt.set(chatId, Date.now());
+  setDraft(chatId, draft);
+}
+
 export function setDraft(chatId: string, draft: Draft): void {
   const hasWords = /\S/.test(draft.text);
   if (!hasWords) drafts.begunAt.delete(chatId);
-  else if (!/\S/.test(draftOf(chatId).text)) drafts.begunAt.set(chatId, Date.now());
   if (hasWords || draft.attachments.length > 0 || draft.pastes.length > 0) drafts.byChat.set(chatId, draft);
   else drafts.byChat.delete(chatId);
   writeStored(DRAFT_KEY_PREFIX + chatId, hasWords ? draft.text : null);
