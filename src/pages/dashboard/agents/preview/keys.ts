@@ -8,6 +8,8 @@ import { previewHalf, terminalHalf } from "./halves.ts";
 /** Whoever presses Escape to stop an agent may press it again, or just too late. */
 const STILL_STOPPING_MS = 1000;
 
+const WRITES = "input, textarea, select, iframe, [contenteditable], .agent-editor";
+
 const PANES = { preview: "agentPreviewPane", terminal: "agentShellPane" };
 
 export function focusIsIn(half: Half): boolean {
@@ -16,6 +18,21 @@ export function focusIsIn(half: Half): boolean {
 
 export function focusIsInColumn(): boolean {
   return focusIsIn("preview") || focusIsIn("terminal");
+}
+
+/**
+ * Where the user has clicked into what can only be read, they write on in the message box. A button may be about to bring a
+ * page or a field, except in a diff. The half itself has the keyboard when a tab was asked for and is yet to take it.
+ */
+export function columnHearsTyping(): boolean {
+  const content = element("agentPreviewDom");
+  const focused = document.activeElement!;
+  const isOnlyRead =
+    focusIsIn("preview") &&
+    content?.contains(focused) &&
+    !content.querySelector(WRITES) &&
+    (focused.closest(".agent-diff-list") || !focused.closest("button, summary, a"));
+  return focusIsInColumn() && !isOnlyRead;
 }
 
 /** A key that is held down acts once, here and below. */

@@ -10,7 +10,7 @@
  * was bound or opened first. A key that no row takes keeps its meaning for the window and the application menu.
  *
  * A letter typed elsewhere may go on to the message box only if no dialog and no menu is open, no panel that has a text
- * field, and the keyboard is neither in a field nor in the column. An agent acts on what lands there.
+ * field, and the keyboard is neither in a field nor in the column, except in what can only be read there. An agent acts on what lands there.
  */
 
 import { isReloadKey, isReopenTabKey } from "../../../../common/rules/preview/keys.ts";
@@ -55,6 +55,7 @@ import { state } from "../model/state.ts";
 import {
   canStepBack,
   closeColumnTab,
+  columnHearsTyping,
   focusIsIn,
   focusIsInColumn,
   goToAddressField,
@@ -123,7 +124,7 @@ const KEYS: KeyRow[] = [
   },
   {
     key: (event) => typesText(event) || command("v")(event),
-    when: () => noDialog() && !typingIsTaken() && !focusIsInColumn(),
+    when: () => noDialog() && !typingIsTaken() && !columnHearsTyping(),
     run: focusComposer,
     leavesKey: true,
   },

@@ -3,6 +3,7 @@ import { bridge } from "../../../../../test/pages/agents/view.ts";
 import { assert, person, test, until } from "../../../../../test/pages/harness.ts";
 import { menu } from "../../../design/menu.ts";
 import { element } from "../model/frame.ts";
+import { openChangedShop, turnFile } from "../outputs/outputs.fixture.ts";
 import { click, control, openShop, settled } from "../preview/column.fixture.ts";
 import { openTabs } from "../tabs/tabs.fixture.ts";
 
@@ -65,6 +66,23 @@ test("the address typed after a press on Browser is no message, also when the pr
   await person.type("yes\n");
   assert.equal(box().value, "Delete the old invoices, but not");
   assert.deepEqual(bridge.calls("chatSend"), []);
+});
+
+test("after a click on what can only be read beside the chat, one writes on in the message box", async () => {
+  await openChangedShop([[turnFile("src/cart.ts")]]);
+  await click("Open diff");
+  const line = () => document.querySelector(".agent-diff-list .agent-line-code");
+  await until(line);
+  await person.click(line()!);
+  await person.type("Not this line");
+  assert.equal(box().value, "Not this line");
+
+  await click("New browser tab");
+  await person.type("local");
+  const { left, bottom } = element("agentPreviewDom")!.getBoundingClientRect();
+  await person.click({ x: left + 20, y: bottom - 20 });
+  await person.type(", please");
+  assert.equal(box().value, "Not this line, please");
 });
 
 test("no other panel of the message box takes its letters, but a text field in one does", async () => {
