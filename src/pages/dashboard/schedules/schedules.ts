@@ -29,7 +29,7 @@ export const scheduler = ownState(() => ({
   detailId: "",
 }));
 
-/** The proposals whose instruction the user has seen to its end. */
+/** The proposals whose instruction the user has seen whole. */
 const proposals = ownState(() => ({ read: new Set<string>() }));
 
 const listeners = new Set<() => void>();
@@ -44,8 +44,9 @@ export function onceRead(
   buttons: readonly HTMLButtonElement[],
 ): HTMLButtonElement {
   const { read } = proposals;
+  text.tabIndex = 0;
   for (const button of buttons) button.ariaDescribedByElements = [text];
-  return readFirst(text, buttons, { read, key: `${id} ${prompt}`, onRead: tellSchedulesChanged });
+  return readFirst([text], buttons, { read, key: `${id} ${prompt}`, onRead: tellSchedulesChanged });
 }
 
 /** The listener draws what it shows, for as long as the page lives. */

@@ -31,6 +31,8 @@ export interface PaneView {
   /** The scroller's size as last seen, and the conversation's height at our last move. */
   scrollSize: string;
   scrollHeight: number;
+  /** The request that was last brought into view. */
+  shownRequest: string;
 
   /** The next frame of the glide under way. */
   glide: { frame: number; timed: boolean } | null;
@@ -112,6 +114,7 @@ function createPaneView(pane: Pane): PaneView {
     selfScrollTop: 0,
     scrollSize: "",
     scrollHeight: 0,
+    shownRequest: "",
 
     glide: null,
     hold: null,

@@ -30,6 +30,8 @@ interface PageHappenings {
   "message-added": { message: ShownMessage; stoodAlready: boolean };
   /** The user's message now stands at the chat's end, queued or `asked`: on its way to the agent. */
   "message-placed": { asked?: ShownMessage | undefined };
+  /** The user has answered the agent's request here, and it goes on. */
+  "request-answered": object;
   /** The turn that waits on a job is being ended for a message of the user's. */
   "job-send": object;
   /** The message that a turn was ended for is not coming now. */

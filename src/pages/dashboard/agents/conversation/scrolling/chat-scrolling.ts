@@ -20,6 +20,7 @@ export const chatScrolling: PanePart = {
       if (asked) steerLanded(chatId);
     },
     "message-added": ({ chatId, message, stoodAlready }) => stoodAlready || prepareScrollFor(chatId, message),
+    "request-answered": ({ chatId }) => scrollToNewest(chatId),
     "job-send": ({ chatId }) => holdForJobSend(chatId),
     "steer-dropped": ({ chatId }) => releaseSteerHolds(chatId),
     "queue-held": ({ chatId }) => releaseSteerHolds(chatId),

@@ -69,6 +69,7 @@ function openAt(view: PaneView, chatId: string, spot: ReadingSpot | undefined): 
   setFollowing(view, !spot);
   if (spot) restoreReadingSpot(view, spot);
   else pinChatToBottom(view);
+  showNewRequest(view);
   followWhenAtEnd(view);
 }
 
@@ -107,7 +108,22 @@ function carryOn(view: PaneView, chatId: string, before: Before): void {
   if (words && before.words) foldAway(view, { row: words, top: before.words.top }, takenOut);
   if (view.following) followEnd(view, chatId, before, words);
   else keepPlace(view, before);
+  showNewRequest(view);
   followWhenAtEnd(view);
+}
+
+/** Who follows reads a request from its top, also where the pane is too low for all of it. */
+function showNewRequest(view: PaneView): void {
+  const card = view.column.querySelector<HTMLElement>(".agent-approval");
+  const { requestId = "" } = card?.dataset ?? {};
+  if (!card || requestId === view.shownRequest) return;
+  view.shownRequest = requestId;
+  const { top } = view.scroller.getBoundingClientRect();
+  if (!view.following || card.getBoundingClientRect().top >= top) return;
+  stopGlide(view);
+  dropHold(view);
+  setFollowing(view, false);
+  holdRowAt(view, card, top);
 }
 
 function followEnd(view: PaneView, chatId: string, before: Before, words: HTMLElement | undefined): void {

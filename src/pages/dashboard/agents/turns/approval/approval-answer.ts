@@ -6,6 +6,7 @@ import { readFirst } from "../../../../shared/read-first.ts";
 import { flashNote } from "../../model/notes.ts";
 import { ownState } from "../../model/own-state.ts";
 import { redraw } from "../../model/redraw.ts";
+import { announce } from "../../model/view-events.ts";
 import { isAnswering } from "../../model/work/send-state.ts";
 import { cardsChange } from "./second-press.ts";
 
@@ -23,18 +24,20 @@ export interface ApprovalDraft {
 const approvals = ownState(() => ({
   /** What the user has begun to answer, by the id of the request. */
   drafts: new Map<string, ApprovalDraft>(),
-  /** The requests that the user has seen to their end. */
+  /** The requests that the user has seen whole. */
   read: new Set<string>(),
 }));
 
-/** Returns a button that reads on, or nothing for a request that is shown at once. */
+/** Of a card that holds only its words so far. Returns a button that reads on. */
 export function allowOnceRead(
   card: HTMLElement,
   { requestId }: ApprovalRow,
   allowing: readonly HTMLButtonElement[],
-): HTMLButtonElement | null {
-  const text = card.querySelector("pre");
-  return text && readFirst(text, allowing, { read: approvals.read, key: requestId });
+): HTMLButtonElement {
+  const texts = [...card.children].map(
+    (part) => part.querySelector<HTMLElement>(":scope > pre") ?? (part as HTMLElement),
+  );
+  return readFirst(texts, allowing, { read: approvals.read, key: requestId });
 }
 
 /** Only of the turn that runs now: a row that a crashed turn left waiting can't be answered any more. */
@@ -82,6 +85,7 @@ export async function answerApproval(
   if (answer.ok) {
     cardsChange();
     approvals.drafts.delete(requestId);
+    announce({ kind: "request-answered", chatId: chat.id });
     return true;
   }
   draft.sending = false;

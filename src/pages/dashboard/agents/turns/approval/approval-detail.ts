@@ -87,5 +87,6 @@ function diffRow(line: string, look: string): HTMLElement {
 }
 
 function codeBox(pre: HTMLElement): HTMLElement {
+  pre.tabIndex = 0;
   return h("div", { class: "t-code agent-approval-detail" }, lightenText(pre));
 }

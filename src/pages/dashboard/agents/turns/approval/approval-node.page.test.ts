@@ -1,9 +1,9 @@
 import { exchange, user } from "../../../../../../test/pages/agents/records.ts";
-import { bridge, toastText } from "../../../../../../test/pages/agents/view.ts";
+import { bridge, paneView, toastText } from "../../../../../../test/pages/agents/view.ts";
 import { assert, frame, person, test, until } from "../../../../../../test/pages/harness.ts";
 import type { ApprovalRow } from "../../../../../common/contract/records/chat-message.ts";
 import { justBeforePress, timeToSee } from "../../../../design/page.fixture.ts";
-import { all, ask, atRest, openWith, texts } from "../../conversation/conversation.fixture.ts";
+import { all, ask, atRest, openWith, scrollTo, texts } from "../../conversation/conversation.fixture.ts";
 import { redraw } from "../../model/redraw.ts";
 import { approval, QUESTIONS } from "./approval.fixture.ts";
 
@@ -228,6 +228,42 @@ test("Allow comes once the end of the request was in view, and empty lines don't
       .map((one) => one.textContent),
     ["Deny"],
   );
+});
+
+test("in a low pane a request shows from its top, and can be allowed only once each line was in view", async () => {
+  await person.resize(900, 420);
+  const chatId = await openWith(exchange("Go on", "Done."));
+  const turn = await ask(chatId);
+  const detail = ["rm -r docs", ...Array.from({ length: 9 }, (_, index) => `wc -l ${index}.md`)].join("\n");
+  turn.save(approval({ detail, cwd: "/home/ada/shop" }));
+  await atRest();
+  const { scroller } = paneView();
+  const title = () => all(".agent-approval-title")[0]!.getBoundingClientRect();
+  assert.ok(title().top >= scroller.getBoundingClientRect().top, "the title is in view");
+  const isAsleep = () => button("Allow").matches(":disabled");
+
+  const pre = all(".agent-approval pre")[0]!;
+  pre.scrollTop = pre.scrollHeight;
+  await scrollTo(scroller.scrollHeight);
+  assert.ok(isAsleep(), "its end alone was in view");
+  await person.resize(700, 420);
+  await atRest();
+  const seen = new Set<string>();
+  for (let presses = 0; isAsleep() && presses < 20; presses++) {
+    button("Read on").click();
+    const [view, box] = [scroller.getBoundingClientRect(), pre.getBoundingClientRect()];
+    const lines = detail.split("\n");
+    const height = (pre.scrollHeight - 20) / lines.length;
+    for (const [at, line] of lines.entries()) {
+      const top = box.top + 10 + at * height - pre.scrollTop;
+      if (top >= Math.max(view.top, box.top) - 2 && top + height <= Math.min(view.bottom, box.bottom) + 2)
+        seen.add(line);
+    }
+    await frame();
+    await frame();
+  }
+  assert.deepEqual([isAsleep(), seen.size], [false, 10]);
+  await person.resize(1440, 900);
 });
 
 test("a plan is read as an answer is", async () => {
