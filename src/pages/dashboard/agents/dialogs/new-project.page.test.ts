@@ -32,6 +32,8 @@ async function pick(...paths: string[]): Promise<void> {
 test("one folder makes a project of its name, which is opened, stored and given Git", async () => {
   await openDialog();
   bridge.answer("initProjectGit", () => ({ ok: true, initialized: true }));
+  await pick("/work/wrong");
+  await person.click(document.querySelector('[aria-label="Remove /work/wrong"]')!);
   await pick("/work/blog");
   assert.equal(name().value, "blog");
   await person.press("Enter");

@@ -91,15 +91,21 @@ export function openProjectModal(): void {
     }
     folders = [...new Set([...folders, ...answer.paths])].filter(Boolean);
     const isNamed = name.value.trim() !== "";
-    if (!isNamed && folders[0]) name.value = returning.get(folders[0])?.name ?? folderName(folders[0]);
+    if (!isNamed && folders[0]) name.value = nameFrom(folders[0]);
     renderProjectFolders();
     name.focus();
     // Whoever wants another name than the folder's types it in its place.
     if (!isNamed) name.select();
   }
 
+  function nameFrom(folder: string): string {
+    return returning.get(folder)?.name ?? folderName(folder);
+  }
+
   function removeFolder(folder: string): void {
     folders = folders.filter((other) => other !== folder);
+    // The name came from it, and would stay that of a folder chosen by mistake.
+    if (name.value === nameFrom(folder)) name.value = folders[0] ? nameFrom(folders[0]) : "";
     renderProjectFolders();
     add.focus();
   }
