@@ -40,7 +40,12 @@ export async function openNotifications(
   const { folder = scratchFolder(t), isBackendUp = true, ...hostChanges } = changes;
   const clock = turnedClock();
   const registry = createPageRegistry();
-  const world = { isBackendUp, isActive: false, switches: { enabled: true, popup: true, sound: true } };
+  const world = {
+    isBackendUp,
+    isActive: false,
+    pagesLoad: true,
+    switches: { enabled: true, popup: true, sound: true },
+  };
   const windows: CardWindow[] = [];
   const systemNotifications: SystemNotification[] = [];
   const did: string[] = [];
@@ -59,7 +64,7 @@ export async function openNotifications(
       kind: "agent-notice",
       isAppPage: true,
       send,
-      isLoading: () => false,
+      isLoading: () => !world.pagesLoad,
       isCrashed: () => false,
     } as unknown as Page;
     const card: CardWindow = { page, countdowns: [], pose: {}, life: "hidden" };

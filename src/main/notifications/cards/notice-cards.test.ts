@@ -43,14 +43,12 @@ test("each display stacks four cards, the newest in the corner, and closes the g
   assert.deepEqual(events, ["a replaced", "d dismissed"]);
 });
 
-test("notices that come faster than cards arrive share the pages of four", async (t) => {
-  const { show, clock, windows, shown, events } = await openCards(t);
+test("notices that come faster than pages load make no page each", async (t) => {
+  const { show, world, windows, events } = await openCards(t);
+  world.pagesLoad = false;
   for (let count = 1; count <= 50; count++) await show(`${count}`);
-  await clock.turn(500);
-  const titles = shown().map(({ state }) => state!.title);
-  assert.deepEqual(titles.sort(), ["47", "48", "49", "50"]);
   assert.ok(windows.length <= 5, `${windows.length} windows were made`);
-  assert.equal(events.length, 46);
+  assert.deepEqual([events.length, events.at(-1)], [46, "46 replaced"]);
 });
 
 test("cards leave the bars and the tools of the app's own window free", async (t) => {

@@ -55,7 +55,7 @@ interface Card {
   life?: { since: number; cancel: CancelTimer } | undefined;
   hasCountdown: boolean;
   /** From when it has a window. */
-  stage?: { window: SmallWindow; display: Display; motion?: Motion };
+  stage?: { window: SmallWindow; display: Display; motion?: Motion | undefined };
 }
 
 type CardHost = Pick<
@@ -103,13 +103,21 @@ export function createNoticeCards(host: CardHost): NoticeCards {
       desktop.notifications.show({ title, body, silent: true }, onClick);
       return onShow?.();
     }
-    // Notices can come faster than pages load, so a newcomer beyond the four takes over a page and makes none.
     const others = cards.filter(({ stage }) => stage!.display.id === display.id);
-    if (others.length >= MAX_VISIBLE) close(others.findLast(({ isHovered }) => !isHovered)!, "replaced");
+    if (others.length >= MAX_VISIBLE) makeRoom(others.findLast(({ isHovered }) => !isHovered)!);
     card.stage = { window: takeWindow(), display };
     cards.unshift(card);
     const { page } = card.stage.window.ensure();
     if (!page.isLoading()) present(card, page);
+  }
+
+  /** Notices can come faster than pages load. With no page waiting, the newcomer gets this card's at once. */
+  function makeRoom(card: Card): void {
+    if (!spare) {
+      card.stage!.motion?.stop();
+      card.stage!.motion = undefined;
+    }
+    close(card, "replaced");
   }
 
   function prepare(): void {
@@ -200,12 +208,8 @@ export function createNoticeCards(host: CardHost): NoticeCards {
       log(`[agent-notice] closed reason=${reason}`);
       card.options.onClose?.(reason);
     };
-    if (stage?.motion && reason !== "replaced") {
-      stage.motion.glide(reducedMotion ? { opacity: 0 } : { shift: OUT_OF_SIGHT }, SLIDE_OUT_MS, finish);
-      return;
-    }
-    stage?.motion?.stop();
-    finish();
+    if (!stage?.motion) finish();
+    else stage.motion.glide(reducedMotion ? { opacity: 0 } : { shift: OUT_OF_SIGHT }, SLIDE_OUT_MS, finish);
   }
 
   function putAway(window: SmallWindow): void {
