@@ -58,7 +58,7 @@ async function fillInTogether(t: TestContext, display?: OwnDisplay): Promise<voi
   // What is sent sooner joins the turn, and calls for none of its own.
   await visitor.sees(AT_REST);
 
-  await visitor.press("Control+L");
+  await visitor.page.run("document.querySelector('#agentComposerInput').focus()");
   await visitor.fill("Send it");
   await page.shows("010");
   // The page's word travels beside its next page, and may come after it.
