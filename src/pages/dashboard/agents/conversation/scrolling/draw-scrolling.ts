@@ -119,7 +119,9 @@ function showNewRequest(view: PaneView): void {
   if (!card || requestId === view.shownRequest) return;
   view.shownRequest = requestId;
   const { top } = view.scroller.getBoundingClientRect();
-  if (!view.following || card.getBoundingClientRect().top >= top) return;
+  // A glide may still be on its way to the end.
+  const topAtEnd = card.getBoundingClientRect().top - distanceToEnd(view.scroller);
+  if (!view.following || topAtEnd >= top) return;
   stopGlide(view);
   dropHold(view);
   setFollowing(view, false);
