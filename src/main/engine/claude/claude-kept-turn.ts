@@ -9,7 +9,12 @@
  * message resumes the session in a new one.
  */
 
-import { claudeReply, type FileNow, fromClaude } from "../../../common/rules/approvals/approval-claude.ts";
+import {
+  claudeReply,
+  type FileNow,
+  fromClaude,
+  SHELLS,
+} from "../../../common/rules/approvals/approval-claude.ts";
 import { type Fields, fieldsOf, numberOf, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
 import { holdsPath } from "../../../common/rules/projects/folder-path.ts";
 import type { CancelTimer } from "../../base/clock.ts";
@@ -303,7 +308,7 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
 /** What is to run instead of the call as Claude has worded it. */
 function guardedInput({ tool_name, input }: Fields, shellLooks: ShellLooks | undefined): Fields {
   const call = fieldsOf(input);
-  const command = tool_name === "Bash" && shellLooks?.guardedLine(textOf(call.command));
+  const command = SHELLS.includes(tool_name) && shellLooks?.guardedLine(textOf(call.command));
   return command ? { ...call, command } : call;
 }
 
