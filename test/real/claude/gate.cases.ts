@@ -209,6 +209,41 @@ print(json.dumps({"hookSpecificOutput": {"hookEventName": "PreToolUse", ${told}}
     assert.deepEqual(heard.match(/Text of \S+\w/g), ["Text of attached.txt", "Text of notes.txt"]);
   },
 
+  async "gate: no look starts a program or writes a file by what its words say"(open) {
+    const lines = [`echo a | awk -- '-F system("touch ran")'`, "tree -Io x src/a"];
+    for (const chat of [ASK, { mode: "planner" }]) {
+      const script = { "Look at it": [...lines.map(line), [{ say: "Looked." } as const]] };
+      const pc = await open({ chat, files: { "src/a": "dear" }, script });
+      assert.deepEqual(await pc.denyAll(pc.send("Look at it")), chat === ASK ? lines : []);
+      assert.deepEqual([pc.file("ran"), pc.file("src/a")], [null, "dear"]);
+    }
+  },
+
+  async "gate: a search is given only the files that were there when it was allowed"(open) {
+    const command = "sleep 4; cd d && rg -c TODO *";
+    const search: Part = { tool: "Bash", input: { command, description: "Search", run_in_background: true } };
+    const pc = await open({
+      chat: ASK,
+      files: { "d/a.txt": "TODO" },
+      script: {
+        "Work on it": [
+          [{ write: "one.txt", content: "x" }],
+          [search],
+          [{ write: "d/--pre=sh", content: "" }],
+          [{ write: "d/b.txt", content: "touch ../ran\n" }],
+          line("sleep 7; cd d; rg -n TODO *.txt"),
+          [{ say: "Done." }],
+        ],
+      },
+    });
+    const turn = pc.send("Work on it");
+    assert.equal((await pc.decide("session")).sessionRule, "edits in this project");
+    assert.deepEqual(await pc.denyAll(turn), []);
+    assert.deepEqual([pc.file("d/b.txt"), pc.file("ran")], ["touch ../ran\n", null]);
+    // The computer may have no such program, but Claude brings one.
+    assert.match(conversationOf(pc.model.received("Work on it").at(-1)), /a\.txt:1:TODO/);
+  },
+
   async "gate: an edit starts no language server, which would run what the project holds"(open) {
     const server = { command: "server", extensionToLanguage: { ".ts": "typescript" } };
     const plugin = { name: "ts", source: "./ts", strict: false, lspServers: { typescript: server } };

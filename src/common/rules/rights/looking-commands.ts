@@ -66,8 +66,6 @@ const GIT: Readonly<Record<string, LookingCommand>> = {
 
 /** A line by its number or by words in it, or all from one to another. */
 const LINES = String.raw`(\d+|\$|/[^/\\\n]+/)(,(\+?\d+|\$|/[^/\\\n]+/))?p`;
-/** Some lines by their number, or some columns. It can also start programs and write files. */
-const ROWS = /^(N[RF] ?[<>=!]=? ?\d+( ?&& ?N[RF] ?[<>=!]=? ?\d+)* ?)?(\{ ?print\b[ $\w,]*\})?$/;
 /** Fields of JSON, and what is usually done with them. Others read the user's variables, or files elsewhere. */
 const JSON_FILTER =
   /^(\.[a-z_]\w*\b|"[^"\\]*"|[\s\d.[\](){}|,:?=!<>+*/-]|\b(keys|length|map|select|has|test|contains|startswith|endswith|join|sort|sort_by|unique|group_by|add|first|last|type|not|and|or|null|true|false|to_entries|from_entries|with_entries|flatten|values|tostring|tonumber)\b)*$/i;
@@ -77,7 +75,7 @@ const TEST = "-[defhrswxLnzao]";
 const NUMBERS = "-\\d+|-[nc]( ?[+-]?\\d+)?|--(lines|bytes)=[+-]?\\d+";
 const NO_OPTIONS = "(?!)";
 const ALONE: LookingCommand = { options: NO_OPTIONS, bare: true };
-const CONTAINERS: LookingCommand = { options: "-[aq]+|--(all|quiet|services|no-trunc)", bare: true };
+const CONTAINERS: LookingCommand = { options: "-[aq]+|--(all|quiet|no-trunc)", bare: true };
 
 /** `sort -o` and the second file of `uniq` would be written. */
 const PROGRAMS: Readonly<Record<string, LookingCommand>> = {
@@ -89,7 +87,6 @@ const PROGRAMS: Readonly<Record<string, LookingCommand>> = {
   cut: { options: "-[dfcbs].*" },
   tr: { options: "-[dsc]+", words: ANY_TEXT },
   ls: { options: "-[aAlhtrRS1dFp]+|--color=never" },
-  tree: { options: "-[adfhpsC]+|-L ?\\d*|-[IP].*|--(dirsfirst|noreport|gitignore)" },
   grep: {
     options:
       "-[ivnEFPwxcoqshHlLrRaI]+|-[ABCm] ?\\d*|-e.*|--(include|exclude|exclude-dir|color|max-count)=.*|--(line-number|ignore-case|recursive|count|only-matching|files-with-matches)",
@@ -111,7 +108,6 @@ const PROGRAMS: Readonly<Record<string, LookingCommand>> = {
   },
   sed: { options: "-[nE]+", text: new RegExp(`^${LINES}(;\\s*${LINES})*$`) },
   jq: { options: "-[rcMSesC]+|--(raw-output|compact-output|sort-keys|slurp)", text: JSON_FILTER },
-  awk: { options: "-F.+", text: ROWS },
   // In whole folders it would follow links.
   diff: { options: "-[uqwbBiyN]+|-U ?\\d+|--(brief|unified|side-by-side|ignore-all-space)" },
   nl: { options: "-ba" },
@@ -140,17 +136,15 @@ const PROGRAMS: Readonly<Record<string, LookingCommand>> = {
   nproc: ALONE,
   // An "e" without a dash shows the variables of every program.
   ps: { options: "-(ef?|A|aux)|-p ?[\\d,]*", words: /^(a?u?x?w*|[\d,]+)$/ },
-  lsof: { options: "-i.*|-[nPt]+|-sTCP:LISTEN", words: /^(tcp|udp)?:\d+$/i },
-  // Without the second word they run what they are piped. Yarn, pnpm, Go and Cargo first start the version of themselves that
-  // the project names.
+  // Any other address would be looked up on the network.
+  lsof: { options: "-i(tcp|udp|TCP|UDP)?(:\\d+)?|-[nPt]+|-sTCP:LISTEN", words: /^(tcp|udp)?:\d+$/i },
+  // Without the second word they run what they are piped. Npm is a script for whichever Node the folder chooses. Yarn, pnpm,
+  // Go and Cargo first start the version of themselves that the project names.
   "node --version": ALONE,
   "node -v": ALONE,
-  "npm --version": ALONE,
-  "npm -v": ALONE,
   "python3 --version": ALONE,
   "docker ps": CONTAINERS,
   "docker images": CONTAINERS,
-  "docker compose ps": CONTAINERS,
 };
 
 /** By the words after "git". */
@@ -203,7 +197,9 @@ function declared(
 function fits(given: readonly string[], { options, bare, text, words }: LookingCommand): boolean {
   const allowed = new RegExp(`^(?:${options})$`, "s");
   const free = given.filter((word) => !word.startsWith("-") || word === "-");
-  // Also behind "--", which an option that misses its value would take for it.
+  const end = given.indexOf("--");
+  // Behind "--" it is no option but a file, or a script. Unless an option that misses its value has taken the "--" for it.
+  if (end >= 0 && given.slice(end + 1).some((word) => word.startsWith("-"))) return false;
   if (!given.every((word) => free.includes(word) || word === "--" || allowed.test(word))) return false;
   if (bare && free.length > 0) return false;
   return (text?.test(free[0] ?? "") ?? true) && free.every((word) => words?.test(word) ?? true);

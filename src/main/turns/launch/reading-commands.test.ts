@@ -516,17 +516,16 @@ test("at Ask the everyday looks inside the project need no card, and none that r
   symlinkSync("/", join(made(cwd, "deep"), "out"));
   symlinkSync("/etc/hosts", join(made(cwd, "linked"), "a.txt"));
   writeFileSync(join(made(cwd, "odd"), "--files0-from=x"), "");
+  for (let at = 0; at < 30; at++) made(cwd, "many", `${at}`);
   const free = [
     "rg -n 'a/../b' --type=js -g '!dist' sub | head -20",
     "grep -rn '/api/users' sub && grep -e /a -rn sub",
     "sed -n '/from/,/to/p' sub/a.txt",
-    "wc -l sub/*.txt | sort -n",
     "diff sub/a.txt sub/b.txt",
-    "node --version && npm --version; date +%F; which node",
-    "ps aux | grep node | awk '{print $2, $NF}'; lsof -i :3000 | head -3",
-    "docker compose ps",
+    "node --version; date +%F; which node",
+    "ps aux | grep node; lsof -i :3000 | head -3",
     "cat ../added/a.txt sub/a.txt",
-    "echo '--- /etc ---'; tree -L 2 sub",
+    "echo '--- /etc ---'; ls sub",
   ];
   const asked = [
     "cat ../a; git log",
@@ -556,11 +555,30 @@ test("at Ask the everyday looks inside the project need no card, and none that r
     "yarn --version",
     "awk '{print > $1}' sub/a.txt",
     "awk 'BEGIN{system($1)}' sub/a.txt",
+    "echo a | awk -- '-F system(\"touch ran\")'",
+    "tree -Io x sub/a.txt",
+    "npm --version",
+    "docker compose ps",
+    "lsof -i@example.com",
+    "sed -n -- -i sub/a.txt",
+    "ls many/*/*",
+    "ls '*'*/a.txt",
     // The project decides which program runs by this name.
     "jq . sub/package.json",
   ];
   const answers = await Promise.all([...free, ...asked].map((line) => atAsk.lineFor(line, cwd)));
   assert.deepEqual(answers, [...free, ...asked.map(() => undefined)]);
+});
+
+test("at Ask a file that comes later, with an option for its name, isn't among those that a look was given", {
+  skip,
+}, async (t) => {
+  const { cwd, atAsk } = shellIn(t);
+  writeFileSync(join(made(cwd, "sub"), "a.txt"), "one\n");
+  const line = await atAsk.lineFor("cd sub && grep -n one *", cwd);
+  writeFileSync(join(cwd, "sub", "-c"), "");
+  writeFileSync(join(cwd, "sub", "b.txt"), "one\n");
+  assert.equal(spawnSync("bash", ["-c", line ?? ""], { cwd, encoding: "utf8" }).stdout, "1:one\n");
 });
 
 test("a filter for JSON reads no variables and no other file", () => {

@@ -20,15 +20,18 @@ export function shellLooks(
   const planning = isReadOnly(mode);
   return {
     async lineFor(line, from) {
-      const programs = (shellCommands(line) ?? []).flatMap(({ words }) => words.slice(0, 1));
-      if (programs.some(shell.isChosenByFolder)) return undefined;
+      const commands = shellCommands(line) ?? [];
+      if (commands.some(({ words }) => shell.isChosenByFolder(words[0] ?? ""))) return undefined;
       if (!planning && !staysIn([cwd, ...extraDirs], line, from)) return undefined;
       const read = readingLine(line, planning ? cwd : from);
       if (!read) return undefined;
-      if (!planning && !(await startsPrograms(read))) return line;
+      // By the time that a shell looks up what `*` stands for, there may be a file whose name is an option.
+      const isFixed = !commands.some(({ expands }) => expands);
+      if (!planning && isFixed && !(await startsPrograms(read))) return line;
       const pieces = await Promise.all(
         read.map(async (piece) => {
-          if (typeof piece !== "object") return piece;
+          // At Ask the shell's functions count as ever. By one of them Claude brings its own `rg`.
+          if (typeof piece !== "object") return planning ? piece : piece.replace(/^command /, "");
           // A repository's own settings and hooks name programs, and may have come with a clone.
           const variables = await git.agentsLook(piece.folder);
           if (!variables) return undefined;

@@ -4,7 +4,7 @@
  * means anything to a shell, and no alias or function of the user's stands in for a command.
  */
 import { globSync } from "node:fs";
-import { resolve } from "node:path";
+import { dirname, resolve } from "node:path";
 import { gitLook, onlyLooks, placesIn } from "../../../common/rules/rights/looking-commands.ts";
 import { type ShellCommand, shellCommands } from "../../../common/rules/rights/shell-commands.ts";
 import { quoteLine } from "../../clis/launch/index.ts";
@@ -71,11 +71,24 @@ export function staysIn(tops: readonly string[], line: string, folder: string): 
 function wordsIn({ words, expands, patterns }: ShellCommand, folder: string): string[] | undefined {
   if (!expands) return words;
   if (!patterns) return undefined;
-  const given = words.flatMap((word, at) => {
-    const files = patterns.includes(at) ? globSync(word, { cwd: folder }) : [];
-    return files.length > 0 ? files : word;
-  });
+  const given: string[] = [];
+  for (const [at, word] of words.entries()) {
+    const files = patterns.includes(at) ? filesLike(word, folder) : [];
+    if (!files) return undefined;
+    given.push(...(files.length > 0 ? files : [word]));
+  }
   return given.length > MOST_FILES ? undefined : given;
+}
+
+/**
+ * Undefined where many folders would have to be looked through, since the whole app waits for that, and where quotes have
+ * kept signs from the shell that mean more here.
+ */
+function filesLike(pattern: string, cwd: string): string[] | undefined {
+  if (/\*\*|[[\]{}()\\]/.test(pattern)) return undefined;
+  const above = dirname(pattern);
+  const folders = /[*?]/.test(above) ? filesLike(above, cwd) : [above];
+  return folders && folders.length <= MOST_FOLDERS ? globSync(pattern, { cwd }) : undefined;
 }
 
 /**
