@@ -60,25 +60,21 @@ export function posixRules({ env, home, clock }: PosixComputer): LaunchRules {
       OF_THE_APP.has(name) ? managers.find(name, pathValue) : resolveExecutable(name, pathValue),
     withAgentDirs: (pathValue) => withAgentDirs(pathValue, home),
 
-    async readLogin(signal) {
-      const login = await askShell(signal);
-      const given = withAgentDirs(env.PATH ?? "", home);
-      await managers.ask({ ...env, ...login?.variables, PATH: mergePath(login?.path ?? "", given) }, signal);
-      return login;
-    },
-
-    isOutdated: () => managers.isOutdated,
+    readLogin: askShell,
+    managers,
     isChosenByFolder: (name, pathValue) => managerOf(resolveExecutable(name, pathValue)) !== "",
 
     launcherFor(name, pathValue) {
       const resolved = managers.find(name, pathValue);
       const node = resolved ? nodeRuntimeFor(resolved, () => managers.find("node", pathValue)) : undefined;
       const missing = !resolved ? name : node && !node.runtime ? "node" : "";
-      if (missing && resolveExecutable(missing, pathValue))
+      if (missing && resolveExecutable(missing, pathValue)) {
+        managers.doubt();
         return {
           ...directLauncher(name, ""),
-          error: `Your version manager has no ${missing} for your home folder`,
+          error: `Your version manager names no ${missing} for your home folder`,
         };
+      }
       if (!node?.runtime) return directLauncher(name, resolved);
       return { command: node.runtime, args: [...node.flags, resolved], resolved, runtime: node.runtime };
     },

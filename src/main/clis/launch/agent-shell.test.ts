@@ -1,7 +1,9 @@
 import assert from "node:assert/strict";
-import { copyFileSync, renameSync } from "node:fs";
+import { copyFileSync, existsSync, renameSync } from "node:fs";
 import { dirname, join, relative } from "node:path";
 import test, { type TestContext } from "node:test";
+import { turnedClock } from "../../../../test/clock.ts";
+import { until } from "../../../../test/until.ts";
 import { AGENT_CLIS, CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
 import { runProgram } from "../../base/programs/run-program.ts";
 import type { Environment } from "../../base/system.ts";
@@ -205,13 +207,37 @@ test("a version manager's stand-in is never started, since the folder would choo
   assert.deepEqual(["claude", "codex", "kimi"].map(commandOf), [
     ["versions/bin/claude"],
     ["versions/bin/node", "versions/bin/codex"],
-    "Your version manager has no kimi for your home folder",
+    "Your version manager names no kimi for your home folder",
   ]);
+  // The user has installed it since.
+  script("versions/bin/kimi", "true");
+  await shell.warmLoginPath();
+  assert.deepEqual(commandOf("kimi"), ["versions/bin/kimi"]);
   // An update takes the old version away.
   renameSync(join(home, "versions"), join(home, "newer"));
   script("manager/mise", 'echo "$PWD/newer/bin/$2"');
   await shell.warmLoginPath();
   assert.deepEqual(commandOf("claude"), ["newer/bin/claude"]);
+});
+
+test("no agent is refused because the shell hangs, a manager fails once, or the user's own wrapper looks like one", async (t) => {
+  const { home, script, link, openShell } = installs(t);
+  const clock = turnedClock();
+  const hangs = script("hangs", 'echo > "$HOME/asked"; exec sleep 600');
+  script("versions/claude", "true");
+  script("bin/mise", 'mkdir "$HOME/failed" 2>/dev/null && exit 1; echo "$HOME/versions/$2"');
+  link(".local/bin/claude", "../../bin/mise");
+  const wrapper = script(".local/bin/codex", 'exec docker compose exec dev codex "$@"');
+  const direnv = script(".local/bin/kimi", 'exec direnv exec . kimi "$@"');
+  const shell = openShell({ SHELL: hangs }, clock);
+  const warmed = shell.warmLoginPath();
+  await until(() => existsSync(join(home, "asked")));
+  await clock.turn(10_000);
+  await warmed;
+  assert.deepEqual(
+    ["claude", "codex", "kimi"].map((name) => shell.launcherFor(name).command),
+    [join(home, "versions/claude"), wrapper, direnv],
+  );
 });
 
 test("what is not a program is passed over, and the failure names it", async (t) => {

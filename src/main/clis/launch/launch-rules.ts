@@ -1,6 +1,7 @@
 import { AGENT_CLIS, CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
 import type { Environment } from "../../base/system.ts";
 import type { Variables } from "./session-markers.ts";
+import type { VersionManagers } from "./version-managers.ts";
 
 /** A folder is only ever added to a PATH for holding one of these. */
 export const AGENT_BINARIES = AGENT_CLIS.map((cli) => CLI_FACTS[cli].command);
@@ -33,8 +34,7 @@ export interface LaunchRules {
   mergePath(first: string, second: string): string;
   /** As it is now; null when it can't be learnt. */
   readLogin(signal: AbortSignal): Promise<LoginSetup | null>;
-  /** Whether what was learnt with it no longer holds. */
-  isOutdated?(): boolean;
+  managers?: Pick<VersionManagers, "ask" | "isOutdated">;
   withAgentDirs(pathValue: string): string;
   /** Empty when there is no such program. */
   resolveExecutable(name: string, pathValue: string): string;

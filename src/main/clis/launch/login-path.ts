@@ -32,7 +32,10 @@ export function createLoginPath(rules: LaunchRules, env: Variables, clock: Clock
   let variables = env;
   let known: string | undefined;
   let hasRead = false;
-  let reading: { settled: Promise<void>; stop: AbortController } | undefined;
+  let reading: Promise<void> | undefined;
+  let hasAskedManagers = false;
+  let askingManagers = Promise.resolve();
+  let stop = new AbortController();
 
   function loginPath(): string {
     known ??= withLastResort(answered || rules.withAgentDirs(appPath));
@@ -45,10 +48,10 @@ export function createLoginPath(rules: LaunchRules, env: Variables, clock: Clock
     return rules.mergePath(path, isNeeded ? lastResort : "");
   }
 
-  function startReading() {
-    const stop = new AbortController();
-    const read = rules.readLogin(stop.signal).then((found) => {
-      if (stop.signal.aborted) return;
+  function startReading(): Promise<void> {
+    const { signal } = stop;
+    const read = rules.readLogin(signal).then((found) => {
+      if (signal.aborted) return;
       if (found) {
         // Some login shells set the PATH anew, and would lose what the app was started with.
         answered = rules.mergePath(found.path, appPath);
@@ -56,9 +59,18 @@ export function createLoginPath(rules: LaunchRules, env: Variables, clock: Clock
       }
       known = undefined;
       hasRead = true;
+      hasAskedManagers = false;
       reading = undefined;
     });
-    return { settled: within(clock, PATIENCE_MS, read, undefined), stop };
+    return within(clock, PATIENCE_MS, read, undefined);
+  }
+
+  /** Also while the shell still hangs: what is on the PATH until then can start. */
+  async function askManagers(): Promise<void> {
+    if (!rules.managers || (hasAskedManagers && !rules.managers.isOutdated)) return;
+    hasAskedManagers = true;
+    await rules.managers.ask({ ...variables, PATH: loginPath() }, stop.signal);
+    known = undefined;
   }
 
   return {
@@ -67,16 +79,20 @@ export function createLoginPath(rules: LaunchRules, env: Variables, clock: Clock
     isStandIn: (file) => lastResort !== "" && dirname(file) === lastResort,
 
     async warmLoginPath({ fresh = false } = {}) {
-      if (fresh || !hasRead || rules.isOutdated?.()) {
+      if (fresh || !hasRead) {
         reading ??= startReading();
-        await reading.settled;
+        await reading;
       }
+      askingManagers = askingManagers.then(askManagers);
+      await askingManagers;
       return loginPath();
     },
 
     resetLoginPath() {
-      reading?.stop.abort();
+      stop.abort();
+      stop = new AbortController();
       reading = undefined;
+      hasAskedManagers = false;
       answered = "";
       variables = env;
       known = undefined;
