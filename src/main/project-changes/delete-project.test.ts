@@ -87,6 +87,30 @@ test(
   },
 );
 
+test("the last words of a project whose folder was away come home after its row was deleted", async (t) => {
+  const app = changesFor(t);
+  const [path, moved] = [made(app.folder, "shop"), join(app.folder, "moved")];
+  const chat = await app.newChat({ repoPath: path });
+  const isAway = Promise.withResolvers<void>();
+  app.engine.next.push(async (turn) => {
+    turn.tell({ kind: "text", text: "First half" });
+    await isAway.promise;
+    turn.tell({ kind: "text", text: "Second half" });
+  });
+  const sent = app.zp.chatSend({ ...chat, text: "Go" });
+  await until(() => app.engine.next.length === 0);
+  await app.chats.saveAll();
+  renameSync(path, moved);
+  isAway.resolve();
+  await sent;
+  await until(() => !app.turns.isWorking(chat.chatId));
+
+  given(await app.remove({ id: "p", path }, { deleteFolder: false }));
+  await app.list(moved);
+  const { messages } = await app.open({ ...chat, repoPath: moved });
+  assert.match(messages.map(({ text }) => text).join(), /First half.*Second half/s);
+});
+
 test("what runs in another project's folder goes on when the project around it is taken off the list", async (t) => {
   const app = changesFor(t);
   const shop = app.repoPath;

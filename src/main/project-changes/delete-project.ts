@@ -13,6 +13,7 @@ import {
   belongsTo,
   defaultProjectPath,
   type FolderDeletion,
+  isFolder,
   isInside,
   planBranchRelease,
   workspaceProjectsRoot,
@@ -48,6 +49,7 @@ async function carryOut(parts: ChangeParts, request: ProjectDeletion): Promise<D
   }
 
   const repoPaths = projects.map(({ path }) => path).filter(Boolean);
+  const away = repoPaths.filter((repoPath) => !isFolder(repoPath));
   const chats = await chatsOf(parts, repoPaths, worktreeId);
   const chatIds = chats.map(({ chatId }) => chatId);
   const release = parts.atRest.hold({ chatIds, folder });
@@ -59,7 +61,10 @@ async function carryOut(parts: ChangeParts, request: ProjectDeletion): Promise<D
       return { ok: false, error: "Close the terminals using this folder before deleting it." };
     const folderTrashed = folder !== "" && existsSync(folder);
     await removeChats(parts, chats, folderTrashed ? folder : "");
-    if (!row) for (const repoPath of repoPaths) parts.chats.forgetCopies(repoPath);
+    for (const repoPath of row ? [] : repoPaths) {
+      if (away.includes(repoPath)) parts.chats.leaveToCopies(repoPath);
+      else parts.chats.forgetCopies(repoPath);
+    }
 
     for (const repoPath of repoPaths) parts.turns.forgetVariables({ repoPath, worktreeId });
 

@@ -357,6 +357,12 @@ export function createChatFiles(options: ChatStoreOptions) {
     for (const file of unsavedIn(repoPath)) queue.drop(file);
   }
 
+  /** The user has let go of a project whose folder is away. If it is back one day, its copies have what was said last. */
+  function leaveToCopies(repoPath: string): void {
+    for (const file of unsavedIn(repoPath))
+      if (!holdsUnsavedWords(file, copies.copyOf(file))) queue.drop(file);
+  }
+
   function unsavedIn(repoPath: string): string[] {
     return queue.unsaved().filter((file) => projectOf(file) === resolve(repoPath));
   }
@@ -411,6 +417,7 @@ export function createChatFiles(options: ChatStoreOptions) {
     flushOrRefuse,
     flushProject,
     dropProject,
+    leaveToCopies,
     flushWrites,
     /** For the quit, after the last save. */
     close: () => queue.close(),
