@@ -66,9 +66,12 @@ const GIT: Readonly<Record<string, LookingCommand>> = {
 
 /** A line by its number or by words in it, or all from one to another. */
 const LINES = String.raw`(\d+|\$|/[^/\\\n]+/)(,(\+?\d+|\$|/[^/\\\n]+/))?p`;
-/** Fields of JSON, and what is usually done with them. Others read the user's variables, or files elsewhere. */
+/**
+ * Fields of JSON, and what is usually done with them. Others read the user's variables, or files elsewhere. Each part can
+ * be read in one way only: with two for `.type`, twenty of them would take minutes.
+ */
 const JSON_FILTER =
-  /^(\.[a-z_]\w*\b|"[^"\\]*"|[\s\d.[\](){}|,:?=!<>+*/-]|\b(keys|length|map|select|has|test|contains|startswith|endswith|join|sort|sort_by|unique|group_by|add|first|last|type|not|and|or|null|true|false|to_entries|from_entries|with_entries|flatten|values|tostring|tonumber)\b)*$/i;
+  /^(\.[a-z_]\w*\b|\.(?![a-z_])|"[^"\\]*"|[\s\d[\](){}|,:?=!<>+*/-]|\b(keys|length|map|select|has|test|contains|startswith|endswith|join|sort|sort_by|unique|group_by|add|first|last|type|not|and|or|null|true|false|to_entries|from_entries|with_entries|flatten|values|tostring|tonumber)\b)*$/i;
 
 /** Whether a file is there, or a text is empty. A comparison of numbers would run what stands in one. */
 const TEST = "-[defhrswxLnzao]";
@@ -175,10 +178,10 @@ export function placesIn(given: readonly string[]): readonly string[] {
   if (!command || rules === undefined) return given;
   if (rules.words) return [];
   const words = given.slice(command.length + (isGit ? 1 : 0));
-  // Named by an option, the text stands behind that, and all other words are files.
-  const isNamed = rules.text === ANY_TEXT && words.some((word) => word.startsWith("-e"));
-  const text = isNamed ? words.indexOf("-e") + 1 : words.findIndex((word) => !word.startsWith("-"));
-  return rules.text && (text > 0 || !isNamed) ? words.filter((_, at) => at !== text) : words;
+  // Where "-e" names the text, the first other word may be a file. And it may itself be what another option is given.
+  if (!rules.text || words.some((word) => word.startsWith("-e"))) return words;
+  const text = words.findIndex((word) => !word.startsWith("-"));
+  return words.filter((_, at) => at !== text);
 }
 
 /** The longest name that is declared, with its rules. */

@@ -24,7 +24,7 @@ const OWN_AGENT = /^(a[\da-f]{16}|main)$/;
 const LONGEST_CARD_S = 7 * 24 * 60 * 60;
 
 const ONLY_LOOKS = "This chat is in Planner, which only reads.";
-const ONLY_READING_COMMANDS = `This chat is in Planner, where only reading commands run: ${LOOKING_NAMES}, joined by pipes, && and ;. There are no redirections, substitutions or other programs. Every line starts in the folder of the chat.`;
+const ONLY_READING_COMMANDS = `This chat is in Planner, where only reading commands run: ${LOOKING_NAMES}, joined by pipes, && and ;. There are no redirections, substitutions or other programs. Every line starts in the folder of the chat, and * stands only for files in there.`;
 const WITHOUT_GATE =
   "This Claude Code doesn't ask Tamsel before it acts, so Tamsel stopped it. Update Claude Code and Tamsel, or choose Full access.";
 

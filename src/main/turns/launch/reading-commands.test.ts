@@ -516,10 +516,11 @@ test("at Ask the everyday looks inside the project need no card, and none that r
   symlinkSync("/", join(made(cwd, "deep"), "out"));
   symlinkSync("/etc/hosts", join(made(cwd, "linked"), "a.txt"));
   writeFileSync(join(made(cwd, "odd"), "--files0-from=x"), "");
+  symlinkSync("/etc/hosts", join(cwd, "[b]key"));
   for (let at = 0; at < 30; at++) made(cwd, "many", `${at}`);
   const free = [
     "rg -n 'a/../b' --type=js -g '!dist' sub | head -20",
-    "grep -rn '/api/users' sub && grep -e /a -rn sub",
+    "grep -rn '/api/users' sub && grep -e a -rn sub",
     "sed -n '/from/,/to/p' sub/a.txt",
     "diff sub/a.txt sub/b.txt",
     "node --version; date +%F; which node",
@@ -562,6 +563,11 @@ test("at Ask the everyday looks inside the project need no card, and none that r
     "lsof -i@example.com",
     "sed -n -- -i sub/a.txt",
     "ls many/*/*",
+    "rg x -g '*.txt' -g -e /tmp",
+    "rg x --glob -e /tmp",
+    "cat '[b]'*",
+    "echo /etc/ssl/*",
+    "echo deep/out/*",
     "ls '*'*/a.txt",
     // The project decides which program runs by this name.
     "jq . sub/package.json",
@@ -591,5 +597,8 @@ test("a filter for JSON reads no variables and no other file", () => {
   ];
   const further = ["env.TOKEN", "$ENV", 'import "x" as $x; .', '"\\(env)"', "input_filename", "notenv"];
   const looks = (filter: string) => onlyLooks(["jq", "-r", filter, "a.json"]);
+  const began = performance.now();
+  assert.equal(looks(`[${".type, ".repeat(30)}.type] | @tsv`), false);
+  assert.ok(performance.now() - began < 1000, "the app waits for the answer");
   assert.deepEqual([filters.filter(looks), further.filter(looks)], [filters.slice(0, 4), []]);
 });

@@ -18,12 +18,13 @@ export function shellLooks(
   extraDirs: readonly string[] = [],
 ): ShellLooks {
   const planning = isReadOnly(mode);
+  const tops = [cwd, ...extraDirs];
   return {
     async lineFor(line, from) {
       const commands = shellCommands(line) ?? [];
       if (commands.some(({ words }) => shell.isChosenByFolder(words[0] ?? ""))) return undefined;
-      if (!planning && !staysIn([cwd, ...extraDirs], line, from)) return undefined;
-      const read = readingLine(line, planning ? cwd : from);
+      if (!planning && !staysIn(tops, line, from)) return undefined;
+      const read = readingLine(line, planning ? cwd : from, tops);
       if (!read) return undefined;
       // By the time that a shell looks up what `*` stands for, there may be a file whose name is an option.
       const isFixed = !commands.some(({ expands }) => expands);

@@ -5,6 +5,7 @@
  */
 import { globSync } from "node:fs";
 import { dirname, resolve } from "node:path";
+import { holdsPath } from "../../../common/rules/projects/folder-path.ts";
 import { gitLook, onlyLooks, placesIn } from "../../../common/rules/rights/looking-commands.ts";
 import { type ShellCommand, shellCommands } from "../../../common/rules/rights/shell-commands.ts";
 import { quoteLine } from "../../clis/launch/index.ts";
@@ -19,15 +20,17 @@ const OWN_COMMAND = /^tamsel-[a-z]+$/;
 const MOST_FOLDERS = 20;
 const MOST_FILES = 500;
 
-/** Undefined when the line could do anything but read. `cwd` is where it begins. */
-export function readingLine(line: string, cwd: string): Piece[] | undefined {
+/**
+ * Undefined when the line could do anything but read. `cwd` is where it begins, and in `tops` a `*` may stand for files.
+ */
+export function readingLine(line: string, cwd: string, tops: readonly string[] = [cwd]): Piece[] | undefined {
   const commands = shellCommands(line);
   if (!commands) return undefined;
   const pieces: Piece[] = [];
   let folder = cwd;
   for (const command of commands) {
     const { sign } = command;
-    const words = wordsIn(command, folder);
+    const words = wordsIn(command, folder, tops);
     if (!words) return undefined;
     const isBreak = sign === "\n" || sign === ";";
     if (words[0] === "cd" && words.length === 2) {
@@ -57,20 +60,28 @@ export function staysIn(tops: readonly string[], line: string, folder: string): 
   if (folders.size > MOST_FOLDERS) return false;
   return commands.every((command) =>
     [...folders].every((each) => {
-      const words = wordsIn(command, each);
+      const words = wordsIn(command, each, tops);
       if (!words || words.some((word) => OWN_COMMAND.test(word))) return false;
       const places = placesIn(words);
       // Of two folders it shows what their links lead to.
       if (words[0] === "diff" && places.some((place) => isFolder(resolve(each, place)))) return false;
-      return staysInside(tops, places, [each]);
+      // Also a command that opens no file would tell what names there are.
+      const found = words.filter((word) => !command.words.includes(word));
+      return staysInside(tops, [...places, ...found], [each]);
     }),
   );
 }
 
 /** With the names of files in the place of `*.js`, as a shell gives them to the program. */
-function wordsIn({ words, expands, patterns }: ShellCommand, folder: string): string[] | undefined {
+function wordsIn(
+  { words, expands, patterns }: ShellCommand,
+  folder: string,
+  tops: readonly string[],
+): string[] | undefined {
   if (!expands) return words;
-  if (!patterns) return undefined;
+  // Nothing is looked up for a program that does more than look, nor on a drive elsewhere, which may not answer.
+  const isNear = (at: number) => tops.some((top) => holdsPath(top, resolve(folder, words[at]!)));
+  if (!patterns?.every(isNear) || !commandOf(words, folder)) return undefined;
   const given: string[] = [];
   for (const [at, word] of words.entries()) {
     const files = patterns.includes(at) ? filesLike(word, folder) : [];
