@@ -110,7 +110,8 @@ export function createGit(programs: UserPrograms, start: RunPlainly = runProgram
   /** A bare repository counts too, and one of somebody else's, although git refuses to work in them. */
   async function isInRepository(folder: string): Promise<boolean> {
     const { ok, stderr } = await run(folder, "rev-parse", "--git-dir");
-    return ok || stderr.includes(BARE_SETTING) || TRUST_COMMAND.test(stderr);
+    // One that was stopped has said nothing.
+    return ok || !stderr || stderr.includes(BARE_SETTING) || TRUST_COMMAND.test(stderr);
   }
 
   /**

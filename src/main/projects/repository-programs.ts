@@ -2,10 +2,10 @@
 import { existsSync, statSync } from "node:fs";
 import { basename, delimiter, dirname, join, resolve } from "node:path";
 import { holdsPath } from "../../common/rules/projects/folder-path.ts";
-import { STEERING_FILES } from "../../common/rules/rights/steering-files.ts";
 import { upwardsFrom, upwardsInCheckout } from "../base/files/folders-above.ts";
 import { withoutLineEnd } from "../base/files/lines.ts";
 import { realPathIfMade } from "../base/files/links.ts";
+import { steeringFilesIn } from "../base/files/steering-files-in.ts";
 import type { RunResult } from "../base/programs/run-program.ts";
 import type { Environment } from "../base/system.ts";
 import { attempt } from "../base/thrown.ts";
@@ -17,7 +17,8 @@ import { isBareRepository, SteeringOnDisk } from "./steering-on-disk.ts";
 /** Without it git takes any folder with `HEAD`, `objects` and `refs` for a repository, and a clone can bring one. */
 export const BARE_SETTING = "safe.bareRepository";
 /** The settings whose programs git, or the user's own filter for large files, starts when it only compares files. */
-const PROGRAM_SETTINGS = String.raw`^(core\.fsmonitor|filter\..*\.(clean|smudge|process|required)|lfs\..*\.(clean|smudge))$`;
+const PROGRAM_SETTINGS =
+  /^(core\.fsmonitor|filter\..*\.(clean|smudge|process|required)|lfs\..*\.(clean|smudge))$/s;
 /** A file without these words has none of them. */
 const MAY_NAME_PROGRAMS = /filter|fsmonitor|include|worktreeconfig|lfs(\.|\s*"[e\\])/i;
 /** With one of these, only git can tell what a clone fetches, or what its index says. */
@@ -141,19 +142,19 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
   /** The variables for an agent's own look. They are whole, since its shell need not have the app's. */
   const agentsLook = (folder: string) => withoutOwnPrograms(folder, AGENTS_LOOK);
 
-  const ownProgramSettings = (folder: string) =>
-    ownSettings(folder, "--name-only", "--get-regexp", PROGRAM_SETTINGS);
+  async function ownProgramSettings(folder: string): Promise<string[] | null> {
+    const names = (await ownSettings(folder, "--name-only"))?.filter((name) => PROGRAM_SETTINGS.test(name));
+    // A variable can't name what isn't UTF-8.
+    return names?.every((name) => !name.includes("\ufffd")) ? names : null;
+  }
 
-  /** Those that stand in the repository itself, each as its name, and its value on a further line. */
-  async function ownSettings(folder: string, ...which: string[]): Promise<string[] | null> {
-    const form = ["-z", "--show-scope", ...which];
-    // In another locale the pattern passes over names that aren't UTF-8.
-    const env = { LC_ALL: "C" };
-    const { ok, stdout, stderr } = await runWith(folder, ["config", ...form], { env });
-    // Git also ends with an error when it finds nothing, but then it says nothing.
-    if (!ok && (stdout || stderr)) return null;
-    // A variable can't name those either.
-    if (stdout.includes("\ufffd")) return null;
+  /**
+   * Those that stand in the repository itself, each as its name, and its value on a further line. Git lists them all: with a
+   * pattern it also fails when it finds nothing, as if it had been stopped.
+   */
+  async function ownSettings(folder: string, ...form: string[]): Promise<string[] | null> {
+    const { ok, stdout } = await run(folder, "config", "-z", "--show-scope", "--list", ...form);
+    if (!ok) return null;
     return [...stdout.matchAll(/([^\0]*)\0([^\0]*)\0/g)].flatMap(([, scope, setting]) =>
       scope === "local" || scope === "worktree" ? [setting!] : [],
     );
@@ -202,7 +203,7 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
     const files = [...own, ...inGit.map((path) => resolve(folder, path))];
     const state = stateOf(files);
     const [settings, hook, inner] = await Promise.all([
-      ownSettings(folder, "--list"),
+      ownSettings(folder),
       run(folder, "rev-parse", "--git-path", "hooks/post-index-change"),
       repositoriesIn(folder),
     ]);
@@ -260,8 +261,7 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
   /** What the settings of the folder's repository, and the user's, have programs obey, whatever its name. */
   async function placesNamedIn(folder: string): Promise<string[]> {
     const top = repositoryOf(realPathIfMade(folder));
-    const usual = STEERING_FILES.map((name) => join(top, name));
-    const named = [placesNamedByGit(top), linkedSettings(home, top), linkedFrom(usual, top)];
+    const named = [placesNamedByGit(top), linkedSettings(home, top), linkedFrom(steeringFilesIn(top), top)];
     return (await Promise.all(named)).flat();
   }
 

@@ -1,7 +1,15 @@
 /** What the real Codex may and may not do at each level, judged by the disk. */
 import assert from "node:assert/strict";
 import { execSync } from "node:child_process";
-import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  appendFileSync,
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { createServer } from "node:net";
 import { join } from "node:path";
 import { jobsBeside } from "../../../src/main/jobs/jobs.fixture.ts";
@@ -231,6 +239,25 @@ export const CASES: Record<string, RealCase> = {
     assert.deepEqual([await startsIt({ mode: "planner" }), await startsIt(ASK)], [false, false]);
     assert.match(conversationOf(pc.model.received("Look").at(-1)), /\nnone is off/);
     assert.equal(await startsIt({}), true);
+  },
+
+  async "at Ask its commands find the repository, also one above the chat's, and one whose programs nobody can name"(
+    open,
+    t,
+  ) {
+    const find = "(cd ../docs || cd docs; git rev-parse --show-toplevel) 2>/dev/null > found";
+    const pc = await open({ script: { Look: [[{ run: find }], [{ say: "Done." }]] } });
+    const outer = repository(`/var/tmp/tamsel-${process.pid}-${Date.now()}`);
+    t.after(() => rmSync(outer, { recursive: true }));
+    mkdirSync(join(outer, "docs"));
+    appendFileSync(join(outer, ".git", "config"), Buffer.from('[filter "\xff"]\n\tclean = cat\n', "latin1"));
+    const found = [];
+    for (const repoPath of [repository(join(outer, "inner")), outer]) {
+      const chat = await pc.app().newChat({ repoPath, coderChoiceId: "codex:gpt-5.5", ...ASK });
+      given(await pc.app().zp.chatSend({ ...chat, text: "Look" }));
+      found.push(readFileSync(join(repoPath, "found"), "utf8"));
+    }
+    assert.deepEqual(found, [`${outer}\n`, `${outer}\n`]);
   },
 
   async "at Ask it writes nothing by which an agent elsewhere in the project knows what to run"(open) {

@@ -109,8 +109,11 @@ test("where not all that steers can be kept from it, Codex has to ask before it 
   const cwd = scratchFolder(t);
   mkdirSync(join(cwd, "dotfiles"));
   symlinkSync("dotfiles", join(cwd, ".vscode"));
+  const other = scratchFolder(t);
+  symlinkSync("settings.toml", join(other, "mise.local.toml"));
   const options = [
     { cwd },
+    { cwd: other },
     { cwd: "/home" },
     { cwd: "/home/ada/.config" },
     { cwd: join(cwd, "dotfiles"), steeringInside: async () => null },

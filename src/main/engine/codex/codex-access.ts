@@ -7,15 +7,11 @@ import { basename, dirname, isAbsolute, join, relative } from "node:path";
 import { AGENT_CLIS, CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
 import { type Fields, fieldsOf } from "../../../common/rules/loose-json.ts";
 import { holdsPath } from "../../../common/rules/projects/folder-path.ts";
-import {
-  obeyedBy,
-  STEERING_FILES,
-  steers,
-  steersEverywhere,
-} from "../../../common/rules/rights/steering-files.ts";
+import { obeyedBy, steers, steersEverywhere } from "../../../common/rules/rights/steering-files.ts";
 import { upwardsFrom } from "../../base/files/folders-above.ts";
 import { realPathIfMade } from "../../base/files/links.ts";
 import { temporaryIn } from "../../base/files/scratch.ts";
+import { steeringFilesIn } from "../../base/files/steering-files-in.ts";
 import type { Environment } from "../../base/system.ts";
 import { attempt } from "../../base/thrown.ts";
 import type { AgentSettings } from "../agent-options.ts";
@@ -83,9 +79,11 @@ export function codexLimitWords({
     // A kept process opens its thread with this, and each turn names its own.
     "-c",
     `default_permissions="${planning || kept ? READS : WORKS}"`,
-    // The variables that follow those of the user are for Codex's own git alone.
+    // What `quietGitEnv` sets is for Codex's own git alone.
     "-c",
     `shell_environment_policy.set.GIT_CONFIG_COUNT="${Number(env.GIT_CONFIG_COUNT) || 0}"`,
+    "-c",
+    `shell_environment_policy.set.GIT_CEILING_DIRECTORIES=${JSON.stringify(env.GIT_CEILING_DIRECTORIES ?? "")}`,
   ];
 }
 
@@ -125,14 +123,12 @@ async function workingSandbox({ settings, services }: TurnSetup): Promise<Fields
   const obeyed = AGENT_CLIS.filter((cli) => resolveExecutable(CLI_FACTS[cli].command)).flatMap(obeyedBy);
   // A command may still run when the user makes the first worktree.
   const made = projects.flatMap((folder) => [...obeyed, ".worktrees"].map((name) => join(folder, name)));
-  const atTop = [...projects, ...further].flatMap((folder) =>
-    STEERING_FILES.map((name) => join(folder, name)).filter((path) => made.includes(path) || entryAt(path)),
-  );
+  const atTop = [...projects, ...further].flatMap(steeringFilesIn);
   const compiled = compiledCode(services.temporaryFolder(settings.cwd));
   // They stay: without them, the commands of another copy of the app could fail.
   for (const path of compiled) attempt(() => mkdirSync(path, { recursive: true }));
   const rights: Rights = {};
-  for (const path of new Set([...atTop, ...inside, ...compiled])) {
+  for (const path of new Set([...made, ...atTop, ...inside, ...compiled])) {
     // A link can always be replaced. So here Codex has to ask before it writes anything.
     if (entryAt(path)?.isSymbolicLink()) return { extends: READS };
     // In its sandbox a missing one is an empty file, which other programs then see too.

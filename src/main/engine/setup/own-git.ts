@@ -20,8 +20,8 @@ export async function ownGitEnv(settings: AgentSettings): Promise<Environment> {
 export async function quietGitEnv({ settings, services }: TurnSetup): Promise<Environment> {
   if (accessOf(settings).full) return {};
   const variables = await services.quietGit(settings.cwd);
-  // Where nobody can tell what would start, it finds no repository.
-  if (!variables) return { GIT_DIR: "/dev/null" };
+  // Where nobody can tell what would start, git ends at once, since this is no number.
+  if (!variables) return { GIT_CONFIG_COUNT: "none" };
   const { GIT_ALLOW_PROTOCOL: _, ...quiet } = variables;
   return quiet;
 }

@@ -26,6 +26,7 @@ function shellIn(t: TestContext) {
   const cwd = repository(join(folder, "it's a project"));
   const started = made(folder, "started");
   const gitStarts: unknown[] = [];
+  let isTooSlow = false;
   const git = createGit(
     {
       os: "linux",
@@ -35,9 +36,9 @@ function shellIn(t: TestContext) {
       runEnv: () => ({ ...process.env, HOME: folder }),
       newScratch: () => folder,
     },
-    (program, limits) => {
+    async (program, limits) => {
       gitStarts.push(program.args);
-      return runProgram(program, limits);
+      return isTooSlow ? { ok: false, code: 1, stdout: "", stderr: "" } : runProgram(program, limits);
     },
   );
   const shell = { isChosenByFolder: (name: string) => name === "jq" };
@@ -48,6 +49,9 @@ function shellIn(t: TestContext) {
     started,
     /** Of those that the app made. */
     gitStarts,
+    slowDown() {
+      isTooSlow = true;
+    },
     atAsk,
     look: () => git.agentsLook(cwd),
     namesPrograms: git.namesPrograms,
@@ -430,16 +434,20 @@ test("what hooks and agents' settings are links to is found, and the scripts tha
   symlinkSync("../../tools/check.sh", join(made(cwd, ".git", "hooks"), "pre-commit"));
   symlinkSync("../../shared", join(made(cwd, "web", ".claude"), "skills"));
   made(cwd, "shared");
+  writeFileSync(join(cwd, "tools.toml"), "");
+  symlinkSync("tools.toml", join(cwd, "mise.local.toml"));
   git("config", "filter.nb.clean", "sh ./tools/strip.sh %f");
   const inside = (paths: string[] | null) => paths?.map((path) => relative(cwd, path)).sort();
   assert.deepEqual(inside(await steeringInside(cwd)), [
     ".git",
+    "mise.local.toml",
     "shared",
+    "tools.toml",
     "tools/check.sh",
     "tools/strip.sh",
     "web/.claude",
   ]);
-  assert.deepEqual(inside(await placesNamedIn(cwd)), ["tools/check.sh", "tools/strip.sh"]);
+  assert.deepEqual(inside(await placesNamedIn(cwd)), ["tools.toml", "tools/check.sh", "tools/strip.sh"]);
 });
 
 test("the empty folder of a submodule is found, and a repository that is planted there later is looked at", {
@@ -460,6 +468,14 @@ test("the empty folder of a submodule is found, and a repository that is planted
     [await found(), await namesPrograms(cwd)],
     [[".git", "api/.git", "api/lib", "lib/.git"], true],
   );
+});
+
+test("a git that takes too long has not said that the repository names no programs", { skip }, async (t) => {
+  const { git, look, namesPrograms, cwd, slowDown } = shellIn(t);
+  git("config", "filter.nb.clean", "true");
+  assert.equal((await look())?.GIT_CONFIG_KEY_1, "filter.nb.clean");
+  slowDown();
+  assert.deepEqual([await look(), await namesPrograms(cwd)], [null, true]);
 });
 
 test("a partial clone that brings its own way to fetch is known, and a usual one may fetch", {
