@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { scratchFolder } from "../../../../test/folders.ts";
@@ -41,7 +42,7 @@ async function verdictsOn(calls: [tool: string, on?: string][], options: AgentOp
   );
 }
 
-test("below full access only tools that are known to look run unasked, and what the user denies stays denied", async () => {
+test("below full access only tools that are known to look run unasked, and what the user denies stays denied", async (t) => {
   const theirs = {
     permission: {
       "*": "allow",
@@ -80,6 +81,13 @@ test("below full access only tools that are known to look run unasked, and what 
     cases.map(([, , , planner]) => planner),
   );
   // Leaving the project is OpenCode's own question, for which these users have said "*": "allow" beforehand.
+  const cwd = join(scratchFolder(t), "link");
+  symlinkSync(".", cwd);
+  const linked: [string, string][] = [
+    ["external_directory", join(cwd, "a")],
+    ["external_directory", join(cwd, "..", "a")],
+  ];
+  assert.deepEqual(await verdictsOn(linked, { ...CHAT, cwd, approval: "ask" }, {}), ["allow", "ask"]);
   assert.deepEqual(await verdictsOn([["external_directory", "/etc/a"]], { ...CHAT, approval: "ask" }, {}), [
     "ask",
   ]);

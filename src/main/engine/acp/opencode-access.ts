@@ -20,6 +20,7 @@ import {
 import { browsingTools, lookingTools } from "../../../common/rules/rights/looking-tools.ts";
 import { type Limit, type Verdict, verdictOn } from "../../../common/rules/rights/rights.ts";
 import { upwardsInCheckout } from "../../base/files/folders-above.ts";
+import { realPathIfMade } from "../../base/files/links.ts";
 import type { Environment } from "../../base/system.ts";
 import { askCli } from "../setup/ask-cli.ts";
 import { ownGitEnv } from "../setup/own-git.ts";
@@ -95,7 +96,7 @@ export async function opencodeEnv(setup: TurnSetup): Promise<Environment> {
 
 /** Whatever isn't known to look is asked about, or refused, and what the user's own rules deny stays denied. */
 function rulesAt(limit: Limit, { settings }: TurnSetup, config: Fields | undefined): Fields {
-  const { extraDirs = [], modePaths } = settings;
+  const { cwd, extraDirs = [], modePaths } = settings;
   const theirs = [config, fieldsOf(config?.agent)[limit === "planner" ? "plan" : "build"]].flatMap(rulesIn);
   const otherwise = ACTIONS[verdictOn(limit, "changes")];
   const rules = new Map<string, unknown>();
@@ -120,7 +121,9 @@ function rulesAt(limit: Limit, { settings }: TurnSetup, config: Fields | undefin
   const browses = verdictOn(limit, "browses") === "run";
   for (const tool of [...lookingTools("opencode"), ...(browses ? browsingTools("opencode") : [])])
     look(tool, { "*": "allow", ...(tool === "read" && ENV_FILES) });
-  const given = [...extraDirs, modePaths?.stateDir ?? []]
+  // OpenCode works where a link leads to, and takes the project by the link's name for a folder elsewhere.
+  const linked = realPathIfMade(cwd) === cwd ? [] : cwd;
+  const given = [linked, ...extraDirs, modePaths?.stateDir ?? []]
     .flat()
     .map((folder) => [join(folder, "*"), "allow"]);
   look("external_directory", { "*": "ask" }, Object.fromEntries(given));
