@@ -23,8 +23,13 @@ type Access = Pick<ChatRecord, "approvalLevel" | "mode" | "fullPermissions">;
 type Shown = Pick<Access, "approvalLevel" | "mode"> & Partial<Access>;
 
 interface Entry extends Access {
-  /** Each of its rows that was written here has a seal. Missing for a chat of an earlier version. */
-  hasSeals?: true;
+  /** The key with which each of its rows from here is sealed. Missing for a chat of an earlier version. */
+  sealedWith?: string;
+  /**
+   * Only for a chat that came with its project's folder: the id of the first message that was sent in it on this computer,
+   * or empty. No row before that counts without a seal.
+   */
+  seenFrom?: string;
 }
 
 export interface ChatAccessOptions {
@@ -33,7 +38,7 @@ export interface ChatAccessOptions {
   report: ReportError;
   /** Whether the user can choose levels. Somebody who never could works with full access alone. */
   hasLevels(): boolean;
-  seals: Pick<RowSeals, "fits">;
+  seals: Pick<RowSeals, "fits" | "keyName">;
 }
 
 export type ChatAccess = ReturnType<typeof createChatAccess>;
@@ -47,6 +52,7 @@ export function createChatAccess({ dataDir, report, hasLevels, seals }: ChatAcce
   );
   const isLost = wasThere && (file.isRefused() || !existsSync(path));
   let strictest: ApprovalLevel | undefined;
+  let isSaved = true;
   /** The files that have a known chat's name, and are not that chat. */
   const namesakes = new Set<string>();
 
@@ -56,7 +62,7 @@ export function createChatAccess({ dataDir, report, hasLevels, seals }: ChatAcce
 
   function save(): void {
     strictest = undefined;
-    file.write(
+    isSaved = file.write(
       Object.fromEntries([...projects].map(([repoPath, chats]) => [repoPath, Object.fromEntries(chats)])),
     );
   }
@@ -72,6 +78,9 @@ export function createChatAccess({ dataDir, report, hasLevels, seals }: ChatAcce
     save();
   }
 
+  /** Not so when the key was lost since. Then its rows count as those of an earlier version do. */
+  const isSealed = ({ sealedWith }: Entry) => sealedWith !== undefined && sealedWith === seals.keyName();
+
   function find(address: ChatAddress): Entry | undefined {
     const { repoPath, chatId } = address;
     const own = projects.get(resolve(repoPath))?.get(chatId);
@@ -81,7 +90,7 @@ export function createChatAccess({ dataDir, report, hasLevels, seals }: ChatAcce
       ([place, chats]) => chats.has(chatId) && !existsSync(chatPath({ repoPath: place, chatId })),
     );
     const access = former?.[1].get(chatId);
-    if (!access || (access.hasSeals && !isAllFromHere(chatPath(address)))) return undefined;
+    if (!access || (isSealed(access) && !isAllFromHere(chatPath(address)))) return undefined;
     put(address, access);
     return access;
   }
@@ -120,11 +129,37 @@ export function createChatAccess({ dataDir, report, hasLevels, seals }: ChatAcce
     /** Whether the chat was made on this computer, or the user has written in it here. */
     isOwn: (address: ChatAddress) => find(address) !== undefined,
 
-    /** Whether this app wrote the row. One of an earlier version has no seal, and counts if all that it would send is drawn. */
-    isOwnRow(address: ChatAddress): (row: ChatMessage) => boolean {
+    /**
+     * Which of its rows this app wrote. Until the chat is sealed, one whose seal is missing or doesn't fit counts too if all
+     * that it would send is drawn.
+     */
+    isOwnRow(address: ChatAddress, messages: () => readonly ChatMessage[]): (row: ChatMessage) => boolean {
       const kept = find(address);
-      const mayLackSeals = kept !== undefined && !kept.hasSeals;
-      return (row) => seals.fits(row) || (mayLackSeals && !("seal" in row || "feedback" in row));
+      if (!kept || isSealed(kept)) return seals.fits;
+      const theirs = new Set(kept.seenFrom === undefined ? [] : idsBefore(kept.seenFrom, messages()));
+      return (row) => seals.fits(row) || !("feedback" in row || theirs.has(row.id));
+    },
+
+    /** Whether its rows from here can get their seals now. */
+    isDueForSeals(address: ChatAddress): boolean {
+      const kept = find(address);
+      return kept !== undefined && !isSealed(kept) && seals.keyName() !== "";
+    },
+
+    /** Only once they are on disk. */
+    noteSeals(address: ChatAddress): void {
+      const kept = find(address);
+      if (kept) put(address, { ...kept, sealedWith: seals.keyName() });
+    },
+
+    noteSent(address: ChatAddress, messageId: string): void {
+      const kept = find(address);
+      if (kept?.seenFrom === "") put(address, { ...kept, seenFrom: messageId });
+    },
+
+    /** The disk may have been full for a moment. */
+    saveAgain(): void {
+      if (!isSaved) save();
     },
 
     /** The first project that the app knew the chat in, of those that still have it. */
@@ -136,13 +171,18 @@ export function createChatAccess({ dataDir, report, hasLevels, seals }: ChatAcce
       )?.[0],
 
     /** Keeps what the app itself has given the chat. */
-    keep(address: ChatAddress, { approvalLevel, mode, fullPermissions }: Access): void {
+    keep(
+      address: ChatAddress,
+      { approvalLevel, mode, fullPermissions }: Access,
+      isFromElsewhere = false,
+    ): void {
       const before = projects.get(resolve(address.repoPath))?.get(address.chatId);
+      const sealedWith = seals.keyName();
       const next: Entry = {
+        ...(before ?? { ...(sealedWith && { sealedWith }), ...(isFromElsewhere && { seenFrom: "" }) }),
         approvalLevel: normalizeLevel(approvalLevel),
         mode,
         fullPermissions,
-        ...((!before || before.hasSeals) && { hasSeals: true }),
       };
       const isSame =
         before?.approvalLevel === next.approvalLevel &&
@@ -177,14 +217,21 @@ export function createChatAccess({ dataDir, report, hasLevels, seals }: ChatAcce
   };
 }
 
+/** All of them when that row is gone. */
+function idsBefore(first: string, messages: readonly ChatMessage[]): string[] {
+  const ids = messages.map(({ id }) => id);
+  return ids.includes(first) ? ids.slice(0, ids.lastIndexOf(first)) : ids;
+}
+
 function revived(chats: unknown): Map<string, Entry> {
   const entries = Object.entries(fieldsOf(chats)).map(([chatId, stored]) => {
-    const { approvalLevel, mode, fullPermissions, hasSeals } = fieldsOf(stored);
+    const { approvalLevel, mode, fullPermissions, sealedWith, seenFrom } = fieldsOf(stored);
     const access: Entry = {
       approvalLevel: textOf(approvalLevel) ? normalizeLevel(approvalLevel) : "ask",
       mode: resolveModeId(mode) || DEFAULT_MODE,
       fullPermissions: fullPermissions !== false,
-      ...(hasSeals === true && { hasSeals }),
+      ...(textOf(sealedWith) && { sealedWith: textOf(sealedWith) }),
+      ...(seenFrom !== undefined && { seenFrom: textOf(seenFrom) }),
     };
     return [chatId, access] as const;
   });

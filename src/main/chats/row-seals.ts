@@ -3,7 +3,7 @@
  * program, an agent. So each row is saved with a seal that nobody else can make, and that stays with it wherever the file
  * is copied, moved or brought back. A row that was changed elsewhere fits its seal no more.
  */
-import { createHmac, randomBytes } from "node:crypto";
+import { createHash, createHmac, randomBytes } from "node:crypto";
 import { join } from "node:path";
 import type { ChatRecord } from "../../common/contract/records/chat.ts";
 import type { ChatMessage } from "../../common/contract/records/chat-message.ts";
@@ -25,15 +25,19 @@ export function createRowSeals({ dataDir, report }: RowSealsOptions) {
     file: dataDir && join(dataDir, "agent-chat-seal.json"),
     field: "seal",
     report,
+    // A row is never sealed with a key that a power cut could take.
+    flush: true,
   });
-  const key = textOf(file.read().key) || newKey();
   /** Rows are never edited, and a chat is opened often. */
   const known = new WeakMap<ChatMessage, boolean>();
+  /** Empty while the disk refuses it. Then no row gets a seal. */
+  let key = findKey();
 
-  function newKey(): string {
-    const key = randomBytes(32).toString("base64");
-    file.write({ key });
-    return key;
+  function findKey(): string {
+    const saved = textOf(file.read().key);
+    if (saved) return saved;
+    const made = randomBytes(32).toString("base64");
+    return file.write({ key: made }) ? made : "";
   }
 
   function sealOf({ seal: _, ...row }: ChatMessage): string {
@@ -41,16 +45,18 @@ export function createRowSeals({ dataDir, report }: RowSealsOptions) {
   }
 
   function fits(row: ChatMessage): boolean {
+    if (!key) return false;
     const isOurs = known.get(row) ?? (row.seal !== undefined && row.seal === sealOf(row));
     known.set(row, isOurs);
     return isOurs;
   }
 
-  const sealed = <Row extends ChatMessage>(row: Row): Row => ({ ...row, seal: sealOf(row) });
+  const sealed = <Row extends ChatMessage>(row: Row): Row => (key ? { ...row, seal: sealOf(row) } : row);
 
   /** The change as it is saved. A row from elsewhere stays one, whatever the app notes in it. */
   function sealChange(chat: ChatRecord, change: ChatMutation): ChatMutation {
     const { append, message, fields } = change;
+    if (!key && append?.some(({ role }) => role === "user")) key = findKey();
     const former = message && chat.messages.findLast(({ id }) => id === message.id);
     const seal = former && fits(former) && sealOf({ ...former, ...message?.fields } as ChatMessage);
     return {
@@ -69,7 +75,13 @@ export function createRowSeals({ dataDir, report }: RowSealsOptions) {
     });
   }
 
-  return { fits, sealed, sealChange };
+  return {
+    fits,
+    sealed,
+    sealChange,
+    /** Tells this key from one that was lost. Empty while there is none. */
+    keyName: () => key && createHash("sha256").update(key).digest("base64url").slice(0, 8),
+  };
 }
 
 /** A file that was read has the fields of a row in another order than the memory. */

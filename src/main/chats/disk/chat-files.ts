@@ -104,6 +104,7 @@ export function createChatFiles(options: ChatStoreOptions) {
   });
   /** The chats that this copy has locked, by file. Each resolves when its lock is free. */
   const locks = new Map<string, Promise<void>>();
+  const beingSealed = new Set<string>();
 
   /** What Git tracks waits for the chat's next change: whoever has checked out another branch wants to go back. */
   async function bringHome(file: string): Promise<void> {
@@ -198,13 +199,38 @@ export function createChatFiles(options: ChatStoreOptions) {
       next = { ...next, cuts };
     }
     queue.change(chatPath(address), kind, next, mutation);
-    if (setsAccess || becomesOwn) access.keep(address, { ...access.allowed(address, chat), ...fields });
-    return access.allowed(address, next);
+    if (setsAccess || becomesOwn)
+      access.keep(address, { ...access.allowed(address, chat), ...fields }, becomesOwn);
+    const sent = append.find(({ role }) => role === "user");
+    if (sent) {
+      access.noteSent(address, sent.id);
+      access.saveAgain();
+    }
+    return access.allowed(address, withSeals(address, next));
+  }
+
+  /**
+   * Rows of an earlier version, or with the seals of a lost key, get theirs with the chat's next change. From then on, what
+   * a pull adds is told apart from them.
+   */
+  function withSeals(address: ChatAddress, chat: ChatRecord): ChatRecord {
+    const file = chatPath(address);
+    if (beingSealed.has(file) || !access.isDueForSeals(address)) return chat;
+    const isOwn = access.isOwnRow(address, () => chat.messages);
+    const messages = chat.messages.map((row) => (isOwn(row) ? seals.sealed(row) : row));
+    const next = { ...chat, messages };
+    queue.change(file, kind, next, { fields: { messages } });
+    beingSealed.add(file);
+    void queue.flush([file]).then((failures) => {
+      beingSealed.delete(file);
+      if (failures.length === 0) access.noteSeals(address);
+    });
+    return next;
   }
 
   /** For a window: marks those rows that came with the project's folder. */
   function withOrigins(address: ChatAddress): MarkRows {
-    const isOwn = access.isOwnRow(address);
+    const isOwn = access.isOwnRow(address, () => storedChat(address)?.messages ?? []);
     return (rows) => rows.map((row) => (isOwn(row) ? row : { ...row, isForeign: true }));
   }
 
@@ -369,6 +395,7 @@ export function createChatFiles(options: ChatStoreOptions) {
 
   /** Waits until nothing at all is left to write, and returns the first chat whose words can't be. */
   async function flushWrites(): Promise<SaveFailure | null> {
+    access.saveAgain();
     for (let files = queue.unsaved(); files.length > 0; files = queue.unsaved()) {
       const failures = await queue.flush(files);
       // Not worth keeping the app open for: a read mark, an index, and what the next read of a file brings home.
