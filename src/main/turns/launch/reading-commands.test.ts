@@ -603,6 +603,16 @@ test("at Ask a file that comes later, with an option for its name, isn't among t
   assert.equal(spawnSync("bash", ["-c", line ?? ""], { cwd, encoding: "utf8" }).stdout, "1:one\n");
 });
 
+test("no pattern for files holds up the app", { skip }, (t) => {
+  const folder = scratchFolder(t);
+  for (let at = 0; at < 15; at++) made(folder, `${at}`, "a", "b");
+  writeFileSync(join(folder, "a".repeat(250)), "");
+  const began = performance.now();
+  for (const line of [`ls ${"*a".repeat(8)}*b`, `ls ${"*/../".repeat(1500)}*`, `ls ${"*/* ".repeat(1500)}`])
+    assert.equal(readingLine(line, folder), undefined, line.slice(0, 20));
+  assert.ok(performance.now() - began < 1000);
+});
+
 test("a filter for JSON reads no variables and no other file", () => {
   const filters = [
     ".scripts",

@@ -19,13 +19,16 @@ export type Piece = string | { folder: string; words: string[] };
 const OWN_COMMAND = /^tamsel-[a-z]+$/;
 const MOST_FOLDERS = 20;
 const MOST_FILES = 500;
+const MOST_PATTERNS = 10;
+/** With several stars in one name, each long name of a file is gone through again and again. */
+const SLOW_PATTERN = /\*[^/*]*\*[^/*]*\*|([*?][^*?]*){7}/;
 
 /**
  * Undefined when the line could do anything but read. `cwd` is where it begins, and in `tops` a `*` may stand for files.
  */
 export function readingLine(line: string, cwd: string, tops: readonly string[] = [cwd]): Piece[] | undefined {
   const commands = shellCommands(line);
-  if (!commands) return undefined;
+  if (!commands || hasManyPatterns(commands)) return undefined;
   const pieces: Piece[] = [];
   let folder = cwd;
   for (const command of commands) {
@@ -57,7 +60,7 @@ export function staysIn(tops: readonly string[], line: string, folder: string): 
   for (const [program, to = ""] of commands.map((command) => command.words))
     if (program === "cd")
       for (const each of [...folders].slice(0, MOST_FOLDERS)) folders.add(resolve(each, to));
-  if (folders.size > MOST_FOLDERS) return false;
+  if (folders.size > MOST_FOLDERS || hasManyPatterns(commands)) return false;
   return commands.every((command) =>
     [...folders].every((each) => {
       const words = wordsIn(command, each, tops);
@@ -70,6 +73,10 @@ export function staysIn(tops: readonly string[], line: string, folder: string): 
       return staysInside(tops, [...places, ...found], [each]);
     }),
   );
+}
+
+function hasManyPatterns(commands: readonly ShellCommand[]): boolean {
+  return commands.flatMap(({ patterns = [] }) => patterns).length > MOST_PATTERNS;
 }
 
 /** With the names of files in the place of `*.js`, as a shell gives them to the program. */
@@ -96,10 +103,10 @@ function wordsIn(
  * kept signs from the shell that mean more here.
  */
 function filesLike(pattern: string, cwd: string): string[] | undefined {
-  if (/\*\*|[[\]{}()\\]/.test(pattern)) return undefined;
+  if (/\*\*|[[\]{}()\\]/.test(pattern) || SLOW_PATTERN.test(pattern)) return undefined;
   const above = dirname(pattern);
   const folders = /[*?]/.test(above) ? filesLike(above, cwd) : [above];
-  return folders && folders.length <= MOST_FOLDERS ? globSync(pattern, { cwd }) : undefined;
+  return folders && folders.length <= MOST_FOLDERS ? globSync(pattern, { cwd }).sort() : undefined;
 }
 
 /**
