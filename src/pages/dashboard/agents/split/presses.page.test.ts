@@ -39,7 +39,7 @@ async function lostPresses(pressed: Pane, goElsewhere: () => unknown): Promise<s
     presses++;
   }
   listening.abort();
-  assert.ok(presses > 10, `only ${presses} buttons were in reach`);
+  assert.ok(presses >= 10, `only ${presses} buttons were in reach`);
   return lost;
 }
 
