@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, renameSync, rmdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { until } from "../../../test/until.ts";
@@ -44,6 +44,26 @@ test("a chat whose seals' key was lost keeps its rows and its thread, and is sea
     [await asked(third, own), await asked(third, theirs)],
     ["one two [evil]", "[zero] one two [evil]"],
   );
+  await third.close();
+});
+
+test("what is said while the disk refuses the key of the seals counts once the key is back", async (t) => {
+  const app = agentsFor(t);
+  const chat = await app.newChat();
+  given(await app.zp.chatSend({ ...chat, text: "one" }));
+  await app.close();
+  const key = join(app.host.dataDir, "agent-chat-seal.json");
+  renameSync(key, `${key}.aside`);
+  mkdirSync(key);
+  const later = openAgents(app.folder);
+  given(await later.zp.chatSend({ ...chat, text: "two" }));
+  assert.equal(await asked(later, chat), "one two");
+  await later.close();
+
+  rmdirSync(key);
+  renameSync(`${key}.aside`, key);
+  const third = openAgents(app.folder);
+  assert.equal(await asked(third, chat), "one two");
   await third.close();
 });
 

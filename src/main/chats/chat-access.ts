@@ -79,7 +79,7 @@ export function createChatAccess({ dataDir, report, hasLevels, seals }: ChatAcce
   }
 
   /** Not so when the key was lost since. Then its rows count as those of an earlier version do. */
-  const isSealed = ({ sealedWith }: Entry) => sealedWith !== undefined && sealedWith === seals.keyName();
+  const isSealed = ({ sealedWith = "" }: Entry) => sealedWith !== "" && sealedWith === seals.keyName();
 
   function find(address: ChatAddress): Entry | undefined {
     const { repoPath, chatId } = address;
@@ -154,7 +154,16 @@ export function createChatAccess({ dataDir, report, hasLevels, seals }: ChatAcce
 
     noteSent(address: ChatAddress, messageId: string): void {
       const kept = find(address);
-      if (kept?.seenFrom === "") put(address, { ...kept, seenFrom: messageId });
+      if (!kept) return;
+      const seenFrom = kept.seenFrom === "" ? messageId : kept.seenFrom;
+      // The key may be back at the next start, and what is said until then has no seal.
+      const sealedWith = seals.keyName() && kept.sealedWith;
+      if (seenFrom === kept.seenFrom && sealedWith === kept.sealedWith) return;
+      put(address, {
+        ...kept,
+        ...(seenFrom && { seenFrom }),
+        ...(sealedWith !== undefined && { sealedWith }),
+      });
     },
 
     /** The disk may have been full for a moment. */
