@@ -220,23 +220,32 @@ test("a version manager's stand-in is never started, since the folder would choo
   assert.deepEqual(commandOf("claude"), ["newer/bin/claude"]);
 });
 
-test("no agent is refused because the shell hangs, a manager fails once, or the user's own wrapper looks like one", async (t) => {
-  const { home, script, link, openShell } = installs(t);
+test("no agent is refused because the shell is slow, a manager fails once, or the user's own wrapper looks like one", async (t) => {
+  const { home, script, link, write, openShell } = installs(t);
   const clock = turnedClock();
-  const hangs = script("hangs", 'echo > "$HOME/asked"; exec sleep 600');
-  script("versions/claude", "true");
-  script("bin/mise", 'mkdir "$HOME/failed" 2>/dev/null && exit 1; echo "$HOME/versions/$2"');
+  const wait = (file: string) => `until [ -e "$HOME/${file}" ]; do sleep 0.02; done`;
+  // It answers while the manager is being asked.
+  const slow = script("slow", `echo > "$HOME/asked"; ${wait("failed")}; exec /bin/sh "$@"`);
+  write(".profile", 'PATH="$HOME/shims:$PATH"');
+  for (const name of ["claude", "grok"]) script(`versions/${name}`, "true");
+  script(
+    "bin/mise",
+    `mkdir "$HOME/failed" 2>/dev/null && exit 1; ${wait("known")}; echo "$HOME/versions/$2"`,
+  );
   link(".local/bin/claude", "../../bin/mise");
+  link("shims/grok", "../bin/mise");
   const wrapper = script(".local/bin/codex", 'exec docker compose exec dev codex "$@"');
   const direnv = script(".local/bin/kimi", 'exec direnv exec . kimi "$@"');
-  const shell = openShell({ SHELL: hangs }, clock);
+  const shell = openShell({ SHELL: slow }, clock);
   const warmed = shell.warmLoginPath();
   await until(() => existsSync(join(home, "asked")));
   await clock.turn(10_000);
+  await until(() => shell.loginPath().startsWith(join(home, "shims")));
+  write("known", "");
   await warmed;
   assert.deepEqual(
-    ["claude", "codex", "kimi"].map((name) => shell.launcherFor(name).command),
-    [join(home, "versions/claude"), wrapper, direnv],
+    ["claude", "grok", "codex", "kimi"].map((name) => shell.launcherFor(name).command),
+    [join(home, "versions/claude"), join(home, "versions/grok"), wrapper, direnv],
   );
 });
 

@@ -68,9 +68,12 @@ export function createLoginPath(rules: LaunchRules, env: Variables, clock: Clock
   /** Also while the shell still hangs: what is on the PATH until then can start. */
   async function askManagers(): Promise<void> {
     if (!rules.managers || (hasAskedManagers && !rules.managers.isOutdated)) return;
+    const { signal } = stop;
     hasAskedManagers = true;
-    await rules.managers.ask({ ...variables, PATH: loginPath() }, stop.signal);
+    await rules.managers.ask({ ...variables, PATH: loginPath() }, signal);
     known = undefined;
+    // The shell has answered meanwhile, and its PATH may lead to others.
+    if (!hasAskedManagers && !signal.aborted) await askManagers();
   }
 
   return {
