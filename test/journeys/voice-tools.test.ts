@@ -93,10 +93,13 @@ test("Wren's every tool works the running app, and a chat is deleted only after 
   const called = new Set(["new_chat", "send_to_chat", "delete_chat"]);
   for (const [name, args, failure] of CALLS) {
     called.add(name);
-    // Wren has read chats by now, so she changes only what the user asks for.
-    wrenSays("Done.");
-    await userSays(`I want this: ${name} ${Object.values(args).join(" ")}`);
-    const answer = await wrenCalls(name, args);
+    // Wren has read chats by now, so she asks before she changes what the user hasn't asked for word for word.
+    let answer = await wrenCalls(name, args);
+    if (answer.needsConfirm) {
+      wrenSays(textOf(answer.say));
+      await userSays("Yes");
+      answer = await wrenCalls(name, args);
+    }
     const told = `${name} ${JSON.stringify(args)}: ${JSON.stringify(answer)}`;
     assert.equal(answer.ok, !failure, told);
     if (failure) assert.match(textOf(answer.error), failure, told);

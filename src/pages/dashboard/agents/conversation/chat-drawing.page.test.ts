@@ -224,5 +224,6 @@ test("two panes each draw their own chat, and one whose chat is gone closes", as
 
   bridge.chats.delete(second.id);
   await refreshChats();
-  assert.ok(paneSlots.panes.length === 1 && focusedPane() === first && !beside.root.isConnected);
+  await until(() => !beside.root.isConnected);
+  assert.ok(paneSlots.panes.length === 1 && focusedPane() === first);
 });
