@@ -66,6 +66,9 @@ const GIT: Readonly<Record<string, LookingCommand>> = {
 
 /** A line by its number or by words in it, or all from one to another. */
 const LINES = String.raw`(\d+|\$|/[^/\\\n]+/)(,(\+?\d+|\$|/[^/\\\n]+/))?p`;
+/** Rows by their number, and fields of them. */
+const AWK_ROWS =
+  /^(?=.)(NR ?[<>=]=? ?\d+( && NR ?[<>=]=? ?\d+)* ?)?(\{ ?print \$(\d+|NF)(, ?\$(\d+|NF))* ?\})?$/;
 /**
  * Fields of JSON, and what is usually done with them. Others read the user's variables, or files elsewhere. Each part can
  * be read in one way only: with two for `.type`, twenty of them would take minutes.
@@ -110,9 +113,13 @@ const PROGRAMS: Readonly<Record<string, LookingCommand>> = {
       "-[iw]?(name|path|wholename)|-(type|maxdepth|mindepth|not|o|a|or|and|prune|print0?|empty|size|newer|mtime|mmin)|[+-]\\d+[ckMG]?",
   },
   sed: { options: "-[nE]+", text: new RegExp(`^${LINES}(;\\s*${LINES})*$`) },
+  // One program alone: others can start and write what they like.
+  awk: { options: "-F[,;:|\\t ]", text: AWK_ROWS },
   jq: { options: "-[rcMSesC]+|--(raw-output|compact-output|sort-keys|slurp)", text: JSON_FILTER },
   // In whole folders it would follow links.
   diff: { options: "-[uqwbBiyN]+|-U ?\\d+|--(brief|unified|side-by-side|ignore-all-space)" },
+  // Each letter for itself: an "o" behind another would name a file to write.
+  tree: { options: "-[adfpshLIP]|--(dirsfirst|noreport|gitignore)" },
   nl: { options: "-ba" },
   stat: { options: "-c.*|--(format|printf)=.*" },
   file: { options: "-[bi]+|--(brief|mime|mime-type)" },
