@@ -34,6 +34,8 @@ async function finishMotion(): Promise<void> {
   await frame();
   for (const animation of document.getAnimations()) {
     if (Number.isFinite(animation.effect?.getComputedTiming().endTime)) animation.finish();
+    // A pulse has its colours at their fullest where it begins.
+    else Object.assign(animation, { currentTime: 0 }).pause();
   }
   await frame();
 }

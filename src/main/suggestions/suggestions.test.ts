@@ -203,7 +203,7 @@ test("another login hears nothing of what was said, and another project no answe
 
 test("examples of an earlier version, whose owners nobody knows, go at the start", (t) => {
   const { domain, host } = suggesting(t);
-  mkdirSync(host.dataDir);
+  mkdirSync(host.dataDir, { recursive: true });
   const old = ["agent-suggest-examples.json", "agent-suggest-examples.json.damaged-2026"];
   for (const name of [...old, "settings.json"]) writeFileSync(join(host.dataDir, name), "{}");
   domain.startSteps?.afterWindow?.["old examples"]?.();

@@ -2,8 +2,9 @@
 import type { Clock } from "../../base/clock.ts";
 import { runProgram } from "../../base/programs/run-program.ts";
 import type { Environment } from "../../base/system.ts";
+import { AGENT_BINARIES } from "./agent-binaries.ts";
 import { withAgentDirs } from "./install-folders.ts";
-import { AGENT_BINARIES, directLauncher, type LaunchRules, type LoginSetup } from "./launch-rules.ts";
+import { directLauncher, type LaunchRules, type LoginSetup } from "./launch-rules.ts";
 import { nodeRuntimeFor } from "./node-runtime.ts";
 import { mergePath, resolveExecutable } from "./posix-path.ts";
 import { type Variables, withoutPlaceNotes } from "./session-markers.ts";

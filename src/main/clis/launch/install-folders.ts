@@ -2,7 +2,7 @@
 import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { isProgram } from "../../../platform/is-program.ts";
-import { AGENT_BINARIES } from "./launch-rules.ts";
+import { AGENT_BINARIES } from "./agent-binaries.ts";
 import { mergePath, splitPath } from "./posix-path.ts";
 
 /** The folders that really hold an agent CLI come last, so whatever the user's own shell decided still wins. */

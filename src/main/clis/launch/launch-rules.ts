@@ -1,10 +1,6 @@
-import { AGENT_CLIS, CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
 import type { Environment } from "../../base/system.ts";
 import type { Variables } from "./session-markers.ts";
 import type { VersionManagers } from "./version-managers.ts";
-
-/** A folder is only ever added to a PATH for holding one of these. */
-export const AGENT_BINARIES = AGENT_CLIS.map((cli) => CLI_FACTS[cli].command);
 
 /** The front of a launch line: what stands before the CLI's own arguments. */
 export interface Launcher {

@@ -1,6 +1,7 @@
 import { dirname } from "node:path";
 import { type Clock, within } from "../../base/clock.ts";
-import { AGENT_BINARIES, type LaunchRules } from "./launch-rules.ts";
+import { AGENT_BINARIES } from "./agent-binaries.ts";
+import type { LaunchRules } from "./launch-rules.ts";
 import type { Variables } from "./session-markers.ts";
 
 /**

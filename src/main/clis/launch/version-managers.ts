@@ -8,8 +8,8 @@ import { isProgram } from "../../../platform/is-program.ts";
 import type { Clock } from "../../base/clock.ts";
 import { runProgram } from "../../base/programs/run-program.ts";
 import type { Environment } from "../../base/system.ts";
+import { AGENT_BINARIES } from "./agent-binaries.ts";
 import { realStartOf } from "./file-start.ts";
-import { AGENT_BINARIES } from "./launch-rules.ts";
 import { splitPath } from "./posix-path.ts";
 
 const ANSWER_LIMIT_MS = 10_000;

@@ -3,7 +3,7 @@ import { readFileSync, statSync } from "node:fs";
 import { win32 } from "node:path";
 import { type RunProgram, runProgram } from "../../base/programs/run-program.ts";
 import type { Environment } from "../../base/system.ts";
-import { AGENT_BINARIES } from "./launch-rules.ts";
+import { AGENT_BINARIES } from "./agent-binaries.ts";
 
 /** All that the Windows rules ask of a computer, so that they can be tried on any. */
 export interface WindowsComputer {

@@ -12,14 +12,15 @@ const chat = chatRecord({ agentName: "Checkout", messages: exchange("Fix it", "F
 
 /** The view while its chats are still being read. The function returned lets the reading end. */
 async function whileReading(stored: Record<string, string> = {}): Promise<() => Promise<unknown>> {
-  let release = () => {};
+  let release: (() => void) | undefined;
   const prepare = () => {
     release = bridge.hold("chatList");
   };
   const opening = openAgentsView({ projects, chats: [chat], stored, prepare });
-  await until(() => bridge.calls("chatList").length > 0);
+  // The calls of the test before this one count until then.
+  await until(() => release && bridge.calls("chatList").length > 0);
   return () => {
-    release();
+    release?.();
     return opening;
   };
 }
