@@ -11,7 +11,7 @@ import { openAccounts } from "../src/account-service/accounts.ts";
 import { signIn } from "../src/account-service/signed-in.ts";
 import type { App } from "../src/main/app/app.ts";
 import { systemClock } from "../src/main/base/clock.ts";
-import { AGENT_BINARIES } from "../src/main/clis/launch/launch-rules.ts";
+import { AGENT_BINARIES } from "../src/main/clis/launch/agent-binaries.ts";
 import { stageBackend } from "../stand-ins/backend/stage.ts";
 import { provideSpeechHelper } from "../stand-ins/launchers.ts";
 import { playTalks } from "../stand-ins/openai/played-talk.ts";

@@ -221,6 +221,10 @@ export function createOrb(place: HTMLElement, read: () => OrbState, actions: Orb
   const panes = place.querySelector("#agentSplit")!;
   new MutationObserver(followSizes).observe(panes, { childList: true });
   panes.addEventListener("scroll", putInPlace, { passive: true });
+  // A pane that has just come still rises a little, with its message box.
+  panes.addEventListener("animationend", ({ target }) => {
+    if (target instanceof Element && target.matches(".agent-pane")) putInPlace();
+  });
   pane.prepend(orb);
 
   return {
