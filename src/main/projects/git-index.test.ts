@@ -43,6 +43,20 @@ for (const [name, { init, update, inside }] of Object.entries(FORMS))
     assert.deepEqual(await repositoriesInIndex(join(cwd, ".git")), inside);
   });
 
+test("an index that is too long to be read at once is read to its end", async (t) => {
+  const cwd = scratchFolder(t);
+  const git = (args: string[], input = "") => execFileSync("git", args, { cwd, input });
+  git(["init", "-q"]);
+  const entry = (mode: number, path: string) => `${mode} ${"1".repeat(40)} 0\t${path}\n`;
+  const files = Array.from({ length: 4000 }, (_, at) => entry(100644, `lib/${at}${"-".repeat(at % 97)}`));
+  git(["update-index", "--index-info"], [...files, entry(160000, "lib/z")].join(""));
+  for (const version of ["2", "4"]) {
+    git(["update-index", "--index-version", version]);
+    assert.deepEqual(await repositoriesInIndex(join(cwd, ".git")), ["lib/z"]);
+    assert.equal(await isTracked(join(cwd, "lib", "z")), true);
+  }
+});
+
 test("a project whose .git is a pipe holds nothing up", { skip: process.platform === "win32" }, async (t) => {
   const folder = scratchFolder(t);
   execFileSync("mkfifo", [join(folder, ".git")]);

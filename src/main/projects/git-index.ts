@@ -1,15 +1,14 @@
 /** Reads Git's index without starting git, because every message and every start of an agent asks it. */
 import { statSync } from "node:fs";
-import { readdir, readFile } from "node:fs/promises";
+import { open, readdir, readFile } from "node:fs/promises";
 import { join, relative, resolve, sep } from "node:path";
 import { checkoutOf, gitFolderOf } from "./memory-branch.ts";
 
 const PACKED = 4;
 const HEADER_BYTES = 12;
-/** An entry that isn't packed is as long as a few of these. */
-const ENTRY_STEP = 8;
 const STAT_BYTES = 40;
-const MODE_AT = 24;
+/** Its first two bytes are zeros. */
+const MODE_AT = 26;
 const OTHER_REPOSITORY = 0o160000;
 const WHOLE_FOLDER = 0o040000;
 const SHA1_BYTES = 20;
@@ -19,8 +18,12 @@ const SHA1_BYTES = 20;
 const HASH_BYTES = [SHA1_BYTES, 32];
 const MORE_FLAGS = 0x4000;
 const NAME_LENGTH = 0xfff;
+/** A large project's index has many megabytes, and to touch as much new memory takes longer than to read them. */
+const PART_BYTES = 256 * 1024;
+/** With a path as long as a system takes. */
+const LONGEST_ENTRY = 8192;
 
-/** A large project's index has many megabytes, so an answer holds until the index is another. */
+/** Each holds until the index is another. */
 const answers = new Map<string, { stamp: string; answer: unknown }>();
 
 /** Whether Git tracks the path or anything below it, as it does with all that came with a clone. */
@@ -29,9 +32,11 @@ export async function isTracked(path: string): Promise<boolean> {
   if (!checkout) return false;
   // Some disks take a name in any letter case.
   const name = Buffer.from(relative(checkout, path).replaceAll(sep, "/")).toString("latin1").toLowerCase();
-  const tracked = await answerOf(path, gitFolderOf(checkout), (files) =>
-    files.some((index) => HASH_BYTES.some((bytes) => lists(index, bytes, name))),
-  );
+  const tracked = await answerOf(path, gitFolderOf(checkout), async (files) => {
+    for (const index of files)
+      for (const bytes of HASH_BYTES) if (await lists(index, bytes, name)) return true;
+    return false;
+  });
   return tracked ?? false;
 }
 
@@ -40,25 +45,25 @@ export async function isTracked(path: string): Promise<boolean> {
  * is in two files, leaves out what lies in a folder, or isn't one with SHA-1.
  */
 export function repositoriesInIndex(gitFolder: string): Promise<string[] | undefined> {
-  return answerOf("", gitFolder, ([index, ...others]) => {
-    const isPacked = index!.readUInt32BE(4) === PACKED;
+  return answerOf("", gitFolder, async ([index, ...others]) => {
     const inside: string[] = [];
     let isWhole = others.length === 0;
-    // Most have few of them or none, and to look at each of a hundred thousand entries takes a while.
-    const special = [OTHER_REPOSITORY, WHOLE_FOLDER].flatMap((mode) => entriesWith(mode, index!, isPacked));
-    const places = isPacked && special.length > 0 ? [HEADER_BYTES] : special;
     const look = (path: string, mode: number) => {
       if (mode === OTHER_REPOSITORY) inside.push(Buffer.from(path, "latin1").toString());
-      isWhole &&= mode !== WHOLE_FOLDER;
-      return !isPacked || !isWhole;
+      else isWhole = false;
+      return !isWhole;
     };
-    const addsUp = places.every((at) => readEntries(index!, SHA1_BYTES, look, at));
+    const addsUp = await readEntries(index!, SHA1_BYTES, look, [OTHER_REPOSITORY, WHOLE_FOLDER]);
     return isWhole && addsUp ? inside : undefined;
   });
 }
 
 /** Undefined without an index. */
-async function answerOf<Answer>(question: string, gitFolder: string, read: (files: Buffer[]) => Answer) {
+async function answerOf<Answer>(
+  question: string,
+  gitFolder: string,
+  read: (files: string[]) => Promise<Answer>,
+) {
   try {
     const index = statSync(join(gitFolder, "index"));
     // It would never end.
@@ -67,7 +72,7 @@ async function answerOf<Answer>(question: string, gitFolder: string, read: (file
     const stamp = `${index.ino} ${index.size} ${index.ctimeMs}`;
     const known = answers.get(key);
     if (known?.stamp === stamp) return known.answer as Answer;
-    const answer = read(await indexFiles(gitFolder));
+    const answer = await read(await indexFiles(gitFolder));
     answers.set(key, { stamp, answer });
     return answer;
   } catch {
@@ -76,20 +81,21 @@ async function answerOf<Answer>(question: string, gitFolder: string, read: (file
 }
 
 /** A split index keeps most of its entries in a second file, which it names by its hash. */
-async function indexFiles(folder: string): Promise<Buffer[]> {
-  const [index, names] = await Promise.all([readFile(join(folder, "index")), readdir(folder)]);
-  const shared = names.filter((name) => {
-    const hash = /^sharedindex\.([\da-f]+)$/.exec(name)?.[1];
-    return hash && index.includes(hash, 0, "hex");
-  });
-  return [index, ...(await Promise.all(shared.map((name) => readFile(join(folder, name)))))];
+async function indexFiles(folder: string): Promise<string[]> {
+  const index = join(folder, "index");
+  const shared = (await readdir(folder)).filter((name) => /^sharedindex\.[\da-f]+$/.test(name));
+  if (shared.length === 0) return [index];
+  // Those of earlier times may still lie there.
+  const bytes = await readFile(index);
+  const named = shared.filter((name) => bytes.includes(name.slice(name.indexOf(".") + 1), 0, "hex"));
+  return [index, ...named.map((name) => join(folder, name))];
 }
 
 /** The entries are sorted and small letters come last, so the search ends behind the place of `name`. */
-function lists(index: Buffer, hashBytes: number, name: string): boolean {
+async function lists(index: string, hashBytes: number, name: string): Promise<boolean> {
   const below = `${name}/`;
   let isThere = false;
-  readEntries(index, hashBytes, (path) => {
+  await readEntries(index, hashBytes, (path) => {
     isThere = `${path.toLowerCase()}/`.startsWith(below);
     return isThere || path >= below;
   });
@@ -97,47 +103,52 @@ function lists(index: Buffer, hashBytes: number, name: string): boolean {
 }
 
 /**
- * From one on until `see` answers true. False when the entries don't add up with hashes of that length. A packed index is
- * read from its beginning.
+ * One after the other, or only those with one of the modes, until `see` answers true. False when the entries don't add up
+ * with hashes of that length.
  */
-function readEntries(
-  index: Buffer,
+async function readEntries(
+  file: string,
   hashBytes: number,
   see: (path: string, mode: number) => boolean,
-  first = HEADER_BYTES,
-): boolean {
-  const isPacked = index.readUInt32BE(4) === PACKED;
-  let path = "";
-  for (let at = first, left = index.readUInt32BE(8); left > 0; left--) {
-    let start = at + STAT_BYTES + hashBytes + 2;
-    if (start >= index.length) return false;
-    const flags = index.readUInt16BE(start - 2);
-    if (flags & MORE_FLAGS) start += 2;
+  modes?: readonly number[],
+): Promise<boolean> {
+  const index = await open(file);
+  try {
+    const part = Buffer.allocUnsafeSlow(PART_BYTES);
+    let { bytesRead: length } = await index.read(part, 0, PART_BYTES, 0);
+    const isPacked = part.readUInt32BE(4) === PACKED;
+    let path = "";
+    let from = 0;
+    for (let at = HEADER_BYTES, left = part.readUInt32BE(8); left > 0; left--) {
+      if (length === PART_BYTES && at + LONGEST_ENTRY > length) {
+        from += at;
+        at = 0;
+        length = (await index.read(part, 0, PART_BYTES, from)).bytesRead;
+      }
+      let start = at + STAT_BYTES + hashBytes + 2;
+      if (start >= length) return false;
+      const mode = (part[at + MODE_AT]! << 8) | part[at + MODE_AT + 1]!;
+      const flags = (part[start - 2]! << 8) | part[start - 1]!;
+      const nameLength = flags & NAME_LENGTH;
+      if (flags & MORE_FLAGS) start += 2;
 
-    // A packed entry says how much to take off the path before it, and then only what follows.
-    let dropped = isPacked ? -1 : path.length;
-    for (let byte = 0x80; isPacked && byte & 0x80; ) {
-      byte = index[start++] ?? 0;
-      dropped = (dropped + 1) * 0x80 + (byte & 0x7f);
+      // A packed entry says how much to take off the path before it, and then only what follows.
+      let dropped = isPacked ? -1 : path.length;
+      for (let byte = 0x80; isPacked && byte & 0x80; ) {
+        byte = part[start++] ?? 0;
+        dropped = (dropped + 1) * 0x80 + (byte & 0x7f);
+      }
+      const kept = path.length - dropped;
+      const end = isPacked || nameLength === NAME_LENGTH ? part.indexOf(0, start) : start + nameLength;
+      if (end >= length || part[end] !== 0 || Math.min(kept + end - start, NAME_LENGTH) !== nameLength)
+        return false;
+      const isWanted = !modes || modes.includes(mode);
+      if (isPacked || isWanted) path = path.slice(0, kept) + part.toString("latin1", start, end);
+      if (isWanted && see(path, mode)) return true;
+      at = isPacked ? end + 1 : at + ((end - at + 8) & ~7);
     }
-    const end = index.indexOf(0, start);
-    path = path.slice(0, path.length - dropped) + index.toString("latin1", start, end);
-    if (end < 0 || Math.min(path.length, NAME_LENGTH) !== (flags & NAME_LENGTH)) return false;
-    if (see(path, index.readUInt32BE(at + MODE_AT))) return true;
-    at = isPacked ? end + 1 : at + ((end - at + 8) & ~7);
+    return true;
+  } finally {
+    await index.close();
   }
-  return true;
-}
-
-/** Where those with the mode begin, and perhaps something that looks like one. */
-function entriesWith(mode: number, index: Buffer, isPacked: boolean): number[] {
-  const found: number[] = [];
-  // The first two bytes are zeros, of which an index is full.
-  const sign = Buffer.from([mode >> 8, mode & 0xff]);
-  for (let end = index.indexOf(sign); end >= 0; end = index.indexOf(sign, end + 1)) {
-    const at = end - 2 - MODE_AT;
-    if (at < HEADER_BYTES || index.readUInt32BE(at + MODE_AT) !== mode) continue;
-    if (isPacked || (at - HEADER_BYTES) % ENTRY_STEP === 0) found.push(at);
-  }
-  return found;
 }
