@@ -1,8 +1,17 @@
-import { globSync } from "node:fs";
+import { lstatSync, readdirSync } from "node:fs";
 import { join } from "node:path";
-import { STEERING_FILES } from "../../../common/rules/rights/steering-files.ts";
+import { maySteer, STEERING_FILES, steeringPart } from "../../../common/rules/rights/steering-files.ts";
+import { attempt } from "../thrown.ts";
 
 /** Those that lie at the folder's top or just below it, also links that lead nowhere. */
 export function steeringFilesIn(folder: string): string[] {
-  return globSync(STEERING_FILES, { cwd: folder }).map((name) => join(folder, name));
+  // An agent could close the folder, so that nobody can list what lies there.
+  const named = STEERING_FILES.filter((name) =>
+    attempt(() => lstatSync(join(folder, name), { throwIfNoEntry: false })),
+  );
+  // For the names with a star.
+  const listed = (attempt(() => readdirSync(folder)) ?? []).filter(
+    (name) => maySteer(name) && steeringPart(name) === name,
+  );
+  return [...new Set([...named, ...listed])].map((name) => join(folder, name));
 }
