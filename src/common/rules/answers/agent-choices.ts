@@ -38,6 +38,7 @@ export function cleanChoices(raw: unknown): ChoiceOption[] | null {
   const entries = Array.isArray(raw) ? raw : listOf(fieldsOf(raw).choices ?? fieldsOf(raw).options);
   const options: ChoiceOption[] = [];
   for (const entry of entries) {
+    if (options.length === MAX_CHOICES) break;
     const fields = typeof entry === "string" ? { title: entry } : fieldsOf(entry);
     const title = cleaned(fields.title || fields.label, 120);
     if (!title || options.some((taken) => taken.title.toLowerCase() === title.toLowerCase())) continue;
@@ -45,7 +46,7 @@ export function cleanChoices(raw: unknown): ChoiceOption[] | null {
     const recommended = fields.recommended === true && !options.some((taken) => taken.recommended);
     options.push({ title, detail, ...(recommended && { recommended }) });
   }
-  return options.length > 0 ? options.slice(0, MAX_CHOICES) : null;
+  return options.length > 0 ? options : null;
 }
 
 export function choicesFence(options: ChoiceOption[]): string {
