@@ -49,9 +49,12 @@ export function registerTurnOperations(
   registry.handle(members.chatJoin, (_, request) => liveJoins.join(request));
   registry.handle(members.chatJoinCancel, (_, { chatId, id }) => liveJoins.cancel(chatId, id));
   registry.handle(members.chatApproval, (_, answer) => answerApproval(services, answer));
-  registry.handle(members.chatPrewarm, (_, request) =>
-    prewarmChat(services, { ...request, ...addressOf(request) }),
-  );
+  registry.handle(members.chatPrewarm, async (_, request) => {
+    const address = addressOf(request);
+    // The first key after a long rest must not wait until a long chat is read.
+    await services.chats.loadChat(address);
+    return prewarmChat(services, { ...request, ...address });
+  });
   registry.handle(members.chatRunning, () => ({ ok: true, chatIds: runtimes.answering() }));
 
   registry.handle(members.chatProcesses, async (_, payload) => {

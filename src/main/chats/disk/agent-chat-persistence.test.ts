@@ -202,6 +202,22 @@ test("the lists of many projects stay in memory, and push no chat out", async (t
   assert.equal(store.readChat(chat), held);
 });
 
+test("a chat that has rested for an hour leaves memory with the next save, and one in use stays", async (t) => {
+  const { clock, store, chat, say } = await savedChat(t);
+  say("Before lunch");
+  const other = { repoPath: chat.repoPath, chatId: store.createChat(chat.repoPath, {}).id };
+  await store.flushWrites();
+  const [rested, used] = [store.readChat(chat), store.readChat(other)];
+  await clock.turn(59 * 60_000);
+  store.readChat(other);
+  await clock.turn(2 * 60_000);
+  store.createChat(chat.repoPath, {});
+  await store.flushWrites();
+  assert.equal(store.readChat(other), used);
+  assert.notEqual(store.readChat(chat), rested);
+  assert.deepEqual(rowsOf(store.readChat(chat)!), ["text: Before lunch"]);
+});
+
 test("a writer thread that dies is replaced, and what it held is written all the same", async (t) => {
   const workers: Worker[] = [];
   const writer = createChatWriter(() => {

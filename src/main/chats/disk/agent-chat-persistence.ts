@@ -29,6 +29,8 @@ const INDEX_HOLD_MS = 10_000;
 const FOLD_HOLD_MS = 30_000;
 /** Of chats. An index is small, and a window asks for those of all projects again and again, so it stays. */
 const MAX_CACHED = 24;
+/** A chat in memory has all its words there. One that nobody has used for so long is read again when it is needed. */
+const RESTS_AFTER_MS = 60 * 60_000;
 /** The wait before a failed save is tried again doubles from the first of these up to the second. */
 const FIRST_RETRY_MS = 5000;
 const LAST_RETRY_MS = 30_000;
@@ -75,6 +77,7 @@ interface Entry {
   /** What the file held when it was last read or written, and its stamp then; empty when there was none. */
   base: object | null;
   stamp: string;
+  usedAt: number;
   /** The file with that stamp could not be read. */
   isDamaged?: boolean;
   /** The mutations that turn the file into `value`. Null when the whole value has to be written. */
@@ -118,9 +121,10 @@ export class ChatPersistence {
     this.#catchUp(file);
     const entry = this.#entries.get(file) ?? this.#readAnew(file, kind);
     if (!entry) return null;
+    entry.usedAt = this.#options.clock.now();
     this.#entries.delete(file);
     this.#entries.set(file, entry);
-    this.#trim();
+    if (this.#entries.size > MAX_CACHED) this.#trim();
     return entry.value as Value;
   }
 
@@ -235,7 +239,8 @@ export class ChatPersistence {
     const ours = copy && kind.revive(copy.stored);
     const merged = ours && kind.merge({ file, base: ours, ours, theirs, isKept: false });
     const value = merged ?? theirs;
-    const entry: Entry = { kind, value, base: theirs, stamp, changes: value === theirs ? [] : null };
+    const changes = value === theirs ? [] : null;
+    const entry: Entry = { kind, value, base: theirs, stamp, changes, usedAt: this.#options.clock.now() };
     this.#noteStamp(entry, stamp);
     this.#entries.set(file, entry);
     if (ours || copy?.stamp === "") this.#options.onCompared(file, { stamp, found: theirs, value });
@@ -279,11 +284,19 @@ export class ChatPersistence {
   }
 
   #queue(file: string, kind: FileKind<object>, value: object): Entry {
-    const entry = this.#entries.get(file) ?? { kind, value, base: null, stamp: "", changes: null };
+    const now = this.#options.clock.now();
+    const entry = this.#entries.get(file) ?? {
+      kind,
+      value,
+      base: null,
+      stamp: "",
+      changes: null,
+      usedAt: now,
+    };
     const hold = isIndex(file) ? INDEX_HOLD_MS : CHAT_HOLD_MS;
     entry.value = value;
     // A change does not restart the timer of a pending save, so a file that changes all the time is still written.
-    entry.waiting ??= newSave(this.#options.clock.now() + hold);
+    entry.waiting ??= newSave(now + hold);
     this.#entries.set(file, entry);
     this.unread.delete(file);
     // The write starts only after the caller has returned, because the caller still has to add the chat's row to the
@@ -421,11 +434,13 @@ export class ChatPersistence {
   }
 
   #trim(): void {
-    if (this.#entries.size <= MAX_CACHED) return;
     const chats = [...this.#entries].filter(([file]) => !isIndex(file));
+    const restedSince = this.#options.clock.now() - RESTS_AFTER_MS;
     let surplus = chats.length - MAX_CACHED;
     for (const [file, entry] of chats) {
-      if (surplus <= 0) return;
+      // Of one that has more than its file, the user would be told again.
+      const rests = entry.usedAt < restedSince && entry.changes;
+      if (surplus <= 0 && !rests) continue;
       if (isUnsaved(entry) || entry.foldAt !== undefined || this.#kept.has(file)) continue;
       this.#entries.delete(file);
       surplus--;
