@@ -8,6 +8,7 @@ import { stateOf } from "../main/base/sign-in-state.ts";
 import { ADA, GRACE, openCloud } from "../main/cloud/cloud.fixture.ts";
 import { createCloudFetch } from "../main/cloud/cloud-fetch.ts";
 import { cloudConfig } from "../main/cloud/config.ts";
+import { asNeighbour, skip } from "../platform/neighbour.fixture.ts";
 import { consentPage } from "./consent-pages.ts";
 import { provideCloud } from "./provide.ts";
 
@@ -103,6 +104,17 @@ test("whoever reads the address that the browser was given can't fetch the token
     assert.deepEqual(await cloudFetch("POST", "/auth/exchange", { body }), { pending: true });
   await clock.turn(1000);
   assert.equal((await signedIn)?.email, GRACE.email);
+});
+
+test("nor can another user of the computer choose as whom the user signs in", { skip }, async (t) => {
+  const { config, cloudFetch } = await openCloud(t);
+  const secret = "made-up";
+  const state = stateOf(secret);
+  const address = `${config.google.callbackUrl}?${new URLSearchParams({ state, email: GRACE.email })}`;
+  await asNeighbour(t, `fetch("${address}").catch(() => {}).then(() => console.log("asked"))`);
+  assert.deepEqual(await cloudFetch("POST", "/auth/exchange", { body: { state, secret } }), {
+    pending: true,
+  });
 });
 
 test("guessing a password stops after ten tries, for a minute", async (t) => {

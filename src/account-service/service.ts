@@ -12,6 +12,7 @@ import { type Clock, systemClock } from "../main/base/clock.ts";
 import { messageOf } from "../main/base/page-registry.ts";
 import type { Environment } from "../main/base/system.ts";
 import { cloudVariables } from "../main/cloud/config.ts";
+import { isOwnCaller } from "../platform/own-port.ts";
 import { type Accounts, openAccounts } from "./accounts.ts";
 import { ALLOW_PATH, APPS_PATH, type Apps, type AppsPlace } from "./apps.ts";
 import {
@@ -27,7 +28,7 @@ import { createRoutes, type RouteParts } from "./routes.ts";
 import { createStorage, type SignedFor, STORAGE_PATH } from "./storage.ts";
 import { createSupport } from "./support.ts";
 
-/** Anybody on this computer can add one, so only the latest are kept. */
+/** Any web page can add one, so only the latest are kept. */
 const MOST_CONSENTS = 20;
 
 export interface Call {
@@ -127,6 +128,8 @@ export async function startCloudService(options: ServiceOptions): Promise<CloudS
     const { method = "GET", url = "/", headers } = request;
     const { pathname: path, searchParams: query } = new URL(url, "http://localhost");
     const isInvited = headers["x-api-key"] === apiKey || storage.expects(path);
+    // Other users of this computer can read the address with which the browser was sent here to sign in.
+    if (!isInvited && !(await isOwnCaller(request.socket))) throw new Error("Somebody else's call");
     const content = isInvited ? await buffer(request) : Buffer.alloc(0);
     return { method, path, query, headers, content, body: fieldsOf(parseJson(content.toString())) };
   }

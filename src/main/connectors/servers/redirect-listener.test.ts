@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { request } from "node:http";
 import { test } from "node:test";
-import { asNeighbour, skip } from "../../base/sockets/neighbour.fixture.ts";
+import { asNeighbour, skip } from "../../../platform/neighbour.fixture.ts";
 import { listenForRedirect } from "./redirect-listener.ts";
 
 /** As it stands: `fetch` would tidy the path up. */

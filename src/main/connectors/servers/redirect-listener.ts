@@ -3,7 +3,7 @@ import { randomBytes, timingSafeEqual } from "node:crypto";
 import { once } from "node:events";
 import type { AddressInfo } from "node:net";
 import { PlainError } from "../../../common/rules/plain-error.ts";
-import { isOwnPort } from "../../base/sockets/own-port.ts";
+import { isOwnCaller } from "../../../platform/own-port.ts";
 
 const PATH = "/signed-in";
 
@@ -23,11 +23,8 @@ export async function listenForRedirect(): Promise<RedirectListener> {
   code.catch(() => {});
 
   const server = process.getBuiltinModule("node:http").createServer(async (request, response) => {
-    const { remotePort = 0, localPort } = request.socket;
     // Other users of this computer can read the whole address where the browser was started with it.
-    const isOwn = await isOwnPort(remotePort, localPort);
-    // Of a caller that has left at once, nothing can be told.
-    if (request.socket.destroyed) return;
+    const isOwn = await isOwnCaller(request.socket);
     const address = URL.parse(request.url ?? "", "http://127.0.0.1");
     const headers = {
       "content-type": "text/html; charset=utf-8",

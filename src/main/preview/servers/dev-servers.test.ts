@@ -10,7 +10,7 @@ import { scratchFolder } from "../../../../test/folders.ts";
 import { isRunning } from "../../../../test/processes.ts";
 import { until } from "../../../../test/until.ts";
 import type { DevServerState } from "../../../common/contract/records/preview.ts";
-import { neighboursServer, skip } from "../../base/sockets/neighbour.fixture.ts";
+import { neighboursServer, skip } from "../../../platform/neighbour.fixture.ts";
 import { createAgentShell } from "../../clis/index.ts";
 import { type AgentServer, createDevServers } from "./dev-servers.ts";
 import { createGroups } from "./groups.ts";

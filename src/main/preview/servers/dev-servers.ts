@@ -13,14 +13,13 @@ import type {
 import { isLocalServer } from "../../../common/rules/preview/address.ts";
 import { type CancelTimer, type Clock, within } from "../../base/clock.ts";
 import { messageOf } from "../../base/page-registry.ts";
-import { isOwnPort } from "../../base/sockets/own-port.ts";
 import { envIn } from "../../base/system.ts";
 import type { AgentShell } from "../../clis/index.ts";
 import { isInside } from "../../projects/index.ts";
 import { createGroups } from "./groups.ts";
 import { isOfPlace, type Listener, listenersIn } from "./listeners.ts";
 import { readOutput, type ServerOutput } from "./output.ts";
-import { freePortNear, hasPage, isPortFree, portAnswers } from "./ports.ts";
+import { freePortNear, hasPage, isOwnPort, isPortFree, portAnswers } from "./ports.ts";
 import { type DevServerEntry, listServers } from "./server-list.ts";
 
 export interface DevServerParts {

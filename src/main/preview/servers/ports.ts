@@ -1,5 +1,6 @@
 import { once } from "node:events";
 import { type AddressInfo, connect, createServer } from "node:net";
+import { isOwnServer } from "../../../platform/own-port.ts";
 
 const PROBE_MS = 600;
 /** Some build it first. */
@@ -16,6 +17,11 @@ export async function portAnswers(port: number): Promise<boolean> {
     () => true,
     () => false,
   );
+}
+
+/** Whether nobody but this user answers at "localhost". */
+export function isOwnPort(port: number): Promise<boolean> {
+  return isOwnServer(`http://localhost:${port}/`);
 }
 
 /** Whether a browser would show something there: a database or a debugger listens too. Rejects when no answer comes. */

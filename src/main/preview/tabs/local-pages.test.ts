@@ -10,8 +10,8 @@ import { pathToFileURL } from "node:url";
 import { turnedClock } from "../../../../test/clock.ts";
 import { scratchFolder } from "../../../../test/folders.ts";
 import { until } from "../../../../test/until.ts";
+import { neighboursServer, skip } from "../../../platform/neighbour.fixture.ts";
 import type { WebView } from "../../../platform/web-view.ts";
-import { neighboursServer, skip } from "../../base/sockets/neighbour.fixture.ts";
 import { createLocalPages } from "./local-pages.ts";
 import type { Tab } from "./tab.ts";
 

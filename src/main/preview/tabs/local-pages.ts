@@ -7,9 +7,9 @@ import { get as getSecure } from "node:https";
 import { dirname } from "node:path";
 import { fileURLToPath } from "node:url";
 import { isLocalServer } from "../../../common/rules/preview/address.ts";
+import { isOwnServer } from "../../../platform/own-port.ts";
 import { type CancelTimer, isRecent } from "../../base/clock.ts";
 import type { Host } from "../../base/host.ts";
-import { isOwnPort } from "../../base/sockets/own-port.ts";
 import { createSourceFolders } from "./source-folders.ts";
 import type { Tab } from "./tab.ts";
 
@@ -155,9 +155,8 @@ function fileOf(url: string): string {
  * were meant for the one before.
  */
 async function givesAnswer(url: string): Promise<boolean> {
-  const isSecure = url.startsWith("https:");
-  const get = isSecure ? getSecure : getPlain;
-  if (!(await isOwnPort(Number(URL.parse(url)?.port) || (isSecure ? 443 : 80)))) return false;
+  const get = url.startsWith("https:") ? getSecure : getPlain;
+  if (!(await isOwnServer(url))) return false;
   return new Promise((resolve) => {
     const options = { rejectUnauthorized: false, agent: false, signal: AbortSignal.timeout(ANSWER_LIMIT_MS) };
     // A browser knows every name under localhost, and the system mostly that one alone.

@@ -17,8 +17,8 @@ export async function asNeighbour(t: TestContext, script: string): Promise<strin
 }
 
 /** Resolves with the port. */
-export async function neighboursServer(t: TestContext, port = 0): Promise<number> {
+export async function neighboursServer(t: TestContext, port = 0, host = "127.0.0.1"): Promise<number> {
   const script = `const server = require("node:http").createServer((_, answer) => answer.end("Mine"));
-    server.listen(${port}, "127.0.0.1", () => console.log(server.address().port))`;
+    server.listen(${port}, "${host}", () => console.log(server.address().port))`;
   return Number(await asNeighbour(t, script));
 }
