@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
+import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { scratchFolder } from "../../../test/folders.ts";
@@ -55,6 +56,20 @@ test("an index that is too long to be read at once is read to its end", async (t
     assert.deepEqual(await repositoriesInIndex(join(cwd, ".git")), ["lib/z"]);
     assert.equal(await isTracked(join(cwd, "lib", "z")), true);
   }
+});
+
+test("a repository inside is known by the bits that git heeds", async (t) => {
+  const cwd = scratchFolder(t);
+  const git = (...args: string[]) => execFileSync("git", args, { cwd, encoding: "latin1" });
+  git("init", "-q");
+  git("update-index", "--add", "--cacheinfo", `160000,${"1".repeat(40)},lib`);
+  const file = join(cwd, ".git", "index");
+  const index = readFileSync(file);
+  const at = index.indexOf("0000e000", 0, "hex");
+  index.write("0001e001", at, "hex");
+  writeFileSync(file, index);
+  assert.match(git("ls-files", "--stage"), /^360001 /);
+  assert.deepEqual(await repositoriesInIndex(join(cwd, ".git")), ["lib"]);
 });
 
 test("a project whose .git is a pipe holds nothing up", { skip: process.platform === "win32" }, async (t) => {

@@ -7,8 +7,9 @@ import { checkoutOf, gitFolderOf } from "./memory-branch.ts";
 const PACKED = 4;
 const HEADER_BYTES = 12;
 const STAT_BYTES = 40;
-/** Its first two bytes are zeros. */
-const MODE_AT = 26;
+/** The byte of the mode that says what an entry is. Git heeds only these bits of it, whatever the others say. */
+const TYPE_AT = 26;
+const TYPE_BITS = 0xf0;
 const OTHER_REPOSITORY = 0o160000;
 const WHOLE_FOLDER = 0o040000;
 const SHA1_BYTES = 20;
@@ -48,8 +49,8 @@ export function repositoriesInIndex(gitFolder: string): Promise<string[] | undef
   return answerOf("", gitFolder, async ([index, ...others]) => {
     const inside: string[] = [];
     let isWhole = others.length === 0;
-    const look = (path: string, mode: number) => {
-      if (mode === OTHER_REPOSITORY) inside.push(Buffer.from(path, "latin1").toString());
+    const look = (path: string, type: number) => {
+      if (type === OTHER_REPOSITORY) inside.push(Buffer.from(path, "latin1").toString());
       else isWhole = false;
       return !isWhole;
     };
@@ -103,14 +104,14 @@ async function lists(index: string, hashBytes: number, name: string): Promise<bo
 }
 
 /**
- * One after the other, or only those with one of the modes, until `see` answers true. False when the entries don't add up
+ * One after the other, or only those of the types, until `see` answers true. False when the entries don't add up
  * with hashes of that length.
  */
 async function readEntries(
   file: string,
   hashBytes: number,
-  see: (path: string, mode: number) => boolean,
-  modes?: readonly number[],
+  see: (path: string, type: number) => boolean,
+  types?: readonly number[],
 ): Promise<boolean> {
   const index = await open(file);
   try {
@@ -127,7 +128,7 @@ async function readEntries(
       }
       let start = at + STAT_BYTES + hashBytes + 2;
       if (start >= length) return false;
-      const mode = (part[at + MODE_AT]! << 8) | part[at + MODE_AT + 1]!;
+      const type = (part[at + TYPE_AT]! & TYPE_BITS) << 8;
       const flags = (part[start - 2]! << 8) | part[start - 1]!;
       const nameLength = flags & NAME_LENGTH;
       if (flags & MORE_FLAGS) start += 2;
@@ -142,9 +143,9 @@ async function readEntries(
       const end = isPacked || nameLength === NAME_LENGTH ? part.indexOf(0, start) : start + nameLength;
       if (end >= length || part[end] !== 0 || Math.min(kept + end - start, NAME_LENGTH) !== nameLength)
         return false;
-      const isWanted = !modes || modes.includes(mode);
+      const isWanted = !types || types.includes(type);
       if (isPacked || isWanted) path = path.slice(0, kept) + part.toString("latin1", start, end);
-      if (isWanted && see(path, mode)) return true;
+      if (isWanted && see(path, type)) return true;
       at = isPacked ? end + 1 : at + ((end - at + 8) & ~7);
     }
     return true;

@@ -228,9 +228,10 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
     if (told) return told.inner;
     const { ok, stdout } = await runWith(folder, ["ls-files", "-z", "--stage", ":/"], { onlyLooks: true });
     if (!ok) return null;
-    // There may be a hundred thousand files, and a pattern that begins with plain letters is found at once.
-    const inner = [...stdout.matchAll(/160000 [\da-f]{40,64} \d\t([^\0]*)/g)].map(([, path]) => path!);
-    return inner.map((path) => resolve(folder, path));
+    // There may be a hundred thousand files, and a pattern that begins with a plain letter is found at once. Usually it
+    // says 160000, but git heeds only some bits of that.
+    const inner = [...stdout.matchAll(/(?<=[1357])6[0-7]{4} [\da-f]{40,64} \d\t([^\0]*)/g)];
+    return inner.map(([, path]) => resolve(folder, path!));
   }
 
   /**
