@@ -1,9 +1,12 @@
 /** What a window manager is told about a window that another process, the browser, has made. */
+import { setTimeout as sleep } from "node:timers/promises";
 import type { XEvent } from "x11";
 import type { IconPixels, Look, Size } from "../desktop.ts";
 import { cardinals, type XConnection } from "./connection.ts";
 
 const FIND_MS = 30_000;
+const KEEP_MS = 200;
+const KEEP_TIMES = 50;
 const LARGEST = 16_384;
 const AS_PARENT = 0;
 const ADD_STATE = 1;
@@ -91,21 +94,35 @@ export async function withdrawWindow(x: XConnection, window: number): Promise<vo
  * Takes a window that was only just made to where nothing is shown. It asks the server nothing first, since its owner is
  * about to show it. The answer puts it back.
  */
-export function putAside(x: XConnection, { wid, x: left, y: top }: XEvent): () => void {
+export function putAside(
+  x: XConnection,
+  { wid: window, x: left, y: top }: Pick<XEvent, "wid" | "x" | "y">,
+): () => Promise<void> {
   const holder = x.newId();
   x.send((client) => {
     client.CreateWindow(holder, x.root, 0, 0, 1, 1, 0, AS_PARENT, AS_PARENT, AS_PARENT, {
       overrideRedirect: 1,
     });
-    client.ReparentWindow(wid, holder, left, top);
+    // The server would end the window with its holder, should this connection break.
+    client.ChangeSaveSet(1, window);
+    client.ReparentWindow(window, holder, left, top);
   });
-  const isThere = x.follow(wid);
-  return () =>
+  return async () => {
+    const [parent, place] = await Promise.all([parentOf(x, window), placeOf(x, window)]);
     x.send((client) => {
-      if (isThere()) client.ReparentWindow(wid, x.root, left, top);
+      // A slow window manager may have taken it out of there meanwhile.
+      if (place && parent === holder) client.ReparentWindow(window, x.root, place.xPos, place.yPos);
+      client.ChangeSaveSet(0, window);
       client.DestroyWindow(holder);
     });
+  };
 }
+
+const parentOf = async (x: XConnection, window: number) =>
+  (await x.request<{ parent: number }>((client, done) => client.QueryTree(window, done)))?.parent;
+
+const placeOf = (x: XConnection, window: number) =>
+  x.request<{ xPos: number; yPos: number }>((client, done) => client.GetGeometry(window, done));
 
 /** Hides what a window draws behind one colour, "#rrggbb", until the answer is called. Keys and clicks still reach it. */
 export function coverWindow(x: XConnection, window: number, colour: string): () => void {
@@ -145,46 +162,42 @@ export function correctTitle(x: XConnection, window: number, title: string): () 
  * meanwhile: then it appears at that moment, and the manager hears what else it was asked.
  */
 export async function holdBack(x: XConnection, window: number): Promise<() => Promise<void>> {
-  const placeOf = () =>
-    x.request<{ xPos: number; yPos: number }>((client, done) => client.GetGeometry(window, done));
-  const [tree, place] = await Promise.all([
-    x.request<{ parent: number }>((client, done) => client.QueryTree(window, done)),
-    placeOf(),
-  ]);
-  if (tree?.parent !== x.root || !place) return async () => {};
-  const holder = x.newId();
+  const [parent, place] = await Promise.all([parentOf(x, window), placeOf(x, window)]);
+  if (parent !== x.root || !place) return async () => {};
   const isThere = x.follow(window);
   const asked: XEvent[] = [];
   const stop = x.watchRequests(window, (request) => asked.push(request));
-  x.send((client) => {
-    client.CreateWindow(holder, x.root, 0, 0, 1, 1, 0, AS_PARENT, AS_PARENT, AS_PARENT, {
-      overrideRedirect: 1,
-    });
-    // The server would end the window with its holder, should this connection break.
-    client.ChangeSaveSet(1, window);
-    client.ReparentWindow(window, holder, place.xPos, place.yPos);
-  });
+  const putBack = putAside(x, { wid: window, x: place.xPos, y: place.yPos });
   return async () => {
     const stateAtom = await x.atom("_NET_WM_STATE");
-    const { xPos, yPos } = (await placeOf()) ?? place;
     stop();
-    if (!isThere()) return x.send((client) => client.DestroyWindow(holder));
     // Asked only once it is there, the manager would show a maximised window in its smaller size first. The browser
     // sometimes misses the change, and leaves a strip empty.
     const states = asked
       .filter(({ message_type, data }) => message_type === stateAtom && data[0] === ADD_STATE)
       .flatMap(({ data }) => data.slice(1, 3).filter(Boolean));
-    if (states.length > 0) {
+    if (states.length > 0 && isThere()) {
       const data = cardinals(...new Set(states));
       await x.writeProperty(window, "_NET_WM_STATE", { type: "ATOM", format: 32, data });
     }
+    await putBack();
     x.send((client) => {
-      client.ReparentWindow(window, x.root, xPos, yPos);
-      client.ChangeSaveSet(0, window);
-      client.DestroyWindow(holder);
       for (const request of asked) client.SendEvent(x.root, 0, TO_WINDOW_MANAGER, request);
     });
+    void keepListed(x, window, isThere);
   };
+}
+
+/**
+ * A slow manager hears only now that its owner has shown a window. It finds that taken away, and gives it up, unseen: for
+ * good, were it not asked again.
+ */
+async function keepListed(x: XConnection, window: number, isThere: () => boolean): Promise<void> {
+  for (let times = 0; times < KEEP_TIMES; times++) {
+    await sleep(KEEP_MS);
+    if (!isThere()) return;
+    if (!(await listWindows(x)).includes(window)) x.send((client) => client.MapWindow(window));
+  }
 }
 
 /** The name by which taskbars group the window and find its icon. */
