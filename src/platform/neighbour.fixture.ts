@@ -16,9 +16,10 @@ export async function asNeighbour(t: TestContext, script: string): Promise<strin
   return String(printed).trim();
 }
 
-/** Resolves with the port. */
+/** Resolves with the port. It tells each who asks how many did so far. */
 export async function neighboursServer(t: TestContext, port = 0, host = "127.0.0.1"): Promise<number> {
-  const script = `const server = require("node:http").createServer((_, answer) => answer.end("Mine"));
+  const script = `let asked = 0;
+    const server = require("node:http").createServer((_, answer) => answer.end(String(++asked)));
     server.listen(${port}, "${host}", () => console.log(server.address().port))`;
   return Number(await asNeighbour(t, script));
 }

@@ -5,6 +5,7 @@
 import { isUtf8 } from "node:buffer";
 import { existsSync } from "node:fs";
 import { readFile } from "node:fs/promises";
+import { isOwnServer } from "../../own-port.ts";
 import type { Session } from "../devtools.ts";
 import { isAnswer } from "./answers.ts";
 import type { Target } from "./store-browser.ts";
@@ -84,7 +85,10 @@ export function followPageFiles({ id, session }: Target) {
     clearTimeout(settling);
     settling = setTimeout(() => {
       const page = loaded.find(({ isPage }) => isPage);
-      if (page && connections.size === 0) saidSince = readAgain(session, id, page.url);
+      if (page && connections.size === 0)
+        saidSince = areFromOwnServers([page]).then((isOwn) =>
+          isOwn ? readAgain(session, id, page.url) : null,
+        );
       settling = undefined;
     }, SETTLE_MS).unref();
   }
@@ -108,6 +112,7 @@ export function followPageFiles({ id, session }: Target) {
     /** False too when that can't be told. */
     async haveChanged(isInUse: boolean): Promise<boolean> {
       if (isFormsAnswer || connections.size > 0 || loaded.length > MOST_FILES) return false;
+      if (!(await areFromOwnServers(loaded))) return false;
       if (missing.some((url) => existsSync(new URL(url)))) return true;
       return (await Promise.all(loaded.map((file) => hasChanged(file, isInUse)))).includes(true);
     },
@@ -140,6 +145,15 @@ function isOnThisComputer(address: string): boolean {
 async function bodyOf(session: Session, requestId: string): Promise<Content | null> {
   const answer = await session.send("Network.getResponseBody", { requestId }).catch(() => null);
   return answer && contentOf(answer.body, answer.base64Encoded);
+}
+
+/**
+ * Another user of the computer may have taken the port of a server that has ended. They would get the page's cookies, and
+ * their page would come in the place of the user's.
+ */
+async function areFromOwnServers(files: Loaded[]): Promise<boolean> {
+  const servers = new Set(files.map(({ url }) => new URL(url).origin).filter((origin) => origin !== "null"));
+  return (await Promise.all([...servers].map(isOwnServer))).every(Boolean);
 }
 
 /** Through the browser, which has the page's cookies. */

@@ -12,6 +12,7 @@ import { pdfWith, row, type Site, serveSite } from "../../../../test/site.ts";
 import { until } from "../../../../test/until.ts";
 import type { Point, Size } from "../../../common/contract/records/geometry.ts";
 import type { ViewOutput } from "../../../common/contract/records/web-view.ts";
+import { neighboursServer, skip } from "../../neighbour.fixture.ts";
 import type { ViewFrame, WebView, WebViewOwner } from "../../web-view.ts";
 import { ownerOf, webViewsIn } from "./web-views.fixture.ts";
 
@@ -573,6 +574,15 @@ test("a page follows the files that it was made from, unless it is kept up to da
     "10px at 0",
   ]);
   assert.equal(await filledIn.view.followFiles(), false, "it was told already");
+});
+
+test("a page whose server's port another user has taken is not followed there", { skip }, async (t) => {
+  const ended = await serveSite({ "/": "<title>Shop</title>" });
+  const { view } = await visit(ended.url("/"));
+  ended.close();
+  await neighboursServer(t, Number(new URL(ended.url("/")).port));
+  await view.followFiles();
+  assert.equal(await (await fetch(ended.url("/"))).text(), "1", "nobody has asked there before");
 });
 
 test("a page keeps what its server said to something that was sent, until its files have changed", async () => {
