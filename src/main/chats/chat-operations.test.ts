@@ -75,6 +75,7 @@ test("the chats of a copied project folder get ids of their own, and the origina
   symlinkSync(app.repoPath, alias);
 
   const lists = await Promise.all([copy, app.repoPath, alias, copy].map(app.list));
+  assert.equal(lists[0]![0]!.isForeign, undefined, "all of it was written here");
   const [first, ...others] = lists.flatMap((rows) => rows.map(({ id }) => id));
   assert.notEqual(first, original.chatId);
   assert.deepEqual(others, [original.chatId, original.chatId, first]);

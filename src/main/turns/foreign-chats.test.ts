@@ -321,6 +321,7 @@ test("what came with a clone stays told apart from what was said here", async (t
   const again = cloned(join(app.folder, "second-clone"), "theirs", { messages });
   const [renamed] = await app.list(again.repoPath);
   assert.notEqual(renamed!.id, "theirs");
+  assert.equal(renamed!.isForeign, true, "nobody here has written in this one");
   assert.equal(await asked(app, { ...again, chatId: renamed!.id }), "[one] [two]", "under an id of its own");
 
   given(await app.zp.chatRewind({ ...chat, messageId: await lastId() }));

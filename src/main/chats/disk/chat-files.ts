@@ -48,7 +48,7 @@ export interface ChatStoreOptions {
   onNoCopy(file: string, why: Required<Refused>): void;
   onIndexRebuilt(repoPath: string): void;
   access: ChatAccess;
-  seals: Pick<RowSeals, "sealed" | "sealChange">;
+  seals: Pick<RowSeals, "fits" | "sealed" | "sealChange">;
   /** The folder for a second copy of each chat. */
   copiesDir: string;
   /** A project is about to get its first chat. */
@@ -254,7 +254,8 @@ export function createChatFiles(options: ChatStoreOptions) {
   async function replaceChat(address: ChatAddress, successor: ChatRecord): Promise<void> {
     const next = { ...address, chatId: successor.id };
     if (isLinked(chatsDir(address.repoPath))) return;
-    access.keep(next, successor);
+    // The copy of somebody else's chat is still theirs.
+    if (successor.messages.length > 0 && successor.messages.every(seals.fits)) access.keep(next, successor);
     queue.write(chatPath(next), kind, successor);
     index.put(address.repoPath, successor);
     if (await flushOrRefuse(next)) return discardChat(next);
