@@ -55,7 +55,8 @@ export function repositoriesInIndex(gitFolder: string): Promise<string[] | undef
       return !isWhole;
     };
     const addsUp = await readEntries(index!, SHA1_BYTES, look, [OTHER_REPOSITORY, WHOLE_FOLDER]);
-    return isWhole && addsUp ? inside : undefined;
+    // A name that isn't UTF-8 has become another one.
+    return isWhole && addsUp && !inside.join().includes("\ufffd") ? inside : undefined;
   });
 }
 

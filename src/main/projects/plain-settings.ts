@@ -4,7 +4,6 @@
  */
 import { existsSync, lstatSync, readFileSync } from "node:fs";
 import { join, resolve } from "node:path";
-import { withoutLineEnd } from "../base/files/lines.ts";
 import { realPathIfMade } from "../base/files/links.ts";
 import { readSmallFile } from "../base/files/small-file.ts";
 import { attempt } from "../base/thrown.ts";
@@ -39,8 +38,8 @@ const SAYS_NOTHING = /^[ \t]*([#;].*)?$/;
 export function settingsFileOf(folder: string): SettingsFile | undefined {
   return attempt(() => {
     const gitFolder = gitFolderOf(folder);
-    // A further checkout shares all but its index and its branch with the first one.
-    const shared = resolve(gitFolder, withoutLineEnd(readSmallFile(join(gitFolder, "commondir")) ?? ""));
+    const shared = sharedFolderOf(gitFolder);
+    if (!shared) return undefined;
     const head = readSmallFile(join(gitFolder, "HEAD")) ?? "";
     const isWhole = ["objects", "refs"].every((name) => existsSync(join(shared, name)));
     if (!isWhole || !/^(ref:\s*refs\/|[\da-f]{40})/.test(head)) return undefined;
@@ -55,6 +54,16 @@ export function settingsFileOf(folder: string): SettingsFile | undefined {
     if (/worktree/i.test(text) && (plainSettings(file, text)?.some(leadsElsewhere) ?? true)) return undefined;
     return { file, text, gitFolder };
   });
+}
+
+/**
+ * A further checkout shares all but its index and its branch with the first one. Undefined for any other wording than git's
+ * own for that, since what git makes of it need not be what the app would.
+ */
+function sharedFolderOf(gitFolder: string): string | undefined {
+  const file = join(gitFolder, "commondir");
+  if (!lstatSync(file, { throwIfNoEntry: false })) return gitFolder;
+  return readSmallFile(file) === "../..\n" ? resolve(gitFolder, "../..") : undefined;
 }
 
 /** Undefined for a text in which there is more than git itself usually writes, and for one that names further files. */

@@ -189,7 +189,7 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
     const before = knownPrograms.get(folder);
     if (before && stateOf(before.files) === before.state) return before;
 
-    const names = ["config", "config.worktree", "index"].flatMap((name) => ["--git-path", name]);
+    const names = ["config", "config.worktree", "commondir", "index"].flatMap((name) => ["--git-path", name]);
     const { ok, stdout } = await run(folder, "rev-parse", "--show-toplevel", ...names);
     if (!ok) {
       const isTrap = await isInRepository(folder);
@@ -207,7 +207,9 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
       run(folder, "rev-parse", "--git-path", "hooks/post-index-change"),
       repositoriesIn(folder),
     ]);
-    if (!settings || !hook.ok || !inner) return { isTrap: true, fetches: true, inner: [] };
+    // A name that isn't UTF-8 has become another one.
+    const isFound = hook.ok && !hook.stdout.includes("\ufffd");
+    if (!settings || !isFound || !inner) return { isTrap: true, fetches: true, inner: [] };
     const hookFile = resolve(folder, withoutLineEnd(hook.stdout));
     const isTrap = !settings.every((setting) => NAMES_NONE.test(setting)) || existsSync(hookFile);
     const fetches =
@@ -218,7 +220,7 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
       ...{ isTrap, fetches, inner },
     };
     // A folder's name may hold a line break.
-    if (inGit.length === 3) knownPrograms.set(folder, known);
+    if (inGit.length === 4) knownPrograms.set(folder, known);
     return known;
   }
 
@@ -231,7 +233,8 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
     // There may be a hundred thousand files, and a pattern that begins with a plain letter is found at once. Usually it
     // says 160000, but git heeds only some bits of that.
     const inner = [...stdout.matchAll(/(?<=[1357])6[0-7]{4} [\da-f]{40,64} \d\t([^\0]*)/g)];
-    return inner.map(([, path]) => resolve(folder, path!));
+    const paths = inner.map(([, path]) => resolve(folder, path!));
+    return paths.some((path) => path.includes("\ufffd")) ? null : paths;
   }
 
   /**

@@ -3,6 +3,7 @@ import { spawnSync } from "node:child_process";
 import {
   appendFileSync,
   chmodSync,
+  cpSync,
   readdirSync,
   renameSync,
   rmSync,
@@ -54,6 +55,7 @@ function shellIn(t: TestContext) {
     },
     atAsk,
     look: () => git.agentsLook(cwd),
+    appLooks: (...args: string[]) => git.output(cwd, args, { onlyLooks: true }),
     namesPrograms: git.namesPrograms,
     fetchesItsOwnWay: git.fetchesItsOwnWay,
     steeringInside: git.steeringInside,
@@ -298,6 +300,40 @@ test("a Planner's look at a clone that lacks files leaves its settings as they a
   // Its own fetch gives up first, and may take it along before it has said more.
   assert.match(String(await run("git show")), /unable to read|fetch\.parallel/);
   assert.equal(git("config", "--list", "--local"), settings);
+});
+
+test("no odd name for git's own folder hides what a copied repository has git start", { skip }, async (t) => {
+  // Where git finds its settings, and where somebody would who reads the name in another way.
+  for (const [file, text, real, mistaken] of [
+    [".git/commondir", "real\n\n", ".git/real", ".git/real\n"],
+    [".git/commondir", `real${"\n".repeat(5_000_000)}`, ".git/real", ".git/none"],
+    [".git/commondir", "real\xff\n", ".git/real\xff", ".git/real\ufffd"],
+    [".git", "gitdir: real\xff\n", "real\xff", "real\ufffd"],
+    [".git", "gitdir: away/../real\n", "deep/real", "real"],
+  ] as const) {
+    const { cwd, started, appLooks, namesPrograms, run } = shellIn(t);
+    symlinkSync("deep/er", join(cwd, "away"));
+    made(cwd, "deep", "er");
+    const bytes = (path: string) => Buffer.from(path, "latin1");
+    cpSync(join(cwd, ".git"), join(cwd, "copy"), { recursive: true });
+    cpSync(join(cwd, "copy"), join(cwd, mistaken), { recursive: true });
+    appendFileSync(join(cwd, "copy", "config"), `[core]\nfsmonitor = "touch '${started}/ran'; false"\n`);
+    renameSync(join(cwd, "copy"), bytes(join(cwd, real)));
+    if (file === ".git") rmSync(join(cwd, file), { recursive: true });
+    writeFileSync(join(cwd, file), bytes(text));
+    await appLooks("status").catch(() => "");
+    await run("git status");
+    assert.deepEqual([await namesPrograms(cwd), readdirSync(started)], [true, []], text.slice(0, 30));
+  }
+});
+
+test("a repository inside whose name isn't text counts as one that has git start programs", {
+  skip,
+}, async (t) => {
+  const { cwd, namesPrograms } = shellIn(t);
+  const script = `cp -r .git copy && d=$(printf 'in\\377ner') && mkdir "$d" && mv copy "$d/.git" && git add "$d"`;
+  assert.equal(spawnSync("bash", ["-c", script], { cwd }).status, 0);
+  assert.equal(await namesPrograms(cwd), true);
 });
 
 test("a repository whose filter has a name that isn't text is not looked at", { skip }, async (t) => {
