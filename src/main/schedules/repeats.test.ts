@@ -54,18 +54,21 @@ function open(t: TestContext) {
   };
 }
 
-test("a repeat that ran while the clock was years ahead runs at its next time all the same", async (t) => {
-  const { file, save, restart } = open(t);
-  await save("one");
-  const ahead = readFileSync(file, "utf8").replace(
-    `"nextAt":${MONDAY_9}`,
-    `"nextAt":${MONDAY_9 + 900 * DAY}`,
-  );
-  writeFileSync(file, ahead);
-  const later = restart();
-  assert.equal(later.list(CHAT)[0]?.nextAt, MONDAY_9 + 900 * DAY);
-  await later.tick();
-  assert.equal(later.list(CHAT)[0]?.nextAt, MONDAY_9);
+test("a clock that was wrong for a moment neither puts a repeat off nor sends it again", async (t) => {
+  for (const daysAhead of [-900, 900]) {
+    const { clock, engine, save, sent, restart } = open(t);
+    await save("one");
+    await clock.turn(daysAhead * DAY);
+    await engine.tick();
+    await setImmediate();
+    for (const { end } of sent.splice(0)) end({ ok: true });
+    await setImmediate();
+    await clock.turn(-daysAhead * DAY);
+    const later = restart();
+    await later.tick();
+    await setImmediate();
+    assert.deepEqual([sent.length, later.list(CHAT)[0]?.nextAt], [0, MONDAY_9], `${daysAhead} days`);
+  }
 });
 
 test("a missed time is caught up once, or passed over, as the repeat says", async (t) => {

@@ -37,17 +37,36 @@ function numbers(seed: number) {
   };
 }
 
-test("a schedule that ran while the clock was four days ahead runs at its next time all the same", (t) => {
-  const { pc, engine } = open(t);
-  engine.create(DAILY);
-  writeFileSync(
-    pc.file,
-    readFileSync(pc.file, "utf8").replace(`"nextAt":${MONDAY_9}`, `"nextAt":${MONDAY_9 + 4 * DAY}`),
-  );
-  const later = pc.start();
-  assert.equal(later.list()[0]?.nextAt, MONDAY_9 + 4 * DAY);
-  later.tick();
-  assert.equal(later.list()[0]?.nextAt, MONDAY_9);
+test("a clock that was wrong for a moment costs no later run, and adds none", async (t) => {
+  for (const daysAhead of [-2500, -75, -4, 2.9, 4, 900]) {
+    const { clock, pc, engine } = open(t);
+    const when = { frequency: "weekly", time: "09:00", timezone: "UTC", weekday: 6 } as const;
+    const ids = [DAILY, { ...DAILY, when }].map((input) => engine.create(input).id);
+    const tick = async (one: typeof engine) => {
+      one.tick();
+      await setImmediate();
+      for (const { end } of pc.sent) end({ status: "done" });
+      await setImmediate();
+    };
+    await clock.turn(daysAhead * DAY);
+    await tick(engine);
+    await clock.turn(-daysAhead * DAY);
+    pc.sent.length = 0;
+
+    const next = pc.start();
+    await tick(next);
+    await clock.turn(HOUR);
+    for (let day = 0; day < 14; day += 1) {
+      await tick(next);
+      await clock.turn(DAY);
+    }
+    const onTime = ids.map((id) => pc.sent.filter(({ row, run, at }) => row.id === id && run.dueAt === at));
+    assert.deepEqual(
+      [pc.sent.length, ...onTime.map(({ length }) => length)],
+      [16, 14, 2],
+      `${daysAhead} days`,
+    );
+  }
 });
 
 test("through a year of sleeps, restarts and kills, no run is sent twice and none is caught up twice", async (t) => {

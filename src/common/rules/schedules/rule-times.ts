@@ -38,13 +38,6 @@ export function repeatOptions(input: Fields): RepeatRule {
   return { frequency, time, timezone, missed, weekday } as RepeatRule;
 }
 
-/** Also when the clocks jump over a day's time. */
-const LONGEST_WAIT_DAYS = { daily: 3, weekdays: 6, weekly: DAYS_AHEAD + 1 };
-
-/** No such rule waits so long: the time was worked out while the computer's clock was far ahead. */
-export const isPutOff = ({ frequency }: Pick<RuleTime, "frequency">, nextAt: number, now: number): boolean =>
-  nextAt - now > LONGEST_WAIT_DAYS[frequency] * DAY_MS;
-
 export const isTime = (time: unknown): time is string =>
   typeof time === "string" && /^(?:[01]\d|2[0-3]):[0-5]\d$/.test(time);
 
@@ -78,6 +71,32 @@ export function nextRun({ frequency, time, timezone, weekday }: RuleTime, after:
     if (at !== undefined && at > after) return at;
   }
   throw new Error("The next repeat time could not be calculated.");
+}
+
+/** When a row of such a rule runs next. */
+export interface NextTime {
+  nextAt: number;
+  /** The next time as it stood before the clock went back. */
+  formerNextAt?: number;
+}
+
+/**
+ * The next time, set right after the computer's clock was wrong. Undefined when there is nothing to set right.
+ *
+ * A time that passes over two others was worked out while the clock was ahead, or the clock is behind now. Nobody can
+ * tell which, so the rule goes on from now. If the clock then jumps to the former time, it was behind, and nothing that
+ * seems to have come due on the way was missed.
+ */
+export function afterWrongClock(
+  rule: RuleTime,
+  { nextAt, formerNextAt }: NextTime,
+  now: number,
+): NextTime | undefined {
+  const next = nextRun(rule, now);
+  if (nextAt > nextRun(rule, next)) return { nextAt: next, formerNextAt: nextAt };
+  if (formerNextAt === undefined || formerNextAt > next) return undefined;
+  const hasJumped = nextRun(rule, nextAt) < formerNextAt;
+  return { nextAt: hasJumped ? formerNextAt : nextAt, formerNextAt: undefined };
 }
 
 /** When the zone's clock first shows this reading, written as a UTC time. Undefined when it never does. */
