@@ -113,6 +113,19 @@ test("a run waits for its chat, however long, and is not lost when another turn 
   assert.equal(sent.length, 2);
 });
 
+test("a run that ends a day late has covered the time that came meanwhile", async (t) => {
+  const { clock, engine, save, sent } = open(t);
+  await save("one");
+  await clock.turn(HOUR);
+  await engine.tick();
+  await clock.turn(DAY + HOUR);
+  sent[0]!.end({ ok: true });
+  await setImmediate();
+  await engine.tick();
+  await setImmediate();
+  assert.deepEqual([sent.length, engine.list(CHAT)[0]!.nextAt], [1, MONDAY_9 + 2 * DAY]);
+});
+
 test("what no longer holds turns the repeat off, and says why", async (t) => {
   const { clock, texts, accounts, engine, save, sent, paused } = open(t);
   const problems: [string, () => void, RegExp][] = [

@@ -325,6 +325,8 @@ export function createAgentRepeats(hooks: RepeatHooks) {
             ? (["completed", ""] as const)
             : (["failed", isHeld ? outcome.error : isOver ? STOPPED : FAILED] as const);
           found.lastRun = { status, runId, at, finishedAt, error };
+          // It may have stood at a card overnight, and the same work is not wanted again right after the user's yes.
+          if (outcome.ok && isDue(found)) found.nextAt = nextRun(found, finishedAt);
           const wasOn = found.enabled;
           found.enabled &&= !isOver;
           if (wasOn && (isOver || isHeld)) unsent = publicRow(found);

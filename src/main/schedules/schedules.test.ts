@@ -133,6 +133,24 @@ test("a run that came due while the app was closed is caught up once, and the ne
   assert.deepEqual([pc.told, next.attentionCount()], [["Check the logs: needs-you"], 1]);
 });
 
+test("a run that ends a day late has covered the time that came meanwhile, unless it failed", async (t) => {
+  for (const [status, sent] of [
+    ["done", 1],
+    ["stopped", 1],
+    ["failed", 2],
+  ] as const) {
+    const { clock, pc, engine } = open(t);
+    engine.create(DAILY);
+    await clock.turn(HOUR);
+    engine.tick();
+    await clock.turn(DAY + HOUR);
+    pc.sent[0]!.end({ status });
+    await clock.turn(0);
+    await clock.turn(0);
+    assert.deepEqual([pc.sent.length, engine.list()[0]!.nextAt], [sent, MONDAY_9 + 2 * DAY], status);
+  }
+});
+
 test("a run that was under way at the quit is marked by the next start, and not sent again", async (t) => {
   const { clock, pc, engine, once } = open(t);
   once(HOUR);
