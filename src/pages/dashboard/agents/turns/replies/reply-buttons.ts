@@ -185,9 +185,13 @@ function offerYesOrNo(column: HTMLElement, chat: OpenedChat): void {
   if (shown && shown.parentElement === answer) return;
   shown?.remove();
   const last = answer?.lastElementChild;
+  // Somebody may have changed the question in a chat that is the user's own.
+  const question = answer && messageOf(answer);
   if (
     !closing ||
     !isSeenHere(closing) ||
+    !question ||
+    !isSeenHere(question) ||
     !last?.matches("p") ||
     turn!.querySelector(".agent-choices") ||
     !asksYesOrNo(last.textContent)
