@@ -31,6 +31,19 @@ test("the app's change to a row leaves it whose it was", () => {
   }
 });
 
+test("a row under the id of one of the app's own gets no seal", () => {
+  const seals = createRowSeals({ dataDir: "", report() {} });
+  const own = seals.sealed(row("ours"));
+  const theirs = { ...row("ours"), text: "Theirs" };
+  for (const [before, after] of [
+    [[theirs, own], [theirs]],
+    [[own], [own, theirs]],
+  ]) {
+    const { fields } = seals.sealChange({ messages: before } as ChatRecord, { fields: { messages: after } });
+    assert.equal(seals.fits(fields!.messages!.at(-1)!), false);
+  }
+});
+
 test("no row is sealed with a key that the disk doesn't have", (t) => {
   const dataDir = scratchFolder(t);
   const file = join(dataDir, "agent-chat-seal.json");

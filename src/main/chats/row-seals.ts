@@ -67,11 +67,13 @@ export function createRowSeals({ dataDir, report }: RowSealsOptions) {
     };
   }
 
+  /** Somebody may have put a row of theirs into the chat under the id of another, which then tells nothing. */
   function resealed(chat: ChatRecord, messages: ChatMessage[]): ChatMessage[] {
-    const before = new Map(chat.messages.map((row) => [row.id, row]));
+    const [before, after] = [chat.messages, messages].map((rows) => Map.groupBy(rows, ({ id }) => id));
     return messages.map((row) => {
-      const former = before.get(row.id);
-      return former && former !== row && fits(former) ? sealed(row) : row;
+      const [former, ...namesakes] = before!.get(row.id) ?? [];
+      const isSame = former && namesakes.length === 0 && after!.get(row.id)!.length === 1;
+      return isSame && former !== row && fits(former) ? sealed(row) : row;
     });
   }
 
