@@ -39,6 +39,7 @@ export interface WebView {
    * is called once the browser, which may have to start first, goes for the address.
    */
   load(url: string, begun?: () => void): Promise<string>;
+  /** Sends a form again without a question, so whoever isn't told to by the user looks at `isFormsAnswer` first. */
   reload(): void;
   /**
    * Shows a PDF's newer version, which may have another address, where the last one is read. That stays in sight until
@@ -75,6 +76,8 @@ export interface WebViewState {
   loading: boolean;
   canGoBack: boolean;
   canGoForward: boolean;
+  /** The page is what a server said to a form, or failed to say. To load it again is to send the form again. */
+  isFormsAnswer: boolean;
 }
 
 export interface ViewFrame {

@@ -17,9 +17,9 @@ import type { Tab } from "./tab.ts";
 
 function pageAt(t: TestContext, url: string, folder: string) {
   const clock = turnedClock();
-  const page = { url, looks: 0, reloads: 0, isSeen: true, isInUse: false };
+  const page = { url, looks: 0, reloads: 0, isSeen: true, isInUse: false, isFormsAnswer: false };
   const view = {
-    state: () => ({ url: page.url }),
+    state: () => ({ url: page.url, isFormsAnswer: page.isFormsAnswer }),
     followFiles: async () => ++page.looks < 0,
     reload: () => page.reloads++,
   } as unknown as WebView;
@@ -111,6 +111,13 @@ test("a page whose server was down is loaded once that answers", async (t) => {
   });
   page.tab.error = "";
   await asks();
+  assert.equal(page.reloads, 1);
+
+  // The form may be what ended the server, and would end it at each start.
+  Object.assign(page, { isFormsAnswer: true });
+  page.tab.error = "It broke off without an answer.";
+  page.pages.failed(page.tab, "ERR_EMPTY_RESPONSE");
+  for (let time = 0; time < 3; time++) await asks();
   assert.equal(page.reloads, 1);
 });
 

@@ -85,10 +85,14 @@ export function createLocalPages({ os, clock }: Pick<Host, "os" | "clock">, part
       this.#question = own;
     }
 
-    forget(): void {
-      this.#unfollow();
+    leaveServer(): void {
       this.#question?.();
       this.#question = undefined;
+    }
+
+    forget(): void {
+      this.#unfollow();
+      this.leaveServer();
       for (const cancel of this.#looks) cancel();
     }
 
@@ -130,8 +134,10 @@ export function createLocalPages({ os, clock }: Pick<Host, "os" | "clock">, part
 
     /** `code` is the browser's word for why a page could not be loaded. */
     failed(tab: Tab, code: string): void {
-      const { url } = tab.view.state();
-      if (!SERVER_IS_DOWN.test(code) || !isLocalServer(url)) return;
+      const { url, isFormsAnswer } = tab.view.state();
+      pages.get(tab)?.leaveServer();
+      // Whatever the form ordered may have been done, and may be what ended the server.
+      if (isFormsAnswer || !SERVER_IS_DOWN.test(code) || !isLocalServer(url)) return;
       if (!pages.has(tab)) pages.set(tab, new LocalPage(tab, ""));
       pages.get(tab)!.awaitServer(url);
     },

@@ -21,6 +21,8 @@ const { members: panel } = zpAgent;
 const DOWNLOAD_REFUSED =
   "Downloads are blocked in the preview. Open the page in your default browser to download this file.";
 
+const FORM_STAYS = "Your form is sent again only if you reload.";
+
 export type TabFacts = Pick<Tab, "id" | "kind" | "partition" | "folder" | "opener" | "writtenBy">;
 
 interface OwnerParts {
@@ -73,7 +75,8 @@ export function createPageOwners({ pages, desktop, mainWindow }: Host, parts: Ow
         parts.changed(tab());
       },
       loadFailed(code) {
-        fail(tab(), loadFailure(code, navigationState(tab()).url ?? ""));
+        const reason = loadFailure(code, navigationState(tab()).url ?? "");
+        fail(tab(), tab().view.state().isFormsAnswer ? `${reason} ${FORM_STAYS}` : reason);
         parts.loadFailed(tab(), code);
       },
       gone: (reason) => fail(tab(), `The preview process stopped (${reason}).`),

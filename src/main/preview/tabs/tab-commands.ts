@@ -25,16 +25,47 @@ const { members: panel } = zpAgent;
 
 interface TabLoads {
   load(tab: Tab, url: string): unknown;
-  reload(tab: Tab): void;
+  report(tab: Tab): void;
 }
 
-export function createTabCommands(host: Host, { load, reload }: TabLoads) {
+export function createTabCommands(host: Host, { load, report }: TabLoads) {
   const { pages, desktop, mainWindow } = host;
+  /** Whose question is open. The key that asked it may be pressed once more. */
+  const asking = new Set<Tab>();
+
+  async function reload(tab: Tab): Promise<void> {
+    const { kind, view, target } = tab;
+    if (kind === "pdf") view.renew(target);
+    else if (!view.state().isFormsAnswer || (await maySendAgain(tab))) view.reload();
+    // Whoever has asked for it shows the page as loading by now.
+    else report(tab);
+  }
+
+  async function maySendAgain(tab: Tab): Promise<boolean> {
+    if (asking.has(tab)) return false;
+    asking.add(tab);
+    try {
+      const choice = await desktop.dialog.message(tab.window?.window ?? mainWindow.window(), {
+        type: "question",
+        message: "Send the form again?",
+        detail:
+          "This page came as the answer to a form. To reload it, the form is sent once more, and what it did may be done twice.",
+        buttons: ["Cancel", "Send again"],
+        defaultId: 0,
+        cancelId: 0,
+      });
+      return choice === 1 && tab.view.state().isFormsAnswer;
+    } catch {
+      return false;
+    } finally {
+      asking.delete(tab);
+    }
+  }
 
   function command(tab: Tab, asked: PageCommand): Answer {
     const { view } = tab;
     if (asked.action === "back" || asked.action === "forward") view.go(asked.action === "back" ? -1 : 1);
-    else if (asked.action === "reload") reload(tab);
+    else if (asked.action === "reload") void reload(tab);
     else if (asked.action === "stop") view.stop();
     else if (asked.action === "zoom") view.zoom(asked.step);
     else if (asked.action === "navigate" && tab.kind === "browser") {
@@ -54,7 +85,7 @@ export function createTabCommands(host: Host, { load, reload }: TabLoads) {
       if (window) window.window.close();
       else pages.push(panel.onPreviewCloseKey, { id });
     } else if (isReloadKey(key)) {
-      if (!key.repeat) reload(tab);
+      if (!key.repeat) void reload(tab);
     } else if (step) {
       tab.view.zoom(step);
     } else if (tab.opener) return false;
@@ -101,6 +132,7 @@ export function createTabCommands(host: Host, { load, reload }: TabLoads) {
 
   return {
     command,
+    reload,
     takeKey,
     agentControl,
     /** What the page of the tab's own window may ask. */

@@ -84,6 +84,7 @@ function setUp(t: TestContext) {
       inputs: [] as string[],
       isOpen: true,
       isWatched: false,
+      isFormsAnswer: false,
     };
     const view = {
       state: () => ({
@@ -92,6 +93,7 @@ function setUp(t: TestContext) {
         loading: false,
         canGoBack: false,
         canGoForward: false,
+        isFormsAnswer: facts.isFormsAnswer,
       }),
       async load(url) {
         facts.loads.push(url);
@@ -315,6 +317,30 @@ test("a page's mail link opens the mail program after a question, and a tab that
   await setImmediate();
   assert.deepEqual([asked, opened], [["The link writes to a@b.test.", "The link calls 1."], ["tel:1"]]);
   assert.deepEqual([views[0]!.isOpen, told("CloseKey")], [false, [{ id: "one", isCleared: false }]]);
+});
+
+test("a form is sent again only after a question, by whichever way its answer is reloaded", async (t) => {
+  const { show, views, tabs, host, dashboard } = setUp(t);
+  let questions = 0;
+  let choice = 0;
+  Object.assign(host.desktop, { dialog: { message: async () => ++questions && choice } });
+  await show("one");
+  const page = views[0]!;
+  page.isFormsAnswer = true;
+  const key = { type: "keydown", key: "r", code: "KeyR", keyCode: 82, location: 0, repeat: false } as const;
+  const held = { ctrlKey: true, metaKey: false, altKey: false, shiftKey: false };
+  const ways = [
+    () => tabs.command({ id: "one", action: "reload" }),
+    () => tabs.input(dashboard, "one", { ...key, ...held }),
+    () => show("one", { reload: true }),
+  ];
+  for (const [at, reload] of ways.entries()) {
+    for (choice = 0; choice < 2; choice++) {
+      await reload();
+      await setImmediate();
+    }
+    assert.deepEqual([questions, page.loads.length], [2 * at + 2, at + 2]);
+  }
 });
 
 test("a dragged-out tab follows the mouse, obeys only its window, and outlives a reload of the dashboard", async (t) => {

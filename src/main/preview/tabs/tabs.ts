@@ -67,7 +67,7 @@ export function createTabs(
   const news = createTabNews(host, tabs);
   const { report } = news;
   const agentTabs = createAgentTabs(host, tabs, { load, destroy, report });
-  const commands = createTabCommands(host, { load, reload });
+  const commands = createTabCommands(host, { load, report });
   const localPages = createLocalPages(host, {
     isSeen: viewers.isSeen,
     isInUse: ({ agent }) => agent !== null && isAnswering(agent.owner.chat),
@@ -144,8 +144,8 @@ export function createTabs(
     }
     followDashboard(dashboard);
     const url = previewLoadTarget({ ...asked, target: checked?.url ?? "", loaded: tab.target });
-    if (url && kind === "pdf" && tab.target) reload(Object.assign(tab, { target: url }));
-    else if (url && asked.reload && url === tab.view.state().url) tab.view.reload();
+    if (url && kind === "pdf" && tab.target) void commands.reload(Object.assign(tab, { target: url }));
+    else if (url && asked.reload && url === tab.view.state().url) void commands.reload(tab);
     else if (url) void load(tab, url);
     return { ok: true };
   }
@@ -160,11 +160,6 @@ export function createTabs(
   function load(tab: Tab, url: string, begun?: () => void): Promise<string> {
     tab.target = url;
     return stores.ready(tab.partition).then(() => tab.view.load(url, begun));
-  }
-
-  function reload({ kind, view, target }: Tab): void {
-    if (kind === "pdf") view.renew(target);
-    else view.reload();
   }
 
   function openForAgent(

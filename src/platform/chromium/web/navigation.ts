@@ -11,6 +11,7 @@ export const NOWHERE: WebViewState = {
   loading: false,
   canGoBack: false,
   canGoForward: false,
+  isFormsAnswer: false,
 };
 
 /** The browser's own error page is the only place where it says why a load failed. */
@@ -44,8 +45,9 @@ export function followNavigation(
   let isLeaving = false;
   /** Until the first address is fetched, what loads is the blank page that every new one begins as. */
   let isBlank = true;
-  /** The document that the page is at. */
+  /** The document that the page is at, and the last one that a form has asked for. */
   let loader = "";
+  let formsLoader = "";
   let move = Promise.withResolvers<void>();
   const { promise: isPainted, resolve: painted } = Promise.withResolvers<void>();
   const quietly = (method: string, parameters = {}) => void session.send(method, parameters).catch(() => {});
@@ -99,6 +101,7 @@ export function followNavigation(
     isLeaving = false;
     isBlank = false;
     loader = frame.loaderId;
+    state.isFormsAnswer = loader === formsLoader;
     hasFailed = Boolean(frame.unreachableUrl) && !asksForPassword;
     asksForPassword = false;
     state.url = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? "");
@@ -118,9 +121,11 @@ export function followNavigation(
   refuseOtherPrograms(session, (url, frameId) => frameId === id && leadsOut(url));
   session.on("Fetch.requestPaused", (paused) => {
     if (isAnswer(paused)) return;
-    const { requestId, frameId, request } = paused;
+    const { requestId, networkId = "", frameId, request } = paused;
     const url = request.url + (request.urlFragment ?? "");
     isBlank = false;
+    // A server may send the form's sender on to a page that is asked for as any other.
+    if (frameId === id) formsLoader = request.method === "GET" ? "" : networkId;
     const isKnown = url === asked || history.some((entry) => entry.url === url);
     if (frameId !== id || isKnown || owner.mayNavigate(url, state.url))
       quietly("Fetch.continueRequest", { requestId });
@@ -176,6 +181,8 @@ export function followNavigation(
       if (entry) quietly("Page.navigateToHistoryEntry", { entryId: entry.id });
     },
     reload: () => quietly("Page.reload"),
+    /** Nobody has asked for it. It would also call back a form or a link that is on its way. */
+    renew: () => void (state.isFormsAnswer || isLeaving || quietly("Page.reload")),
     stop: () => quietly("Page.stopLoading"),
   };
 }

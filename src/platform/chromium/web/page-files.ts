@@ -111,7 +111,7 @@ export function followPageFiles({ id, session }: Target) {
     ready: session.send("Network.enable", KEPT),
     /** False too when that can't be told. */
     async haveChanged(isInUse: boolean): Promise<boolean> {
-      if (isFormsAnswer || connections.size > 0 || loaded.length > MOST_FILES) return false;
+      if (connections.size > 0 || loaded.length > MOST_FILES) return false;
       if (!(await areFromOwnServers(loaded))) return false;
       if (missing.some((url) => existsSync(new URL(url)))) return true;
       return (await Promise.all(loaded.map((file) => hasChanged(file, isInUse)))).includes(true);

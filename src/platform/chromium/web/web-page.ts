@@ -175,10 +175,11 @@ export class WebPage {
     this.#nextLook ??= this.#lastLook.then(async () => {
       await sleep(LOOK_MS, undefined, { ref: false });
       this.#nextLook = null;
+      if (this.navigation.state.isFormsAnswer) return false;
       if (!(await this.#files.haveChanged(await this.#hasEdits()))) return false;
       const isNews = !this.#isKnownToBeOld;
       this.#isKnownToBeOld = await this.#hasEdits();
-      if (!this.#isKnownToBeOld) this.navigation.reload();
+      if (!this.#isKnownToBeOld) this.navigation.renew();
       return this.#isKnownToBeOld && isNews;
     });
     this.#lastLook = this.#nextLook;

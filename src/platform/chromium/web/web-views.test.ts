@@ -108,6 +108,13 @@ before(async () => {
         );
       shop.news = method === "POST" ? "Ordered" : "";
     },
+    "/order": (response, { method }) =>
+      response
+        .setHeader("content-type", "text/html")
+        .end(`<title>${method}</title><link rel="icon" href="data:,"><link rel="stylesheet" href="/style.css">
+          <style>button { position: absolute; left: 0; width: 300px; height: 40px }</style>
+          <form method="post"><button style="top: 0"></form>
+          <form method="post" action="/broken"><button style="top: 40px"></form>`),
     "/style.css": (response) =>
       response.setHeader("content-type", "text/css").end(readFileSync(join(folder, "style.css"))),
     "/changes": (response) =>
@@ -234,6 +241,7 @@ test("follows the address, the title and the history, which begins with the firs
     loading: false,
     canGoBack: false,
     canGoForward: false,
+    isFormsAnswer: false,
   });
   click(row(0));
   await titled("B");
@@ -602,6 +610,29 @@ test("a page keeps what its server said to something that was sent, until its fi
     await view.followFiles();
     await titled("Basket");
   }
+});
+
+test("what a server says to a form, or fails to say, is told apart and stays when its files change", async () => {
+  const style = join(folder, "style.css");
+  writeFileSync(style, "h1 { color: red }");
+  const { view, click, titled, takesInput, events } = await visit("/order");
+  assert.equal(view.state().isFormsAnswer, false);
+  click(row(0));
+  await titled("POST");
+  assert.equal(view.state().isFormsAnswer, true);
+  site.asked.length = 0;
+  writeFileSync(style, "h1 { color: blue }");
+  await view.followFiles();
+  await sleep(300);
+  assert.deepEqual(site.asked, []);
+
+  await takesInput();
+  click(row(1));
+  await until(() => events.length > 0);
+  assert.deepEqual([events, view.state().isFormsAnswer], [["failed ERR_EMPTY_RESPONSE"], true]);
+  await view.load(site.url("/a"));
+  await titled("A");
+  assert.equal(view.state().isFormsAnswer, false);
 });
 
 test("a page that nobody watches is hidden, unless a tool works on it", async () => {
