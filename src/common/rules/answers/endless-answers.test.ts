@@ -1,9 +1,14 @@
 import assert from "node:assert/strict";
 import test from "node:test";
+import { needsUser } from "../chats/answer-lines.ts";
 import { choicesFence, choicesIn } from "./agent-choices.ts";
 
 // Whatever is read from an answer's text again for each part of it runs into this file's time limit.
 test("an answer with hundreds of thousands of choices offers six of them", () => {
   const options = Array.from({ length: 300_000 }, (_, index) => ({ title: `Option ${index}`, detail: "" }));
   assert.deepEqual(choicesIn(choicesFence(options)), options.slice(0, 6));
+});
+
+test("an answer that ends on a megabyte of one line is looked through for a request", () => {
+  assert.equal(needsUser("when you ".repeat(200_000)), "");
 });

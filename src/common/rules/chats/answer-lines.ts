@@ -1,6 +1,8 @@
 /** How an answer begins and ends, for lists and notices. Fenced code never counts: there the agent only shows something. */
 
 const MAX_LINE_CHARS = 160;
+/** A longer line is data, and from each "when you" in it the rest would be read again. */
+const LONGEST_REQUEST = 2000;
 const LETTER = /\p{L}/u;
 const LETTER_OR_DIGIT = /[\p{L}\d]/u;
 
@@ -72,7 +74,8 @@ const REQUESTS = [
 /** The closing line when it asks the user something, or to do something and come back. Otherwise empty. */
 export function needsUser(answer: string): string {
   const line = plainLine(spokenLines(answer).at(-1) ?? "");
-  return trailingQuestion(answer) || (REQUESTS.some((request) => request.test(line)) ? shortened(line) : "");
+  const isRequest = line.length <= LONGEST_REQUEST && REQUESTS.some((request) => request.test(line));
+  return trailingQuestion(answer) || (isRequest ? shortened(line) : "");
 }
 
 /** Why the user is called back after a turn. A chat whose turn failed is stuck, so it needs them too. */
