@@ -78,6 +78,19 @@ export const CASES: Record<string, RealCase> = {
     assert.match(conversationOf(pc.model.received("/mine").at(-1)), /run it now with your Skill tool/);
   },
 
+  async "composer: a sentence that begins like one of Claude's own commands reaches the model"(open) {
+    const texts = ["/login returns a 500", "/clear button is gone", "/compact layout is wrong"];
+    const pc = await open({
+      script: Object.fromEntries(texts.map((text) => [text, [[{ say: "Mended." }]]])),
+    });
+    for (const text of texts) {
+      given(await pc.send(text));
+      assert.ok(conversationOf(pc.model.received(text)[0]).includes(`User request:\n${text}`));
+    }
+    // None of them has emptied or summed up the conversation.
+    assert.equal(pc.model.received(texts[2]!)[0]?.messages.filter(({ byModel }) => byModel).length, 2);
+  },
+
   async "composer: Claude lists its own skills, and is pointed at one of Codex's"(open) {
     const pc = await open({ script: { "/lint it": [[{ say: "Linted." }]] } });
     const { host, rooms, turns, registry, zp } = pc.app();

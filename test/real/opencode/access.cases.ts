@@ -166,6 +166,25 @@ export const CASES: Record<string, RealCase> = {
     assert.deepEqual([pc.file("helped"), pc.file(".env")], ["", "inside"]);
   },
 
+  async "a message may begin with a slash, and the user's own commands take a sentence"(open) {
+    const pc = await open({
+      files: { "../home/.config/opencode/command/deploy.md": "Bring it to $ARGUMENTS\n" },
+      script: Object.fromEntries(
+        ["Hello", "/login returns", "/src/app.ts", "Bring it to staging"].map((cue) => [
+          cue,
+          [[{ say: cue }]],
+        ]),
+      ),
+    });
+    for (const text of ["Hello", "/login returns a 500", "/src/app.ts"]) given(await pc.send(text));
+    await pc.restart();
+    given(await pc.send("/deploy staging now"));
+    assert.deepEqual(
+      pc.rows().filter((row) => row.startsWith("text")),
+      ["text: Hello", "text: /login returns", "text: /src/app.ts", "text: Bring it to staging"],
+    );
+  },
+
   async "planner opens what the composer points it at: a file elsewhere, a long paste and another agent's skill"(
     open,
   ) {

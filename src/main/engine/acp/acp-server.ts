@@ -8,6 +8,7 @@ import type { CliProcess } from "../processes/cli-process.ts";
 import { CLIENT_INFO, deadline, jsonRpcDialect, notification } from "../processes/json-rpc.ts";
 import { KeptProcess } from "../processes/kept-process.ts";
 import type { Answer } from "../processes/line-protocol.ts";
+import { sessionUpdateIn } from "./acp-records.ts";
 import { CANCELLED, isCursorRequest } from "./cursor-requests.ts";
 
 export const PERMISSION_REQUEST = "session/request_permission";
@@ -54,6 +55,8 @@ export class AcpServer extends KeptProcess {
   owesRules = false;
   /** A request went unanswered. The CLI may still act on it, so what the session is set to is no longer known. */
   inDoubt = false;
+  /** What a message may begin with after a slash, as the CLI last announced it. */
+  #commands: unknown[] = [];
   readonly #clock: Clock;
 
   constructor(process: CliProcess, clock: Clock, cli: AcpOpening, access: AcpAccess) {
@@ -66,6 +69,21 @@ export class AcpServer extends KeptProcess {
     this.cli = cli;
     this.access = access;
     this.#clock = clock;
+  }
+
+  override deliver(record: Fields): void {
+    const update = sessionUpdateIn(record);
+    if (update.sessionUpdate === "available_commands_update")
+      this.#commands = recordsOf(update.availableCommands).map(({ name }) => name);
+    super.deliver(record);
+  }
+
+  /** Any other text with a slash in front, such as a path, would be lost as a command that nobody knows. */
+  isCommand(text: string): boolean {
+    const [first = "", ...others] = text.trim().split(/\s+/);
+    // OpenCode knows this one without announcing it.
+    if (first === "/compact" && others.length === 0) return true;
+    return first.startsWith("/") && this.#commands.includes(first.slice(1));
   }
 
   /** The answer to a request that no user sees. Undefined for one that the app does not serve. */

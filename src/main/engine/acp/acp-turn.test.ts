@@ -63,7 +63,7 @@ test("a further turn sends only what has changed, and a change of access costs t
   const opened = first.all("opening").map(({ program }) => program);
   assert.deepEqual(opened, ["Kimi", ""], "it can take half a minute, and the user reads why");
   assert.deepEqual(settingsOf(cli), ["model=kimi-code/k3", "thinking=high", "mode=default"]);
-  cli.print(acp.update({ sessionUpdate: "current_mode_update", currentModeId: "yolo" }));
+  cli.print(acp.update({ sessionUpdate: "current_mode_update", currentModeId: "yolo" }), acp.text("Hi."));
   await answerLast(cli);
   assert.deepEqual([(await first.sent).ok, first.agent.sessionId], [true, "s1"]);
 
@@ -285,6 +285,30 @@ test("Stop keeps a process that confirms it and ends one that doesn't, and eithe
       all("usage").map(({ input, output }) => [input, output]),
       [[7, 3]],
     );
+  }
+});
+
+test("only what the CLI has announced is a command, and a turn without a word of an answer has failed", async () => {
+  for (const id of CLIS) {
+    const { cli, world } = await turnOf(id);
+    const availableCommands = [{ name: "deploy" }];
+    cli.print(acp.text("Hi."), acp.update({ sessionUpdate: "available_commands_update", availableCommands }));
+    await answerLast(cli);
+    for (const [text, isCommand] of [
+      ["/login returns a 500", false],
+      ["/src/app.ts", false],
+      ["/deploy staging now", true],
+      ["/compact", true],
+      ["/compact layout is wrong", false],
+    ] as const) {
+      const options = { ...CHAT, choiceId: ACP_CHOICES[id], sessionId: "s1", standingSent: true };
+      const { sent } = await world.begin(options, text);
+      await serveUntil(world.puppets);
+      const [{ text: told } = {}] = recordsOf(paramsOf(cli, /prompt/).at(-1)?.prompt);
+      assert.equal(told, isCommand ? text : `User request:\n${text}`, id);
+      await answerLast(cli);
+      assert.match((await sent).error ?? "", /ended the turn without answering/);
+    }
   }
 });
 

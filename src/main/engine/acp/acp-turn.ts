@@ -3,7 +3,7 @@ import { denyEndsTurn } from "../../../common/rules/approvals/approval-acp.ts";
 import { type Fields, fieldsOf, textOf } from "../../../common/rules/loose-json.ts";
 import { INTERRUPT_GRACE_MS } from "../engine-constants.ts";
 import type { KeptProcessPool } from "../processes/kept-process-pool.ts";
-import { withStanding } from "../setup/standing-prompt.ts";
+import { asWords, withStanding } from "../setup/standing-prompt.ts";
 import { KeptTurn, type RunOneShot } from "../turn/kept-turn.ts";
 import type { Turn } from "../turn/turn.ts";
 import {
@@ -13,6 +13,7 @@ import {
   interruptedEnding,
   lostSessionEnding,
   stoppedEnding,
+  unansweredMessage,
 } from "../turn/turn-result.ts";
 import { AcpAsks } from "./acp-asks.ts";
 import type { AcpCli } from "./acp-clis.ts";
@@ -101,6 +102,7 @@ export class AcpTurn extends KeptTurn {
   }
 
   onRequest(request: Fields): boolean {
+    this.#hasBegun = true;
     const call = fieldsOf(fieldsOf(request.params).toolCall);
     this.#read([{ type: "pause" }, ...(this.#records.beforeAsking?.(call) ?? [])]);
     return this.#asks.ask(request);
@@ -174,7 +176,8 @@ export class AcpTurn extends KeptTurn {
     const { owesRules, access } = this.#server;
     const { takesImages, runsTypedCommands } = this.#plan.cli;
     const words = withStanding(this.turn.setup.turnPrompt, owesRules ? access.rules : "");
-    const text = runsTypedCommands && access.planning ? words.replace(/^\s*\//, "User request:\n$&") : words;
+    const mayBeCommand = !(runsTypedCommands && access.planning) && this.#server.isCommand(words);
+    const text = mayBeCommand ? words : asWords(words);
     const images = takesImages ? this.turn.images : [];
     return [
       { type: "text", text },
@@ -194,7 +197,13 @@ export class AcpTurn extends KeptTurn {
 
     if (endedByRefusal === "app") this.#fail(unapprovedMessage(this.#server.cli.name));
     else if (isStop) this.#end(stoppedEnding(turn));
+    else if (this.#isSilence(answer)) this.#fail(unansweredMessage(this.#server.cli.name));
     else this.#end(answeredEnding(turn, { error: this.reader.protocolError }));
+  }
+
+  /** As OpenCode ends a turn whose message it took for a command that it doesn't know. */
+  #isSilence({ stopReason }: Fields): boolean {
+    return stopReason === "end_turn" && !this.#hasBegun && !this.turn.adopt;
   }
 
   #readEnd(answer: Fields): void {

@@ -37,6 +37,7 @@ import {
   lostSessionEnding,
   naturalEnding,
   stoppedEnding,
+  unansweredMessage,
 } from "../turn/turn-result.ts";
 import type { BackgroundWork } from "./background-end.ts";
 import {
@@ -51,8 +52,6 @@ import { claudeReader } from "./claude-reader.ts";
 import { readingIn, ruleForClaude } from "./claude-rule.ts";
 import { UnreadJoins } from "./claude-turn-joins.ts";
 import { isLostSession, startFailureIn } from "./start-failures.ts";
-
-const UNANSWERED_MESSAGE = "Claude ended the turn without answering. Send your message again.";
 
 export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
   readonly #work: BackgroundWork;
@@ -260,7 +259,7 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
   }
 
   #endTurn(): void {
-    const unanswered = this.#skippedEmpty && !this.#answered ? { message: UNANSWERED_MESSAGE } : {};
+    const unanswered = this.#skippedEmpty && !this.#answered ? { message: unansweredMessage("Claude") } : {};
     const shortfall = { ...unanswered, ...this.#work.backgroundEnd("ended the turn") };
     const ending = naturalEnding(this.turn, shortfall, this.reader.protocolError);
     this.#finish(ending, "ended", { keep: !shortfall.message });

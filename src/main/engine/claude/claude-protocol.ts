@@ -3,9 +3,16 @@ import type { ClaudeReply } from "../../../common/rules/approvals/approval-claud
 import { type Fields, fieldsOf, textOf } from "../../../common/rules/loose-json.ts";
 import type { KeptProcess } from "../processes/kept-process.ts";
 import type { Answer, Dialect } from "../processes/line-protocol.ts";
+import { asWords } from "../setup/standing-prompt.ts";
 import type { ImageBlock } from "../turn/turn.ts";
 
 const CONTROL_TIMEOUT_MS = 3000;
+
+/**
+ * "/clear button is gone" would empty Claude's memory of the chat, and not reach the model. The skills and commands that
+ * take a sentence are named before the user's words, so no message begins with them.
+ */
+const SENTENCE = /^\s*\/\S+\s+\S+\s+\S/;
 
 export const NOT_ASKING: ClaudeReply = { behavior: "deny", message: "Tamsel is not set to ask the user." };
 
@@ -44,7 +51,8 @@ export const CLAUDE_DIALECT: Dialect = {
   },
 };
 
-export function claudeMessage(text: string, images: readonly ImageBlock[] = []): Fields {
+export function claudeMessage(words: string, images: readonly ImageBlock[] = []): Fields {
+  const text = SENTENCE.test(words) ? asWords(words) : words;
   return { type: "user", message: { role: "user", content: [...images, { type: "text", text }] } };
 }
 

@@ -26,3 +26,8 @@ export function withStanding(prompt: string, standing: string, style?: WorkStyle
   const preface = standing ? paragraphs(standing, style?.opening) : style?.reminder;
   return preface ? `${preface}\n\nUser request:\n${prompt}` : prompt;
 }
+
+/** So that the agent's program takes no slash at its beginning for that of a command. */
+export function asWords(prompt: string): string {
+  return prompt.replace(/^\s*\//, "User request:\n$&");
+}

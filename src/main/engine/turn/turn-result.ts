@@ -30,6 +30,10 @@ export interface OwnLimit {
   message(timeoutMs: number, partial: boolean): string;
 }
 
+export function unansweredMessage(name: string): string {
+  return `${name} ended the turn without answering. Send your message again.`;
+}
+
 /** The ending of a turn whose answer is there, or whose error was said already. */
 export function answeredEnding(turn: Turn, { agentsLeft = false, error = "" } = {}): Ending {
   const answered: TurnResult = { ok: true, outcome: "answered", ...(agentsLeft && { agentsLeft }) };
