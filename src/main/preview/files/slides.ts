@@ -30,9 +30,23 @@ const MAX_DETAIL_CHARS = 500;
 /**
  * A LibreOffice that is newer than the one in its settings tests for seconds how it draws. It never notes its version
  * when it has only converted something, and would do so for each deck.
+ *
+ * A deck may link to pictures and sheets, and whoever sent it would learn that it was opened. One setting blocks only some
+ * of these links, so the others go to a proxy where nobody listens.
  */
 const LIBREOFFICE_SETTINGS = `<oor:items xmlns:oor="http://openoffice.org/2001/registry">
   <item oor:path="/org.openoffice.Setup/Product"><prop oor:name="ooSetupLastVersion"><value>99.9</value></prop></item>
+  <item oor:path="/org.openoffice.Office.Common/Security/Scripting">
+    <prop oor:name="BlockUntrustedRefererLinks"><value>true</value></prop>
+  </item>
+  <item oor:path="/org.openoffice.Inet/Settings">
+    <prop oor:name="ooInetProxyType"><value>2</value></prop>
+    <prop oor:name="ooInetNoProxy"><value></value></prop>
+    <prop oor:name="ooInetHTTPProxyName"><value>127.0.0.1</value></prop>
+    <prop oor:name="ooInetHTTPProxyPort"><value>9</value></prop>
+    <prop oor:name="ooInetHTTPSProxyName"><value>127.0.0.1</value></prop>
+    <prop oor:name="ooInetHTTPSProxyPort"><value>9</value></prop>
+  </item>
 </oor:items>`;
 const NAMES = { libreoffice: "LibreOffice", keynote: "Keynote" };
 /** The two paths are its arguments, and never part of its text. */
