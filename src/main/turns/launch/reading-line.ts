@@ -54,7 +54,8 @@ export function readingLine(line: string, cwd: string, tops: readonly string[] =
  * none of the app's own commands.
  */
 export function staysIn(tops: readonly string[], line: string, folder: string): boolean {
-  const commands = shellCommands(line) ?? [];
+  const commands = shellCommands(line);
+  if (!commands) return false;
   const folders = new Set([folder]);
   // One may fail, and then the next command runs where the line was before.
   for (const [program, to = ""] of commands.map((command) => command.words))
