@@ -58,6 +58,7 @@ function setUp(t: TestContext) {
     return {
       clock,
       host,
+      shell,
       request,
       offered,
       close: upkeep.close,
@@ -124,15 +125,20 @@ test("installed CLIs are updated a minute after the start, and none while a turn
 
 test("an update that hangs is ended with all it started, the next CLI has its turn, and the lock is free", async (t) => {
   const { startApp, updatable, logged, home } = setUp(t);
-  updatable("codex", "trap '' TERM; sleep 600 & echo $! > ~/new; mv ~/new ~/pid; wait");
+  updatable(
+    "codex",
+    "touch ~/.local/bin/codex; trap '' TERM; sleep 600 & echo $! > ~/new; mv ~/new ~/pid; wait",
+  );
   updatable("kimi");
-  const { clock } = await startApp();
+  const { clock, shell } = await startApp();
   await clock.turn(60_000);
   await until(() => existsSync(join(home, "pid")));
   assert.equal(await takeUpdateLock(home), null);
+  assert.ok(shell.updateOf("codex"), "a message waits, since the program is no longer the one from before");
 
   await clock.turn(20 * 60_000);
   (await until(() => takeUpdateLock(home)))();
+  assert.equal(shell.updateOf("codex"), undefined);
   assert.deepEqual(
     logged("result").map(({ cli, error }) => [cli, error]),
     [

@@ -7,7 +7,7 @@ import type { TokenUsage } from "../../common/contract/records/usage.ts";
 /** What happens in a turn, by kind, in about the order of a turn. */
 interface Happenings {
   /** A program that takes its time to open is being opened, or with "" no longer. */
-  opening: { program: string };
+  opening: { program: string; isUpdating?: true };
   /** May repeat; the last one is the session to resume. */
   session: { sessionId: string };
   /** A measured window always wins over an assumed one. */

@@ -1,4 +1,5 @@
 import { EventEmitter } from "node:events";
+import { CLI_FACTS } from "../../common/rules/clis/agent-clis.ts";
 import { messageOf } from "../base/page-registry.ts";
 import { type AgentEvent, type TurnResult, turnFailure } from "./agent-events.ts";
 import { type AgentOptions, type AgentSettings, isChatTurn, settingsFrom } from "./agent-options.ts";
@@ -75,6 +76,7 @@ export class HeadlessAgent extends EventEmitter<{ event: [AgentEvent] }> {
     if (!kept?.runner.startAhead) return { ok: false, skipped: "not-warm" };
     if (!this.sessionId && !this.#settings.warmKey) return { ok: false, skipped: "no-chat" };
     await this.#services.shell.warmLoginPath();
+    await this.#updateOf(setup);
     await setup.learnFacts();
     const owner = { sessionId: this.sessionId, chatId: this.#settings.warmKey };
     // A second process would not hear what the one at work adds to their session.
@@ -126,6 +128,12 @@ export class HeadlessAgent extends EventEmitter<{ event: [AgentEvent] }> {
       return turnFailure("Only a Claude or Grok chat reports background agents by itself.");
     }
     await untilStopped(turn, this.#services.shell.warmLoginPath());
+    const update = !turn.adopt && !turn.stopped && this.#updateOf(setup);
+    if (update) {
+      turn.emit({ kind: "opening", program: CLI_FACTS[setup.choice.cli].label, isUpdating: true });
+      await untilStopped(turn, update);
+      turn.emit({ kind: "opening", program: "" });
+    }
     if (turn.stopped) return stoppedBeforeStart(turn);
     if (kept && !turn.adopt) {
       await awaitAccess(turn, kept, () => this.#newTurn(setup, { adopt: true }));
@@ -147,6 +155,10 @@ export class HeadlessAgent extends EventEmitter<{ event: [AgentEvent] }> {
       standingSent: this.standingSent,
     };
     return turnSetup(prompt, this.#engines[choice.cli], input);
+  }
+
+  #updateOf({ choice }: TurnSetup): Promise<unknown> | undefined {
+    return this.#services.shell.updateOf(CLI_FACTS[choice.cli].command);
   }
 
   #engineOf({ choice }: TurnSetup): CliEngine {

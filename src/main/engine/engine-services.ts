@@ -16,7 +16,7 @@ import type { AllowedForChats } from "./turn/allowed-for-chat.ts";
 
 export type EngineShell = Pick<
   AgentShell,
-  "os" | "home" | "warmLoginPath" | "launchFor" | "runEnv" | "resolveExecutable" | "newScratch"
+  "os" | "home" | "warmLoginPath" | "updateOf" | "launchFor" | "runEnv" | "resolveExecutable" | "newScratch"
 >;
 
 /** What all agents of the app share. */

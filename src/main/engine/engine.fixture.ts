@@ -106,6 +106,7 @@ export function puppetEngine({
       os,
       home: "/home/ada",
       warmLoginPath: async () => "",
+      updateOf: () => undefined,
       resolveExecutable: (name) => (installed.includes(name) ? `/bin/${name}` : ""),
       newScratch: (name) => newScratch(tmpdir(), name),
       runEnv: (own) => ({ ...(own as Launch["env"]) }),

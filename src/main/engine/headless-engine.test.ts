@@ -1,12 +1,14 @@
 /** The engine with real processes, and the stand-in for Claude. */
 import assert from "node:assert/strict";
-import { readFileSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { existsSync, mkdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { type TestContext, test } from "node:test";
 import type { AgentScript } from "../../../stand-ins/agent-cli/script.ts";
+import { makeLaunchersOf } from "../../../stand-ins/launchers.ts";
 import { openStage } from "../../../stand-ins/stage.ts";
 import { turnedClock } from "../../../test/clock.ts";
 import { scratchFolder } from "../../../test/folders.ts";
+import { until } from "../../../test/until.ts";
 import { createAgentModels } from "../clis/catalog/index.ts";
 import { createAgentShell } from "../clis/launch/index.ts";
 import type { AgentEvent } from "./agent-events.ts";
@@ -45,7 +47,7 @@ function openEngine(t: TestContext, script?: AgentScript, installed?: string[]) 
     const heard = listenTo(agent);
     return { agent, ...heard, texts: () => heard.all("text").map(({ text }) => text) };
   }
-  return { stage, cwd, newAgent, hurry };
+  return { stage, shell, cwd, newAgent, hurry };
 }
 
 function next(agent: HeadlessAgent, kind: AgentEvent["kind"]): Promise<void> {
@@ -203,6 +205,38 @@ test("without a script the stand-in says what it is, and looks at the folder onl
   assert.doesNotMatch(texts().join(), /notes\.md/);
   await agent.send("Please do");
   assert.match(texts().join(), /\| `notes\.md` \| File \|/);
+});
+
+test("a message waits for the update that has taken its program away, and Stop ends the wait", async (t) => {
+  const { stage, shell, newAgent } = openEngine(t, undefined, []);
+  const program = join(shell.home, ".local/bin/claude");
+  mkdirSync(dirname(program), { recursive: true });
+  symlinkSync(join(makeLaunchersOf(["claude"]), "claude"), program);
+  const ready = Promise.withResolvers<void>();
+  const updating = shell.whileUpdating("claude", async () => {
+    assert.equal((await newAgent({}).agent.send("While it looks for a new version")).ok, true);
+    renameSync(program, `${program}-old`);
+    await ready.promise;
+    renameSync(`${program}-old`, program);
+  });
+  await until(() => !existsSync(program));
+
+  const [waits, stopped] = [newAgent({}), newAgent({})];
+  const answers = [waits, stopped].map(({ agent }) => agent.send("Hello"));
+  await until(() => waits.all("opening").length && stopped.all("opening").length);
+  stopped.agent.stop();
+  assert.equal((await answers[1])?.outcome, "stopped");
+  assert.equal(stage.calls("claude").length, 1);
+  ready.resolve();
+  await updating;
+  assert.equal((await answers[0])?.ok, true);
+  assert.deepEqual(
+    waits.all("opening").map(({ program, isUpdating }) => [program, isUpdating]),
+    [
+      ["Claude Code", true],
+      ["", undefined],
+    ],
+  );
 });
 
 test("a CLI that this computer doesn't have is named", async (t) => {

@@ -87,7 +87,10 @@ export class TurnEvents {
         if (event.text) rows.tell(event);
         break;
       case "opening":
-        rows.tell({ kind: "working", text: event.program && `Starting ${event.program}` });
+        rows.tell({
+          kind: "working",
+          text: event.program && `${event.isUpdating ? "Updating" : "Starting"} ${event.program}`,
+        });
         break;
       case "job-wait":
         rows.tell(event);

@@ -38,7 +38,9 @@ export async function updateAll(parts: UpdateParts): Promise<AgentCli[] | null> 
     const changed: AgentCli[] = [];
     for (const cli of AGENT_CLIS) {
       const word = UPDATE_WORD[cli];
-      if (word && isInstalled(shell, cli) && (await updateCli(cli, word, parts))) changed.push(cli);
+      if (!word || !isInstalled(shell, cli)) continue;
+      const update = () => updateCli(cli, word, parts);
+      if (await shell.whileUpdating(CLI_FACTS[cli].command, update)) changed.push(cli);
     }
     return changed;
   } finally {

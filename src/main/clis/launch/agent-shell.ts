@@ -11,6 +11,7 @@ import { windowsRules } from "./agent-shell-windows.ts";
 import { cursorRefusal } from "./cursor-command.ts";
 import { directLauncher, type Launcher } from "./launch-rules.ts";
 import { createLoginPath, type LoginPath } from "./login-path.ts";
+import { createProgramUpdates, type ProgramUpdates } from "./program-updates.ts";
 import { stripInheritedAgentSession, type Variables, variablesOf } from "./session-markers.ts";
 import { realWindowsComputer, type WindowsComputer } from "./windows-path.ts";
 
@@ -27,7 +28,7 @@ export interface Launch {
  * `own` is always what a run adds (its login's variables, its chat's), never the whole environment. Nothing here
  * waits for the user's shell: await `warmLoginPath` before a start.
  */
-export interface AgentShell extends Omit<LoginPath, "loginEnv"> {
+export interface AgentShell extends Omit<LoginPath, "loginEnv">, ProgramUpdates {
   readonly os: Os;
   readonly home: string;
   /** How to start a CLI with these arguments, or why it must not be started. */
@@ -88,8 +89,12 @@ export function createAgentShell({
     return error ? { ...directLauncher(name, launcher.resolved), error } : launcher;
   }
 
+  const resolveExecutable = (name: string, pathValue = userPath.loginPath()) =>
+    rules.resolveExecutable(name, pathValue);
+
   return {
     ...userPath,
+    ...createProgramUpdates(resolveExecutable),
     os,
     home,
     runEnv,
@@ -97,7 +102,7 @@ export function createAgentShell({
     newScratch: (name) => newScratch(scratch, name),
     mergePath: rules.mergePath,
     isChosenByFolder: (name) => rules.isChosenByFolder?.(name, userPath.loginPath()) ?? false,
-    resolveExecutable: (name, pathValue = userPath.loginPath()) => rules.resolveExecutable(name, pathValue),
+    resolveExecutable,
 
     launchFor(name, args, own = {}) {
       const launcher = launcherFor(name, pathFor(own));
