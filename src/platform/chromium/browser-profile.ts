@@ -8,6 +8,7 @@ interface Preferences {
   autofill?: object;
   browser?: { app_window_placement?: Record<string, { left: number; right: number }> };
   extensions?: object;
+  partition?: object;
   profile?: object;
 }
 
@@ -49,6 +50,8 @@ export function prepareProfile(profile: string): void {
     profile: { ...before.profile, password_manager_leak_detection: false },
     // On Linux, the browser takes all of its colours from the GTK theme.
     extensions: { ...before.extensions, theme: { system_theme: 1 } },
+    // The browser's own zoom of each site would come on top of the app's, which can't undo it.
+    partition: undefined,
   };
   if (JSON.stringify(wanted) !== JSON.stringify(before))
     writeIfPossible(folder, "Preferences", JSON.stringify(wanted));

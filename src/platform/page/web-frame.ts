@@ -4,6 +4,7 @@
  */
 import type { ViewOption } from "../../common/contract/records/web-view.ts";
 import { type FrameNews, type FrameScript, type FromFrame, PAGE_SCHEMES } from "../chromium/web/messages.ts";
+import { strokeHere } from "./keys.ts";
 import { afterPage, on, rectOf } from "./web-events.ts";
 import { followFields } from "./web-fields.ts";
 
@@ -69,6 +70,9 @@ export function start(post: (message: FromFrame) => void, isDrawnByBrowser: bool
     const isPlain = !(event.altKey || event.ctrlKey || event.metaKey || event.shiftKey || event.isComposing);
     if (event.key === "Escape" && isPlain && !document.fullscreenElement)
       afterPage(event, () => tell({ kind: "left" }));
+    const { key, command, alt, shift } = strokeHere(event);
+    if (command && !alt && !shift && !event.repeat && (key === "l" || key === "t"))
+      afterPage(event, () => tell({ kind: "unused-key", key }));
   });
   if (isDrawnByBrowser) followUser(tell);
   followZoom(tell);

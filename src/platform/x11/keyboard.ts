@@ -22,9 +22,14 @@ const NAMED_KEYSYMS: Record<string, number> = {
   ...Object.fromEntries(Array.from({ length: 24 }, (_, at) => [`F${at + 1}`, 0xffbe + at])),
 };
 
+/** The keypad's signs follow from here in the order of the usual ones. */
+const KEYPAD = 0xff80;
+
 export interface Keyboard {
   /** Null when the layout has no such key. */
   keycodeOf(key: string): number | null;
+  /** That one, and the key that writes the same on the keypad. */
+  keycodesOf(key: string): number[];
   /** "Tab", "Space" or "a". Empty for a key that has no name here. */
   nameOf(keycode: number): string;
 }
@@ -34,11 +39,16 @@ export async function readKeyboard(x: XConnection): Promise<Keyboard> {
   const { first, count } = x.keycodes;
   const rows =
     (await x.request<number[][]>((client, done) => client.GetKeyboardMapping(first, count, done))) ?? [];
+  const keysymOf = (key: string) => (key.length === 1 ? key.toLowerCase().charCodeAt(0) : NAMED_KEYSYMS[key]);
+  function keycodeWith(keysym: number | undefined): number | null {
+    const at = rows.findIndex((row) => keysym !== undefined && row.includes(keysym));
+    return at < 0 ? null : first + at;
+  }
   return {
-    keycodeOf(key) {
-      const keysym = key.length === 1 ? key.toLowerCase().charCodeAt(0) : NAMED_KEYSYMS[key];
-      const at = rows.findIndex((row) => keysym !== undefined && row.includes(keysym));
-      return at < 0 ? null : first + at;
+    keycodeOf: (key) => keycodeWith(keysymOf(key)),
+    keycodesOf(key) {
+      const onKeypad = /^[-+=\d]$/.test(key) ? KEYPAD + key.charCodeAt(0) : undefined;
+      return [keysymOf(key), onKeypad].map(keycodeWith).filter((keycode) => keycode !== null);
     },
     nameOf(keycode) {
       const keysym = rows[keycode - first]?.[0] ?? 0;

@@ -282,9 +282,9 @@ export class PageWindow {
       if (!this.#isFullScreen && this.#escape !== null)
         client.UngrabKey(this.#box, this.#escape, ANY_MODIFIER);
       for (const pattern of [...appKeys(), ...(this.#isFullScreen ? [{ key: WAY_OUT }] : [])]) {
-        const keycode = keyboard.keycodeOf(pattern.key ?? "");
-        for (const lock of keycode === null ? [] : LOCKS)
-          client.GrabKey(this.#box, 0, modifierMask(pattern) | lock, keycode!, GOES_ON, GOES_ON, () => true);
+        for (const keycode of keyboard.keycodesOf(pattern.key ?? ""))
+          for (const lock of LOCKS)
+            client.GrabKey(this.#box, 0, modifierMask(pattern) | lock, keycode, GOES_ON, GOES_ON, () => true);
       }
     });
   }

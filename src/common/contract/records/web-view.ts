@@ -118,4 +118,8 @@ export type ViewOutput =
   /** The user has clicked in the page, which then has the keyboard. */
   | { kind: "pressed" }
   /** The user has pressed Escape, and the page had no use for it. */
-  | { kind: "left" };
+  | { kind: "left" }
+  | { kind: "unused-key"; key: UnusedKey };
+
+/** A letter that was pressed with Control or Command. A page comes first with it, and then the app, as in a browser. */
+export type UnusedKey = "l" | "t";

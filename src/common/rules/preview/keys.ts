@@ -32,6 +32,8 @@ export function captureKey(event: PreviewKey, os: string): "u" | "s" | "p" | "" 
  */
 export const KEYS_OF_APP: readonly { control?: true; shift?: true; key: string }[] = [
   ...["w", "l", "=", "+", "-", "0"].map((key) => ({ control: true, key }) as const),
+  // The browser has a zoom of its own for these, which nothing in the app would undo.
+  ...["=", "+", "-"].map((key) => ({ control: true, shift: true, key }) as const),
   ...["t", "u", "s", "p", "i", "j", "c"].map((key) => ({ control: true, shift: true, key }) as const),
   // The way out for somebody without a mouse.
   { key: "F6" },

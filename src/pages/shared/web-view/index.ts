@@ -5,6 +5,7 @@
 import "./web-view.css";
 import type { ViewInput, ViewOutput } from "../../../common/contract/records/web-view.ts";
 import { h } from "../../design/elements.ts";
+import { onMac } from "../platform-words.ts";
 import { coversPages, followCovers } from "./covers.ts";
 import { followPlace } from "./follow-place.ts";
 import { forwardKeyboard, forwardPointer } from "./input.ts";
@@ -151,6 +152,13 @@ export function createWebView({ left }: WebViewOptions = {}): WebViewElement {
         keys.blur();
         left?.();
         break;
+      case "unused-key": {
+        const held = onMac() ? { metaKey: true } : { ctrlKey: true };
+        element.dispatchEvent(
+          new KeyboardEvent("keydown", { key: output.key, ...held, bubbles: true, cancelable: true }),
+        );
+        break;
+      }
     }
   }
 

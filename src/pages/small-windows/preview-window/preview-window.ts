@@ -23,9 +23,9 @@ export async function startPreviewWindow(place: HTMLElement): Promise<void> {
   const state = { url: "", canGoBack: false, canGoForward: false, loading: false, error: "" };
   const view = createWebView();
 
-  const back = iconButton("chevron-left", "Back", () => command({ action: "back" }));
-  const forward = iconButton("chevron-right", "Forward", () => command({ action: "forward" }));
-  const reload = iconButton("retry", "Reload", () => command({ action: state.loading ? "stop" : "reload" }));
+  const back = iconButton("chevron-left", "Back", () => steer({ action: "back" }));
+  const forward = iconButton("chevron-right", "Forward", () => steer({ action: "forward" }));
+  const reload = iconButton("retry", "Reload", () => steer({ action: state.loading ? "stop" : "reload" }));
   const outside = iconButton("external", "Open in default browser", () => tell(bridge.openExternal()));
   const lock = iconElement("lock", 12);
   const field = h("input", {
@@ -121,6 +121,11 @@ export async function startPreviewWindow(place: HTMLElement): Promise<void> {
 
   const drawOwner = (owner: AgentTabOwner | null) => strip.draw(owner && { ...owner, name: owner.agent });
   const command = (asked: PageCommand) => tell(bridge.command(asked));
+  /** The page may ask what is to become of what is filled in there, and takes the keys for that. */
+  function steer(asked: PageCommand): void {
+    void command(asked);
+    view.focus();
+  }
   const showNote = (text: string) => setText(note, text);
 
   async function tell(asking: Promise<Answer>): Promise<void> {

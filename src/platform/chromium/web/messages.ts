@@ -1,6 +1,7 @@
 /** What the host and its script in a page of another site say to each other. */
 import type { Point } from "../../../common/contract/records/geometry.ts";
 import type {
+  UnusedKey,
   ViewKey,
   ViewMenu,
   ViewMouse,
@@ -33,6 +34,8 @@ export type FrameNews =
   | { kind: "title" }
   /** Escape was pressed, and the page had no use for it. */
   | { kind: "left" }
+  /** The same for Control or Command with this letter. */
+  | { kind: "unused-key"; key: UnusedKey }
   /** In a page that the browser shows by itself. */
   | { kind: "used"; input: ViewMouse | ViewKey };
 

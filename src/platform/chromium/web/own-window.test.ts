@@ -131,7 +131,7 @@ const hears = (text: string) =>
 test("a page lies in the app's window with its keys, and leaves free what covers it", { skip }, async () => {
   const { page, window, hands, click, colourAt, shows } = await openWindow();
   const views = await desktop.webViews();
-  views.setKeysOfApp([{ control: true, key: "e" }]);
+  views.setKeysOfApp(["e", "-"].map((key) => ({ control: true, key })));
   const view = views.open("one", ownerOf());
   const { outputs, frames, show } = viewerIn(page, view);
   await view.load(site.url("/field"));
@@ -155,7 +155,8 @@ test("a page lies in the app's window with its keys, and leaves free what covers
   await page.run(`self.keys = []; addEventListener("keydown", ({ key }) => keys.push(key))`);
   await hands.press("Control+b");
   await hands.press("Control+e");
-  await until(async () => String(await page.run("keys")).includes("e"));
+  await hands.press("Control+KP_Subtract");
+  await until(async () => /e.*-/.test(String(await page.run("keys"))));
   await hears("Ctrl+b");
   assert.ok(!site.said.join().includes("Ctrl+e") && !String(await page.run("keys")).includes("b"));
 

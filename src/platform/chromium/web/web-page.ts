@@ -379,6 +379,9 @@ export class WebPage {
       case "left":
         viewer?.receive({ kind: "left" });
         break;
+      case "unused-key":
+        viewer?.receive({ kind: "unused-key", key: message.key });
+        break;
       case "used":
         // What an agent does in the page is no wish of the user's.
         if (!this.#isUsers) break;

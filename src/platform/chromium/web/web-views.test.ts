@@ -80,6 +80,7 @@ before(async () => {
       <datalist id="towns"><option>London<option>Lisbon<option disabled>Bern<option value="Oslo">Norway</datalist>`,
     "/zoom": `${SELECT}<p class="row" onwheel="event.preventDefault(); say('its own')">
       <script>onresize = () => say(innerWidth)</script>`,
+    "/keys": `<script>onkeydown = (event) => void (event.key === "l" && event.preventDefault())</script>`,
     "/full": `<button class="row" onclick="document.body.requestFullscreen()">`,
     "/copy": `<p class="row">word</p><input class="row" oninput="say(this.value)">
       <button class="row" onclick="navigator.clipboard.writeText('by button')"></button>`,
@@ -417,6 +418,16 @@ test("a page that fills the window is named, and leaves with Escape", async () =
   const pressed = { key: "Escape", code: "Escape", keyCode: 27, location: 0, repeat: false };
   view.input({ type: "keydown", ...pressed, ...NO_KEYS });
   assert.equal((await next("full-screen")).site, null);
+});
+
+test("a key that the page has no use for is the app's", async () => {
+  const { view, next } = await visit("/keys");
+  for (const key of ["l", "t"]) {
+    const code = key.toUpperCase().charCodeAt(0);
+    const press = { key, code: `Key${key.toUpperCase()}`, keyCode: code, location: 0, repeat: false };
+    view.input({ type: "keydown", ...press, ...NO_KEYS, ctrlKey: true });
+  }
+  assert.equal((await next("unused-key")).key, "t");
 });
 
 test("a copy reaches the system's clipboard, a paste comes from it, and a selection is told once", async () => {

@@ -144,7 +144,8 @@ const KEYS: KeyRow[] = [
   },
   {
     key: command("f"),
-    when: () => canSwitch() && !focusIsIn("terminal"),
+    // In a terminal the key is the program's, and whoever presses it over a page or a file looks for a word there.
+    when: () => canSwitch() && !focusIsInColumn(),
     run: once(forkByKey),
   },
   {

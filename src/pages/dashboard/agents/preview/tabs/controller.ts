@@ -19,11 +19,11 @@ import {
   isShowing,
   placeKey,
   places,
+  revealTab,
   selectTab,
   tabInStrip,
 } from "./places.ts";
 import {
-  commandPage,
   followLocalPages,
   navigateTab,
   newBrowser,
@@ -32,6 +32,7 @@ import {
   openUrl,
   outliveProject,
   reloadTab,
+  steerPage,
 } from "./web-tabs.ts";
 
 export async function startPreview() {
@@ -53,12 +54,7 @@ export async function startPreview() {
     newBrowser,
     navigateTab,
     selectTab,
-    /** Whoever asks for a tab means it with what they type next, and an agent would act on that. */
-    reveal(id = places.strip.activeId) {
-      selectTab(id);
-      const tab = tabInStrip(id);
-      if (tab) tab.wantsKeys = true;
-    },
+    reveal: (id = places.strip.activeId) => revealTab(id),
     closeTab,
     reopenClosedTab,
     isShowing,
@@ -100,7 +96,7 @@ function reloadActive(): void {
   const tab = activeTab();
   if (!tab?.hasPage) tab?.path && void openPath(tab.path);
   else if (tab.error && !tab.detached) reloadTab(tab);
-  else commandPage(tab, { action: "reload" });
+  else steerPage(tab, { action: "reload" });
 }
 
 function openCustom({ openShare = 0, label, ...given }: CustomTab): PreviewTab {

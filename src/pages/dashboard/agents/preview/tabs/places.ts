@@ -75,6 +75,13 @@ export function selectTab(id: string): void {
   showColumn();
 }
 
+/** Whoever asks for a tab means it with what they type next, and an agent would act on that. */
+export function revealTab(id: string): void {
+  selectTab(id);
+  const tab = tabInStrip(id);
+  if (tab) tab.wantsKeys = true;
+}
+
 export function addInFront(tab: PreviewTab): PreviewTab {
   showPlace(placeOnScreen());
   places.strip.tabs.push(tab);

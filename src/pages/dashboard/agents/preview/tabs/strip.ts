@@ -11,7 +11,7 @@ import { followDrag, oncePerFrame, PREVIEW_MENU } from "../column/controls.ts";
 import { createTabRow, type RowTab } from "../column/tab-row.ts";
 import { closeTab, closeTabs, type Sweep, tabsToClose } from "./closing.ts";
 import { iconOf } from "./kinds.ts";
-import { pinnedFirst, places, selectTab, tabInStrip } from "./places.ts";
+import { pinnedFirst, places, revealTab, selectTab, tabInStrip } from "./places.ts";
 import { canPopOut, popOut, putBack } from "./web-tabs.ts";
 
 const TAB_DRAG_START = 5;
@@ -23,7 +23,7 @@ export function createStrip() {
   const row = createTabRow({
     id: "agentPreviewTabs",
     label: "Preview tabs",
-    select: selectTab,
+    select: revealTab,
     close: closeTab,
   });
   const tabAt = ({ target }: Event) =>

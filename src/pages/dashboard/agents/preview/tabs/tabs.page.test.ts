@@ -58,6 +58,7 @@ test("closing picks the right-hand neighbour, the keys go on working, and closed
   await openShop();
   const [a, b, c] = await openPages("a", "b", "c");
   await click("b");
+  control("b").focus();
   await press("Control+W");
   assert.equal(strip(), "a [c]");
   await press("Control+W");

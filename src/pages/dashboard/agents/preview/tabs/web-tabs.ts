@@ -83,6 +83,13 @@ export function commandPage({ id }: PreviewTab, command: PageCommand): void {
   window.zpAgent.previewNativeCommand({ id, ...command }).catch(() => {});
 }
 
+/** At the user's wish. The page may ask what is to become of what they have filled in, and takes their keys for that. */
+export function steerPage(tab: PreviewTab, command: PageCommand): void {
+  commandPage(tab, command);
+  tab.wantsKeys = true;
+  redrawPreview();
+}
+
 export function onNativeState({ id, url, title, error, ...flags }: NativePageState): void {
   const tab = findTab(id)?.tab;
   if (!tab) return;

@@ -16,7 +16,7 @@ import { closeTab } from "../tabs/closing.ts";
 import { fileAt, openExternal, openPath } from "../tabs/file-tabs.ts";
 import { expectPage } from "../tabs/page-box.ts";
 import { activeTab } from "../tabs/places.ts";
-import { canPopOut, commandPage, popOut, putBack, reloadTab, sendTo } from "../tabs/web-tabs.ts";
+import { canPopOut, popOut, putBack, reloadTab, sendTo, steerPage } from "../tabs/web-tabs.ts";
 import { createBookmarks } from "./bookmarks.ts";
 import { createEnglishButton } from "./english.ts";
 
@@ -24,10 +24,10 @@ export function createToolbar() {
   const button = (id: string, icon: IconName, label: string, act: (tab: PreviewTab) => unknown) =>
     iconButton(icon, label, () => act(activeTab()!), id);
   const back = button("agentPreviewBack", "chevron-left", "Back", (tab) =>
-    commandPage(tab, { action: "back" }),
+    steerPage(tab, { action: "back" }),
   );
   const forward = button("agentPreviewForward", "chevron-right", "Forward", (tab) =>
-    commandPage(tab, { action: "forward" }),
+    steerPage(tab, { action: "forward" }),
   );
   const reload = button("agentPreviewReload", "retry", "Reload", stopOrReload);
   const renew = h(
@@ -153,5 +153,5 @@ export function createToolbar() {
 
 function stopOrReload(tab: PreviewTab): void {
   if (tab.error && !tab.detached) reloadTab(tab);
-  else commandPage(tab, { action: tab.loading ? "stop" : "reload" });
+  else steerPage(tab, { action: tab.loading ? "stop" : "reload" });
 }

@@ -18,6 +18,7 @@ import {
   settled,
   strip,
 } from "../column.fixture.ts";
+import { places } from "../tabs/places.ts";
 import { PREFIX, readBookmarks, saveBookmark } from "./bookmark-store.ts";
 
 const address = () => part<HTMLInputElement>("agentPreviewAddress");
@@ -142,6 +143,27 @@ test("a press on Reload does not stop a page that has just begun to load by itse
   assert.deepEqual(bridge.calls("previewNativeCommand"), []);
   await click("Stop loading");
   assert.equal(bridge.calls("previewNativeCommand")[0]![0].action, "stop");
+});
+
+test("after a press on a page's tab, or on a button that it may ask about, the keys are the page's", async () => {
+  await openShop();
+  const [id] = await openPages("a", "b");
+  const chats = bridge.chats.size;
+  for (const pressed of ["a", "Back", "Forward", "Reload"]) {
+    await push("onPreviewNativeState", { id, canGoBack: true, canGoForward: true, loading: false });
+    part<HTMLTextAreaElement>("agentComposerInput").focus();
+    await click(pressed);
+    assert.equal(document.activeElement?.ariaLabel, "Web page", pressed);
+  }
+  await press("Control+F");
+  assert.equal(bridge.chats.size, chats, "who looks for a word wants no new chat");
+
+  const shown = places.strip.activeId;
+  await push("onOutput", { id: shown, output: { kind: "unused-key", key: "l" } });
+  assert.equal(document.activeElement, address());
+  await click("a");
+  await push("onOutput", { id: shown, output: { kind: "unused-key", key: "t" } });
+  assert.equal(strip(), "a b [New tab]");
 });
 
 test("the close key closes the tab of a page that asks a question", async () => {
