@@ -111,7 +111,7 @@ export interface TurnHooks {
   /**
    * The turn is on disk and the window has heard `turn-end`. What is answered goes to the sender.
    */
-  ended?(end: TurnEnd): Partial<RunReport> | undefined;
+  ended?(end: TurnEnd): Partial<RunReport & { error: string }> | undefined;
 
   /** Work for when the chat is idle again, each piece after the one before it. A closed tab waits for it. */
   afterTurn?(end: TurnEnd): Promise<void>;

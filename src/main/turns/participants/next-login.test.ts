@@ -94,12 +94,14 @@ test("two chats that hit one login's limit both move to the next, which stays fr
   };
   app.engine.next.push(runsOut, runsOut);
 
-  await Promise.all(chats.map((chat) => app.zp.chatSend({ ...chat, text: "Go" })));
+  const outcomes = await Promise.all(chats.map((chat) => app.zp.chatSend({ ...chat, text: "Go" })));
 
   assert.deepEqual(
     app.moves.map(({ from, to }) => `${from} to ${to}`),
     ["Default to Work", "Default to Work"],
   );
+  for (const { error } of outcomes)
+    assert.equal(error, "Default hit its usage limit. Claude Code now uses Work.");
   for (const chat of chats) {
     assert.match(errorsInSight(chat).join("|"), /^Default hit its limit, so this chat moved to Work\.[^|]*$/);
     await app.zp.chatSend({ ...chat, text: "Again" });

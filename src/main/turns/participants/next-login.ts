@@ -1,7 +1,7 @@
 /** A chat whose login ran out moves to the user's next one. With none left it is offered the other agents. */
 import type { AgentProfile } from "../../../common/contract/records/clis.ts";
 import { isWorkBegun } from "../../../common/rules/chats/going-on.ts";
-import { AGENT_CLIS } from "../../../common/rules/clis/agent-clis.ts";
+import { AGENT_CLIS, CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
 import { limitPlainText } from "../../../common/rules/clis/agent-limit-nudge.ts";
 import type { ProfileStore } from "../../clis/logins/index.ts";
 import { isTransientLimit, quotaResetText } from "../agent-quota.ts";
@@ -14,22 +14,30 @@ import type { TurnServices } from "../turn-services.ts";
 export function nextLogin(services: TurnServices): TurnParticipant {
   return {
     name: "next-login",
-    begin: (turn) => ({
-      afterClosingRow({ quotaText }) {
-        if (quotaText) moveChatToNextLogin(services, turn, quotaText);
-      },
-    }),
+    begin(turn) {
+      let moved = "";
+      return {
+        afterClosingRow({ quotaText }) {
+          if (quotaText) moved = moveChatToNextLogin(services, turn, quotaText);
+        },
+        // Who wasn't there reads it in a notice.
+        ended: () => (moved ? { error: moved } : undefined),
+      };
+    },
   };
 }
 
-/** The message is not sent again: the thread lies in the old login's folder, so that is the user's to decide. */
-function moveChatToNextLogin(services: TurnServices, turn: Turn, said: string): void {
+/**
+ * The message is not sent again: the thread lies in the old login's folder, so that is the user's to decide. Answers what
+ * has changed for all of the agent's chats, if anything.
+ */
+function moveChatToNextLogin(services: TurnServices, turn: Turn, said: string): string {
   const { chats, profiles, log, analytics, clock } = services;
   const { address, rows } = turn;
   // The login that really ran: another chat's move may have made a fresh one active since.
   const from = profiles.get(turn.cli, turn.settings.loginId);
   const chat = chats.readChat(address);
-  if (!from || !chat) return;
+  if (!from || !chat) return "";
   const { cli } = from;
   const { chatId } = address;
   const transient = isTransientLimit(said);
@@ -47,14 +55,14 @@ function moveChatToNextLogin(services: TurnServices, turn: Turn, said: string): 
     const spent = AGENT_CLIS.filter((each) => profiles.isSpent(each));
     const limit = { cli, resetText: transient ? "" : quotaResetText(said, clock.now()), transient, spent };
     rows.add({ role: "assistant", kind: "error", text: limitPlainText(limit), limit });
-    return;
+    return "";
   }
 
   log(failoverLine({ chatId, cli, from: from.id, to: to.id }));
   // The user has moved it themselves while the turn ran.
   if (chats.currentKey(chat) !== turn.threadKey) {
     rows.addError(`${from.label} hit its limit.`);
-    return;
+    return "";
   }
   switchModels(services, address, { accountId: to.id });
   analytics.track("agent_provider_limit_action_completed", {
@@ -68,6 +76,7 @@ function moveChatToNextLogin(services: TurnServices, turn: Turn, said: string): 
     `${from.label} hit its limit, so this chat moved to ${to.label}. ${next} to carry on: the new login starts its own thread and is handed this conversation along with the message.`,
   );
   services.onLoginMoved({ cli, chatId, from: from.label, to: to.label });
+  return `${from.label} hit its usage limit. ${CLI_FACTS[cli].label} now uses ${to.label}.`;
 }
 
 function loginAfter(profiles: ProfileStore, from: AgentProfile): AgentProfile | null {
