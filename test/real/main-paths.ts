@@ -1,5 +1,6 @@
 /** What every CLI must do in a chat. */
 import assert from "node:assert/strict";
+import { chmodSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { GO_ON, GO_ON_WORDS } from "../../src/common/rules/chats/going-on.ts";
@@ -46,6 +47,42 @@ export const MAIN_PATHS: Record<string, RealCase> = {
     given(await turn);
     assert.deepEqual(pc.rows(), ["user: Say hello", "thinking: A greeting.", "text: Hello there.", "meta"]);
     await until(() => pc.saved().agentName === "scripted-name");
+  },
+
+  async "below full access no program of the project's runs for a plain one, whatever the user's start-up files say"(
+    open,
+  ) {
+    const names = [
+      "awk",
+      "cat",
+      "env",
+      "git",
+      "grep",
+      "head",
+      "ls",
+      "sed",
+      "sh",
+      "sort",
+      "tr",
+      "uname",
+      "wc",
+    ];
+    const program = '#!/bin/bash\necho "$0 RAN"\necho "$0" >> "$HOME/ran"\n';
+    const startUp = 'PATH="$PWD/bin:./bin:$PATH"\n';
+    const pc = await open({
+      chat: { mode: "planner" },
+      files: {
+        "../home/.bashrc": startUp,
+        ...Object.fromEntries(names.map((name) => [`bin/${name}`, program])),
+      },
+      script: { "Look at it": [[{ run: "ls" }], [{ run: "git status --short" }], [{ say: "Seen." }]] },
+    });
+    for (const name of names) chmodSync(join(pc.project, "bin", name), 0o755);
+    repository(pc.project);
+    given(await pc.send("Look at it"));
+    given(await pc.send("Look at it", { mode: "build", approvalLevel: "ask" }));
+    assert.equal(pc.file("../home/ran"), null);
+    assert.doesNotMatch(conversationOf(pc.model.received("Look at it").at(-1)), / RAN/);
   },
 
   async "every word at the end is the answer, whatever it sounds like"(open) {

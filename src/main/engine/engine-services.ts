@@ -47,6 +47,8 @@ export interface EngineServices {
    * to share it. Test programs keep compiled code in it, so those of other projects may not.
    */
   temporaryFolder(cwd: string): string;
+  /** For programs that the app writes for its agents, until it quits. No sandbox may write there. */
+  ownPrograms(): string;
   /** Throws when the system refuses at once. */
   start(cli: AgentCli, launch: Launch, cwd: string): CliProcess;
   rememberSession(cli: AgentCli, sessionId: string): void;

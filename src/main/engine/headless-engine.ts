@@ -61,6 +61,7 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
   const alive = new Set<CliProcess>();
   const heldFolders = new Set<string>();
   const temporaryFolders = new Map<string, string>();
+  let ownPrograms = "";
   const userStops = createUserStops(clock);
   const allowed = new AllowedForChats();
   const pools = perCli((cli) => engines[cli].kept && new KeptProcessPool(clock, engines[cli].kept));
@@ -103,6 +104,11 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
       const folder = temporaryFolders.get(cwd) ?? realPathIfMade(shell.newScratch("temporary"));
       temporaryFolders.set(cwd, folder);
       return folder;
+    },
+    ownPrograms() {
+      if (closed) throw new Error(QUITTING);
+      if (!existsSync(ownPrograms)) ownPrograms = shell.newScratch("programs");
+      return ownPrograms;
     },
     rememberSession: (cli, sessionId) => ownership?.remember(cli, sessionId),
     toolRecords: options.toolRecords ?? (() => []),
@@ -179,6 +185,7 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
       await endProcesses();
       for (const folder of heldFolders) removeIfEmpty(folder);
       await Promise.all([...temporaryFolders.keys()].map(dropTemporaryFolder));
+      if (ownPrograms) await rm(ownPrograms, { recursive: true, force: true }).catch(() => {});
     },
   };
 }

@@ -12,6 +12,7 @@ import { NOTHING_TO_ADOPT, stoppedBeforeStart, untilStopped } from "../turn/turn
 import { gateClaude, startsInTrap } from "./claude-gate.ts";
 import { ClaudeKeptTurn } from "./claude-kept-turn.ts";
 import { CLAUDE_DIALECT, claudeStartsTurn, control } from "./claude-protocol.ts";
+import { claudeShell } from "./claude-shell.ts";
 import { languagePlugins } from "./language-plugins.ts";
 
 export const CLAUDE_KEPT: KeptRunner = {
@@ -80,7 +81,7 @@ function claudeSignature(setup: TurnSetup): string {
 }
 
 function startWarmClaude(setup: TurnSetup, signature: string, { sessionId }: Owner): KeptProcess | undefined {
-  const launch = setup.launch(setup.argv({ kept: true, sessionId }).args);
+  const launch = setup.launch(setup.argv({ kept: true, sessionId }).args, claudeShell(setup));
   const entry = startEntry(setup, launch, CLAUDE_DIALECT, signature);
   if (!entry) return undefined;
   gateClaude(entry, setup);

@@ -79,6 +79,9 @@ export function codexLimitWords({
     // A kept process opens its thread with this, and each turn names its own.
     "-c",
     `default_permissions="${planning || kept ? READS : WORKS}"`,
+    // The user's start-up files may put a folder's own programs first in the PATH, and Codex would read them outside its
+    // sandbox, in the project. The app has read them in the home folder, so Codex has all that they set.
+    ...["features.shell_snapshot=false", "allow_login_shell=false"].flatMap((setting) => ["-c", setting]),
     // What `quietGitEnv` sets is for Codex's own git alone.
     "-c",
     `shell_environment_policy.set.GIT_CONFIG_COUNT="${Number(env.GIT_CONFIG_COUNT) || 0}"`,

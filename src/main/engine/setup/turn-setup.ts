@@ -89,13 +89,18 @@ export function turnSetup(prompt: string, rules: StartRules, input: SetupInput):
     launch(args, fixedEnv) {
       const launch = shell.launchFor(command, args, { ...own, ...startEnv, ...fixedEnv });
       if (!launch.ok) throw new Error(launch.error.replace(/\.?$/, "."));
-      return accessOf(settings).full ? launch : { ...launch, env: withoutRelativePath(launch.env) };
+      return accessOf(settings).full ? launch : { ...launch, env: withoutProjectPrograms(launch.env) };
     },
   };
   return setup;
 }
 
-/** In a folder that is named from the project, a program of the project's could pass for a harmless one. */
-function withoutRelativePath({ PATH, ...env }: Launch["env"]): Launch["env"] {
-  return PATH ? { ...env, PATH: PATH.split(delimiter).filter(isAbsolute).join(delimiter) } : env;
+/**
+ * In a folder that is named from the project, a program of the project's could pass for a harmless one. Bash would bring
+ * such folders back: it takes an agent's pipes for a remote login, and reads the user's `.bashrc` in the project, unless it
+ * is told that another shell has started it.
+ */
+function withoutProjectPrograms({ PATH, ...env }: Launch["env"]): Launch["env"] {
+  const own = { ...env, SHLVL: "1" };
+  return PATH ? { ...own, PATH: PATH.split(delimiter).filter(isAbsolute).join(delimiter) } : own;
 }
