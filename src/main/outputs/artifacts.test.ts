@@ -3,7 +3,10 @@ import { symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { test } from "node:test";
 import { git, made, repository } from "../../../test/git.ts";
+import type { ChatRecord } from "../../common/contract/records/chat.ts";
+import type { ChatMessage } from "../../common/contract/records/chat-message.ts";
 import { given } from "../turns/agents.fixture.ts";
+import { chatSources } from "./artifacts/chat-sources.ts";
 import { outputsFor, reportEdit } from "./outputs.fixture.ts";
 
 const table = (rows: number) => `| City | Sum |\n|---|---|\n${"| Bern | 1 |\n".repeat(rows)}`;
@@ -147,4 +150,14 @@ test("a folder shows its folders first and then every file, but no links and not
     ok: false,
     error: "That folder is gone.",
   });
+});
+
+test("an answer of a megabyte of tables is looked through", async () => {
+  const text = "# Prices\n\na|b\n-|-\n1|2\n3|4\n5|6\n\n".repeat(30_000);
+  const messages = [{ id: "m1", role: "assistant", kind: "text", text, at: 1 }] as ChatMessage[];
+  const { inChat } = await chatSources({ messages, cwd: "" } as ChatRecord, "");
+  assert.deepEqual(
+    inChat.map(({ name }) => name),
+    ["Prices"],
+  );
 });

@@ -210,6 +210,16 @@ function chartOf(source: string): Drawn[] {
   return [{ kind: "chart", name: title || label, type: `${label} in an answer`, source }];
 }
 
+/** The nearest, where it is among the three lines above that aren't blank. */
+function headingAbove(lines: string[], at: number): string {
+  for (let above = at - 1, left = 3; above >= 0 && left > 0; above--) {
+    const heading = headingText(lines[above]!);
+    if (heading) return heading;
+    if (lines[above]!.trim()) left--;
+  }
+  return "";
+}
+
 function tablesIn(lines: string[]): Drawn[] {
   const tables: Drawn[] = [];
   for (let at = 0; at < lines.length; at++) {
@@ -217,8 +227,7 @@ function tablesIn(lines: string[]): Drawn[] {
     let end = at + 2;
     while (lines[end]?.includes("|") && !/^ {0,3}[#>]/.test(lines[end]!)) end++;
     const rows = end - at - 2;
-    const above = lines.slice(0, at).filter((line) => line.trim());
-    const heading = above.slice(-3).map(headingText).findLast(Boolean);
+    const heading = headingAbove(lines, at);
     const title = heading || tableCells(lines[at]!).map(withoutMarks).filter(Boolean).join(", ") || "Table";
     if (rows >= (heading ? MIN_TABLE_ROWS : BARE_TABLE_ROWS)) {
       const name = shortened(title, MAX_TABLE_TITLE_CHARS);
