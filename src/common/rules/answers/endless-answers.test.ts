@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import test from "node:test";
 import { needsUser } from "../chats/answer-lines.ts";
+import { shellCommands } from "../rights/shell-commands.ts";
 import { choicesFence, choicesIn } from "./agent-choices.ts";
 
 // Whatever is read from an answer's text again for each part of it runs into this file's time limit.
@@ -11,4 +12,8 @@ test("an answer with hundreds of thousands of choices offers six of them", () =>
 
 test("an answer that ends on a megabyte of one line is looked through for a request", () => {
   assert.equal(needsUser("when you ".repeat(200_000)), "");
+});
+
+test("a command with a megabyte of blanks in it is refused at once", () => {
+  assert.equal(shellCommands(`ls${" ".repeat(1_000_000)}a`), undefined);
 });

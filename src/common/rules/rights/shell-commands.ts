@@ -42,7 +42,8 @@ export interface ShellCommand {
 
 /** Undefined for a line in which a shell could heed anything but words, and the signs between commands. */
 export function shellCommands(given: string): ShellCommand[] | undefined {
-  const line = given.replace(/[ \t\n]+$/, "");
+  // Only from where blanks begin: the model writes the line, and from each blank the rest would be read again.
+  const line = given.replace(/(?<![ \t\n])[ \t\n]+$/, "");
   if (line.length > MAX_CHARS || /[^\P{Cc}\t\n]/u.test(line)) return undefined;
   const commands: ShellCommand[] = [];
   const noWords = () => ({ words: [], expands: false, patterns: [], sign: "", from: 0, to: 0 });
