@@ -51,6 +51,8 @@ export interface WebView {
    * date stays, and so does one that somebody has begun to fill in: the first time, the answer is true then.
    */
   followFiles(): Promise<boolean>;
+  /** Whether somebody has filled something in that would go with the page. */
+  hasEdits(): Promise<boolean>;
   go(step: -1 | 1): void;
   stop(): void;
   close(): void;

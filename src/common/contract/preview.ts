@@ -40,6 +40,8 @@ export const previewOperations = {
    * of its own, so nothing changed.
    */
   previewShowNative: request<[payload: NativeTab], Answer<{ inWindow?: true }>>(),
+  /** Those of the tabs in whose pages the user has filled something in. */
+  previewFilledIn: request<[ids: string[]], string[]>(),
   previewCloseNative: request<[id: string], { ok: true }>(),
   previewNativeCommand: request<[payload: NativeCommand], Answer>(),
   onPreviewNativeState: push<NativePageState>(),

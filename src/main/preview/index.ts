@@ -161,6 +161,7 @@ function tabOperations(registry: PageRegistry, tabs: () => Promise<Tabs>): void 
   const refused = { ok: false, error: "Only the dashboard can move a tab." } as const;
   registry.onNotice(members.previewExpectPage, async (_, partition) => (await tabs()).expectPage(partition));
   registry.handle(members.previewShowNative, async ({ page }, tab) => (await tabs()).show(page, tab));
+  registry.handle(members.previewFilledIn, async (_, ids) => (await tabs()).filledIn(ids));
   registry.handle(members.previewCloseNative, async (_, id) => (await tabs()).close(id));
   registry.handle(members.previewNativeCommand, async (_, command) => (await tabs()).command(command));
   registry.handle(members.previewAgentControl, async (_, { id, action }) =>

@@ -226,6 +226,16 @@ export function createTabs(
       const tab = find(id);
       return tab?.kind === "browser" ? tab.view : null;
     },
+    /** What an agent has filled in is no loss of the user's. */
+    async filledIn(ids: string[]): Promise<string[]> {
+      const hasEdits = await Promise.all(
+        ids.map((id) => {
+          const tab = find(id);
+          return tab && !tab.agent && tab.view.hasEdits();
+        }),
+      );
+      return ids.filter((_, at) => hasEdits[at]);
+    },
     close(id: unknown): { ok: true } {
       const tab = find(id);
       if (tab) destroy(tab);

@@ -71,6 +71,10 @@ export class ChromiumWebView implements WebView {
     return (await this.#page?.followFiles()) ?? false;
   }
 
+  async hasEdits(): Promise<boolean> {
+    return (await this.#page?.hasEdits()) ?? false;
+  }
+
   go(step: -1 | 1): void {
     this.#command((page) => {
       if (page?.navigation.state.url) return page.navigation.go(step).catch(() => {});

@@ -45,6 +45,8 @@ const GESTURE_MS = 5000;
 /** A new window and the word of its opener come by different roads, on a busy computer seconds apart. */
 const OPENER_MS = 15_000;
 const HANG_MS = 2000;
+/** A page that was filled in and hangs may have kept that. */
+const LONGEST_LOOK_MS = 500;
 /** An agent's steps may follow one another quickly, and each look asks the page's server for its files. */
 const LOOK_MS = 300;
 const ORIGIN: Point = { x: 0, y: 0 };
@@ -176,14 +178,26 @@ export class WebPage {
       await sleep(LOOK_MS, undefined, { ref: false });
       this.#nextLook = null;
       if (this.navigation.state.isFormsAnswer) return false;
-      if (!(await this.#files.haveChanged(await this.#hasEdits()))) return false;
+      if (!(await this.#files.haveChanged(await this.hasEdits()))) return false;
       const isNews = !this.#isKnownToBeOld;
-      this.#isKnownToBeOld = await this.#hasEdits();
+      this.#isKnownToBeOld = await this.hasEdits();
       if (!this.#isKnownToBeOld) this.navigation.renew();
       return this.#isKnownToBeOld && isNews;
     });
     this.#lastLook = this.#nextLook;
     return this.#nextLook;
+  }
+
+  async hasEdits(): Promise<boolean> {
+    const asked = [...this.#edited].map(async (frame) => {
+      try {
+        return await frame("hasEdits");
+      } catch {
+        return !this.#edited.delete(frame);
+      }
+    });
+    const late = asked.length > 0 ? [sleep(LONGEST_LOOK_MS, [true], { ref: false })] : [];
+    return (await Promise.race([Promise.all(asked), ...late])).includes(true);
   }
 
   /** Resolves once it has drawn its PDF at the place where another page's is read. */
@@ -390,17 +404,6 @@ export class WebPage {
         this.#parts.owner.used(message.input);
         break;
     }
-  }
-
-  async #hasEdits(): Promise<boolean> {
-    const asked = [...this.#edited].map(async (frame) => {
-      try {
-        return await frame("hasEdits");
-      } catch {
-        return !this.#edited.delete(frame);
-      }
-    });
-    return (await Promise.all(asked)).includes(true);
   }
 
   /** The window and its opener's word, whichever comes first. A word whose window never came grows stale. */

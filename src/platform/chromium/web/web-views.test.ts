@@ -593,6 +593,7 @@ test("a page follows the files that it was made from, unless it is kept up to da
     "10px at 0",
   ]);
   assert.equal(await filledIn.view.followFiles(), false, "it was told already");
+  assert.deepEqual(await Promise.all([pushed, filledIn].map(({ view }) => view.hasEdits())), [false, true]);
 });
 
 test("a page whose server's port another user has taken is not followed there", { skip }, async (t) => {

@@ -10,7 +10,7 @@ export type Sweep = "left" | "right" | "all";
 
 export function closeTab(id: string): void {
   const tab = tabInStrip(id);
-  if (tab) close([tab]);
+  if (tab) void close([tab]);
 }
 
 /** A pinned page may be playing something, so only the one that was asked on goes with the others. */
@@ -23,7 +23,7 @@ export function tabsToClose(id: string, sweep: Sweep): PreviewTab[] {
 }
 
 export function closeTabs(id: string, sweep: Sweep): void {
-  close(tabsToClose(id, sweep), () => selectTab(id));
+  void close(tabsToClose(id, sweep), () => selectTab(id));
 }
 
 export function reopenClosedTab(): void {
@@ -33,10 +33,12 @@ export function reopenClosedTab(): void {
   else void openPath(record.path, record);
 }
 
-function close(asked: PreviewTab[], then?: () => void): void {
+async function close(asked: PreviewTab[], then?: () => void): Promise<void> {
   const key = placeKey();
   const tabs = asked.filter((tab) => !tab.saving);
-  const changed = tabs.filter((tab) => tab.hasChanges).map(({ label }) => label);
+  const pages = tabs.filter(({ type, hasPage }) => type === "browser" && hasPage).map(({ id }) => id);
+  const filledIn = pages.length > 0 ? await window.zpAgent.previewFilledIn(pages).catch(() => []) : [];
+  const changed = tabs.filter((tab) => tab.hasChanges || filledIn.includes(tab.id)).map(({ label }) => label);
 
   function discard(): void {
     const state = stateOf(key);

@@ -75,6 +75,19 @@ test("closing picks the right-hand neighbour, the keys go on working, and closed
   assert.ok(!isSeen("agentRightCol"));
 });
 
+test("a page that is filled in closes only after a question", async () => {
+  await openShop();
+  const [, b] = await openPages("a", "b");
+  bridge.answer("previewFilledIn", (ids) => ids.filter((id) => id === b));
+  await click("Close a");
+  assert.equal(strip(), "[b]");
+  await click("Close b");
+  assert.equal(document.querySelector(".t-dialog__title")?.textContent, "Discard your changes to b?");
+  await click("Cancel");
+  assert.equal(strip(), "[b]");
+  await until(() => !dialog.isOpen() && !document.querySelector(".t-scrim"));
+});
+
 test("a sweep spares pinned tabs and one that is being saved, and asks once about all changes", async () => {
   await openShop();
   const [a, b, c] = await openPages("a", "b", "c", "d", "e");
