@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import {
+  cpSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -107,6 +108,38 @@ test("pasted text and pictures live as long as a chat that has them, and no long
   assert.deepEqual(there(), [true, false, false, true, false]);
   given(await zp.chatDelete(other));
   assert.deepEqual(there(), [false, false, false, true, false]);
+});
+
+test("a copied project's chat and a fork keep what the first chat was given when that is deleted", async (t) => {
+  const app = agentsFor(t);
+  const domain = createAttachments(app.host, { ...app.rooms, shell: app.shell });
+  domain.operations?.(app.registry);
+  app.turns.setParticipants([...Object.values(app.turns.participants), domain.participant]);
+  const { zp, repoPath } = app;
+  const chat = await app.newChat();
+  const paste = given(await zp.savePastedText("A long list"));
+  given(await zp.chatSend({ ...chat, text: "Sort this", attachments: [paste] }));
+  await app.chats.saveAll();
+
+  const copy = `${repoPath}-v2`;
+  cpSync(repoPath, copy, { recursive: true });
+  const copied = { repoPath: copy, chatId: (await app.list(copy))[0]!.id };
+  const fork = await app.newChat();
+  given(await zp.chatSetContext({ ...fork, contextChatIds: [chat.chatId], forkOf: chat.chatId }));
+  given(await zp.chatSend({ ...fork, text: "Go on", attachments: [paste] }));
+
+  const exchange = async (of: typeof chat) => ({ ...of, messageId: (await app.open(of)).messages[0]!.id });
+  for (const [step, isThere] of [
+    [async () => zp.chatDeleteExchange(await exchange(chat)), true],
+    [() => zp.chatDelete(chat), true],
+    [async () => zp.chatDeleteExchange(await exchange(copied)), true],
+    // What it was forked from still names the file.
+    [async () => zp.chatDeleteExchange(await exchange(fork)), true],
+    [() => zp.chatDelete(fork), false],
+  ] as const) {
+    given(await step());
+    assert.equal(existsSync(paste.path), isThere, `${step}`);
+  }
 });
 
 test("a picture goes as it is, redrawn, or not at all", async (t) => {

@@ -20,12 +20,11 @@ import { mayLookUp } from "../base/files/network-paths.ts";
 import type { Host } from "../base/host.ts";
 import { type PageRegistry, refusalOf } from "../base/page-registry.ts";
 import { type Program, runProgram } from "../base/programs/run-program.ts";
-import type { Chats } from "../chats/index.ts";
+import { type Chats, createKeptFiles } from "../chats/index.ts";
 import { type AgentShell, isReadOnly } from "../clis/index.ts";
 import type { TurnParticipant } from "../turns/index.ts";
 import { createDropFolder, plainName } from "./drop-folder.ts";
 import { imageBlocks } from "./image-blocks.ts";
-import { createKeptFiles } from "./kept-files.ts";
 import { captureProgram } from "./screenshot.ts";
 
 const MAX_BYTES = 25 * 1024 * 1024;
@@ -153,9 +152,9 @@ export function createAttachments(
           },
         };
       },
-      chatDeleted: ({ chatId }, chat) => kept.deleted(chatId, chat?.messages ?? null),
+      chatDeleted: ({ chatId }, chat) => kept.deleted(chatId, chat),
       chatCut({ chatId }, { chat, dropped, isKept }) {
-        if (!isKept) kept.deleted(chatId, dropped, chat.messages);
+        if (!isKept) kept.cut(chatId, dropped, chat);
       },
       imagesToJoin(cli, { attachments }, { chatId }) {
         kept.sent(chatId, attachments);

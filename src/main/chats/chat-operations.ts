@@ -27,6 +27,7 @@ import { isLinked, LINKED_FOLDER } from "./disk/chat-file-write.ts";
 import { restingRow, summarise } from "./disk/chat-index-row.ts";
 import { indexPath } from "./disk/chat-paths.ts";
 import { whyNotSaved } from "./disk/disk-failures.ts";
+import type { KeptFiles } from "./kept-files.ts";
 import { talksAtFork } from "./kept-talks.ts";
 import { nextSavedAnswers } from "./saved-answers.ts";
 
@@ -36,6 +37,7 @@ const MAX_SUMMED_CHATS = 2000;
 export interface ChatOperationParts {
   chats: ChatStore;
   folders: Pick<OwnFolders, "add" | "has">;
+  keptFiles: Pick<KeptFiles, "tookOver">;
   clock: Clock;
   models: Pick<AgentModels, "autoSettings">;
   activityOf(chatId: string): Pick<ListedChat, "activeStartedAt" | "jobRunning" | "asksUser">;
@@ -44,9 +46,9 @@ export interface ChatOperationParts {
 }
 
 export function registerChatOperations(registry: PageRegistry, parts: ChatOperationParts): void {
-  const { chats, folders, clock, activityOf } = parts;
+  const { chats, folders, keptFiles, clock, activityOf } = parts;
   const { members } = zpAgent;
-  const listOwnChats = createOwnChatList(chats, clock.now);
+  const listOwnChats = createOwnChatList(chats, keptFiles, clock.now);
   const quietly = (payload: ChatAddress, updates: Partial<ChatRecord>) =>
     chats.updateChat(addressOf(payload), updates, { quiet: true });
   /** A list changes chats that nobody has opened. */
@@ -105,6 +107,7 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
     const { forkOf: chatId, repoPath } = payload;
     const keptTalks = chatId && (await talksAtFork(chats, addressOf({ repoPath, chatId }), contextChatIds));
     const context = { contextChatIds, ...(keptTalks && { keptTalks }) };
+    if (keptTalks) keptFiles.tookOver(addressOf(payload).chatId, { messages: [], keptTalks });
     return savedRow(payload, chats.updateChat(addressOf(payload), context));
   });
 

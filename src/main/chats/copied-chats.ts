@@ -7,11 +7,12 @@ import { behindLinks } from "../base/files/links.ts";
 import type { ChatStore } from "./agent-chats.ts";
 import { newChatId } from "./chat-record.ts";
 import { chatPath } from "./disk/chat-paths.ts";
+import type { KeptFiles } from "./kept-files.ts";
 import { NO_THREADS } from "./thread-knowledge.ts";
 
 type Files = Pick<ChatStore, "listChats" | "loadChat" | "hasChat" | "homeOf" | "replaceChat">;
 
-export function createOwnChatList(files: Files, now: () => number) {
+export function createOwnChatList(files: Files, keptFiles: Pick<KeptFiles, "tookOver">, now: () => number) {
   /** The project that each id was listed for. */
   const owners = new Map<string, string>();
   /** The chats that were listed with their id. One may be at work by now, so it keeps that until the next start. */
@@ -38,7 +39,9 @@ export function createOwnChatList(files: Files, now: () => number) {
     const ids = new Map(rows.map(({ id }) => [id, newChatId(now())]));
     for (const [chatId, id] of ids) {
       const chat = await files.loadChat({ repoPath, chatId });
-      if (chat) await files.replaceChat({ repoPath, chatId }, copyOf(chat, id, ids));
+      if (!chat) continue;
+      keptFiles.tookOver(id, chat);
+      await files.replaceChat({ repoPath, chatId }, copyOf(chat, id, ids));
     }
   }
 

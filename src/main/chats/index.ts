@@ -15,6 +15,7 @@ import { type ChatOperationParts, registerChatOperations } from "./chat-operatio
 import { type ChatWriter, createChatWriter } from "./disk/chat-writer.ts";
 import { whyNoCopy, whyNotSaved } from "./disk/disk-failures.ts";
 import { type ExportParts, registerExportOperations } from "./export-operations.ts";
+import { createKeptFiles } from "./kept-files.ts";
 import { createRowSeals } from "./row-seals.ts";
 import { createStreamedTexts } from "./streamed-texts.ts";
 import { pasteReader, type ReadPaste } from "./told-words.ts";
@@ -37,6 +38,7 @@ export { summarise } from "./disk/chat-index-row.ts";
 export { changesDir, chatPath, sanitizeId } from "./disk/chat-paths.ts";
 export type { ChatWriter } from "./disk/chat-writer.ts";
 export { whyNotSaved } from "./disk/disk-failures.ts";
+export { createKeptFiles } from "./kept-files.ts";
 export { isAgentsWork, threadKey, unheard } from "./thread-knowledge.ts";
 export { filesIn, pastedWith, type ReadPaste, wordsWithPastes, wordsWithPaths } from "./told-words.ts";
 
@@ -136,6 +138,7 @@ export function createChats(host: Host, needs: ChatsNeeds): Chats {
       registerChatOperations(registry, {
         chats: store,
         folders: projects.folders,
+        keptFiles: createKeptFiles(dataDir, clock),
         clock,
         models,
         activityOf,

@@ -1,0 +1,103 @@
+/**
+ * A pasted text or picture lies nowhere else, so it is kept for as long as a chat that it was sent in, or a copy or fork of
+ * that. Each has a folder of its own, in which small files name those chats.
+ */
+import { randomUUID } from "node:crypto";
+import { existsSync, readdirSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { mkdir, writeFile } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import type { ChatRecord } from "../../common/contract/records/chat.ts";
+import type { Attachment } from "../../common/contract/records/chat-message.ts";
+import { FILES_FOLDER, keptFilesIn, PASTES_FOLDER } from "../../common/rules/composer/attachment-kinds.ts";
+import type { Clock } from "../base/clock.ts";
+import { attempt } from "../base/thrown.ts";
+import { sanitizeId } from "./disk/chat-paths.ts";
+
+const CHAT_PREFIX = "of-";
+/** In a folder whose file no chat has had yet. Older versions made none, and what they left may be in any chat. */
+const UNSENT = "unsent";
+const UNSENT_MS = 24 * 60 * 60 * 1000;
+
+type Words = Pick<ChatRecord, "messages" | "keptTalks">;
+
+export type KeptFiles = ReturnType<typeof createKeptFiles>;
+
+export function createKeptFiles(dataDir: string, clock: Clock) {
+  const tops = [PASTES_FOLDER, FILES_FOLDER].map((name) => join(dataDir, name));
+  const folders = () =>
+    tops.filter((top) => existsSync(top)).flatMap((top) => readdirSync(top).map((name) => join(top, name)));
+  const chatsOf = (folder: string) => readdirSync(folder).filter((name) => name.startsWith(CHAT_PREFIX));
+
+  /** The folder of a file that is ours; empty for any other, whatever a chat's file names. */
+  function folderOf({ path }: Attachment): string {
+    const folder = dirname(path);
+    return tops.includes(dirname(folder)) && existsSync(folder) ? folder : "";
+  }
+
+  async function newPath(top: string, name: string): Promise<string> {
+    const folder = join(dataDir, top, randomUUID());
+    await mkdir(folder, { recursive: true, mode: 0o700 });
+    await writeFile(join(folder, UNSENT), "", { mode: 0o600 });
+    return join(folder, name);
+  }
+
+  const foldersIn = (messages: ChatRecord["messages"]) =>
+    messages
+      .flatMap((row) => (row.role === "user" && row.attachments) || [])
+      .map(folderOf)
+      .filter(Boolean);
+
+  /** The talk that a fork has kept names its files in the text. */
+  function foldersOf({ messages, keptTalks = {} }: Words): string[] {
+    const inTalks = keptFilesIn(JSON.stringify(keptTalks)).flatMap((name) =>
+      tops.map((top) => join(top, name)),
+    );
+    return [...foldersIn(messages), ...inTalks.filter((folder) => existsSync(folder))];
+  }
+
+  function hold(chatId: string, folders: readonly string[]): void {
+    for (const folder of folders) {
+      writeFileSync(join(folder, CHAT_PREFIX + sanitizeId(chatId)), "", { mode: 0o600 });
+      rmSync(join(folder, UNSENT), { force: true });
+    }
+  }
+
+  function letGo(chatId: string, folders: readonly string[]): void {
+    for (const folder of new Set(folders)) {
+      rmSync(join(folder, CHAT_PREFIX + sanitizeId(chatId)), { force: true });
+      if (chatsOf(folder).length === 0) rmSync(folder, { recursive: true, force: true });
+    }
+  }
+
+  return {
+    newPath,
+    sent: (chatId: string, attachments: readonly Attachment[]) =>
+      hold(chatId, attachments.map(folderOf).filter(Boolean)),
+
+    /** The chat has these words from another one, which may be deleted first. A full disk keeps no chat from its list. */
+    tookOver: (chatId: string, words: Words) => void attempt(() => hold(chatId, foldersOf(words))),
+
+    /** Null for a chat that could not be read. */
+    deleted(chatId: string, chat: Words | null): void {
+      const marked = folders().filter((folder) => existsSync(join(folder, CHAT_PREFIX + sanitizeId(chatId))));
+      letGo(chatId, [...foldersIn(chat?.messages ?? []), ...marked]);
+    },
+
+    cut(chatId: string, dropped: ChatRecord["messages"], left: Words): void {
+      const kept = new Set(foldersOf(left));
+      letGo(
+        chatId,
+        foldersIn(dropped).filter((folder) => !kept.has(folder)),
+      );
+    },
+
+    /** `used` are the names of the folders whose files still wait in a message box or a queue. */
+    sweep(used: readonly string[]): void {
+      for (const folder of folders().filter((folder) => !used.includes(basename(folder)))) {
+        const unsent = statSync(join(folder, UNSENT), { throwIfNoEntry: false });
+        if (unsent && clock.now() - unsent.mtimeMs > UNSENT_MS)
+          rmSync(folder, { recursive: true, force: true });
+      }
+    },
+  };
+}
