@@ -15,9 +15,11 @@ export type MaskSecrets = (value: unknown) => unknown;
 export interface ShellLooks {
   /**
    * What to run in the place of a line that only looks, and nothing for any other. It is the line itself where that is
-   * harmless as it stands. `folder` is where it would begin.
+   * harmless as it stands. `folder` is where it would begin, in a shell that may have read the user's start-up files.
    */
-  lineFor(line: string, folder: string): Promise<string | undefined>;
+  lineFor(line: string, folder: string, shell?: { hasStartFiles: boolean }): Promise<string | undefined>;
+  /** Whether git's looks in a line that does more would need no yes by themselves. */
+  trustsLooks(line: string, folder: string): Promise<boolean>;
   /** The same line, but it goes to no folder elsewhere, and git's looks start nothing that the rest of it has brought in. */
   guardedLine(line: string): string;
   /** Whether git, even when it only looks there, would start a program that the repository itself names. */

@@ -26,7 +26,8 @@ export { CLAUDE_CHAT_ENV, contextWindowFor } from "./engine-constants.ts";
 export { createHeadlessEngine, type HeadlessEngineOptions } from "./headless-engine.ts";
 export type { AgentWatch, KeptProcess } from "./processes/kept-process.ts";
 export type { Answer as ProcessAnswer } from "./processes/line-protocol.ts";
-export { staysInside } from "./turn/steered-paths.ts";
+export { isFreeLook } from "./turn/free-look.ts";
+export { goesBackUp, staysInside } from "./turn/steered-paths.ts";
 export type { ImageBlock, JoinRequest } from "./turn/turn.ts";
 
 type ContextQuestion = Parameters<typeof readClaudeContextReport>[1];

@@ -2,8 +2,9 @@
  * Reads what git would say of a usual repository's settings. A project may hold many repositories, and a start of an agent
  * would wait for a start of git for each.
  */
-import { existsSync, lstatSync, readFileSync } from "node:fs";
-import { join, resolve } from "node:path";
+import { existsSync, lstatSync, readdirSync, readFileSync, statSync } from "node:fs";
+import { dirname, join, resolve } from "node:path";
+import { withoutLineEnd } from "../base/files/lines.ts";
 import { realPathIfMade } from "../base/files/links.ts";
 import { readSmallFile } from "../base/files/small-file.ts";
 import { attempt } from "../base/thrown.ts";
@@ -64,6 +65,44 @@ function sharedFolderOf(gitFolder: string): string | undefined {
   const file = join(gitFolder, "commondir");
   if (!lstatSync(file, { throwIfNoEntry: false })) return gitFolder;
   return readSmallFile(file) === "../..\n" ? resolve(gitFolder, "../..") : undefined;
+}
+
+/**
+ * Whether git's files for the checkout lie where git itself puts them: in its own `.git`, or in a folder that names this
+ * checkout in return. By any others, which may have come with a copied folder, git would show what lies elsewhere.
+ */
+export function hasOwnGitFolder(checkout: string): boolean {
+  const marker = join(checkout, ".git");
+  const isOwn = attempt(() => {
+    const gitFolder = gitFolderOf(checkout);
+    const shared = sharedFolderOf(gitFolder);
+    const found = lstatSync(marker);
+    if (!shared || found.isSymbolicLink() || hasAlternates(shared)) return false;
+    const entries = ["", "objects", "objects/pack"].flatMap((name) =>
+      readdirSync(join(shared, name), { withFileTypes: true }),
+    );
+    // Nothing is read from the folder of hooks.
+    if (entries.some((entry) => entry.isSymbolicLink() && entry.name !== "hooks")) return false;
+    return found.isDirectory()
+      ? shared === gitFolder
+      : realPathIfMade(checkoutNamedIn(gitFolder)) === realPathIfMade(checkout);
+  });
+  return isOwn ?? false;
+}
+
+/** The file names where else git finds commits. Claude's sandbox leaves an empty one. */
+function hasAlternates(gitFolder: string): boolean {
+  const found = statSync(join(gitFolder, "objects", "info", "alternates"), { throwIfNoEntry: false });
+  return found !== undefined && found.size > 0;
+}
+
+/** A further checkout is named by its `.git`, and a repository inside another one by a setting. */
+function checkoutNamedIn(gitFolder: string): string {
+  const marker = readSmallFile(join(gitFolder, "gitdir"));
+  if (marker !== null) return dirname(resolve(gitFolder, withoutLineEnd(marker)));
+  const file = join(gitFolder, "config");
+  const settings = plainSettings(file, readSmallFile(file) ?? "");
+  return resolve(gitFolder, settings?.findLast(({ name }) => name === "core.worktree")?.value ?? "");
 }
 
 /** Undefined for a text in which there is more than git itself usually writes, and for one that names further files. */

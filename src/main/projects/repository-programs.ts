@@ -11,7 +11,7 @@ import type { Environment } from "../base/system.ts";
 import { attempt } from "../base/thrown.ts";
 import { repositoriesInIndex } from "./git-index.ts";
 import { linkedFrom, linkedSettings } from "./linked-settings.ts";
-import { plainSettings, type Setting, settingsFileOf } from "./plain-settings.ts";
+import { hasOwnGitFolder, plainSettings, type Setting, settingsFileOf } from "./plain-settings.ts";
 import { isBareRepository, SteeringOnDisk } from "./steering-on-disk.ts";
 
 /** Without it git takes any folder with `HEAD`, `objects` and `refs` for a repository, and a clone can bring one. */
@@ -55,6 +55,8 @@ const FETCHES_PLAINLY = new RegExp(
     "(user|author|committer|init|pull|push|merge|rebase|commit|tag|status|color|advice|gc)\\.[^.]+",
   ].join("|")})(\n|$)`,
 );
+/** Git shows what stands in there in the place of a commit. */
+const SHOWN_FILE = /^blame\.ignorerevsfile\n(.*)/s;
 const IS_PARTIAL = /^(extensions\.partialclone|remote\..*\.promisor)(\n|$)/;
 /** The app's own looks ask for nothing that heeds these: signatures, merges made anew, and a written index. */
 const AGENTS_LOOK: readonly string[][] = [
@@ -89,6 +91,8 @@ interface Fetching {
 interface OwnPrograms extends Fetching {
   /** The repository's settings and hooks have git start programs even when it only looks. */
   isTrap: boolean;
+  /** Its settings have git work in another folder, or show a file from there. */
+  isElsewhere?: boolean;
 }
 
 /** What git said, and the files that it had it from. */
@@ -198,7 +202,7 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
     const [top = "", ...inGit] = stdout.split("\n").filter(Boolean);
     // Its settings have git work elsewhere, and look into the repositories there.
     if (realPathIfMade(resolve(top)) !== realPathIfMade(repositoryOf(folder)))
-      return { isTrap: true, fetches: true, inner: [] };
+      return { isTrap: true, isElsewhere: true, fetches: true, inner: [] };
     const own = upwardsInCheckout(folder).map((path) => join(path, ".git"));
     const files = [...own, ...inGit.map((path) => resolve(folder, path))];
     const state = stateOf(files);
@@ -215,9 +219,13 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
     const fetches =
       settings.some((setting) => IS_PARTIAL.test(setting)) &&
       !settings.every((setting) => FETCHES_PLAINLY.test(setting));
+    const shown = settings.flatMap((setting) => SHOWN_FILE.exec(setting)?.[1] ?? []);
+    const isOwn = (path: string) =>
+      !/^[~%]/.test(path) && holdsPath(realPathIfMade(top), realPathIfMade(resolve(top, path)));
+    const isElsewhere = !shown.every(isOwn);
     const known = {
       ...{ files: [...files, hookFile], state: [state, stateOf([hookFile])].join() },
-      ...{ isTrap, fetches, inner },
+      ...{ isTrap, isElsewhere, fetches, inner },
     };
     // A folder's name may hold a line break.
     if (inGit.length === 4) knownPrograms.set(folder, known);
@@ -327,6 +335,11 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
     agentsLook,
     /** Whether git, even when it only looks there, would start a program that the repository itself names. */
     namesPrograms: (folder: string) => isAnywhere("isTrap", ownPrograms, folder),
+    /** Whether git would show there what lies in another folder, as the repository itself has it do. */
+    async leadsElsewhere(folder: string): Promise<boolean> {
+      const top = repositoryOf(folder);
+      return isRepository(top) && (!hasOwnGitFolder(top) || Boolean((await ownPrograms(folder)).isElsewhere));
+    },
     /** Whether it would do so to fetch what a partial clone lacks. */
     fetchesItsOwnWay: (folder: string) => isAnywhere("fetches", fetching, folder),
     steeringInside,

@@ -27,7 +27,15 @@ export interface TurnServices {
   shell: Pick<AgentShell, "warmLoginPath" | "home" | "runEnv" | "isChosenByFolder">;
   variables: Pick<EnvStore, "resolve" | "unlock" | "secretValues" | "moveRepoPath" | "forget">;
   folders: Pick<OwnFolders, "has">;
-  git: Pick<Git, "agentsLook" | "namesPrograms" | "fetchesItsOwnWay" | "placesNamedIn" | "steeringInside">;
+  git: Pick<
+    Git,
+    | "agentsLook"
+    | "namesPrograms"
+    | "leadsElsewhere"
+    | "fetchesItsOwnWay"
+    | "placesNamedIn"
+    | "steeringInside"
+  >;
   usedProjects: UsedProjects;
   clock: Clock;
   log: Log;

@@ -219,29 +219,32 @@ print(json.dumps({"hookSpecificOutput": {"hookEventName": "PreToolUse", ${told}}
     }
   },
 
-  async "gate: a search is given only the files that were there when it was allowed"(open) {
-    const command = "sleep 4; cd d && rg -c TODO *";
-    const search: Part = { tool: "Bash", input: { command, description: "Search", run_in_background: true } };
+  async "gate: a search is given its files by their names, and one that waits or would take an option gets a card"(
+    open,
+  ) {
+    const search = "cd d && rg -c TODO *";
+    const waits = "sleep 4; rg -n TODO d/*.txt";
     const pc = await open({
       chat: ASK,
-      files: { "d/a.txt": "TODO" },
+      files: { "d/a.txt": "TODO", "d/b.txt": "TODO\ntouch ../ran\n" },
       script: {
         "Work on it": [
           [{ write: "one.txt", content: "x" }],
-          [search],
+          line(search),
+          line("cd .."),
+          line(waits),
           [{ write: "d/--pre=sh", content: "" }],
-          [{ write: "d/b.txt", content: "touch ../ran\n" }],
-          line("sleep 7; cd d; rg -n TODO *.txt"),
+          line(search),
           [{ say: "Done." }],
         ],
       },
     });
     const turn = pc.send("Work on it");
     assert.equal((await pc.decide("session")).sessionRule, "edits in this project");
-    assert.deepEqual(await pc.denyAll(turn), []);
-    assert.deepEqual([pc.file("d/b.txt"), pc.file("ran")], ["touch ../ran\n", null]);
+    assert.deepEqual(await pc.denyAll(turn), [waits, search]);
+    assert.equal(pc.file("ran"), null);
     // The computer may have no such program, but Claude brings one.
-    assert.match(conversationOf(pc.model.received("Work on it").at(-1)), /a\.txt:1:TODO/);
+    assert.match(conversationOf(pc.model.received("Work on it").at(-1)), /\b[ab]\.txt:1\s+[ab]\.txt:1\b/);
   },
 
   async "gate: an edit starts no language server, which would run what the project holds"(open) {

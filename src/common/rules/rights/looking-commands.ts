@@ -21,6 +21,9 @@ const LOG = `-\\d+|-n\\d*|-[iEFgcm]|-L.*|--(oneline|max-count|skip|since|until|a
 const LIST =
   "-[arv]|-vv|--(all|remotes|verbose|show-current|list|sort|format|contains|merged|no-merged|points-at|column)(=.*)?";
 const ANY_TEXT = /^/;
+/** Others may hold the user's tokens. */
+const HARMLESS_SETTING =
+  /^(user\.(name|email)|remote\.[\w-]+\.url|branch\.[\w/-]+\.(remote|merge)|init\.defaultbranch|pull\.rebase|core\.(autocrlf|filemode|ignorecase|hookspath))$/i;
 
 const NO_PROGRAMS = ["--no-ext-diff", "--no-textconv", "--ignore-submodules=dirty"];
 
@@ -60,7 +63,7 @@ const GIT: Readonly<Record<string, LookingCommand>> = {
   // Whatever followed would be set.
   "config user.name": { options: "(?!)", bare: true },
   "config user.email": { options: "(?!)", bare: true },
-  "config --get": { options: "(?!)" },
+  "config --get": { options: "(?!)", words: HARMLESS_SETTING },
   shortlog: { options: `-[sne]+|--(summary|numbered|email)|${LOG}` },
 };
 
@@ -105,7 +108,7 @@ const PROGRAMS: Readonly<Record<string, LookingCommand>> = {
     text: ANY_TEXT,
   },
   "rg --files": { options: "-[gtT] ?.*|-\\.|--(hidden|no-ignore)|--(type|glob|max-depth|sort)(=.*)?" },
-  sort: { options: "-[nrufbhVs]+|-k[\\d.,nr]+|-t.", bare: true },
+  sort: { options: "-[nrufbhVs]+|-k[\\d.,nr]+|-t." },
   uniq: { options: "-[cdui]+", bare: true },
   // It can also delete, start programs and write lists.
   find: {

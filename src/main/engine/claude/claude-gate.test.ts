@@ -8,10 +8,12 @@ import { type Fields, fieldsOf } from "../../../common/rules/loose-json.ts";
 import { CHAT, type Puppet, puppetEngine, says } from "../engine.fixture.ts";
 
 const shellLooks = {
-  lineFor: async (line: string) => {
+  lineFor: async (line: string, _: string, shell?: { hasStartFiles: boolean }) => {
     if (line === "cat a") return line;
+    if (line === "cd a") return shell?.hasStartFiles ? "cd ./a" : line;
     return line.startsWith("git log") ? `safe ${line}` : undefined;
   },
+  trustsLooks: async (line: string) => !line.includes("vendor"),
   guardedLine: (line: string) => `guarded ${line}`,
   namesPrograms: async (folder: string) => folder === "/shop/copied",
   fetchesItsOwnWay: async () => false,
@@ -55,6 +57,7 @@ test("what a Planner and an agent at Ask may do", async () => {
     ["Bash", { command: "cat a" }, {}, "allow", "allow"],
     // Another hook may change the line after this answer, so the guarded one is settled at the next question.
     ["Bash", { command: "git log" }, {}, "ask: safe git log", "ask: safe git log"],
+    ["Bash", { command: "cd a" }, {}, "ask: cd ./a", "ask: cd ./a"],
     ["Monitor", { command: "git log" }, {}, "deny", "ask"],
   ];
   for (const [tool, input, agent, inPlanner, atAsk] of cases) {
@@ -107,6 +110,27 @@ test("a card names the folder that an earlier command has gone to, and what lies
   agent.answerApproval(all("approval")[0]!.approval.requestId, "allow");
   const { updatedInput } = fieldsOf(fieldsOf(cli.heard.at(-1)?.response).response);
   assert.deepEqual(updatedInput, { command: "guarded rm -r build" });
+});
+
+test("a yes for the chat covers no look of git's that would get a card by itself", async () => {
+  const { cli, agent, all } = await puppetEngine().begin(ASK);
+  const commands = ["git add a", "git add b && git status", "git add b && cd vendor && git status"];
+  for (const command of commands) {
+    await hookSays(cli, "Bash", { command });
+    const request = {
+      subtype: "can_use_tool",
+      tool_name: "Bash",
+      tool_use_id: "Bash call",
+      input: { command },
+    };
+    cli.print({ type: "control_request", request_id: command, request });
+    const [first] = all("approval");
+    if (command === commands[0]) agent.answerApproval(first!.approval.requestId, "session");
+  }
+  assert.deepEqual(
+    all("approval").map(({ approval }) => approval.detail),
+    [commands[0], commands[2]],
+  );
 });
 
 test("the user is asked for an agent that Claude would refuse by itself", async () => {

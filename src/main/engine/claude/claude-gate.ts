@@ -24,7 +24,7 @@ const OWN_AGENT = /^(a[\da-f]{16}|main)$/;
 const LONGEST_CARD_S = 7 * 24 * 60 * 60;
 
 const ONLY_LOOKS = "This chat is in Planner, which only reads.";
-const ONLY_READING_COMMANDS = `This chat is in Planner, where only reading commands run: ${LOOKING_NAMES}, joined by pipes, && and ;. There are no redirections, substitutions or other programs. Every line starts in the folder of the chat, and * stands only for files in there.`;
+const ONLY_READING_COMMANDS = `This chat is in Planner, where only reading commands run: ${LOOKING_NAMES}, joined by pipes, && and ;. There are no redirections, substitutions or other programs. Every line starts in the folder of the chat. Only its first command may be cd, followed by &&. sleep stands alone, and * stands only for files in there.`;
 const WITHOUT_GATE =
   "This Claude Code doesn't ask Tamsel before it acts, so Tamsel stopped it. Update Claude Code and Tamsel, or choose Full access.";
 
@@ -41,6 +41,8 @@ interface Judgement {
   reason?: string;
   /** What is to run in the place of the call's own input. */
   input?: Fields;
+  /** For a command that does more than look: git's looks in it would be free by themselves. */
+  trustsLooks?: boolean;
 }
 
 const DECISIONS: Readonly<Record<Verdict, string>> = {
@@ -98,7 +100,7 @@ export function gateClaude(entry: KeptProcess, { settings, services }: TurnSetup
       return undefined;
     }
     if (asksToUseTool(record)) {
-      const { verdict, input = request.input } = judged.get(request.tool_use_id) ?? {};
+      const { verdict, input = request.input, trustsLooks } = judged.get(request.tool_use_id) ?? {};
       // Claude's mode or a rule has it ask once more about some of what was allowed here.
       const isAllowed = verdict === "run";
       if (isAllowed || limit === "planner") {
@@ -106,7 +108,8 @@ export function gateClaude(entry: KeptProcess, { settings, services }: TurnSetup
         return undefined;
       }
       const isAskedEachTime = verdict === "ask-each";
-      return { ...record, request: { ...request, isAskedEachTime, cwd: folders.get(request.tool_use_id) } };
+      const cwd = folders.get(request.tool_use_id);
+      return { ...record, request: { ...request, isAskedEachTime, trustsLooks, cwd } };
     }
     const { subtype, task_type, task_id, tool_use_id: startedBy } = record;
     if (subtype === "task_started" && task_type === "local_agent" && !startedBy) silenced.add(task_id);
@@ -161,8 +164,14 @@ async function inPlanner(call: Call, settings: AgentSettings, home: string): Pro
 async function atAsk(call: Call, settings: AgentSettings, home: string): Promise<Judgement> {
   const verdict = verdictOn("ask", effectOf(call, settings, home));
   if (verdict === "run") return {};
-  const look = call.tool === SHELL && (await looking(call, settings));
-  if (look) return look;
+  if (call.tool === SHELL) {
+    const look = await looking(call, settings);
+    if (look) return look;
+    return {
+      verdict,
+      trustsLooks: await settings.shellLooks?.trustsLooks(textOf(call.input.command), call.folder),
+    };
+  }
   const path = pathIn(call.input);
   // A path elsewhere isn't looked up: its drive may not answer.
   const isNamed =
@@ -176,7 +185,7 @@ async function looking(
   { shellLooks }: AgentSettings,
 ): Promise<Judgement | undefined> {
   const { command: typed, description, timeout, run_in_background } = given;
-  const command = await shellLooks?.lineFor(textOf(typed), folder);
+  const command = await shellLooks?.lineFor(textOf(typed), folder, { hasStartFiles: true });
   if (!command) return undefined;
   const input = { command, description, timeout, run_in_background };
   return command === typed ? { verdict: "run" } : { verdict: "run", input };

@@ -8,7 +8,7 @@ const place = {
   addedFolders: ["/notes"],
   home: "/home/ada",
   hasPosixShell: true,
-  guardsLooks: false,
+  trustsLooks: false,
 };
 
 test("a yes for the chat covers what the app declares, and never what Claude proposes", () => {

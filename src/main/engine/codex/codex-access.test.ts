@@ -126,6 +126,7 @@ test("below full access the git of a CLI fetches nothing in a folder that names 
   const looks = (fetches: boolean) => ({
     shellLooks: {
       lineFor: async () => undefined,
+      trustsLooks: async () => true,
       guardedLine: (line: string) => line,
       namesPrograms: async () => fetches,
       fetchesItsOwnWay: async () => fetches,

@@ -275,6 +275,7 @@ test("a card shows the change that was announced, masked, and a question that no
 test("a request that Codex takes back while the app still judges it gets no card", async () => {
   const shellLooks = {
     lineFor: async () => undefined,
+    trustsLooks: async () => true,
     guardedLine: (line: string) => line,
     namesPrograms: async () => false,
     fetchesItsOwnWay: async () => false,

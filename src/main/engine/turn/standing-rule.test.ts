@@ -15,7 +15,7 @@ const ruleIn = (cwd: string) => (detail: string) =>
     addedFolders: [],
     home: "/home/me",
     hasPosixShell: true,
-    guardsLooks: true,
+    trustsLooks: true,
   });
 
 test("a yes for the chat to a command ends once a file that it names has changed", (t) => {

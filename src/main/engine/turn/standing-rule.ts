@@ -1,4 +1,4 @@
-import { existsSync, statSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { resolve } from "node:path";
 import type { ApprovalCard } from "../../../common/contract/records/chat-message.ts";
 import { familyOf } from "../../../common/rules/rights/command-families.ts";
@@ -9,12 +9,12 @@ import {
   shellCommands,
 } from "../../../common/rules/rights/shell-commands.ts";
 import { realPathIfMade } from "../../base/files/links.ts";
-import { attempt } from "../../base/thrown.ts";
 import type { StandingRule } from "./allowed-for-chat.ts";
 import { linkedPlace } from "./behind-links.ts";
 import { checkedOut } from "./checked-out.ts";
+import { isFreeLook } from "./free-look.ts";
 import { namedFiles, namesIn } from "./named-files.ts";
-import { goesBackUp, isUsualIn, staysInside, steersByName } from "./steered-paths.ts";
+import { goesBackUp, isUsualIn, steersByName } from "./steered-paths.ts";
 import type { WorkPlace } from "./work-place.ts";
 
 /** A command, and where it runs. */
@@ -72,22 +72,16 @@ function commandRule(line: string, from: string, place: WorkPlace): StandingRule
 
   const looks = (command: Placed) => {
     const { words, expands, folder } = command;
-    if (expands || !(onlyLooks(words) || isGitLook(words))) return false;
-    return staysInside([place.cwd], words, [folder]) && !mayWait(command);
+    if (expands || words[0] === "sleep" || !(onlyLooks(words) || isGitLook(words))) return false;
+    return isFreeLook([place.cwd], words, folder);
   };
   const acting = placed.filter((command) => !looks(command));
   // On an earlier one may depend what runs at all.
   const conditions = placed.findLastIndex(({ sign }) => sign === "&&" || sign === "||");
   const same = placed.filter((command, at) => at <= conditions || !looks(command));
-  const isGuarded = place.guardsLooks || !placed.some(({ words }) => isGitLook(words));
-  if (acting.length === 0 || !isGuarded) return sameRule(placed, place);
+  const isTrusted = place.trustsLooks || !placed.some(({ words }) => isGitLook(words));
+  if (acting.length === 0 || !isTrusted) return sameRule(placed, place);
   return familyRule(acting, place) ?? sameRule(same, place);
-}
-
-/** Until it is over, somebody may change what the next command runs. A pipe's other end decides how long that takes. */
-function mayWait({ words, folder }: Placed): boolean {
-  const isPipe = (word: string) => attempt(() => statSync(resolve(folder, word)).isFIFO());
-  return words[0] === "sleep" || words.some(isPipe);
 }
 
 function isGitLook([program, ...words]: readonly string[]): boolean {

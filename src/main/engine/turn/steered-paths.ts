@@ -56,8 +56,7 @@ export function staysInside(
   words: readonly string[],
   folders: readonly string[],
 ): boolean {
-  // With this option a search goes on through links.
-  if (words.some((word) => /^-\w*R/.test(word) || goesBackUp(word))) return false;
+  if (words.some(goesBackUp)) return false;
   const paths = folders
     .map(realPathIfMade)
     .flatMap((folder) => [folder, ...words.map((word) => resolve(folder, word))]);

@@ -10,6 +10,7 @@ import { CHAT, puppetEngine } from "../engine.fixture.ts";
 
 const shellLooks = {
   lineFor: async (line: string) => (line.startsWith("git log") ? line : undefined),
+  trustsLooks: async () => true,
   guardedLine: (line: string) => line,
   namesPrograms: async () => false,
   fetchesItsOwnWay: async () => false,

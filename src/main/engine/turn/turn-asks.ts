@@ -57,7 +57,7 @@ export class TurnAsks {
     const { settings, services } = this.#turn.setup;
     const { home, os } = services.shell;
     const { cwd, addedFolders = [] } = settings;
-    return { cwd, addedFolders, home, hasPosixShell: os !== "win32", guardsLooks: false };
+    return { cwd, addedFolders, home, hasPosixShell: os !== "win32", trustsLooks: false };
   }
 
   has(id: unknown): boolean {

@@ -6,6 +6,6 @@ export interface WorkPlace {
   home: string;
   /** PowerShell reads quotes and backslashes otherwise. */
   hasPosixShell: boolean;
-  /** What git looks at, after a part of the line that acts, starts nothing. */
-  guardsLooks: boolean;
+  /** Git's looks, beside a part of the line that acts, start nothing and show nothing from elsewhere. */
+  trustsLooks: boolean;
 }

@@ -633,6 +633,137 @@ test("at Ask the everyday looks inside the project need no card, and none that r
   assert.deepEqual(answers, [...free, ...asked.map(() => undefined)]);
 });
 
+test("at Ask a free line has one of a few plain forms, so it is known where everything runs", {
+  skip,
+}, async (t) => {
+  const { cwd, atAsk } = shellIn(t);
+  writeFileSync(join(made(cwd, "sub", "deeper"), "a.txt"), "");
+  symlinkSync("sub/deeper", join(cwd, "link"));
+  spawnSync("mkfifo", ["pipe"], { cwd });
+  const free = [
+    "cd sub",
+    "cd sub && git status | head; ls",
+    `cd "${cwd}" && git log`,
+    "git -C sub status",
+    "ls -R sub",
+    "sort sub/deeper/a.txt",
+    "sleep 9",
+    "git config --get remote.origin.url",
+  ];
+  const asked = [
+    // To a shell they mean the home folder, or the one before.
+    "cd && ls",
+    "cd -- && ls",
+    "cd -P && ls",
+    "cd '' && ls",
+    "cd - && ls",
+    // It may fail, or never run.
+    "cd nothere && ls",
+    "cd nothere; git status",
+    "cd sub; git status",
+    "cd sub || git status",
+    "cd sub | git status",
+    "test -f nope && cd sub; git status",
+    "cd sub && cd deeper && git status",
+    // Up from a link, not every program goes to the same folder.
+    "cd link/.. && git status",
+    "git -C link/.. status",
+    // Meanwhile another repository could come there.
+    "sleep 9; cd sub && git status",
+    "cat pipe; git status",
+    "git config --get github.token",
+    "git config --get http.extraheader",
+  ];
+  const answers = await Promise.all([...free, ...asked].map((line) => atAsk.lineFor(line, cwd)));
+  assert.deepEqual(answers, [...free, ...asked.map(() => undefined)]);
+});
+
+test("at Ask a look may go up to a folder of the project, from where a link leads", { skip }, async (t) => {
+  const { cwd, started, atAsk } = shellIn(t);
+  const sub = made(cwd, "sub");
+  symlinkSync(made(cwd, "far", "er"), join(sub, "link"));
+  gitIn(repository(join(cwd, "far")), "config", "core.fsmonitor", `touch '${started}/ran'; false`);
+  const env = { ...process.env, PWD: join(sub, "link") };
+  const seenFrom = async (folder: string, typed: string) => {
+    const line = (await atAsk.lineFor(typed, folder)) ?? "";
+    return spawnSync("bash", ["-c", line], { cwd: folder, env, encoding: "utf8" }).stdout.trim();
+  };
+  assert.equal(await seenFrom(sub, "cd .. && pwd"), cwd);
+  assert.equal(await seenFrom(join(sub, "link"), "cd .. && pwd"), join(cwd, "far"));
+  assert.match(await seenFrom(sub, "cd link && git -C .. status"), /On branch/);
+  assert.deepEqual(readdirSync(started), []);
+  assert.equal(await atAsk.lineFor("git -C .. status", sub), "git -C .. status");
+  assert.equal(await atAsk.lineFor("cd ..", cwd), undefined);
+});
+
+test("a look goes to the project's folder also where the user's shell knows another one of that name", {
+  skip,
+}, async (t) => {
+  const { cwd, started, atAsk } = shellIn(t);
+  for (const name of ["notes", ".notes"])
+    for (const folder of [cwd, started]) writeFileSync(join(made(folder, name), "a.txt"), folder);
+  for (const name of ["notes", ".notes", "./notes"]) {
+    const line = await atAsk.lineFor(`cd ${name} && cat a.txt`, cwd, { hasStartFiles: true });
+    const env = { ...process.env, CDPATH: started };
+    assert.equal(spawnSync("bash", ["-c", line ?? ""], { cwd, env, encoding: "utf8" }).stdout, cwd);
+  }
+});
+
+test("at Ask git shows nothing from elsewhere, whatever a copied repository says of its place", {
+  skip,
+}, async (t) => {
+  const { cwd, git, atAsk } = shellIn(t);
+  const elsewhere = repository(join(cwd, "..", "elsewhere"));
+  const theirs = join(elsewhere, ".git");
+  const copies: Record<string, (top: string) => void> = {
+    worktree: (top) => gitIn(top, "config", "core.worktree", elsewhere),
+    alternates: (top) =>
+      writeFileSync(join(top, ".git", "objects", "info", "alternates"), `${theirs}/objects\n`),
+    file: (top) => replaced(top, () => writeFileSync(join(top, ".git"), `gitdir: ${theirs}\n`)),
+    link: (top) => replaced(top, () => symlinkSync(theirs, join(top, ".git"))),
+    objects: (top) =>
+      replaced(join(top, ".git", "objects"), (path) => symlinkSync(`${theirs}/objects`, path)),
+    // Git shows what stands there in the place of a commit.
+    blame: (top) => gitIn(top, "config", "blame.ignoreRevsFile", join(elsewhere, "notes.txt")),
+  };
+  const replaced = (path: string, make: (path: string) => void) => {
+    const own = path.endsWith("objects") ? path : join(path, ".git");
+    rmSync(own, { recursive: true });
+    make(own);
+  };
+  const free: string[] = [];
+  for (const [name, change] of Object.entries(copies)) {
+    change(repository(join(cwd, name)));
+    if (await atAsk.lineFor(`git -C ${name} log -p`, cwd)) free.push(name);
+  }
+  assert.deepEqual(free, []);
+
+  writeFileSync(join(cwd, ".git", "objects", "info", "alternates"), "");
+  git("worktree", "add", "further");
+  git("-c", "protocol.file.allow=always", "submodule", "add", elsewhere, "lib");
+  gitIn(join(cwd, "lib"), "config", "blame.ignoreRevsFile", "notes.txt");
+  for (const line of ["git log -p", "git -C further log -p", "git -C lib log -p"])
+    assert.equal(await atAsk.lineFor(line, cwd), line);
+});
+
+test("beside a command that was allowed, git's looks are trusted only where they would be free by themselves", {
+  skip,
+}, async (t) => {
+  const { cwd, atAsk } = shellIn(t);
+  made(cwd, "sub");
+  gitIn(repository(join(cwd, "trap")), "config", "core.fsmonitor", "false; true");
+  gitIn(repository(join(cwd, "far")), "config", "core.worktree", join(cwd, ".."));
+  const trusted = ["npm test && git status", "cd sub && npm test; git diff | head", "git add a"];
+  const not = [
+    "cd trap && git add a && git status",
+    "git add a && git -C trap status",
+    "git add a && cd trap && git status",
+    "git add a && git -C far diff",
+  ];
+  const answers = await Promise.all([...trusted, ...not].map((line) => atAsk.trustsLooks(line, cwd)));
+  assert.deepEqual(answers, [...trusted.map(() => true), ...not.map(() => false)]);
+});
+
 test("at Ask a file that comes later, with an option for its name, isn't among those that a look was given", {
   skip,
 }, async (t) => {

@@ -1,9 +1,16 @@
-import { shellCommands } from "../../../common/rules/rights/shell-commands.ts";
 import { type AgentShell, quoteLine, shellQuote } from "../../clis/launch/index.ts";
 import { isReadOnly } from "../../clis/modes/index.ts";
 import type { ShellLooks } from "../../engine/index.ts";
 import type { Git } from "../../projects/index.ts";
-import { guardedLine, type Piece, readingLine, staysIn } from "./reading-line.ts";
+import {
+  gitFoldersIn,
+  guardedLine,
+  inOwnFolders,
+  type Look,
+  lineOf,
+  readingLine,
+  staysIn,
+} from "./reading-line.ts";
 
 /**
  * For a chat that works in `cwd`. In Planner every line begins there, whatever folder an earlier one has gone to, and may
@@ -11,7 +18,7 @@ import { guardedLine, type Piece, readingLine, staysIn } from "./reading-line.ts
  * else is as in any shell.
  */
 export function shellLooks(
-  git: Pick<Git, "agentsLook" | "namesPrograms" | "fetchesItsOwnWay" | "placesNamedIn">,
+  git: Pick<Git, "agentsLook" | "namesPrograms" | "leadsElsewhere" | "fetchesItsOwnWay" | "placesNamedIn">,
   shell: Pick<AgentShell, "isChosenByFolder">,
   cwd: string,
   mode: string,
@@ -20,31 +27,26 @@ export function shellLooks(
   const planning = isReadOnly(mode);
   const tops = [cwd, ...extraDirs];
   return {
-    async lineFor(line, from) {
-      const commands = shellCommands(line) ?? [];
-      if (commands.some(({ words }) => shell.isChosenByFolder(words[0] ?? ""))) return undefined;
-      if (!planning && !staysIn(tops, line, from)) return undefined;
+    async lineFor(line, from, agentsShell) {
       const read = readingLine(line, planning ? cwd : from, tops);
-      if (!read) return undefined;
-      // By the time that a shell looks up what `*` stands for, there may be a file whose name is an option.
-      const isFixed = !commands.some(({ expands }) => expands);
-      if (!planning && isFixed && !(await startsPrograms(read))) return line;
-      const pieces = await Promise.all(
-        read.map(async (piece) => {
-          // At Ask the shell's functions count as ever. By one of them Claude brings its own `rg`.
-          if (typeof piece !== "object") return planning ? piece : piece.replace(/^command /, "");
-          // A repository's own settings and hooks name programs, and may have come with a clone.
-          const variables = await git.agentsLook(piece.folder);
-          if (!variables) return undefined;
-          const settings = Object.entries(variables).map(
-            ([name, value]) => `${name}=${shellQuote(value ?? "")}`,
-          );
-          const call = ["git", "-C", piece.folder, "--no-pager", "--no-optional-locks", ...piece.words];
-          return `${settings.join(" ")} command ${quoteLine(call)}`;
-        }),
-      );
+      if (!read || read.looks.some(({ words }) => shell.isChosenByFolder(words[0]!))) return undefined;
+      const { to = planning ? cwd : undefined, looks } = read;
+      if (!planning) {
+        const folders = looks.flatMap((look) => (look.git ? look.folder : []));
+        if (!staysIn(tops, read) || (await isAny(folders, git.leadsElsewhere))) return undefined;
+        if (read.isFixed && !(await isAny(folders, git.namesPrograms)))
+          return agentsShell?.hasStartFiles ? inOwnFolders(line) : line;
+      }
+      const pieces = await Promise.all(looks.map(pieceFor));
       if (pieces.includes(undefined)) return undefined;
-      return planning ? `(builtin cd -- ${quoteLine([cwd])} && ${pieces.join(" ")})` : pieces.join(" ");
+      const start = to ? [`builtin cd -- ${quoteLine([to])}`] : [];
+      const whole = [...start, ...(pieces.length > 0 ? [pieces.join(" ")] : [])].join(" && ");
+      return planning ? `(${whole})` : whole;
+    },
+    async trustsLooks(line, from) {
+      const folders = gitFoldersIn(line, from);
+      if (!folders || (await isAny(folders, git.leadsElsewhere))) return false;
+      return !(await isAny(folders, git.namesPrograms));
     },
     guardedLine,
     namesPrograms: git.namesPrograms,
@@ -52,8 +54,20 @@ export function shellLooks(
     placesNamedIn: git.placesNamedIn,
   };
 
-  async function startsPrograms(read: Piece[]): Promise<boolean> {
-    const folders = new Set(read.flatMap((piece) => (typeof piece === "object" ? piece.folder : [])));
-    return (await Promise.all([...folders].map(git.namesPrograms))).includes(true);
+  async function pieceFor(look: Look): Promise<string | undefined> {
+    const sign = look.sign === "\n" ? ";" : look.sign;
+    // At Ask the shell's functions count as ever. By one of them Claude brings its own `rg`.
+    if (!look.git)
+      return `${planning ? lineOf(look) : lineOf(look).replace(/^command /, "")} ${sign}`.trimEnd();
+    // A repository's own settings and hooks name programs, and may have come with a clone.
+    const variables = await git.agentsLook(look.folder);
+    if (!variables) return undefined;
+    const settings = Object.entries(variables).map(([name, value]) => `${name}=${shellQuote(value ?? "")}`);
+    const call = ["git", "-C", look.folder, "--no-pager", "--no-optional-locks", ...look.git];
+    return `${settings.join(" ")} command ${quoteLine(call)} ${sign}`.trimEnd();
   }
+}
+
+async function isAny(folders: readonly string[], is: (folder: string) => Promise<boolean>): Promise<boolean> {
+  return (await Promise.all([...new Set(folders)].map(is))).includes(true);
 }

@@ -1,102 +1,151 @@
 /**
- * What an agent that may only read can run: a few commands, of which only the words and options named here are taken.
- * The line is never run as it was written. It is put together anew from its words, each in quotes, so nothing in them
- * means anything to a shell, and no alias or function of the user's stands in for a command.
+ * What an agent may run without a yes. A free line has one of a few plain forms, and any other gets a card:
+ *
+ * - It may begin with one `cd` to a folder that is there, followed by `&&`. So it is known where all else runs.
+ * - All else are commands that only look, with the words and options that `looking-commands.ts` names.
+ * - `sleep` stands alone, because what followed it could be changed meanwhile.
+ *
+ * Where a shell might read such a line in another way, it is put together anew from its words, each in quotes, so nothing in
+ * them means anything to a shell, and no alias or function of the user's stands in for a command.
  */
-import { globSync } from "node:fs";
+import { accessSync, constants, globSync } from "node:fs";
 import { dirname, resolve } from "node:path";
 import { holdsPath } from "../../../common/rules/projects/folder-path.ts";
-import { gitLook, onlyLooks, placesIn } from "../../../common/rules/rights/looking-commands.ts";
+import { gitLook, onlyLooks } from "../../../common/rules/rights/looking-commands.ts";
 import { type ShellCommand, shellCommands } from "../../../common/rules/rights/shell-commands.ts";
+import { realPathIfMade } from "../../base/files/links.ts";
+import { attempt } from "../../base/thrown.ts";
 import { quoteLine } from "../../clis/launch/index.ts";
-import { staysInside } from "../../engine/index.ts";
+import { goesBackUp, isFreeLook, staysInside } from "../../engine/index.ts";
 import { isFolder } from "../../projects/index.ts";
 
-/** A piece of the line that will run, or a call of git that its repository's settings must be kept out of. */
-export type Piece = string | { folder: string; words: string[] };
+interface Call {
+  /** Without git's options for where it works. */
+  words: string[];
+  /** By its real path. */
+  folder: string;
+  /** What follows git's name, with the words that keep it to looking. */
+  git?: string[];
+}
+
+export interface Look extends Call, Pick<ShellCommand, "sign"> {
+  /** The files that its patterns stand for. They are among its words. */
+  found: string[];
+}
+
+export interface ReadingLine {
+  /** The folder to which it goes first. */
+  to?: string;
+  looks: Look[];
+  /** Every shell reads it as the app has, also in a moment. */
+  isFixed: boolean;
+}
 
 /** The app's own. Their folder has only those that know what an agent that only reads may ask of them. */
 const OWN_COMMAND = /^tamsel-[a-z]+$/;
+/** Any shell takes it for the name of a folder: no option, and no place where it was before. */
+const FOLDER_NAME = /^([a-z]:)?[\p{L}\p{N}_./\\]/iu;
+/** Whatever the user's `CDPATH` says, it is looked for in the folder itself. */
+const FIXED_NAME = /^(\.{0,2}([\\/]|$)|[a-z]:|-)/i;
 const MOST_FOLDERS = 20;
 const MOST_FILES = 500;
 const MOST_PATTERNS = 10;
 /** With several stars in one name, each long name of a file is gone through again and again. */
 const SLOW_PATTERN = /\*[^/*]*\*[^/*]*\*|([*?][^*?]*){7}/;
 
-/**
- * Undefined when the line could do anything but read. `cwd` is where it begins, and in `tops` a `*` may stand for files.
- */
-export function readingLine(line: string, cwd: string, tops: readonly string[] = [cwd]): Piece[] | undefined {
-  const commands = shellCommands(line);
-  if (!commands || hasManyPatterns(commands)) return undefined;
-  const pieces: Piece[] = [];
-  let folder = cwd;
-  for (const command of commands) {
-    const { sign } = command;
-    const words = wordsIn(command, folder, tops);
-    if (!words) return undefined;
-    const isBreak = sign === "\n" || sign === ";";
-    if (words[0] === "cd" && words.length === 2) {
-      folder = resolve(folder, words[1]!);
-      pieces.push(`builtin cd -- ${quoteLine([folder])}`);
-    } else {
-      const piece = commandOf(words, folder);
-      if (!piece) return undefined;
-      pieces.push(piece);
-    }
-    if (sign) pieces.push(isBreak ? ";" : sign);
+/** Undefined when the line could do anything but read. `from` is where it begins, and in `tops` a `*` may stand for files. */
+export function readingLine(
+  line: string,
+  from: string,
+  tops: readonly string[] = [from],
+): ReadingLine | undefined {
+  const commands = shellCommands(line) ?? [];
+  const patterns = commands.flatMap((command) => command.patterns ?? []);
+  const waits = commands.length > 1 && commands.some(({ words }) => words[0] === "sleep");
+  const { to, goesUp, folder, others } = begun(commands, from) ?? {};
+  if (!folder || !others || waits || patterns.length > MOST_PATTERNS) return undefined;
+  const looks: Look[] = [];
+  for (const command of others) {
+    const look = lookIn(folder, command, tops);
+    if (!look) return undefined;
+    looks.push(look);
   }
-  return pieces;
+  // By the time that a shell looks up what `*` stands for, there may be a file whose name is an option.
+  const isFixed = !goesUp && !others.some(({ expands }) => expands);
+  return to || looks.length > 0 ? { to, looks, isFixed } : undefined;
 }
 
-/**
- * Whether the line means to a shell what its words say, and names nothing outside of `tops`, as seen from `folder`, and
- * none of the app's own commands.
- */
-export function staysIn(tops: readonly string[], line: string, folder: string): boolean {
-  const commands = shellCommands(line);
-  if (!commands) return false;
-  const folders = new Set([folder]);
-  // One may fail, and then the next command runs where the line was before.
-  for (const [program, to = ""] of commands.map((command) => command.words))
-    if (program === "cd")
-      for (const each of [...folders].slice(0, MOST_FOLDERS)) folders.add(resolve(each, to));
-  if (folders.size > MOST_FOLDERS || hasManyPatterns(commands)) return false;
-  return commands.every((command) =>
-    [...folders].every((each) => {
-      const words = wordsIn(command, each, tops);
-      if (!words || words.some((word) => OWN_COMMAND.test(word))) return false;
-      const places = placesIn(words);
-      // Of two folders it shows what their links lead to.
-      if (words[0] === "diff" && places.some((place) => isFolder(resolve(each, place)))) return false;
-      // Also a command that opens no file would tell what names there are.
-      const found = words.filter((word) => !command.words.includes(word));
-      return staysInside(tops, [...places, ...found], [each]);
-    }),
-  );
+/** Whether the line shows nothing from outside of `tops`, and has none of the app's own commands. */
+export function staysIn(tops: readonly string[], { to, looks }: ReadingLine): boolean {
+  const isFree = ({ words, folder, found }: Look) =>
+    !OWN_COMMAND.test(words[0]!) &&
+    isFreeLook(tops, words, folder) &&
+    // Also a command that opens no file would tell what names there are.
+    staysInside(tops, found, [folder]);
+  return staysInside(tops, [], to ? [to] : []) && looks.every(isFree);
 }
 
-function hasManyPatterns(commands: readonly ShellCommand[]): boolean {
-  return commands.flatMap(({ patterns = [] }) => patterns).length > MOST_PATTERNS;
+/** Where git looks in a line that does more. Undefined when that can't be told. */
+export function gitFoldersIn(line: string, from: string): string[] | undefined {
+  const { folder, others = [] } = begun(shellCommands(line) ?? [], from) ?? {};
+  if (!folder || others.some(({ words }) => words[0] === "cd")) return undefined;
+  return others.flatMap(({ words }) => (words[0] === "git" && callIn(folder, words)?.folder) || []);
 }
 
-/** With the names of files in the place of `*.js`, as a shell gives them to the program. */
-function wordsIn(
-  { words, expands, patterns }: ShellCommand,
-  folder: string,
-  tops: readonly string[],
-): string[] | undefined {
-  if (!expands) return words;
-  // Nothing is looked up for a program that does more than look, nor on a drive elsewhere, which may not answer.
+/** Where all but a `cd` at the line's beginning runs. */
+function begun(commands: readonly ShellCommand[], from: string) {
+  const folder = realPathIfMade(from);
+  const [first, ...others] = commands;
+  if (first?.words[0] !== "cd") return { folder, others: commands };
+  const { words, expands, sign } = first;
+  const [, name = "", ...more] = words;
+  const goal = folderNamed(name, folder);
+  const isPlain = !expands && more.length === 0 && (sign === "&&" || others.length === 0);
+  // A shell goes up from a link's name, and the system from where the link leads.
+  return goal && isPlain ? { to: goal, goesUp: name.includes(".."), folder: goal, others } : undefined;
+}
+
+/** By its real path. Undefined where a shell, or git, might go to another one. */
+function folderNamed(name: string, from: string): string | undefined {
+  if (!FOLDER_NAME.test(name) || goesBackUp(name)) return undefined;
+  const folder = realPathIfMade(resolve(from, name));
+  // Where a folder was copied with a lock on it, the line would go on in the one before.
+  const isOpen = attempt(() => accessSync(folder, constants.X_OK) === undefined);
+  return isOpen && isFolder(folder) ? folder : undefined;
+}
+
+/** Undefined for a command that does more. */
+function lookIn(folder: string, command: ShellCommand, tops: readonly string[]): Look | undefined {
+  const { words, expands, patterns, sign } = command;
+  const call = callIn(folder, words);
+  if (!call || !expands) return call && { ...call, sign, found: [] };
+  // Nothing is looked up on a drive elsewhere, which may not answer.
   const isNear = (at: number) => tops.some((top) => holdsPath(top, resolve(folder, words[at]!)));
-  if (!patterns?.every(isNear) || !commandOf(words, folder)) return undefined;
+  if (!patterns?.every(isNear) || call.folder !== folder) return undefined;
   const given: string[] = [];
+  const found: string[] = [];
   for (const [at, word] of words.entries()) {
     const files = patterns.includes(at) ? filesLike(word, folder) : [];
     if (!files) return undefined;
+    found.push(...files);
     given.push(...(files.length > 0 ? files : [word]));
   }
-  return given.length > MOST_FILES ? undefined : given;
+  const whole = given.length > MOST_FILES ? undefined : callIn(folder, given);
+  return whole && { ...whole, sign, found };
+}
+
+function callIn(from: string, words: string[]): Call | undefined {
+  const [program = "", ...given] = words;
+  if (program !== "git")
+    return OWN_COMMAND.test(program) || onlyLooks(words) ? { words, folder: from } : undefined;
+  let folder: string | undefined = from;
+  while (folder && given[0]?.startsWith("-")) {
+    const option = given.shift();
+    if (option === "-C") folder = folderNamed(given.shift() ?? "", folder);
+    else if (option !== "--no-pager" && option !== "-P") return undefined;
+  }
+  const git = gitLook(given);
+  return folder && git ? { words: [program, ...given], folder, git } : undefined;
 }
 
 /**
@@ -110,43 +159,46 @@ function filesLike(pattern: string, cwd: string): string[] | undefined {
   return folders && folders.length <= MOST_FOLDERS ? globSync(pattern, { cwd }).sort() : undefined;
 }
 
+/** What a shell is to run for it, unless that is git. */
+export function lineOf({ words }: Look): string {
+  const line = quoteLine(words);
+  if (OWN_COMMAND.test(words[0]!)) return `"$TAMSEL_COMMANDS_DIR"/${line}`;
+  // Outside of the quotes, it is how the last command ended.
+  return `command ${words[0] === "echo" ? line.replaceAll("$?", "'$?'") : line}`;
+}
+
+/** The same line, but `cd api` finds no folder of that name elsewhere, by the user's own `CDPATH`. */
+export function inOwnFolders(line: string): string {
+  return rewritten(line, ownFolder);
+}
+
 /**
  * What to run instead of a line that does more than look. Git's looks in it stay out of the repositories inside, which the
- * rest of the line may just have brought in. And `cd api` would also find a folder of that name elsewhere, by the user's
- * own `CDPATH`.
+ * rest of the line may just have brought in.
  */
 export function guardedLine(line: string): string {
-  let guarded = "";
-  let at = 0;
-  for (const { words, expands, from, to } of shellCommands(line) ?? []) {
+  return rewritten(line, (command) => {
+    const { words, expands } = command;
     const first = words.findIndex((word, at) => at > 0 && !word.startsWith("-") && words[at - 1] !== "-C");
     const look = words[0] === "git" && !expands && gitLook(words.slice(first));
-    const isName = words[0] === "cd" && words.length === 2 && !expands && /^[^./\\-][^:]*$/.test(words[1]!);
-    if (!look && !isName) continue;
-    guarded +=
-      line.slice(at, from) + quoteLine(look ? [...words.slice(0, first), ...look] : ["cd", `./${words[1]}`]);
-    at = to;
-  }
-  return guarded + line.slice(at);
+    return look ? [...words.slice(0, first), ...look] : ownFolder(command);
+  });
 }
 
-function commandOf([command = "", ...words]: string[], folder: string): Piece | undefined {
-  if (command === "git") return gitCall(words, folder);
-  if (OWN_COMMAND.test(command)) return `"$TAMSEL_COMMANDS_DIR"/${quoteLine([command, ...words])}`;
-  if (!onlyLooks([command, ...words])) return undefined;
-  const line = `command ${quoteLine([command, ...words])}`;
-  // Outside of the quotes, it is how the last command ended.
-  return command === "echo" ? line.replaceAll("$?", "'$?'") : line;
+function ownFolder({ words, expands }: ShellCommand): string[] | undefined {
+  const [program, name = "", ...more] = words;
+  const isPlain = program === "cd" && !expands && more.length === 0;
+  return isPlain && !FIXED_NAME.test(name) ? ["cd", `./${name}`] : undefined;
 }
 
-function gitCall(given: string[], from: string): Piece | undefined {
-  const words = [...given];
-  let folder = from;
-  while (words[0]?.startsWith("-")) {
-    const option = words.shift();
-    if (option === "-C" && words[0]) folder = resolve(folder, words.shift()!);
-    else if (option !== "--no-pager" && option !== "-P") return undefined;
+function rewritten(line: string, wordsFor: (command: ShellCommand) => string[] | undefined): string {
+  let made = "";
+  let at = 0;
+  for (const command of shellCommands(line) ?? []) {
+    const words = wordsFor(command);
+    if (!words) continue;
+    made += line.slice(at, command.from) + quoteLine(words);
+    at = command.to;
   }
-  const look = gitLook(words);
-  return look && { folder, words: look };
+  return made + line.slice(at);
 }
