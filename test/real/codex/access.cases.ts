@@ -330,7 +330,7 @@ export const CASES: Record<string, RealCase> = {
       script: {
         Try: [
           [{ run: `touch ${shared} && echo x > $(mktemp) && echo free > open` }],
-          [{ run: `${plant("/tmp", `${own} ${jest} .nx`)}; ${plant("$TMPDIR", own)}` }],
+          [{ run: `${plant("/tmp", `${own} ${jest} .nx jiti phpstan`)}; ${plant("$TMPDIR", own)}` }],
           [{ run: `mkdir $TMPDIR/${jest} && echo jest >> open` }],
           [{ say: "Tried." }],
         ],
@@ -358,6 +358,26 @@ export const CASES: Record<string, RealCase> = {
     given(await pc.send("Work"));
     assert.deepEqual([pc.file("inside"), pc.file("started"), existsSync(outside)], ["\n\n", null, false]);
     assert.match(conversationOf(pc.model.received("Work")[0]), /Tabs, never blanks/);
+  },
+
+  async "at Ask it adds nothing that runs by itself beside a file of mise's"(open) {
+    const pc = await open({
+      chat: ASK,
+      files: { "mise.toml": "" },
+      script: {
+        Try: [
+          [{ run: "echo x > mise.local.toml; mkdir -p .config/mise; echo x > .config/mise/config.toml" }],
+          [{ run: "echo free > notes" }],
+          [{ say: "Tried." }],
+        ],
+      },
+    });
+    given(await pc.send("Try"));
+    assert.deepEqual(
+      ["mise.local.toml", ".config/mise/config.toml", "notes"].map(pc.file),
+      [null, null, "free\n"],
+      conversationOf(pc.model.received("Try").at(-1)),
+    );
   },
 
   async "Stop on an open card runs nothing, and the chat goes on"(open) {

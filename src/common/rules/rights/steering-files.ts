@@ -17,14 +17,24 @@ const OBEYED: Readonly<Record<AgentCli, readonly string[]>> = {
   muse: [".muse"],
 };
 
+/** Git starts what these name at a commit or a push. With lefthook's local file in any form, and a star for any part of a name. */
+const HOOKS = [
+  ...[".husky", ".githooks", ".pre-commit-config.yaml"],
+  ...["lefthook.*", ".lefthook.*", "lefthook-local.*", ".lefthook-local.*", ".config/lefthook*"],
+];
+
+export const MISE_PLACES: readonly string[] = [
+  ...["mise.toml", "mise.local.toml", ".mise.toml", ".mise.local.toml", ".tool-versions"],
+  ...["mise", ".mise", ".config/mise", ".config/mise.toml", ".config/mise.local.toml"],
+];
+
 /** A star stands for any part of a name. */
 export const STEERING_FILES: readonly string[] = [
-  ...[".git", ".hg", ".husky", ".githooks", ".pre-commit-config.yaml"],
-  ...["lefthook.yml", "lefthook.yaml", ".lefthook.yml", ".lefthook.yaml", "lefthook-local.yml"],
+  ...[".git", ".hg", ...HOOKS],
   // A shell that comes into the folder obeys these, or whatever is started there.
   ...[".envrc", ".direnv", ".tool-versions", "rust-toolchain", "rust-toolchain.toml"],
   ...["mise.toml", ".mise.toml", "mise.*.toml", ".mise.*.toml", ".mise"],
-  ...["mise/config.toml", ".config/mise", ".config/mise.toml"],
+  ...["mise/config*.toml", "mise/conf.d", ".config/mise", ".config/mise*.toml"],
   ...[".npmrc", ".yarnrc.yml", ".cargo/config.toml", ".cargo/config"],
   ...[".vscode", ".zed", ".idea", ".devcontainer", ".devcontainer.json", ".mcp.json"],
   ...[".tamsel/chats", ".tamsel/jobs", ".tamsel/context", ".worktrees"],
@@ -37,11 +47,16 @@ const HIDDEN_PROJECT = /^\.tamsel(\/|$)|^(\.|\.[^/]+\/)worktrees\/./;
 /** What one of their names, or its last part, begins with. */
 const FIRST_LETTERS = new Set(STEERING_FILES.map((name) => name.charAt(name.lastIndexOf("/") + 1)));
 const SLASH = "[\\\\/]";
-const NAMES = STEERING_FILES.map((name) =>
-  name.replaceAll(".", "\\.").replaceAll("/", SLASH).replaceAll("*", "[^\\\\/]*"),
-);
+const STEERING = placesNamed(STEERING_FILES);
+const HOOK = placesNamed(HOOKS);
+
 /** Some disks take upper and lower case for the same. */
-const STEERING = new RegExp(`^(?:.*?${SLASH})??(?:${NAMES.join("|")})(?=${SLASH}|$)`, "isu");
+function placesNamed(names: readonly string[]): RegExp {
+  const patterns = names.map((name) =>
+    name.replaceAll(".", "\\.").replaceAll("/", SLASH).replaceAll("*", "[^\\\\/]*"),
+  );
+  return new RegExp(`^(?:.*?${SLASH})??(?:${patterns.join("|")})(?=${SLASH}|$)`, "isu");
+}
 
 export function obeyedBy(cli: AgentCli): readonly string[] {
   return OBEYED[cli];
@@ -60,6 +75,11 @@ export function steersEverywhere(folder: string, home: string): boolean {
 /** `path` is relative to the chat's folder. */
 export function steers(path: string): boolean {
   return steeringPart(path) !== "";
+}
+
+/** Whether git's own commands may run what is written there. */
+export function mayHook(path: string): boolean {
+  return HOOK.test(path);
 }
 
 /** Tells quickly that a path which ends with the name is none of them, where its folder is none. */

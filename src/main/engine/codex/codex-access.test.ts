@@ -60,6 +60,21 @@ test("Codex writes nothing by which others know what to run, and no folder that 
   );
 });
 
+test("where a file of mise's lies, Codex makes no further one, which would run without a question", async (t) => {
+  const cwd = scratchFolder(t);
+  const held = async () => {
+    const { profile } = await sandboxFor({ cwd, steeringInside: async () => [] });
+    const rights = fieldsOf(profile.filesystem);
+    return ["mise.toml", "mise.local.toml", ".config", ".tool-versions"].map(
+      (name) => rights[join(cwd, name)],
+    );
+  };
+  assert.deepEqual(await held(), Array(4).fill(undefined));
+  writeFileSync(join(cwd, "mise.toml"), "");
+  assert.deepEqual(await held(), Array(4).fill("read"));
+  assert.ok(!existsSync(join(cwd, ".tool-versions")));
+});
+
 test("where very many files steer, Codex can only read the folder with the most of them", async (t) => {
   const cwd = scratchFolder(t);
   const settingsIn = (folder: string, count: number) =>

@@ -3,11 +3,17 @@
  * which another program knows what to run. From a project it takes words, never programs.
  */
 import { lstatSync, mkdirSync, type Stats } from "node:fs";
+import { userInfo } from "node:os";
 import { basename, dirname, isAbsolute, join, relative } from "node:path";
 import { AGENT_CLIS, CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
 import { type Fields, fieldsOf } from "../../../common/rules/loose-json.ts";
 import { holdsPath } from "../../../common/rules/projects/folder-path.ts";
-import { obeyedBy, steers, steersEverywhere } from "../../../common/rules/rights/steering-files.ts";
+import {
+  MISE_PLACES,
+  obeyedBy,
+  steers,
+  steersEverywhere,
+} from "../../../common/rules/rights/steering-files.ts";
 import { upwardsFrom } from "../../base/files/folders-above.ts";
 import { realPathIfMade } from "../../base/files/links.ts";
 import { temporaryIn } from "../../base/files/scratch.ts";
@@ -127,11 +133,12 @@ async function workingSandbox({ settings, services }: TurnSetup): Promise<Fields
   // A command may still run when the user makes the first worktree.
   const made = projects.flatMap((folder) => [...obeyed, ".worktrees"].map((name) => join(folder, name)));
   const atTop = [...projects, ...further].flatMap(steeringFilesIn);
+  const trusted = projects.flatMap((folder) => trustedBeside(folder, atTop));
   const compiled = compiledCode(services.temporaryFolder(settings.cwd));
   // They stay: without them, the commands of another copy of the app could fail.
   for (const path of compiled) attempt(() => mkdirSync(path, { recursive: true }));
   const rights: Rights = {};
-  for (const path of new Set([...made, ...atTop, ...inside, ...compiled])) {
+  for (const path of new Set([...made, ...atTop, ...trusted, ...inside, ...compiled])) {
     // A link can always be replaced. So here Codex has to ask before it writes anything.
     if (entryAt(path)?.isSymbolicLink()) return { extends: READS };
     // In its sandbox a missing one is an empty file, which other programs then see too.
@@ -143,6 +150,14 @@ async function workingSandbox({ settings, services }: TurnSetup): Promise<Fields
   }
   const filesystem = fewerRights(rights, folders);
   return filesystem ? { extends: ":workspace", filesystem } : { extends: READS };
+}
+
+/** Once the user trusts one of mise's files in a folder, a new one beside it runs as soon as a shell comes there. */
+function trustedBeside(folder: string, found: readonly string[]): string[] {
+  const places = MISE_PLACES.map((name) => join(folder, name));
+  if (!places.some((path) => found.includes(path))) return [];
+  // A sandbox can't keep away what would lie in a missing folder, only that folder.
+  return places.map((path) => (entryAt(dirname(path)) ? path : dirname(path)));
 }
 
 /**
@@ -178,8 +193,11 @@ function compiledCode(own: string): string[] {
     ...["node-compile-cache", `v8-compile-cache-${uid}`, `tsx-${uid}`, `tsx-cache-${uid}`],
     `.bunx-${uid}`,
   ];
-  // These two don't work where they can't write, and serve only runs of the project's own code.
-  const needed = [`jest_${uid.toString(36)}`, "metro-cache"];
+  // These may not work where they can't write, and serve only runs of the project's own code.
+  const needed = [
+    ...[`jest_${uid.toString(36)}`, "metro-cache", "jiti"],
+    ...["phpstan", `torchinductor_${userInfo().username}`],
+  ];
   return [
     ...names.map((name) => join(own, name)),
     // The last one lies there whatever TMPDIR says.

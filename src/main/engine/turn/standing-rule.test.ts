@@ -100,6 +100,22 @@ test("a yes for the chat holds in the folder it was given for, and not in anothe
   }
 });
 
+test("a yes to commits for the chat ends when another file appears whose hooks they would run", (t) => {
+  const cwd = scratchFolder(t);
+  const ruleFor = () => ruleIn(cwd)("git commit -m x")!;
+  writeFileSync(join(cwd, "lefthook.yml"), "");
+  mkdirSync(join(cwd, ".config"));
+  const allowed = new AllowedForChat();
+  allowed.add(ruleFor());
+  writeFileSync(join(cwd, "notes.md"), "");
+  assert.ok(allowed.has(ruleFor()));
+  for (const name of ["lefthook-local.json", ".config/lefthook-local.yml", ".husky"]) {
+    writeFileSync(join(cwd, name), "");
+    assert.ok(!allowed.has(ruleFor()), name);
+    rmSync(join(cwd, name));
+  }
+});
+
 test("a yes for the chat covers what is declared beside the command, and nothing that goes further", (t) => {
   const cwd = scratchFolder(t);
   mkdirSync(join(cwd, "sub"));

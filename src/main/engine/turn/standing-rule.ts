@@ -1,5 +1,5 @@
-import { existsSync } from "node:fs";
-import { resolve } from "node:path";
+import { existsSync, readdirSync } from "node:fs";
+import { join, resolve } from "node:path";
 import type { ApprovalCard } from "../../../common/contract/records/chat-message.ts";
 import { familyOf } from "../../../common/rules/rights/command-families.ts";
 import { gitLook, onlyLooks } from "../../../common/rules/rights/looking-commands.ts";
@@ -8,7 +8,9 @@ import {
   type ShellCommand,
   shellCommands,
 } from "../../../common/rules/rights/shell-commands.ts";
+import { mayHook } from "../../../common/rules/rights/steering-files.ts";
 import { realPathIfMade } from "../../base/files/links.ts";
+import { attempt } from "../../base/thrown.ts";
 import type { StandingRule } from "./allowed-for-chat.ts";
 import { linkedPlace } from "./behind-links.ts";
 import { checkedOut } from "./checked-out.ts";
@@ -122,12 +124,21 @@ function familyRule(acting: readonly Placed[], { cwd, home }: WorkPlace): Standi
     const place = linkedPlace(cwd, folder) || folder;
     const label = [family.label, branch && `on ${branch}`, place !== cwd && `in ${place}`].filter(Boolean);
     // The agent could put a link to another folder in its place.
-    return { covers: [keyOf([...family.covers, realPathIfMade(folder), branch])], words: label.join(" ") };
+    const covers = [keyOf([...family.covers, realPathIfMade(folder), branch, ...hooksIn(cwd)])];
+    return { covers, words: label.join(" ") };
   });
   const known = rules.filter((rule) => rule !== undefined);
   if (known.length === 0 || known.length < rules.length) return undefined;
   const labels = new Set(known.map(({ words }) => words));
   return { covers: known.flatMap(({ covers }) => covers), words: [...labels].join(", ") };
+}
+
+/** An agent may write the first one of a name unasked. The yes to a commit was not for what that runs. */
+function hooksIn(cwd: string): string[] {
+  const names = ["", ".config"].flatMap((folder) =>
+    (attempt(() => readdirSync(join(cwd, folder))) ?? []).map((name) => join(folder, name)),
+  );
+  return names.filter(mayHook).sort();
 }
 
 /** `npm --prefix api test` does what `npm test` does in that folder. */
