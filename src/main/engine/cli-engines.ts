@@ -65,7 +65,8 @@ export const CLI_ENGINES: CliEngines = {
     reader: codexReader,
     kept: CODEX_KEPT,
     lingers: true,
-    lostSession: /no rollout found for thread/,
+    // A power cut can leave a session's file empty, or full of null bytes.
+    lostSession: /no rollout found for thread|failed to read session metadata/,
     observeWork: observeCodexWork,
   },
   agy: {

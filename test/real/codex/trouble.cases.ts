@@ -1,6 +1,6 @@
 /** The real Codex when a turn is cut short, or its service or its thread is not there. */
 import assert from "node:assert/strict";
-import { rmSync } from "node:fs";
+import { globSync, rmSync, statSync, truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { given } from "../../../src/main/turns/agents.fixture.ts";
 import { isRunning } from "../../processes.ts";
@@ -104,13 +104,22 @@ export const CASES: Record<string, RealCase> = {
     assert.doesNotMatch(conversationOf(pc.model.received("Hello")[0]) + pc.rows(), /in blue/);
   },
 
-  async "a thread that Codex has lost is begun anew, with the conversation"(open) {
+  async "a thread that Codex has lost, or whose file a power cut has spoilt, is begun anew with the conversation"(
+    open,
+  ) {
+    const harms: ((file: string) => void)[] = [
+      (file) => rmSync(file),
+      (file) => truncateSync(file, 0),
+      (file) => writeFileSync(file, Buffer.alloc(statSync(file).size)),
+    ];
     const pc = await open({ script: { ...HELLO, Remember: [[{ say: "Forty-two." }]] } });
     given(await pc.send("Remember"));
-    await pc.restart();
-    rmSync(join(pc.home, ".codex", "sessions"), { recursive: true });
-    given(await pc.send("Hello"));
-    assert.match(conversationOf(pc.model.received("Hello")[0]), /Forty-two\./);
+    for (const [at, harm] of harms.entries()) {
+      await pc.restart();
+      globSync(join(pc.home, ".codex", "sessions", "**", "*.jsonl")).forEach(harm);
+      given(await pc.send("Hello"));
+      assert.match(conversationOf(pc.model.received("Hello")[at]), /Forty-two\./);
+    }
   },
 
   async "a thread that was opened ahead serves the chat's first message"(open) {
