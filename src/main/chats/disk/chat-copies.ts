@@ -47,7 +47,7 @@ export function createChatCopies(top: string) {
    */
   function followFolder(repoPath: string): string[] {
     const [own, chats, identity] = [folderOf(repoPath), chatsDir(repoPath), identityOf(repoPath)];
-    if (!identity || isLinked(chats)) return [];
+    if (!existsSync(repoPath) || isLinked(chats)) return [];
     if (existsSync(own)) noteFolder(own, identity);
     const here = new Set(namesIn(chats));
 
@@ -64,7 +64,7 @@ export function createChatCopies(top: string) {
 
     const others = namesIn(top).map((name) => join(top, name));
     return others.flatMap((folder) => {
-      const isOurs = notedFolder(folder) === identity;
+      const isOurs = identity !== "" && notedFolder(folder) === identity;
       const names = namesIn(folder).filter((name) => name.endsWith(".json") && (isOurs || here.has(name)));
       if (folder === own || names.length === 0 || existsSync(projectNamedIn(folder))) return [];
       return names.flatMap((name) => follow(join(folder, name), isOurs));

@@ -89,10 +89,13 @@ export function makeCopiesFolder(folder: string, repoPath: string): void {
   noteFolder(folder, identityOf(repoPath));
 }
 
-/** Stays the same when the folder is moved or renamed, and no copy of it has the same. Empty while the folder is away. */
+/**
+ * Stays the same when the folder is moved or renamed, and no copy of it has the same. Empty while the folder is away, and
+ * where the disk doesn't tell when it was made: its number alone is also that of another disk's folder, or of a later one.
+ */
 export function identityOf(repoPath: string): string {
   const facts = attempt(() => statSync(repoPath));
-  return facts ? `${facts.ino}:${facts.birthtimeMs}` : "";
+  return facts && facts.birthtimeMs > 0 ? `${facts.ino}:${facts.birthtimeMs}` : "";
 }
 
 /** Of the project folder that these copies belong to. */

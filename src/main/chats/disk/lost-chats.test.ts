@@ -1,10 +1,11 @@
 import assert from "node:assert/strict";
-import {
+import fs, {
   cpSync,
   existsSync,
   globSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   renameSync,
   rmSync,
@@ -12,6 +13,7 @@ import {
   truncateSync,
   writeFileSync,
 } from "node:fs";
+import { syncBuiltinESMExports } from "node:module";
 import { dirname, join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { scratchFolder } from "../../../../test/folders.ts";
@@ -156,6 +158,34 @@ test("a copied project leaves the first one's copies where they are", async (t) 
     rmSync(join(repoPath, ".tamsel"), { recursive: true });
     assert.equal((await lostIn(app, repoPath)).length, 1);
   }
+});
+
+test("on a disk that doesn't tell when a folder was made, a new project never gets another's chats", async (t) => {
+  const stat = fs.statSync as (...args: unknown[]) => fs.Stats | undefined;
+  t.mock.method(fs, "statSync", (...args: unknown[]) => {
+    const facts = stat(...args);
+    return facts && Object.assign(facts, { birthtimeMs: 0 });
+  });
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.reset();
+    syncBuiltinESMExports();
+  });
+  const app = await withChats(t, "Cart");
+  const [renamed, stranger] = ["renamed", "stranger"].map((name) => join(app.folder, name)) as [
+    string,
+    string,
+  ];
+  const copies = join(app.folder, "data", "chat-copies");
+  mkdirSync(stranger);
+  renameSync(app.repoPath, renamed);
+  // The top folders of two disks have the same number, and a deleted folder's is soon used again.
+  writeFileSync(join(copies, readdirSync(copies)[0]!, "folder"), `${fs.statSync(stranger).ino}:0`);
+
+  assert.deepEqual(await lostIn(app, stranger), []);
+  await lostIn(app, renamed);
+  rmSync(join(renamed, ".tamsel"), { recursive: true });
+  assert.equal((await lostIn(app, renamed)).length, 1, "its own chats are known by their words");
 });
 
 test("a chat whose file was damaged keeps its row, is named with the reason, and comes back from its copy", async (t) => {
