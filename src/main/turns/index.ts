@@ -1,5 +1,6 @@
 /** A chat's turns: one message from the send to its end, and what runs beside it. */
 
+import { join } from "node:path";
 import { zpAgent } from "../../common/contract/agents.ts";
 import type { Answer } from "../../common/contract/answers.ts";
 import type {
@@ -28,6 +29,7 @@ import type { TurnParticipant } from "./participant.ts";
 import { Participants } from "./participant-runner.ts";
 import { createLiveJoins } from "./participants/agent-live-join.ts";
 import { ownParticipants } from "./participants/index.ts";
+import { createKeptWords } from "./participants/kept-words.ts";
 import {
   closeIfIdle,
   deleteChat,
@@ -172,6 +174,7 @@ export function createTurns(host: Host, { clis, chats, engine, projects }: Turns
     participants,
   };
   const liveJoins = createLiveJoins(services);
+  const keptWords = createKeptWords(join(dataDir, "unsaved-words"), services);
   const scopesOf = (address: ChatAddress) =>
     chatScopes(address.repoPath, chats.readChat(address)?.worktreeId ?? "", address.chatId);
 
@@ -236,7 +239,7 @@ export function createTurns(host: Host, { clis, chats, engine, projects }: Turns
       }),
     redactorFor: (address) => redactor(variables.secretValues(scopesOf(address))),
     userVariablesOf: (address) => variables.resolve(scopesOf(address)),
-    participants: ownParticipants(services, liveJoins),
+    participants: ownParticipants(services, liveJoins, keptWords),
     readClaudeContext: (repoPath, chat, signal) =>
       engine.readClaudeContext({
         choice: models.findChoice(chat.coderChoiceId),
@@ -265,7 +268,10 @@ export function createTurns(host: Host, { clis, chats, engine, projects }: Turns
 
     operations: (registry) => registerTurnOperations(registry, services, liveJoins),
     running: () => ({ agents: runtimes.countAtWork() }),
-    startSteps: { settle: { "approval levels": () => chats.takeOverAccess(usedProjects.all()) } },
+    startSteps: {
+      recover: { "unsaved words": keptWords.recover },
+      settle: { "approval levels": () => chats.takeOverAccess(usedProjects.all()) },
+    },
     quitSteps: {
       stopWork: { turns: stopAll },
       // A turn whose agent ignored the stop ends only now, with its process, and its closing row must be there before

@@ -7,16 +7,16 @@ import { approvalRows } from "./approval-rows.ts";
 import { autoChoice } from "./auto-choice.ts";
 import { briefing, chatNotes } from "./briefing.ts";
 import { codexContext } from "./codex-context.ts";
+import type { KeptWords } from "./kept-words.ts";
 import { nextLogin } from "./next-login.ts";
-import { streamedWords } from "./streamed-words.ts";
 
 /** What this domain offers. Their order, among those of other domains, is settled where the app is put together. */
-export function ownParticipants(services: TurnServices, liveJoin: LiveJoins) {
+export function ownParticipants(services: TurnServices, liveJoin: LiveJoins, keptWords: KeptWords) {
   return {
     autoChoice: autoChoice(services),
     briefing: briefing(services),
     chatNotes: chatNotes(),
-    streamedWords: streamedWords(services),
+    streamedWords: keptWords.participant,
     liveJoin: liveJoin.participant,
     approvalRows: approvalRows(services),
     codexContext: codexContext(services),

@@ -1,11 +1,14 @@
 import assert from "node:assert/strict";
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { test } from "node:test";
 import { turnedClock } from "../../../../test/clock.ts";
 import { until } from "../../../../test/until.ts";
 import { turnInOrder } from "../../../common/rules/chats/turn-order.ts";
+import { namesIn } from "../../base/files/folder-entries.ts";
 import { MASK } from "../../clis/variables/index.ts";
 import type { AgentEvent } from "../../engine/index.ts";
-import { agentsFor, onDisk, rowsOf, untilStopped } from "../agents.fixture.ts";
+import { agentsFor, onDisk, openAgents, rowsOf, untilStopped } from "../agents.fixture.ts";
 
 const piece = (text: string): AgentEvent => ({ kind: "delta", channel: "text", text });
 const block = (text: string): AgentEvent => ({ kind: "text", text });
@@ -30,6 +33,56 @@ test("words that were shown are saved however the turn is cut off, and a stopped
     assert.equal(rowsOf(saved)[1], "text: One.\n\nTw", cut);
     const closing = saved.messages.find((row) => row.kind === "meta");
     assert.equal(closing?.stopped, cut === "crash" ? undefined : true, cut);
+  }
+});
+
+test("a kill costs only the newest words, and none is put back that the chat has", async (t) => {
+  const clock = turnedClock();
+  const app = agentsFor(t, { clock });
+  const kept = join(app.host.dataDir, "unsaved-words");
+  const tool: AgentEvent = { kind: "tool", name: "Read", detail: "a.ts" };
+  const cases: [what: string, before: AgentEvent[], after: AgentEvent[], rows: string[]][] = [
+    ["nothing was saved", [piece("One. "), piece("Two")], [], ["text: One. Two"]],
+    [
+      "a step came between",
+      [piece("One."), tool, piece("Two")],
+      [],
+      ["text: One.", "tool: a.ts", "text: Two"],
+    ],
+    ["the block came since", [piece("One.")], [block("One."), tool], ["text: One.", "tool: a.ts"]],
+    ["a part came since", [piece("One."), piece(" Two")], [block("One.")], ["text: One.", "text: Two"]],
+  ];
+  for (const [what, before, after, rows] of cases) {
+    const chat = await app.newChat();
+    let said = false;
+    app.engine.next.push(async (agent) => {
+      for (const event of before) await clock.turn(5).then(() => agent.tell(event));
+      said = true;
+      return untilStopped(agent);
+    });
+    const sending = app.zp.chatSend({ ...chat, text: "Go" });
+    await until(() => said);
+    await clock.turn(4000);
+    await until(() => namesIn(kept).some((name) => name.endsWith(".json")));
+    app.engine.last.tell(...after);
+    await app.chats.saveAll();
+
+    const restart = async () => {
+      const restarted = openAgents(app.folder);
+      await restarted.turns.startSteps?.recover?.["unsaved words"]?.();
+      await restarted.close();
+      return rowsOf({ messages: [...turnInOrder(onDisk(chat).messages)] });
+    };
+    const left = join(kept, readdirSync(kept)[0]!);
+    const text = readFileSync(left);
+    assert.deepEqual(await restart(), ["user: Go", ...rows], what);
+    assert.deepEqual(readdirSync(kept), [], what);
+
+    await app.zp.chatStop(chat);
+    await sending;
+    const ended = rowsOf({ messages: [...turnInOrder(onDisk(chat).messages)] });
+    writeFileSync(left, text);
+    assert.deepEqual(await restart(), ended, "the turn had ended");
   }
 });
 

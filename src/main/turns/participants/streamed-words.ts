@@ -7,7 +7,7 @@ import { afterSavedBlock } from "../../../common/rules/chats/streamed-text.ts";
 import type { Clock } from "../../base/clock.ts";
 import type { AgentEvent, EventOf, TurnResult } from "../../engine/index.ts";
 import type { ChatRows } from "../chat-rows.ts";
-import type { TurnHooks, TurnParticipant } from "../participant.ts";
+import type { TurnHooks } from "../participant.ts";
 
 /** Events that become a row of their own. The words after one of them are a new passage. */
 const STEPS: ReadonlySet<AgentEvent["kind"]> = new Set([
@@ -18,7 +18,7 @@ const STEPS: ReadonlySet<AgentEvent["kind"]> = new Set([
   "retry",
 ]);
 
-interface Passage {
+export interface Passage {
   kind: EventOf<"delta">["channel"];
   text: string;
   writtenAt: number;
@@ -28,21 +28,22 @@ interface Passage {
   isOutdated?: boolean;
 }
 
-export function streamedWords({ clock }: { clock: Clock }): TurnParticipant {
-  return { name: "streamed-words", begin: ({ rows }) => new StreamedWords(rows, clock) };
-}
-
-class StreamedWords implements TurnHooks {
-  readonly #rows: ChatRows;
+export class StreamedWords implements TurnHooks {
+  readonly #rows: Pick<ChatRows, "add">;
   readonly #clock: Clock;
   /** What was shown and is not saved, oldest first. */
-  #passages: Passage[] = [];
+  #passages: Passage[];
   /** The passage that the next piece of its kind belongs to. */
   #open: Passage | undefined;
 
-  constructor(rows: ChatRows, clock: Clock) {
+  constructor(rows: Pick<ChatRows, "add">, clock: Clock, passages: Passage[] = []) {
     this.#rows = rows;
     this.#clock = clock;
+    this.#passages = passages;
+  }
+
+  get passages(): readonly Passage[] {
+    return this.#passages;
   }
 
   onEvent(event: AgentEvent): void {
