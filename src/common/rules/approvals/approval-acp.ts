@@ -33,14 +33,27 @@ export function fromAcp(params: Fields, cli: string): ApprovalCard {
   const kind = acpKind(call);
   const said = saidIn(call).replace(/^Requesting approval to\s*/i, "");
   const drastic = drasticPatch(input.files);
+  // OpenCode asks for the way there first, and then for what it would write.
+  const outside = textOf(input.parentDir) && textOf(input.filepath);
   const detail =
-    drastic?.detail || input.command || input.url || input.query || pathIn(input) || said || call.title;
+    drastic?.detail ||
+    outside ||
+    input.command ||
+    input.url ||
+    input.query ||
+    pathIn(input) ||
+    said ||
+    call.title;
   return card({
     kind,
-    title: drastic?.title ?? (kind === "edit" ? DRASTIC_TITLES.get(textOf(call.kind).toLowerCase()) : ""),
+    title:
+      drastic?.title ??
+      (kind === "edit"
+        ? DRASTIC_TITLES.get(textOf(call.kind).toLowerCase())
+        : outside && "Use a file outside the project"),
     detail,
     cwd: input.workdir,
-    said: kind === "other" && detail !== call.title ? call.title : "",
+    said: kind === "other" && !outside && detail !== call.title ? call.title : "",
     diffs: diffsIn(call),
     canSession: offersSession(params),
     denyEnds: denyEndsTurn(cli),

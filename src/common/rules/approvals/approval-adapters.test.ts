@@ -162,6 +162,10 @@ test("ACP requests as cards", () => {
       { title: "Delete a file", detail: "a" },
     ],
     [ask({ kind: "move" }), { title: "Move a file" }],
+    [
+      ask({ kind: "other", title: "/b", rawInput: { filepath: "/b/a.txt", parentDir: "/b" } }, "opencode"),
+      { title: "Use a file outside the project", detail: "/b/a.txt" },
+    ],
     [patch({ type: "update", filePath: "/a" }), { title: "Edit a file" }],
     [patch({ type: "delete", filePath: "/a" }), { title: "Delete a file", detail: "Delete /a" }],
     [
