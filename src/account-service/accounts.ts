@@ -20,7 +20,15 @@ interface Account {
   user: AccountUser;
   /** Stretched. Missing for someone who has only come through Google. */
   password?: string;
-  sessions: { access: string; refresh: string; expiresAt: number }[];
+  sessions: Session[];
+}
+
+interface Session {
+  access: string;
+  refresh: string;
+  expiresAt: number;
+  /** The refresh token that it was renewed with, until the app shows that it has the new ones. */
+  renewedWith?: string;
 }
 
 export type Accounts = ReturnType<typeof openAccounts>;
@@ -30,11 +38,16 @@ export function openAccounts(file: string, clock: Clock) {
   const store = openStoreFile({ file, field: "accounts", report: (_, error) => console.error(error) });
   const accounts = new Map(Object.entries(store.read() as Record<string, Account>));
 
-  function openSession(account: Account): Tokens {
+  function openSession(account: Account, renewedWith?: string): Tokens {
     const accessToken = randomBytes(24).toString("base64url");
     const refreshToken = randomBytes(24).toString("base64url");
     const expiresAt = clock.now() + ACCESS_LIFE_S * 1000;
-    account.sessions.push({ access: digest(accessToken), refresh: digest(refreshToken), expiresAt });
+    account.sessions.push({
+      access: digest(accessToken),
+      refresh: digest(refreshToken),
+      expiresAt,
+      renewedWith,
+    });
     store.write(Object.fromEntries(accounts));
     return { accessToken, refreshToken, user: account.user, expiresIn: ACCESS_LIFE_S };
   }
@@ -43,7 +56,7 @@ export function openAccounts(file: string, clock: Clock) {
   const stretch = (password: string, { user }: Account) =>
     scryptSync(password, user.sub, 32, file ? COST_ON_DISK : COST_IN_MEMORY);
 
-  const holderOf = (isIt: (session: Account["sessions"][number]) => boolean) =>
+  const holderOf = (isIt: (session: Session) => boolean) =>
     [...accounts.values()].find(({ sessions }) => sessions.some(isIt));
 
   return {
@@ -66,13 +79,14 @@ export function openAccounts(file: string, clock: Clock) {
       return fits ? openSession(account) : null;
     },
 
-    /** A refresh token works once. */
+    /** A refresh token works once, but again when the answer was lost: nobody is signed out by a bad connection. */
     refresh(refreshToken: string): Tokens | null {
       const used = digest(refreshToken);
-      const account = holderOf(({ refresh }) => refresh === used);
+      const isIt = ({ refresh, renewedWith }: Session) => refresh === used || renewedWith === used;
+      const account = holderOf(isIt);
       if (!account) return null;
-      account.sessions = account.sessions.filter(({ refresh }) => refresh !== used);
-      return openSession(account);
+      account.sessions = account.sessions.filter((session) => !isIt(session));
+      return openSession(account, used);
     },
 
     /** Returns whether it is gone from the disk too. Otherwise it stays. */
@@ -83,7 +97,14 @@ export function openAccounts(file: string, clock: Clock) {
 
     userOf(accessToken: string): AccountUser | null {
       const shown = digest(accessToken);
-      return holderOf(({ access, expiresAt }) => access === shown && expiresAt > clock.now())?.user ?? null;
+      const isIt = ({ access, expiresAt }: Session) => access === shown && expiresAt > clock.now();
+      const account = holderOf(isIt);
+      const session = account?.sessions.find(isIt);
+      if (session?.renewedWith) {
+        delete session.renewedWith;
+        store.write(Object.fromEntries(accounts));
+      }
+      return account?.user ?? null;
     },
   };
 }

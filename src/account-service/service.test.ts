@@ -26,7 +26,10 @@ test("the service of `npm start` prints its codes, and knows accounts and tokens
   await provideCloud(env, { say() {} });
   assert.notEqual(env.TAMSEL_CLOUD_URL, first);
   await post("/auth/login", ADA);
-  await post("/auth/refresh", { refreshToken });
+  const lost = await post("/auth/refresh", { refreshToken });
+  const { accessToken } = await post("/auth/refresh", { refreshToken });
+  await assert.rejects(post("/auth/refresh", lost), { status: 401 });
+  await createCloudFetch(cloudConfig(env).api)("GET", "/me/stats", { token: String(accessToken) });
   await assert.rejects(post("/auth/refresh", { refreshToken }), { status: 401 });
 });
 
