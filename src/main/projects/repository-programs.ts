@@ -57,6 +57,8 @@ const FETCHES_PLAINLY = new RegExp(
 );
 /** Git shows what stands in there in the place of a commit. */
 const SHOWN_FILE = /^blame\.ignorerevsfile\n(.*)/s;
+/** When the user names one for every repository, each decides what lies there. */
+const SHOWN_EVERYWHERE = /^blame\.ignorerevsfile\n[^/~%]/;
 const IS_PARTIAL = /^(extensions\.partialclone|remote\..*\.promisor)(\n|$)/;
 /** The app's own looks ask for nothing that heeds these: signatures, merges made anew, and a written index. */
 const AGENTS_LOOK: readonly string[][] = [
@@ -160,7 +162,7 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
     const { ok, stdout } = await run(folder, "config", "-z", "--show-scope", "--list", ...form);
     if (!ok) return null;
     return [...stdout.matchAll(/([^\0]*)\0([^\0]*)\0/g)].flatMap(([, scope, setting]) =>
-      scope === "local" || scope === "worktree" ? [setting!] : [],
+      scope === "local" || scope === "worktree" || SHOWN_EVERYWHERE.test(setting!) ? [setting!] : [],
     );
   }
 

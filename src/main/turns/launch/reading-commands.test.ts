@@ -725,16 +725,18 @@ test("at Ask git shows nothing from elsewhere, whatever a copied repository says
       replaced(join(top, ".git", "objects"), (path) => symlinkSync(`${theirs}/objects`, path)),
     // Git shows what stands there in the place of a commit.
     blame: (top) => gitIn(top, "config", "blame.ignoreRevsFile", join(elsewhere, "notes.txt")),
+    "blame by the user's settings": (top) => symlinkSync(join(elsewhere, "notes.txt"), join(top, ".revs")),
   };
   const replaced = (path: string, make: (path: string) => void) => {
     const own = path.endsWith("objects") ? path : join(path, ".git");
     rmSync(own, { recursive: true });
     make(own);
   };
+  git("config", "--file", "../.gitconfig", "blame.ignoreRevsFile", ".revs");
   const free: string[] = [];
   for (const [name, change] of Object.entries(copies)) {
     change(repository(join(cwd, name)));
-    if (await atAsk.lineFor(`git -C ${name} log -p`, cwd)) free.push(name);
+    if (await atAsk.lineFor(`git -C "${name}" log -p`, cwd)) free.push(name);
   }
   assert.deepEqual(free, []);
 
