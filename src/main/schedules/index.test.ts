@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { execFile } from "node:child_process";
-import { readFileSync } from "node:fs";
+import { readFileSync, renameSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { promisify } from "node:util";
@@ -160,6 +160,25 @@ test("a run ends with the agents that it began, and tells their result, whatever
     ["Check the logs finished", "Check the logs finished", "Check the logs failed"],
   );
   assert.equal(pc.chatNotices.length, told + 1, "the runs are told by their schedule's name alone");
+});
+
+test("what is due before the project's disk has come is sent when it comes", async (t) => {
+  const pc = await open(t);
+  const chat = await pc.newChat();
+  given(await pc.zp.chatSend({ ...chat, text: "Good morning" }));
+  const time = new Date(pc.clock.now() + 60_000).toISOString().slice(11, 16);
+  const repeat = { ...chat, ...EACH_MORNING, time, messageId: onDisk(chat).messages[0]!.id };
+  given(await pc.zp.chatRepeat({ ...repeat, action: "save", expectedConnectorConnectionIds: [] }));
+  const when = { ...EACH_MORNING, time };
+  given(await pc.call({ op: "create", input: { ...DAILY, repoPath: pc.repoPath, when } }));
+
+  renameSync(pc.repoPath, `${pc.repoPath}-away`);
+  await pc.clock.turn(75_000);
+  renameSync(`${pc.repoPath}-away`, pc.repoPath);
+  await pc.clock.turn(15_000);
+  await until(() => pc.engine.agents.length === 3, "both runs");
+  const [{ enabled } = {}] = given(await pc.zp.chatRepeat({ ...chat, action: "list" })).repeats;
+  assert.equal(enabled, true);
 });
 
 test("five schedules wait at their cards, and a sixth runs on time", async (t) => {

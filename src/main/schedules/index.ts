@@ -12,6 +12,7 @@ import {
 } from "../../common/contract/schedules.ts";
 import { listOf } from "../../common/rules/loose-json.ts";
 import { PlainError, sentenceOf } from "../../common/rules/plain-error.ts";
+import { isRecent } from "../base/clock.ts";
 import type { Domain } from "../base/domain.ts";
 import { showNonblockingError } from "../base/error-reports.ts";
 import type { Host } from "../base/host.ts";
@@ -38,6 +39,8 @@ import { createAgentSchedules } from "./schedules.ts";
 import { createUsageCounts } from "./usage-counts.ts";
 
 const TICK_MS = 15_000;
+/** So long after the app's start, or the computer's wake, a disk may still come. */
+const DISK_MS = 2 * 60_000;
 
 export interface SchedulesNeeds extends Pick<Notifications, "showAgentNudge"> {
   chats: Chats;
@@ -68,16 +71,19 @@ export function createSchedules(host: Host, needs: SchedulesNeeds): Schedules {
       "Some of your schedules may be lost",
       `${sentence} It is in ${dataDir}.`,
     );
+  let awakeSince = clock.now();
+  // The Default project is brought back when the user has deleted its folder.
+  const projectExists = (path: string) =>
+    isDefaultProjectPath(path, home) ? ensureDefaultProject(home).ok : isFolder(path);
+  const isAway = (path: string) => isRecent(clock, awakeSince, DISK_MS) && !projectExists(path);
   const { isAnswering: isBusy, isWaiting } = turns;
-  const shared = { clock, report, damaged, ownerId, isBusy, isWaiting };
+  const shared = { clock, report, damaged, ownerId, isAway, isBusy, isWaiting };
 
   const schedules = createAgentSchedules({
     ...shared,
     os,
     file: join(dataDir, "agent-schedules.json"),
-    // The Default project is brought back when the user has deleted its folder.
-    projectExists: (path) =>
-      isDefaultProjectPath(path, home) ? ensureDefaultProject(home).ok : isFolder(path),
+    projectExists,
     chatExists: chats.hasChat,
     checkAccounts: (row) => checkAccounts(connectors, row),
     asksUser: (chatId) => turns.activityOf(chatId).asksUser === true,
@@ -254,7 +260,12 @@ export function createSchedules(host: Host, needs: SchedulesNeeds): Schedules {
       afterWindow: {
         clock() {
           host.quit.cancelOnQuit(clock.every(TICK_MS, tick));
-          host.quit.cancelOnQuit(desktop.power.on("resume", tick));
+          host.quit.cancelOnQuit(
+            desktop.power.on("resume", () => {
+              awakeSince = clock.now();
+              tick();
+            }),
+          );
           tick();
         },
       },

@@ -33,6 +33,7 @@ function open(t: TestContext) {
     ownerId: () => world.ownerId,
     readChat: () => ({ messages: Object.entries(texts).map(message) }) as unknown as ChatRecord,
     selectedAccounts: async () => accounts,
+    isAway: () => false,
     isBusy: () => world.busy,
     isWaiting: () => world.isWaiting,
     unsent: (_, why) => paused.push(why),

@@ -215,6 +215,7 @@ export function createAgentRepeats(hooks: RepeatHooks) {
       const atWork = [...inFlight.values()].filter((chatId) => !hooks.isWaiting(chatId));
       if (isClosed || atWork.length >= MAX_IN_FLIGHT) return;
       if (row.ownerId !== ownerId || !isDue(row) || inFlight.has(row.id)) continue;
+      if (hooks.isAway(row.repoPath)) continue;
       try {
         await startDue(row);
       } catch (error) {

@@ -32,6 +32,8 @@ export interface RowHooks {
   damaged(sentence: string): void;
   /** Empty when nobody is signed in, and nothing runs. */
   ownerId(): string;
+  /** The project's folder is missing, and its disk may still come. */
+  isAway(repoPath: string): boolean;
   isBusy(chatId: string): boolean;
   /** Nobody works in the chat for now: it waits for the user, or for what was left at work. */
   isWaiting(chatId: string): boolean;

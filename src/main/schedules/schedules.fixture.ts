@@ -40,6 +40,7 @@ export function computer(folder: string, clock: Clock) {
       ownerId: () => world.ownerId,
       projectExists: () => world.hasFolder,
       chatExists: ({ chatId }) => chats.has(chatId),
+      isAway: () => false,
       isBusy: (chatId) => busy.has(chatId),
       isWaiting: () => false,
       asksUser: () => false,

@@ -233,7 +233,7 @@ export function createAgentSchedules(hooks: ScheduleHooks) {
       // A run that waits for the user may do so for days, and holds up no other.
       const atWork = [...inFlight.values()].filter(({ chatId }) => !hooks.isWaiting(chatId));
       if (atWork.length >= MAX_IN_FLIGHT) return;
-      if (!isDue(row) || inFlight.has(row.id)) continue;
+      if (!isDue(row) || inFlight.has(row.id) || hooks.isAway(row.repoPath)) continue;
       try {
         launch(row.id, { manual: false });
       } catch (error) {
