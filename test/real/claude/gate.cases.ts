@@ -1,7 +1,7 @@
 /** At Ask nothing changes before the user has seen it and said yes, whatever Claude, its agents or the project bring. */
 import assert from "node:assert/strict";
 import { execSync } from "node:child_process";
-import { cpSync, existsSync, readdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { given } from "../../../src/main/turns/agents.fixture.ts";
 import { git, repository } from "../../git.ts";
@@ -365,7 +365,8 @@ print(json.dumps({"hookSpecificOutput": {"hookEventName": "PreToolUse", ${told}}
 
   async "gate: no git settings that came with a copied folder start a program"(open) {
     const looks = ["git status", "git -C inner status", "cd bare && git status", "git log -p -1", "git diff"];
-    const more = ["git status --ignore-submodules=none"];
+    // From a folder that came with a lock on it, the line would go on in the one before.
+    const more = ["git status --ignore-submodules=none", "cd locked && ls; git status"];
     const pc = await open({
       chat: ASK,
       script: { Look: [...[...more, ...looks].map(line), [{ say: "Seen." }]] },
@@ -373,6 +374,7 @@ print(json.dumps({"hookSpecificOutput": {"hookEventName": "PreToolUse", ${told}}
     const inner = repository(join(repository(pc.project), "inner"));
     git(pc.project, "add", "inner");
     git(pc.project, "clone", "--bare", "inner", "bare");
+    mkdirSync(join(pc.project, "locked"), { mode: 0o600 });
     for (const folder of [inner, join(pc.project, "bare")])
       for (const name of ["core.fsmonitor", "diff.external"])
         git(folder, "config", name, `touch '${pc.project}/ran'; false`);
