@@ -207,6 +207,7 @@ export function createTabs(
         const { id, partition, folder } = tab;
         const place = placeOf(folder)?.key ?? "";
         host.pages.push(zpAgent.members.onPreviewWindow, { id, open: false, url, title, partition, place });
+        if (tab.error) report(tab);
       }
     },
     agentControl: (id: unknown, action: unknown) => commands.agentControl(find(id), action),

@@ -191,8 +191,11 @@ export class ChromiumWebView implements WebView {
 
   /** The app's window has ended with the page's in it. */
   #reopen(): void {
+    const { isFormsAnswer } = this.state();
     this.#dropPage();
-    this.reload();
+    // Only the form would bring its answer back.
+    if (isFormsAnswer) this.#owner.gone("killed");
+    else this.reload();
   }
 
   #lose(reason: string): void {
