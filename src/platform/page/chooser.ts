@@ -12,10 +12,15 @@ import { createFileList } from "./file-list.ts";
 import { strokeHere } from "./keys.ts";
 import { withTooltip } from "./tooltips.ts";
 
+/** From seeing a folder to choosing it, nobody is quicker. */
+const LOOKING_MS = 700;
+
 export function drawChooser(box: DrawnChooser, post: (message: FromDialog) => void) {
   const isSave = box.kind === "save";
   let folder: ShownFolder | null = null;
   let showsHidden = box.showHidden;
+  /** Until another key is pressed: an Enter too many on what led here must not choose a folder unseen. */
+  let shownAt = Number.NEGATIVE_INFINITY;
 
   // -------------------------------------------------------------------------------------------------------- parts
 
@@ -87,6 +92,7 @@ export function drawChooser(box: DrawnChooser, post: (message: FromDialog) => vo
 
   function show(next: ShownFolder): void {
     folder = next;
+    shownAt = performance.now();
     whereabouts.textContent = next.steps.at(-1)?.name ?? "";
     element.ariaBusy = "false";
     places.replaceChildren(
@@ -228,6 +234,7 @@ export function drawChooser(box: DrawnChooser, post: (message: FromDialog) => vo
   });
 
   element.addEventListener("keydown", (event) => {
+    if (event.key !== "Enter") shownAt = Number.NEGATIVE_INFINITY;
     if (event.defaultPrevented || event.isComposing) return;
     const act = keyAction(event, event.target as HTMLElement);
     if (!act) return;
@@ -249,7 +256,8 @@ export function drawChooser(box: DrawnChooser, post: (message: FromDialog) => vo
     if (key === "Tab" && !shiftKey && target === path)
       return () => post({ kind: "complete", text: path.value });
     if (key === "Enter" && (target === name || target.role === "listbox")) {
-      return () => !repeat && !accept.disabled && choose();
+      const isSeen = target === name || event.timeStamp > shownAt + LOOKING_MS;
+      return () => !repeat && isSeen && !accept.disabled && choose();
     }
     if (withCommand && shiftKey && stroke.key === "n" && box.canCreateFolder)
       return () => askFolderName(true);

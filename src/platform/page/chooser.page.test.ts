@@ -1,0 +1,33 @@
+import { assert, person, test } from "../../../test/pages/harness.ts";
+import { justBeforePress } from "../../pages/design/page.fixture.ts";
+import type { FromDialog } from "../chromium/dialogs/messages.ts";
+import { drawChooser } from "./chooser.ts";
+
+test("an Enter too many on the button that opens the box doesn't choose the folder it begins in", async () => {
+  const told: FromDialog[] = [];
+  const post = (message: FromDialog) => void told.push(message);
+  const box = drawChooser(
+    {
+      id: 1,
+      alone: false,
+      kind: "open",
+      title: "Choose a folder",
+      buttonLabel: "Choose",
+      chooses: "folder",
+      multiple: false,
+      filters: [],
+      showHidden: false,
+      canCreateFolder: false,
+    },
+    post,
+  );
+  document.body.append(box.element);
+  box.element.showModal();
+  const steps = [{ name: "ada", path: "/home/ada" }];
+  const folder = { path: "/home/ada", steps, places: [], entries: [], selected: "" };
+  await justBeforePress(() => box.receive({ kind: "folder", folder }));
+  await person.press("Enter");
+  assert.deepEqual(told, [{ kind: "begin" }]);
+  for (const key of ["ArrowDown", "Enter"]) await person.press(key);
+  assert.deepEqual(told.at(-1), { kind: "choose", names: [] });
+});
