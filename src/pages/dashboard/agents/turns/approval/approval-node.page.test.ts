@@ -83,11 +83,19 @@ test("a second press where the first card stood doesn't allow the next command u
   await until(() => answers().length === 2);
 });
 
+test("Tab and Enter for the button beside the message box don't allow a card that has just come", async () => {
+  await justBeforePress(asked);
+  await until(() => button("Allow").matches(":enabled"));
+  for (const key of ["Tab", "Enter"]) await person.press(key);
+  assert.deepEqual([document.activeElement, answers()], [field(), []]);
+});
+
 test("the keyboard alone denies with a reason, and Escape never stops the turn", async () => {
   const { turn } = await asked();
   const composer = document.getElementById("agentComposerInput");
   assert.equal(document.activeElement, composer);
   await until(() => button("Allow").matches(":enabled"));
+  await timeToSee(2000);
   await person.press("Tab");
   assert.equal(document.activeElement, button("Allow"));
 

@@ -17,7 +17,7 @@ import { answerApproval, isBeingAnswered, waitingApprovals } from "./approval-an
 import { appendDecision, type SendAnswer } from "./approval-decision.ts";
 import { approvalDetail, approvalSubject, approvalTitle, spokenApproval } from "./approval-detail.ts";
 import { questionForm } from "./approval-questions.ts";
-import { dropSecondPress } from "./second-press.ts";
+import { dropSecondPress, isUnexpected } from "./second-press.ts";
 
 const KIND_ICONS: Record<ApprovalRow["kind"], IconName> = {
   command: "terminal",
@@ -86,15 +86,14 @@ function approvalCard(request: ApprovalRow, chatId: string): HTMLElement {
 /** The way from the message box to the card that waits there, for the keyboard. Returns whether there is one. */
 export function goToOpenCard(pane: Pane): boolean {
   const card = pane.part("agentChatMessages").querySelector(".agent-approval:enabled");
-  const controls = card?.querySelectorAll<HTMLElement>(".agent-approval-buttons *, .t-choice") ?? [];
-  const first = [...controls].find(
-    (control) => control.matches("button:enabled, input") && control.checkVisibility(),
-  );
-  const further = [...controls].find(
-    (control) => control.matches(".is-read-on") && control.checkVisibility(),
-  );
-  (further ?? first)?.focus();
-  return first !== undefined;
+  const controls = [
+    ...(card?.querySelectorAll<HTMLElement>(".agent-approval-buttons *, .t-choice") ?? []),
+  ].filter((control) => control.matches("button:enabled, input") && control.checkVisibility());
+  const further = controls.find((control) => control.matches(".is-read-on"));
+  // Without a card these keys lead to another button, and may have been on their way there.
+  const deny = isUnexpected() && controls.find((control) => control.matches(".agent-approval-deny"));
+  (further || deny || controls[0])?.focus();
+  return controls.length > 0;
 }
 
 /** Never on Allow, where a second Return after a failed denial would say the opposite. */

@@ -6,6 +6,9 @@ import { ownState } from "../../model/own-state.ts";
 
 const READING_MS = 1000;
 
+/** Whoever writes looks up from the keys later than whoever points at a card. */
+const LOOKING_UP_MS = 2000;
+
 /** A hand that rests on a mouse isn't quite still. */
 const REST_PX = 8;
 
@@ -19,6 +22,11 @@ const cards = ownState(() => ({
 export function cardsChange(): void {
   cards.changedAt = performance.now();
   if (cards.lastPress.requestId) showWait();
+}
+
+/** Whether a card has come that somebody at the keys may not have seen yet. */
+export function isUnexpected(): boolean {
+  return performance.now() < cards.changedAt + LOOKING_UP_MS;
 }
 
 /** While a press by the resting pointer would do nothing, the buttons look like it. */
