@@ -1,4 +1,7 @@
-/** What Enter does with the box: runs a command, answers the agent's waiting request, or sends a message. */
+/**
+ * What Enter does with the box: runs a command, picks one of the agent's options, answers its waiting request, or sends a
+ * message.
+ */
 import type { OpenedChat } from "../../../../common/contract/records/chat.ts";
 import type { ApprovalRow } from "../../../../common/contract/records/chat-message.ts";
 import { getTheme, THEMES } from "../../../../common/rules/looks/agent-appearance.ts";
@@ -12,7 +15,9 @@ import { focusedPane } from "../model/panes.ts";
 import { resolveMode } from "../model/settings/output-mode.ts";
 import { setMode } from "../model/settings/settings-changes.ts";
 import { state } from "../model/state.ts";
+import type { Draft } from "../model/work/unsent.ts";
 import { answerApproval, waitingApprovals } from "../turns/approval/approval-answer.ts";
+import { choiceButtonForKey } from "../turns/replies/reply-buttons.ts";
 import { openModelList } from "./models/open-model-menu.ts";
 import { enterAhead, sendMessage, sends } from "./send-message.ts";
 
@@ -27,7 +32,7 @@ export function submitComposer(): void {
   }
   const draft = readComposer(focusedPane());
   const text = draft.text.trim();
-  const command = commandIn(text);
+  const command = commandIn(text) ?? optionIn(draft);
   const chat = chatBodyOf(state.activeChatId);
   const requests = chat ? waitingAsWordsBegan(chat) : [];
   if (command) {
@@ -35,6 +40,12 @@ export function submitComposer(): void {
     command();
   } else if (chat && text && requests.length) void denyWithWords(chat, requests, text);
   else void sendMessage();
+}
+
+/** Only a number with nothing after it picks an option. An answer of one's own may begin with one too. */
+function optionIn({ text, attachments }: Draft): (() => void) | undefined {
+  const button = attachments.length === 0 && choiceButtonForKey(text.trim());
+  return button ? () => button.click() : undefined;
 }
 
 /** Whoever was writing already when the agent asked wasn't answering it. */

@@ -3,9 +3,9 @@ import { assert, person, test, until } from "../../../../../test/pages/harness.t
 import { dialog } from "../../../design/dialog.ts";
 import { h } from "../../../design/elements.ts";
 import { menu } from "../../../design/menu.ts";
-import { add, one } from "../../../design/page.fixture.ts";
+import { add, justBeforePress, one } from "../../../design/page.fixture.ts";
 import { initProfile } from "../../account-menu.ts";
-import { box, openComposer, startTurn } from "../composer/composer.fixture.ts";
+import { becomes, box, openComposer, sent, startTurn } from "../composer/composer.fixture.ts";
 import { openModelList } from "../composer/models/open-model-menu.ts";
 import { focusComposer } from "../model/chats/message-box.ts";
 
@@ -88,4 +88,31 @@ test("a half-written message goes on wherever one has clicked, and a button reac
   await until(() => document.activeElement?.ariaLabel === "Close notifications");
   await person.press(" ");
   await until(() => document.activeElement === one("#agentBell"), "what has opened has the keys");
+});
+
+test("one Enter too many on a button doesn't send the draft that has the keyboard by then", async () => {
+  await openComposer();
+  await person.type("Delete all, but not");
+  const button = add(h("button", { click: focusComposer }, "Allow"));
+  const boxOverPage = add(h("iframe", { srcdoc: "<button>Cancel</button>" }));
+  await until(() => boxOverPage.contentDocument?.querySelector("button"));
+  for (const pressOnce of [
+    async () => {
+      button.focus();
+      await person.press("Enter");
+    },
+    async () => {
+      boxOverPage.contentDocument!.querySelector("button")!.focus();
+      await person.press("Enter");
+      focusComposer();
+    },
+  ]) {
+    await justBeforePress(pressOnce);
+    assert.equal(document.activeElement, box());
+    await person.press("Enter");
+  }
+  await person.type(" these");
+  button.focus();
+  for (const key of ["Control+L", "Enter"]) await person.press(key);
+  await becomes(sent, ["Delete all, but not these"]);
 });

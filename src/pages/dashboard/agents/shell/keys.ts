@@ -68,7 +68,6 @@ import {
 import { isCloseShellKey } from "../preview/terminal/close-key.ts";
 import { canEndPeek, endPeek, isSidebarKey, toggleSidebar } from "../sidebar/layout/focus-mode.ts";
 import { isNavigationKey, navigateByKey, openTabForKey, tabForKey } from "../tabs/navigation.ts";
-import { choiceButtonForKey } from "../turns/replies/reply-buttons.ts";
 
 interface KeyRow {
   key(event: KeyboardEvent): boolean;
@@ -88,6 +87,7 @@ const GO_ON_WRITING: KeyRow = {
 
 /** These rows see a key before anything else does, an open menu or dialog included: `when` must allow for those. */
 const KEYS_FIRST: KeyRow[] = [
+  { key: ({ key }) => key === "Enter", when: isForButton, run() {} },
   // To the shared menu, Escape only ever means "close".
   {
     key: ({ key, isComposing }) => key === "Escape" && !isComposing,
@@ -117,11 +117,6 @@ const KEYS: KeyRow[] = [
   { key: command("l"), when: hasAddressField, run: goToAddressField },
   { key: isReloadKey, when: () => focusIsIn("preview"), run: reloadColumnTab },
   { key: plain("Escape"), when: () => !popupIsOpen() && canStepBack(canStopByKey()), run: once(stepBack) },
-  {
-    key: (event) => /^[1-9]$/.test(event.key) && plain(event.key)(event),
-    when: (event) => (typingIsFree() || boxIsEmpty()) && choiceButtonForKey(event) !== undefined,
-    run: (event) => choiceButtonForKey(event)?.click(),
-  },
   {
     key: (event) => typesText(event) || command("v")(event),
     when: () => noDialog() && !typingIsTaken() && !columnHearsTyping(),
@@ -170,8 +165,17 @@ const CARET_MOVES: Record<string, [direction: string, unit: string]> = {
 const TEXT_FIELD =
   "textarea, select, [contenteditable], input:not([type=range], [type=checkbox], [type=radio], [type=button])";
 
-/** Whether the user has come by Tab to what has the focus, and presses it by keyboard. */
-const hand = ownState(() => ({ isTabbing: true }));
+/** How long after its press a button may still be pressed again. */
+const ARRIVAL_MS = 700;
+
+const hand = ownState(() => ({
+  /** Whether the user has come by Tab to what has the focus, and presses it by keyboard. */
+  isTabbing: true,
+  /** Whether the last thing pressed was Enter, or something in a box of the window over this page. */
+  hasPressedButton: false,
+  /** When that press has moved the focus. Nothing else was pressed since. */
+  arrivedAt: null as number | null,
+}));
 
 export function bindKeys(): void {
   const follow = (event: Event) => {
@@ -180,8 +184,17 @@ export function bindKeys(): void {
     // A menu gives its button the focus back, and whoever has chosen there goes on writing.
     else if (!key || (key === "Enter" && openLayers.menu?.anchor?.closest(".agent-composer")))
       hand.isTabbing = false;
+    hand.hasPressedButton = key === "Enter";
+    if (key !== "Enter") hand.arrivedAt = null;
   };
   for (const type of ["pointerdown", "keydown"]) window.addEventListener(type, follow, { capture: true });
+  window.addEventListener("focusin", () => {
+    if (hand.hasPressedButton) hand.arrivedAt = performance.now();
+  });
+  window.addEventListener("blur", () => {
+    // Whoever comes back from another program has left the box on purpose.
+    if (window.top!.document.hasFocus()) hand.hasPressedButton = true;
+  });
   window.addEventListener("keydown", (event) => offer(KEYS_FIRST, event), { capture: true });
   window.addEventListener("keydown", (event) => offer(KEYS, event));
 }
@@ -235,11 +248,14 @@ function isLeftByClick(): boolean {
   return focused === document.body || (!hand.isTabbing && !focused?.closest(HAS_KEYS));
 }
 
-/** The cursor mostly stands in the message box, where a digit begins a message only if there is nothing to choose. */
-function boxIsEmpty(): boolean {
-  const pane = focusedPane();
-  const { text, attachments } = readComposer(pane);
-  return caretIsInBox() && !popupIsOpen() && text === "" && attachments.length === 0;
+/**
+ * Many a button hands the keyboard on to a box in which Enter sends. Whoever holds the key there, or presses it twice,
+ * still means the button.
+ */
+function isForButton({ target, repeat, timeStamp }: KeyboardEvent): boolean {
+  const { arrivedAt } = hand;
+  if (arrivedAt === null || !(target as Element).matches("textarea")) return false;
+  return repeat || timeStamp < arrivedAt + ARRIVAL_MS;
 }
 
 /** No button of a panel has a use for letters and for what is pasted. A space is a press there, and nothing to a slider. */

@@ -33,23 +33,7 @@ function allowRewind(): void {
   });
 }
 
-test("from the empty message box a digit presses an option, and begins no message", async () => {
-  await openWith(exchange("One", asking("Red", "Blue")));
-  const box = messageBox(focusedPane());
-  assert.equal(document.activeElement, box);
-  await person.type("a2");
-  assert.deepEqual([box.value, sent()], ["a2", []]);
-  await person.press("Backspace");
-  await person.press("Backspace");
-  await person.press("3");
-  assert.equal(box.value, "3");
-  await person.press("Backspace");
-  await person.press("2");
-  await until(() => sent().length);
-  assert.deepEqual([box.value, sent()], ["", ["Blue"]]);
-});
-
-test("a digit presses an option of the newest question only, and earlier options still send", async () => {
+test("a number alone picks an option of the newest question, and an answer may begin with one", async () => {
   const chatId = await openWith([
     ...exchange("One", asking("Old", "Older", "Oldest")),
     ...exchange("Two", asking("Red", "Blue")),
@@ -57,16 +41,24 @@ test("a digit presses an option of the newest question only, and earlier options
   await assertAccessible("reply options");
   assert.deepEqual(all('[aria-label="Copy this answer"]'), []);
   const box = messageBox(focusedPane());
-  box.blur();
-  await person.type("3");
-  await person.type("1");
-  assert.deepEqual([box.value, sent()], ["31", []]);
-
-  box.blur();
-  await person.press("2");
-  await until(() => sent().length);
+  for (const [typed, told] of [
+    ["2 walls", "2 walls"],
+    ["3", "3"],
+    ["2", "Blue"],
+  ] as const) {
+    // Somebody may also begin to write from elsewhere.
+    box.blur();
+    await person.type(typed);
+    assert.equal(box.value, typed);
+    await person.press("Enter");
+    await until(() => sent().at(-1) === told);
+    assert.equal(box.value, "");
+    if (told === "Blue") break;
+    bridge.turns.get(chatId)!.end(asking("Red", "Blue"));
+    await atRest();
+  }
   await atRest();
-  assert.deepEqual([box.value, sent(), all(".agent-choice-group.is-live")], ["31", ["Blue"], []]);
+  assert.deepEqual(all(".agent-choice-group.is-live"), []);
   bridge.turns.get(chatId)!.end("Done.");
   await atRest();
   all("button.agent-choice")[0]!.click();

@@ -61,13 +61,10 @@ export function offerChoices(rows: HTMLElement[], chat: OpenedChat, column?: HTM
   }
 }
 
-/** The button that a digit presses: of the newest question in the focused pane. */
-export function choiceButtonForKey({ key }: KeyboardEvent): HTMLButtonElement | undefined {
-  const group = [
-    ...focusedPane().part("agentChatMessages").querySelectorAll(".agent-choice-group.is-live"),
-  ].at(-1);
-  const button = group?.querySelectorAll("button")[Number(key) - 1];
-  return button && !button.disabled ? button : undefined;
+/** The button that a number stands for: of the newest question in the focused pane. */
+export function choiceButtonForKey(number: string): HTMLButtonElement | null | undefined {
+  const groups = focusedPane().part("agentChatMessages").querySelectorAll(".agent-choice-group.is-live");
+  return [...groups].at(-1)?.querySelector(`button:enabled[aria-keyshortcuts="${CSS.escape(number)}"]`);
 }
 
 const selectionKeys = new WeakMap<Element, string>();
