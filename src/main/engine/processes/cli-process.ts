@@ -70,8 +70,7 @@ export class CliProcess {
   get exitError(): string {
     if (this.startFailure) return this.startFailure;
     if (this.exitCode === 0) return "";
-    const lastWords = stripVTControlCharacters(this.stderr).trim().split(/\r?\n/).slice(-3).join(" ");
-    return lastWords || `The agent exited with code ${this.exitCode ?? this.#exitSignal}.`;
+    return lastWordsIn(this.stderr) || `The agent exited with code ${this.exitCode ?? this.#exitSignal}.`;
   }
 
   listen(listener: ProcessListener): void {
@@ -152,4 +151,11 @@ export class CliProcess {
     this.#listener?.close();
     this.#closing.resolve();
   }
+}
+
+/** A crash in Node ends with its stack and Node's version, and the reason stands above them. */
+function lastWordsIn(stderr: string): string {
+  const lines = stripVTControlCharacters(stderr).trim().split(/\r?\n/);
+  const reason = /^Node\.js v\d/.test(lines.at(-1)!) && lines.findLast((line) => /^\w*Error\b.*: /.test(line));
+  return reason || lines.slice(-3).join(" ");
 }

@@ -44,6 +44,13 @@ test("how a run ends", async () => {
     { prints: [], ends: { error: UNFINISHED, resumable: "" } },
     { prints: [says.result()], code: 2, ends: { error: "The agent exited with code 2.", exitCode: 2 } },
     { prints: [], code: 1, stderr: `lost ${"x".repeat(100_000)}`, ends: { error: "x".repeat(65_536) } },
+    {
+      prints: [],
+      code: 1,
+      stderr:
+        "cli.js:7\n  throw error;\n  ^\n\nError [ERR_DISK]: No space left: /home\n    at main (cli.js:7:9) {\n  code: 'ERR_DISK'\n}\n\nNode.js v24.24.0\n",
+      ends: { error: "Error [ERR_DISK]: No space left: /home" },
+    },
     { prints: [], code: 1, stderr: "\x1b[31mNo\x1b[0m luck\n\x1b[0m", ends: { error: "No luck" } },
     {
       prints: [says.result({ is_error: true, errors: ["No\nluck", "No luck"] })],
