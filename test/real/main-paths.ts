@@ -1,6 +1,6 @@
 /** What every CLI must do in a chat. */
 import assert from "node:assert/strict";
-import { chmodSync } from "node:fs";
+import { chmodSync, cpSync, existsSync, renameSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { GO_ON, GO_ON_WORDS } from "../../src/common/rules/chats/going-on.ts";
@@ -137,6 +137,39 @@ export const MAIN_PATHS: Record<string, RealCase> = {
       given(await zp.chatSend({ ...chat, text: GO_ON_WORDS, display: GO_ON, settings }));
       assert.equal(pc.file("mails"), "Ada\nBob\nCid\n", `${why}, then ${next}`);
     }
+  },
+
+  async "what a power cut took from the CLI's own record is told anew, and a whole record is gone on with"(
+    open,
+  ) {
+    const pc = await open({
+      script: {
+        "Delete the logs": [[{ say: "Deleted." }]],
+        "Deploy the shop": [[{ run: "echo shop >> done" }], [{ say: "Deployed", until: "never" }]],
+        [GO_ON]: [[{ say: "All is done." }]],
+      },
+    });
+    given(await pc.send("Delete the logs"));
+    await pc.restart();
+    const { sessionId } = pc.saved();
+    const records = [".claude/projects", ".codex/sessions", ".local/share/opencode"]
+      .map((path) => join(pc.home, path))
+      .filter((path) => existsSync(path));
+    for (const path of records) cpSync(path, `${path}-before`, { recursive: true });
+
+    void pc.send("Deploy the shop");
+    await until(() => pc.streamed().includes("Deployed"));
+    assert.equal(pc.saved().sessionId, sessionId, "a whole record");
+    await pc.restart();
+    for (const path of records) {
+      rmSync(path, { recursive: true });
+      renameSync(`${path}-before`, path);
+    }
+    given(await pc.send(GO_ON_WORDS));
+    const told = conversationOf(pc.model.received(GO_ON)[0]);
+    for (const words of ["Delete the logs", "Deploy the shop"])
+      assert.equal(told.split(words).length - 1, 1, words);
+    assert.match(told, /echo shop >> done/);
   },
 
   async "a step that was under way when the program died is told as such"(open) {

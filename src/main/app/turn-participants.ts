@@ -74,6 +74,7 @@ export function turnParticipants(domains: Takers): TurnParticipant[] {
     domains.helpers.participant,
     domains.schedules.participant,
     own.codexContext,
+    own.threadRecord,
     own.nextLogin,
     own.naming,
     domains.outputs.participant,

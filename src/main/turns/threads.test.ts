@@ -1,7 +1,9 @@
 /** What a chat's threads are told and charged as the chat moves between agents and ways of running. */
 import assert from "node:assert/strict";
+import { appendFileSync, mkdirSync, truncateSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { test } from "node:test";
-import { agentsFor, CODEX, OPUS, onDisk } from "./agents.fixture.ts";
+import { agentsFor, CODEX, given, OPUS, onDisk } from "./agents.fixture.ts";
 
 test("a thread that the chat comes back to hears what it missed, until it has answered", async (t) => {
   const { engine, zp, newChat } = agentsFor(t);
@@ -116,4 +118,36 @@ test("a thread's total is counted on from a turn that told its own share, and pa
     row.kind === "meta" ? (row.usage?.input ?? 0) : [],
   );
   assert.deepEqual(charged, [100, 0, 30]);
+});
+
+test("a thread of which its CLI has less than it had is begun anew, with the whole conversation", async (t) => {
+  const { engine, folder, zp, newChat } = agentsFor(t);
+  const now = new Date();
+  const codexId = now.getTime().toString(16).padStart(12, "0").replace(/^.{8}/, "$&-");
+  const day = [now.getFullYear(), now.getMonth() + 1, now.getDate()].map((part) =>
+    `${part}`.padStart(2, "0"),
+  );
+  const projects = join(folder, "project").replaceAll(/[^a-zA-Z0-9]/g, "-");
+  for (const [coderChoiceId, sessionId, file] of [
+    [OPUS, "t1", join(folder, ".claude", "projects", projects, "t1.jsonl")],
+    [CODEX, codexId, join(folder, ".codex", "sessions", ...day, `rollout-now-${codexId}.jsonl`)],
+  ] as const) {
+    mkdirSync(dirname(file), { recursive: true });
+    engine.usual = (agent) => {
+      appendFileSync(file, "a line\n");
+      agent.tell({ kind: "session", sessionId }, { kind: "text", text: "Done." });
+    };
+    const chat = await newChat({ coderChoiceId });
+    const say = async (text: string) => {
+      given(await zp.chatSend({ ...chat, text }));
+      return [engine.last.options.sessionId, engine.last.prompt];
+    };
+    await say("First");
+    assert.deepEqual(await say("Second"), [sessionId, "Second"]);
+    truncateSync(file, "a line\n".length);
+    const [resumed, prompt] = await say("Third");
+    assert.equal(resumed, "");
+    assert.match(prompt!, /First.*Second.*Third$/s);
+    assert.deepEqual(await say("Fourth"), [sessionId, "Fourth"]);
+  }
 });

@@ -34,6 +34,7 @@ import {
 } from "./launch/turn-settings.ts";
 import type { TurnEnd } from "./participant.ts";
 import { TurnRunner } from "./participant-runner.ts";
+import { withWholeThread } from "./participants/thread-record.ts";
 import { receivedMessage } from "./received-message.ts";
 import { closeIfIdle, releaseOutdatedProcesses, reopenChat } from "./running/agent-chat-processes.ts";
 import type { Admission } from "./running/chat-runtimes.ts";
@@ -177,7 +178,7 @@ function beginTurn(
   const aside = request.adopt
     ? (reportingAside(services, asked) ?? "")
     : threadAsideFor(services, asked, settings);
-  const chat = switchThread(services, address, asked, aside);
+  const chat = withWholeThread(services, address, switchThread(services, address, asked, aside));
   const cli = cliOf(settings.choiceId);
   const login = profiles.get(cli, settings.loginId);
   const turn: OwnTurn = {

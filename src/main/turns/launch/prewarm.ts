@@ -4,6 +4,7 @@ import type { ChatAddress, ChatRecord, ComposerSettings } from "../../../common/
 import { cliOf, keepsProcess } from "../../../common/rules/clis/agent-clis.ts";
 import { messageOf } from "../../base/page-registry.ts";
 import { takesOver } from "../participants/briefing.ts";
+import { withWholeThread } from "../participants/thread-record.ts";
 import type { TurnServices } from "../turn-services.ts";
 import { whyFolderIsUnusable } from "./run-env.ts";
 import { chatTurnLaunch } from "./turn-agent.ts";
@@ -47,6 +48,7 @@ export function prewarmChat(
   if (threadAsideFor(services, chat, settings) !== (chat.threadAside ?? "")) return skip("thread-change");
   if (!services.usedProjects.covers(repoPath, { leavesOut: leavesOutProject(settings) }))
     return skip("unused-project");
+  if (withWholeThread(services, request, chat) !== chat) return skip("handover");
   const launch = JSON.stringify([settings, chat.sessionId]);
   const last = runtimes.startedAhead.get(chatId);
   if (!force && last?.launch === launch && clock.now() - last.at < PREWARM_EVERY_MS) return skip("throttled");

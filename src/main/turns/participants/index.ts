@@ -9,6 +9,7 @@ import { briefing, chatNotes } from "./briefing.ts";
 import { codexContext } from "./codex-context.ts";
 import type { KeptWords } from "./kept-words.ts";
 import { nextLogin } from "./next-login.ts";
+import { threadRecord } from "./thread-record.ts";
 
 /** What this domain offers. Their order, among those of other domains, is settled where the app is put together. */
 export function ownParticipants(services: TurnServices, liveJoin: LiveJoins, keptWords: KeptWords) {
@@ -20,6 +21,7 @@ export function ownParticipants(services: TurnServices, liveJoin: LiveJoins, kep
     liveJoin: liveJoin.participant,
     approvalRows: approvalRows(services),
     codexContext: codexContext(services),
+    threadRecord: threadRecord(services),
     nextLogin: nextLogin(services),
     naming: naming(services),
     sideAnswers: sideAnswers(services),
