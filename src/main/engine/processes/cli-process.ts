@@ -156,6 +156,7 @@ export class CliProcess {
 /** A crash in Node ends with its stack and Node's version, and the reason stands above them. */
 function lastWordsIn(stderr: string): string {
   const lines = stripVTControlCharacters(stderr).trim().split(/\r?\n/);
-  const reason = /^Node\.js v\d/.test(lines.at(-1)!) && lines.findLast((line) => /^\w*Error\b.*: /.test(line));
+  const reason =
+    /^Node\.js v\d/.test(lines.at(-1)!) && lines.findLast((line) => /^\w*Error\b.*: /.test(line));
   return reason || lines.slice(-3).join(" ");
 }

@@ -1,5 +1,6 @@
 /** One line of bash as the leader of a process group, so that one signal reaches all that it started. */
 import { spawn } from "node:child_process";
+import { killWhenAppDies } from "../../base/programs/orphan-guard.ts";
 import { stopChild } from "../../base/programs/process-group.ts";
 import { type Environment, hostOs } from "../../base/system.ts";
 
@@ -53,6 +54,8 @@ export function startShell(line: string, { cwd, env, onOutput }: ShellOptions): 
     windowsHide: true,
     stdio: ["ignore", output, isWindows ? output : "ignore"],
   });
+  // An agent's `pkill node` ends the worker. A command that ran on would have no Stop, and the next start would join it.
+  killWhenAppDies(child);
   const streams = [child.stdout, child.stderr];
   const { promise: ended, resolve } = Promise.withResolvers<ShellEnd>();
   let isRunning = child.pid !== undefined;

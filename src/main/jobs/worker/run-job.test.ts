@@ -64,6 +64,18 @@ const ENDINGS: [what: string, command: string, options: string[], expected: Part
     ],
   ];
 
+test("a command ends with its worker, whoever killed that", POSIX, async (t) => {
+  const { root, start, pidIn } = workshop(t);
+  start("echo $$ > pid; sleep 600; true");
+  const command = await pidIn("pid");
+  const workerPid = await until(() => {
+    const { workerPid = 0, startedAt = 0, heartbeatAt = 0 } = readJob(root, "work");
+    return heartbeatAt - startedAt > 2000 ? workerPid : 0;
+  });
+  process.kill(workerPid, "SIGKILL");
+  await until(() => !isRunning(command), "the command's end");
+});
+
 describe("a job", { concurrency: 4, ...POSIX }, () => {
   for (const [what, command, options, expected, error] of ENDINGS)
     test(`that ${what} ends as ${expected.status}`, async (t) => {
