@@ -27,14 +27,20 @@ test("a change keeps the other keys, and only true or false overrules a switch's
   assert.equal(settings.currentDictationHotkey().code, "Fn");
 });
 
-test("a damaged file reads as empty, and is kept beside the new one", (t) => {
+test("a damaged file changes no setting of the running app, and is kept beside the new one", (t) => {
   for (const damaged of ['{"agentTheme":"light","agentSe', "[1]"]) {
     const { dataDir, settings, reported } = freshStores(t);
-    writeFileSync(join(dataDir, "settings.json"), damaged);
-    assert.deepEqual(settings.readSettings(), {});
+    const file = join(dataDir, "settings.json");
+    writeFileSync(file, damaged);
+    assert.deepEqual(settings.readSettings(), {}, "at the start");
+    writeFileSync(file, '{"autoUpdateAgents":false}');
+    assert.equal(settings.isOn("autoUpdateAgents"), false);
+    writeFileSync(file, damaged);
+    assert.equal(settings.isOn("autoUpdateAgents"), false);
     settings.writeSettings({ agentSendNow: true });
     const texts = readdirSync(dataDir).map((name) => readFileSync(join(dataDir, name), "utf8"));
-    assert.deepEqual([texts, reported], [['{"agentSendNow":true}', damaged], ["settings"]]);
+    const kept = '{"autoUpdateAgents":false,"agentSendNow":true}';
+    assert.deepEqual([texts, reported], [[kept, damaged], ["settings"]]);
   }
 });
 

@@ -2,7 +2,7 @@
 import { join } from "node:path";
 import { type SwitchName, switchDefaults } from "../../common/contract/switches.ts";
 import { type DictationKey, normalizeDictationHotkey } from "../../common/rules/dictation/dictation-keys.ts";
-import { type Fields, fieldsOf, isFields } from "../../common/rules/loose-json.ts";
+import { type Fields, isFields } from "../../common/rules/loose-json.ts";
 import { readJsonFile, refusalIn, setAside, writeWhole } from "./files/whole-file.ts";
 import type { ReportError } from "./reporting.ts";
 
@@ -17,7 +17,7 @@ const DEFAULTS = {
 };
 
 export interface SettingsStore {
-  /** Empty when the file is missing or damaged. While the system refuses it, what was read last. */
+  /** Empty when the file is missing. While it can't be read, what was read last. */
   readSettings(): Settings;
   /** Lays the changes over what is stored; `undefined` removes a key. A failure is reported and not thrown. */
   writeSettings(changes: Settings): void;
@@ -39,12 +39,16 @@ export function createSettingsStore(dataDir: string, reportError: ReportError): 
 
   function readSettings(): Settings {
     const found = readJsonFile(file);
-    if (!refusalIn(found)) last = found.state === "read" ? fieldsOf(found.value) : {};
+    if (found.state === "missing") last = {};
+    // A half-written file must not turn on what the user has turned off.
+    else if (found.state === "read" && isFields(found.value)) last = found.value;
     return last;
   }
 
   function writeSettingsOrThrow(changes: Settings): void {
-    writeWhole(file, JSON.stringify({ ...readForWriting(), ...changes }));
+    const next = { ...readForWriting(), ...changes };
+    writeWhole(file, JSON.stringify(next));
+    last = next;
   }
 
   /** What can't be read may still be mended by hand, so it is never written over. */
@@ -55,7 +59,7 @@ export function createSettingsStore(dataDir: string, reportError: ReportError): 
     const refusal = refusalIn(found);
     if (refusal) throw refusal;
     reportError("settings", new Error(`The settings could not be read and are kept as ${setAside(file)}`));
-    return {};
+    return last;
   }
 
   return {
