@@ -110,6 +110,27 @@ test("pasted text and pictures live as long as a chat that has them, and no long
   assert.deepEqual(there(), [false, false, false, true, false]);
 });
 
+test("a message that an edit took out comes back with its pasted text, also after the correction is deleted", async (t) => {
+  const { rooms, shell, turns, host, registry, zp, newChat, open } = agentsFor(t);
+  const domain = createAttachments(host, { ...rooms, shell });
+  domain.operations?.(registry);
+  turns.setParticipants([domain.participant]);
+  const paste = given(await zp.savePastedText("A long log"));
+  const chat = await newChat();
+  const ask = async (text: string) => {
+    given(await zp.chatSend({ ...chat, text, attachments: [paste] }));
+    return { ...chat, messageId: (await open(chat)).messages.find((row) => row.text === text)!.id };
+  };
+  const first = await ask("Sort tihs");
+  given(await zp.chatRewind(first));
+  given(await zp.chatDeleteExchange(await ask("Sort this")));
+  given(await zp.chatUndoRewind(first));
+  assert.equal(existsSync(paste.path), true);
+
+  given(await zp.chatDeleteExchange(first));
+  assert.equal(existsSync(paste.path), false);
+});
+
 test("a copied project's chat and a fork keep what the first chat was given when that is deleted", async (t) => {
   const app = agentsFor(t);
   const domain = createAttachments(app.host, { ...app.rooms, shell: app.shell });

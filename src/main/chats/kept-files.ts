@@ -18,7 +18,7 @@ const CHAT_PREFIX = "of-";
 const UNSENT = "unsent";
 const UNSENT_MS = 24 * 60 * 60 * 1000;
 
-type Words = Pick<ChatRecord, "messages" | "keptTalks">;
+type Words = Pick<ChatRecord, "messages" | "rewound" | "keptTalks">;
 
 export type KeptFiles = ReturnType<typeof createKeptFiles>;
 
@@ -47,12 +47,13 @@ export function createKeptFiles(dataDir: string, clock: Clock) {
       .map(folderOf)
       .filter(Boolean);
 
-  /** The talk that a fork has kept names its files in the text. */
-  function foldersOf({ messages, keptTalks = {} }: Words): string[] {
+  /** What an edit took out can still be put back. The talk that a fork has kept names its files in the text. */
+  function foldersOf({ messages, rewound = [], keptTalks = {} }: Words): string[] {
     const inTalks = keptFilesIn(JSON.stringify(keptTalks)).flatMap((name) =>
       tops.map((top) => join(top, name)),
     );
-    return [...foldersIn(messages), ...inTalks.filter((folder) => existsSync(folder))];
+    const all = [...messages, ...rewound.flatMap((rewind) => rewind.messages)];
+    return [...foldersIn(all), ...inTalks.filter((folder) => existsSync(folder))];
   }
 
   function hold(chatId: string, folders: readonly string[]): void {
