@@ -319,6 +319,11 @@ test("Put back twice goes back over two edits, the last one first", async () => 
     "Put back. What had taken its place was taken out.",
     "The edit was made again.",
   ]);
+
+  // Undoing an older Put back would take out all that has been said since.
+  (await ask(chatId, "Next")).end("Done.");
+  await atRest();
+  assert.deepEqual(offers(), ["The edit was made again."]);
 });
 
 test("when a correction is refused, its words wait in the queue and the old answer is shown beside the chat", async () => {
