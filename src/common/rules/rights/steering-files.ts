@@ -19,7 +19,7 @@ const OBEYED: Readonly<Record<AgentCli, readonly string[]>> = {
 
 /** Git starts what these name at a commit or a push. With lefthook's local file in any form, and a star for any part of a name. */
 const HOOKS = [
-  ...[".husky", ".githooks", ".pre-commit-config.yaml"],
+  ...[".git", ".husky", ".githooks", ".pre-commit-config.yaml"],
   ...["lefthook.*", ".lefthook.*", "lefthook-local.*", ".lefthook-local.*", ".config/lefthook*"],
 ];
 
@@ -30,7 +30,7 @@ export const MISE_PLACES: readonly string[] = [
 
 /** A star stands for any part of a name. */
 export const STEERING_FILES: readonly string[] = [
-  ...[".git", ".hg", ...HOOKS],
+  ...[".hg", ...HOOKS],
   // A shell that comes into the folder obeys these, or whatever is started there.
   ...[".envrc", ".direnv", ".tool-versions", "rust-toolchain", "rust-toolchain.toml"],
   ...["mise.toml", ".mise.toml", "mise.*.toml", ".mise.*.toml", ".mise"],

@@ -100,19 +100,38 @@ test("a yes for the chat holds in the folder it was given for, and not in anothe
   }
 });
 
-test("a yes to commits for the chat ends when another file appears whose hooks they would run", (t) => {
+test("a yes to commits for the chat ends when something else appears whose hooks they would run", (t) => {
   const cwd = scratchFolder(t);
-  const ruleFor = () => ruleIn(cwd)("git commit -m x")!;
-  writeFileSync(join(cwd, "lefthook.yml"), "");
-  mkdirSync(join(cwd, ".config"));
-  const allowed = new AllowedForChat();
-  allowed.add(ruleFor());
-  writeFileSync(join(cwd, "notes.md"), "");
-  assert.ok(allowed.has(ruleFor()));
-  for (const name of ["lefthook-local.json", ".config/lefthook-local.yml", ".husky"]) {
-    writeFileSync(join(cwd, name), "");
-    assert.ok(!allowed.has(ruleFor()), name);
-    rmSync(join(cwd, name));
+  const api = join(cwd, "packages", "api");
+  for (const name of [".config", ".git/hooks"]) mkdirSync(join(api, name), { recursive: true });
+  writeFileSync(join(api, "lefthook.yml"), "");
+  const inApi = ["lefthook-local.json", ".config/lefthook-local.yml", ".husky", ".git/hooks/pre-commit"];
+  const cases: [command: string, files: string[]][] = [
+    ["git commit -m x", ["lefthook-local.json", ".git"]],
+    ["cd packages/api && git commit -m x", inApi.map((name) => `packages/api/${name}`)],
+    // The project's own hooks hold in each folder that is no repository, and an agent can make it one.
+    ["cd packages && git commit -m x", ["lefthook-local.json", "packages/.git", "packages/HEAD"]],
+    // These are remembered word for word.
+    ["git commit --amend --no-edit", ["lefthook-local.json"]],
+    ["git -C packages/api commit -m x", ["packages/api/lefthook-local.json"]],
+  ];
+  for (const [command, files] of cases) {
+    const ruleFor = () => ruleIn(cwd)(command)!;
+    const allowed = new AllowedForChat();
+    allowed.add(ruleFor());
+    writeFileSync(join(api, "notes.md"), "");
+    assert.ok(allowed.has(ruleFor()), command);
+    for (const name of files) {
+      const file = join(cwd, name);
+      writeFileSync(file, "");
+      assert.ok(!allowed.has(ruleFor()), `${command}: ${name}`);
+      // The agent may have made an empty one before the yes.
+      const withEmpty = new AllowedForChat();
+      withEmpty.add(ruleFor());
+      writeFileSync(file, "more");
+      assert.ok(!withEmpty.has(ruleFor()), `${command}: more in ${name}`);
+      rmSync(file);
+    }
   }
 });
 

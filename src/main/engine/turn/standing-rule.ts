@@ -1,6 +1,8 @@
-import { existsSync, readdirSync } from "node:fs";
+import { existsSync, readdirSync, statSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import type { ApprovalCard } from "../../../common/contract/records/chat-message.ts";
+import { holdsPath } from "../../../common/rules/projects/folder-path.ts";
 import { familyOf } from "../../../common/rules/rights/command-families.ts";
 import { gitLook, onlyLooks } from "../../../common/rules/rights/looking-commands.ts";
 import {
@@ -9,6 +11,7 @@ import {
   shellCommands,
 } from "../../../common/rules/rights/shell-commands.ts";
 import { mayHook } from "../../../common/rules/rights/steering-files.ts";
+import { upwardsFrom } from "../../base/files/folders-above.ts";
 import { realPathIfMade } from "../../base/files/links.ts";
 import { attempt } from "../../base/thrown.ts";
 import type { StandingRule } from "./allowed-for-chat.ts";
@@ -24,6 +27,7 @@ interface Placed extends ShellCommand {
   folder: string;
 }
 
+const HOOK_FOLDERS = ["", ".config", ".git/hooks", ".husky", ".githooks"];
 const PROJECT_EDITS: StandingRule = { covers: ["edit"], words: "edits in this project" };
 /** Such a word can only be a name. Another may be a pattern, or a script for a further program. */
 const PLAIN = /^[\p{L}\p{M}\p{N}_./:@=+,-]+$/u;
@@ -111,7 +115,8 @@ function inTheirFolders(commands: readonly ShellCommand[], from: string): Placed
 }
 
 /** Undefined when one of the commands belongs to no family. */
-function familyRule(acting: readonly Placed[], { cwd, home }: WorkPlace): StandingRule | undefined {
+function familyRule(acting: readonly Placed[], place: WorkPlace): StandingRule | undefined {
+  const { cwd, home } = place;
   const rules = acting.map(inNamedFolder).map((command) => {
     const { words, expands, folder } = command;
     const family = expands ? undefined : familyOf(words);
@@ -121,10 +126,12 @@ function familyRule(acting: readonly Placed[], { cwd, home }: WorkPlace): Standi
     if (family.areMade && !paths.every(existsSync)) return undefined;
     if (family.edits) return PROJECT_EDITS;
     const branch = pushedBranch(command);
-    const place = linkedPlace(cwd, folder) || folder;
-    const label = [family.label, branch && `on ${branch}`, place !== cwd && `in ${place}`].filter(Boolean);
+    const where = linkedPlace(cwd, folder) || folder;
+    const label = [family.label, branch && `on ${branch}`, where !== cwd && `in ${where}`].filter(Boolean);
     // The agent could put a link to another folder in its place.
-    const covers = [keyOf([...family.covers, realPathIfMade(folder), branch, ...hooksIn(cwd)])];
+    const covers = [
+      keyOf([...family.covers, realPathIfMade(folder), branch, ...hooksAround([folder], place)]),
+    ];
     return { covers, words: label.join(" ") };
   });
   const known = rules.filter((rule) => rule !== undefined);
@@ -133,12 +140,30 @@ function familyRule(acting: readonly Placed[], { cwd, home }: WorkPlace): Standi
   return { covers: known.flatMap(({ covers }) => covers), words: [...labels].join(", ") };
 }
 
-/** An agent may write the first one of a name unasked. The yes to a commit was not for what that runs. */
-function hooksIn(cwd: string): string[] {
-  const names = ["", ".config"].flatMap((folder) =>
-    (attempt(() => readdirSync(join(cwd, folder))) ?? []).map((name) => join(folder, name)),
+/**
+ * All that git may run in one of the folders, which can be a repository of its own or lie in one. An agent may write the
+ * first one of a name unasked, and go on with it. The yes to a commit was not for what that runs.
+ */
+function hooksAround(folders: readonly string[], { cwd, addedFolders }: WorkPlace): string[] {
+  // Above them an agent has to ask, and drives may not answer.
+  const tops = [cwd, ...addedFolders, tmpdir()].flatMap((top) => [top, realPathIfMade(top)]);
+  const isNear = (path: string) => tops.some((top) => holdsPath(top, path));
+  const around = new Set(folders.filter(isNear).map(realPathIfMade).flatMap(upwardsFrom).filter(isNear));
+  return [...around].flatMap((folder) => hooksIn(folder).map((name) => stateOf(join(folder, name)))).sort();
+}
+
+function hooksIn(folder: string): string[] {
+  const names = HOOK_FOLDERS.flatMap((inner) =>
+    (attempt(() => readdirSync(join(folder, inner))) ?? []).map((name) => join(inner, name)),
   );
-  return names.filter(mayHook).sort();
+  // With a HEAD, the folder itself can be what is usually its `.git`.
+  return names.filter((name) => mayHook(name) || name.toUpperCase() === "HEAD");
+}
+
+/** Changes with each change of a file. */
+function stateOf(path: string): string {
+  const found = attempt(() => statSync(path));
+  return found?.isFile() ? `${path} ${found.ino} ${found.size} ${found.ctimeMs}` : path;
 }
 
 /** `npm --prefix api test` does what `npm test` does in that folder. */
@@ -180,7 +205,8 @@ function sameRule(commands: readonly Placed[], place: WorkPlace): StandingRule |
     ...command.words,
     pushedBranch(command),
   ]);
-  return { covers: [keyOf(key)], words: "this command", files: [...states].join() };
+  const hooks = hooksAround(paths, place);
+  return { covers: [keyOf([...key, ...hooks])], words: "this command", files: [...states].join() };
 }
 
 /** No blank in a word can make two commands alike. */
