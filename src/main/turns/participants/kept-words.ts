@@ -5,13 +5,13 @@
 import { readFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
-import type { ChatAddress } from "../../../common/contract/records/chat.ts";
+import type { ChatAddress, ChatRecord } from "../../../common/contract/records/chat.ts";
 import { parseJson } from "../../../common/rules/loose-json.ts";
 import type { Clock } from "../../base/clock.ts";
 import { namesIn } from "../../base/files/folder-entries.ts";
 import { writeWholeAside } from "../../base/files/whole-file.ts";
-import type { ReportError } from "../../base/reporting.ts";
-import { type ChatStore, sanitizeId } from "../../chats/index.ts";
+import { sanitizeId } from "../../chats/index.ts";
+import { type ChatRows, chatRows } from "../chat-rows.ts";
 import type { TurnParticipant } from "../participant.ts";
 import { type Passage, StreamedWords } from "./streamed-words.ts";
 
@@ -24,32 +24,61 @@ interface Kept {
   passages: readonly Passage[];
 }
 
+type KeptWordsNeeds = Parameters<typeof chatRows>[0] & { clock: Clock };
+
 export type KeptWords = ReturnType<typeof createKeptWords>;
 
-export function createKeptWords(
-  folder: string,
-  { chats, clock, reportError }: { chats: ChatStore; clock: Clock; reportError: ReportError },
-) {
+export function createKeptWords(folder: string, services: KeptWordsNeeds) {
+  const { chats, clock, reportError } = services;
   const report = (error: unknown) => reportError("unsaved-words", error);
+  const fileOf = ({ chatId }: ChatAddress) => join(folder, `${sanitizeId(chatId)}.json`);
+  /** By file, for chats that could not be read at the start: their project may be on a drive that comes later. */
+  const waiting = new Map<string, Kept>();
 
-  async function putBack(file: string): Promise<void> {
-    const { address, lastRow, passages } = parseJson(readFileSync(file, "utf8")) as Kept;
-    const messages = (await chats.loadChat(address))?.messages ?? [];
+  function putBack(chat: ChatRecord, { lastRow, passages }: Kept, rows: Pick<ChatRows, "add">): void {
+    const { messages } = chat;
     const since = messages.slice(messages.findIndex(({ id }) => id === lastRow) + 1 || messages.length);
     // With a closing row, the turn has saved them itself.
     if (messages.length === 0 || since.some(({ kind }) => kind === "meta")) return;
-    const words = new StreamedWords({ add: (row) => chats.appendMessage(address, row) }, clock, [
-      ...passages,
-    ]);
+    const words = new StreamedWords(rows, clock, [...passages]);
     for (const { role, kind, text } of since)
       if (role === "assistant" && (kind === "text" || kind === "thinking")) words.onEvent({ kind, text });
     words.beforeClosingRow({ ok: false, outcome: "stopped" });
-    await chats.flushChat(address);
+  }
+
+  /** A chat that the disk refuses gets them again at the next start. */
+  async function removeOnceSaved(file: string, address: ChatAddress): Promise<void> {
+    if (!(await chats.flushChat(address))) await rm(file, { force: true });
+  }
+
+  async function recoverFile(file: string): Promise<void> {
+    const kept = parseJson(readFileSync(file, "utf8")) as Kept | undefined;
+    const chat = kept && (await chats.loadChat(kept.address));
+    if (chat) {
+      putBack(chat, kept, { add: (row) => chats.appendMessage(kept.address, row) });
+      await removeOnceSaved(file, kept.address);
+    } else if (kept && !chats.isDeleted(kept.address)) waiting.set(file, kept);
+    else await rm(file, { force: true });
+  }
+
+  /** The chat may be on screen by now. */
+  function putBackLate(address: ChatAddress): void {
+    const file = fileOf(address);
+    const kept = waiting.get(file);
+    const chat = kept && chats.readChat(address);
+    if (!chat) return;
+    waiting.delete(file);
+    putBack(
+      chat,
+      kept,
+      chatRows(services, address, () => []),
+    );
+    void removeOnceSaved(file, address).catch(report);
   }
 
   /** Keeps the turn's words until the function that it returns is called. */
   function follow(address: ChatAddress, words: StreamedWords): () => void {
-    const file = join(folder, `${sanitizeId(address.chatId)}.json`);
+    const file = fileOf(address);
     let kept = "[]";
     let hasFile = false;
     let writing: Promise<unknown> | undefined;
@@ -77,7 +106,10 @@ export function createKeptWords(
 
   const participant: TurnParticipant = {
     name: "streamed-words",
+    processesOf: (address) => void putBackLate(address),
     begin({ rows, address, onDispose }) {
+      // Behind the next message, they would be taken for a part of its answer.
+      putBackLate(address);
       const words = new StreamedWords(rows, clock);
       onDispose(follow(address, words));
       return words;
@@ -89,8 +121,7 @@ export function createKeptWords(
     async recover(): Promise<void> {
       for (const name of namesIn(folder)) {
         const file = join(folder, name);
-        if (name.endsWith(".json")) await putBack(file).catch(report);
-        await rm(file, { force: true }).catch(report);
+        await (name.endsWith(".json") ? recoverFile(file) : rm(file, { force: true })).catch(report);
       }
     },
   };

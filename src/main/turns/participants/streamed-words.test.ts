@@ -1,8 +1,9 @@
 import assert from "node:assert/strict";
-import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { cpSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { turnedClock } from "../../../../test/clock.ts";
+import { scratchFolder } from "../../../../test/folders.ts";
 import { until } from "../../../../test/until.ts";
 import { turnInOrder } from "../../../common/rules/chats/turn-order.ts";
 import { namesIn } from "../../base/files/folder-entries.ts";
@@ -84,6 +85,58 @@ test("a kill costs only the newest words, and none is put back that the chat has
     writeFileSync(left, text);
     assert.deepEqual(await restart(), ended, "the turn had ended");
   }
+});
+
+test("words wait for a project that is away at the start, and go with a chat that is deleted", async (t) => {
+  const clock = turnedClock();
+  const app = agentsFor(t, { clock });
+  const chat = await app.newChat();
+  app.engine.next.push((agent) => agent.tell(piece("One. Two")) ?? untilStopped(agent));
+  const sending = app.zp.chatSend({ ...chat, text: "Go" });
+  const kept = join(app.host.dataDir, "unsaved-words");
+  await until(() => app.events.some(({ kind }) => kind === "delta"));
+  await clock.turn(4000);
+  await until(() => namesIn(kept).some((name) => name.endsWith(".json")));
+  await app.chats.saveAll();
+  const crashed = join(scratchFolder(t), "crashed");
+  cpSync(app.folder, crashed, { recursive: true });
+  await app.zp.chatStop(chat);
+  await sending;
+  await app.close();
+
+  const [project, away] = [chat.repoPath, `${chat.repoPath}-away`];
+  async function startWithoutProject() {
+    rmSync(app.folder, { recursive: true });
+    cpSync(crashed, app.folder, { recursive: true });
+    renameSync(project, away);
+    const restarted = openAgents(app.folder);
+    await restarted.turns.startSteps?.recover?.["unsaved words"]?.();
+    assert.equal(readdirSync(kept).length, 1);
+    rmSync(project, { recursive: true });
+    renameSync(away, project);
+    return restarted;
+  }
+  const rows = () => rowsOf({ messages: [...turnInOrder(onDisk(chat).messages)] });
+
+  const looked = await startWithoutProject();
+  await looked.zp.chatProcesses(chat);
+  await until(() => readdirSync(kept).length === 0);
+  await until(() => looked.events.some(({ kind }) => kind === "message"));
+  await looked.close();
+  assert.deepEqual(rows(), ["user: Go", "text: One. Two"]);
+
+  const sent = await startWithoutProject();
+  sent.engine.next.push((agent) => agent.tell(block("Three.")) ?? { ok: true });
+  await sent.zp.chatSend({ ...chat, text: "On" });
+  assert.deepEqual(rows(), ["user: Go", "text: One. Two", "user: On", "text: Three.", "meta"]);
+  await sent.close();
+
+  await (await startWithoutProject()).close();
+  const deleting = openAgents(app.folder);
+  await deleting.zp.chatDelete(chat);
+  await deleting.turns.startSteps?.recover?.["unsaved words"]?.();
+  assert.deepEqual(readdirSync(kept), []);
+  await deleting.close();
 });
 
 test("each word is saved once, and stands where it was said", async (t) => {
