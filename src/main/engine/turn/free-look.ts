@@ -10,6 +10,8 @@ import { staysInside } from "./steered-paths.ts";
  */
 export function isFreeLook(tops: readonly string[], words: readonly string[], folder: string): boolean {
   const places = placesIn(words);
+  // To git it may name what lies at the repository's top, above the project. With ":!" it only leaves something out.
+  if (words[0] === "git" && places.some((place) => /^:(?![!^])/.test(place))) return false;
   // First, since a drive elsewhere may not answer.
   if (!staysInside(tops, places, [folder])) return false;
   const found = places.map((place) => attempt(() => statSync(resolve(folder, place))));

@@ -580,6 +580,7 @@ test("at Ask the everyday looks inside the project need no card, and none that r
     "ps aux | awk '{print $1, $NF}'",
     "ps aux | grep node; lsof -i :3000 | head -3",
     "cat ../added/a.txt sub/a.txt",
+    "git diff HEAD -- . ':!sub'",
     "echo '--- /etc ---'; ls sub",
   ];
   const asked = [
@@ -587,6 +588,8 @@ test("at Ask the everyday looks inside the project need no card, and none that r
     "cd deep && cat out/etc/hosts",
     "cat deep/out/../sub",
     "grep -R root sub",
+    "git grep --untracked -n root :/",
+    "git -C sub log -p -- ':(top)sub'",
     "grep root /etc/passwd",
     "grep /etc/passwd -e root",
     "grep -eroot /etc/passwd",
