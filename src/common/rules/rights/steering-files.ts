@@ -23,6 +23,13 @@ const HOOKS = [
   ...["lefthook.*", ".lefthook.*", "lefthook-local.*", ".lefthook-local.*", ".config/lefthook*"],
 ];
 
+/** mise asks the user once for each folder where one of these lies. It obeys `.tool-versions` without that. */
+const MISE_FILES = [
+  ...["mise.toml", ".mise.toml", "mise.*.toml", ".mise.*.toml", ".mise"],
+  ...["mise/config*.toml", "mise/conf.d", ".config/mise", ".config/mise*.toml"],
+];
+
+/** Where it looks for more in such a folder, without a question. */
 export const MISE_PLACES: readonly string[] = [
   ...["mise.toml", "mise.local.toml", ".mise.toml", ".mise.local.toml", ".tool-versions"],
   ...["mise", ".mise", ".config/mise", ".config/mise.toml", ".config/mise.local.toml"],
@@ -33,8 +40,7 @@ export const STEERING_FILES: readonly string[] = [
   ...[".hg", ...HOOKS],
   // A shell that comes into the folder obeys these, or whatever is started there.
   ...[".envrc", ".direnv", ".tool-versions", "rust-toolchain", "rust-toolchain.toml"],
-  ...["mise.toml", ".mise.toml", "mise.*.toml", ".mise.*.toml", ".mise"],
-  ...["mise/config*.toml", "mise/conf.d", ".config/mise", ".config/mise*.toml"],
+  ...MISE_FILES,
   ...[".npmrc", ".yarnrc.yml", ".cargo/config.toml", ".cargo/config"],
   ...[".vscode", ".zed", ".idea", ".devcontainer", ".devcontainer.json", ".mcp.json"],
   ...[".tamsel/chats", ".tamsel/jobs", ".tamsel/context", ".worktrees"],
@@ -49,13 +55,14 @@ const FIRST_LETTERS = new Set(STEERING_FILES.map((name) => name.charAt(name.last
 const SLASH = "[\\\\/]";
 const STEERING = placesNamed(STEERING_FILES);
 const HOOK = placesNamed(HOOKS);
+const MISE_FILE = placesNamed(MISE_FILES);
 
-/** Some disks take upper and lower case for the same. */
+/** Finds the folder too. Some disks take upper and lower case for the same. */
 function placesNamed(names: readonly string[]): RegExp {
   const patterns = names.map((name) =>
     name.replaceAll(".", "\\.").replaceAll("/", SLASH).replaceAll("*", "[^\\\\/]*"),
   );
-  return new RegExp(`^(?:.*?${SLASH})??(?:${patterns.join("|")})(?=${SLASH}|$)`, "isu");
+  return new RegExp(`^(.*?${SLASH})??(?:${patterns.join("|")})(?=${SLASH}|$)`, "isu");
 }
 
 export function obeyedBy(cli: AgentCli): readonly string[] {
@@ -80,6 +87,12 @@ export function steers(path: string): boolean {
 /** Whether git's own commands may run what is written there. */
 export function mayHook(path: string): boolean {
   return HOOK.test(path);
+}
+
+/** The folder for which mise obeys the file, as far as the path names it. Undefined for a file of another program's. */
+export function miseFolderOf(path: string): string | undefined {
+  const found = MISE_FILE.exec(path);
+  return found ? (found[1] ?? "") : undefined;
 }
 
 /** Tells quickly that a path which ends with the name is none of them, where its folder is none. */

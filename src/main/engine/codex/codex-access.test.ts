@@ -62,17 +62,30 @@ test("Codex writes nothing by which others know what to run, and no folder that 
 
 test("where a file of mise's lies, Codex makes no further one, which would run without a question", async (t) => {
   const cwd = scratchFolder(t);
-  const held = async () => {
-    const { profile } = await sandboxFor({ cwd, steeringInside: async () => [] });
+  for (const name of ["api/.config/mise", "web", "linked"])
+    mkdirSync(join(cwd, "packages", name), { recursive: true });
+  const found: string[] = [];
+  const held = async (folder: string) => {
+    const { profile } = await sandboxFor({ cwd, steeringInside: async () => found });
     const rights = fieldsOf(profile.filesystem);
     return ["mise.toml", "mise.local.toml", ".config", ".tool-versions"].map(
-      (name) => rights[join(cwd, name)],
+      (name) => rights[join(cwd, folder, name)],
     );
   };
-  assert.deepEqual(await held(), Array(4).fill(undefined));
+  const lies = (name: string) => found.push(join(cwd, name));
+  assert.deepEqual(await held(""), Array(4).fill(undefined));
   writeFileSync(join(cwd, "mise.toml"), "");
-  assert.deepEqual(await held(), Array(4).fill("read"));
+  assert.deepEqual(await held(""), Array(4).fill("read"));
   assert.ok(!existsSync(join(cwd, ".tool-versions")));
+
+  lies("packages/api/.config/mise");
+  // mise obeys this one without having been trusted there.
+  lies("packages/web/.tool-versions");
+  symlinkSync("../../mise.toml", join(cwd, "packages/linked/mise.toml"));
+  lies("packages/linked/mise.toml");
+  assert.deepEqual(await held("packages/api"), ["read", "read", "write", "read"]);
+  assert.deepEqual(await held("packages/web"), [undefined, undefined, undefined, "read"]);
+  assert.deepEqual(await held("packages/linked"), [undefined, "read", "read", "read"]);
 });
 
 test("where very many files steer, Codex can only read the folder with the most of them", async (t) => {

@@ -10,6 +10,7 @@ import { type Fields, fieldsOf } from "../../../common/rules/loose-json.ts";
 import { holdsPath } from "../../../common/rules/projects/folder-path.ts";
 import {
   MISE_PLACES,
+  miseFolderOf,
   obeyedBy,
   steers,
   steersEverywhere,
@@ -122,9 +123,6 @@ async function workingSandbox({ settings, services }: TurnSetup): Promise<Fields
   const folders = [cwd, ...further];
   const found = await Promise.all(folders.map((folder) => steeringInside?.(folder) ?? []));
   if (found.includes(null)) return { extends: READS };
-  // Where a project has links to its own settings in its packages, Codex would have to ask about everything.
-  const inside = found.flatMap((paths) => paths ?? []).filter((path) => !entryAt(path)?.isSymbolicLink());
-
   const projects = [
     cwd,
     ...projectsInside.map(realPathIfMade).filter((path) => !steers(relative(cwd, path))),
@@ -133,12 +131,16 @@ async function workingSandbox({ settings, services }: TurnSetup): Promise<Fields
   // A command may still run when the user makes the first worktree.
   const made = projects.flatMap((folder) => [...obeyed, ".worktrees"].map((name) => join(folder, name)));
   const atTop = [...projects, ...further].flatMap(steeringFilesIn);
-  const trusted = projects.flatMap((folder) => trustedBeside(folder, atTop));
+  const lying = found.flatMap((paths) => paths ?? []);
+  // Where a project has links to its own settings in its packages, Codex would have to ask about everything.
+  const inside = [...lying, ...besideMise([...atTop, ...lying], folders)].filter(
+    (path) => !entryAt(path)?.isSymbolicLink(),
+  );
   const compiled = compiledCode(services.temporaryFolder(settings.cwd));
   // They stay: without them, the commands of another copy of the app could fail.
   for (const path of compiled) attempt(() => mkdirSync(path, { recursive: true }));
   const rights: Rights = {};
-  for (const path of new Set([...made, ...atTop, ...trusted, ...inside, ...compiled])) {
+  for (const path of new Set([...made, ...atTop, ...inside, ...compiled])) {
     // A link can always be replaced. So here Codex has to ask before it writes anything.
     if (entryAt(path)?.isSymbolicLink()) return { extends: READS };
     // In its sandbox a missing one is an empty file, which other programs then see too.
@@ -153,9 +155,14 @@ async function workingSandbox({ settings, services }: TurnSetup): Promise<Fields
 }
 
 /** Once the user trusts one of mise's files in a folder, a new one beside it runs as soon as a shell comes there. */
-function trustedBeside(folder: string, found: readonly string[]): string[] {
-  const places = MISE_PLACES.map((name) => join(folder, name));
-  if (!places.some((path) => found.includes(path))) return [];
+function besideMise(found: readonly string[], roots: readonly string[]): string[] {
+  const trusted = found.flatMap((path) => {
+    const root = roots.find((each) => holdsPath(each, path));
+    if (!root) return [];
+    const folder = miseFolderOf(relative(root, path));
+    return folder === undefined ? [] : [join(root, folder)];
+  });
+  const places = trusted.flatMap((folder) => MISE_PLACES.map((name) => join(folder, name)));
   // A sandbox can't keep away what would lie in a missing folder, only that folder.
   return places.map((path) => (entryAt(dirname(path)) ? path : dirname(path)));
 }
