@@ -337,10 +337,15 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
     agentsLook,
     /** Whether git, even when it only looks there, would start a program that the repository itself names. */
     namesPrograms: (folder: string) => isAnywhere("isTrap", ownPrograms, folder),
-    /** Whether git would show there what lies in another folder, as the repository itself has it do. */
+    /**
+     * Whether git would show there what lies in another folder, as the repository itself has it do. Also where it holds the
+     * home folder: then the user's own files are in it, and those of other projects.
+     */
     async leadsElsewhere(folder: string): Promise<boolean> {
       const top = repositoryOf(folder);
-      return isRepository(top) && (!hasOwnGitFolder(top) || Boolean((await ownPrograms(folder)).isElsewhere));
+      if (!isRepository(top)) return false;
+      if (holdsPath(realPathIfMade(top), realPathIfMade(home)) || !hasOwnGitFolder(top)) return true;
+      return Boolean((await ownPrograms(folder)).isElsewhere);
     },
     /** Whether it would do so to fetch what a partial clone lacks. */
     fetchesItsOwnWay: (folder: string) => isAnywhere("fetches", fetching, folder),

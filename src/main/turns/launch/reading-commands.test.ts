@@ -751,6 +751,15 @@ test("at Ask git shows nothing from elsewhere, whatever a copied repository says
     assert.equal(await atAsk.lineFor(line, cwd), line);
 });
 
+test("at Ask git shows nothing of a repository that holds the home folder", { skip }, async (t) => {
+  const { cwd, atAsk } = shellIn(t);
+  assert.equal(await atAsk.lineFor("git diff", cwd), "git diff");
+  rmSync(join(cwd, ".git"), { recursive: true });
+  repository(join(cwd, ".."));
+  assert.equal(await atAsk.lineFor("git diff", cwd), undefined);
+  assert.equal(await atAsk.trustsLooks("npm test && git diff", cwd), false);
+});
+
 test("beside a command that was allowed, git's looks are trusted only where they would be free by themselves", {
   skip,
 }, async (t) => {
