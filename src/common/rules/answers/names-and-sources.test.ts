@@ -60,13 +60,19 @@ test("only a list of sources that ends the answer is lifted", () => {
       ["web Docs", "web b.org:8080", "web a.org"],
     ],
     [
-      "## Sources\n1. `src/cart.py:12`, the total\n2. [](<my docs/a.pdf>)\n3. src/cart.py:12",
+      "## Sources\n1. `src/cart.py:12`, lines 12 and 14\n2. [](<my docs/a.pdf>)\n3. src/cart.py:12",
       ["code cart.py", "doc a.pdf"],
     ],
     ["Source: mailto:ada@shop.com", ["web ada@shop.com"]],
     ["Sources:\n- https://bank.com@evil.org/\n- [half", ["web evil.org"]],
     ["Sources:\n- https://a.org\n-", ["web a.org"]],
+    ["Sources:\n- **Node docs**: https://a.org.\n- [half a lab", ["web Node docs"]],
+    ["Sources:\n- **[A](https://a.org)**\n- [B](https://b.o", ["web A", "web b.o"]],
     ["Sources:\n- hearsay\n- https://a.org", undefined],
+    ["Source: `src/cart.ts`, line 12 rounds each line too early.", undefined],
+    ["Sources:\n- `src/tax.ts` must not be deployed yet\n- https://a.org", undefined],
+    ["Sources:\n- https://a.org\n- Run the migration first.", undefined],
+    ["Sources:\n- [计税](https://a.org)不要部署", undefined],
     ["## Sources\n- https://a.org\n\nMore words.", undefined],
     ["## Source maps\n- dist/a.js.map", undefined],
     ["Sources say https://a.org", undefined],
@@ -74,13 +80,18 @@ test("only a list of sources that ends the answer is lifted", () => {
     ["Sources:", undefined],
   ];
   for (const [ending, chips] of cases) {
-    const block = readSourceBlock(`Body\n${ending}`);
+    const block = readSourceBlock(`Body\n${ending}`, true);
     assert.deepEqual(
       block?.sources.map(({ kind, text }) => `${kind} ${text}`),
       chips,
       ending,
     );
     assert.equal(block?.body, chips && "Body");
+  }
+  for (const last of ["`src/cart.ts` overflows", "unproven"]) {
+    const text = `Sources:\n- https://a.org\n- ${last}`;
+    assert.ok(readSourceBlock(text, true), "it may become a name");
+    assert.equal(readSourceBlock(text, false), null, last);
   }
 });
 

@@ -17,27 +17,43 @@ const SOURCE_HEAD = /^(#{1,4})?\s*(?:\*\*|__)?\s?sources?\b\s?(?:\*\*|__)?\s?(:)
 const LIST_ITEM = /^\s*(?:[-*+]|\d+[.)])\s+(.*)/;
 const MAIL = /mailto:[^\s<>()[\]]+/gi;
 
+/** Words that tell where in a source, and so may be lost with the list. */
+const PLACE_WORDS = /\b(?:lines?|pages?|and)\b/gi;
+/** "Node docs:" beside a bare address. */
+const TITLE = /^([^.!?]{1,40}?)(?::| [-–—])[\s.,;]*$/;
+/** A link, an address or a file's name that is still being written. */
+const HALF_NAME = /^(?:[!-~]*|\W{0,5}\[[^\]]*(?:\](?:\([^)]*)?)?)$/;
+
 /** Longer lines are prose or data, and are not searched for links. */
 const LONGEST_LINE = 2000;
 
-/** `body` is the text above the list. Null for a text that ends in anything else, as most do. */
-export function readSourceBlock(text: string): { body: string; sources: Source[] } | null {
+/**
+ * `body` is the text above the list. Null for a text that ends in anything else, as most do, and for a list that says
+ * more than names and links: the row has no place for its words.
+ */
+export function readSourceBlock(
+  text: string,
+  streaming: boolean,
+): { body: string; sources: Source[] } | null {
   if (!/source/i.test(text)) return null;
   const lines = text.split("\n");
   const head = lastHead(lines);
   if (!head) return null;
 
-  const sources = readSourceItems(head.rest);
-  // A heading such as "Source maps" begins a section, whose words would be lost.
-  if (!sources.length && /\p{L}/u.test(head.rest)) return null;
+  // A heading such as "Source maps" begins a section, and "Source: a.ts rounds too early" is the answer itself.
+  const first = readSourceItems(head.rest);
+  if (first.words) return null;
+  const { sources } = first;
   for (let at = head.at + 1; at < lines.length; at++) {
     if (!lines[at]!.trim()) continue;
-    // The last line may be half written, and the row would come and go with every paint.
-    const isLast = at === lines.length - 1;
-    const item = LIST_ITEM.exec(isLast ? `${lines[at]} ` : lines[at]!)?.[1];
-    const named = readSourceItems(item ?? "");
-    if (item === undefined || (!named.length && !isLast)) return null;
-    sources.push(...named);
+    // Else the row would come and go with every paint.
+    const mayGoOn = streaming && at === lines.length - 1;
+    const item = LIST_ITEM.exec(`${lines[at]} `)?.[1];
+    if (item === undefined) return null;
+    const named = readSourceItems(item);
+    const isWhole = named.sources.length > 0 && !named.words;
+    if (!isWhole && !(mayGoOn && HALF_NAME.test(named.words))) return null;
+    sources.push(...named.sources);
   }
   const byTarget = Map.groupBy(sources, ({ target }) => target);
   if (!byTarget.size) return null;
@@ -58,22 +74,42 @@ function lastHead(lines: string[]): { at: number; rest: string } | null {
   return head;
 }
 
-function readSourceItems(line: string): Source[] {
-  if (line.length > LONGEST_LINE) return [];
+/** `words` is what the line says besides, and empty when that is nothing. */
+function readSourceItems(line: string): { sources: Source[]; words: string } {
+  if (line.length > LONGEST_LINE) return { sources: [], words: line };
   const parts = readInline(line.trim());
   const found = linksIn(parts);
+  let words = wordsBeside(parts);
+  const title = TITLE.exec(words)?.[1];
+  const hasAddress = parts.some((part) => typeof part === "object" && "address" in part);
+  if (title && hasAddress && found.length === 1)
+    return { sources: [{ ...found[0]!, text: title }], words: "" };
   // Else the line may begin with a file's name.
   const [first = ""] = parts;
   const name = typeof first === "string" ? first.split(/[\s,;]/, 1)[0]! : "text" in first ? first.text : "";
-  if (!found.length && looksLikePath(name)) found.push(describeSource("", name));
-  return found.filter(({ target }) => target);
+  if (!found.length && looksLikePath(name)) {
+    found.push(describeSource("", name));
+    words = words.replace(name, "");
+  }
+  const says = /\p{L}/u.test(words.replace(PLACE_WORDS, ""));
+  return { sources: found.filter(({ target }) => target), words: says ? words.trim() : "" };
+}
+
+function wordsBeside(parts: Inline[]): string {
+  const words = parts.map((part) => {
+    if (typeof part === "string") return part.replace(MAIL, "");
+    if (part.kind === "address" || part.kind === "link") return "";
+    if ("content" in part) return wordsBeside(part.content);
+    return part.kind === "break" || isWebAddress(part.text) ? "" : part.text;
+  });
+  return words.join("");
 }
 
 function linksIn(parts: Inline[]): Source[] {
   return parts.flatMap((part) => {
     if (typeof part === "string") return (part.match(MAIL) ?? []).map((mail) => describeSource("", mail));
     if ("address" in part) return describeSource("", part.address.replace(/[()[\]].*/, ""));
-    if ("target" in part) return describeSource(plainText(part.content), part.target ?? "");
+    if (part.kind === "link") return describeSource(plainText(part.content), part.target ?? "");
     if ("content" in part) return linksIn(part.content);
     return part.kind === "code" && isWebAddress(part.text) ? describeSource("", part.text) : [];
   });

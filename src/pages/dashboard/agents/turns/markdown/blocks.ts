@@ -54,7 +54,7 @@ export interface PlacedBlock {
  */
 export function renderMarkdown(written: string, cwd: string, streaming = false): DocumentFragment {
   const text = sanitizeText(written, { streaming });
-  const { body, sources } = liftSources(text);
+  const { body, sources } = liftSources(text, streaming);
   const nodes = [...readBlocks(body, streaming).map(({ node }) => node), ...sources];
   linkFileNames(nodes, filePlaces(cwd, text));
   const answer = document.createDocumentFragment();
@@ -64,8 +64,8 @@ export function renderMarkdown(written: string, cwd: string, streaming = false):
 }
 
 /** `sources` is the row, or nothing. */
-export function liftSources(text: string): { body: string; sources: HTMLElement[] } {
-  const block = text.length <= MOST_CHARACTERS ? readSourceBlock(text) : null;
+export function liftSources(text: string, streaming: boolean): { body: string; sources: HTMLElement[] } {
+  const block = text.length <= MOST_CHARACTERS ? readSourceBlock(text, streaming) : null;
   const row = block && sourcesRow(block.sources);
   return block && row ? { body: block.body, sources: [row] } : { body: text, sources: [] };
 }

@@ -25,7 +25,7 @@ export class GrowingMarkdown {
 
   draw(written: string): void {
     const whole = sanitizeText(written, { streaming: true });
-    const { body: text, sources } = liftSources(whole);
+    const { body: text, sources } = liftSources(whole, true);
     if (!text.startsWith(this.#prefix)) {
       this.#prefix = "";
       this.#stable = 0;
