@@ -10,9 +10,12 @@ const CONTROL_TIMEOUT_MS = 3000;
 
 /**
  * "/clear button is gone" would empty Claude's memory of the chat, and not reach the model. The skills and commands that
- * take a sentence are named before the user's words, so no message begins with them.
+ * take a sentence are named before the user's words, so no message begins with them. Only "/compact" may be told what to
+ * keep.
  */
 const SENTENCE = /^\s*\/\S+\s+\S+\s+\S/;
+const COMPACT =
+  /^\s*\/compact\s+((and|but|please|just|only)\s+)*([Kk]eep|[Ff]ocus on|[Pp]reserve|[Rr]etain|[Ss]ummari[sz]e)\s/;
 
 export const NOT_ASKING: ClaudeReply = { behavior: "deny", message: "Tamsel is not set to ask the user." };
 
@@ -52,7 +55,7 @@ export const CLAUDE_DIALECT: Dialect = {
 };
 
 export function claudeMessage(words: string, images: readonly ImageBlock[] = []): Fields {
-  const text = SENTENCE.test(words) ? asWords(words) : words;
+  const text = SENTENCE.test(words) && !COMPACT.test(words) ? asWords(words) : words;
   return { type: "user", message: { role: "user", content: [...images, { type: "text", text }] } };
 }
 
