@@ -4,13 +4,14 @@ import {
   existsSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   renameSync,
   rmSync,
   statSync,
   writeFileSync,
 } from "node:fs";
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { test } from "node:test";
 import { turnedClock } from "../../../test/clock.ts";
 import { scratchFolder } from "../../../test/folders.ts";
@@ -139,12 +140,17 @@ test("a copied project's chat and a fork keep what the first chat was given when
   const { zp, repoPath } = app;
   const chat = await app.newChat();
   const paste = given(await zp.savePastedText("A long list"));
-  given(await zp.chatSend({ ...chat, text: "Sort this", attachments: [paste] }));
+  const older = given(await zp.savePastedText("From before an update"));
+  given(await zp.chatSend({ ...chat, text: "Sort this", attachments: [paste, older] }));
   await app.chats.saveAll();
 
   const copy = `${repoPath}-v2`;
   cpSync(repoPath, copy, { recursive: true });
   const copied = { repoPath: copy, chatId: (await app.list(copy))[0]!.id };
+  // Older versions noted only the chat that a file was sent in.
+  const noted = [basename(older.path), `of-${chat.chatId}`];
+  for (const name of readdirSync(dirname(older.path)))
+    if (!noted.includes(name)) rmSync(join(dirname(older.path), name));
   const fork = await app.newChat();
   given(await zp.chatSetContext({ ...fork, contextChatIds: [chat.chatId], forkOf: chat.chatId }));
   given(await zp.chatSend({ ...fork, text: "Go on", attachments: [paste] }));
@@ -160,6 +166,7 @@ test("a copied project's chat and a fork keep what the first chat was given when
   ] as const) {
     given(await step());
     assert.equal(existsSync(paste.path), isThere, `${step}`);
+    assert.equal(existsSync(older.path), true, "a copy that nobody noted may have it");
   }
 });
 

@@ -3,7 +3,7 @@
  * that. Each has a folder of its own, in which small files name those chats.
  */
 import { randomUUID } from "node:crypto";
-import { existsSync, readdirSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { mkdir, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import type { ChatRecord } from "../../common/contract/records/chat.ts";
@@ -16,6 +16,11 @@ import { sanitizeId } from "./disk/chat-paths.ts";
 const CHAT_PREFIX = "of-";
 /** In a folder whose file no chat has had yet. Older versions made none, and what they left may be in any chat. */
 const UNSENT = "unsent";
+/**
+ * What that becomes once the file is sent: every chat that has it is named. Where it is missing, an older version may
+ * have copied or forked a chat without a note of it, so the folder stays.
+ */
+const NAMES_ALL = "names-all-chats";
 const UNSENT_MS = 24 * 60 * 60 * 1000;
 
 type Words = Pick<ChatRecord, "messages" | "rewound" | "keptTalks">;
@@ -59,14 +64,16 @@ export function createKeptFiles(dataDir: string, clock: Clock) {
   function hold(chatId: string, folders: readonly string[]): void {
     for (const folder of folders) {
       writeFileSync(join(folder, CHAT_PREFIX + sanitizeId(chatId)), "", { mode: 0o600 });
-      rmSync(join(folder, UNSENT), { force: true });
+      const unsent = join(folder, UNSENT);
+      if (existsSync(unsent)) renameSync(unsent, join(folder, NAMES_ALL));
     }
   }
 
   function letGo(chatId: string, folders: readonly string[]): void {
     for (const folder of new Set(folders)) {
       rmSync(join(folder, CHAT_PREFIX + sanitizeId(chatId)), { force: true });
-      if (chatsOf(folder).length === 0) rmSync(folder, { recursive: true, force: true });
+      if (chatsOf(folder).length === 0 && existsSync(join(folder, NAMES_ALL)))
+        rmSync(folder, { recursive: true, force: true });
     }
   }
 
