@@ -2,7 +2,8 @@
  * Reads what git would say of a usual repository's settings. A project may hold many repositories, and a start of an agent
  * would wait for a start of git for each.
  */
-import { existsSync, lstatSync, readdirSync, readFileSync, statSync } from "node:fs";
+import { existsSync, lstatSync, readFileSync, statSync } from "node:fs";
+import { readdir } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import { withoutLineEnd } from "../base/files/lines.ts";
 import { realPathIfMade } from "../base/files/links.ts";
@@ -25,6 +26,8 @@ interface SettingsFile {
   gitFolder: string;
 }
 
+/** Git's looks print no file from there as it is, and most of these folders may hold very many. */
+const NOT_SHOWN = new Set(["hooks", "lfs", "modules", "objects", "refs"]);
 const MAX_BYTES = 256 * 1024;
 const SECTION = /^\[([a-z\d-]+)(?:[ \t]+"([^"\\]*)")?\][ \t]*$/i;
 /** The value has no sign that git reads in another way. */
@@ -71,23 +74,35 @@ function sharedFolderOf(gitFolder: string): string | undefined {
  * Whether git's files for the checkout lie where git itself puts them: in its own `.git`, or in a folder that names this
  * checkout in return. By any others, which may have come with a copied folder, git would show what lies elsewhere.
  */
-export function hasOwnGitFolder(checkout: string): boolean {
+export async function hasOwnGitFolder(checkout: string): Promise<boolean> {
   const marker = join(checkout, ".git");
-  const isOwn = attempt(() => {
+  try {
     const gitFolder = gitFolderOf(checkout);
     const shared = sharedFolderOf(gitFolder);
     const found = lstatSync(marker);
     if (!shared || found.isSymbolicLink() || hasAlternates(shared)) return false;
-    const entries = ["", "objects", "objects/pack"].flatMap((name) =>
-      readdirSync(join(shared, name), { withFileTypes: true }),
-    );
-    // Nothing is read from the folder of hooks.
-    if (entries.some((entry) => entry.isSymbolicLink() && entry.name !== "hooks")) return false;
+    if (await hasLinks(shared)) return false;
     return found.isDirectory()
       ? shared === gitFolder
       : realPathIfMade(checkoutNamedIn(gitFolder)) === realPathIfMade(checkout);
-  });
-  return isOwn ?? false;
+  } catch {
+    return false;
+  }
+}
+
+/** Git shows what many of its files say, such as the steps of a rebase, and would read on through a link. */
+async function hasLinks(gitFolder: string): Promise<boolean> {
+  const entriesOf = (name: string, recursive = false) =>
+    readdir(join(gitFolder, name), { withFileTypes: true, recursive });
+  const top = await entriesOf("");
+  const shown = top.filter((entry) => entry.isDirectory() && !NOT_SHOWN.has(entry.name));
+  const below = await Promise.all([
+    ...["objects", "objects/pack"].map((name) => entriesOf(name)),
+    ...shown.map(({ name }) => entriesOf(name, true)),
+  ]);
+  // Many share their hooks by a link.
+  const others = top.filter(({ name }) => name !== "hooks");
+  return [others, ...below].flat().some((entry) => entry.isSymbolicLink());
 }
 
 /** The file names where else git finds commits. Claude's sandbox leaves an empty one. */

@@ -344,7 +344,7 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
     async leadsElsewhere(folder: string): Promise<boolean> {
       const top = repositoryOf(folder);
       if (!isRepository(top)) return false;
-      if (holdsPath(realPathIfMade(top), realPathIfMade(home)) || !hasOwnGitFolder(top)) return true;
+      if (holdsPath(realPathIfMade(top), realPathIfMade(home)) || !(await hasOwnGitFolder(top))) return true;
       return Boolean((await ownPrograms(folder)).isElsewhere);
     },
     /** Whether it would do so to fetch what a partial clone lacks. */

@@ -726,6 +726,11 @@ test("at Ask git shows nothing from elsewhere, whatever a copied repository says
     link: (top) => replaced(top, () => symlinkSync(theirs, join(top, ".git"))),
     objects: (top) =>
       replaced(join(top, ".git", "objects"), (path) => symlinkSync(`${theirs}/objects`, path)),
+    // Git's status says which steps of a rebase are done.
+    rebase: (top) =>
+      symlinkSync(join(elsewhere, "notes.txt"), join(made(top, ".git", "rebase-merge"), "done")),
+    "reason of a lock": (top) =>
+      symlinkSync(join(elsewhere, "notes.txt"), join(made(top, ".git", "worktrees", "x"), "locked")),
     // Git shows what stands there in the place of a commit.
     blame: (top) => gitIn(top, "config", "blame.ignoreRevsFile", join(elsewhere, "notes.txt")),
     "blame by the user's settings": (top) => symlinkSync(join(elsewhere, "notes.txt"), join(top, ".revs")),
@@ -744,6 +749,7 @@ test("at Ask git shows nothing from elsewhere, whatever a copied repository says
   assert.deepEqual(free, []);
 
   writeFileSync(join(cwd, ".git", "objects", "info", "alternates"), "");
+  symlinkSync("../../notes.txt", join(made(cwd, ".git", "hooks"), "pre-commit"));
   git("worktree", "add", "further");
   git("-c", "protocol.file.allow=always", "submodule", "add", elsewhere, "lib");
   gitIn(join(cwd, "lib"), "config", "blame.ignoreRevsFile", "notes.txt");
