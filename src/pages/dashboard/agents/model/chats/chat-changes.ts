@@ -15,6 +15,7 @@ import { loaded } from "./loaded-chats.ts";
 import { forgetDraft } from "./message-box.ts";
 import { forgetPromptHistory } from "./prompt-history.ts";
 import { forgetClosedTab } from "./tab-memory.ts";
+import { forgetCorrections } from "./unsent-corrections.ts";
 
 export async function toggleBookmark(chat: ChatRow): Promise<void> {
   const fields = { bookmarked: !chat.bookmarked };
@@ -77,6 +78,7 @@ export function forgetChat(chatId: string): void {
   loaded.chatById.delete(chatId);
   forgetDraft(chatId);
   forgetEdits(chatId);
+  forgetCorrections(chatId);
   forgetPromptHistory(chatId);
   forgetQueue(chatId);
   forgetClosedTab(chatId);

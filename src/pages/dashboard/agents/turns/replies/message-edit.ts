@@ -8,6 +8,7 @@ import { countLabel } from "../../../../shared/formats.ts";
 import { belongsToInputMethod, command } from "../../../../shared/key-presses.ts";
 import { focusComposer } from "../../model/chats/message-box.ts";
 import { activeSpace, chatBodyOf } from "../../model/chats/selection.ts";
+import { correctionOf, forgetCorrections, keepCorrection } from "../../model/chats/unsent-corrections.ts";
 import { flashNote } from "../../model/notes.ts";
 import { ownState } from "../../model/own-state.ts";
 import type { Pane } from "../../model/panes.ts";
@@ -33,13 +34,7 @@ interface Edit {
   isSending: boolean;
 }
 
-const editing = ownState(() => ({
-  edit: null as Edit | null,
-  /** What was typed and neither sent nor cancelled, by message. An editor goes with its row, but no words do. */
-  unsent: new Map<string, string>(),
-}));
-
-const keyOf = ({ chatId, message }: Pick<Edit, "chatId" | "message">) => `${chatId}:${message.id}`;
+const editing = ownState(() => ({ edit: null as Edit | null }));
 
 /** What stands in a newly drawn row. */
 export function bubbleOrEditor(bubble: HTMLElement, message: UserMessage, chatId: string): HTMLElement {
@@ -58,15 +53,14 @@ export function startMessageEdit(message: SeenHere<UserMessage>, chatId: string,
   const bubble = from.closest(".agent-msg-user-row")?.querySelector(":scope > .agent-msg-user");
   if (!bubble || refuseWhileAnswering(chatId, "edit") || refuseMasked(message.text)) return;
   putBubbleBack();
-  const key = keyOf({ chatId, message });
   const box = h("textarea", {
     id: "agentMsgEditBox",
     rows: 1,
     dir: "auto",
     "aria-label": "Edit this message",
-    input: () => editing.unsent.set(key, box.value),
+    input: () => keepCorrection(chatId, message.id, box.value),
   });
-  box.value = editing.unsent.get(key) ?? message.text;
+  box.value = correctionOf(chatId, message.id) ?? message.text;
   const editor = messageEditor(box);
   editing.edit = { chatId, message, editor, box, bubble, isSending: false };
   bubble.replaceWith(editor);
@@ -111,7 +105,7 @@ function messageEditor(box: HTMLTextAreaElement): HTMLElement {
 function closeMessageEdit(): void {
   const { edit } = editing;
   if (!edit || edit.isSending) return;
-  editing.unsent.delete(keyOf(edit));
+  forgetCorrections(edit.chatId, edit.message.id);
   putBubbleBack();
   focusComposer();
 }
@@ -162,7 +156,7 @@ async function replaceFrom(edit: Edit, text: string, later: number): Promise<voi
   edit.isSending = false;
   if (!rewound) return;
 
-  editing.unsent.delete(keyOf(edit));
+  forgetCorrections(chatId, message.id);
   if (editing.edit === edit) editing.edit = null;
   if (chatId === state.activeChatId) focusComposer();
   if (later > 0)

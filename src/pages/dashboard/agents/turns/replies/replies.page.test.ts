@@ -194,6 +194,9 @@ test("a correction left half-written is there at the next Edit, until it is canc
   await openChat(chatId);
   await atRest();
   assert.deepEqual(texts(".agent-question"), ["One", "Two"]);
+  await reloadAgentsView();
+  await openChat(chatId);
+  await atRest();
 
   edit(0);
   assert.equal(editBox()!.value, "One more");
