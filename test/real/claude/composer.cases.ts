@@ -91,6 +91,20 @@ export const CASES: Record<string, RealCase> = {
     assert.equal(pc.model.received(texts[2]!)[0]?.messages.filter(({ byModel }) => byModel).length, 2);
   },
 
+  async "composer: Claude sums up the conversation when it is told what to keep"(open) {
+    const pc = await open({
+      script: {
+        Hello: [[{ say: "Hi there." }]],
+        summary: [[{ say: "<summary>The quince summary.</summary>" }]],
+        Again: [[{ say: "Again." }]],
+      },
+    });
+    for (const text of ["Hello", "/compact keep the notes on the API", "Again"]) given(await pc.send(text));
+    const heard = conversationOf(pc.model.received("Again")[0]);
+    assert.match(heard, /The quince summary/);
+    assert.doesNotMatch(heard, /Nothing was done about it/);
+  },
+
   async "composer: Claude lists its own skills, and is pointed at one of Codex's"(open) {
     const pc = await open({ script: { "/lint it": [[{ say: "Linted." }]] } });
     const { host, rooms, turns, registry, zp } = pc.app();

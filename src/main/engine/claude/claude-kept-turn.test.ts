@@ -170,6 +170,17 @@ test("neither an empty result nor a report of earlier work stands in for the ans
   }
 });
 
+test("a conversation that is summed up at the user's wish is an answer, and not when Claude does it by itself", async () => {
+  for (const trigger of ["manual", "auto"]) {
+    const { begin, clock } = puppetEngine();
+    const { cli, sent, all } = await begin(CHAT);
+    const boundary = { type: "system", subtype: "compact_boundary", compact_metadata: { trigger } };
+    cli.print(says.init, boundary, says.result({ num_turns: 0 }));
+    await clock.turn(10_000);
+    assert.deepEqual([(await sent).ok, all("text").length], trigger === "manual" ? [true, 1] : [false, 0]);
+  }
+});
+
 async function releasedTurn(options = CHAT, task_type = "local_agent") {
   const world = puppetEngine();
   const agentWatch = simpleWatch();

@@ -67,6 +67,11 @@ export function claudeStartsTurn(record: Fields): boolean {
   return record.type === "system" && record.subtype === "init";
 }
 
+/** The user's "/compact" is done. Claude says nothing more to it, and its result is that of a turn that never ran. */
+export function hasCompacted(record: Fields): boolean {
+  return record.subtype === "compact_boundary" && fieldsOf(record.compact_metadata).trigger === "manual";
+}
+
 export function asksToUseTool(record: Fields): boolean {
   return fieldsOf(record.request).subtype === "can_use_tool";
 }

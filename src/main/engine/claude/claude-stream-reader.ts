@@ -13,6 +13,7 @@ import type { AgentEvent, EventOf } from "../agent-events.ts";
 import type { MaskSecrets } from "../agent-options.ts";
 import { CONTEXT_WINDOWS, UNNAMED_ERROR } from "../engine-constants.ts";
 import { type Folders, readSubagentUsage, toolDetail } from "../tool-detail.ts";
+import { hasCompacted } from "./claude-protocol.ts";
 import { claudeRateLimitText, claudeRetryText } from "./claude-texts.ts";
 
 interface ReadOptions extends Folders {
@@ -79,6 +80,8 @@ function systemEvents(record: Fields, { model: asked = "" }: ReadOptions): Agent
           text: textOf(record.content),
         },
       ];
+    case "compact_boundary":
+      return hasCompacted(record) ? [{ kind: "text", text: "The conversation so far is summed up." }] : [];
     case "task_started": {
       const background = record.is_backgrounded === true;
       return [{ kind: "agent-task", ...task, name: textOf(record.description), background }];
