@@ -59,6 +59,8 @@ const FETCHES_PLAINLY = new RegExp(
 const SHOWN_FILE = /^blame\.ignorerevsfile\n(.*)/s;
 /** When the user names one for every repository, each decides what lies there. */
 const SHOWN_EVERYWHERE = /^blame\.ignorerevsfile\n[^/~%]/;
+/** The other file may be another project's, with its addresses and tokens. */
+const INCLUDES = /^include(if\..*)?\.path(\n|$)/s;
 const IS_PARTIAL = /^(extensions\.partialclone|remote\..*\.promisor)(\n|$)/;
 /** The app's own looks ask for nothing that heeds these: signatures, merges made anew, and a written index. */
 const AGENTS_LOOK: readonly string[][] = [
@@ -93,7 +95,7 @@ interface Fetching {
 interface OwnPrograms extends Fetching {
   /** The repository's settings and hooks have git start programs even when it only looks. */
   isTrap: boolean;
-  /** Its settings have git work in another folder, or show a file from there. */
+  /** Its settings have git work in another folder, or show or read a file from there. */
   isElsewhere?: boolean;
 }
 
@@ -224,7 +226,7 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
     const shown = settings.flatMap((setting) => SHOWN_FILE.exec(setting)?.[1] ?? []);
     const isOwn = (path: string) =>
       !/^[~%]/.test(path) && holdsPath(realPathIfMade(top), realPathIfMade(resolve(top, path)));
-    const isElsewhere = !shown.every(isOwn);
+    const isElsewhere = !shown.every(isOwn) || settings.some((setting) => INCLUDES.test(setting));
     const known = {
       ...{ files: [...files, hookFile], state: [state, stateOf([hookFile])].join() },
       ...{ isTrap, isElsewhere, fetches, inner },
@@ -289,7 +291,7 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
       if (STARTS_PROGRAM.test(name))
         scripts.push(...value.split(BETWEEN_WORDS).map((word) => resolve(repository, word)));
       if (name === "core.hookspath") places.push(resolve(repository, place));
-      if (/^include(if\..*)?\.path$/s.test(name)) places.push(resolve(dirname(file), place));
+      if (INCLUDES.test(name)) places.push(resolve(dirname(file), place));
     }
     return [...places, ...scripts.filter(isFile).map(realPathIfMade)];
   }

@@ -726,6 +726,8 @@ test("at Ask git shows nothing from elsewhere, whatever a copied repository says
     link: (top) => replaced(top, () => symlinkSync(theirs, join(top, ".git"))),
     objects: (top) =>
       replaced(join(top, ".git", "objects"), (path) => symlinkSync(`${theirs}/objects`, path)),
+    settings: (top) => gitIn(top, "config", "include.path", `${theirs}/config`),
+    "settings in some folders": (top) => gitIn(top, "config", "includeIf.gitdir:/.path", `${theirs}/config`),
     // Git's status says which steps of a rebase are done.
     rebase: (top) =>
       symlinkSync(join(elsewhere, "notes.txt"), join(made(top, ".git", "rebase-merge"), "done")),
