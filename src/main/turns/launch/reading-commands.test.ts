@@ -759,6 +759,22 @@ test("at Ask git shows nothing from elsewhere, whatever a copied repository says
     assert.equal(await atAsk.lineFor(line, cwd), line);
 });
 
+test("at Ask git searches no repository elsewhere that a copied one names as its own", {
+  skip,
+}, async (t) => {
+  const { cwd, git, atAsk } = shellIn(t);
+  const elsewhere = repository(join(cwd, "..", "elsewhere"));
+  writeFileSync(join(made(cwd, "sub"), ".git"), `gitdir: ${elsewhere}/.git\n`);
+  git("update-index", "--add", "--cacheinfo", `160000,${git("rev-parse", "HEAD").trim()},sub`);
+  git("config", "--file", ".gitmodules", "submodule.sub.path", "sub");
+  git("config", "submodule.sub.url", "./sub");
+  git("config", "submodule.recurse", "true");
+  const found = (line = "") => spawnSync("bash", ["-c", line], { cwd, encoding: "utf8" }).stdout;
+  const typed = "git grep --cached first";
+  assert.match(found(typed), /^sub\/notes/m);
+  assert.equal(found(await atAsk.lineFor(typed, cwd)), "notes.txt:first\n");
+});
+
 test("at Ask git shows nothing of a repository that holds the home folder", { skip }, async (t) => {
   const { cwd, atAsk } = shellIn(t);
   assert.equal(await atAsk.lineFor("git diff", cwd), "git diff");

@@ -37,7 +37,7 @@ export interface ReadingLine {
   /** The folder to which it goes first. */
   to?: string;
   looks: Look[];
-  /** Every shell reads it as the app has, also in a moment. */
+  /** It may run as it was written: every shell reads it as the app has, also in a moment. */
   isFixed: boolean;
 }
 
@@ -71,7 +71,9 @@ export function readingLine(
     looks.push(look);
   }
   // By the time that a shell looks up what `*` stands for, there may be a file whose name is an option.
-  const isFixed = !goesUp && !others.some(({ expands }) => expands);
+  const isPlain = !goesUp && !others.some(({ expands }) => expands);
+  // As the settings may say, it goes on into repositories inside, and one of those may lie elsewhere.
+  const isFixed = isPlain && !looks.some(({ git }) => git?.[0] === "grep");
   return to || looks.length > 0 ? { to, looks, isFixed } : undefined;
 }
 
