@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync 
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { after, before, beforeEach, test } from "node:test";
+import { setTimeout as sleep } from "node:timers/promises";
 import { openTestDesktop } from "../../../../test/desktop.ts";
 import { answerDialog } from "../../../../test/dialogs.ts";
 import { type Person, personAt } from "../../../../test/person.ts";
@@ -36,6 +37,9 @@ after(async () => {
   await desktop.close();
   rmSync(pages, { recursive: true, force: true });
 });
+
+/** Nobody takes a folder before they have seen what is in it, and a quicker Enter was meant for something else. */
+const look = () => sleep(800);
 
 const openBoxes = () => desktop.records.dialogs.map((box) => box.text);
 const opened = (text: string) => until(() => openBoxes().includes(text), `"${text}" is open`);
@@ -197,6 +201,7 @@ test("a folder is chosen by walking there with the keyboard", async () => {
   await person.press("ArrowDown");
   await person.press("Enter");
   await shows("inner");
+  await look();
   await person.press("Enter");
   assert.deepEqual(await answer, [join(folder, "projects/tamsel")]);
 });
@@ -247,6 +252,7 @@ test("a new folder can be made on the way, unless its name is taken", async () =
   await person.press("Control+a");
   await person.type("made\n");
   await shows("This folder is empty");
+  await look();
   await person.press("Enter");
   assert.deepEqual(await answer, [join(folder, "made")]);
   assert.ok(existsSync(join(folder, "made")));
