@@ -2,7 +2,7 @@
 
 import { acpUnaskedReply } from "../../../common/rules/approvals/approval-acp.ts";
 import { type Fields, fieldsOf, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
-import type { Clock } from "../../base/clock.ts";
+import { type Clock, within } from "../../base/clock.ts";
 import { START_TIMEOUT_MS } from "../engine-constants.ts";
 import type { CliProcess } from "../processes/cli-process.ts";
 import { CLIENT_INFO, deadline, jsonRpcDialect, notification } from "../processes/json-rpc.ts";
@@ -12,6 +12,8 @@ import { sessionUpdateIn } from "./acp-records.ts";
 import { CANCELLED, isCursorRequest } from "./cursor-requests.ts";
 
 export const PERMISSION_REQUEST = "session/request_permission";
+/** One that has none may never say so. */
+const ANNOUNCED_MS = 2000;
 
 /** What is fixed for the life of a process. */
 export interface AcpAccess {
@@ -57,6 +59,7 @@ export class AcpServer extends KeptProcess {
   inDoubt = false;
   /** What a message may begin with after a slash, as the CLI last announced it. */
   #commands: unknown[] = [];
+  readonly #announced = Promise.withResolvers<void>();
   readonly #clock: Clock;
 
   constructor(process: CliProcess, clock: Clock, cli: AcpOpening, access: AcpAccess) {
@@ -73,9 +76,17 @@ export class AcpServer extends KeptProcess {
 
   override deliver(record: Fields): void {
     const update = sessionUpdateIn(record);
-    if (update.sessionUpdate === "available_commands_update")
+    if (update.sessionUpdate === "available_commands_update") {
       this.#commands = recordsOf(update.availableCommands).map(({ name }) => name);
+      this.#announced.resolve();
+    }
     super.deliver(record);
+  }
+
+  /** The CLI announces its commands a moment after it has opened a session. */
+  async hearCommandsFor(text: string): Promise<void> {
+    if (text.trimStart().startsWith("/"))
+      await within(this.#clock, ANNOUNCED_MS, this.#announced.promise, undefined);
   }
 
   /** Any other text with a slash in front, such as a path, would be lost as a command that nobody knows. */

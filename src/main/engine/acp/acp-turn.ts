@@ -150,6 +150,7 @@ export class AcpTurn extends KeptTurn {
           .finally(() => this.over || turn.emit({ kind: "opening", program: "" }));
       }
       if (goesOn()) await this.#plan.cli.configure(server, this.#plan.settings);
+      if (goesOn()) await server.hearCommandsFor(turn.setup.turnPrompt);
     } catch (error) {
       if (!(error instanceof AcpRefusal)) throw error;
       refusal = error.message;
