@@ -54,8 +54,10 @@ export const CASES: Record<string, RealCase> = {
       script: {
         Delegate: [[{ helper: "Write the total", background: true }], [{ say: "It is under way." }]],
         "Write the total": [
+          // What it writes before that turn has ended is judged with that one.
+          [{ run: untilFile("begin") }],
           [{ write: "early", content: "1\n" }],
-          [{ run: "until [ -e go ]; do sleep 0.1; done" }],
+          [{ run: untilFile("go") }],
           [{ write: "late", content: "1\n" }],
           [{ say: "Written." }],
         ],
@@ -73,6 +75,7 @@ export const CASES: Record<string, RealCase> = {
     ]);
     repository(pc.project);
     given(await pc.send("Delegate", { reviewerChoiceId: pc.saved().coderChoiceId }));
+    pc.write("begin", "");
     await until(() => pc.file("early"));
     given(await pc.send("How is it going"));
     pc.write("go", "");
