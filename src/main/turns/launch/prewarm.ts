@@ -48,10 +48,10 @@ export function prewarmChat(
   if (threadAsideFor(services, chat, settings) !== (chat.threadAside ?? "")) return skip("thread-change");
   if (!services.usedProjects.covers(repoPath, { leavesOut: leavesOutProject(settings) }))
     return skip("unused-project");
-  if (withWholeThread(services, request, chat) !== chat) return skip("handover");
   const launch = JSON.stringify([settings, chat.sessionId]);
   const last = runtimes.startedAhead.get(chatId);
   if (!force && last?.launch === launch && clock.now() - last.at < PREWARM_EVERY_MS) return skip("throttled");
+  if (withWholeThread(services, request, chat) !== chat) return skip("handover");
   runtimes.startedAhead.set(chatId, { at: clock.now(), launch });
 
   async function start(): Promise<void> {
