@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { appendFileSync, existsSync, mkdirSync, readFileSync } from "node:fs";
+import { appendFileSync, existsSync, mkdirSync, readFileSync, renameSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { until } from "../../../test/until.ts";
@@ -201,6 +201,10 @@ test("no note is written on for a project that has moved, and a deleted chat lea
   assert.equal(await compacting, "stopped");
 
   const { path } = given(await app.zp.chatContextFile(app.chat));
+  renameSync(app.chat.repoPath, `${app.chat.repoPath}-moved`);
+  assert.equal((await app.zp.chatContextFile(app.chat)).ok, false);
+  assert.equal(existsSync(app.chat.repoPath), false);
+  renameSync(`${app.chat.repoPath}-moved`, app.chat.repoPath);
   given(await app.zp.chatDelete(app.chat));
   assert.equal(existsSync(path), false);
 });

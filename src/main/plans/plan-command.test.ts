@@ -90,6 +90,13 @@ test("a damaged plan is set aside, not written over", (t) => {
   assert.equal(readFileSync(join(folder, aside), "utf8"), "{torn");
 });
 
+test("an agent at work brings no project back that was moved meanwhile", (t) => {
+  const project = join(scratchFolder(t), "moved");
+  const env = { TAMSEL_PLAN_FILE: join(project, ".tamsel", "plans", "chat.json") };
+  assert.match(runPlanCommand(["set", ...STEPS], env, 1000).text, /has been moved or deleted/);
+  assert.equal(existsSync(project), false);
+});
+
 test("subagents that finish their steps at the same moment lose none", async (t) => {
   const { run, said, file } = inChat(t);
   const numbers = ["1", "2", "3", "4", "5"];

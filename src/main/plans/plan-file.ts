@@ -1,5 +1,5 @@
 /** Only the agent's command writes a plan. The app reads and removes it. */
-import { rmSync } from "node:fs";
+import { existsSync, rmSync } from "node:fs";
 import { dirname } from "node:path";
 import { fieldsOf, listOf, numberOf } from "../../common/rules/loose-json.ts";
 import { isLink } from "../base/files/links.ts";
@@ -25,6 +25,9 @@ export function readPlan(file: string): ChatPlan | null {
 /** The agent and its subagents share one plan, and may change it at the same moment. */
 export function updatePlan(file: string, change: (plan: ChatPlan | null) => ChatPlan): ChatPlan {
   if (isBehindLink(file)) throw new Error(`Tamsel keeps no plan behind a link: ${dirname(file)}`);
+  const project = dirname(dirname(dirname(file)));
+  // A new folder in the place of one that was moved would be taken for the project.
+  if (!existsSync(project)) throw new Error(`The project's folder has been moved or deleted: ${project}`);
   return withLockFolder(file, () => {
     const before = readPlan(file);
     const plan = change(before);

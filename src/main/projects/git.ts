@@ -1,4 +1,5 @@
 /** Finding git, and the few things that the app asks of it about a folder. */
+import { existsSync } from "node:fs";
 import { appendFile, mkdir, readFile } from "node:fs/promises";
 import { dirname, resolve } from "node:path";
 import type { Os } from "../../platform/desktop.ts";
@@ -149,7 +150,8 @@ export function createGit(programs: UserPrograms, start: RunPlainly = runProgram
 
     const opening = text && !text.endsWith("\n") ? "\n" : "";
     try {
-      await mkdir(dirname(file), { recursive: true });
+      // This folder alone: a project that was moved meanwhile must not come back.
+      if (!existsSync(dirname(file))) await mkdir(dirname(file));
       await appendFile(file, `${opening}${[EXCLUDES_HEADER, ...missing].join("\n")}\n`);
       return true;
     } catch {
