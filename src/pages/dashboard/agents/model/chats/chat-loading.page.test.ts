@@ -142,9 +142,12 @@ test("the read after a turn keeps the rows on screen, and what was saved while i
   const button = all('[aria-label="Edit and send again"]')[0]!;
   button.focus();
   const snapshot = structuredClone(bridge.chats.get(chatId)!);
-  // Noted on each question during its turn.
+  // Noted on them during their turn.
   for (const message of snapshot.messages)
-    if (message.role === "user") Object.assign(message, { memoryRetrieval: { mode: "words" } });
+    Object.assign(message, {
+      seal: "s",
+      ...(message.role === "user" && { memoryRetrieval: { mode: "words" } }),
+    });
   bridge.answer("chatOpen", () => {
     bridge.tell(chatId, { kind: "message", message: user("Meanwhile") });
     return { ok: true, chat: snapshot };
