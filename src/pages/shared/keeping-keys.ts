@@ -42,9 +42,12 @@ export function takeKeptKeys(): string {
 function writeInField(keys: string): void {
   const field = document.activeElement;
   if (!(field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement)) return;
+  // Where Enter begins no line it would send or save, which nobody meant who hadn't seen the field yet.
+  const hasLines = field.matches("textarea:not([enterkeyhint=send])");
   let words = "";
   for (const key of keys) {
     if (key === NAMED_KEYS.Backspace) words = words.slice(0, -1);
+    else if (key === NAMED_KEYS.Enter) words += hasLines ? "\n" : "";
     else if (key >= " ") words += key;
   }
   const { selectionStart, selectionEnd } = field;

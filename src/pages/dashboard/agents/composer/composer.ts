@@ -22,7 +22,13 @@ export const composer: PanePart = {
       "form",
       { id: "agentComposer", class: "t-composer agent-composer", hidden: true },
       h("div", { id: "agentAttachments", class: "agent-tiles", hidden: true }),
-      h("textarea", { id: "agentComposerInput", rows: 1, "aria-label": "Message", autocomplete: "off" }),
+      h("textarea", {
+        id: "agentComposerInput",
+        rows: 1,
+        "aria-label": "Message",
+        autocomplete: "off",
+        enterkeyhint: "send",
+      }),
       // Shift+Tab steps the effort, and Tab would come to the conversation only after the whole sidebar.
       h(
         "button",

@@ -30,6 +30,7 @@ export function messageBox(address: MessageAddress, onList: (messages: MailboxMe
     maxlength: MOST_CHARS,
     placeholder: "For example: also check Europe",
     "aria-label": "Message this helper",
+    enterkeyhint: "send",
     input: onInput,
     keydown: onKey,
   });

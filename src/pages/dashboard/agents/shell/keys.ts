@@ -254,7 +254,7 @@ function isLeftByClick(): boolean {
  */
 function isForButton({ target, repeat, timeStamp }: KeyboardEvent): boolean {
   const { arrivedAt } = hand;
-  if (arrivedAt === null || !(target as Element).matches("textarea")) return false;
+  if (arrivedAt === null || !(target as Element).matches("[enterkeyhint=send]")) return false;
   return repeat || timeStamp < arrivedAt + ARRIVAL_MS;
 }
 

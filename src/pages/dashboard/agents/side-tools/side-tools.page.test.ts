@@ -62,14 +62,14 @@ test("what is typed while the notes are still read goes into them, and not to th
   bridge.answer("chatNotes", () => ({ ok: true, notes: "One", max: 10 }));
   const read = bridge.hold("chatNotes");
   await person.click(one("#agentNotesBtn"));
-  await person.type(", twi");
+  await person.type("\ntwi");
   await person.press("Backspace");
   await person.type("o");
   read();
   const notes = () => document.querySelector<HTMLTextAreaElement>("[aria-label=Notes]")?.value;
-  await until(() => notes() === "One, two");
+  await until(() => notes() === "One\ntwo");
   await person.type("!");
-  assert.deepEqual([notes(), one<HTMLTextAreaElement>("#agentComposerInput").value], ["One, two!", ""]);
+  assert.deepEqual([notes(), one<HTMLTextAreaElement>("#agentComposerInput").value], ["One\ntwo!", ""]);
 });
 
 test("a secret is masked until it is asked for and again after a change of scope, and removing takes two clicks", async () => {

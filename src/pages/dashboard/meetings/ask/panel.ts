@@ -76,6 +76,7 @@ export function createAskPanel({ dashboard, toggled, home = tamselAgentsHome }: 
     rows: 2,
     placeholder: "Ask about this meeting",
     "aria-label": "Ask about this meeting",
+    enterkeyhint: "send",
     input: drawSend,
     keydown(event: KeyboardEvent) {
       if (event.key !== "Enter" || event.shiftKey || event.isComposing) return;

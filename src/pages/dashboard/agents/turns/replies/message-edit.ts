@@ -58,6 +58,7 @@ export function startMessageEdit(message: SeenHere<UserMessage>, chatId: string,
     rows: 1,
     dir: "auto",
     "aria-label": "Edit this message",
+    enterkeyhint: "send",
     input: () => keepCorrection(chatId, message.id, box.value),
   });
   box.value = correctionOf(chatId, message.id) ?? message.text;

@@ -114,7 +114,7 @@ function choiceGroup(
   });
   const hint = matchMedia("(pointer: coarse)").matches
     ? "Tap an option to send that reply. Or type your own below."
-    : `Press 1 to ${options.length} or click to send that reply. Or type your own below.`;
+    : `Press 1 to ${options.length} and Enter, or click, to send that reply. Or type your own below.`;
   return h(
     "div",
     {
