@@ -18,6 +18,7 @@ const SHA1_BYTES = 20;
  */
 const HASH_BYTES = [SHA1_BYTES, 32];
 const MORE_FLAGS = 0x4000;
+const ASSUMED_UNCHANGED = 0x8000;
 const NAME_LENGTH = 0xfff;
 /** A large project's index has many megabytes, and to touch as much new memory takes longer than to read them. */
 const PART_BYTES = 256 * 1024;
@@ -54,10 +55,27 @@ export function repositoriesInIndex(gitFolder: string): Promise<string[] | undef
       else isWhole = false;
       return !isWhole;
     };
-    const addsUp = await readEntries(index!, SHA1_BYTES, look, [OTHER_REPOSITORY, WHOLE_FOLDER]);
+    const isRepository = (type: number) => type === OTHER_REPOSITORY || type === WHOLE_FOLDER;
+    const addsUp = await readEntries(index!, SHA1_BYTES, look, isRepository);
     // A name that isn't UTF-8 has become another one.
     return isWhole && addsUp && !inside.join().includes("\ufffd") ? inside : undefined;
   });
+}
+
+/** Whether a file of the checkout may be marked so that git passes its changes over. True where only git can tell. */
+export async function mayAssumeUnchanged(checkout: string): Promise<boolean> {
+  const isMarked = await answerOf("marked", gitFolderOf(checkout), async ([index, ...others]) => {
+    let hasMark = others.length > 0;
+    const see = () => (hasMark = true);
+    const addsUp = await readEntries(
+      index!,
+      SHA1_BYTES,
+      see,
+      (_, flags) => (flags & ASSUMED_UNCHANGED) !== 0,
+    );
+    return hasMark || !addsUp;
+  });
+  return isMarked ?? true;
 }
 
 /** Undefined without an index. */
@@ -105,14 +123,14 @@ async function lists(index: string, hashBytes: number, name: string): Promise<bo
 }
 
 /**
- * One after the other, or only those of the types, until `see` answers true. False when the entries don't add up
+ * One after the other, or only those that are wanted, until `see` answers true. False when the entries don't add up
  * with hashes of that length.
  */
 async function readEntries(
   file: string,
   hashBytes: number,
   see: (path: string, type: number) => boolean,
-  types?: readonly number[],
+  isWanted: (type: number, flags: number) => boolean = () => true,
 ): Promise<boolean> {
   const index = await open(file);
   try {
@@ -144,9 +162,9 @@ async function readEntries(
       const end = isPacked || nameLength === NAME_LENGTH ? part.indexOf(0, start) : start + nameLength;
       if (end >= length || part[end] !== 0 || Math.min(kept + end - start, NAME_LENGTH) !== nameLength)
         return false;
-      const isWanted = !types || types.includes(type);
-      if (isPacked || isWanted) path = path.slice(0, kept) + part.toString("latin1", start, end);
-      if (isWanted && see(path, type)) return true;
+      const isSeen = isWanted(type, flags);
+      if (isPacked || isSeen) path = path.slice(0, kept) + part.toString("latin1", start, end);
+      if (isSeen && see(path, type)) return true;
       at = isPacked ? end + 1 : at + ((end - at + 8) & ~7);
     }
     return true;

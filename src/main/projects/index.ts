@@ -20,7 +20,7 @@ export {
 } from "./default-project.ts";
 export { belongsTo, type FolderDeletion, type FolderUser } from "./folder-user.ts";
 export type { Git } from "./git.ts";
-export { isTracked } from "./git-index.ts";
+export { isTracked, mayAssumeUnchanged } from "./git-index.ts";
 export { commitLogOf, memoryBranchOf, UNTITLED_SLUG } from "./memory-branch.ts";
 export type { OwnFolders } from "./own-folders.ts";
 export { isPrivateMediaFolder } from "./private-folders.ts";

@@ -4,7 +4,7 @@ import { lstat, readFile, readlink, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { RecordedFile } from "../../../common/contract/records/turn-changes.ts";
 import type { RunResult } from "../../base/programs/run-program.ts";
-import { type Git, PATHSPEC } from "../../projects/index.ts";
+import { type Git, mayAssumeUnchanged, PATHSPEC } from "../../projects/index.ts";
 
 const SNAPSHOT_FILE_BYTES = 1024 * 1024;
 const SNAPSHOT_TOTAL_BYTES = 32 * 1024 * 1024;
@@ -146,16 +146,17 @@ function readDiff(
 /** `head` is empty before the first commit. A path that ends in a slash is a checkout of its own. */
 async function statusOf(git: Git, root: string): Promise<{ head: string; paths: string[] }> {
   const form = ["--porcelain=v2", "-z", "--branch", "--no-ahead-behind", "-uall", "--no-renames"];
-  const [status, index] = await Promise.all(
-    [
-      ["status", ...form, "--ignore-submodules=all", ...PATHSPEC],
-      ["ls-files", "-v", "-z", ...PATHSPEC],
-    ].map((args) => git.output(root, [NO_LOCKS, ...HEED_NO_MARKS, ...args], { onlyLooks: true })),
-  );
-  const entries = status!.split("\0");
+  const look = (...args: string[]) =>
+    git.output(root, [NO_LOCKS, ...HEED_NO_MARKS, ...args, ...PATHSPEC], { onlyLooks: true });
+  const [status, index] = await Promise.all([
+    look("status", ...form, "--ignore-submodules=all"),
+    // In a large repository the list alone would take a quarter of the time.
+    mayAssumeUnchanged(root).then((may) => (may ? look("ls-files", "-v", "-z") : "")),
+  ]);
+  const entries = status.split("\0");
   const head = entries.map((entry) => /^# branch\.oid ([0-9a-f]+)$/.exec(entry)?.[1]).find(Boolean) ?? "";
   const paths = entries.flatMap((entry) => STATUS_ENTRY.exec(entry)?.[1] ?? []);
-  const assumed = [...index!.matchAll(ASSUMED_UNCHANGED)].map(([, path]) => path!);
+  const assumed = [...index.matchAll(ASSUMED_UNCHANGED)].map(([, path]) => path!);
   return { head, paths: [...paths.filter((path) => !path.endsWith("/")), ...assumed] };
 }
 

@@ -73,8 +73,8 @@ function writeClip(data: DataTransfer, draft: Draft): void {
 
 function readClip(data: DataTransfer): Draft | undefined {
   const clip = data.getData(COMPOSER_CLIP_TYPE);
-  const isLastCopy = clip === lastCopy.clip && oneLine(data.getData("text/plain")) === lastCopy.words;
-  return clip && isLastCopy ? JSON.parse(clip) : undefined;
+  if (!clip || clip !== lastCopy.clip) return undefined;
+  return oneLine(data.getData("text/plain")) === lastCopy.words ? JSON.parse(clip) : undefined;
 }
 
 function pasteWholeComposer(pane: Pane, clip: Draft): void {
