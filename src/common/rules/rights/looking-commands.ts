@@ -83,6 +83,8 @@ const JSON_FILTER =
 const TEST = "-[defhrswxLnzao]";
 const NUMBERS = "-\\d+|-[nc]( ?[+-]?\\d+)?|--(lines|bytes)=[+-]?\\d+";
 const NO_OPTIONS = "(?!)";
+/** Of those that look for a text. What follows is its value, even if it begins with a dash. */
+const TAKES_NEXT = /^(-[ABCmgtT]|--(type|type-not|glob|iglob|max-count|max-depth|context|color|sort))$/;
 const ALONE: LookingCommand = { options: NO_OPTIONS, bare: true };
 const CONTAINERS: LookingCommand = { options: "-[aq]+|--(all|quiet|no-trunc)", bare: true };
 
@@ -190,9 +192,12 @@ export function placesIn(given: readonly string[]): readonly string[] {
   const words = given.slice(command.length + (isGit ? 1 : 0));
   // Where "-e" names the text, the first other word may be a file. And it may itself be what another option is given.
   if (!rules.text || words.some((word) => word.startsWith("-e"))) return words;
-  const text = words.findIndex((word) => !word.startsWith("-"));
+  let text = 0;
+  while (isOption(words[text])) text += TAKES_NEXT.test(words[text]!) ? 2 : 1;
   return words.filter((_, at) => at !== text);
 }
+
+const isOption = (word = "") => word.startsWith("-") && word !== "-";
 
 /** The longest name that is declared, with its rules. */
 function declared(
@@ -209,7 +214,7 @@ function declared(
 
 function fits(given: readonly string[], { options, bare, text, words }: LookingCommand): boolean {
   const allowed = new RegExp(`^(?:${options})$`, "s");
-  const free = given.filter((word) => !word.startsWith("-") || word === "-");
+  const free = given.filter((word) => !isOption(word));
   const end = given.indexOf("--");
   // Behind "--" it is no option but a file, or a script. Unless an option that misses its value has taken the "--" for it.
   if (end >= 0 && given.slice(end + 1).some((word) => word.startsWith("-"))) return false;

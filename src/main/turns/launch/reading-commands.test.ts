@@ -573,6 +573,7 @@ test("at Ask the everyday looks inside the project need no card, and none that r
   const free = [
     "rg -n 'a/../b' --type=js -g '!dist' sub | head -20",
     "grep -rn '/api/users' sub && grep -e a -rn sub",
+    "grep -A 3 '/api/users' sub/a.txt; rg -t js -g '!dist' '/api/users' sub",
     "sed -n '/from/,/to/p' sub/a.txt",
     "diff sub/a.txt sub/b.txt",
     "node --version; date +%F; which node",
@@ -592,6 +593,10 @@ test("at Ask the everyday looks inside the project need no card, and none that r
     "git -C sub log -p -- ':(top)sub'",
     "grep root /etc/passwd",
     "grep /etc/passwd -e root",
+    "grep - /etc/passwd",
+    "rg -A9 - /etc/passwd",
+    "rg -g -g root /etc/passwd",
+    "rg -A 3 root /etc/passwd",
     "grep -eroot /etc/passwd",
     "cat linked/*.txt",
     "cat linked/?.txt",
