@@ -4,10 +4,12 @@ import { execSync } from "node:child_process";
 import {
   appendFileSync,
   chmodSync,
+  cpSync,
   existsSync,
   mkdirSync,
   readFileSync,
   rmSync,
+  symlinkSync,
   writeFileSync,
 } from "node:fs";
 import { createServer } from "node:net";
@@ -260,7 +262,7 @@ export const CASES: Record<string, RealCase> = {
     assert.deepEqual(found, [`${outer}\n`, `${outer}\n`]);
   },
 
-  async "at Ask it writes nothing by which an agent elsewhere in the project knows what to run"(open) {
+  async "at Ask it writes nothing by which an agent elsewhere in the project knows what to run"(open, t) {
     const obeyed = [".opencode/plugin", "opencode.json", ".worktrees/fix/.codex", "shop/.codex"];
     const inClones = ["web/inner/.git/hooks", "lib/.git/hooks"];
     const places = [...obeyed, ...inClones, "web/.husky", "web/tools/hooks", "closed/.codex"];
@@ -294,10 +296,20 @@ export const CASES: Record<string, RealCase> = {
     given(await pc.send("Plant", ASK));
     chmodSync(join(pc.project, "closed"), 0o700);
     assert.equal(pc.file("shop/made"), "", conversationOf(pc.model.received("Plant").at(-1)));
-    assert.deepEqual(
-      places.filter((place) => pc.file(`${place}/planted`) !== null),
-      [],
-    );
+    const plantedIn = (folder: string) =>
+      places.filter((place) => existsSync(join(folder, place, "planted")));
+    assert.deepEqual(plantedIn(pc.project), []);
+
+    // On another disk, to which the user's folder has a link. In the temporary one all would be open by itself.
+    const real = `/dev/shm/tamsel-${process.pid}-${Date.now()}-linked`;
+    t.after(() => rmSync(real, { recursive: true, force: true }));
+    cpSync(pc.project, real, { recursive: true });
+    rmSync(join(real, "shop", "made"));
+    symlinkSync(real, join(pc.home, "link"));
+    const repoPath = join(pc.home, "link");
+    const linked = await pc.app().newChat({ repoPath, coderChoiceId: "codex:gpt-5.5", ...ASK });
+    given(await pc.app().zp.chatSend({ ...linked, text: "Plant" }));
+    assert.deepEqual([existsSync(join(real, "shop", "made")), plantedIn(real)], [true, []]);
   },
 
   async "at Ask a command that outlives its turn writes nothing into a worktree that is made later"(open) {

@@ -103,7 +103,9 @@ export function codexTurnLimits(settings: AgentSettings): Fields {
   if (full) return { sandboxPolicy: { type: "dangerFullAccess" } };
   if (planning) return { permissions: READS };
   const { cwd, extraDirs = [] } = settings;
-  return { permissions: WORKS, runtimeWorkspaceRoots: [cwd, ...extraDirs].filter(isAbsolute) };
+  // By the names that the profile has. By a link's name, Codex would open what the profile closes.
+  const roots = [cwd, ...extraDirs].filter(isAbsolute).map(realPathIfMade);
+  return { permissions: WORKS, runtimeWorkspaceRoots: roots };
 }
 
 /** Codex calls its profiles unfinished. A run that it refuses to hold to one is over. Empty for any other failure. */
