@@ -1,4 +1,4 @@
-/** What a paste becomes, and how a whole composer travels on the clipboard. */
+/** What a paste becomes, and how a message with its files travels on the clipboard. */
 import { isLongPaste, replaceTokens } from "../../../../../common/rules/composer/paste-tokens.ts";
 import {
   containsMarkdownTable,
@@ -33,12 +33,24 @@ export function bindClipboard(pane: Pane): void {
     // Without this the browser offers neither for a box that holds only files.
     box.addEventListener(`before${type}`, (event) => wholeComposerSelected(pane) && event.preventDefault());
     box.addEventListener(type, (event) => {
-      if (!event.clipboardData || !wholeComposerSelected(pane)) return;
+      const isWhole = wholeComposerSelected(pane);
+      const selected = isWhole ? readComposer(pane) : partWithPastes(pane);
+      if (!event.clipboardData || !selected) return;
       event.preventDefault();
-      writeClip(event.clipboardData, readComposer(pane));
-      if (type === "cut") clearWholeComposer(pane);
+      writeClip(event.clipboardData, selected);
+      if (type === "copy") return;
+      if (isWhole) clearWholeComposer(pane);
+      else editDraft(pane, { insert: "" });
     });
   }
+}
+
+/** The selected words with the pastes that they name. Undefined for plain words, which the box copies itself. */
+function partWithPastes(pane: Pane): Draft | undefined {
+  const { value, selectionStart, selectionEnd } = messageBox(pane);
+  const text = value.slice(selectionStart, selectionEnd);
+  const pastes = readComposer(pane).pastes.filter(({ token }) => text.includes(token));
+  return pastes.length > 0 ? { text, attachments: [], pastes } : undefined;
 }
 
 /** Returns false when the box is to paste the text itself, which it does only for the browser's own event. */
@@ -48,7 +60,7 @@ function paste(pane: Pane, data: DataTransfer, boxCanPaste: boolean): boolean {
   const files = [...data.files];
   // Copied cells of a spreadsheet bring a picture of themselves along with their text.
   const meansFiles = files.length > 0 && (!text || files.some((file) => window.zpAgent.filePath(file)));
-  if (clip) pasteWholeComposer(pane, clip);
+  if (clip) pasteDraft(pane, clip);
   else if (meansFiles) void acceptFiles(pane, files, "paste");
   else if (text.length <= MAX_TIDIED_CHARS && containsMarkdownTable(text))
     editDraft(pane, { insert: tidyMarkdownTables(text) });
@@ -77,7 +89,7 @@ function readClip(data: DataTransfer): Draft | undefined {
   return oneLine(data.getData("text/plain")) === lastCopy.words ? JSON.parse(clip) : undefined;
 }
 
-function pasteWholeComposer(pane: Pane, clip: Draft): void {
+function pasteDraft(pane: Pane, clip: Draft): void {
   const here: Draft = wholeComposerSelected(pane) ? { text: "", ...NO_FILES } : readComposer(pane);
   const { text, attachments, pastes } = joinDraft(here, clip);
   editDraft(pane, { insert: text, attachments, pastes });

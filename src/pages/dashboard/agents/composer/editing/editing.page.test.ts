@@ -86,6 +86,23 @@ test("a copied composer comes back whole under a free number", async () => {
   assert.equal(held(), "");
 });
 
+test("a part of a message that is cut or copied takes its pasted text along", async () => {
+  await open();
+  await person.type("read ");
+  paste(LOG);
+  await becomes(held, `read ${token(1)} |/agent-pastes/1`);
+  await person.type("now");
+  box().setSelectionRange(5, 5 + token(1).length);
+  const clip = clipboardEvent("cut");
+  assert.deepEqual([held(), clip.getData("text/plain")], ["read  now", LOG.trimEnd()]);
+  await person.press("Control+End");
+  clipboardEvent("paste", clip);
+  await becomes(held, `read  now${token(1)}|/agent-pastes/1`);
+  await person.press("Enter");
+  await until(() => sent().length === 1);
+  assert.match(sent()[0]!, /file: \/agent-pastes\/1\]$/);
+});
+
 test("a web page that was given a copied composer can't have a file attached with it", async () => {
   await open();
   await person.type("see");
