@@ -87,6 +87,17 @@ test("after a choice in one of the composer's menus by mouse, one writes on and 
   assert.equal(document.activeElement, drawn("#agentModeBtn"));
 });
 
+test("a mode's name in front of a request switches to that mode first, and goes along where it is the mode", async () => {
+  await openComposer();
+  await person.type("/planner rename the cart\n");
+  const { request, end } = await runningTurn("rename the cart");
+  assert.equal(request!.settings!.mode, "planner");
+  end("Done.");
+  await until(() => drawn("#agentStopBtn").hidden);
+  await person.type("/planner again\n");
+  await becomes(sent, ["rename the cart", "/planner again"]);
+});
+
 test("an input method composes in the box, and the Enter that finishes its word sends nothing", async () => {
   await openComposer();
   await person.compose("하");

@@ -12,6 +12,7 @@ import { draftOf, drafts, forgetDraft, readComposer } from "../model/chats/messa
 import { chatBodyOf } from "../model/chats/selection.ts";
 import { flashNote } from "../model/notes.ts";
 import { focusedPane } from "../model/panes.ts";
+import { composerSettings } from "../model/settings/composer-settings.ts";
 import { resolveMode } from "../model/settings/output-mode.ts";
 import { setMode } from "../model/settings/settings-changes.ts";
 import { state } from "../model/state.ts";
@@ -23,6 +24,8 @@ import { enterAhead, sendMessage, sends } from "./send-message.ts";
 
 const MODEL_COMMAND = /^\/models?$/i;
 const MODE_COMMAND = /^\/(build|planner|concise|research|gojo)$/i;
+/** In front of a request. The list of "/" names offers these two, and leaves them in the box to write on. */
+const MODE_FIRST = /^\s*\/(build|planner)\s+(?=\S)/i;
 const THEME_COMMAND = /^\/(?:theme|(?:theme\s+)?(ubuntu|tamsel))$/i;
 
 export function submitComposer(): void {
@@ -30,6 +33,7 @@ export function submitComposer(): void {
     enterAhead();
     return;
   }
+  takeModeWord();
   const draft = readComposer(focusedPane());
   const text = draft.text.trim();
   const command = commandIn(text) ?? optionIn(draft);
@@ -40,6 +44,14 @@ export function submitComposer(): void {
     command();
   } else if (chat && text && requests.length) void denyWithWords(chat, requests, text);
   else void sendMessage();
+}
+
+/** Else a Planner's request would go to an agent that edits. In the same mode it may be a skill's name. */
+function takeModeWord(): void {
+  const [word, mode = ""] = MODE_FIRST.exec(readComposer(focusedPane()).text) ?? [];
+  if (!word || !switches.agentModePicker || resolveMode(mode).id === composerSettings().mode) return;
+  switchMode(mode.toLowerCase());
+  editDraft(focusedPane(), { insert: "", range: [0, word.length] });
 }
 
 /** Only a number with nothing after it picks an option. An answer of one's own may begin with one too. */
