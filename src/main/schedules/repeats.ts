@@ -327,7 +327,7 @@ export function createAgentRepeats(hooks: RepeatHooks) {
             : (["failed", isHeld ? outcome.error : isOver ? STOPPED : FAILED] as const);
           found.lastRun = { status, runId, at, finishedAt, error };
           // It may have stood at a card overnight, and the same work is not wanted again right after the user's yes.
-          if (outcome.ok && isDue(found)) found.nextAt = nextRun(found, finishedAt);
+          if (outcome.ok && dueAt <= at && isDue(found)) found.nextAt = nextRun(found, finishedAt);
           const wasOn = found.enabled;
           found.enabled &&= !isOver;
           if (wasOn && (isOver || isHeld)) unsent = publicRow(found);

@@ -283,7 +283,7 @@ test("a run is dropped when its schedule, its account or its folder is gone", as
 });
 
 test("a schedule keeps its own chat, and makes another when that is deleted", async (t) => {
-  const { pc, engine } = open(t);
+  const { clock, pc, engine } = open(t);
   const { id } = engine.create(DAILY);
   for (const step of ["first", "again", "deleted"]) {
     if (step === "deleted") pc.chats.delete("chat-1");
@@ -296,8 +296,14 @@ test("a schedule keeps its own chat, and makes another when that is deleted", as
     pc.sent.map(({ chatId }) => chatId),
     ["chat-1", "chat-1", "chat-2"],
   );
-  // A Run now before the due time doesn't use that run up.
+  // A Run now before the due time doesn't use that run up, not even when it ends after it.
   assert.equal(engine.list()[0]!.nextAt, MONDAY_9);
+  engine.action(id, "run");
+  await clock.turn(2 * HOUR);
+  pc.sent.at(-1)!.end({ status: "done" });
+  await clock.turn(0);
+  await clock.turn(0);
+  assert.equal(pc.sent.length, 5);
 });
 
 test("a hundred schedules with full histories fit and are read again, and a damaged one stops no other", async (t) => {
