@@ -1,4 +1,4 @@
-import type { Answer, Done } from "./answers.ts";
+import type { Answer, Done, Refusal } from "./answers.ts";
 import type { MessageAddress } from "./chats.ts";
 import { push, request } from "./operations.ts";
 import type {
@@ -34,8 +34,14 @@ export const turnOperations = {
   chatApproval: request<[payload: ApprovalAnswer], Done>(),
   chatProcesses: request<[payload: ChatAddress], Answer<ChatProcesses>>(),
   chatRewind: request<[payload: MessageAddress], Answer<Shortened>>(),
-  /** Gives back what the rewind to that message took out. What was said since then is taken out in its place. */
-  chatUndoRewind: request<[payload: MessageAddress], Answer<Shortened>>(),
+  /**
+   * Gives back what the rewind to that message took out. The exchange that stands in its place goes, and so do all after
+   * it, but no more of these than `later`, to which the user has agreed. The refusal tells how many there are.
+   */
+  chatUndoRewind: request<
+    [payload: MessageAddress & { later?: number }],
+    Answer<Shortened> | (Refusal & { later?: number })
+  >(),
   chatDeleteExchange: request<[payload: MessageAddress], Answer<Shortened>>(),
   /** Gives the chat what a file from elsewhere took out of it, or lets that go for good. */
   chatTakenOut: request<[payload: ChatAddress & { putBack: boolean }], Done>(),

@@ -262,13 +262,18 @@ test("what an edit took out outlasts retries, and a deletion of the message that
   const [, second, third] = chat.ids as [string, string, string];
   const say = (text: string) => store.appendMessage(chat, user(text))!.id;
   store.rewindTo(chat, third);
-  for (let retry = 0; retry < 5; retry++) store.rewindTo(chat, say("Again"));
+  const retry = () => {
+    for (let times = 0; times < 5; times++) store.rewindTo(chat, say("Again"));
+  };
+  const texts = () => chat.read().messages.map(({ text }) => text);
+  retry();
   store.deleteExchange(chat, second);
+  const instead = say("Instead");
   store.undoRewind(chat, third);
-  assert.deepEqual(
-    chat.read().messages.map(({ text }) => text),
-    ["One", "Three", "Four"],
-  );
+  assert.deepEqual(texts(), ["One", "Three", "Four"]);
+  retry();
+  store.undoRewind(chat, instead);
+  assert.deepEqual(texts(), ["One", "Instead"]);
 });
 
 test("deleting an exchange takes its joined messages and reports along, and nothing else", (t) => {

@@ -16,7 +16,7 @@ import { counted } from "./chat-totals.ts";
 import type { ChatFiles } from "./disk/chat-files.ts";
 import { unitedEntries } from "./disk/chat-versions.ts";
 import { whyNotSaved } from "./disk/disk-failures.ts";
-import { keptRewinds, rewindsWithout } from "./rewinds.ts";
+import { findRewind, keptRewinds, rewindsWithout } from "./rewinds.ts";
 
 /** Messages were taken out of a chat, beginning at the index `from`. */
 export interface Cut {
@@ -87,12 +87,10 @@ export function createMessageLog(files: ChatFiles, clock: Clock) {
    */
   function undoRewind(address: ChatAddress, messageId: string): Cut | null {
     const chat = files.readChat(address);
-    const entry = chat?.rewound?.findLast((rewind) => rewind.messageId === messageId);
-    if (!chat || entry?.after === undefined) return null;
-    const { after, messages: returned } = entry;
-    const from = after ? chat.messages.findIndex(({ id }) => id === after) + 1 : 0;
-    if (after && !from) return null;
-
+    const found = chat && findRewind(chat, messageId);
+    if (!found || found.from < 0) return null;
+    const { entry, from } = found;
+    const returned = entry.messages;
     const dropped = chat.messages.slice(from);
     const rewound = chat.rewound?.filter((rewind) => rewind !== entry);
     const first = from === 0 && returned.find(isUsers);
@@ -100,7 +98,7 @@ export function createMessageLog(files: ChatFiles, clock: Clock) {
       ...(first && namedAfter(first, { ...chat, ...unnamed(chat, dropped), messages: [] })),
       messages: [...chat.messages.slice(0, from), ...returned],
       totals: counted(counted(chat.totals, dropped, -1), returned, 1),
-      rewound: dropped.length > 0 ? withRewind({ ...chat, rewound }, from) : rewound,
+      rewound: dropped.length > 0 ? withRewind({ ...chat, rewound }, from, { isOffered: true }) : rewound,
     });
     return restored && { chat: restored, from, dropped, isKept: true };
   }
@@ -121,9 +119,13 @@ export function createMessageLog(files: ChatFiles, clock: Clock) {
   }
 
   /** The latest rewinds, with one that takes out all from the index `from` on. */
-  function withRewind({ messages, rewound = [] }: ChatRecord, from: number): Rewind[] {
+  function withRewind(
+    { messages, rewound = [] }: ChatRecord,
+    from: number,
+    mark: Pick<Rewind, "isOffered"> = {},
+  ): Rewind[] {
     const taken = messages.slice(from);
-    const entry = { at: clock.now(), messageId: taken[0]!.id, after: messages[from - 1]?.id ?? "" };
+    const entry = { at: clock.now(), messageId: taken[0]!.id, after: messages[from - 1]?.id ?? "", ...mark };
     return keptRewinds([...rewound, { ...entry, messages: taken }]);
   }
 

@@ -23,6 +23,11 @@ export function isReport(message: ChatMessage | null): boolean {
   return message?.role === "user" && (message.origin === "job" || message.origin === "agents");
 }
 
+/** How often the user, or the clock in their place, has written. */
+export function exchangesIn(messages: readonly ChatMessage[]): number {
+  return messages.filter((message) => opensTurn(message) && !isReport(message)).length;
+}
+
 /** What the user said themselves, and neither the app nor the clock in their place. */
 export function isOwnWords(message: ChatMessage | null): boolean {
   return message?.role === "user" && !isReport(message) && message.origin !== "schedule";

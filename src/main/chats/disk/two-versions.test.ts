@@ -151,7 +151,7 @@ test("an older file costs no word, also not in a running app, and brings back no
   writeFileSync(app.file, older);
   const restarted = openAgents(app.folder);
   assert.deepEqual(await app.saidIn(restarted), ["One", "Anew", "Last"]);
-  given(await restarted.zp.chatUndoRewind({ ...app.chat, messageId }));
+  given(await restarted.zp.chatUndoRewind({ ...app.chat, messageId, later: 1 }));
   await restarted.close();
   writeFileSync(app.file, older);
   assert.deepEqual(await app.saidIn(openAgents(app.folder)), ["One", "Edited"]);

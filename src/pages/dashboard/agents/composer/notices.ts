@@ -26,11 +26,7 @@ export const chatNotices: PanePart = {
       if (!isOwnWords(message)) return;
       // A second edit of the last message leaves the way back over the first.
       const leadsBack = isReplacement(message);
-      keepNotices(chatId, ({ holds, putsBack, pile }) => {
-        // "Undo that" would take out the new message too, and all that follows it.
-        if (pile === "put back") return false;
-        return holds !== undefined || (leadsBack && !!putsBack);
-      });
+      keepNotices(chatId, ({ holds, putsBack }) => holds !== undefined || (leadsBack && !!putsBack));
     },
     "chats-deleted"({ chatIds }) {
       for (const chatId of chatIds) keepNotices(chatId, () => false);

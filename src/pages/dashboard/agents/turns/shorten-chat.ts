@@ -1,12 +1,14 @@
 /** What deleting, retrying and editing have in common: all take messages out of a chat that is at rest. */
 import type { ChatMessage } from "../../../../common/contract/records/chat-message.ts";
 import type { Shortened } from "../../../../common/contract/turns.ts";
+import { dialog } from "../../../design/dialog.ts";
+import { countLabel } from "../../../shared/formats.ts";
 import { answerOf } from "../../../shared/main-answers.ts";
 import { refreshChats } from "../model/chats/chat-list-loading.ts";
 import { loadChat } from "../model/chats/chat-loading.ts";
 import { addressOf } from "../model/chats/listed-chats.ts";
 import { flashNote } from "../model/notes.ts";
-import { showNotice, storedOffers } from "../model/notices.ts";
+import { keepNotices, showNotice, storedOffers } from "../model/notices.ts";
 import { ownState } from "../model/own-state.ts";
 import { sendIdOf } from "../model/sending/hand-over.ts";
 import { replaceBegins, replaceEnds } from "../model/work/chat-work.ts";
@@ -39,18 +41,43 @@ export function refuseWhileAnswering(chatId: string, action: Action): boolean {
   return true;
 }
 
-/** Returns what the main process did, or null after a failure, which is told. */
+/** Both Return and Escape leave the chat as it is. */
+export function askToTakeOut(
+  later: number,
+  why: string,
+  { label, act }: { label: string; act(): void },
+): void {
+  dialog.open({
+    kind: "alert",
+    icon: "undo",
+    title: `Take ${countLabel(later, "later exchange")} out of this chat?`,
+    text: `${why} Files keep the changes that were made since.`,
+    buttons: [
+      { label, danger: true, act },
+      { label: "Cancel", primary: true, default: true, cancel: true },
+    ],
+  });
+}
+
+/**
+ * Returns what the main process did, or null after a failure, which is told. Putting something back may take out only as
+ * many later exchanges as `agreed`: when there are more, `ask` is given their number.
+ */
 export async function shortenChat(
   action: Action,
   chatId: string,
   messageId: string,
+  { agreed = 0, ask }: { agreed?: number; ask?(later: number): void } = {},
 ): Promise<Shortened | null> {
   const address = addressOf(chatId);
   if (!address) return null;
   const { operation, failure } = ACTIONS[action];
-  const answer = await answerOf(window.zpAgent[operation]({ ...address, messageId }));
+  const answer = await answerOf(
+    window.zpAgent[operation]({ ...address, messageId, ...(agreed > 0 && { later: agreed }) }),
+  );
   if (!answer.ok) {
-    flashNote(answer.error || failure, "error");
+    if ("later" in answer && typeof answer.later === "number") ask?.(answer.later);
+    else flashNote(answer.error || failure, "error");
     return null;
   }
   // Read again: the chat in the answer is not cut into pages, and doesn't say that older messages exist.
@@ -76,9 +103,20 @@ export function offerToPutBack(
   const holds = isPassing ? undefined : () => true;
   const offer = () =>
     showNotice(chatId, { text, putsBack: messageId, pile, ...(holds && { holds }), button });
-  async function act(): Promise<void> {
+  function ask(later: number): void {
+    askToTakeOut(later, "What was there before comes back in their place. You can undo that.", {
+      label: button.label,
+      act() {
+        keepNotices(chatId, ({ putsBack }) => putsBack !== messageId);
+        void act(later);
+      },
+    });
+  }
+  async function act(agreed = 0): Promise<void> {
     const done =
-      !refuseWhileAnswering(chatId, "put it back") && (await shortenChat("put it back", chatId, messageId));
+      !refuseWhileAnswering(chatId, "put it back") &&
+      (await shortenChat("put it back", chatId, messageId, { agreed, ask }));
+    // Also while the question is open, so that the offer outlasts a crash.
     if (!done) offer();
     else if (done.droppedFrom) offerToPutBack(chatId, done.droppedFrom, isUndone ? AGAIN : PUT_BACK);
   }

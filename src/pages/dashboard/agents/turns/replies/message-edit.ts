@@ -1,8 +1,7 @@
 /** Correcting a sent message: its bubble becomes a box, and Send takes the chat back to before it. */
 import type { ChatMessage, UserMessage } from "../../../../../common/contract/records/chat-message.ts";
 import type { SeenHere } from "../../../../../common/rules/chats/seen-here.ts";
-import { isReport, opensTurn } from "../../../../../common/rules/chats/turns.ts";
-import { dialog } from "../../../../design/dialog.ts";
+import { exchangesIn } from "../../../../../common/rules/chats/turns.ts";
 import { h } from "../../../../design/elements.ts";
 import { countLabel } from "../../../../shared/formats.ts";
 import { belongsToInputMethod, command } from "../../../../shared/key-presses.ts";
@@ -19,7 +18,7 @@ import { findQueued } from "../../model/work/send-state.ts";
 import { announceToggle } from "../folds.ts";
 import { plainRows } from "../other-version.ts";
 import { askAgain, refuseMasked } from "../retry-turn.ts";
-import { makeRoomFor, offerToPutBack, refuseWhileAnswering } from "../shorten-chat.ts";
+import { askToTakeOut, makeRoomFor, offerToPutBack, refuseWhileAnswering } from "../shorten-chat.ts";
 
 const EMPTY = "An empty message cannot be sent. Press Escape to leave it as it was.";
 
@@ -125,23 +124,16 @@ function submitMessageEdit(): void {
   if (refuseWhileAnswering(chatId, "edit")) return;
   const later = laterExchanges(chatId, message.id);
   if (later === 0) return void replaceFrom(edit, text, later);
-  dialog.open({
-    kind: "alert",
-    icon: "undo",
-    title: `Take ${countLabel(later, "later exchange")} out of this chat?`,
-    text: "Your edit takes the chat back to this message. Files keep the changes that were made since.",
-    buttons: [
-      { label: "Edit and send", danger: true, act: () => void replaceFrom(edit, text, later) },
-      { label: "Cancel", primary: true, default: true, cancel: true },
-    ],
+  askToTakeOut(later, "Your edit takes the chat back to this message.", {
+    label: "Edit and send",
+    act: () => void replaceFrom(edit, text, later),
   });
 }
 
-/** How often the user, or the clock in their place, has written after that message and its answer. */
 function laterExchanges(chatId: string, messageId: string): number {
   const messages = chatBodyOf(chatId)?.messages ?? [];
   const at = messages.findIndex(({ id }) => id === messageId);
-  return messages.slice(at + 1).filter((message) => opensTurn(message) && !isReport(message)).length;
+  return exchangesIn(messages.slice(at + 1));
 }
 
 async function replaceFrom(edit: Edit, text: string, later: number): Promise<void> {

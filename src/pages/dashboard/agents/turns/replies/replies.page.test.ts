@@ -322,11 +322,59 @@ test("Put back twice goes back over two edits, the last one first", async () => 
     "Put back. What had taken its place was taken out.",
     "The edit was made again.",
   ]);
+});
 
-  // Undoing an older Put back would take out all that has been said since.
-  (await ask(chatId, "Next")).end("Done.");
-  await atRest();
-  assert.deepEqual(offers(), ["The edit was made again."]);
+test("Put back asks before it takes out what was said since, which can be had back after more talk and a restart", async () => {
+  const chatId = await openWith([...exchange("One", "1."), ...exchange("Two", "2.")]);
+  allowRewind();
+  const offers = () =>
+    [...document.querySelectorAll(".agent-notices span")].map(({ textContent }) => textContent);
+  const asked = () => until(() => document.activeElement?.textContent === "Cancel", "the question");
+  const press = (label: string) =>
+    person.click([...document.querySelectorAll("button")].findLast((found) => found.textContent === label)!);
+  const talk = async (words: string) => {
+    (await ask(chatId, words)).end("Done.");
+    await atRest();
+  };
+  all('[aria-label="Edit and send again"]')[0]!.click();
+  await person.press("Enter");
+  await asked();
+  await press("Edit and send");
+  await until(() => bridge.turns.has(chatId));
+  bridge.turns.get(chatId)!.end("Anew.");
+  await talk("Three");
+
+  let said = 1;
+  bridge.answer("chatUndoRewind", ({ later = 0 }) =>
+    later < said
+      ? { ok: false, error: "", later: said }
+      : { ok: true, chat: bridge.chats.get(chatId)!, dropped: 9, droppedFrom: "anew" },
+  );
+  await press("Put back");
+  await asked();
+  await picture("put-back-question");
+  assert.match(document.querySelector(".t-dialog")!.textContent, /^Take 1 later exchange out of this chat\?/);
+  await person.press("Enter");
+  await until(() => !document.querySelector(".t-dialog"));
+  assert.deepEqual(offers(), ["Your edit took out 1 later exchange."]);
+
+  await press("Put back");
+  await asked();
+  // A schedule may run while the question is open.
+  said = 2;
+  await press("Put back");
+  await until(() => document.querySelector(".t-dialog")?.textContent.includes("Take 2 later exchanges"));
+  await asked();
+  await press("Put back");
+  const undo = ["Put back. What had taken its place was taken out."];
+  await until(() => offers()[0] === undo[0]);
+  await talk("Four");
+  assert.deepEqual(offers(), undo);
+  await reloadAgentsView();
+  await until(() => offers().length === 1, "the offer after a restart");
+  await press("Undo that");
+  await asked();
+  assert.equal(bridge.calls("chatUndoRewind").at(-1)![0].messageId, "anew");
 });
 
 test("when a correction is refused, its words wait in the queue and the old answer is shown beside the chat", async () => {
