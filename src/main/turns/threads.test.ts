@@ -1,6 +1,6 @@
 /** What a chat's threads are told and charged as the chat moves between agents and ways of running. */
 import assert from "node:assert/strict";
-import { appendFileSync, mkdirSync, truncateSync } from "node:fs";
+import { appendFileSync, mkdirSync, readFileSync, truncateSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { test } from "node:test";
 import { agentsFor, CODEX, given, OPUS, onDisk } from "./agents.fixture.ts";
@@ -149,5 +149,11 @@ test("a thread of which its CLI has less than it had is begun anew, with the who
     assert.equal(resumed, "");
     assert.match(prompt!, /First.*Second.*Third$/s);
     assert.deepEqual(await say("Fourth"), [sessionId, "Fourth"]);
+
+    // A power cut can also leave the file its size, with null bytes at the end.
+    const whole = readFileSync(file);
+    writeFileSync(file, whole.fill(0, "a line\n".length));
+    assert.match((await say("Fifth"))[1]!, /First.*Fourth.*Fifth$/s);
+    assert.deepEqual(await say("Sixth"), [sessionId, "Sixth"]);
   }
 });

@@ -2,7 +2,7 @@
  * How much a CLI has recorded of a conversation. They all only add to their records, also when they compact one, so a
  * smaller figure than before tells of an older record. 0 for a CLI or a thread of which that isn't known.
  */
-import { existsSync, statSync } from "node:fs";
+import { closeSync, existsSync, fstatSync, openSync, readSync } from "node:fs";
 import { join } from "node:path";
 import { numberOf } from "../../../common/rules/loose-json.ts";
 import { namesIn } from "../files/folder-entries.ts";
@@ -24,16 +24,17 @@ export interface CliThread {
 const PLAIN_ID = /^\w[\w-]*$/;
 const DAY_MS = 24 * 60 * 60 * 1000;
 
-export function threadSize(thread: CliThread): number {
+/** `before` is an earlier figure. A record that is damaged up to there has less. */
+export function threadSize(thread: CliThread, before = 0): number {
   const sizeOf = SIZES[thread.cli];
-  return (sizeOf && PLAIN_ID.test(thread.sessionId) && attempt(() => sizeOf(thread))) || 0;
+  return (sizeOf && PLAIN_ID.test(thread.sessionId) && attempt(() => sizeOf(thread, before))) || 0;
 }
 
-const SIZES: Readonly<Record<string, (thread: CliThread) => number>> = {
-  claude: ({ sessionId, cwd, env }) =>
-    statSync(join(claudeProjectsDir(env), claudeProjectSlug(behindLinks(cwd)), `${sessionId}.jsonl`)).size,
+const SIZES: Readonly<Record<string, (thread: CliThread, before: number) => number>> = {
+  claude: ({ sessionId, cwd, env }, before) =>
+    textSize(join(claudeProjectsDir(env), claudeProjectSlug(behindLinks(cwd)), `${sessionId}.jsonl`), before),
 
-  codex({ sessionId, env }) {
+  codex({ sessionId, env }, before) {
     // Its ids begin with the time at which they were made, and its folders are named after the day.
     const madeAt = Number.parseInt(sessionId.replace("-", "").slice(0, 12), 16);
     for (const days of [0, -1, 1]) {
@@ -41,7 +42,7 @@ const SIZES: Readonly<Record<string, (thread: CliThread) => number>> = {
       const parts = [day.getFullYear(), day.getMonth() + 1, day.getDate()];
       const folder = join(codexSessionsDir(env), ...parts.map((part) => `${part}`.padStart(2, "0")));
       const name = namesIn(folder).find((name) => name.endsWith(`-${sessionId}.jsonl`));
-      if (name) return statSync(join(folder, name)).size;
+      if (name) return textSize(join(folder, name), before);
     }
     return 0;
   },
@@ -64,3 +65,22 @@ const SIZES: Readonly<Record<string, (thread: CliThread) => number>> = {
     }
   },
 };
+
+/**
+ * After a power cut, a file may have its size and end in null bytes, which no text has. Such a record is less than any:
+ * its CLI would also lose the next line, which begins behind them. A terminal may already have added some since.
+ */
+function textSize(path: string, before: number): number {
+  const file = openSync(path, "r");
+  try {
+    const { size } = fstatSync(file);
+    const isText = (end: number) => {
+      const last = Buffer.alloc(1);
+      readSync(file, last, 0, 1, Math.max(0, end - 1));
+      return last[0] !== 0;
+    };
+    return isText(size) && isText(Math.min(before || size, size)) ? size : -1;
+  } finally {
+    closeSync(file);
+  }
+}

@@ -32,19 +32,25 @@ export function threadRecord(services: TurnServices): TurnParticipant {
 export function withWholeThread(services: TurnServices, address: ChatAddress, chat: ChatRecord): ChatRecord {
   const { chats, log } = services;
   const had = Number(chat.sessionId && chats.threadKnowledge(chat).told[NAME]?.[0]) || 0;
-  const has = had && recorded(services, address, chat);
+  const has = had && recorded(services, address, chat, had);
   if (has === 0 || has >= had) return chat;
   log(resumeLine({ chatId: address.chatId, reason: "session-lost", attempt: 1 }));
   return chats.updateChat(address, withoutThread(chat, chats.currentKey(chat))) ?? chat;
 }
 
-function recorded(services: TurnServices, { repoPath }: ChatAddress, chat: ChatRecord): number {
+function recorded(
+  services: TurnServices,
+  { repoPath }: ChatAddress,
+  chat: ChatRecord,
+  before?: number,
+): number {
   const { chats, profiles, shell } = services;
   const cli = cliOf(chat.coderChoiceId);
-  return threadSize({
+  const thread = {
     cli,
     sessionId: chat.sessionId,
     cwd: chatFolder(services, repoPath, chat),
     env: shell.runEnv(profiles.envFor(cli, chats.threadLoginOf(chat))),
-  });
+  };
+  return threadSize(thread, before);
 }
