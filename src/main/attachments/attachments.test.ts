@@ -20,7 +20,7 @@ import { keptFilesIn } from "../../common/rules/composer/attachment-kinds.ts";
 import { keepToSharesOf } from "../base/files/network-paths.ts";
 import { hostIn } from "../base/host.fixture.ts";
 import { callsFrom } from "../base/page-calls.fixture.ts";
-import { agentsFor, given, untilStopped } from "../turns/agents.fixture.ts";
+import { agentsFor, given, openAgents, untilStopped } from "../turns/agents.fixture.ts";
 import { createDropFolder } from "./drop-folder.ts";
 import { imageBlocks } from "./image-blocks.ts";
 import { createAttachments } from "./index.ts";
@@ -33,6 +33,10 @@ function png(width: number, size = 32): Buffer {
   bytes.writeUInt32BE(width, 16);
   return bytes;
 }
+
+/** Whether a chat has the file. */
+const isHeld = ({ path }: { path: string }) =>
+  readdirSync(dirname(path)).some((name) => name.startsWith("of-"));
 
 test("an edit through a plain second name reaches the file itself, also when it saves by replacing", async (t) => {
   const folder = scratchFolder(t);
@@ -70,7 +74,7 @@ test("an edit through a plain second name reaches the file itself, also when it 
   await assert.rejects(createDropFolder(folder, clock).stage(folder), /That is not a file/);
 });
 
-test("pasted text and pictures live as long as a chat that has them, and no longer", async (t) => {
+test("pasted text and pictures live as long as a chat that has them, and a month longer", async (t) => {
   const clock = turnedClock(Date.now());
   const { rooms, shell, turns, host, registry, zp, newChat, open } = agentsFor(t, { clock });
   const domain = createAttachments(host, { ...rooms, shell });
@@ -103,12 +107,47 @@ test("pasted text and pictures live as long as a chat that has them, and no long
   assert.deepEqual([...there(), existsSync(stopped!.path)], [true, true, true, true, false, true]);
 
   const second = (await open(chat)).messages.find(({ text }) => text === "And here")!;
-  given(await zp.chatDeleteExchange({ ...chat, messageId: second.id }));
-  assert.deepEqual(there(), [true, true, false, true, false]);
-  given(await zp.chatDelete(chat));
-  assert.deepEqual(there(), [true, false, false, true, false]);
-  given(await zp.chatDelete(other));
-  assert.deepEqual(there(), [false, false, false, true, false]);
+  for (const [step, left] of [
+    [() => zp.chatDeleteExchange({ ...chat, messageId: second.id }), [true, true, false, true, false]],
+    [() => zp.chatDelete(chat), [true, false, false, true, false]],
+    [() => zp.chatDelete(other), [false, false, false, true, false]],
+  ] as const) {
+    const before = there();
+    given(await step());
+    for (const [days, wanted] of [
+      [29, before],
+      [2, left],
+    ] as const) {
+      await clock.turn(days * 24 * 3600_000);
+      given(await zp.keepUnsentFiles(keptFilesIn(JSON.stringify({ path: waiting!.path }))));
+      assert.deepEqual(there(), wanted, `${step} ${days}`);
+    }
+  }
+});
+
+test("a pasted text outlives its chat for a project's copy that is opened only later", async (t) => {
+  const clock = turnedClock(Date.now());
+  const app = agentsFor(t, { clock });
+  const domain = createAttachments(app.host, { ...app.rooms, shell: app.shell });
+  domain.operations?.(app.registry);
+  app.turns.setParticipants([domain.participant]);
+  const chat = await app.newChat();
+  const paste = given(await app.zp.savePastedText("A long list"));
+  given(await app.zp.chatSend({ ...chat, text: "Sort this", attachments: [paste] }));
+  await app.chats.saveAll();
+  const copy = `${app.repoPath}-v2`;
+  cpSync(app.repoPath, copy, { recursive: true });
+  given(await app.zp.chatDelete(chat));
+  await app.close();
+
+  const later = openAgents(app.folder, { clock });
+  createAttachments(later.host, { ...later.rooms, shell: later.shell }).operations?.(later.registry);
+  assert.equal((await later.list(copy)).length, 1);
+  await until(() => readdirSync(dirname(paste.path)).includes(`of-${chat.chatId}`));
+  await clock.turn(60 * 24 * 3600_000);
+  given(await later.zp.keepUnsentFiles([]));
+  assert.equal(readFileSync(paste.path, "utf8"), "A long list");
+  await later.close();
 });
 
 test("a message that an edit took out comes back with its pasted text, also after the correction is deleted", async (t) => {
@@ -126,14 +165,15 @@ test("a message that an edit took out comes back with its pasted text, also afte
   given(await zp.chatRewind(first));
   given(await zp.chatDeleteExchange(await ask("Sort this")));
   given(await zp.chatUndoRewind(first));
-  assert.equal(existsSync(paste.path), true);
+  assert.equal(isHeld(paste), true);
 
   given(await zp.chatDeleteExchange(first));
-  assert.equal(existsSync(paste.path), false);
+  assert.equal(isHeld(paste), false);
 });
 
 test("a copied project's chat and a fork keep what the first chat was given when that is deleted", async (t) => {
-  const app = agentsFor(t);
+  const clock = turnedClock(Date.now());
+  const app = agentsFor(t, { clock });
   const domain = createAttachments(app.host, { ...app.rooms, shell: app.shell });
   domain.operations?.(app.registry);
   app.turns.setParticipants([...Object.values(app.turns.participants), domain.participant]);
@@ -165,9 +205,12 @@ test("a copied project's chat and a fork keep what the first chat was given when
     [() => zp.chatDelete(fork), false],
   ] as const) {
     given(await step());
-    assert.equal(existsSync(paste.path), isThere, `${step}`);
-    assert.equal(existsSync(older.path), true, "a copy that nobody noted may have it");
+    assert.equal(isHeld(paste), isThere, `${step}`);
   }
+  await clock.turn(60 * 24 * 3600_000);
+  given(await zp.keepUnsentFiles([]));
+  assert.equal(existsSync(paste.path), false);
+  assert.equal(existsSync(older.path), true, "a copy that nobody noted may have it");
 });
 
 test("a picture goes as it is, redrawn, or not at all", async (t) => {

@@ -317,7 +317,7 @@ test("a fault while chats are listed or one is opened is answered with its messa
   registerChatOperations(registry, {
     chats,
     folders: { add() {}, has: () => true },
-    keptFiles: { tookOver() {} },
+    keptFiles: { mayLack: () => false, tookOver() {} },
     clock: turnedClock(),
     models: { autoSettings: (_, sent) => sent },
     activityOf: () => assert.fail(),

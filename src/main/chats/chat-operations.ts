@@ -37,7 +37,7 @@ const MAX_SUMMED_CHATS = 2000;
 export interface ChatOperationParts {
   chats: ChatStore;
   folders: Pick<OwnFolders, "add" | "has">;
-  keptFiles: Pick<KeptFiles, "tookOver">;
+  keptFiles: Pick<KeptFiles, "mayLack" | "tookOver">;
   clock: Clock;
   models: Pick<AgentModels, "autoSettings">;
   activityOf(chatId: string): Pick<ListedChat, "activeStartedAt" | "jobRunning" | "asksUser">;

@@ -2,7 +2,7 @@
  * Whoever copies a project's folder copies its chats, ids included. All that the app holds for a chat goes by its id, so
  * the two would show each other's words. Each chat of the copy gets an id of its own when the copy is first listed.
  */
-import type { ChatIndexRow, ChatRecord } from "../../common/contract/records/chat.ts";
+import type { ChatAddress, ChatIndexRow, ChatRecord } from "../../common/contract/records/chat.ts";
 import { behindLinks } from "../base/files/links.ts";
 import type { ChatStore } from "./agent-chats.ts";
 import { newChatId } from "./chat-record.ts";
@@ -12,7 +12,11 @@ import { NO_THREADS } from "./thread-knowledge.ts";
 
 type Files = Pick<ChatStore, "listChats" | "loadChat" | "hasChat" | "homeOf" | "replaceChat">;
 
-export function createOwnChatList(files: Files, keptFiles: Pick<KeptFiles, "tookOver">, now: () => number) {
+export function createOwnChatList(
+  files: Files,
+  keptFiles: Pick<KeptFiles, "mayLack" | "tookOver">,
+  now: () => number,
+) {
   /** The project that each id was listed for. */
   const owners = new Map<string, string>();
   /** The chats that were listed with their id. One may be at work by now, so it keeps that until the next start. */
@@ -31,8 +35,15 @@ export function createOwnChatList(files: Files, keptFiles: Pick<KeptFiles, "took
     if (!isTaken) {
       owners.set(id, repoPath);
       listed.add(file);
+      // The original was deleted before its copy was listed, or it was brought back.
+      if (keptFiles.mayLack(id)) void keepFilesOf({ repoPath, chatId: id });
     }
     return isTaken;
+  }
+
+  async function keepFilesOf(address: ChatAddress): Promise<void> {
+    const chat = await files.loadChat(address);
+    if (chat) keptFiles.tookOver(address.chatId, chat);
   }
 
   async function renew(repoPath: string, rows: ChatIndexRow[]): Promise<void> {

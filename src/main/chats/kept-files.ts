@@ -1,9 +1,9 @@
 /**
  * A pasted text or picture lies nowhere else, so it is kept for as long as a chat that it was sent in, or a copy or fork of
- * that. Each has a folder of its own, in which small files name those chats.
+ * that, and a month longer. Each has a folder of its own, in which small files name those chats.
  */
 import { randomUUID } from "node:crypto";
-import { existsSync, readdirSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync, renameSync, rmSync, statSync, utimesSync, writeFileSync } from "node:fs";
 import { mkdir, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import type { ChatRecord } from "../../common/contract/records/chat.ts";
@@ -14,6 +14,8 @@ import { attempt } from "../base/thrown.ts";
 import { sanitizeId } from "./disk/chat-paths.ts";
 
 const CHAT_PREFIX = "of-";
+/** The chat has let go of it. A copy of the project that the app hasn't listed yet may have the same chat. */
+const FORMER_PREFIX = "was-of-";
 /** In a folder whose file no chat has had yet. Older versions made none, and what they left may be in any chat. */
 const UNSENT = "unsent";
 /**
@@ -22,6 +24,7 @@ const UNSENT = "unsent";
  */
 const NAMES_ALL = "names-all-chats";
 const UNSENT_MS = 24 * 60 * 60 * 1000;
+const FORMER_MS = 30 * UNSENT_MS;
 
 type Words = Pick<ChatRecord, "messages" | "rewound" | "keptTalks">;
 
@@ -31,7 +34,10 @@ export function createKeptFiles(dataDir: string, clock: Clock) {
   const tops = [PASTES_FOLDER, FILES_FOLDER].map((name) => join(dataDir, name));
   const folders = () =>
     tops.filter((top) => existsSync(top)).flatMap((top) => readdirSync(top).map((name) => join(top, name)));
-  const chatsOf = (folder: string) => readdirSync(folder).filter((name) => name.startsWith(CHAT_PREFIX));
+  const notesIn = (folder: string, prefix: string) =>
+    readdirSync(folder).filter((name) => name.startsWith(prefix));
+  /** Read once, since a long list of chats is compared with it. What is let go of later counts from the next start on. */
+  let formerChats: Set<string> | undefined;
 
   /** The folder of a file that is ours; empty for any other, whatever a chat's file names. */
   function folderOf({ path }: Attachment): string {
@@ -64,6 +70,7 @@ export function createKeptFiles(dataDir: string, clock: Clock) {
   function hold(chatId: string, folders: readonly string[]): void {
     for (const folder of folders) {
       writeFileSync(join(folder, CHAT_PREFIX + sanitizeId(chatId)), "", { mode: 0o600 });
+      rmSync(join(folder, FORMER_PREFIX + sanitizeId(chatId)), { force: true });
       const unsent = join(folder, UNSENT);
       if (existsSync(unsent)) renameSync(unsent, join(folder, NAMES_ALL));
     }
@@ -71,10 +78,21 @@ export function createKeptFiles(dataDir: string, clock: Clock) {
 
   function letGo(chatId: string, folders: readonly string[]): void {
     for (const folder of new Set(folders)) {
-      rmSync(join(folder, CHAT_PREFIX + sanitizeId(chatId)), { force: true });
-      if (chatsOf(folder).length === 0 && existsSync(join(folder, NAMES_ALL)))
-        rmSync(folder, { recursive: true, force: true });
+      const note = join(folder, CHAT_PREFIX + sanitizeId(chatId));
+      if (!existsSync(note)) continue;
+      const now = new Date(clock.now());
+      utimesSync(note, now, now);
+      renameSync(note, join(folder, FORMER_PREFIX + sanitizeId(chatId)));
     }
+  }
+
+  const isOlder = (note: string, ms: number) => clock.now() - statSync(note).mtimeMs > ms;
+
+  function isOver(folder: string): boolean {
+    const unsent = join(folder, UNSENT);
+    if (existsSync(unsent)) return isOlder(unsent, UNSENT_MS);
+    if (!existsSync(join(folder, NAMES_ALL)) || notesIn(folder, CHAT_PREFIX).length > 0) return false;
+    return notesIn(folder, FORMER_PREFIX).every((name) => isOlder(join(folder, name), FORMER_MS));
   }
 
   return {
@@ -84,6 +102,12 @@ export function createKeptFiles(dataDir: string, clock: Clock) {
 
     /** The chat has these words from another one, which may be deleted first. A full disk keeps no chat from its list. */
     tookOver: (chatId: string, words: Words) => void attempt(() => hold(chatId, foldersOf(words))),
+
+    /** Whether a chat with this id has let go of a file that it may need after all, since it is there. */
+    mayLack(chatId: string): boolean {
+      formerChats ??= new Set(folders().flatMap((folder) => notesIn(folder, FORMER_PREFIX)));
+      return formerChats.has(FORMER_PREFIX + sanitizeId(chatId));
+    },
 
     /** Null for a chat that could not be read. */
     deleted(chatId: string, chat: Words | null): void {
@@ -101,11 +125,9 @@ export function createKeptFiles(dataDir: string, clock: Clock) {
 
     /** `used` are the names of the folders whose files still wait in a message box or a queue. */
     sweep(used: readonly string[]): void {
-      for (const folder of folders().filter((folder) => !used.includes(basename(folder)))) {
-        const unsent = statSync(join(folder, UNSENT), { throwIfNoEntry: false });
-        if (unsent && clock.now() - unsent.mtimeMs > UNSENT_MS)
+      for (const folder of folders())
+        if (!used.includes(basename(folder)) && isOver(folder))
           rmSync(folder, { recursive: true, force: true });
-      }
     },
   };
 }
