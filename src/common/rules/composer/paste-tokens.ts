@@ -61,6 +61,25 @@ export function pastesIn(text: string, paths: readonly string[]): { token: strin
   return tokens.length === files.length ? tokens.map((token, at) => ({ token, path: files[at]! })) : [];
 }
 
+/**
+ * What a message keeps of its files when its words are changed: a paste goes with its token. Where it can't be told which
+ * file is whose, no paste stays unless every token does.
+ */
+export function filesAfterEdit<Kept extends { path: string }>(
+  files: readonly Kept[],
+  before: string,
+  after: string,
+): Kept[] {
+  const pastes = pastesIn(
+    before,
+    files.map(({ path }) => path),
+  );
+  const stays = pastes.filter(({ token }) => after.includes(token)).map(({ path }) => path);
+  const tokens = before.match(ANY_TOKEN)?.join();
+  const keepsAll = tokens !== undefined && tokens === after.match(ANY_TOKEN)?.join();
+  return files.filter(({ path }) => keepsAll || !isSavedPaste(path) || stays.includes(path));
+}
+
 /** The order in which a message names the files of its pastes. */
 export function byNumber(one: string, other: string): number {
   return tokenNumber(one) - tokenNumber(other);

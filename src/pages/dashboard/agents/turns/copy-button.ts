@@ -6,7 +6,10 @@ import { copyText } from "../../../shared/clipboard.ts";
 const COPIED_MS = 1400;
 
 /** Every Copy of the conversation. The text is asked for at the click, and the outcome shows on the button itself. */
-export function copyButton(label: string, text: (button: HTMLElement) => string): HTMLButtonElement {
+export function copyButton(
+  label: string,
+  text: (button: HTMLElement) => string | Promise<string>,
+): HTMLButtonElement {
   const button = copyButtonElement({ tip: label });
   let reset = 0;
   const rest = () => {
@@ -17,7 +20,7 @@ export function copyButton(label: string, text: (button: HTMLElement) => string)
 
   onPress(button, async () => {
     rest();
-    if (!(await copyText(text(button)))) return describe(button, "Could not copy. Try again.");
+    if (!(await copyText(await text(button)))) return describe(button, "Could not copy. Try again.");
     button.classList.add("is-done");
     describe(button, "Copied");
     reset = window.setTimeout(rest, COPIED_MS);

@@ -117,8 +117,13 @@ export function pasteFromFile(token: string, path: string): HeldPaste {
 }
 
 async function readPaste(held: HeldPaste): Promise<void> {
-  const file = await answerOf(window.zpAgent.previewReadFile({ path: held.path }));
-  if (file.ok) held.text = file.content ?? "";
+  held.text = await savedPasteText(held.path);
+}
+
+/** Empty for one that is gone or too long. */
+export async function savedPasteText(path: string): Promise<string> {
+  const file = await answerOf(window.zpAgent.previewReadFile({ path }));
+  return (file.ok && file.content) || "";
 }
 
 /** A paste has got its file. */

@@ -2,6 +2,7 @@
 import type { ChatMessage, UserMessage } from "../../../../../common/contract/records/chat-message.ts";
 import type { SeenHere } from "../../../../../common/rules/chats/seen-here.ts";
 import { exchangesIn } from "../../../../../common/rules/chats/turns.ts";
+import { filesAfterEdit } from "../../../../../common/rules/composer/paste-tokens.ts";
 import { h } from "../../../../design/elements.ts";
 import { countLabel } from "../../../../shared/formats.ts";
 import { belongsToInputMethod, command } from "../../../../shared/key-presses.ts";
@@ -142,7 +143,8 @@ async function replaceFrom(edit: Edit, text: string, later: number): Promise<voi
   // A turn may have begun while the question was open.
   if (!space || editing.edit !== edit || refuseWhileAnswering(chatId, "edit")) return;
   const { messages: held = [], cwd = "" } = chatBodyOf(chatId) ?? {};
-  const correction = askAgain([{ ...message, text }], held);
+  const attachments = filesAfterEdit(message.attachments ?? [], message.text, text);
+  const correction = askAgain([{ ...message, text, attachments }], held);
   const replaced = held.slice(held.findIndex(({ id }) => id === message.id));
   edit.isSending = true;
   const rewound = await makeRoomFor(correction, "edit", chatId, message.id);

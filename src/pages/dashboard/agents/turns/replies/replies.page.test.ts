@@ -180,6 +180,27 @@ test("a correction outlasts a redraw and a failed rewind, and then replaces its 
   );
 });
 
+test("a pasted text that is taken out of a message doesn't go with its correction", async () => {
+  const token = (number: number, lines: number) => `[Pasted text #${number} +${lines} lines]`;
+  const attachments = ["/a.txt", "/agent-pastes/1", "/agent-pastes/2"].map((path) => ({ path, name: path }));
+  const names = (...numbers: number[]) => numbers.map((number) => attachments[number]!.path).join("\n");
+  for (const [before, after, files] of [
+    [`${token(2, 60)} and ${token(1, 90)}`, `Only ${token(2, 60)}`, names(0, 2)],
+    [`${token(2, 60)} and ${token(1, 90)}`, "Just say hello", names(0)],
+    // Two messages that were asked again as one can have the same token.
+    [`${token(1, 90)} and ${token(1, 90)}`, `${token(1, 90)} and ${token(1, 90)}`, names(0, 1, 2)],
+    [`${token(1, 90)} and ${token(1, 90)}`, `Only ${token(1, 90)}`, names(0)],
+  ] as const) {
+    await openWith([user(before, { attachments }), said("Read."), closing()]);
+    allowRewind();
+    all('[aria-label="Edit and send again"]')[0]!.click();
+    editBox()!.value = after;
+    await person.press("Enter");
+    await until(() => sent().length);
+    assert.deepEqual(sent(), [`${files}\n\n${after}`]);
+  }
+});
+
 test("a correction left half-written is there at the next Edit, until it is cancelled or sent", async () => {
   const other = chatRecord({ messages: exchange("Elsewhere", "Yes.") });
   const chatId = await openWith([...exchange("One", "First."), ...exchange("Two", "Second.")], [other]);
