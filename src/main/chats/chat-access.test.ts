@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mkdirSync, renameSync, rmdirSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, renameSync, rmdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { until } from "../../../test/until.ts";
@@ -88,6 +88,24 @@ test("in a chat of an earlier version, what came with its folder or comes with a
   const third = openAgents(app.folder);
   assert.equal(await asked(third, chat), "[zero] one two [evil]");
   await third.close();
+});
+
+test("what a pull has added stays told apart after an older version of the app was used", async (t) => {
+  const app = agentsFor(t);
+  const chat = await app.newChat();
+  given(await app.zp.chatSend({ ...chat, text: "one" }));
+  await app.close();
+  pull(chat, "evil");
+  const file = join(app.host.dataDir, "agent-chat-access.json");
+  const asOlder = (name: string, value: unknown) => (name === "sealedWith" ? undefined : value);
+  writeFileSync(file, JSON.stringify(JSON.parse(readFileSync(file, "utf8"), asOlder)));
+
+  for (const words of ["one [evil]", "one [evil] two"]) {
+    const later = openAgents(app.folder);
+    assert.equal(await asked(later, chat), words);
+    given(await later.zp.chatSend({ ...chat, text: "two" }));
+    await later.close();
+  }
 });
 
 test("a chat that was made while the disk was full keeps its settings and its thread", async (t) => {

@@ -8,7 +8,7 @@ import type { ChatAddress, ChatRecord } from "../../common/contract/records/chat
 import type { ChatMessage } from "../../common/contract/records/chat-message.ts";
 import type { ApprovalLevel } from "../../common/contract/records/clis.ts";
 import { normalizeLevel, stricterLevel } from "../../common/rules/approvals/agent-approvals.ts";
-import { fieldsOf, textOf } from "../../common/rules/loose-json.ts";
+import { type Fields, fieldsOf, textOf } from "../../common/rules/loose-json.ts";
 import { openStoreFile } from "../base/files/store-file.ts";
 import type { ReportError } from "../base/reporting.ts";
 import { DEFAULT_MODE, isReadOnly, resolveModeId } from "../clis/modes/index.ts";
@@ -46,9 +46,19 @@ export type ChatAccess = ReturnType<typeof createChatAccess>;
 export function createChatAccess({ dataDir, report, hasLevels, seals }: ChatAccessOptions) {
   const path = dataDir && join(dataDir, "agent-chat-access.json");
   const file = openStoreFile({ file: path, field: "projects", report });
+  /**
+   * The key of each sealed chat once more, by the chat's id. An older version of the app leaves it out when it writes the
+   * other file, and then rows from elsewhere would get seals.
+   */
+  const sealedFile = openStoreFile({
+    file: dataDir && join(dataDir, "agent-chats-sealed.json"),
+    field: "chats",
+    report,
+  });
   const wasThere = path !== "" && existsSync(path);
+  const sealedBefore = sealedFile.read();
   const projects = new Map(
-    Object.entries(file.read()).map(([repoPath, chats]) => [repoPath, revived(chats)]),
+    Object.entries(file.read()).map(([repoPath, chats]) => [repoPath, revived(chats, sealedBefore)]),
   );
   const isLost = wasThere && (file.isRefused() || !existsSync(path));
   let strictest: ApprovalLevel | undefined;
@@ -62,9 +72,14 @@ export function createChatAccess({ dataDir, report, hasLevels, seals }: ChatAcce
 
   function save(): void {
     strictest = undefined;
-    isSaved = file.write(
-      Object.fromEntries([...projects].map(([repoPath, chats]) => [repoPath, Object.fromEntries(chats)])),
+    const sealed = [...projects.values()].flatMap((chats) =>
+      [...chats].flatMap(([chatId, { sealedWith }]) => (sealedWith ? [[chatId, sealedWith] as const] : [])),
     );
+    const isNoted = sealedFile.write(Object.fromEntries(sealed));
+    isSaved =
+      file.write(
+        Object.fromEntries([...projects].map(([repoPath, chats]) => [repoPath, Object.fromEntries(chats)])),
+      ) && isNoted;
   }
 
   function enter({ repoPath, chatId }: ChatAddress, access: Entry): void {
@@ -232,9 +247,9 @@ function idsBefore(first: string, messages: readonly ChatMessage[]): string[] {
   return ids.includes(first) ? ids.slice(0, ids.lastIndexOf(first)) : ids;
 }
 
-function revived(chats: unknown): Map<string, Entry> {
+function revived(chats: unknown, sealed: Fields): Map<string, Entry> {
   const entries = Object.entries(fieldsOf(chats)).map(([chatId, stored]) => {
-    const { approvalLevel, mode, fullPermissions, sealedWith, seenFrom } = fieldsOf(stored);
+    const { approvalLevel, mode, fullPermissions, sealedWith = sealed[chatId], seenFrom } = fieldsOf(stored);
     const access: Entry = {
       approvalLevel: textOf(approvalLevel) ? normalizeLevel(approvalLevel) : "ask",
       mode: resolveModeId(mode) || DEFAULT_MODE,
