@@ -38,6 +38,8 @@ export function followPageFiles({ id, session }: Target) {
   const asked = new Map<string, string>();
   let missing: string[] = [];
   const connections = new Set<string>();
+  /** To the last address. It may be a file to save, or empty, and then the page stays. */
+  let answer: Loaded | undefined;
   let isFormsAnswer = false;
   /** Most servers answer a form with the address of the page that thanks for it. */
   let isThanks = false;
@@ -57,13 +59,17 @@ export function followPageFiles({ id, session }: Target) {
   });
   session.on("Network.responseReceived", ({ requestId, frameId, type, response }) => {
     const isPage = type === "Document" && frameId === id;
-    if (isPage) {
-      forget();
-      if (isThanks) hasSent();
-    }
-    if (type === "EventSource") connections.add(requestId);
+    if (isPage) answer = { url: response.url, request: requestId, isPage };
+    else if (type === "EventSource") connections.add(requestId);
     else if (PARTS.test(type) && isOnThisComputer(response.url))
       loaded.push({ url: response.url, request: requestId, isPage });
+  });
+  session.on("Page.frameNavigated", ({ frame }) => {
+    if (frame.id !== id) return;
+    forget();
+    if (answer?.request !== frame.loaderId || !isOnThisComputer(answer.url)) return;
+    loaded.push(answer);
+    if (isThanks) hasSent();
   });
   session.on("Network.loadingFailed", ({ requestId }) => {
     if (asked.has(requestId)) missing.push(asked.get(requestId)!);

@@ -115,7 +115,8 @@ before(async () => {
         .end(`<title>${method}</title><link rel="icon" href="data:,"><link rel="stylesheet" href="/style.css">
           <style>button { position: absolute; left: 0; width: 300px; height: 40px }</style>
           <form method="post"><button style="top: 0"></form>
-          <form method="post" action="/broken"><button style="top: 40px"></form>`),
+          <form method="post" action="/broken"><button style="top: 40px"></form>
+          <form method="post" action="/file"><button style="top: 80px"></form>`),
     "/style.css": (response) =>
       response.setHeader("content-type", "text/css").end(readFileSync(join(folder, "style.css"))),
     "/changes": (response) =>
@@ -629,6 +630,16 @@ test("what a server says to a form, or fails to say, is told apart and stays whe
   writeFileSync(style, "h1 { color: red }");
   const { view, click, titled, takesInput, events } = await visit("/order");
   assert.equal(view.state().isFormsAnswer, false);
+  click(row(2));
+  await until(() => events.pop() === "download");
+  site.asked.length = 0;
+  writeFileSync(style, "h1 { color: green }");
+  await view.followFiles();
+  await until(() => site.asked.filter((path) => path === "/order").length > 1, "the page that stayed");
+  assert.equal(site.asked.includes("/file"), false);
+
+  await titled("GET");
+  await takesInput();
   click(row(0));
   await titled("POST");
   assert.equal(view.state().isFormsAnswer, true);
