@@ -84,9 +84,10 @@ test("a page without a server follows what lies beside it", async (t) => {
   await page.follows(join(folder, "css/main.css"));
 });
 
-test("a page whose server was down is loaded once that answers", async (t) => {
+test("a page whose server was down is loaded once that is up, and asked for by nothing else", async (t) => {
+  let requests = 0;
   const listen = async (port = 0): Promise<Server> => {
-    const server = createServer((_, response) => response.end("Hello")).listen(port, "127.0.0.1");
+    const server = createServer(() => requests++).listen(port, "127.0.0.1");
     await once(server, "listening");
     t.after(() => server.close());
     return server;
@@ -97,7 +98,7 @@ test("a page whose server was down is loaded once that answers", async (t) => {
   const page = pageAt(t, `http://localhost:${port}/`, "");
   const asks = async () => {
     await page.clock.turn(10_000);
-    await setTimeout(20);
+    await setTimeout(400);
   };
   page.tab.error = "Nothing answers.";
   page.pages.failed(page.tab, "ERR_CONNECTION_REFUSED");
@@ -112,13 +113,34 @@ test("a page whose server was down is loaded once that answers", async (t) => {
   page.tab.error = "";
   await asks();
   assert.equal(page.reloads, 1);
+  assert.equal(requests, 0);
 
-  // The form may be what ended the server, and would end it at each start.
-  Object.assign(page, { isFormsAnswer: true });
+  // The page has ended the server, and would end it at each start.
   page.tab.error = "It broke off without an answer.";
   page.pages.failed(page.tab, "ERR_EMPTY_RESPONSE");
   for (let time = 0; time < 3; time++) await asks();
   assert.equal(page.reloads, 1);
+
+  // Much later, or when nobody listened, that says nothing of the page.
+  await page.clock.turn(100_000);
+  page.pages.failed(page.tab, "ERR_EMPTY_RESPONSE");
+  await until(async () => {
+    await asks();
+    return page.reloads === 2;
+  });
+  page.pages.failed(page.tab, "ERR_CONNECTION_REFUSED");
+  await until(async () => {
+    await asks();
+    return page.reloads === 3;
+  });
+
+  // So may a form have done, whoever sent it.
+  await page.clock.turn(100_000);
+  Object.assign(page, { isFormsAnswer: true });
+  page.tab.error = "It broke off without an answer.";
+  page.pages.failed(page.tab, "ERR_EMPTY_RESPONSE");
+  for (let time = 0; time < 3; time++) await asks();
+  assert.equal(page.reloads, 3);
 });
 
 test("a page whose port another user has taken is not loaded", { skip }, async (t) => {
@@ -127,7 +149,7 @@ test("a page whose port another user has taken is not loaded", { skip }, async (
   page.pages.failed(page.tab, "ERR_CONNECTION_REFUSED");
   for (let time = 0; time < 3; time++) {
     await page.clock.turn(10_000);
-    await setTimeout(100);
+    await setTimeout(400);
   }
   assert.equal(page.reloads, 0);
 });

@@ -1,9 +1,8 @@
 /**
  * Keeps the pages of this computer up to date. They are looked at when a file was written from which they may be made, and
- * one whose server was down is loaded once that answers.
+ * one whose server was down is loaded once that is up.
  */
-import { get as getPlain } from "node:http";
-import { get as getSecure } from "node:https";
+import { connect } from "node:net";
 import { dirname } from "node:path";
 import { fileURLToPath } from "node:url";
 import { isLocalServer } from "../../../common/rules/preview/address.ts";
@@ -19,8 +18,13 @@ const LOOKS_MS = [0, 1200, 4000, 12_000];
 const ECHO_MS = 200;
 /** The longer a server has been down, the rarer it is asked. */
 const PAUSE = { shortest: 1000, longest: 10_000, share: 0.1 };
-const ANSWER_LIMIT_MS = 5000;
+const CONNECT_LIMIT_MS = 5000;
+/** A container's port takes connections before its server does, and drops them at once. */
+const HOLD_MS = 300;
+const REFUSED = "ERR_CONNECTION_REFUSED";
 const SERVER_IS_DOWN = /^ERR_(?:CONNECTION_(?:REFUSED|RESET|CLOSED)|EMPTY_RESPONSE)/;
+/** For so long, a page that the app has loaded by itself may be what ends its server. */
+const OWN_LOAD_MS = 60_000;
 
 export interface LocalPagesParts {
   isSeen(tab: Tab): boolean;
@@ -46,6 +50,7 @@ export function createLocalPages({ os, clock }: Pick<Host, "os" | "clock">, part
     #wasEcho = false;
     #looks: CancelTimer[] = [];
     #question: CancelTimer | undefined;
+    #loadedAt = Number.NEGATIVE_INFINITY;
 
     constructor(tab: Tab, folder: string, depth?: number) {
       this.#tab = tab;
@@ -76,13 +81,20 @@ export function createLocalPages({ os, clock }: Pick<Host, "os" | "clock">, part
       const own = clock.after(
         Math.min(PAUSE.longest, Math.max(PAUSE.shortest, down * PAUSE.share)),
         async () => {
-          const answers = tab.error && (await givesAnswer(url));
+          const isUp = tab.error && (await takesConnections(url));
           if (!tab.error || this.#question !== own) return;
-          if (answers && !parts.isInUse(tab)) tab.view.reload();
-          else this.awaitServer(url, since);
+          if (isUp && !parts.isInUse(tab)) {
+            this.#loadedAt = clock.now();
+            tab.view.reload();
+          } else this.awaitServer(url, since);
         },
       );
       this.#question = own;
+    }
+
+    /** Loaded again at each start of its server, such a page would end it each time. */
+    mayHaveEndedServer(code: string): boolean {
+      return code !== REFUSED && isRecent(clock, this.#loadedAt, OWN_LOAD_MS);
     }
 
     leaveServer(): void {
@@ -139,7 +151,8 @@ export function createLocalPages({ os, clock }: Pick<Host, "os" | "clock">, part
       // Whatever the form ordered may have been done, and may be what ended the server.
       if (isFormsAnswer || !SERVER_IS_DOWN.test(code) || !isLocalServer(url)) return;
       if (!pages.has(tab)) pages.set(tab, new LocalPage(tab, ""));
-      pages.get(tab)!.awaitServer(url);
+      const page = pages.get(tab)!;
+      if (!page.mayHaveEndedServer(code)) page.awaitServer(url);
     },
 
     close(): void {
@@ -157,20 +170,24 @@ function fileOf(url: string): string {
 }
 
 /**
- * Whatever it says: the page can then tell more than that nobody answers. Another user's server would get the cookies that
+ * The page itself isn't asked for: that may take long, or end the server. Another user's server would get the cookies that
  * were meant for the one before.
  */
-async function givesAnswer(url: string): Promise<boolean> {
-  const get = url.startsWith("https:") ? getSecure : getPlain;
+async function takesConnections(url: string): Promise<boolean> {
   if (!(await isOwnServer(url))) return false;
-  return new Promise((resolve) => {
-    const options = { rejectUnauthorized: false, agent: false, signal: AbortSignal.timeout(ANSWER_LIMIT_MS) };
-    // A browser knows every name under localhost, and the system mostly that one alone.
-    const address = url.replace(/^(https?:\/\/)[^/:]+\.(?=localhost\b)/i, "$1");
-    const asked = get(address, options, () => {
-      resolve(true);
-      asked.destroy();
+  const { protocol, hostname, port } = new URL(url);
+  // A browser knows every name under localhost, and the system mostly that one alone.
+  const host = hostname.replace(/^.+\.(?=localhost$)/, "").replace(/^\[|\]$/g, "");
+  const socket = connect({ host, port: Number(port) || (protocol === "https:" ? 443 : 80) });
+  return new Promise<boolean>((resolve) => {
+    const limit = setTimeout(resolve, CONNECT_LIMIT_MS, false);
+    socket.on("connect", () => setTimeout(resolve, HOLD_MS, true));
+    socket.on("error", () => resolve(false));
+    socket.on("close", () => {
+      clearTimeout(limit);
+      resolve(false);
     });
-    asked.on("error", () => resolve(false));
-  });
+    // The other end's farewell is only noticed by who reads.
+    socket.resume();
+  }).finally(() => socket.destroy());
 }
