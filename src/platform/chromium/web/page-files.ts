@@ -67,7 +67,7 @@ export function followPageFiles({ id, session }: Target) {
   session.on("Page.frameNavigated", ({ frame }) => {
     if (frame.id !== id) return;
     forget();
-    if (answer?.request !== frame.loaderId || !isOnThisComputer(answer.url)) return;
+    if (!answer || answer.request !== frame.loaderId || !isOnThisComputer(answer.url)) return;
     loaded.push(answer);
     if (isThanks) hasSent();
   });
