@@ -28,6 +28,9 @@ export const UNFINISHED_MESSAGE =
   "The CLI exited without a completed turn. Send another message to recover the saved session.";
 export const UNNAMED_ERROR = "The agent reported an error.";
 
+/** How long Codex may be without its service before the chat says so. Its five quick tries take about as long. */
+export const LONG_BREAK_MS = 5000;
+
 /**
  * In tokens, until the CLI measures it. The smallest of each family, so that the context meter fills too early
  * (a nuisance) rather than too late (lost work).

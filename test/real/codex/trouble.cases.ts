@@ -80,6 +80,15 @@ export const CASES: Record<string, RealCase> = {
     assert.doesNotMatch(pc.rows().join("\n"), /new thread|disconnected/);
   },
 
+  async "a chat whose service can't be reached says so, and can be stopped"(open) {
+    const pc = await open({ script: HELLO });
+    pc.model.close();
+    const turn = pc.send("Hello");
+    await until(() => pc.rows().some((row) => /^error: Reconnecting/.test(row)));
+    await pc.app().zp.chatStop(pc.chat);
+    await turn;
+  },
+
   async "a one-shot turn after kept ones is charged only its own tokens, and the context is read"(open) {
     const pc = await open({ script: HELLO });
     for (const text of ["Hello", "Hello"]) given(await pc.send(text));

@@ -243,6 +243,27 @@ test("how a turn fails", async () => {
   }
 });
 
+test("a break in the connection is told of once it has lasted, and again only after another long one", async () => {
+  const { clock, running } = codexEngine();
+  const { cli, all } = await running();
+  const loses = (message: string) =>
+    cli.print(codex.inTurn("error", { error: { message }, willRetry: true }));
+  const answers = () => cli.print(codex.inTurn("item/started", { item: { type: "agentMessage" } }));
+  const told = () => all("retry").map(({ message }) => message);
+  loses("Reconnecting... 1/5");
+  await clock.turn(4000);
+  answers();
+  loses("Reconnecting... 1/5");
+  await clock.turn(4000);
+  loses("Reconnecting... waiting for network");
+  assert.deepEqual(told(), []);
+  await clock.turn(4000);
+  assert.deepEqual(told(), ["Reconnecting... waiting for network"]);
+  answers();
+  loses("Reconnecting... 1/5");
+  assert.equal(told().length, 1);
+});
+
 test("a card shows the change that was announced, masked, and a question that no card can take is refused", async () => {
   const maskSecrets = (value: unknown) =>
     JSON.parse(JSON.stringify(value ?? null).replaceAll("hunter2", "***"));

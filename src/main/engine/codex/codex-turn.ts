@@ -4,7 +4,7 @@ import type { Decision } from "../../../common/rules/approvals/approval-card.ts"
 import { askedTool, codexAnswer, fromCodex } from "../../../common/rules/approvals/approval-codex.ts";
 import { type Fields, fieldsOf, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
 import { realPathIfMade } from "../../base/files/links.ts";
-import { INTERRUPT_GRACE_MS, UNNAMED_ERROR } from "../engine-constants.ts";
+import { INTERRUPT_GRACE_MS, LONG_BREAK_MS, UNNAMED_ERROR } from "../engine-constants.ts";
 import type { KeptProcessPool } from "../processes/kept-process-pool.ts";
 import type { Answer } from "../processes/line-protocol.ts";
 import { accessOf } from "../setup/turn-argv.ts";
@@ -43,6 +43,8 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
   /** Ends the turn, once it is completed. */
   #end?: () => void;
   #lastError: Fields = {};
+  /** Codex has lost its service, and has not been answered since. */
+  #break?: { said: string; isLong: boolean };
   /** A message begins a further turn of Codex's within this one. */
   #startingAnew?: Promise<unknown>;
 
@@ -170,10 +172,11 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
     if (turnId && turnId !== this.#turnId) return;
 
     if (method === "item/agentMessage/delta") this.#showWords(textOf(params.delta));
-    else if (method === "item/started") this.reader.handleRecord({ type: "item.started", item });
+    else if (method === "item/started") this.#itemStarted(item);
     else if (method === "item/completed") this.#itemCompleted(item);
     else if (method === TOKEN_USAGE) this.#count(fieldsOf(params.tokenUsage));
-    else if (method === "error" && !params.willRetry) this.#lastError = fieldsOf(params.error);
+    else if (method === "error" && params.willRetry) this.#triesAgain(textOf(fieldsOf(params.error).message));
+    else if (method === "error") this.#lastError = fieldsOf(params.error);
     else if (method === "turn/completed") void this.#turnCompleted(fieldsOf(params.turn));
   }
 
@@ -203,6 +206,28 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
 
   #showWords(text: string): void {
     if (text && !this.turn.stopped) this.turn.emit({ kind: "delta", channel: "text", text });
+  }
+
+  /** Most breaks are over before anybody could read of them, but without a network Codex tries for ever. */
+  #triesAgain(said: string): void {
+    const known = this.#break;
+    const present = Object.assign(known ?? { isLong: false }, { said });
+    this.#break = present;
+    const tell = () => {
+      if (this.#break === present && !this.turn.stopped)
+        this.turn.emit({ kind: "retry", message: present.said });
+    };
+    if (present.isLong) tell();
+    if (known) return;
+    this.after(LONG_BREAK_MS, () => {
+      present.isLong = true;
+      tell();
+    });
+  }
+
+  #itemStarted(item: Fields): void {
+    this.#break = undefined;
+    this.reader.handleRecord({ type: "item.started", item });
   }
 
   #itemCompleted(item: Fields): void {
