@@ -1,6 +1,7 @@
 /** The user's agent CLIs: how each is found, installed and started, as whom, with which models, modes and variables. */
+import { rm } from "node:fs/promises";
 import type { Domain } from "../base/domain.ts";
-import { scratchTop, sweepScratch } from "../base/files/scratch.ts";
+import { scratchTop, sweepScratch, unpackedIn } from "../base/files/scratch.ts";
 import type { Host } from "../base/host.ts";
 import { useProxy } from "../base/network-proxy.ts";
 import { type AgentModels, buildCoderCommand, createAgentModels } from "./catalog/index.ts";
@@ -102,7 +103,10 @@ export function createClis(
     quitSteps: {
       release: { "login PATH": () => shell.resetLoginPath(), upkeep: upkeep.close },
       // After `release`, which ends the agents. Whatever one of them still leaves goes at the next start.
-      exit: { "removed logins": () => profiles.finishRemovals() },
+      exit: {
+        "removed logins": () => profiles.finishRemovals(),
+        "unpacked libraries": () => rm(unpackedIn(scratch), { recursive: true, force: true }),
+      },
     },
   };
 }

@@ -36,7 +36,15 @@ export async function sweepScratch(top: string, now: number): Promise<void> {
   }
 }
 
+/**
+ * Where the agent programs unpack the libraries that they carry. By themselves they would load what already lies in the
+ * system's temporary folder by that name. Removed when the app quits.
+ */
+export function unpackedIn(top: string): string {
+  return join(top, `unpacked-${process.pid}`);
+}
+
 /** Makes a program and all that it starts put their own temporary files there. */
 export function temporaryIn(folder: string): Environment {
-  return { TMPDIR: folder, TMP: folder, TEMP: folder };
+  return { TMPDIR: folder, TMP: folder, TEMP: folder, BUN_TMPDIR: folder };
 }

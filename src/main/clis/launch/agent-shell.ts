@@ -1,11 +1,13 @@
 /** The one place that decides how an agent CLI is started: as which program, and with which variables and PATH. */
+import { mkdirSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import type { Answer } from "../../../common/contract/answers.ts";
 import { CLI_FACTS, LOGIN_VARIABLES } from "../../../common/rules/clis/agent-clis.ts";
 import type { Os } from "../../../platform/desktop.ts";
 import { type Clock, systemClock } from "../../base/clock.ts";
-import { newScratch } from "../../base/files/scratch.ts";
+import { newScratch, unpackedIn } from "../../base/files/scratch.ts";
 import { type Environment, hostOs } from "../../base/system.ts";
+import { attempt } from "../../base/thrown.ts";
 import { posixRules } from "./agent-shell-posix.ts";
 import { windowsRules } from "./agent-shell-windows.ts";
 import { cursorRefusal } from "./cursor-command.ts";
@@ -108,7 +110,11 @@ export function createAgentShell({
       const launcher = launcherFor(name, pathFor(own));
       if (launcher.error) return { ok: false, error: launcher.error };
       const { command } = launcher;
-      return { ok: true, command, args: [...launcher.args, ...args], env: runEnv(own), cwd: home };
+      // Where it is missing, a program does without its libraries, and says nothing.
+      const BUN_TMPDIR = unpackedIn(scratch);
+      attempt(() => mkdirSync(BUN_TMPDIR, { recursive: true, mode: 0o700 }));
+      const env = runEnv({ BUN_TMPDIR, ...own });
+      return { ok: true, command, args: [...launcher.args, ...args], env, cwd: home };
     },
   };
 }

@@ -2,7 +2,7 @@
  * What a Codex below full access may do, as its own sandbox keeps it: it works in its folders, and writes nothing by
  * which another program knows what to run. From a project it takes words, never programs.
  */
-import { lstatSync, mkdirSync, type Stats } from "node:fs";
+import { lstatSync, mkdirSync, readdirSync, type Stats } from "node:fs";
 import { userInfo } from "node:os";
 import { basename, dirname, isAbsolute, join, relative } from "node:path";
 import { AGENT_CLIS, CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
@@ -211,7 +211,13 @@ function compiledCode(own: string): string[] {
     ...names.map((name) => join(own, name)),
     // The last one lies there whatever TMPDIR says.
     ...[...names, ...needed, ".nx"].map((name) => join(shared, name)),
+    // The libraries that an agent program has unpacked for a terminal. Its releases name them.
+    ...namesIn(shared, `.bun-${uid}-`).map((name) => join(shared, name)),
   ];
+}
+
+function namesIn(folder: string, beginning: string): string[] {
+  return (attempt(() => readdirSync(folder)) ?? []).filter((name) => name.startsWith(beginning));
 }
 
 /**
