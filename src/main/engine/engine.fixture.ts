@@ -2,11 +2,14 @@
 import assert from "node:assert/strict";
 import type { ChildProcess } from "node:child_process";
 import { EventEmitter } from "node:events";
+import { existsSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { setImmediate } from "node:timers/promises";
+import { join } from "node:path";
+import { setImmediate, setTimeout } from "node:timers/promises";
 import { turnedClock } from "../../../test/clock.ts";
 import { type Fields, fieldsOf, parseJson } from "../../common/rules/loose-json.ts";
 import type { Os } from "../../platform/desktop.ts";
+import { upwardsInCheckout } from "../base/files/folders-above.ts";
 import { newScratch } from "../base/files/scratch.ts";
 import { createAgentModels } from "../clis/catalog/index.ts";
 import type { Launch } from "../clis/launch/index.ts";
@@ -82,6 +85,7 @@ export const CHAT: AgentOptions = { warm: true, warmKey: "chat-1", timeoutMs: 0 
 
 interface Surroundings extends Partial<HeadlessEngineOptions> {
   os?: Os;
+  home?: string;
   /** The programs that this computer has. */
   installed?: string[];
   /** What OpenCode says its settings are, when `begin` has it asked. */
@@ -90,6 +94,7 @@ interface Surroundings extends Partial<HeadlessEngineOptions> {
 
 export function puppetEngine({
   os = "linux",
+  home = "/home/ada",
   installed = [],
   opencodeConfig = {},
   ...overrides
@@ -104,7 +109,7 @@ export function puppetEngine({
     reportError: (_source, error) => faults.push(error),
     shell: {
       os,
-      home: "/home/ada",
+      home,
       warmLoginPath: async () => "",
       updateOf: () => undefined,
       resolveExecutable: (name) => (installed.includes(name) ? `/bin/${name}` : ""),
@@ -115,7 +120,7 @@ export function puppetEngine({
         command,
         args: [...args],
         env: { ...(own as Launch["env"]) },
-        cwd: "/home/ada",
+        cwd: home,
       }),
     },
     processes: {
@@ -133,9 +138,17 @@ export function puppetEngine({
   async function begin(options: AgentOptions, prompt = "Hello", how?: SendOptions) {
     const agent = engine.createAgent({ choiceId: "claude:opus", cwd: "/", ...options });
     const heard = listenTo(agent);
+    const before = puppets.length;
     let result: TurnResult | undefined;
     const sent = agent.send(prompt, how).then((ended) => (result = ended));
     await setImmediate();
+    // OpenCode's checkout is asked of the real git first. One may lie above all scratch folders.
+    if (
+      options.choiceId?.startsWith("opencode") &&
+      existsSync(join(upwardsInCheckout(options.cwd ?? "/").at(-1)!, ".git"))
+    )
+      for (let waited = 0; waited < 100 && !result && puppets.length === before; waited++)
+        await setTimeout(10);
     const asked = puppets.at(-1);
     if (asked?.launch.args[0] === "debug" && !asked.exited) {
       asked.stdout.emit("data", `Welcome!\n${JSON.stringify(opencodeConfig, null, 2)}\n`);

@@ -7,10 +7,9 @@ export function upwardsFrom(folder: string): string[] {
   return dirname(here) === here ? [here] : [here, ...upwardsFrom(dirname(here))];
 }
 
-/** From the folder to the top of its checkout. Outside one, `otherwise` says how far. */
-export function upwardsInCheckout(folder: string, otherwise: "itself" | "to the top" = "itself"): string[] {
+/** From the folder to the top of its checkout. Outside one, the folder alone. */
+export function upwardsInCheckout(folder: string): string[] {
   const folders = upwardsFrom(folder);
   const top = folders.findIndex((each) => existsSync(join(each, ".git")));
-  if (top < 0 && otherwise === "to the top") return folders;
   return folders.slice(0, Math.max(top, 0) + 1);
 }

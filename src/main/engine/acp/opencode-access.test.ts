@@ -1,8 +1,9 @@
 import assert from "node:assert/strict";
-import { symlinkSync } from "node:fs";
+import { rmSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { scratchFolder } from "../../../../test/folders.ts";
+import { git, made, repository } from "../../../../test/git.ts";
 import { fieldsOf } from "../../../common/rules/loose-json.ts";
 import { writeWhole } from "../../base/files/whole-file.ts";
 import type { AgentOptions } from "../agent-options.ts";
@@ -18,6 +19,17 @@ async function envOf(options: AgentOptions, opencodeConfig = {}) {
 }
 
 const FULL = { fullPermissions: true };
+
+/** Empty where OpenCode is started. */
+async function refusalIn(cwd: string, level: AgentOptions, home?: string): Promise<string> {
+  const { outcome } = await puppetEngine({ home }).begin({
+    ...CHAT,
+    ...level,
+    choiceId: ACP_CHOICES.opencode,
+    cwd,
+  });
+  return (await outcome())?.error ?? "";
+}
 
 /** What OpenCode makes of a call: the last rule that matches counts, and an agent's come after the general ones. */
 async function verdictsOn(calls: [tool: string, on?: string][], options: AgentOptions, theirs: object) {
@@ -114,19 +126,16 @@ test("OpenCode works only with full access where a project brings a plugin, whic
     [".opencode/command/a.md", "plugin", false],
     [".opencode/plugins/.a/index.mjs", "", true],
     ["../../.opencode/plugin/above-the-checkout.js", "", false],
+    // Git knows no repository there, and OpenCode looks on.
+    ["../../.opencode/plugin/above-a-broken-one.js", "", true],
   ];
   for (const [file, text, isBarred] of cases) {
     const cwd = join(scratchFolder(t), "repo", "shop");
-    writeWhole(join(cwd, "..", ".git", "HEAD"), "");
+    const top = repository(join(cwd, ".."));
+    if (file.includes("broken")) rmSync(join(top, ".git", "HEAD"));
     writeWhole(join(cwd, file), text);
     for (const level of [{ mode: "planner" }, { fullPermissions: false, approval: "ask" }, FULL] as const) {
-      const { outcome } = await puppetEngine().begin({
-        ...CHAT,
-        choiceId: ACP_CHOICES.opencode,
-        cwd,
-        ...level,
-      });
-      const error = (await outcome())?.error ?? "";
+      const error = await refusalIn(cwd, level);
       assert.equal(/plugins.*brings one/.test(error), isBarred && level !== FULL, file);
     }
   }
@@ -168,4 +177,23 @@ test("every process has a password of its own, which the user's variables can't 
     ),
   );
   assert.ok(passwords.every(Boolean) && passwords[0] !== passwords[1]);
+});
+
+test("OpenCode works only with full access where Git counts more to a project than lies in it, since it reads all that unasked", async (t) => {
+  const home = scratchFolder(t);
+  const shop = repository(join(home, "code", "shop"));
+  const copied = repository(join(home, "code", "copied"));
+  git(copied, "config", "core.worktree", "../../..");
+  git(shop, "worktree", "add", join(home, "code", "fix"));
+  const [inner, plain] = [made(shop, "packages", "app"), made(home, "code", "plain")];
+  const isRefusedIn = async (cwd: string, level: AgentOptions = { mode: "planner" }) =>
+    /reads without a question/.test(await refusalIn(cwd, level, home));
+  assert.deepEqual(
+    await Promise.all([shop, inner, plain, join(home, "code", "fix")].map((cwd) => isRefusedIn(cwd))),
+    [false, false, false, false],
+  );
+  assert.deepEqual([await isRefusedIn(copied), await isRefusedIn(copied, FULL)], [true, false]);
+  // Some keep their settings in a repository that is the whole home folder.
+  repository(home);
+  assert.deepEqual(await Promise.all([shop, plain].map((cwd) => isRefusedIn(cwd))), [false, true]);
 });

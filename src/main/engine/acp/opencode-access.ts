@@ -27,7 +27,8 @@ import { ownGitEnv } from "../setup/own-git.ts";
 import { isOfProject } from "../setup/project-instructions.ts";
 import { accessOf } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
-import { pluginOf } from "./opencode-plugins.ts";
+import { checkoutSeenFrom } from "./opencode-checkout.ts";
+import { pluginIn } from "./opencode-plugins.ts";
 
 type Action = "allow" | "ask" | "deny";
 const ACTIONS: Readonly<Record<Verdict, Action>> = {
@@ -77,10 +78,15 @@ export async function opencodeEnv(setup: TurnSetup): Promise<Environment> {
       ...(await ownGitEnv(settings)),
       ...configured(setup, { ...forEveryAgent({ "**": "deny" }), ...STARTS_NOTHING }),
     };
-  const plugin = pluginOf(settings.cwd, home);
+  const { folders, beyond } = await checkoutSeenFrom(settings.cwd, home, setup.launch([]).env);
+  if (beyond)
+    throw new Error(
+      `OpenCode reads without a question all that Git counts to a project, and here that is ${beyond}. So it works here only with full access. Choose another agent, or give this project a Git repository of its own.`,
+    );
+  const plugin = pluginIn(folders, realPathIfMade(home));
   if (plugin)
     throw new Error(
-      `OpenCode runs a project's plugins whatever it is allowed to do, and ${relative(settings.cwd, plugin)} brings one. So it works here only with full access. Choose another agent, or take that file away.`,
+      `OpenCode runs a project's plugins whatever it is allowed to do, and ${relative(realPathIfMade(settings.cwd), plugin)} brings one. So it works here only with full access. Choose another agent, or take that file away.`,
     );
   const [config, gitEnv] = await Promise.all([
     asking === "auto" ? undefined : presentConfig(setup, { env: NO_PROJECT_SETTINGS }),

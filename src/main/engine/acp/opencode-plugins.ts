@@ -2,7 +2,6 @@
 import { globSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import { isFields, parseJson } from "../../../common/rules/loose-json.ts";
-import { upwardsInCheckout } from "../../base/files/folders-above.ts";
 import { readSmallFile } from "../../base/files/small-file.ts";
 import { attempt } from "../../base/thrown.ts";
 
@@ -10,10 +9,10 @@ const PLUGIN_FOLDERS = [".opencode/plugin", ".opencode/plugins"];
 const SETTINGS = "{.opencode/,}opencode.{json,jsonc}";
 const MAX_SETTINGS_BYTES = 256 * 1024;
 
-/** The file that brings one, or may. OpenCode looks from the folder to the top of its checkout, and of the disk outside one. */
-export function pluginOf(cwd: string, home: string): string | undefined {
+/** The file in one of these folders that brings one, or may. */
+export function pluginIn(searched: readonly string[], home: string): string | undefined {
   // Those in the home folder are the user's own.
-  const folders = upwardsInCheckout(cwd, "to the top").filter((folder) => folder !== home);
+  const folders = searched.filter((folder) => folder !== home);
   // Whatever lies there may be one: which names count changes from release to release.
   const [plugin] = folders
     .flatMap((folder) => PLUGIN_FOLDERS.map((name) => join(folder, name)))
