@@ -1,4 +1,7 @@
-/** What agents and pages open. Unless the user is watching the opener, it joins its own place, behind what is shown. */
+/**
+ * What agents and pages open. Unless the user is watching the opener, it joins its own place, behind what is shown. So does
+ * what an agent opens while the user writes there.
+ */
 import type { AgentTab, AgentTabState, Opener } from "../../../../../common/contract/records/preview.ts";
 import { normalizeBrowserAddress } from "../../../../../common/rules/preview/address.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
@@ -10,8 +13,8 @@ import { openBehind, openPath } from "./file-tabs.ts";
 import { activeTab, addBehind, allTabs, findTab, isShowing, placeKey, selectTab, takeOut } from "./places.ts";
 import { browserTab, openUrl } from "./web-tabs.ts";
 
-export function onOpenUrl({ url, opener, ...from }: { url: string; opener?: string } & Opener): void {
-  if (!opener && !isOffScreen(from)) return void openUrl(url);
+export async function onOpenUrl({ url, opener, ...from }: { url: string; opener?: string } & Opener) {
+  if (!opener && !isOffScreen(from) && !(await isDisturbing(from))) return void openUrl(url);
   const checked = normalizeBrowserAddress(url);
   if (!checked.ok) return;
   const tab = browserTab(checked.url);
@@ -29,8 +32,9 @@ export function onOpenUrl({ url, opener, ...from }: { url: string; opener?: stri
   if (isWatched) selectTab(tab.id);
 }
 
-export function onOpenPath({ path, ...from }: { path: string } & Opener): void {
-  if (isOffScreen(from)) openBehind(path, placeKeyFor(from));
+export async function onOpenPath({ path, ...from }: { path: string } & Opener) {
+  const isInFront = activeTab()?.path === path;
+  if (isOffScreen(from) || (!isInFront && (await isDisturbing(from)))) openBehind(path, placeKeyFor(from));
   else void openPath(path);
 }
 
@@ -74,6 +78,16 @@ export async function changeHands(action: "take-over" | "hand-back"): Promise<vo
 
 function isOffScreen({ chat }: Opener): boolean {
   return Boolean(chat && !paneForChat(chat));
+}
+
+/** The user writes in the preview, and what came in front would take the rest of their words. */
+async function isDisturbing({ chat }: Opener): Promise<boolean> {
+  const field = document.activeElement;
+  const tab = activeTab();
+  if (!chat || !tab || !field?.closest("#agentPreviewPane") || !field.matches(":read-write")) return false;
+  // A page has the keyboard as soon as it is clicked.
+  if (!field.closest("#agentPreviewNative") || tab.agent?.takenOver) return true;
+  return (await window.zpAgent.previewFilledIn([tab.id]).catch(() => [])).length > 0;
 }
 
 function placeKeyFor({ chat, place }: Opener): string {

@@ -215,6 +215,24 @@ test("what an unseen page or chat opens waits in its own place, behind a dot", a
   assert.deepEqual([strip(), hasDot()], ["a [ad.test] gone.pdf", false]);
 });
 
+test("what an agent opens while the user writes in the preview waits behind that, and a page's own new tab doesn't", async () => {
+  await openShop();
+  haveFiles();
+  const [a] = await openPages("a");
+  const opens = (url: string) => push("onPreviewOpenUrl", { url, chat: "shop" });
+  await opens("https://b.test/");
+  assert.equal(strip(), "a [b.test]");
+
+  await click("a");
+  document.querySelector<HTMLElement>("#agentPreviewNative textarea")!.focus();
+  bridge.answer("previewFilledIn", (ids) => ids);
+  await opens("https://c.test/");
+  await push("onPreviewOpenPath", { path: "/plan.pdf", chat: "shop" });
+  assert.deepEqual([strip(), hasDot()], ["[a] b.test c.test plan.pdf", true]);
+  await push("onPreviewOpenUrl", { url: "https://d.test/", opener: a });
+  assert.equal(strip(), "a b.test c.test plan.pdf [d.test]");
+});
+
 test("an agent's tab leaves a closed panel closed, can be taken over, and follows its chat", async () => {
   await openShop();
   const owner = { id: "t", agent: "Claude", chatTitle: "Shop", chat: "shop" };
