@@ -1,10 +1,11 @@
 /** What a repository brings along that could start programs: its settings and hooks, and files that others obey. */
-import { existsSync, statSync } from "node:fs";
+import { existsSync, readdirSync, statSync } from "node:fs";
 import { basename, delimiter, dirname, join, resolve } from "node:path";
 import { holdsPath } from "../../common/rules/projects/folder-path.ts";
 import { upwardsFrom, upwardsInCheckout } from "../base/files/folders-above.ts";
 import { withoutLineEnd } from "../base/files/lines.ts";
 import { realPathIfMade } from "../base/files/links.ts";
+import { readSmallFile } from "../base/files/small-file.ts";
 import { steeringFilesIn } from "../base/files/steering-files-in.ts";
 import type { RunResult } from "../base/programs/run-program.ts";
 import type { Environment } from "../base/system.ts";
@@ -82,6 +83,7 @@ const BETWEEN_WORDS = /[\s"';|&()!=]+/;
 
 /** Of those inside one another. Each costs a few starts of git. */
 const MOST_REPOSITORIES = 60;
+const MOST_HOOK_BYTES = 64 * 1024;
 /** Below the home folder. */
 const USERS_SETTINGS = [".gitconfig", ".config/git/config"];
 
@@ -95,6 +97,8 @@ interface Fetching {
 interface OwnPrograms extends Fetching {
   /** The repository's settings and hooks have git start programs even when it only looks. */
   isTrap: boolean;
+  /** The settings that do so, and the hook. Undefined when nobody can tell. */
+  programs?: readonly string[];
   /** Its settings have git work in another folder, or show or read a file from there. */
   isElsewhere?: boolean;
 }
@@ -168,23 +172,21 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
     );
   }
 
-  /** Whether one of the folder's repositories does: git looks into those inside as well. */
-  async function isAnywhere<Does extends string>(
-    does: Does,
-    look: (folder: string) => Promise<Record<Does, boolean> & Pick<Fetching, "inner">>,
+  /** What is told of the folder's repository, and of those inside, as git looks into them too. Null for one too many. */
+  async function toldOfAll<Told extends Pick<Fetching, "inner">>(
+    look: (folder: string) => Promise<Told>,
     folder: string,
     seen = new Set<string>(),
-  ): Promise<boolean> {
+  ): Promise<(Told | null)[]> {
     // A copied one may lead back to itself, by ever longer ways.
     const real = realPathIfMade(folder);
-    if (seen.has(real)) return false;
-    if (seen.size === MOST_REPOSITORIES) return true;
+    if (seen.has(real)) return [];
+    if (seen.size === MOST_REPOSITORIES) return [null];
     seen.add(real);
     const own = await look(folder);
     // One may have come since.
     const inner = own.inner.filter(isRepository);
-    const answers = await Promise.all(inner.map((path) => isAnywhere(does, look, path, seen)));
-    return own[does] || answers.includes(true);
+    return [own, ...(await Promise.all(inner.map((path) => toldOfAll(look, path, seen)))).flat()];
   }
 
   /** Each start of an agent asks it, so git is started only where the files don't tell. */
@@ -219,7 +221,9 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
     const isFound = hook.ok && !hook.stdout.includes("\ufffd");
     if (!settings || !isFound || !inner) return { isTrap: true, fetches: true, inner: [] };
     const hookFile = resolve(folder, withoutLineEnd(hook.stdout));
-    const isTrap = !settings.every((setting) => NAMES_NONE.test(setting)) || existsSync(hookFile);
+    const programs = settings.filter((setting) => !NAMES_NONE.test(setting));
+    if (existsSync(hookFile)) programs.push(`${hookFile} ${stateOf([hookFile])}`);
+    const isTrap = programs.length > 0;
     const fetches =
       settings.some((setting) => IS_PARTIAL.test(setting)) &&
       !settings.every((setting) => FETCHES_PLAINLY.test(setting));
@@ -229,7 +233,7 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
     const isElsewhere = !shown.every(isOwn) || settings.some((setting) => INCLUDES.test(setting));
     const known = {
       ...{ files: [...files, hookFile], state: [state, stateOf([hookFile])].join() },
-      ...{ isTrap, isElsewhere, fetches, inner },
+      ...{ isTrap, programs: programs.map((each) => `${top} ${each}`), isElsewhere, fetches, inner },
     };
     // A folder's name may hold a line break.
     if (inGit.length === 4) knownPrograms.set(folder, known);
@@ -274,6 +278,27 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
     return [...new Set([...steering, ...(await linkedFrom(steering, top))])];
   }
 
+  /**
+   * The settings by which the folder's repository, and those inside, may have git start programs, and all that lies where
+   * it looks for hooks. It is another list as soon as one of them is new or has changed. Null when nobody can tell.
+   */
+  async function programsNamedIn(folder: string): Promise<string[] | null> {
+    const repositories = await toldOfAll(ownPrograms, folder);
+    const programs = repositories.map((told) => told && (told.isTrap ? told.programs : []));
+    const known = programs.filter((each) => each != null);
+    if (known.length < programs.length) return null;
+    const top = repositoryOf(realPathIfMade(folder));
+    const settings = await settingsFor(top);
+    const hookFolders = settings.flatMap(({ name, value }) =>
+      name === "core.hookspath" && value ? resolve(top, inHome(value)) : [],
+    );
+    return [...known.flat(), ...hookFolders.flatMap(filesIn)].sort();
+  }
+
+  function inHome(value: string): string {
+    return value.replace(/^~(?=\/)/, home);
+  }
+
   /** What the settings of the folder's repository, and the user's, have programs obey, whatever its name. */
   async function placesNamedIn(folder: string): Promise<string[]> {
     const top = repositoryOf(realPathIfMade(folder));
@@ -286,7 +311,7 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
     const places: string[] = [];
     const scripts: string[] = [];
     for (const { file, name, value } of await settingsFor(repository)) {
-      const place = value.replace(/^~(?=\/)/, home);
+      const place = inHome(value);
       if (!place) continue;
       if (STARTS_PROGRAM.test(name))
         scripts.push(...value.split(BETWEEN_WORDS).map((word) => resolve(repository, word)));
@@ -338,7 +363,9 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
     withoutOwnPrograms,
     agentsLook,
     /** Whether git, even when it only looks there, would start a program that the repository itself names. */
-    namesPrograms: (folder: string) => isAnywhere("isTrap", ownPrograms, folder),
+    namesPrograms: async (folder: string) =>
+      (await toldOfAll(ownPrograms, folder)).some((told) => !told || told.isTrap),
+    programsNamedIn,
     /**
      * Whether git would show there what lies in another folder, as the repository itself has it do. Also where it holds the
      * home folder: then the user's own files are in it, and those of other projects.
@@ -350,7 +377,8 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
       return Boolean((await ownPrograms(folder)).isElsewhere);
     },
     /** Whether it would do so to fetch what a partial clone lacks. */
-    fetchesItsOwnWay: (folder: string) => isAnywhere("fetches", fetching, folder),
+    fetchesItsOwnWay: async (folder: string) =>
+      (await toldOfAll(fetching, folder)).some((told) => !told || told.fetches),
     steeringInside,
     placesNamedIn,
   };
@@ -367,6 +395,12 @@ function isRepository(folder: string): boolean {
 /** The root of its checkout, or the folder itself. */
 function repositoryOf(folder: string): string {
   return upwardsInCheckout(folder).at(-1)!;
+}
+
+/** With what stands in them: an installation may write the same hooks again. */
+function filesIn(folder: string): string[] {
+  const paths = (attempt(() => readdirSync(folder)) ?? []).map((name) => join(folder, name));
+  return paths.map((path) => `${path} ${readSmallFile(path, MOST_HOOK_BYTES) ?? stateOf([path])}`);
 }
 
 /** Changes with each of the files. */

@@ -34,6 +34,7 @@ export interface TurnServices {
     | "leadsElsewhere"
     | "fetchesItsOwnWay"
     | "placesNamedIn"
+    | "programsNamedIn"
     | "steeringInside"
   >;
   usedProjects: UsedProjects;

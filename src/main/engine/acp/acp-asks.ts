@@ -4,7 +4,7 @@ import { questionsFit } from "../../../common/rules/approvals/approval-card.ts";
 import { type Fields, fieldsOf, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
 import { standingRule } from "../turn/standing-rule.ts";
 import type { Turn } from "../turn/turn.ts";
-import { TurnAsks } from "../turn/turn-asks.ts";
+import { commandIn, TurnAsks } from "../turn/turn-asks.ts";
 import type { AcpCli } from "./acp-clis.ts";
 import { type AcpAccess, type AcpServer, PERMISSION_REQUEST } from "./acp-server.ts";
 import { CallFolders } from "./call-folders.ts";
@@ -104,7 +104,8 @@ export class AcpAsks {
         const card = fromAcp(fieldsOf(settings.maskSecrets(params)), choice.cli);
         return isUnplaced ? { ...card, note: FOLDER_UNKNOWN } : card;
       },
-      rule: () => standingRule(asked, this.#cards.place),
+      rule: (place) => standingRule(asked, place),
+      asked: commandIn(asked, settings.cwd),
       command: folder && this.#allowsLooks ? { line: asked.detail, folder } : undefined,
       changes: asked.diffs?.map(({ path }) => path),
       respond: (decision) => {

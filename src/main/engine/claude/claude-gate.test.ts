@@ -14,6 +14,7 @@ const shellLooks = {
     return line.startsWith("git log") ? `safe ${line}` : undefined;
   },
   trustsLooks: async (line: string) => !line.includes("vendor"),
+  programsAround: async () => "",
   guardedLine: (line: string) => `guarded ${line}`,
   namesPrograms: async (folder: string) => folder === "/shop/copied",
   fetchesItsOwnWay: async () => false,
@@ -124,6 +125,7 @@ test("a yes for the chat covers no look of git's that would get a card by itself
       input: { command },
     };
     cli.print({ type: "control_request", request_id: command, request });
+    await setImmediate();
     const [first] = all("approval");
     if (command === commands[0]) agent.answerApproval(first!.approval.requestId, "session");
   }

@@ -27,7 +27,7 @@ import { accessOf } from "../setup/turn-argv.ts";
 import { fileNow } from "../turn/file-now.ts";
 import { KeptTurn } from "../turn/kept-turn.ts";
 import type { JoinAnswer, JoinRequest, LiveJoin, Turn, UnjoinAnswer } from "../turn/turn.ts";
-import { TurnAsks } from "../turn/turn-asks.ts";
+import { commandIn, TurnAsks } from "../turn/turn-asks.ts";
 import {
   answeredEnding,
   crashedEnding,
@@ -132,7 +132,8 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
         const shown = fieldsOf(maskSecrets({ ...request, blocked_path, now }));
         return fromClaude(shown, shown.now as FileNow);
       },
-      rule: () => ruleForClaude(request, this.#asks),
+      rule: (place) => ruleForClaude(request, { place, allowed: this.#asks.allowed }),
+      asked: SHELLS.includes(textOf(request.tool_name)) ? commandIn(fromClaude(request), cwd) : undefined,
       respond: (decision, message) => {
         entry.respond(record, claudeReply({ ...request, input }, decision, message));
         return decision;

@@ -9,6 +9,7 @@ const place = {
   home: "/home/ada",
   hasPosixShell: true,
   trustsLooks: false,
+  programsAround: "",
 };
 
 test("a yes for the chat covers what the app declares, and never what Claude proposes", () => {

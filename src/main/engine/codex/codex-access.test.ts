@@ -155,6 +155,7 @@ test("below full access the git of a CLI fetches nothing in a folder that names 
     shellLooks: {
       lineFor: async () => undefined,
       trustsLooks: async () => true,
+      programsAround: async () => "",
       guardedLine: (line: string) => line,
       namesPrograms: async () => fetches,
       fetchesItsOwnWay: async () => fetches,

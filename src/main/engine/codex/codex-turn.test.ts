@@ -297,6 +297,7 @@ test("a request that Codex takes back while the app still judges it gets no card
   const shellLooks = {
     lineFor: async () => undefined,
     trustsLooks: async () => true,
+    programsAround: async () => "",
     guardedLine: (line: string) => line,
     namesPrograms: async () => false,
     fetchesItsOwnWay: async () => false,

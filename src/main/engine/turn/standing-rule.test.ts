@@ -16,6 +16,7 @@ const ruleIn = (cwd: string) => (detail: string) =>
     home: "/home/me",
     hasPosixShell: true,
     trustsLooks: true,
+    programsAround: "",
   });
 
 test("a yes for the chat to a command ends once a file that it names has changed", (t) => {

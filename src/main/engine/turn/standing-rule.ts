@@ -67,6 +67,7 @@ export function editRule(
 function commandRule(line: string, from: string, place: WorkPlace): StandingRule | null {
   const commands = shellCommands(line);
   if (!commands || (!place.hasPosixShell && /['"\\#]/.test(line))) return null;
+  if (place.programsAround === null) return null;
   // What a pipe hands on may be the names of files, or a script.
   if (commands.some(({ words }, at) => commands[at - 1]?.sign === "|" && !onlyLooks(words))) return null;
   const placed = place.hasPosixShell ? inTheirFolders(commands, from) : undefined;
@@ -130,7 +131,11 @@ function familyRule(acting: readonly Placed[], place: WorkPlace): StandingRule |
     const label = [family.label, branch && `on ${branch}`, where !== cwd && `in ${where}`].filter(Boolean);
     // The agent could put a link to another folder in its place.
     const covers = [
-      keyOf([...family.covers, realPathIfMade(folder), branch, ...hooksAround([folder], place)]),
+      keyOf([
+        ...family.covers,
+        ...[realPathIfMade(folder), branch, words.includes("git") && place.programsAround],
+        ...hooksAround([folder], place),
+      ]),
     ];
     return { covers, words: label.join(" ") };
   });
@@ -206,7 +211,11 @@ function sameRule(commands: readonly Placed[], place: WorkPlace): StandingRule |
     pushedBranch(command),
   ]);
   const hooks = hooksAround(paths, place);
-  return { covers: [keyOf([...key, ...hooks])], words: "this command", files: [...states].join() };
+  return {
+    covers: [keyOf([...key, place.programsAround, ...hooks])],
+    words: "this command",
+    files: [...states].join(),
+  };
 }
 
 /** No blank in a word can make two commands alike. */

@@ -11,6 +11,10 @@ import { CHAT, puppetEngine } from "../engine.fixture.ts";
 const shellLooks = {
   lineFor: async (line: string) => (line.startsWith("git log") ? line : undefined),
   trustsLooks: async () => true,
+  programsAround: async (line: string) => {
+    if (line.startsWith("git -C")) throw new Error("Git took too long.");
+    return line.includes("vendor") ? "theirs" : "";
+  },
   guardedLine: (line: string) => line,
   namesPrograms: async () => false,
   fetchesItsOwnWay: async () => false,
@@ -130,6 +134,31 @@ test("what only looks needs no card, and a hook gets one each time", async (t) =
     [
       ["a.txt", true],
       ["hooks/pre-commit", false],
+    ],
+  );
+});
+
+test("a yes for the chat to a git command is for what git started then", async (t) => {
+  const { all, asks, answer } = await chatIn(scratchFolder(t));
+  const commands = [
+    "git add a",
+    "git add b",
+    "git add vendor",
+    "git add vendor/b",
+    "npm test",
+    "git -C x add a",
+  ];
+  for (const command of commands) {
+    await asks(command, { rawInput: { command } });
+    if (all("approval").at(-1)?.approval.detail === command) answer("session");
+  }
+  assert.deepEqual(
+    all("approval").map(({ approval }) => [approval.detail, approval.canSession]),
+    [
+      ["git add a", true],
+      ["git add vendor", true],
+      ["npm test", true],
+      ["git -C x add a", false],
     ],
   );
 });

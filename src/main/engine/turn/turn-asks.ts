@@ -26,9 +26,11 @@ interface Command {
 export interface Ask {
   card(): Omit<ApprovalRequest, "requestId" | "cli">;
   /** What a yes for the whole chat covers now, or null. Undefined where the CLI keeps to such a yes by itself. */
-  rule?(): StandingRule | null | undefined;
+  rule?(place: WorkPlace): StandingRule | null | undefined;
   /** What the CLI would run as it stands, and where. Nobody is asked about it if that only looks. */
   command?: Command;
+  /** The command that the card is about. */
+  asked?: Command;
   /** The files that it would change, where the CLI has nobody else to judge them. */
   changes?: readonly string[];
   respond: Respond;
@@ -36,7 +38,7 @@ export interface Ask {
   refuse(): void;
 }
 
-type OpenAsk = Ask & { approvalId: string };
+type OpenAsk = Ask & { approvalId: string } & Pick<WorkPlace, "programsAround">;
 
 /** A turn's open cards, by the CLI's id of each request. A CLI waits for ever, so every request gets one answer. */
 export class TurnAsks {
@@ -57,7 +59,8 @@ export class TurnAsks {
     const { settings, services } = this.#turn.setup;
     const { home, os } = services.shell;
     const { cwd, addedFolders = [] } = settings;
-    return { cwd, addedFolders, home, hasPosixShell: os !== "win32", trustsLooks: false };
+    const hasPosixShell = os !== "win32";
+    return { cwd, addedFolders, home, hasPosixShell, trustsLooks: false, programsAround: "" };
   }
 
   has(id: unknown): boolean {
@@ -66,20 +69,25 @@ export class TurnAsks {
 
   ask(id: unknown, ask: Ask): void {
     // Entered first, because a listener may answer before the card's id is known here.
-    const open = { ...ask, approvalId: "" };
+    const open = { ...ask, approvalId: "", programsAround: "" };
     this.#open.set(id, open);
-    if (this.#turn.setup.settings.shellLooks && (ask.command || ask.changes)) void this.#judge(id, open);
+    const isJudged = ask.command || ask.changes || /\bgit\b/.test(ask.asked?.line ?? "");
+    if (this.#turn.setup.settings.shellLooks && isJudged) void this.#judge(id, open);
     else this.#decide(id, open);
   }
 
   async #judge(id: unknown, open: OpenAsk): Promise<void> {
     const { settings } = this.#turn.setup;
-    const { command, changes = [] } = open;
+    const { command, asked, changes = [] } = open;
     // The same line comes back only when it is harmless as it stands, in a shell that reads it as the app does.
     const line =
       command &&
       this.place.hasPosixShell &&
       (await settings.shellLooks?.lineFor(command.line, command.folder).catch(() => ""));
+    if (asked && settings.shellLooks)
+      open.programsAround = await settings.shellLooks
+        .programsAround(asked.line, asked.folder)
+        .catch(() => null);
     const named = await Promise.all(
       changes.map((path) => isNamedBySettings(resolve(settings.cwd, path), settings)),
     );
@@ -91,7 +99,7 @@ export class TurnAsks {
 
   #decide(id: unknown, open: OpenAsk, onlyLooks = false): void {
     const { stopped } = this.#turn;
-    const rule = open.rule?.();
+    const rule = this.#ruleFor(open);
     if (!stopped && !onlyLooks && !(rule && this.allowed.has(rule))) {
       this.#show(id, open);
       return;
@@ -103,7 +111,7 @@ export class TurnAsks {
   #show(id: unknown, open: OpenAsk, note = ""): void {
     const { approvals, setup } = this.#turn;
     const { cwd, maskSecrets } = setup.settings;
-    const rule = open.rule?.();
+    const rule = this.#ruleFor(open);
     const asked = open.card();
     const standing = rule === undefined ? {} : this.allowed.cardFields(rule);
     const words = asked.kind === "command" ? wordsOf(asked.detail) : [];
@@ -136,11 +144,15 @@ export class TurnAsks {
     });
   }
 
+  #ruleFor({ rule, programsAround }: OpenAsk): StandingRule | null | undefined {
+    return rule?.({ ...this.place, programsAround });
+  }
+
   /** Other agents of the turn may have asked for the same. */
   #allowCovered(): void {
-    for (const { approvalId, rule } of [...this.#open.values()]) {
-      const asked = approvalId && rule?.();
-      if (asked && this.allowed.has(asked)) this.#turn.approvals.answerApproval(approvalId, "allow", "");
+    for (const open of [...this.#open.values()]) {
+      const asked = open.approvalId && this.#ruleFor(open);
+      if (asked && this.allowed.has(asked)) this.#turn.approvals.answerApproval(open.approvalId, "allow", "");
     }
   }
 
@@ -163,6 +175,14 @@ export class TurnAsks {
       this.withdraw(id);
     }
   }
+}
+
+/** Undefined for a card about anything else. */
+export function commandIn(
+  { kind, detail, cwd = "" }: Pick<ApprovalCard, "kind" | "detail" | "cwd">,
+  from: string,
+): Command | undefined {
+  return kind === "command" ? { line: detail, folder: resolve(from, cwd) } : undefined;
 }
 
 /** Those by which a command may name what it runs. A message may name files too, and what only takes them runs none. */

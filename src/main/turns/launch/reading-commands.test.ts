@@ -807,6 +807,56 @@ test("beside a command that was allowed, git's looks are trusted only where they
   assert.deepEqual(answers, [...trusted.map(() => true), ...not.map(() => false)]);
 });
 
+test("what repositories have git start beside a command that was allowed is told anew each time", {
+  skip,
+}, async (t) => {
+  const { cwd, git, atAsk } = shellIn(t);
+  made(cwd, "sub");
+  const around = (line: string) => atAsk.programsAround(line, cwd);
+  const commands = [
+    "git add -A",
+    "CI=1 git commit -am x",
+    "git -c user.name=Ada stash",
+    "cd sub && git add -A && git commit -qm 'Add a' && git push; git status",
+  ];
+  const all = () => Promise.all(commands.map(around));
+  const nothing = commands.map(() => "");
+  const inner = repository(join(cwd, "vendor", "theirs"));
+  gitIn(inner, "config", "core.fsmonitor", "false; true");
+  assert.deepEqual(await all(), nothing);
+  git("add", "vendor/theirs");
+  const first = await all();
+  gitIn(inner, "config", "core.fsmonitor", "false; false");
+  const second = await all();
+  rmSync(join(inner, ".git"), { recursive: true });
+  assert.deepEqual(await all(), nothing);
+  git("config", "core.hooksPath", "tools");
+  assert.deepEqual(await all(), nothing);
+  const hook = join(made(cwd, "tools"), "pre-commit");
+  writeFileSync(hook, "one");
+  const third = await all();
+  writeFileSync(hook, "two");
+  const fourth = await all();
+  for (const [at, command] of commands.entries())
+    assert.equal(new Set(["", first[at], second[at], third[at], fourth[at]]).size, 5, command);
+  // An installation may write the same once more.
+  writeFileSync(hook, "two");
+  assert.deepEqual([await all(), await around("npm test")], [fourth, ""]);
+
+  for (const line of [
+    // The second half would go into what the first has brought in.
+    "git add -A && git commit -am x",
+    "git add -A && git commit -m -m -a",
+    "git add -A && git commit -m x sub",
+    "git add . && git stash",
+    "git add . && CI=1 git status",
+    "cd sub; git add -A",
+    "GIT_DIR=sub git add -A",
+    "git --git-dir=sub add -A",
+  ])
+    assert.equal(await around(line), null, line);
+});
+
 test("at Ask a file that comes later, with an option for its name, isn't among those that a look was given", {
   skip,
 }, async (t) => {

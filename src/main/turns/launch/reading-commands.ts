@@ -1,8 +1,10 @@
+import { createHash } from "node:crypto";
 import { type AgentShell, quoteLine, shellQuote } from "../../clis/launch/index.ts";
 import { isReadOnly } from "../../clis/modes/index.ts";
 import type { ShellLooks } from "../../engine/index.ts";
 import type { Git } from "../../projects/index.ts";
 import {
+  actingGitFolders,
   gitFoldersIn,
   guardedLine,
   inOwnFolders,
@@ -18,7 +20,15 @@ import {
  * else is as in any shell.
  */
 export function shellLooks(
-  git: Pick<Git, "agentsLook" | "namesPrograms" | "leadsElsewhere" | "fetchesItsOwnWay" | "placesNamedIn">,
+  git: Pick<
+    Git,
+    | "agentsLook"
+    | "namesPrograms"
+    | "leadsElsewhere"
+    | "fetchesItsOwnWay"
+    | "placesNamedIn"
+    | "programsNamedIn"
+  >,
   shell: Pick<AgentShell, "isChosenByFolder">,
   cwd: string,
   mode: string,
@@ -47,6 +57,13 @@ export function shellLooks(
       const folders = gitFoldersIn(line, from);
       if (!folders || (await isAny(folders, git.leadsElsewhere))) return false;
       return !(await isAny(folders, git.namesPrograms));
+    },
+    async programsAround(line, from) {
+      const folders = actingGitFolders(line, from);
+      const named = folders && (await Promise.all([...new Set(folders)].map(git.programsNamedIn)));
+      if (!named || named.includes(null)) return null;
+      const all = named.flat();
+      return all.length > 0 ? createHash("sha256").update(JSON.stringify(all)).digest("hex") : "";
     },
     guardedLine,
     namesPrograms: git.namesPrograms,

@@ -12,7 +12,11 @@ import { accessSync, constants, globSync } from "node:fs";
 import { dirname, resolve } from "node:path";
 import { holdsPath } from "../../../common/rules/projects/folder-path.ts";
 import { gitLook, onlyLooks } from "../../../common/rules/rights/looking-commands.ts";
-import { type ShellCommand, shellCommands } from "../../../common/rules/rights/shell-commands.ts";
+import {
+  lineForShell,
+  type ShellCommand,
+  shellCommands,
+} from "../../../common/rules/rights/shell-commands.ts";
 import { realPathIfMade } from "../../base/files/links.ts";
 import { attempt } from "../../base/thrown.ts";
 import { quoteLine } from "../../clis/launch/index.ts";
@@ -47,6 +51,12 @@ const OWN_COMMAND = /^tamsel-[a-z]+$/;
 const FOLDER_NAME = /^([a-z]:)?[\p{L}\p{N}_./\\]/iu;
 /** Whatever the user's `CDPATH` says, it is looked for in the folder itself. */
 const FIXED_NAME = /^(\.{0,2}([\\/]|$)|[a-z]:|-)/i;
+/** Variables by which git works elsewhere. */
+const OTHER_REPOSITORY = /^GIT_(?!(AUTHOR|COMMITTER)_|(EDITOR|PAGER)=)/;
+/** What lies in the folder doesn't become a part of the repository by these. */
+const ADDS_NO_REPOSITORY = /^(branch|checkout|commit|fetch|merge|pull|push|rebase|restore|stash|switch|tag)$/;
+const STAYS_OUTSIDE = /^(fetch|push|tag|checkout -b|switch -c)( |$)/;
+const PLAIN_COMMIT = /^(-[qs]*m?|--(quiet|signoff|message|message=.*|amend|no-edit|no-verify|allow-empty))$/s;
 const MOST_FOLDERS = 20;
 const MOST_FILES = 500;
 const MOST_PATTERNS = 10;
@@ -92,6 +102,43 @@ export function gitFoldersIn(line: string, from: string): string[] | undefined {
   const { folder, others = [] } = begun(shellCommands(line) ?? [], from) ?? {};
   if (!folder || others.some(({ words }) => words[0] === "cd")) return undefined;
   return others.flatMap(({ words }) => (words[0] === "git" && callIn(folder, words)?.folder) || []);
+}
+
+/**
+ * Where git works in a line that acts. Undefined when that can't be told, or when git would go on into a repository that
+ * the line itself may just have brought in.
+ */
+export function actingGitFolders(line: string, from: string): string[] | undefined {
+  const commands = shellCommands(lineForShell(line)) ?? [];
+  if (!commands.some(({ words }) => words.some(isGit))) return [];
+  const { folder, others = [] } = begun(commands, from) ?? {};
+  if (!folder || others.some(({ words }) => words[0] === "cd")) return undefined;
+  const folders: string[] = [];
+  let mayHaveAdded = false;
+  for (const { words } of others) {
+    const at = words.findIndex(isGit);
+    if (at < 0) continue;
+    const call = gitCall(folder, words.slice(at + 1));
+    if (!call || words.slice(0, at).some((word) => OTHER_REPOSITORY.test(word))) return undefined;
+    // Looks are guarded only where nothing stands around them.
+    const isLook = at === 0 && !call.hasSettings && gitLook(call.given) !== undefined;
+    if (mayHaveAdded && !isLook && !staysOutside(call.given)) return undefined;
+    mayHaveAdded ||= !isLook && !ADDS_NO_REPOSITORY.test(call.given[0] ?? "");
+    folders.push(call.folder);
+  }
+  return folders;
+}
+
+function isGit(word: string): boolean {
+  return /(^|\/)git$/.test(word);
+}
+
+/** Whether git doesn't look into the repositories inside. */
+function staysOutside([command = "", ...words]: readonly string[]): boolean {
+  if (command !== "commit") return STAYS_OUTSIDE.test([command, ...words].join(" "));
+  return words.every((word, at) =>
+    word.startsWith("-") ? PLAIN_COMMIT.test(word) : /^-([qs]*m|-message)$/.test(words[at - 1] ?? ""),
+  );
 }
 
 /** Where all but a `cd` at the line's beginning runs. */
@@ -140,14 +187,23 @@ function callIn(from: string, words: string[]): Call | undefined {
   const [program = "", ...given] = words;
   if (program !== "git")
     return OWN_COMMAND.test(program) || onlyLooks(words) ? { words, folder: from } : undefined;
+  const call = gitCall(from, given);
+  const git = call && !call.hasSettings && gitLook(call.given);
+  return git ? { words: [program, ...call.given], folder: call.folder, git } : undefined;
+}
+
+/** What follows git's options for where and how it works. Undefined for one that may lead it to another repository. */
+function gitCall(from: string, words: readonly string[]) {
+  const given = [...words];
   let folder: string | undefined = from;
+  let hasSettings = false;
   while (folder && given[0]?.startsWith("-")) {
     const option = given.shift();
     if (option === "-C") folder = folderNamed(given.shift() ?? "", folder);
+    else if (option === "-c") hasSettings = given.shift() !== "";
     else if (option !== "--no-pager" && option !== "-P") return undefined;
   }
-  const git = gitLook(given);
-  return folder && git ? { words: [program, ...given], folder, git } : undefined;
+  return folder === undefined ? undefined : { folder, given, hasSettings };
 }
 
 /**
