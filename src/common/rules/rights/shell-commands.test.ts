@@ -19,6 +19,7 @@ test("a line is read as a shell reads it", { skip }, () => {
     "p HEAD@{1} @{u} HEAD~2 a#b http://x/y#z",
     `p "$(cat <<'EOF'\nIt's (done) $x; \`y\` "z" \\\n\n# EO\nEOF\n)" b`,
     "p 'a\nb' \"c\nd\"",
+    String.raw`p "\.ts$" "^(a|b$)" "a$|b$\|c" "$" "a\$" "b$\"c"`,
     "p \u{1f600}é '\u00a0'",
   ]) {
     const read = (shellCommands(line) ?? []).map(
@@ -47,6 +48,7 @@ test("a line that a shell could read otherwise is not read at all", () => {
     "p <<EOF\na\nEOF",
     "p `a`",
     'p "$(a)"',
+    ...["$a", "$1", "$-", "$=a", "$~a", "$[1]", "$'a'", "$$"].map((text) => `p "${text}"`),
     `p "$(cat <<EOF\n$(a)\nEOF\n)"`,
     `p "$(cat <<'EOF'\na\nEOF\ntouch x\nEOF\n)"`,
     // For an old shell the text ends at the bracket.

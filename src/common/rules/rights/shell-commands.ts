@@ -3,7 +3,8 @@ const MAX_CHARS = 8000;
 /** So an agent writes a text of several lines. An old shell ends it at a bracket that nothing in it has opened. */
 const TEXT = /"\$\(cat <<'(\w+)'\n((?:(?!\1)(?:[^()\n]|\([^()'"\\`$\n]*\))*\n)*)\1\n\)"/y;
 const SINGLE_QUOTED = /'([^']*)'/y;
-const DOUBLE_QUOTED = /"((?:[^"\\$`]|\\[^\n])*)"/y;
+/** As at the end of a searched line, a `$` is only a sign where nothing follows that could be a variable's name. */
+const DOUBLE_QUOTED = /"((?:[^"\\$`]|\\[^\n]|\$(?=["|)\\]))*)"/y;
 const ESCAPED = /\\([^\n])/y;
 const PLAIN = /[^\s'"\\$`|&;<>()]+/y;
 /** What follows it may stand on a later line. */
@@ -16,7 +17,7 @@ const COMMENT = /#[^\n]*/y;
 const LINE_ENDS = /[ \t\n]+/y;
 /** How the last command ended, which can only be a number. */
 const OUTCOME = /\$\?/y;
-const TEXT_WITH_OUTCOME = /"((?:[^"\\$`]|\\[^\n]|\$\?)*)"/y;
+const TEXT_WITH_OUTCOME = /"((?:[^"\\$`]|\\[^\n]|\$(?:\?|(?=["|)\\])))*)"/y;
 /** What a shell puts something else in the place of, unless quotes keep it from that. */
 const EXPANDS = /^[~=^]|[=:]~|[*?[#{}]/;
 /** Two together stand for any number of folders in some shells, and for one in others. */

@@ -576,6 +576,7 @@ test("at Ask the everyday looks inside the project need no card, and none that r
     "grep -A 3 '/api/users' sub/a.txt; rg -t js -g '!dist' '/api/users' sub",
     "sed -n '/from/,/to/p' sub/a.txt",
     "diff sub/a.txt sub/b.txt",
+    String.raw`git ls-files | grep "\.ts$"; grep -nE "(a|b)$|c$" sub/a.txt`,
     "node --version; date +%F; which node",
     "tree -L 2 -I sub; awk 'NR>=1 && NR<=3' sub/a.txt",
     "ps aux | awk '{print $1, $NF}'",
