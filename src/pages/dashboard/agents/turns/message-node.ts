@@ -4,7 +4,7 @@ import { isReport } from "../../../../common/rules/chats/turns.ts";
 import { h } from "../../../design/elements.ts";
 import { scheduleCard } from "../../schedules/run-line.ts";
 import { REPLY_ARRIVAL, type ShownMessage, STREAM_FADE } from "../model/work/live-turn.ts";
-import { isBeingAnswered } from "./approval/approval-answer.ts";
+import { isBeingAnswered, waitingApprovals } from "./approval/approval-answer.ts";
 import { approvalNode } from "./approval/approval-node.ts";
 import { replyRiseIn } from "./entrances.ts";
 import { renderMarkdown } from "./markdown/blocks.ts";
@@ -25,7 +25,7 @@ type AgentMessage = Exclude<ChatMessage, UserMessage>;
 interface MessageKind<Message> {
   draw(message: Message, chat: OpenedChat): HTMLElement;
   /** What the row's look depends on beside its message. The row is drawn anew when one of these values changes. */
-  dependsOn?(message: Message, turn: { chat: OpenedChat; running?: boolean }): unknown[];
+  dependsOn?(message: Message, chat: OpenedChat): unknown[];
 }
 
 /** A kind that the contract gains does not compile until it has its row here. */
@@ -38,15 +38,18 @@ const MESSAGE_KINDS: { [Kind in AgentMessage["kind"]]: MessageKind<Extract<Agent
     approval: {
       draw: approvalNode,
       // A card can be answered only while its turn runs, and only once.
-      dependsOn: ({ approval }, { running }) => [running, isBeingAnswered(approval)],
+      dependsOn: ({ approval }, chat) => [
+        waitingApprovals(chat).includes(approval),
+        isBeingAnswered(approval),
+      ],
     },
-    error: { draw: errorRow, dependsOn: (message, { chat }) => errorRowSources(message, chat) },
+    error: { draw: errorRow, dependsOn: errorRowSources },
     meta: { draw: closingLine },
     context: { draw: contextCard },
     plan: { draw: (message, chat) => planCard({ message, tools: new Set() }, chat) },
     review: {
       draw: reviewRow,
-      dependsOn: (message, { chat }) => [canRunAgain(message, chat)],
+      dependsOn: (message, chat) => [canRunAgain(message, chat)],
     },
     schedule: { draw: scheduleCard },
     note: { draw: ({ text }) => h("div", { class: "agent-msg-report" }, text) },
@@ -60,11 +63,8 @@ export function messageNode(message: ShownMessage, chat: OpenedChat): HTMLElemen
   return kindOf(message).draw(message, chat);
 }
 
-export function lookDependsOn(
-  message: ChatMessage,
-  turn: { chat: OpenedChat; running?: boolean },
-): unknown[] {
-  return message.role === "user" ? [] : (kindOf(message).dependsOn?.(message, turn) ?? []);
+export function lookDependsOn(message: ChatMessage, chat: OpenedChat): unknown[] {
+  return message.role === "user" ? [] : (kindOf(message).dependsOn?.(message, chat) ?? []);
 }
 
 /** A chat's file may come from a later release, with kinds that this one draws as the agent's text. */

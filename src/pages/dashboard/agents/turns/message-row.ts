@@ -39,7 +39,7 @@ export function messageRow(message: ChatMessage, { chat, rows, running, plan }: 
     return rows.keep(message.id, [message, running, ...plan.tools], () =>
       rowOrNotice(() => planCard(plan, chat, running)),
     );
-  const sources = [sourceOf(message), ...(guarded(() => lookDependsOn(message, { chat, running })) ?? [])];
+  const sources = [sourceOf(message), ...(guarded(() => lookDependsOn(message, chat)) ?? [])];
   const key = rowKeyOf(message);
   const shown = rows.keep(key, sources, () => {
     const row = rowOrNotice(() => messageNode(message, chat));

@@ -4,6 +4,7 @@ import { assert, frame, person, test, until } from "../../../../../../test/pages
 import type { ApprovalRow } from "../../../../../common/contract/records/chat-message.ts";
 import { justBeforePress, timeToSee } from "../../../../design/page.fixture.ts";
 import { all, ask, atRest, openWith, scrollTo, texts } from "../../conversation/conversation.fixture.ts";
+import { patchChat } from "../../model/chats/listed-chats.ts";
 import { redraw } from "../../model/redraw.ts";
 import { approval, QUESTIONS } from "./approval.fixture.ts";
 
@@ -42,6 +43,19 @@ test("a click allows once what the button names, however often it is repeated, a
   await until(() => doneLines().length);
   assert.deepEqual(answers(), [["session", ""]]);
   assert.deepEqual(doneLines(), [["Allowed for this chat", "npm test"]]);
+});
+
+test("a request that came before the window was opened can be answered in it", async () => {
+  const chatId = await openWith([user("Go"), approval()]);
+  const startedAt = Date.now();
+  // The lists tell of the turn first.
+  patchChat(chatId, { activeStartedAt: startedAt });
+  redraw.chatLive(chatId);
+  await atRest();
+  assert.equal(doneLines().length, 1);
+  bridge.tell(chatId, { kind: "activity", startedAt });
+  await until(() => all(".agent-approval button").length > 0);
+  assert.deepEqual(doneLines(), []);
 });
 
 test("what the agent says of its command is told as its own words, beside the app's warning", async () => {
