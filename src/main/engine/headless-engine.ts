@@ -12,6 +12,7 @@ import type { Launch } from "../clis/launch/index.ts";
 import { HeadlessAgent } from "./agent-headless.ts";
 import type { AgentOptions } from "./agent-options.ts";
 import { CLI_ENGINES, type CliEngines } from "./cli-engines.ts";
+import { createSeemingFiles } from "./codex/seeming-files.ts";
 import type { EngineServices, EngineShell } from "./engine-services.ts";
 import { createMusePlanUsages } from "./muse/muse-plan-usage.ts";
 import { CliProcess } from "./processes/cli-process.ts";
@@ -32,6 +33,8 @@ export interface HeadlessEngineOptions {
   reportError: ReportError;
   /** Where the plan usage of the Muse logins is kept. */
   museUsageFile?: string;
+  /** Where the files are noted that only seem to lie in a project. */
+  seemingFilesFile?: string;
   /** Is told which processes and sessions are the app's own, so that nothing takes them for a terminal's. */
   ownership?: {
     ownChildProcess(child: ChildProcess, cli: AgentCli): void;
@@ -62,6 +65,7 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
   const heldFolders = new Set<string>();
   const temporaryFolders = new Map<string, string>();
   let ownPrograms = "";
+  const seemingFiles = createSeemingFiles(options.seemingFilesFile ?? "", reportError);
   const userStops = createUserStops(clock);
   const allowed = new AllowedForChats();
   const pools = perCli((cli) => engines[cli].kept && new KeptProcessPool(clock, engines[cli].kept));
@@ -96,6 +100,7 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
         // Where the app can't write, an agent can't either.
       }
     },
+    seemingFiles,
     temporaryFolder(cwd) {
       if (closed) throw new Error(QUITTING);
       // A worktree's, or a deleted project's.
@@ -119,6 +124,7 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
       ownership?.ownChildProcess(child, cli);
       alive.add(started);
       void started.closed.then(() => alive.delete(started));
+      if (cli === "codex") seemingFiles.worksIn(cwd, started.closed);
       return started;
     },
   };
@@ -174,6 +180,9 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
     },
 
     endProcesses,
+
+    /** Removes what an app that was killed has left in projects. */
+    clearSeemingFiles: seemingFiles.clear,
 
     /**
      * Ends every process for good, and resolves when they are gone. Each leads a group of its own, so the app's end

@@ -32,7 +32,9 @@ export type { ImageBlock, JoinRequest } from "./turn/turn.ts";
 
 type ContextQuestion = Parameters<typeof readClaudeContextReport>[1];
 
-export interface Engine extends Domain, Omit<HeadlessEngine, "setMemoryPressure" | "closeAll"> {
+export interface Engine
+  extends Domain,
+    Omit<HeadlessEngine, "setMemoryPressure" | "closeAll" | "clearSeemingFiles"> {
   /** Whoever starts an agent CLI hands it the child. */
   readonly ownership: Ownership;
   memoryPressure(): MemoryPressure;
@@ -48,7 +50,7 @@ export function createEngine(host: Host, { clis, quietGit }: EngineNeeds): Engin
   const { dataDir, clock } = host;
   const { shell, models } = clis;
   const ownership = createOwnershipStore(join(dataDir, "agent-notification-sessions.json"), clock);
-  const { setMemoryPressure, closeAll, ...headless } = createHeadlessEngine({
+  const { setMemoryPressure, closeAll, clearSeemingFiles, ...headless } = createHeadlessEngine({
     ownership,
     shell,
     models,
@@ -56,6 +58,7 @@ export function createEngine(host: Host, { clis, quietGit }: EngineNeeds): Engin
     clock,
     reportError: host.errors.reportError,
     museUsageFile: join(dataDir, "agent-muse-usage.json"),
+    seemingFilesFile: join(dataDir, "agent-seeming-files.json"),
     toolRecords: productTools,
   });
   const pressure = createMemoryPressureMonitor({ os: shell.os, clock, onLevel: setMemoryPressure });
@@ -65,7 +68,7 @@ export function createEngine(host: Host, { clis, quietGit }: EngineNeeds): Engin
     ownership,
     memoryPressure: pressure.level,
     readClaudeContext: (question) => readClaudeContextReport({ shell, clock, ownership }, question),
-    startSteps: { afterWindow: { "memory pressure": pressure.start } },
+    startSteps: { afterWindow: { "memory pressure": pressure.start, "seeming files": clearSeemingFiles } },
     quitSteps: { release: { "memory pressure": pressure.stop, processes: closeAll } },
   };
 }

@@ -392,6 +392,38 @@ export const CASES: Record<string, RealCase> = {
     );
   },
 
+  async "at Ask nobody commits the files that its sandbox seems to make, and none stays when it is ended"(
+    open,
+  ) {
+    const pc = await open({
+      chat: ASK,
+      beside: REAL_CLIS.find(({ id }) => id === "opencode"),
+      files: { "mise.toml": "" },
+      script: {
+        Serve: [
+          [{ tool: "exec_command", input: { cmd: "ls > seen; sleep 100", yield_time_ms: 1000 } }],
+          [{ say: "It runs." }],
+        ],
+      },
+    });
+    repository(pc.project);
+    git(pc.project, "switch", "-c", "other");
+    pc.write("opencode.json", "{}");
+    git(pc.project, "add", "opencode.json");
+    git(pc.project, "commit", "-m", "Settings");
+    git(pc.project, "switch", "main");
+    const exclude = pc.file(".git/info/exclude");
+    given(await pc.send("Serve"));
+    const names = [".tool-versions", "opencode.json"];
+    assert.deepEqual(names.map(pc.file), ["", ""]);
+    git(pc.project, "add", "-A");
+    assert.equal(git(pc.project, "status", "--short"), "A  mise.toml\nA  seen\n");
+    git(pc.project, "switch", "other");
+    await pc.app().rooms.engine.endProcesses();
+    await until(() => pc.file(".tool-versions") === null);
+    assert.deepEqual([...names, ".git/info/exclude"].map(pc.file), [null, "{}", exclude]);
+  },
+
   async "Stop on an open card runs nothing, and the chat goes on"(open) {
     const script = { Try: [[outsideSandbox("touch ran")]], Again: [[{ say: "Here." }]] };
     const pc = await open({ chat: ASK, script });

@@ -27,6 +27,7 @@ import { accessOf, type Run, type StartFacts } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 import { overrideOf, readCodexConfig } from "./codex-config.ts";
 import { projectWords } from "./codex-instructions.ts";
+import { isSeeming } from "./seeming-files.ts";
 
 /** Codex's own profiles begin with a colon. */
 const READS = ":read-only";
@@ -45,7 +46,12 @@ export async function codexStartFacts(setup: TurnSetup): Promise<StartFacts> {
   if (!config) throw new Error("Codex's settings can't be read. Mend its config.toml, then try again.");
   if (settings.noTools) return { config };
   const sandbox = planning ? undefined : await workingSandbox(setup);
-  const words = [projectWords(settings, config), seemingFiles(sandbox)].filter(Boolean).join("\n\n");
+  const missing = Object.keys(fieldsOf(sandbox?.filesystem)).filter(
+    (path) => !entryAt(path) || isSeeming(path),
+  );
+  // Elsewhere than on Linux nobody else sees them.
+  if (services.shell.os === "linux") services.seemingFiles.hold(missing);
+  const words = [projectWords(settings, config), wordsOn(missing)].filter(Boolean).join("\n\n");
   return { config, words, sandbox };
 }
 
@@ -224,8 +230,7 @@ function namesIn(folder: string, beginning: string): string[] {
  * An agent would otherwise wonder at them, or commit them. Each command makes them for itself, and one that begins as
  * another ends may find them gone.
  */
-function seemingFiles(sandbox: Fields | undefined): string {
-  const missing = Object.keys(fieldsOf(sandbox?.filesystem)).filter((path) => !entryAt(path));
+function wordsOn(missing: readonly string[]): string {
   return missing.length > 0
     ? `Your sandbox keeps these files from being made, so they look like empty ones: ${missing.join(", ")}. They don't exist. A command that fails with "bwrap: Can't" has not begun, so run it again.`
     : "";
