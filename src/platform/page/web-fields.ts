@@ -4,10 +4,15 @@ import { on, rectOf } from "./web-events.ts";
 
 const LONGEST_TEXT = 1000;
 const MOST_SUGGESTIONS = 50;
+/** Their text is no loss, and they often go with the list that they were for. */
+const SEARCHES = "[type=search], [role=searchbox], [role=combobox]";
 
 /** `suggests` hears of the field for which the next pick is meant. */
 export function followFields(tell: (news: FrameNews) => void, suggests: (field: HTMLInputElement) => void) {
-  const edited = new Set<Element>();
+  /** When each was last edited. */
+  const edited = new Map<Element, number>();
+  /** The same for the last that has left the page with text in it, as the first step of a form does. */
+  let leftAt = 0;
   let isSuggesting = false;
 
   on("input", (_, target) => {
@@ -19,8 +24,17 @@ export function followFields(tell: (news: FrameNews) => void, suggests: (field: 
   on("focusout", () => tellSuggestions(null, []));
 
   function noteEdit(field: Element): void {
-    if (edited.size === 0) tell({ kind: "edited" });
-    edited.add(field);
+    if (edited.size === 0 && leftAt === 0) tell({ kind: "edited" });
+    forgetLeft();
+    edited.set(field, Date.now());
+  }
+
+  function forgetLeft(): void {
+    for (const [field, at] of edited) {
+      if (field.isConnected) continue;
+      if (hasText(field) && !field.matches(SEARCHES)) leftAt = Math.max(leftAt, at);
+      edited.delete(field);
+    }
   }
 
   /** All that hold what has been typed so far. */
@@ -48,8 +62,15 @@ export function followFields(tell: (news: FrameNews) => void, suggests: (field: 
 
   return {
     noteEdit,
-    /** A field that is empty again has nothing to lose, as when the page has sent what it held. */
-    hasEdits: () =>
-      [...edited].some((field) => field.isConnected && ("value" in field ? field.value : field.textContent)),
+    /** What has left the page is no loss if something was sent since. */
+    hasEdits(sentAt: number): boolean {
+      forgetLeft();
+      return leftAt > sentAt || [...edited.keys()].some(hasText);
+    },
   };
+}
+
+/** A field that is empty again has nothing to lose, as when the page has sent what it held. */
+function hasText(field: Element): boolean {
+  return Boolean("value" in field ? field.value : field.textContent);
 }

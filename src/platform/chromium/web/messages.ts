@@ -48,6 +48,6 @@ export interface FrameScript {
   showCaret(on: boolean): void;
   takeSelection(): string;
   leaveFullScreen(): void;
-  /** Whether anything that was filled in is still there. */
-  hasEdits(): boolean;
+  /** Whether anything that was filled in would be lost with the page, which last sent something at that time. */
+  hasEdits(sentAt: number): boolean;
 }

@@ -49,6 +49,9 @@ const HANG_MS = 2000;
 const LONGEST_LOOK_MS = 500;
 /** An agent's steps may follow one another quickly, and each look asks the page's server for its files. */
 const LOOK_MS = 300;
+/** Pages also tell how they are used, by requests of another type. */
+const SENDING = /^(?:Fetch|XHR)$/;
+const SAVING = /^(?:POST|PUT|PATCH|DELETE)$/;
 const ORIGIN: Point = { x: 0, y: 0 };
 const NO_KEYS = { altKey: false, ctrlKey: false, metaKey: false, shiftKey: false };
 /** Where it was, the page's script tells a moment later. */
@@ -91,6 +94,8 @@ export class WebPage {
   #hasAsked = false;
   /** The frames in which somebody has filled something in. */
   readonly #edited = new Set<Frame>();
+  /** When the page has last sent something that its server may keep. */
+  #sentAt = 0;
   #lastLook = Promise.resolve(false);
   #nextLook: Promise<boolean> | null = null;
   /** Its files have changed, and it stays because of what was filled in. */
@@ -191,7 +196,7 @@ export class WebPage {
   async hasEdits(): Promise<boolean> {
     const asked = [...this.#edited].map(async (frame) => {
       try {
-        return await frame("hasEdits");
+        return await frame("hasEdits", this.#sentAt);
       } catch {
         return !this.#edited.delete(frame);
       }
@@ -268,6 +273,9 @@ export class WebPage {
       this.#setDialog({ type, message, defaultText: defaultPrompt, url }),
     );
     session.on("Page.javascriptDialogClosed", () => this.#setDialog(null));
+    session.on("Network.requestWillBeSent", ({ type, request, wallTime }) => {
+      if (SENDING.test(type) && SAVING.test(request.method)) this.#sentAt = wallTime * 1000;
+    });
     session.on("Page.frameNavigated", ({ frame }) => {
       if (frame.id !== target.id) return;
       this.#isKnownToBeOld = false;

@@ -109,6 +109,9 @@ before(async () => {
         );
       shop.news = method === "POST" ? "Ordered" : "";
     },
+    "/steps": `<link rel="stylesheet" href="/style.css"><div id="step"><input class="row"></div>
+      <button class="row" onclick="step.innerHTML = '<i class=row>Step 2</i>'; say('next')"></button>
+      <button class="row" onclick="fetch('/cart', { method: 'POST' }).then(() => say('sent'))"></button>`,
     "/order": (response, { method }) =>
       response
         .setHeader("content-type", "text/html")
@@ -595,6 +598,21 @@ test("a page follows the files that it was made from, unless it is kept up to da
   ]);
   assert.equal(await filledIn.view.followFiles(), false, "it was told already");
   assert.deepEqual(await Promise.all([pushed, filledIn].map(({ view }) => view.hasEdits())), [false, true]);
+});
+
+test("a form's first step isn't lost with the second in sight, until the page has sent it", async () => {
+  const style = join(folder, "style.css");
+  writeFileSync(style, "h1 { color: red }");
+  const { view, click } = await visit("/steps");
+  click(row(0));
+  view.input({ type: "insert", text: "Ada" });
+  click(row(1));
+  await hears("next");
+  writeFileSync(style, "h1 { color: green }");
+  assert.deepEqual([await view.followFiles(), await view.hasEdits()], [true, true]);
+  click(row(2));
+  await hears("sent");
+  assert.equal(await view.hasEdits(), false);
 });
 
 test("a page whose server's port another user has taken is not followed there", { skip }, async (t) => {
