@@ -231,7 +231,7 @@ export class ChatHelpers {
   #syncHeldRows({ table }: ProcessWatch): void {
     for (const helper of table.helpers.values()) {
       if (helper.status === "running") this.#rows.reopen(helper.taskId);
-      else if (helper.lost) this.#rows.lose(helper);
+      else this.#rows.close(helper);
     }
   }
 

@@ -1,5 +1,7 @@
 /** What Claude leaves running after its turn. */
 import assert from "node:assert/strict";
+import { rmSync } from "node:fs";
+import { join } from "node:path";
 import { schedulesBeside } from "../../../src/main/schedules/beside.fixture.ts";
 import { DAILY } from "../../../src/main/schedules/schedules.fixture.ts";
 import { given } from "../../../src/main/turns/agents.fixture.ts";
@@ -68,6 +70,42 @@ export const CASES: Record<string, RealCase> = {
     await until(() => pc.rows().includes("text: It is built."));
     await until(() => !pc.app().turns.isWorking(pc.chat.chatId));
     assert.equal(pc.rows().filter((row) => row.startsWith("user: ")).length, 2);
+  },
+
+  async "a subagent that waits for its own command still runs, also for a quit, and can be stopped"(open) {
+    const pc = await open({
+      script: {
+        Delegate: [[{ helper: "Build it", background: true }], [{ say: "It is under way." }]],
+        "Build it": [
+          [{ tool: "Bash", input: { command: WAITS, description: "Build", run_in_background: true } }],
+          [{ say: "It is building." }],
+          [{ say: "It is built now." }],
+        ],
+        "It is building.": [[{ say: "The helper waits for its build." }]],
+        "It is built now.": [[{ say: "The build is done." }]],
+      },
+    });
+    const reports = () => pc.rows().filter((row) => row.startsWith("user: Background"));
+    const listed = () => pc.helpers().list();
+    const areRunning = () => listed().map(({ running }) => running);
+    given(await pc.send("Delegate"));
+    await until(() => pc.rows().includes("text: The helper waits for its build."));
+    await until(() => !pc.app().turns.isAnswering(pc.chat.chatId));
+    assert.deepEqual([areRunning(), pc.helpers().running?.()], [[true], { agents: 1, tasks: 0 }]);
+    pc.write("go", "");
+    await until(() => pc.rows().includes("text: The build is done."));
+    await until(() => !pc.app().turns.isWorking(pc.chat.chatId));
+    assert.deepEqual(areRunning(), [false]);
+    const helper = 'user: Background agent "A helper"';
+    assert.deepEqual(reports(), [`${helper} reported back`, `${helper} finished`]);
+
+    rmSync(join(pc.project, "go"));
+    given(await pc.send("Delegate"));
+    await until(() => reports().length === 3);
+    await until(() => !pc.app().turns.isAnswering(pc.chat.chatId));
+    given(await pc.app().zp.stopBackgroundAgent(listed().find(({ running }) => running)!.id));
+    await until(() => !pc.app().turns.isWorking(pc.chat.chatId));
+    assert.deepEqual(areRunning(), [false, false]);
   },
 
   async "a Planner message is answered beside what may still write, and can't write itself"(open) {

@@ -64,12 +64,12 @@ export class HelperRows {
     row.rows.patch(row.messageId, { done: false, failed: "" });
   }
 
-  /** The process went away, and the helper with it. */
-  lose({ taskId, tokens, tools, durationMs }: WatchedHelper): void {
+  /** The helper ended without a further answer: its process went away, or what it waited for. */
+  close({ taskId, status, tokens, tools, durationMs }: WatchedHelper): void {
     const row = this.#rows.get(taskId);
     if (!row?.held || row.done) return;
     this.#finish(row, {
-      failed: "stopped",
+      failed: status === "completed" ? "" : status,
       tokens,
       ...(tools && { tools }),
       ...(durationMs && { durationMs }),

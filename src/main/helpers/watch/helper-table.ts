@@ -51,7 +51,7 @@ export class HelperTable {
     const known = this.helpers.get(taskId);
     if (known) {
       known.toolUseId ||= toolUseId;
-      Object.assign(known, { status: "running", endedAt: 0, lost: false });
+      Object.assign(known, { status: "running", endedAt: 0, rests: false, lost: false });
       known.work ??= this.#begin(known);
       return;
     }
@@ -63,6 +63,7 @@ export class HelperTable {
       foreground: foreground ?? false,
       name: name || (kind === "shell" ? "command" : "agent"),
       status: "running",
+      rests: false,
       lost: false,
       startedAt: this.#clock.now(),
       endedAt: 0,
@@ -105,18 +106,26 @@ export class HelperTable {
    * Notes the end of a helper, also of one that ended before: a CLI may say so again, when the helper's own commands
    * have roused it.
    */
-  end(taskId: string, status: HelperEnding, { answer = "", reporter, ...figures }: End): void {
+  end(taskId: string, status: HelperEnding, { answer = "", rests = false, reporter, ...figures }: End): void {
     const helper = this.helpers.get(taskId);
     if (!helper) return;
     this.#changes++;
-    Object.assign(helper, { status, answer, endedAt: this.#clock.now() });
+    Object.assign(helper, { answer, rests }, !rests && { status, endedAt: this.#clock.now() });
     raise(helper, figures);
     const { name, kind, startedAt, work = this.#begin(helper) } = helper;
     helper.work = undefined;
     const isNews = reporter !== "none" && !helper.foreground && !(kind === "shell" && status === "stopped");
     this.#notes.ended(work, status, answer);
-    if (isNews) this.reports.add({ taskId, name, status, answer, kind, startedAt, reporter, work });
+    if (isNews) this.reports.add({ taskId, name, status, rests, answer, kind, startedAt, reporter, work });
     else this.#notes.close(work, { isTold: false });
+  }
+
+  /** What it waited for was stopped, and will not rouse it. Its answer has been reported. */
+  endRest(taskId: string): void {
+    const helper = this.helpers.get(taskId);
+    if (!helper?.rests) return;
+    this.#changes++;
+    Object.assign(helper, { status: "stopped", rests: false, endedAt: this.#clock.now() });
   }
 
   /** Their process is gone. */

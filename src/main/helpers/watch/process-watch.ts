@@ -178,7 +178,7 @@ export class ProcessWatch implements AgentWatch {
 
   #noteOtherWork(): void {
     const { chatId, work } = this.#parts;
-    const isAtWork = this.hasOwnTurn || (this.busy() && this.table.running.length === 0);
+    const isAtWork = this.hasOwnTurn || (this.busy() && !this.table.running.some(({ work }) => work));
     if (isAtWork) this.#otherWork ??= work.begin({ chatId, kind: "command", errands: this.#errands });
     else if (this.#otherWork) {
       const over = this.#otherWork;

@@ -7,7 +7,7 @@ import type { End, HelperEnding, WatchedHelper } from "./watched-helper.ts";
 const ANSWER_CHARS = 6000;
 
 export interface ReportItem
-  extends Readonly<Pick<WatchedHelper, "taskId" | "name" | "answer" | "kind" | "startedAt">> {
+  extends Readonly<Pick<WatchedHelper, "taskId" | "name" | "rests" | "answer" | "kind" | "startedAt">> {
   readonly status: HelperEnding;
   readonly reporter: Exclude<End["reporter"], "none">;
   readonly work: Work;
@@ -104,10 +104,11 @@ function without(items: readonly ReportItem[], gone: readonly ReportItem[]): Rep
   return items.filter((item) => !gone.includes(item));
 }
 
-export function reportNote(items: readonly Pick<ReportItem, "name" | "status" | "kind">[]): string {
+export function reportNote(items: readonly Pick<ReportItem, "name" | "status" | "rests" | "kind">[]): string {
   if (items.length === 0) return "A background agent reported back";
   const names = [...new Set(items.map(({ name }) => name))];
-  const verb = items.some(({ status }) => status === "completed") ? "finished" : "stopped";
+  const hasFinished = items.some(({ status, rests }) => status === "completed" && !rests);
+  const verb = hasFinished ? "finished" : items.some(({ rests }) => rests) ? "reported back" : "stopped";
   const shells = items.filter(({ kind }) => kind === "shell").length;
   const noun = shells === items.length ? "command" : "agent";
   const label = taskLabel(names[0]!);
@@ -119,10 +120,10 @@ export function reportNote(items: readonly Pick<ReportItem, "name" | "status" | 
 
 function reportPrompt(items: readonly ReportItem[]): string {
   if (items.length === 0) return "";
-  const parts = items.map(({ name, status, answer }) => {
+  const parts = items.map(({ name, status, rests, answer }) => {
     const said = answer.trim();
     const quoted = said.length > ANSWER_CHARS ? `${said.slice(0, ANSWER_CHARS)}\n[cut]` : said;
-    const ending = status === "completed" ? "finished" : status;
+    const ending = rests ? "reported back" : status === "completed" ? "finished" : status;
     return `Background agent "${name}" ${ending}. ${said ? `Its final message:\n${quoted}` : "It left no final message."}`;
   });
   return [

@@ -101,6 +101,30 @@ test("Claude: what is followed, what is reported, and what ends unseen", () => {
   assert.equal(reports().length, 3);
 });
 
+test("Claude: a helper that waits for its own command has reported and still runs, until nothing can rouse it", () => {
+  const { print, table, reports, watch, work } = watching("claude");
+  const scout = { task_id: "Scout", task_type: "local_agent" };
+  const own = { ...shell("build"), parent_task_id: "Scout" };
+  const waiting = (...tasks: Fields[]) => ({ ...listed(...tasks), waiting_task_ids: ["Scout"] });
+  const goesOn = () => [table.isRunning("Scout"), watch.busy(), work.all.some(({ ending }) => !ending)];
+  const begin = [started("Scout", { is_backgrounded: true }), listed(scout, own)];
+  print(...begin, ended("Scout", "completed", "It builds."), waiting(own));
+  assert.deepEqual(
+    [table.reports.take("cli").note, goesOn()],
+    ['Background agent "Scout" reported back', [true, true, true]],
+  );
+  print(waiting(), listed(scout), started("Scout"), ended("Scout", "completed", "Built."), listed());
+  assert.deepEqual(
+    [table.reports.take("cli").note, goesOn()],
+    ['Background agent "Scout" finished', [false, false, false]],
+  );
+
+  print(...begin, ended("Scout", "completed", "It builds."), waiting(own), listed());
+  assert.deepEqual([reports().length, goesOn()], [3, [false, false, false]]);
+  print(...begin, ended("Scout", "stopped"), listed(own));
+  assert.equal(table.isRunning("Scout"), false);
+});
+
 test("a turn that lets its process go hears nothing of what fails here", () => {
   const faults: unknown[] = [];
   const onReleased = () => {
@@ -330,6 +354,7 @@ test("the words of a report's note, and of what Codex does", () => {
     name,
     kind,
     status,
+    rests: false,
   });
   const notes = [
     [item("a"), item("a")],

@@ -10,6 +10,8 @@ export interface WatchedHelper {
   name: string;
   askedTo: string;
   status: "running" | HelperEnding;
+  /** It has answered, and still counts as running: what it left at work may rouse it, and then it answers again. */
+  rests: boolean;
   /** It ended with the process that it ran in. */
   lost: boolean;
   /** The turn that started it waits for it, and so has its answer. */
@@ -39,6 +41,7 @@ export interface Figures {
 
 export interface End extends Figures {
   answer?: string;
+  rests?: boolean;
   /** Who tells the user: the CLI in a turn that it begins by itself, the app by asking the agent, or nobody. */
   reporter: "cli" | "app" | "none";
 }

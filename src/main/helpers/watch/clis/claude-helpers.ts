@@ -1,5 +1,12 @@
 /** Claude tells of each task by itself, and lists those in the background whenever the list changes. */
-import { type Fields, fieldsOf, numberOf, recordsOf, textOf } from "../../../../common/rules/loose-json.ts";
+import {
+  type Fields,
+  fieldsOf,
+  listOf,
+  numberOf,
+  recordsOf,
+  textOf,
+} from "../../../../common/rules/loose-json.ts";
 import { type Follow, STOP_TIMEOUT_MS } from "../follower.ts";
 import type { HelperEnding } from "../watched-helper.ts";
 
@@ -7,6 +14,8 @@ const ENDINGS: readonly unknown[] = ["completed", "failed", "stopped"] satisfies
 
 export const followClaude: Follow = ({ table, userStops }) => {
   let listed: Fields[] = [];
+  /** The agents that Claude will rouse when what they left running has ended. */
+  let resting: readonly unknown[] = [];
 
   /** A command that Claude itself moved to the background shows here first, and one that is gone never ends otherwise. */
   function compareWithList(): void {
@@ -19,7 +28,10 @@ export const followClaude: Follow = ({ table, userStops }) => {
     const ids = new Set(listed.map(({ task_id }) => textOf(task_id)));
     for (const { taskId, kind } of table.running)
       if (kind === "shell" && !ids.has(taskId)) table.end(taskId, "stopped", { reporter: "none" });
+      else if (!ids.has(taskId) && !resting.includes(taskId) && !hasLeftWork(taskId)) table.endRest(taskId);
   }
+
+  const hasLeftWork = (taskId: string) => listed.some(({ parent_task_id }) => parent_task_id === taskId);
 
   return {
     read(record) {
@@ -31,6 +43,7 @@ export const followClaude: Follow = ({ table, userStops }) => {
       switch (record.subtype) {
         case "background_tasks_changed":
           listed = recordsOf(record.tasks);
+          resting = listOf(record.waiting_task_ids);
           compareWithList();
           break;
         case "task_started":
@@ -43,7 +56,13 @@ export const followClaude: Follow = ({ table, userStops }) => {
           break;
         case "task_notification": {
           const status = ENDINGS.includes(record.status) ? (record.status as HelperEnding) : "completed";
-          table.end(id, status, { ...figuresIn(record), answer: textOf(record.summary), reporter: "cli" });
+          const rests = status === "completed" && !table.helpers.get(id)?.foreground && hasLeftWork(id);
+          table.end(id, status, {
+            ...figuresIn(record),
+            answer: textOf(record.summary),
+            rests,
+            reporter: "cli",
+          });
           break;
         }
       }
