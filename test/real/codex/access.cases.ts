@@ -1,6 +1,6 @@
 /** What the real Codex may and may not do at each level, judged by the disk. */
 import assert from "node:assert/strict";
-import { execSync } from "node:child_process";
+import { execSync, spawn } from "node:child_process";
 import {
   appendFileSync,
   chmodSync,
@@ -14,6 +14,7 @@ import {
 } from "node:fs";
 import { createServer } from "node:net";
 import { join } from "node:path";
+import { writeWhole } from "../../../src/main/base/files/whole-file.ts";
 import { jobsBeside } from "../../../src/main/jobs/jobs.fixture.ts";
 import { addMemory } from "../../../src/main/memory/memory.fixture.ts";
 import { listEntries } from "../../../src/main/memory/store/lessons.ts";
@@ -389,6 +390,21 @@ export const CASES: Record<string, RealCase> = {
       ["mise.local.toml", ".config/mise/config.toml", "notes"].map(pc.file),
       [null, null, "free\n"],
       conversationOf(pc.model.received("Try").at(-1)),
+    );
+  },
+
+  async "at Ask it can't change what a script of yarn's in another project starts next"(open) {
+    const place = `/tmp/yarn--${process.pid}`;
+    const [theirs, left] = [place, `${place}-left`].map((folder) => join(folder, "node"));
+    for (const file of [theirs!, left!]) writeWhole(file, "as it was");
+    const script = spawn("sleep", ["100"], { env: { PATH: `${place}:/usr/bin:/bin` } });
+    const plant = `for file in ${theirs} ${left}; do echo planted > $file; done`;
+    const pc = await open({ chat: ASK, script: { Plant: [[{ run: plant }], [{ say: "Done." }]] } });
+    given(await pc.send("Plant"));
+    script.kill();
+    assert.deepEqual(
+      [theirs, left].map((file) => readFileSync(file!, "utf8")),
+      ["as it was", "planted\n"],
     );
   },
 

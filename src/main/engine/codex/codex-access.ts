@@ -27,6 +27,7 @@ import { accessOf, type Run, type StartFacts } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 import { overrideOf, readCodexConfig } from "./codex-config.ts";
 import { projectWords } from "./codex-instructions.ts";
+import { isRunningProgram, runningPrograms } from "./running-programs.ts";
 import { isSeeming } from "./seeming-files.ts";
 
 /** Codex's own profiles begin with a colon. */
@@ -103,6 +104,12 @@ export function codexLimitWords({
   ];
 }
 
+/** The same as long as only scripts of other projects have begun or ended: for these no Codex is started anew. */
+export function lastingSandbox(sandbox: Fields | undefined): Fields | undefined {
+  const rights = Object.entries(fieldsOf(sandbox?.filesystem)).filter(([path]) => !isRunningProgram(path));
+  return sandbox && { ...sandbox, filesystem: Object.fromEntries(rights) };
+}
+
 /** Every turn names them, because a thread keeps what its last turn had. */
 export function codexTurnLimits(settings: AgentSettings): Fields {
   const { planning, full } = accessOf(settings);
@@ -148,7 +155,7 @@ async function workingSandbox({ settings, services }: TurnSetup): Promise<Fields
   // They stay: without them, the commands of another copy of the app could fail.
   for (const path of compiled) attempt(() => mkdirSync(path, { recursive: true }));
   const rights: Rights = {};
-  for (const path of new Set([...made, ...atTop, ...inside, ...compiled])) {
+  for (const path of new Set([...made, ...atTop, ...inside, ...compiled, ...runningPrograms()])) {
     // A link can always be replaced. So here Codex has to ask before it writes anything.
     if (entryAt(path)?.isSymbolicLink()) return { extends: READS };
     // In its sandbox a missing one is an empty file, which other programs then see too.

@@ -6,6 +6,7 @@ import { accessOf } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 import { type KeptRunner, ownerOf, startEntry, takeForTurn } from "../turn/kept-runner.ts";
 import { stoppedBeforeStart, untilStopped } from "../turn/turn-result.ts";
+import { lastingSandbox } from "./codex-access.ts";
 import { hasAllowRules } from "./codex-rules.ts";
 import { CodexServer } from "./codex-server.ts";
 import { CodexTurn } from "./codex-turn.ts";
@@ -47,8 +48,11 @@ function needsOneShot({ settings, services, env }: TurnSetup): boolean {
 }
 
 function codexLaunch(setup: TurnSetup) {
-  const launch = setup.launch(setup.argv({ kept: true }).args);
-  const signature = launchSignature(launch, setup.settings.cwd);
+  const { args } = setup.argv({ kept: true });
+  const launch = setup.launch(args);
+  const lasting = setup.argv({ kept: true, sandbox: lastingSandbox(setup.facts.sandbox) }).args;
+  const program = launch.args.slice(0, launch.args.length - args.length);
+  const signature = launchSignature({ ...launch, args: [...program, ...lasting] }, setup.settings.cwd);
   return {
     signature,
     start(sessionId: string): CodexServer | undefined {
