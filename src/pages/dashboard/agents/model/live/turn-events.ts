@@ -34,6 +34,8 @@ export function noteActivity(chatId: string, startedAt: number): void {
 
 /** An answer that the user watched arrive is not news, also when no send of this page waited for it. */
 async function listFinishedTurn(chatId: string): Promise<void> {
+  // A send of this window reads the list after its turn.
+  if (workOf(chatId).senders > 0) return;
   await refreshChatsBeside(chatId);
   if (chatIsWatched(chatId)) await markChatRead(chatId);
 }
