@@ -19,6 +19,8 @@ export interface SendOptions {
   images?: readonly ImageBlock[];
   /** The paths of the files that the user has attached. The agent may read these. */
   attached?: readonly string[];
+  /** Asked when all waits are over and the agent is about to begin. A sentence for the user fails the turn. */
+  objection?: () => Promise<string>;
   /** Sends nothing, and runs the turn that the chat's process began by itself to report on its background agents. */
   adopt?: boolean;
 }
@@ -139,6 +141,9 @@ export class HeadlessAgent extends EventEmitter<{ event: [AgentEvent] }> {
       await awaitAccess(turn, kept, () => this.#newTurn(setup, { adopt: true }));
       if (turn.stopped) return stoppedBeforeStart(turn);
     }
+    const objection = await turn.objection?.();
+    if (turn.stopped) return stoppedBeforeStart(turn);
+    if (objection) return turnFailure(objection);
     this.#services.rememberSession(setup.choice.cli, this.sessionId);
     const runOneShot = () => runOnce(turn, engine.reader(setup, turn.sessionId), engine);
     return kept ? kept.runner.run(turn, kept.pool, runOneShot) : runOneShot();
@@ -175,12 +180,13 @@ export class HeadlessAgent extends EventEmitter<{ event: [AgentEvent] }> {
     return switchedOff ? undefined : { runner, pool };
   }
 
-  #newTurn(setup: TurnSetup, { images = [], attached = [], adopt = false }: SendOptions): Turn {
+  #newTurn(setup: TurnSetup, { images = [], attached = [], adopt = false, objection }: SendOptions): Turn {
     return {
       setup,
       images,
       attached,
       adopt,
+      objection,
       approvals: this.#approvals,
       guard: new AgentInterruptGuard(this.#engineOf(setup).observeWork),
       sessionId: () => this.sessionId,

@@ -207,7 +207,7 @@ test("without a script the stand-in says what it is, and looks at the folder onl
   assert.match(texts().join(), /\| `notes\.md` \| File \|/);
 });
 
-test("a message waits for the update that has taken its program away, and Stop ends the wait", async (t) => {
+test("a message waits for the update that has taken its program away, unless it is stopped or no longer wanted then", async (t) => {
   const { stage, shell, newAgent } = openEngine(t, undefined, []);
   const program = join(shell.home, ".local/bin/claude");
   mkdirSync(dirname(program), { recursive: true });
@@ -221,15 +221,19 @@ test("a message waits for the update that has taken its program away, and Stop e
   });
   await until(() => !existsSync(program));
 
-  const [waits, stopped] = [newAgent({}), newAgent({})];
+  const [waits, stopped, unwanted] = [newAgent({}), newAgent({}), newAgent({})];
   const answers = [waits, stopped].map(({ agent }) => agent.send("Hello"));
+  let why = "";
+  answers.push(unwanted.agent.send("Hello", { objection: async () => why }));
   await until(() => waits.all("opening").length && stopped.all("opening").length);
   stopped.agent.stop();
   assert.equal((await answers[1])?.outcome, "stopped");
   assert.equal(stage.calls("claude").length, 1);
+  why = "It was removed.";
   ready.resolve();
   await updating;
   assert.equal((await answers[0])?.ok, true);
+  assert.deepEqual([(await answers[2])?.error, stage.calls("claude").length], [why, 2]);
   assert.deepEqual(
     waits.all("opening").map(({ program, isUpdating }) => [program, isUpdating]),
     [

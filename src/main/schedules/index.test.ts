@@ -110,6 +110,19 @@ test("an agent proposes, the user turns it on, and its run can't schedule anythi
   );
 });
 
+test("a schedule that is removed while its run still waits for its agent doesn't run", async (t) => {
+  const pc = await open(t);
+  const chat = await pc.newChat();
+  const input = { ...DAILY, repoPath: pc.repoPath, target: { chatId: chat.chatId } };
+  const [made] = given(await pc.call({ op: "create", input })).schedules;
+  const { id } = made!;
+  const beforeSend = async () => void given(await pc.call({ op: "remove", id }));
+  pc.turns.setParticipants([...pc.participants, { name: "wait", begin: () => ({ beforeSend }) } as never]);
+  given(await pc.call({ op: "run", id }));
+  await until(() => rowsOf(onDisk(chat)).at(-1) === "meta");
+  assert.deepEqual(lastRows(chat, 2), ["error: This schedule was removed or changed.", "meta"]);
+});
+
 test("a run ends with the agents that it began, and tells their result, whatever else works in its chat", async (t) => {
   const pc = await open(t);
   const chat = await pc.newChat();

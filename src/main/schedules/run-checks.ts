@@ -1,6 +1,6 @@
 /**
- * A run that the app sends by itself is asked twice whether it is still wanted: before its message is saved, and before
- * its agent starts. What such a turn's agent asks to have scheduled is refused, so that no run can set up another.
+ * A run that the app sends by itself is asked twice whether it is still wanted: before its message is saved, and when its
+ * agent is about to begin, which may have had to wait for minutes. What such a turn's agent asks to have scheduled is refused, so that no run can set up another.
  */
 
 import type { ChatSendRequest } from "../../common/contract/records/chat.ts";
@@ -24,7 +24,6 @@ export function createRunChecks() {
     hooksFor({ request }: Turn): TurnHooks {
       const check = checks.get(request);
       if (!check) return {};
-      let objection = "";
       const problem = async () => {
         try {
           await check();
@@ -38,10 +37,7 @@ export function createRunChecks() {
           const error = await problem();
           return error ? { ok: false, refused: true, error } : undefined;
         },
-        async prepare() {
-          objection = await problem();
-        },
-        objection: () => objection,
+        beforeSend: () => ({ objection: problem }),
       };
     },
   };

@@ -64,6 +64,8 @@ export class ScriptedAgent extends EventEmitter implements ChatAgent {
   async send(prompt: string, options: SendOptions = {}): Promise<TurnResult> {
     this.sendOptions = options;
     this.prompt = prompt;
+    const objection = await options.objection?.();
+    if (objection) return turnFailure(objection);
     const end = await Promise.race([this.#script()(this), this.#stop.promise]);
     if (end?.outcome) return end;
     return !end || end.ok ? { ok: true, outcome: "answered" } : turnFailure(end.error ?? "");

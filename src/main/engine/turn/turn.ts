@@ -33,6 +33,7 @@ export interface Turn {
   readonly attached: readonly string[];
   /** Nothing is sent: this is the turn that the CLI began by itself. */
   readonly adopt: boolean;
+  readonly objection?: () => Promise<string>;
   readonly approvals: TurnApprovals;
   readonly guard: AgentInterruptGuard;
   /** The session as it is now; every `session` event changes it. */
