@@ -34,7 +34,8 @@ interface GitOptions {
   env?: Environment;
   /**
    * For a look that the app takes by itself. A repository that came in an archive brings its own settings and hooks,
-   * and nothing that they name is started. The user's global filters still run.
+   * and nothing that they name is started. The user's global filters still run, but not what
+   * they would take from the folder.
    */
   onlyLooks?: boolean;
 }

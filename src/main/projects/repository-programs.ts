@@ -79,6 +79,11 @@ const AGENTS_LOOK: readonly string[][] = [
 /** The settings with a command that git starts. */
 const STARTS_PROGRAM =
   /^(filter\..*\.(clean|smudge|process)|diff\.(external|.*\.(command|textconv))|merge\..*\.driver|core\.(fsmonitor|editor|pager|sshcommand|askpass)|alias\..*|credential\..*|gpg\..*program|sequence\.editor)$/s;
+/** Those of the user's settings by which it does so when it looks. */
+const STARTED_BY_LOOKS =
+  /^(filter\..*\.(clean|smudge|process)|diff\.(external|.*\.(command|textconv))|core\.fsmonitor)$/s;
+/** Python first looks where it is started for whatever such a call needs, and npx for the program itself. */
+const LOADS_FROM_FOLDER = /\bpy[^/\\]* -\w*[cm]|\bnpx\b/;
 const BETWEEN_WORDS = /[\s"';|&()!=]+/;
 
 /** Of those inside one another. Each costs a few starts of git. */
@@ -135,7 +140,12 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
     const isPlain = hasPlainSettings(folder);
     const own = isPlain ? [] : await ownProgramSettings(folder);
     if (!own) return null;
-    const settings = [["core.hooksPath", "/dev/null"], ...own.map((name) => [name, ""]), ...further];
+    const settings = [
+      ["core.hooksPath", "/dev/null"],
+      ...(await usersProgramsIn(folder)).flatMap(keptOut),
+      ...own.map((name) => [name, ""]),
+      ...further,
+    ];
     const first = further === NO_SETTINGS ? Number(runEnv().GIT_CONFIG_COUNT) || 0 : 0;
     const variables = settings.flatMap(([name, value], at) => [
       [`GIT_CONFIG_KEY_${first + at}`, name],
@@ -153,6 +163,20 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
 
   /** The variables for an agent's own look. They are whole, since its shell need not have the app's. */
   const agentsLook = (folder: string) => withoutOwnPrograms(folder, AGENTS_LOOK);
+
+  /** The user's own settings by which git, as it looks there, would start what the repository holds. */
+  async function usersProgramsIn(folder: string): Promise<Setting[]> {
+    const top = repositoryOf(realPathIfMade(folder));
+    const isInside = (word: string) => {
+      const path = resolve(top, word);
+      return holdsPath(top, path) && isFile(path);
+    };
+    return (await listedIn("")).filter(
+      ({ name, value }) =>
+        STARTED_BY_LOOKS.test(name) &&
+        (LOADS_FROM_FOLDER.test(value) || value.split(BETWEEN_WORDS).some(isInside)),
+    );
+  }
 
   async function ownProgramSettings(folder: string): Promise<string[] | null> {
     const names = (await ownSettings(folder, "--name-only"))?.filter((name) => PROGRAM_SETTINGS.test(name));
@@ -366,6 +390,8 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
     namesPrograms: async (folder: string) =>
       (await toldOfAll(ownPrograms, folder)).some((told) => !told || told.isTrap),
     programsNamedIn,
+    /** Whether it would start what the repository holds because the user's own settings say so. */
+    lendsPrograms: async (folder: string) => (await usersProgramsIn(folder)).length > 0,
     /**
      * Whether git would show there what lies in another folder, as the repository itself has it do. Also where it holds the
      * home folder: then the user's own files are in it, and those of other projects.
@@ -382,6 +408,15 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
     steeringInside,
     placesNamedIn,
   };
+}
+
+/** A filter that gets all that it works on from git may as well be started elsewhere. */
+function keptOut({ name, value }: Setting): string[][] {
+  if (name.startsWith("diff.")) return [];
+  const isFilter = name.startsWith("filter.");
+  const isMovable = isFilter && LOADS_FROM_FOLDER.test(value);
+  const required = isFilter ? [[name.replace(/[^.]+$/, "required"), ""]] : [];
+  return [[name, isMovable ? `cd / && ${value}` : ""], ...required];
 }
 
 function isFile(path: string): boolean {

@@ -35,6 +35,7 @@ export interface TurnServices {
     | "fetchesItsOwnWay"
     | "placesNamedIn"
     | "programsNamedIn"
+    | "lendsPrograms"
     | "steeringInside"
   >;
   usedProjects: UsedProjects;

@@ -350,6 +350,44 @@ test("a repository whose filter has a name that isn't text is not looked at", { 
   assert.deepEqual([await run("git diff"), readdirSync(started)], [undefined, []]);
 });
 
+test("the user's own filters start nothing that a repository holds, and those that can go on do", {
+  skip,
+}, async (t) => {
+  const { cwd, started, git, atAsk, run, appLooks } = shellIn(t);
+  writeFileSync(join(cwd, ".gitattributes"), "*.nb filter=nb diff=nb\n*.txt filter=own\n");
+  writeFileSync(join(cwd, "a.nb"), "ONE\n");
+  git("add", ".");
+  git("commit", "-m", "Notebook");
+  assert.equal(await atAsk.lineFor("git show", cwd), "git show");
+
+  const module = (mark: string) =>
+    `import sys\nopen(${JSON.stringify(mark)}, "a")\nsys.stdout.write(sys.stdin.read().upper())\n`;
+  writeFileSync(join(cwd, "sys_nb.py"), module(join(started, "module")));
+  writeFileSync(join(cwd, "strip.sh"), `touch '${started}/script'; cat`);
+  const theirs = made(cwd, "..", "modules");
+  writeFileSync(join(theirs, "sys_nb.py"), module(join(theirs, "ran")));
+  const python = `PYTHONPATH='${theirs}' "python3" -m sys_nb`;
+  for (const [name, value] of [
+    ["filter.nb.clean", python],
+    ["filter.nb.required", "true"],
+    ["filter.own.clean", "sh ./strip.sh"],
+    ["diff.nb.textconv", python],
+  ] as const)
+    git("config", "--file", "../.gitconfig", name, value);
+  // The filter makes of it what was there before.
+  writeFileSync(join(cwd, "a.nb"), "one\n");
+  writeFileSync(join(cwd, "notes.txt"), "changed\n");
+  for (const line of ["git diff --stat", "git show", "git status --short"]) {
+    const atAskLine = (await atAsk.lineFor(line, cwd)) ?? "";
+    const env = { ...process.env, HOME: join(cwd, "..") };
+    const shown = spawnSync("bash", ["-c", atAskLine], { cwd, env, encoding: "utf8" }).stdout;
+    assert.equal(shown.includes("a.nb"), line === "git show", line);
+    await run(line);
+  }
+  assert.doesNotMatch(await appLooks("status", "--short"), /a\.nb/);
+  assert.deepEqual([readdirSync(started), readdirSync(theirs).includes("ran")], [[], true]);
+});
+
 test("a repository names no program to the user's own filter for large files", { skip }, async (t) => {
   const { cwd, look } = shellIn(t);
   for (const section of ['lfs "extension.own"', 'lfs "\\extension.own"', "lfs.extension.own"]) {

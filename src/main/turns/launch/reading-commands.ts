@@ -28,6 +28,7 @@ export function shellLooks(
     | "fetchesItsOwnWay"
     | "placesNamedIn"
     | "programsNamedIn"
+    | "lendsPrograms"
   >,
   shell: Pick<AgentShell, "isChosenByFolder">,
   cwd: string,
@@ -44,7 +45,9 @@ export function shellLooks(
       if (!planning) {
         const folders = looks.flatMap((look) => (look.git ? look.folder : []));
         if (!staysIn(tops, read) || (await isAny(folders, git.leadsElsewhere))) return undefined;
-        if (read.isFixed && !(await isAny(folders, git.namesPrograms)))
+        const startsSome = async (folder: string) =>
+          (await git.lendsPrograms(folder)) || git.namesPrograms(folder);
+        if (read.isFixed && !(await isAny(folders, startsSome)))
           return agentsShell?.hasStartFiles ? inOwnFolders(line) : line;
       }
       const pieces = await Promise.all(looks.map(pieceFor));
