@@ -8,7 +8,7 @@ import { scopeListTo, setActiveChatId, setActivePlace } from "../model/chats/sel
 import { justSaved } from "../model/chats/welcome-state.ts";
 import { flashNote } from "../model/notes.ts";
 import { initFolderGit } from "../model/projects/folder-git.ts";
-import { saveSpaces } from "../model/projects/project-store.ts";
+import { PROJECT_NAME_USED, projectNameIsUsed, saveSpaces } from "../model/projects/project-store.ts";
 import { labelWithCurrentWorkspace, workspaceOf } from "../model/projects/shown-projects.ts";
 import { redraw } from "../model/redraw.ts";
 import { state } from "../model/state.ts";
@@ -29,18 +29,13 @@ export function saveProject(
 ): ProjectRefusal | null {
   if (!name) return { about: "name", text: "Give the project a name." };
   if (!root) return { about: "folders", text: "Add at least one source folder." };
-  if (
-    state.spaces.some(
-      (other) =>
-        other.name.toLowerCase() === name.toLowerCase() && other !== moved && !samePath(other.path, root),
-    )
-  )
-    return { about: "name", text: "A project with this name already exists. Choose another name." };
+  const atRoot = () => state.spaces.find((space) => samePath(space.path, root));
+  if (projectNameIsUsed(name, atRoot(), moved)) return { about: "name", text: PROJECT_NAME_USED };
 
   if (moved) void followProjectOutside(moved, root);
   // The user picked only the folder that was gone, and the others are still there.
   const extras = [...new Set([...(moved?.extraDirs ?? []), ...chosen])];
-  const existing = state.spaces.find((space) => samePath(space.path, root));
+  const existing = atRoot();
   const space = existing ?? { id: newId("space"), name, path: root, branch: "main", extraDirs: [] };
   space.name = name;
   space.extraDirs = extras;

@@ -18,6 +18,8 @@ const ACTIVE_SPACE_KEY = "tamsel_agent_active_space";
 /** A list that could not be read is kept under this prefix and the time. */
 const UNREADABLE_PREFIX = "tamsel_agent_spaces_unreadable_";
 
+export const PROJECT_NAME_USED = "A project with this name already exists. Choose another name.";
+
 const storedList = ownState(() => ({
   /** The stored project list could not be read and no copy of it is safe yet, so nothing may be written over it. */
   atRisk: false,
@@ -36,6 +38,13 @@ export function loadSpaces(): void {
   flashNote(
     "Your project list could not be read. It has been kept aside, and your chats are safe: add a folder again to see them.",
     "error",
+  );
+}
+
+/** In any workspace: notices and menus name projects of all of them. */
+export function projectNameIsUsed(name: string, ...except: (ProjectSpace | undefined)[]): boolean {
+  return state.spaces.some(
+    (space) => !except.includes(space) && space.name.toLowerCase() === name.toLowerCase(),
   );
 }
 
