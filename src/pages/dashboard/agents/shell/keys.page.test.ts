@@ -106,6 +106,11 @@ test("one Enter too many on a button doesn't send the draft that has the keyboar
       await person.press("Enter");
       focusComposer();
     },
+    async () => {
+      await person.press("Tab");
+      assert.ok(document.activeElement?.matches("button"));
+      focusComposer();
+    },
   ]) {
     await justBeforePress(pressOnce);
     assert.equal(document.activeElement, box());
@@ -114,5 +119,26 @@ test("one Enter too many on a button doesn't send the draft that has the keyboar
   await person.type(" these");
   button.focus();
   for (const key of ["Control+L", "Enter"]) await person.press(key);
+  await becomes(sent, ["Delete all, but not these"]);
+});
+
+test("Enter pressed again and again on a button stays with it, and sends the draft after a rest", async () => {
+  await openComposer();
+  await person.type("Delete all, but not");
+  let pressedAt = 0;
+  const stop = () => {
+    pressedAt = performance.now();
+    focusComposer();
+  };
+  add(h("button", { click: stop }, "Stop")).focus();
+  await person.press("Enter");
+  const pressAfter = (seconds: number) => {
+    const event = new KeyboardEvent("keydown", { key: "Enter", bubbles: true, cancelable: true });
+    Object.defineProperty(event, "timeStamp", { value: pressedAt + seconds * 1000 });
+    box().dispatchEvent(event);
+  };
+  for (const seconds of [0.5, 1, 2, 3]) pressAfter(seconds);
+  box().value += " these";
+  pressAfter(5);
   await becomes(sent, ["Delete all, but not these"]);
 });

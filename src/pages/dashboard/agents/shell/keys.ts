@@ -87,7 +87,7 @@ const GO_ON_WRITING: KeyRow = {
 
 /** These rows see a key before anything else does, an open menu or dialog included: `when` must allow for those. */
 const KEYS_FIRST: KeyRow[] = [
-  { key: ({ key }) => key === "Enter", when: isForButton, run() {} },
+  { key: ({ key }) => key === "Enter", when: isForButton, run: stayWithButton },
   // To the shared menu, Escape only ever means "close".
   {
     key: ({ key, isComposing }) => key === "Escape" && !isComposing,
@@ -165,16 +165,18 @@ const CARET_MOVES: Record<string, [direction: string, unit: string]> = {
 const TEXT_FIELD =
   "textarea, select, [contenteditable], input:not([type=range], [type=checkbox], [type=radio], [type=button])";
 
-/** How long after its press a button may still be pressed again. */
-const ARRIVAL_MS = 700;
+/** How long the hand must have rested before Enter no longer means the button that it was last pressed on. */
+const REST_MS = 1500;
+/** The same after a box of the window. Whoever has chosen a file there often sends it next. */
+const REST_AFTER_BOX_MS = 700;
 
 const hand = ownState(() => ({
   /** Whether the user has come by Tab to what has the focus, and presses it by keyboard. */
   isTabbing: true,
-  /** Whether the last thing pressed was Enter, or something in a box of the window over this page. */
-  hasPressedButton: false,
-  /** When that press has moved the focus. Nothing else was pressed since. */
-  arrivedAt: null as number | null,
+  /** Not 0 after Enter, after Tab to a button, and after a press in a box of the window over this page. */
+  restMs: 0,
+  /** Set when the focus has moved on from there by itself, until something else is pressed. */
+  restedAt: null as number | null,
 }));
 
 export function bindKeys(): void {
@@ -184,16 +186,18 @@ export function bindKeys(): void {
     // A menu gives its button the focus back, and whoever has chosen there goes on writing.
     else if (!key || (key === "Enter" && openLayers.menu?.anchor?.closest(".agent-composer")))
       hand.isTabbing = false;
-    hand.hasPressedButton = key === "Enter";
-    if (key !== "Enter") hand.arrivedAt = null;
+    hand.restMs = key === "Enter" ? REST_MS : 0;
+    if (key !== "Enter") hand.restedAt = null;
   };
   for (const type of ["pointerdown", "keydown"]) window.addEventListener(type, follow, { capture: true });
-  window.addEventListener("focusin", () => {
-    if (hand.hasPressedButton) hand.arrivedAt = performance.now();
+  window.addEventListener("focusin", ({ target }) => {
+    if (hand.restMs) hand.restedAt = performance.now() + hand.restMs;
+    // Enter is on its way to it, also when it vanishes first, as Stop does at the end of an answer.
+    else if (hand.isTabbing && (target as Element).matches("button")) hand.restMs = REST_MS;
   });
   window.addEventListener("blur", () => {
     // Whoever comes back from another program has left the box on purpose.
-    if (window.top!.document.hasFocus()) hand.hasPressedButton = true;
+    if (window.top!.document.hasFocus()) hand.restMs = REST_AFTER_BOX_MS;
   });
   window.addEventListener("keydown", (event) => offer(KEYS_FIRST, event), { capture: true });
   window.addEventListener("keydown", (event) => offer(KEYS, event));
@@ -249,13 +253,17 @@ function isLeftByClick(): boolean {
 }
 
 /**
- * Many a button hands the keyboard on to a box in which Enter sends. Whoever holds the key there, or presses it twice,
- * still means the button.
+ * Many a button hands the keyboard on to a box in which Enter sends. Whoever holds the key there, or presses it
+ * again and again, still means the button.
  */
 function isForButton({ target, repeat, timeStamp }: KeyboardEvent): boolean {
-  const { arrivedAt } = hand;
-  if (arrivedAt === null || !(target as Element).matches("[enterkeyhint=send]")) return false;
-  return repeat || timeStamp < arrivedAt + ARRIVAL_MS;
+  const { restedAt } = hand;
+  if (restedAt === null || !(target as Element).matches("[enterkeyhint=send]")) return false;
+  return repeat || timeStamp < restedAt;
+}
+
+function stayWithButton({ timeStamp }: KeyboardEvent): void {
+  hand.restedAt = timeStamp + REST_MS;
 }
 
 /** No button of a panel has a use for letters and for what is pasted. A space is a press there, and nothing to a slider. */
