@@ -32,6 +32,7 @@ export function turnedClock(start = Date.UTC(2026, 0, 5, 9)): TurnedClock {
 
   return {
     now: () => now,
+    steady: () => now,
     after: (ms, run) => add({ at: now + Math.max(0, ms), run }),
     every: (ms, run) => add({ at: now + ms, period: ms, run }),
     waiting: () => timers.size,

@@ -241,6 +241,7 @@ function hastenedClock(): HastenedClock {
   };
   return {
     now,
+    steady: now,
     after,
     every(ms, run) {
       const tick = () => {

@@ -1,6 +1,11 @@
 /** The time and the timers, passed in so that a test can advance them: see `test/clock.ts`. */
 export interface Clock {
   now(): number;
+  /**
+   * For pauses and time limits in memory: a clock that nobody sets back or ahead. It tells no time of day, and means nothing
+   * to the next start.
+   */
+  steady(): number;
   after(ms: number, run: () => void): CancelTimer;
   /** A repeating timer never keeps the process alive. */
   every(ms: number, run: () => void): CancelTimer;
@@ -11,6 +16,7 @@ export type CancelTimer = () => void;
 
 export const systemClock: Clock = {
   now: () => Date.now(),
+  steady: () => performance.timeOrigin + performance.now(),
   after(ms, run) {
     const timer = setTimeout(run, ms);
     return () => clearTimeout(timer);

@@ -129,14 +129,14 @@ export function createSecretStore({
       return null;
     });
     asking = undefined;
-    refusedAt = key ? -Infinity : clock.now();
+    refusedAt = key ? -Infinity : clock.steady();
     if (!key && !wasRefused) refused.emit();
     return key !== null;
   }
 
   function unlock(againAfterMs: number): Promise<boolean> {
     if (held()) return Promise.resolve(true);
-    if (clock.now() - refusedAt < againAfterMs) return Promise.resolve(false);
+    if (clock.steady() - refusedAt < againAfterMs) return Promise.resolve(false);
     asking ??= ask();
     return asking;
   }

@@ -96,7 +96,7 @@ export function createUploader(parts: UploaderParts) {
 
   async function sendNext(signal: AbortSignal): Promise<Outcome> {
     const bundle = (await bundlesIn(folder)).find(
-      ({ dictationId: id }) => !finished.has(id) && (retries.get(id)?.nextAttemptAt ?? 0) <= clock.now(),
+      ({ dictationId: id }) => !finished.has(id) && (retries.get(id)?.nextAttemptAt ?? 0) <= clock.steady(),
     );
     if (!bundle) return "empty";
     const { dictationId, audioPath, manifestPath } = bundle;
@@ -107,7 +107,7 @@ export function createUploader(parts: UploaderParts) {
       if (signal.aborted) return "aborted";
       const attempts = Math.min((retries.get(dictationId)?.attempts ?? 0) + 1, 20);
       const wait = FIRST_RETRY_MS * 2 ** Math.min(attempts - 1, MOST_DOUBLINGS);
-      retries.set(dictationId, { attempts, nextAttemptAt: clock.now() + wait });
+      retries.set(dictationId, { attempts, nextAttemptAt: clock.steady() + wait });
       log(`[tamsel] diagnostic upload retry ${dictationId}: ${messageOf(error)}`);
       return "retry";
     }

@@ -69,7 +69,11 @@ export function createCloudDeletion(parts: {
     let mayHaveBegun = receipts.of(userId)?.cloudAsked === true;
     receipts.note(userId, { cloudAsked: true });
     const call = { token: valid.accessToken, body: { confirmation: "DELETE", userId }, timeoutMs: IDLE_MS };
-    for (const deadline = clock.now() + DEADLINE_MS; clock.now() < deadline; await sleep(clock, AGAIN_MS)) {
+    for (
+      const deadline = clock.steady() + DEADLINE_MS;
+      clock.steady() < deadline;
+      await sleep(clock, AGAIN_MS)
+    ) {
       const answer = await parts.cloudFetch("DELETE", "/me", call).catch((error: Error) => error);
       if (answer instanceof Error) return afterFailure(userId, answer, mayHaveBegun);
       if (answer.ok === true && answer.pending !== true) return receipts.note(userId, { cloudDeleted: true });

@@ -27,7 +27,7 @@ export async function collectGoogleTokens(parts: GoogleParts, signal: AbortSigna
     throw new Error("Could not open your browser. Use your email instead.", { cause });
   });
 
-  for (const deadline = clock.now() + PATIENCE_MS; clock.now() < deadline; ) {
+  for (const deadline = clock.steady() + PATIENCE_MS; clock.steady() < deadline; ) {
     await sleep(clock, POLL_MS);
     signal.throwIfAborted();
     const answer = await apiPost("/auth/exchange", { state, secret }).catch(() => null);

@@ -36,8 +36,8 @@ export function createAppStatuses({
       check(accounts.list().filter(({ id }) => connectionIds.includes(id))),
     /** For the screen, which is drawn again when one has changed. */
     checkAll(): void {
-      if (clock.now() - checkedAllAt < SCREEN_EVERY_MS) return;
-      checkedAllAt = clock.now();
+      if (clock.steady() - checkedAllAt < SCREEN_EVERY_MS) return;
+      checkedAllAt = clock.steady();
       void check(accounts.list());
     },
   };

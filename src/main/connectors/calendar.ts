@@ -56,7 +56,7 @@ export function createCalendar({
   async function readAll(of: string, calendars: ConnectionRow[]): Promise<UpcomingMeetings> {
     const read = (await Promise.all(calendars.map(readOne))).filter((meetings) => meetings !== null);
     const before = last.of === of ? last.meetings : [];
-    last = { of, at: clock.now(), meetings: read.length > 0 ? merged(read.flat()) : before };
+    last = { of, at: clock.steady(), meetings: read.length > 0 ? merged(read.flat()) : before };
     return { meetings: last.meetings };
   }
 
@@ -66,7 +66,8 @@ export function createCalendar({
       .filter(({ providerId, status }) => providerId === PROVIDER && status === "connected");
     if (calendars.length === 0) return { meetings: [] };
     const of = [accounts.ownerId(), ...calendars.map(({ id }) => id).sort()].join();
-    if (!force && last.of === of && clock.now() - last.at < READ_EVERY_MS) return { meetings: last.meetings };
+    if (!force && last.of === of && clock.steady() - last.at < READ_EVERY_MS)
+      return { meetings: last.meetings };
     if (reading?.of === of) return reading.done;
     const own = { of, done: readAll(of, calendars) };
     reading = own;

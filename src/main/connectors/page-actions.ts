@@ -52,7 +52,7 @@ export function createPageActions(parts: PageActionsParts) {
 
   async function readCatalogue(): Promise<void> {
     try {
-      Object.assign(catalogue, await apps.catalogue(), { error: "", readAt: clock.now() });
+      Object.assign(catalogue, await apps.catalogue(), { error: "", readAt: clock.steady() });
       analytics.track("connector_catalog_viewed", { item_count: catalogue.apps.length });
     } catch (error) {
       log(`[connectors] the apps could not be listed: ${kindOf(error)}`);
@@ -63,7 +63,7 @@ export function createPageActions(parts: PageActionsParts) {
 
   /** One that is merely old is shown while it is read again. */
   async function refreshCatalogue(): Promise<void> {
-    if (clock.now() - catalogue.readAt < CATALOGUE_MS) return;
+    if (clock.steady() - catalogue.readAt < CATALOGUE_MS) return;
     const isFirst = catalogue.readAt < 0;
     const { error } = catalogue;
     reading ??= readCatalogue();

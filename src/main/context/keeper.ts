@@ -83,7 +83,7 @@ export function createKeeper(
     const failed = failedAt.get(address.chatId);
     if (!chat || chat.contextSwapReady || chat.contextTokens <= 0) return;
     if (chat.contextTokens < (compactAtTokens(chat) || Infinity)) return;
-    if (failed === undefined || clock.now() - failed >= COMPACT_RETRY_MS) compactUnasked(address);
+    if (failed === undefined || clock.steady() - failed >= COMPACT_RETRY_MS) compactUnasked(address);
   }
 
   function compactUnasked(address: ChatAddress): void {
@@ -110,7 +110,7 @@ export function createKeeper(
     const written = await writeInBackground(address, chat, upTo);
     if (written === "stopped") return written;
     if (!written) {
-      failedAt.set(chatId, clock.now());
+      failedAt.set(chatId, clock.steady());
       log(`[tamsel] context note for chat ${chatId} came back empty; the thread is left as it is`);
       return "failed";
     }

@@ -49,7 +49,7 @@ export function createFocusHandBack(
   let hadWindowBeforeCard = false;
 
   const hasWindow = () => mainWindow.window()?.isVisible() === true;
-  const isCardInUse = () => isCardShown || clock.now() - cardUsedAt < CARD_MS;
+  const isCardInUse = () => isCardShown || clock.steady() - cardUsedAt < CARD_MS;
 
   function handBack(reason: string): void {
     if (!isNeeded || hasWindow() || isPopoverShown()) return;
@@ -80,24 +80,24 @@ export function createFocusHandBack(
 
   return {
     pillPressed() {
-      pressedAt = clock.now();
+      pressedAt = clock.steady();
       hasAnsweredPress = false;
       clock.after(AFTER_PRESS_MS, () => app.isActive() && answerPress());
     },
     cardShown() {
       hadWindowBeforeCard = hasWindow();
       isCardShown = true;
-      cardUsedAt = clock.now();
+      cardUsedAt = clock.steady();
     },
     cardHidden() {
       isCardShown = false;
-      cardUsedAt = clock.now();
+      cardUsedAt = clock.steady();
       undoAccidentalOpening();
       handBack("card");
     },
     takeActivation() {
       if (isNeeded && isCardInUse()) handBack("activation by the card");
-      else if (isNeeded && clock.now() - pressedAt < PRESS_MS) answerPress();
+      else if (isNeeded && clock.steady() - pressedAt < PRESS_MS) answerPress();
       else if (isDictating()) handBack("activation during a dictation");
       else return false;
       return true;

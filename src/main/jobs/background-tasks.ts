@@ -37,8 +37,8 @@ export function createBackgroundTasks({ indexDir, clock, listChats, runtimeFor, 
 
   async function titleOf({ repoPath, chatId }: ChatAddress): Promise<string> {
     let read = titles.get(repoPath);
-    if (!read || clock.now() - read.at > TITLES_KEPT_MS) {
-      read = { at: clock.now(), chats: listChats(repoPath).catch(() => []) };
+    if (!read || clock.steady() - read.at > TITLES_KEPT_MS) {
+      read = { at: clock.steady(), chats: listChats(repoPath).catch(() => []) };
       titles.set(repoPath, read);
     }
     return (await read.chats).find(({ id }) => id === chatId)?.title ?? "";

@@ -40,14 +40,14 @@ export function createAgentAnswers({ clis, turns, backendRequest, clock, folder 
 
   /** The first CLI that has a model and is signed in, with the login that is. Only a success is remembered. */
   async function pick(): Promise<PickedAgent | null> {
-    if (picked && clock.now() - picked.at < PICK_TTL_MS) return picked;
+    if (picked && clock.steady() - picked.at < PICK_TTL_MS) return picked;
     picked = null;
     const installed = await logins.installed();
     for (const cli of AGENT_CLIS.filter((cli) => installed.includes(cli))) {
       const model = models.listChoices().find((choice) => choice.cli === cli);
       const loginId = model && (await signedInLogin(cli));
       if (loginId === undefined) continue;
-      picked = { choiceId: model!.id, loginId, at: clock.now() };
+      picked = { choiceId: model!.id, loginId, at: clock.steady() };
       return picked;
     }
     return null;

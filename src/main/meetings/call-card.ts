@@ -49,7 +49,7 @@ export function createCallCard(
   }
 
   function isCoolingDown(callId: string): boolean {
-    for (const [id, at] of cooldowns) if (clock.now() - at >= COOLDOWN_MS) cooldowns.delete(id);
+    for (const [id, at] of cooldowns) if (clock.steady() - at >= COOLDOWN_MS) cooldowns.delete(id);
     return cooldowns.has(callId);
   }
 
@@ -103,7 +103,7 @@ export function createCallCard(
     card.release();
   }
 
-  const startCooldown = (callId: string) => void cooldowns.set(callId, clock.now());
+  const startCooldown = (callId: string) => void cooldowns.set(callId, clock.steady());
 
   return {
     offer,

@@ -13,7 +13,7 @@ function readerOf(os: Os, stdout: string) {
   const read = createMemoryUsageReader({
     os,
     env: {},
-    clock: { ...systemClock, now: () => seen.now },
+    clock: { ...systemClock, steady: () => seen.now },
     rootPid: 10,
     shellPids: async () => [10, 11],
     backendPid: () => 20,

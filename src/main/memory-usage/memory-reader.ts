@@ -43,11 +43,11 @@ export function createMemoryUsageReader(parts: ReaderParts): () => Promise<Memor
   let last: { reading: Promise<MemoryUsage>; staleAt: number } | undefined;
 
   return () => {
-    if (last && clock.now() < last.staleAt) return last.reading;
+    if (last && clock.steady() < last.staleAt) return last.reading;
     const own = { reading: measure(parts), staleAt: Number.POSITIVE_INFINITY };
     last = own;
     return own.reading.finally(() => {
-      own.staleAt = os === "win32" ? clock.now() + WINDOWS_REUSE_MS : 0;
+      own.staleAt = os === "win32" ? clock.steady() + WINDOWS_REUSE_MS : 0;
     });
   };
 }

@@ -38,7 +38,7 @@ export function installRendererRecovery(page: Page, { clock, errors, log, isQuit
     if (isQuitting() || !RELOAD_REASONS.includes(reason)) return log(`${head} -> left alone`);
     if (isPending) return log(`${head} -> reload already pending`);
 
-    reloads = reloads.filter((time) => clock.now() - time < WINDOW_MS);
+    reloads = reloads.filter((time) => clock.steady() - time < WINDOW_MS);
     const delay = DELAYS_MS[reloads.length];
     if (delay === undefined) {
       log(`${head} -> gave up after ${DELAYS_MS.length} attempts`);
@@ -46,7 +46,7 @@ export function installRendererRecovery(page: Page, { clock, errors, log, isQuit
       return errors.reportError("renderer-process", error, { surface: name, reason }, "fatal");
     }
 
-    reloads.push(clock.now());
+    reloads.push(clock.steady());
     isPending = true;
     log(`${head} attempt=${reloads.length} -> reload in ${delay} ms`);
     clock.after(delay, () => reload(reason));

@@ -49,7 +49,7 @@ export class LiveRow {
   /** The log has grown. A step is told at once, and words at most once a second. */
   grew({ atOnce }: { atOnce: boolean }): void {
     this.#facts.lastAt = this.#clock.now();
-    const wait = this.#toldAt + REVIEW_REPORT_MS - this.#clock.now();
+    const wait = this.#toldAt + REVIEW_REPORT_MS - this.#clock.steady();
     if (atOnce || wait <= 0) this.#tell();
     else this.#cancelNext ??= this.#clock.after(wait, () => this.#tell());
   }
@@ -65,7 +65,7 @@ export class LiveRow {
     const { chatId, anchorId } = this.#place;
     this.#cancelNext?.();
     this.#cancelNext = undefined;
-    this.#toldAt = this.#clock.now();
+    this.#toldAt = this.#clock.steady();
     this.#chats.sendChatEvent(chatId, {
       kind: "review-progress",
       anchorId,

@@ -24,18 +24,18 @@ export function createCatalog({ clock, readFolders, mayAskClaude, askClaude }: C
 
   function foundIn(repoPath: string): FoundSkills {
     const last = folders.get(repoPath);
-    if (last && clock.now() - last.at < FOLDER_TTL_MS) return last.found;
+    if (last && clock.steady() - last.at < FOLDER_TTL_MS) return last.found;
     const found = readFolders(repoPath);
-    folders.set(repoPath, { at: clock.now(), found });
+    folders.set(repoPath, { at: clock.steady(), found });
     return found;
   }
 
   async function renewClaudeList(repoPath: string): Promise<void> {
     const { dueAt = 0, list = null } = claude.get(repoPath) ?? {};
-    if (clock.now() < dueAt || !mayAskClaude(repoPath)) return;
+    if (clock.steady() < dueAt || !mayAskClaude(repoPath)) return;
     claude.set(repoPath, { dueAt: Number.POSITIVE_INFINITY, list });
     const fresh = await askClaude(repoPath).catch(() => null);
-    claude.set(repoPath, { dueAt: clock.now() + CLAUDE_LIST_TTL_MS, list: fresh ?? list });
+    claude.set(repoPath, { dueAt: clock.steady() + CLAUDE_LIST_TTL_MS, list: fresh ?? list });
   }
 
   return {

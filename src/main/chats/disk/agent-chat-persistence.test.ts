@@ -65,8 +65,8 @@ test("what changes after the quit's last save keeps no process alive, and can st
 test("an index that is overdue is not written between a chat's change and its row's", async (t) => {
   const { clock, chat, say } = await savedChat(t);
   say("One");
-  const late = clock.now() + 10_000;
-  t.mock.method(clock, "now", () => late);
+  const late = clock.steady() + 10_000;
+  t.mock.method(clock, "steady", () => late);
   say("Two");
   await setImmediate();
   const { chats } = JSON.parse(readFileSync(indexPath(chat.repoPath), "utf8"));
@@ -94,7 +94,7 @@ test("a failed save is told once, stays in memory and goes whole the next time",
   assert.deepEqual(rowsOf(onDisk(chat)), ["text: One", "text: Two"]);
 });
 
-test("a failed save is tried again by itself, at least once a minute, until it works", async (t) => {
+test("a failed save is tried again by itself, at least once a minute, until it works, also after the time was set back", async (t) => {
   const { clock, disk, store, chat, say, written } = await savedChat(t);
   disk.refuses = (file) => (file === chatPath(chat) ? "ENOSPC" : "");
   say("One");
@@ -102,6 +102,8 @@ test("a failed save is tried again by itself, at least once a minute, until it w
   assert.ok(written().length < 30, "a disk that stays full is not written to all the time");
 
   disk.refuses = () => "";
+  const { now } = clock;
+  t.mock.method(clock, "now", () => now() - 3600_000);
   for (let second = 0; second < 60; second++) await clock.turn(1000);
   assert.deepEqual([rowsOf(onDisk(chat)), store.reports.length, clock.waiting()], [["text: One"], 1, 0]);
 });

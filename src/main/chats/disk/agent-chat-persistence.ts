@@ -121,7 +121,7 @@ export class ChatPersistence {
     this.#catchUp(file);
     const entry = this.#entries.get(file) ?? this.#readAnew(file, kind);
     if (!entry) return null;
-    entry.usedAt = this.#options.clock.now();
+    entry.usedAt = this.#options.clock.steady();
     this.#entries.delete(file);
     this.#entries.set(file, entry);
     if (this.#entries.size > MAX_CACHED) this.#trim();
@@ -240,7 +240,7 @@ export class ChatPersistence {
     const merged = ours && kind.merge({ file, base: ours, ours, theirs, isKept: false });
     const value = merged ?? theirs;
     const changes = value === theirs ? [] : null;
-    const entry: Entry = { kind, value, base: theirs, stamp, changes, usedAt: this.#options.clock.now() };
+    const entry: Entry = { kind, value, base: theirs, stamp, changes, usedAt: this.#options.clock.steady() };
     this.#noteStamp(entry, stamp);
     this.#entries.set(file, entry);
     if (ours || copy?.stamp === "") this.#options.onCompared(file, { stamp, found: theirs, value });
@@ -284,7 +284,7 @@ export class ChatPersistence {
   }
 
   #queue(file: string, kind: FileKind<object>, value: object): Entry {
-    const now = this.#options.clock.now();
+    const now = this.#options.clock.steady();
     const entry = this.#entries.get(file) ?? {
       kind,
       value,
@@ -321,7 +321,7 @@ export class ChatPersistence {
     if (this.#round) return;
     this.#cancelWake?.();
     const { clock } = this.#options;
-    const now = clock.now();
+    const now = clock.steady();
     const waiting = [...this.#entries].flatMap(([file, entry]) =>
       entry.waiting ? [{ file, entry, save: entry.waiting }] : [],
     );
@@ -402,21 +402,23 @@ export class ChatPersistence {
     entry.foldAt = undefined;
     if ("stamp" in result) this.#noteStamp(entry, result.stamp);
     // What somebody else has written is read before it is next needed.
-    else if (result.code !== FILE_CHANGED) entry.foldAt = clock.now() + FOLD_HOLD_MS;
+    else if (result.code !== FILE_CHANGED) entry.foldAt = clock.steady() + FOLD_HOLD_MS;
     entry.writing.done.resolve(null);
     entry.writing = undefined;
   }
 
   #noteStamp(entry: Entry, stamp: string): void {
     entry.stamp = stamp;
-    entry.foldAt = isFolded(stamp) ? undefined : (entry.foldAt ?? this.#options.clock.now() + FOLD_HOLD_MS);
+    entry.foldAt = isFolded(stamp)
+      ? undefined
+      : (entry.foldAt ?? this.#options.clock.steady() + FOLD_HOLD_MS);
   }
 
   #noteFailure(entry: Entry, failure: SaveFailure): void {
     const { clock, onError } = this.#options;
     const earlier = entry.retry;
     const waitMs = earlier ? Math.min(earlier.waitMs * 2, LAST_RETRY_MS) : FIRST_RETRY_MS;
-    entry.retry = { at: clock.now() + waitMs, waitMs, failure };
+    entry.retry = { at: clock.steady() + waitMs, waitMs, failure };
     // A repeating timer, because that kind doesn't keep the process alive for a disk that stays full.
     this.#cancelRetries ??= clock.every(FIRST_RETRY_MS, () => this.#retryFailed());
     if (earlier) return;
@@ -425,7 +427,7 @@ export class ChatPersistence {
   }
 
   #retryFailed(): void {
-    const now = this.#options.clock.now();
+    const now = this.#options.clock.steady();
     const failed = [...this.#entries].flatMap(([file, { retry }]) => (retry ? [{ file, ...retry }] : []));
     void this.#hurry(failed.filter(({ at }) => at <= now).map(({ file }) => file));
     if (failed.length > 0) return;
@@ -435,7 +437,7 @@ export class ChatPersistence {
 
   #trim(): void {
     const chats = [...this.#entries].filter(([file]) => !isIndex(file));
-    const restedSince = this.#options.clock.now() - RESTS_AFTER_MS;
+    const restedSince = this.#options.clock.steady() - RESTS_AFTER_MS;
     let surplus = chats.length - MAX_CACHED;
     for (const [file, entry] of chats) {
       // Of one that has more than its file, the user would be told again.

@@ -114,7 +114,7 @@ export function createChatIndex(options: ChatIndexOptions) {
     // A folder that is away says nothing about its chats. What is known of them holds until it is back.
     if (!isFolder(repoPath)) return [];
     const index = queue.read(file, kind);
-    const isDue = clock.now() >= (refusing.get(repoPath) ?? Number.POSITIVE_INFINITY);
+    const isDue = clock.steady() >= (refusing.get(repoPath) ?? Number.POSITIVE_INFINITY);
     if (index && checked.has(index) && !isDue) return index.chats;
     if (isLinked(folder)) return [];
     hideStateFolder(dirname(folder));
@@ -124,7 +124,7 @@ export function createChatIndex(options: ChatIndexOptions) {
     if (!isFolder(repoPath)) return [];
     const damaged = !index && writtenAt > 0;
     const unread = [...queue.unread].filter(([path]) => dirname(path) === folder && isChatFile(path));
-    if (unread.some(([, code]) => code)) refusing.set(repoPath, clock.now() + LOOK_AGAIN_AFTER_MS);
+    if (unread.some(([, code]) => code)) refusing.set(repoPath, clock.steady() + LOOK_AGAIN_AFTER_MS);
     else refusing.delete(repoPath);
     if (damaged && unread.length === 0) onRebuilt(repoPath);
     if (!index) return outdated || damaged ? save(repoPath, rows) : rows;

@@ -111,10 +111,10 @@ export class InstallQueue {
 
   async #waitForLock(cli: AgentCli, cancelled: AbortSignal): Promise<Unlock | null> {
     const { clock, home } = this.#parts;
-    const lastTry = clock.now() + LOCK_WAIT_MS;
+    const lastTry = clock.steady() + LOCK_WAIT_MS;
     for (;;) {
       const unlock = await takeUpdateLock(home);
-      if (unlock || cancelled.aborted || clock.now() > lastTry) return unlock;
+      if (unlock || cancelled.aborted || clock.steady() > lastTry) return unlock;
       this.#move(cli, { status: "waiting-lock" });
       const { promise, resolve } = Promise.withResolvers<unknown>();
       const cancelPause = clock.after(LOCK_POLL_MS, () => resolve(null));

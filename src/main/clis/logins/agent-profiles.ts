@@ -17,7 +17,7 @@ import {
   recordsOf,
   textOf,
 } from "../../../common/rules/loose-json.ts";
-import type { Clock } from "../../base/clock.ts";
+import { type Clock, isRecent } from "../../base/clock.ts";
 import { namesIn } from "../../base/files/folder-entries.ts";
 import { openStoreFile, type StoreFile } from "../../base/files/store-file.ts";
 import { refusalOf } from "../../base/page-registry.ts";
@@ -174,7 +174,7 @@ export class ProfileStore {
   }
 
   isRateLimited({ lastRateLimitedAt }: AgentProfile): boolean {
-    return lastRateLimitedAt !== 0 && this.#parts.clock.now() - lastRateLimitedAt < RATE_LIMIT_COOLDOWN_MS;
+    return isRecent(this.#parts.clock, lastRateLimitedAt, RATE_LIMIT_COOLDOWN_MS);
   }
 
   noteSignedIn(cli: string, id: string, isSignedIn: boolean): void {

@@ -112,8 +112,10 @@ export class SignInRun {
     this.#terminal = await openTerminal({ ...launch, cwd: shell.home }, { ...SIGN_IN_SCREEN, clock, onData });
     if (this.#isOver) return ENDED;
     void this.#terminal.exited.then(({ code }) => this.#exited(code));
-    const lastPoll = clock.now() + LONGEST_MS;
-    this.#stopPolling = clock.every(POLL_MS, () => (clock.now() > lastPoll ? this.#giveUp() : this.#poll()));
+    const lastPoll = clock.steady() + LONGEST_MS;
+    this.#stopPolling = clock.every(POLL_MS, () =>
+      clock.steady() > lastPoll ? this.#giveUp() : this.#poll(),
+    );
     return { ok: true };
   }
 

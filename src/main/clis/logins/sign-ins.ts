@@ -88,11 +88,12 @@ export function createSignIns({ shell, profiles, clock, analytics, tell }: SignI
       const login = find(request);
       if (!login.ok) return login;
       const kept = providerLists.get(login.id);
-      if (kept && clock.now() - kept.at < PROVIDERS_KEPT_MS) return { ok: true, providers: kept.providers };
+      if (kept && clock.steady() - kept.at < PROVIDERS_KEPT_MS)
+        return { ok: true, providers: kept.providers };
 
       await shell.warmLoginPath();
       const answer = await listProviders({ shell, clock, signal: closing.signal }, login.env);
-      if (answer.ok) providerLists.set(login.id, { at: clock.now(), providers: answer.providers });
+      if (answer.ok) providerLists.set(login.id, { at: clock.steady(), providers: answer.providers });
       return answer;
     },
 

@@ -107,7 +107,7 @@ export class AcpServer extends KeptProcess {
   /** It never sends "authenticate": a signed-out Cursor would answer that by opening a browser. */
   async open(cwd: string, savedId: string): Promise<void> {
     const { cli } = this;
-    const left = deadline(() => this.#clock.now(), START_TIMEOUT_MS);
+    const left = deadline(() => this.#clock.steady(), START_TIMEOUT_MS);
     const offers = { fs: { readTextFile: false, writeTextFile: false }, terminal: false };
     const clientCapabilities = { ...offers, _meta: cli.capabilities };
     await this.#call(

@@ -28,7 +28,7 @@ export class CodexServer extends KeptProcess {
     if (!this.process.usable) return false;
     services.exiting.add(threadId, this.process.closed);
 
-    const left = deadline(() => services.clock.now(), START_TIMEOUT_MS);
+    const left = deadline(() => services.clock.steady(), START_TIMEOUT_MS);
     // Ending a stopped turn's commands is among the experimental requests.
     const hello = { clientInfo: CLIENT_INFO, capabilities: { experimentalApi: true } };
     if (!(await this.request({ method: "initialize", params: hello }, left())).ok) return false;

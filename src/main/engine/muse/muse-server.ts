@@ -27,7 +27,7 @@ export class MuseServer extends KeptProcess {
     this.#now = () => services.clock.now();
     this.#onUsage = (params) => services.musePlanUsages.recordUsage(env, params);
 
-    const left = deadline(this.#now, START_TIMEOUT_MS);
+    const left = deadline(() => services.clock.steady(), START_TIMEOUT_MS);
     if (!(await this.request({ method: "initialize", params: { clientInfo: CLIENT_INFO } }, left())).ok)
       return false;
     this.send(notification("initialized"));

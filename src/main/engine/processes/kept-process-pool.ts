@@ -108,7 +108,7 @@ export class KeptProcessPool {
       },
       onClose: () => this.#forget(entry),
     };
-    const now = this.#clock.now();
+    const now = this.#clock.steady();
     this.#parked.set(entry, { since: now, idleSince: now });
     this.#review(entry);
     this.#trimIdle();
@@ -176,7 +176,7 @@ export class KeptProcessPool {
     const parking = this.#parked.get(entry);
     if (!parking) return;
     parking.cancelTimer?.();
-    const now = this.#clock.now();
+    const now = this.#clock.steady();
     const { waitMs } = this.#limits;
     if (entry.watch?.busy() && now - parking.since < HELD_MS) parking.idleSince = now;
     const left = (isHeld(entry) ? IDLE_MS : waitMs) - (now - parking.idleSince);

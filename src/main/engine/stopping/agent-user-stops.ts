@@ -12,14 +12,14 @@ export type UserStops = ReturnType<typeof createUserStops>;
 export function createUserStops(clock: Clock) {
   /** When each task was marked, oldest first. */
   const marks = new Map<string, number>();
-  const expired = (at: number) => clock.now() - at > KEEP_MS;
+  const expired = (at: number) => clock.steady() - at > KEEP_MS;
 
   return {
     /** Before the stop is sent: the CLI's report may come before its answer to the request. */
     markUserStop(taskId: string): void {
       if (!taskId) return;
       marks.delete(taskId);
-      marks.set(taskId, clock.now());
+      marks.set(taskId, clock.steady());
       for (const [id, at] of marks) if (expired(at) || marks.size > MAX_ENTRIES) marks.delete(id);
     },
     /** The stop failed, and nothing was stopped. */

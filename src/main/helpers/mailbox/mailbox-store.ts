@@ -36,6 +36,7 @@ export const UNCONFIRMED = "Tamsel closed before delivery was confirmed. Resendi
 const NOTE_CHARS = 32_000;
 const RETRY_AFTER_MS = [5000, 30_000, 120_000];
 const BUSY_RETRY_MS = 2000;
+const LONGEST_RETRY_MS = Math.max(...RETRY_AFTER_MS);
 
 const SETTINGS = `
   PRAGMA foreign_keys = ON;
@@ -224,19 +225,21 @@ export function createMailboxStore(
 
     /** The next note that may go, marked as on its way. A helper's notes go one at a time, in their order. */
     claim(): ClaimedNote | undefined {
+      const now = clock.now();
       db.exec("BEGIN IMMEDIATE");
       try {
+        // No wait is longer than the longest. One that seems so has seen the clock set back.
         const note = one<ClaimedNote>(
           `SELECT messages.*, repoPath, chatId, messageId, taskId, cli, name, parentSession, accountId
            FROM messages JOIN targets ON key = target
-           WHERE status = 'waiting' AND origin = 'panel' AND nextAt <= ? AND NOT EXISTS (
+           WHERE status = 'waiting' AND origin = 'panel' AND (nextAt <= ? OR nextAt > ?) AND NOT EXISTS (
              SELECT 1 FROM messages AS older WHERE older.target = messages.target AND older.seq < messages.seq
              AND older.origin <> 'main' AND older.status NOT IN ('delivered', 'dismissed'))
            ORDER BY seq LIMIT 1`,
-          clock.now(),
+          now,
+          now + LONGEST_RETRY_MS,
         );
-        if (note)
-          change("UPDATE messages SET status = 'sending', updatedAt = ? WHERE id = ?", clock.now(), note.id);
+        if (note) change("UPDATE messages SET status = 'sending', updatedAt = ? WHERE id = ?", now, note.id);
         db.exec("COMMIT");
         if (note) tell(note.target);
         return note;

@@ -89,6 +89,17 @@ test("a helper's notes go one at a time and in order, at most four at once, and 
   worker.stop();
 });
 
+test("a note that waits for its next try doesn't wait longer because the time was set back", async (t) => {
+  const { clock, store } = openStore(t);
+  store.register(target("a"));
+  store.enqueue("a", "note-0001", "Hi");
+  store.claim();
+  store.settle("note-0001", { status: "retry", error: "No." });
+  const { now } = clock;
+  t.mock.method(clock, "now", () => now() - 3600_000);
+  assert.ok(store.claim());
+});
+
 test("a chat that is busy is asked again without end, and one that refuses only four times", async (t) => {
   for (const [status, waits, ending] of [
     ["waiting", [2000, 2000, 2000, 2000, 2000], "waiting"],

@@ -128,7 +128,7 @@ export function createWrenControl(parts: ControlParts) {
     }
     if (escapes) {
       ownEscapes++;
-      lastOwnEscape = clock.now();
+      lastOwnEscape = clock.steady();
       shortcuts.unregister(ESC);
     }
     try {
@@ -137,7 +137,7 @@ export function createWrenControl(parts: ControlParts) {
     } finally {
       if (escapes) {
         ownEscapes--;
-        lastOwnEscape = clock.now();
+        lastOwnEscape = clock.steady();
         if (session) listenForEscape();
       }
       if (moves) {
@@ -195,7 +195,7 @@ export function createWrenControl(parts: ControlParts) {
 
   function listenForEscape(): void {
     if (ownEscapes > 0) return;
-    const pressed = () => clock.now() - lastOwnEscape < ESC_QUIET_MS || end("esc");
+    const pressed = () => clock.steady() - lastOwnEscape < ESC_QUIET_MS || end("esc");
     shortcuts.register(ESC, pressed).catch(() => {});
   }
 

@@ -33,11 +33,11 @@ export function createCardActivation(
   let becameActiveAt = Number.NEGATIVE_INFINITY;
 
   app.onDidBecomeActive(() => {
-    becameActiveAt = clock.now();
+    becameActiveAt = clock.steady();
   });
 
-  const isPressRecent = () => clock.now() - press.at < AGENT_NOTICE_PRESS_MS;
-  const pressNow = () => ({ at: clock.now(), wasActive: app.isActive() });
+  const isPressRecent = () => clock.steady() - press.at < AGENT_NOTICE_PRESS_MS;
+  const pressNow = () => ({ at: clock.steady(), wasActive: app.isActive() });
 
   async function repairAfter(settleMs: number): Promise<void> {
     const { at, wasActive } = isPressRecent() ? press : pressNow();

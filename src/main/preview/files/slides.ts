@@ -190,7 +190,7 @@ export function createSlidesConverter({
   }
 
   async function runOne({ name, program }: Converter, deck: string, folder: string): Promise<Failure | null> {
-    const deadline = clock.now() + CONVERT_TIMEOUT_MS;
+    const deadline = clock.steady() + CONVERT_TIMEOUT_MS;
     const limits = { timeoutMs: CONVERT_TIMEOUT_MS, clock, signal: quitting.signal };
     const { ok, stdout, stderr } = await run({ ...program(deck, folder), env }, limits);
     if (ok)
@@ -198,7 +198,7 @@ export function createSlidesConverter({
         ? null
         : failure("failed", "The slide app finished but wrote no PDF.");
     const printed = `${stderr}\n${stdout}`;
-    if (clock.now() >= deadline || printed.includes("(-1712)"))
+    if (clock.steady() >= deadline || printed.includes("(-1712)"))
       return failure("timeout", `${NAMES[name]} took more than two minutes to draw the slides.`);
     if (name === "keynote" && /\(-1743\)|not authori[sz]ed to send Apple events/i.test(printed))
       return failure(

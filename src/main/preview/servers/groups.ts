@@ -43,7 +43,7 @@ export function createGroups({ stateFile, clock }: { stateFile: string; clock: C
 
   /** The whole group is killed even when its leader has gone: a package manager can leave its server on the port. */
   function end(leader: Leader, release = () => {}): void {
-    ending.set(leader, clock.now() + END_LIMIT_MS);
+    ending.set(leader, clock.steady() + END_LIMIT_MS);
     signal(leader, "SIGTERM");
     // Only a repeating timer lets the app exit meanwhile. The guard then finishes the work.
     const cancel = clock.every(STOP_GRACE_MS, () => {
@@ -73,7 +73,7 @@ export function createGroups({ stateFile, clock }: { stateFile: string; clock: C
     /** Resolves once all that were stopped have ended, and so have let go of their ports. */
     async ended(): Promise<void> {
       for (const [leader, limit] of ending) {
-        while (isGroupAlive(leader) && clock.now() < limit) await sleep(clock, END_POLL_MS);
+        while (isGroupAlive(leader) && clock.steady() < limit) await sleep(clock, END_POLL_MS);
         ending.delete(leader);
       }
     },

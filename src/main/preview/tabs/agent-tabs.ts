@@ -100,7 +100,7 @@ export function createAgentTabs(
 
   function sweep(): void {
     for (const { tab, hold } of held())
-      if (!isInSight(tab) && clock.now() - hold.usedAt > MOST_IDLE_MS) destroy(tab);
+      if (!isInSight(tab) && clock.steady() - hold.usedAt > MOST_IDLE_MS) destroy(tab);
     sweepWhileHidden();
   }
 
@@ -114,7 +114,7 @@ export function createAgentTabs(
         owner,
         driver,
         place: place?.key ?? "",
-        usedAt: clock.now(),
+        usedAt: clock.steady(),
         dashboard: null,
       };
       tab.agent = hold;
@@ -135,7 +135,7 @@ export function createAgentTabs(
           } else destroy(tab);
         },
         used() {
-          hold.usedAt = clock.now();
+          hold.usedAt = clock.steady();
         },
       };
     },

@@ -50,9 +50,10 @@ export function prewarmChat(
     return skip("unused-project");
   const launch = JSON.stringify([settings, chat.sessionId]);
   const last = runtimes.startedAhead.get(chatId);
-  if (!force && last?.launch === launch && clock.now() - last.at < PREWARM_EVERY_MS) return skip("throttled");
+  if (!force && last?.launch === launch && clock.steady() - last.at < PREWARM_EVERY_MS)
+    return skip("throttled");
   if (withWholeThread(services, request, chat) !== chat) return skip("handover");
-  runtimes.startedAhead.set(chatId, { at: clock.now(), launch });
+  runtimes.startedAhead.set(chatId, { at: clock.steady(), launch });
 
   async function start(): Promise<void> {
     const address = { repoPath, chatId };

@@ -15,8 +15,8 @@ export interface QuietParts {
 export async function waitForAutomaticInstallWindow({ clock, isBusy, isClosing }: QuietParts): Promise<void> {
   let idleSince: number | null = null;
   while (!isClosing()) {
-    idleSince = isBusy() ? null : (idleSince ?? clock.now());
-    if (idleSince !== null && clock.now() - idleSince >= AUTO_INSTALL_IDLE_GRACE_MS) return;
+    idleSince = isBusy() ? null : (idleSince ?? clock.steady());
+    if (idleSince !== null && clock.steady() - idleSince >= AUTO_INSTALL_IDLE_GRACE_MS) return;
     await sleep(clock, AUTO_INSTALL_POLL_MS);
   }
   throw new Error("app quit before automatic update installation");

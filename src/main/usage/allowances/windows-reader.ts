@@ -30,12 +30,12 @@ export function createUsageWindowsReader({ logins, sources, clock, log }: Window
   function readOne(profile: AgentProfile, force: boolean): LoginUsage | Promise<LoginUsage> {
     const key = `${profile.cli}:${profile.id}`;
     const cached = cache.get(key);
-    if (cached && !force && clock.now() - cached.storedAt < CACHE_MS) return cached.row;
+    if (cached && !force && clock.steady() - cached.storedAt < CACHE_MS) return cached.row;
     const read =
       running.get(key) ??
       readAfresh(profile, cached?.row).then((row) => {
         running.delete(key);
-        cache.set(key, { row, storedAt: clock.now() });
+        cache.set(key, { row, storedAt: clock.steady() });
         return row;
       });
     running.set(key, read);

@@ -40,8 +40,8 @@ export function createCheckSchedule({ clock, run, undecided, record }: ScheduleP
     const { trigger } = asked;
     if (isClosed) return;
     if (FREQUENT_TRIGGERS.includes(trigger)) {
-      if (clock.now() < quietUntil) return;
-      quietUntil = clock.now() + FREQUENT_GAP_MS;
+      if (clock.steady() < quietUntil) return;
+      quietUntil = clock.steady() + FREQUENT_GAP_MS;
     }
     if (trigger === "launch" || trigger === "refresh") retries = 0;
 
@@ -59,7 +59,7 @@ export function createCheckSchedule({ clock, run, undecided, record }: ScheduleP
     const next = queued;
     running = undefined;
     queued = undefined;
-    quietUntil = clock.now() + FREQUENT_GAP_MS;
+    quietUntil = clock.steady() + FREQUENT_GAP_MS;
     if (next) void request(next);
     else if (!isClosed) planRetry();
   }

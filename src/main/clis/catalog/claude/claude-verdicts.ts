@@ -2,7 +2,7 @@
 
 import type { ModelCheck } from "../../../../common/contract/records/clis.ts";
 import { fieldsOf, isFields, numberOf, textOf } from "../../../../common/rules/loose-json.ts";
-import type { Clock } from "../../../base/clock.ts";
+import { type Clock, isRecent } from "../../../base/clock.ts";
 import { type FileCache, isModelId } from "../lists/list-rules.ts";
 import type { ModelLists } from "../model-lists.ts";
 import type { ProbeVerdict } from "./claude-answers.ts";
@@ -36,7 +36,7 @@ export function createClaudeVerdicts({
 
   function isResting(model: string): boolean {
     const note = notes.get(model);
-    return note?.isPaidInVain === true && clock.now() < note.at + REST_MS;
+    return note?.isPaidInVain === true && isRecent(clock, note.at, REST_MS);
   }
 
   /** The models that the picker leaves out, and why. */
