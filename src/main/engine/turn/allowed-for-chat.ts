@@ -13,6 +13,8 @@ interface Asker {
 export interface StandingRule {
   covers: readonly string[];
   words: string;
+  /** The same, whatever git would start with it. */
+  commands?: readonly string[];
   /** The state of the files that the command names. Once one has changed, the yes was for something else. */
   files?: string;
 }
@@ -20,9 +22,11 @@ export interface StandingRule {
 /** What the user has allowed one agent for the whole chat. */
 export class AllowedForChat {
   readonly #files = new Map<string, string | undefined>();
+  readonly #commands = new Set<string>();
 
-  add({ covers, files }: StandingRule): void {
+  add({ covers, commands = covers, files }: StandingRule): void {
     for (const each of covers) this.#files.set(each, files);
+    for (const each of commands) this.#commands.add(each);
   }
 
   has({ covers, files }: StandingRule): boolean {
@@ -32,10 +36,14 @@ export class AllowedForChat {
   /** What a card that asks about this says of it. */
   cardFields(rule: StandingRule | null): Partial<ApprovalCard> {
     const isChanged = rule?.covers.every((each) => this.#files.has(each));
+    const startsOthers = !isChanged && rule?.commands?.every((each) => this.#commands.has(each));
     return {
       canSession: Boolean(rule),
       sessionRule: rule?.words,
       ...(isChanged && { note: "You allowed this before a file that it names was changed." }),
+      ...(startsOthers && {
+        note: "Since you allowed this, a hook or another program that Git may start here is new or has changed.",
+      }),
     };
   }
 }

@@ -130,19 +130,18 @@ function familyRule(acting: readonly Placed[], place: WorkPlace): StandingRule |
     const where = linkedPlace(cwd, folder) || folder;
     const label = [family.label, branch && `on ${branch}`, where !== cwd && `in ${where}`].filter(Boolean);
     // The agent could put a link to another folder in its place.
-    const covers = [
-      keyOf([
-        ...family.covers,
-        ...[realPathIfMade(folder), branch, words.includes("git") && place.programsAround],
-        ...hooksAround([folder], place),
-      ]),
-    ];
-    return { covers, words: label.join(" ") };
+    const key = [...family.covers, realPathIfMade(folder), branch];
+    const started = [words.includes("git") && place.programsAround, ...hooksAround([folder], place)];
+    return { covers: [keyOf([...key, ...started])], commands: [keyOf(key)], words: label.join(" ") };
   });
   const known = rules.filter((rule) => rule !== undefined);
   if (known.length === 0 || known.length < rules.length) return undefined;
   const labels = new Set(known.map(({ words }) => words));
-  return { covers: known.flatMap(({ covers }) => covers), words: [...labels].join(", ") };
+  return {
+    covers: known.flatMap(({ covers }) => covers),
+    commands: known.flatMap(({ covers, commands = covers }) => commands),
+    words: [...labels].join(", "),
+  };
 }
 
 /**
@@ -210,9 +209,10 @@ function sameRule(commands: readonly Placed[], place: WorkPlace): StandingRule |
     ...command.words,
     pushedBranch(command),
   ]);
-  const hooks = hooksAround(paths, place);
+  const started = [place.programsAround, ...hooksAround(paths, place)];
   return {
-    covers: [keyOf([...key, place.programsAround, ...hooks])],
+    covers: [keyOf([...key, ...started])],
+    commands: [keyOf(key)],
     words: "this command",
     files: [...states].join(),
   };

@@ -153,12 +153,12 @@ test("a yes for the chat to a git command is for what git started then", async (
     if (all("approval").at(-1)?.approval.detail === command) answer("session");
   }
   assert.deepEqual(
-    all("approval").map(({ approval }) => [approval.detail, approval.canSession]),
+    all("approval").map(({ approval }) => [approval.detail, approval.canSession, Boolean(approval.note)]),
     [
-      ["git add a", true],
-      ["git add vendor", true],
-      ["npm test", true],
-      ["git -C x add a", false],
+      ["git add a", true, false],
+      ["git add vendor", true, true],
+      ["npm test", true, false],
+      ["git -C x add a", false, false],
     ],
   );
 });
