@@ -116,23 +116,21 @@ test("a page whose server was down is loaded once that is up, and asked for by n
   assert.equal(requests, 0);
 
   // The page has ended the server, and would end it at each start.
-  page.tab.error = "It broke off without an answer.";
-  page.pages.failed(page.tab, "ERR_EMPTY_RESPONSE");
-  for (let time = 0; time < 3; time++) await asks();
-  assert.equal(page.reloads, 1);
+  for (const [reloads, code] of ["ERR_EMPTY_RESPONSE", "ERR_CONNECTION_REFUSED"].entries()) {
+    page.tab.error = "It broke off without an answer.";
+    page.pages.failed(page.tab, code);
+    for (let time = 0; time < 3; time++) await asks();
+    assert.equal(page.reloads, reloads + 1);
 
-  // Much later, or when nobody listened, that says nothing of the page.
-  await page.clock.turn(100_000);
-  page.pages.failed(page.tab, "ERR_EMPTY_RESPONSE");
-  await until(async () => {
-    await asks();
-    return page.reloads === 2;
-  });
-  page.pages.failed(page.tab, "ERR_CONNECTION_REFUSED");
-  await until(async () => {
-    await asks();
-    return page.reloads === 3;
-  });
+    // Much later, that says nothing of the page.
+    await page.clock.turn(100_000);
+    page.pages.failed(page.tab, code);
+    await until(async () => {
+      await page.clock.turn(1000);
+      await setTimeout(400);
+      return page.reloads === reloads + 2;
+    });
+  }
 
   // So may a form have done, whoever sent it.
   await page.clock.turn(100_000);

@@ -23,8 +23,11 @@ const CONNECT_LIMIT_MS = 5000;
 const HOLD_MS = 300;
 const REFUSED = "ERR_CONNECTION_REFUSED";
 const SERVER_IS_DOWN = /^ERR_(?:CONNECTION_(?:REFUSED|RESET|CLOSED)|EMPTY_RESPONSE)/;
-/** For so long, a page that the app has loaded by itself may be what ends its server. */
-const OWN_LOAD_MS = 60_000;
+/**
+ * For so long, a page that the app has loaded by itself may be what ends its server. When it does so at once, the browser
+ * often asks again and is refused.
+ */
+const OWN_LOAD_MS = { brokenOff: 60_000, refused: 2000 };
 
 export interface LocalPagesParts {
   isSeen(tab: Tab): boolean;
@@ -94,7 +97,8 @@ export function createLocalPages({ os, clock }: Pick<Host, "os" | "clock">, part
 
     /** Loaded again at each start of its server, such a page would end it each time. */
     mayHaveEndedServer(code: string): boolean {
-      return code !== REFUSED && isRecent(clock, this.#loadedAt, OWN_LOAD_MS);
+      const { brokenOff, refused } = OWN_LOAD_MS;
+      return isRecent(clock, this.#loadedAt, code === REFUSED ? refused : brokenOff);
     }
 
     leaveServer(): void {
