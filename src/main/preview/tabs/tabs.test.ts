@@ -85,6 +85,7 @@ function setUp(t: TestContext) {
       isOpen: true,
       isWatched: false,
       isFormsAnswer: false,
+      isFilledIn: false,
     };
     const view = {
       state: () => ({
@@ -102,6 +103,7 @@ function setUp(t: TestContext) {
       reload: () => void facts.loads.push(facts.loads.at(-1)!),
       input: ({ type }) => facts.inputs.push(type),
       takeSelection: async () => "selected",
+      hasEdits: async () => facts.isFilledIn,
       watch: (viewer) => Object.assign(facts, { isWatched: viewer !== null }),
       close: () => Object.assign(facts, { isOpen: false }),
     } as Partial<WebView> as WebView;
@@ -418,6 +420,26 @@ test("web tabs outlive a dashboard that crashes, and the next one gets them once
 
   dashboard.loadStart.emit();
   assert.ok(!views[0]!.isOpen, "one that is loaded again has put them behind");
+});
+
+test("a half-filled form outlives the app's window and waits for the next, and every other page goes with it", async (t) => {
+  const { show, tabs, views, dashboard, told } = setUp(t);
+  for (const id of ["read", "filled in"]) await show(id);
+  views[1]!.isFilledIn = true;
+  dashboard.destroyed.emit();
+  await setImmediate();
+  assert.deepEqual(
+    views.map(({ isOpen, isWatched }) => [isOpen, isWatched]),
+    [
+      [false, false],
+      [true, false],
+    ],
+  );
+  tabs.giveBackTabs();
+  assert.deepEqual(
+    told("Window").map((tab) => (tab as { id: string }).id),
+    ["filled in"],
+  );
 });
 
 test("a selection is copied a moment after it ends, unless the switch is off", async (t) => {

@@ -200,9 +200,11 @@ export function createTabs(
     openForAgent,
     /** The dashboard has loaded, and can show the tabs that agents have opened meanwhile. */
     showAgentTabs: agentTabs.join,
-    /** It is the first since another has crashed. */
+    /** It is the first since another has crashed or was closed. */
     giveBackTabs(): void {
+      const dashboard = mainWindow.dashboard();
       for (const tab of takeKept()) {
+        if (dashboard) followDashboard(dashboard);
         const { url = "", title = "" } = navigationState(tab);
         const { id, partition, folder } = tab;
         const place = placeOf(folder)?.key ?? "";
@@ -266,8 +268,8 @@ export function createTabs(
 }
 
 /**
- * A dashboard that loads anew knows none of its tabs. One in a window of its own comes back as a new tab, and after a crash
- * every web tab does.
+ * A dashboard that loads anew knows none of its tabs. One in a window of its own comes back as a new tab, after a crash
+ * every web tab does, and after the window was closed those in which somebody has filled something in.
  */
 function createDashboardWatch(
   tabs: ReadonlyMap<string, Tab>,
@@ -284,11 +286,25 @@ function createDashboardWatch(
         if (!(tab.opener ?? tab).agent && !kept.has(tab) && isLost(tab)) destroy(tab);
       lost(dashboard);
     };
+    const webTabs = () =>
+      [...tabs.values()].filter(
+        (tab) => tab.kind === "browser" && !tab.opener && !tab.agent && !kept.has(tab),
+      );
     dashboard.onGone(() => {
-      for (const tab of tabs.values()) if (tab.kind === "browser" && !tab.opener && !tab.agent) kept.add(tab);
+      for (const tab of webTabs()) kept.add(tab);
     });
     dashboard.onLoadStart(lose((tab) => !tab.window));
-    dashboard.onDestroyed(lose(() => true));
+    dashboard.onDestroyed(() => {
+      for (const tab of webTabs()) void keepFilledIn(tab);
+      lose(() => true)();
+    });
+  }
+
+  /** The next dashboard may come before the page has answered. */
+  async function keepFilledIn(tab: Tab): Promise<void> {
+    kept.add(tab);
+    if (!tab.window) tab.view.watch(null);
+    if (!(await tab.view.hasEdits()) && kept.delete(tab) && tabs.get(tab.id) === tab) destroy(tab);
   }
 
   return {
