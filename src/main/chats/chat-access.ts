@@ -4,6 +4,7 @@
  */
 import { existsSync } from "node:fs";
 import { join, resolve } from "node:path";
+import { isDeepStrictEqual } from "node:util";
 import type { ChatAddress, ChatRecord } from "../../common/contract/records/chat.ts";
 import type { ChatMessage } from "../../common/contract/records/chat-message.ts";
 import type { ApprovalLevel } from "../../common/contract/records/clis.ts";
@@ -56,9 +57,9 @@ export function createChatAccess({ dataDir, report, hasLevels, seals }: ChatAcce
     report,
   });
   const wasThere = path !== "" && existsSync(path);
-  const sealedBefore = sealedFile.read();
+  let notedSeals = sealedFile.read();
   const projects = new Map(
-    Object.entries(file.read()).map(([repoPath, chats]) => [repoPath, revived(chats, sealedBefore)]),
+    Object.entries(file.read()).map(([repoPath, chats]) => [repoPath, revived(chats, notedSeals)]),
   );
   const isLost = wasThere && (file.isRefused() || !existsSync(path));
   let strictest: ApprovalLevel | undefined;
@@ -72,10 +73,13 @@ export function createChatAccess({ dataDir, report, hasLevels, seals }: ChatAcce
 
   function save(): void {
     strictest = undefined;
-    const sealed = [...projects.values()].flatMap((chats) =>
-      [...chats].flatMap(([chatId, { sealedWith }]) => (sealedWith ? [[chatId, sealedWith] as const] : [])),
+    const sealed = Object.fromEntries(
+      [...projects.values()].flatMap((chats) =>
+        [...chats].flatMap(([chatId, { sealedWith }]) => (sealedWith ? [[chatId, sealedWith]] : [])),
+      ),
     );
-    const isNoted = sealedFile.write(Object.fromEntries(sealed));
+    const isNoted = isDeepStrictEqual(sealed, notedSeals) || sealedFile.write(sealed);
+    if (isNoted) notedSeals = sealed;
     isSaved =
       file.write(
         Object.fromEntries([...projects].map(([repoPath, chats]) => [repoPath, Object.fromEntries(chats)])),

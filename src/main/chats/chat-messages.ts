@@ -11,6 +11,7 @@ import { withinDepth } from "../../common/rules/loose-json.ts";
 import type { Clock } from "../base/clock.ts";
 import { CHAT_GONE } from "./chat-address.ts";
 import { type MessageDraft, savedMessage } from "./chat-message-fields.ts";
+import { nextNotesStamp } from "./chat-notes.ts";
 import { titleFrom } from "./chat-titles.ts";
 import { counted } from "./chat-totals.ts";
 import type { ChatFiles } from "./disk/chat-files.ts";
@@ -112,7 +113,10 @@ export function createMessageLog(files: ChatFiles, clock: Clock) {
     const returned = entries.messages.filter(({ id }) => !had.has(id));
     const restored = files.updateChat(address, {
       ...entries,
-      ...(taken.notes && { notes: `${chat.notes ?? ""}\n\n${taken.notes}`.trim(), notesAt: clock.now() }),
+      ...(taken.notes && {
+        notes: `${chat.notes ?? ""}\n\n${taken.notes}`.trim(),
+        notesAt: nextNotesStamp(entries, clock.now()),
+      }),
       totals: counted(chat.totals, returned, 1),
     });
     return restored && { chat: restored, from: chat.messages.length, dropped: [], isKept: true };

@@ -1,12 +1,17 @@
 /** The user's own notes beside a chat. Its agent is told them whenever its thread has not heard this version. */
 import type { ChatRecord } from "../../common/contract/records/chat.ts";
 import { NOTES_STORE_MAX_CHARS } from "../../common/rules/chats/notes-limit.ts";
+import { numberOf } from "../../common/rules/loose-json.ts";
 
 export const AGENT_MAX_CHARS = 8000;
 
 export function cleanNotes(text: string): string {
   return text.replaceAll(/\r\n?/g, "\n").slice(0, NOTES_STORE_MAX_CHARS);
 }
+
+/** It tells which notes are newer, so it never goes back, though the computer's clock may. */
+export const nextNotesStamp = ({ notesAt }: Pick<ChatRecord, "notesAt">, now: number): number =>
+  Math.max(now, numberOf(notesAt) + 1);
 
 /** What goes in front of a turn, and the `stamp` that its thread has heard once the turn went through. */
 export function notesTurn({ notes = "", notesAt = 0 }: ChatRecord, told = 0) {

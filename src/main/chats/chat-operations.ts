@@ -19,7 +19,7 @@ import type { AgentModels } from "../clis/catalog/index.ts";
 import { isFolder, isInside, type OwnFolders } from "../projects/index.ts";
 import type { ChatStore } from "./agent-chats.ts";
 import { addressOf, CHAT_GONE } from "./chat-address.ts";
-import { AGENT_MAX_CHARS, cleanNotes } from "./chat-notes.ts";
+import { AGENT_MAX_CHARS, cleanNotes, nextNotesStamp } from "./chat-notes.ts";
 import { chatPage, renderedChat } from "./chat-pages.ts";
 import { chatProperties, createPropertiesSum } from "./chat-properties.ts";
 import { createOwnChatList } from "./copied-chats.ts";
@@ -120,7 +120,7 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
     const chat = await loaded(payload);
     if (!chat) return { ok: false, error: "That chat is gone, so the notes were not saved." };
     const notes = cleanNotes(textOf(payload.notes));
-    if (notes !== (chat.notes ?? "")) quietly(payload, { notes, notesAt: clock.now() });
+    if (notes !== (chat.notes ?? "")) quietly(payload, { notes, notesAt: nextNotesStamp(chat, clock.now()) });
     // The window says "Saved" at this answer, and a killed app must keep that word.
     const failure = await chats.flushChat(addressOf(payload));
     if (failure) return { ok: false, error: whyNotSaved(failure) };

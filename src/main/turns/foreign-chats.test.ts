@@ -411,6 +411,7 @@ test("a chat of an earlier version keeps its rows, but for one with words that n
   await app.close();
   const record = join(app.host.dataDir, "agent-chat-access.json");
   writeFileSync(record, readFileSync(record, "utf8").replaceAll(/"sealedWith": "[^"]*",\s*/g, ""));
+  rmSync(join(app.host.dataDir, "agent-chats-sealed.json"));
   const { messages, ...saved } = onDisk(chat);
   const rows = messages.map(({ seal: _, ...row }) => row);
   const review = { ...row("review", "It rounds twice."), at: 1, feedback: "evil" };

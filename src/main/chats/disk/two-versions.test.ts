@@ -256,6 +256,23 @@ test("a second version that is written anew while it is taken in stays until tha
   await again.close();
 });
 
+test("an older file takes nothing from notes that were written after the clock was set back", async (t) => {
+  const clock = turnedClock();
+  const app = agentsFor(t, { clock });
+  const chat = await app.newChat();
+  given(await app.zp.chatSetNotes({ ...chat, notes: "Old" }));
+  const older = readFileSync(chatPath(chat));
+  const { now } = clock;
+  t.mock.method(clock, "now", () => now() - 3600_000);
+  given(await app.zp.chatSetNotes({ ...chat, notes: "New" }));
+  await app.close();
+  writeFileSync(chatPath(chat), older);
+
+  const later = openAgents(app.folder, { clock });
+  assert.equal((await later.open(chat)).notes, "New");
+  await later.close();
+});
+
 test("what a file from elsewhere takes out is gone from the project, and one press away here", async (t) => {
   const here = await withChat(t, "One", "Secret", "Three");
   const there = openAgents(scratchFolder(t));
