@@ -1,6 +1,6 @@
 /** What a chat's threads are told and charged as the chat moves between agents and ways of running. */
 import assert from "node:assert/strict";
-import { appendFileSync, mkdirSync, readFileSync, truncateSync, writeFileSync } from "node:fs";
+import { appendFileSync, mkdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { test } from "node:test";
 import { agentsFor, CODEX, given, OPUS, onDisk } from "./agents.fixture.ts";
@@ -155,5 +155,9 @@ test("a thread of which its CLI has less than it had is begun anew, with the who
     writeFileSync(file, whole.fill(0, "a line\n".length));
     assert.match((await say("Fifth"))[1]!, /First.*Fourth.*Fifth$/s);
     assert.deepEqual(await say("Sixth"), [sessionId, "Sixth"]);
+
+    // Where there is no record to be found, only the CLI can tell whether it still has the thread.
+    rmSync(file);
+    assert.deepEqual(await say("Seventh"), [sessionId, "Seventh"]);
   }
 });

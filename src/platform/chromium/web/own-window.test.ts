@@ -77,6 +77,11 @@ before(async () => {
         .end(pressed("location = 'mailto:sandbox@b.test'")),
     "/window-leaves": pressed("open('about:blank').location = 'mailto:window@b.test'"),
     "/look": `<script>(document.onvisibilitychange = () => say(document.visibilityState))()</script>`,
+    "/order": (response, { method }) =>
+      response
+        .setHeader("content-type", "text/html")
+        .end(`<link rel="icon" href="data:,"><body style="background: ${method === "POST" ? "#0f0" : "#f00"}">
+          <form method="post"><button style="width: 300px; height: 40px"></form>`),
     "/opens": `<body style="background: #f00"><button class="row" onclick="open('/field', '', 'width=300,height=200')">
       <script>say("a window over all others: " + ("documentPictureInPicture" in window))</script>`,
   });
@@ -282,6 +287,34 @@ test("a page keeps its state when the window around it closes, and moves to anot
   tools.close();
   view.close();
   third.window.destroy();
+});
+
+test("a page whose window a crash has taken along loads again, unless that would send a form again", {
+  skip,
+}, async () => {
+  const told: string[] = [];
+  const view = (await desktop.webViews()).open("one", ownerOf({ gone: (reason) => void told.push(reason) }));
+  const crash = () => display.xdotool("search", "--name", "^App$", "windowclose", "%@");
+  const first = await openWindow();
+  viewerIn(first.page, view);
+  await view.load(site.url("/order"));
+  await first.shows(RED, 350, 300);
+  site.asked.length = 0;
+  await crash();
+  await until(() => site.asked.includes("/order"), "the page to load again");
+  first.window.destroy();
+
+  const second = await openWindow();
+  viewerIn(second.page, view);
+  await second.shows(RED, 350, 300);
+  await second.click(350, 120);
+  await second.shows(GREEN, 350, 300);
+  site.asked.length = 0;
+  await crash();
+  await until(() => told.length > 0, "the end of the form's answer");
+  assert.deepEqual([told, site.asked], [["killed"], []]);
+  view.close();
+  second.window.destroy();
 });
 
 test("a PDF's newer version takes the place of the last one once it is drawn", { skip }, async () => {
