@@ -1,6 +1,7 @@
 /** One row for each name, however many agents have a skill of that name. */
 import { sep } from "node:path";
 import type { Skill, SkillSource } from "../../common/contract/records/clis.ts";
+import { CLAUDE_BUILTINS } from "../../common/rules/clis/claude-commands.ts";
 import type { FoundSkill, FoundSkills } from "./skill-folders.ts";
 import { shortDescription } from "./skill-text.ts";
 
@@ -9,16 +10,6 @@ export type ClaudeCommand = Pick<Skill, "name" | "description">;
 /** Typing one of these runs the app's own command, so a skill of that name could never be reached. */
 const APP_COMMANDS = new Set(
   "build planner model models theme concise research gojo ubuntu tamsel context".split(" "),
-);
-
-/** These work only in Claude's own terminal. */
-const CLAUDE_BUILTINS = new Set(
-  `add-dir advisor agents auto-mode-setup autocompact btw bug clear color compact config context cost design-consent
-  design-revoke doctor effort exit export extra-usage fast feedback focus goal heapdump help hooks ide import insights
-  install-github-app keybindings list-agents login logout loop mcp memory mobile model output-style permissions plugin
-  privacy-settings recap release-notes reload-plugins reload-skills remote-control rename resume rewind sandbox
-  skill-doctor stats status statusline stickers tasks team-onboarding terminal-setup theme todos ultrareview upgrade
-  usage usage-credits vim workflow-launch-exec`.split(/\s+/),
 );
 
 /** Claude's own list, when there is one, decides which of its skills exist: a plugin that is off still has files. */

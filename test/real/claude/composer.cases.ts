@@ -79,7 +79,13 @@ export const CASES: Record<string, RealCase> = {
   },
 
   async "composer: a sentence that begins like one of Claude's own commands reaches the model"(open) {
-    const texts = ["/login returns a 500", "/clear button is gone", "/compact layout is wrong"];
+    const texts = [
+      "/login returns a 500",
+      "/login fails",
+      "/clear button is gone",
+      "/clear cache",
+      "/compact layout is wrong",
+    ];
     const pc = await open({
       script: Object.fromEntries(texts.map((text) => [text, [[{ say: "Mended." }]]])),
     });
@@ -88,7 +94,7 @@ export const CASES: Record<string, RealCase> = {
       assert.ok(conversationOf(pc.model.received(text)[0]).includes(`User request:\n${text}`));
     }
     // None of them has emptied or summed up the conversation.
-    assert.equal(pc.model.received(texts[2]!)[0]?.messages.filter(({ byModel }) => byModel).length, 2);
+    assert.equal(pc.model.received(texts[4]!)[0]?.messages.filter(({ byModel }) => byModel).length, 4);
   },
 
   async "composer: Claude sums up the conversation when it is told what to keep"(open) {

@@ -8,14 +8,22 @@ test("Claude takes a slash for its own command only where no sentence follows, o
     "/compact keep the notes on the API",
     "/compact Focus on code samples",
     "/compact but only keep the last plan",
+    "/login",
     "/model opus",
+    "/config theme=dark",
+    // A skill or a command of the user's.
+    "/deploy staging",
   ];
   const sentences = [
     "/compact layout is wrong",
     "/compact keeps failing for me",
     "/compact focus ring is gone",
     "/clear keep button is gone",
+    "/clear cache",
+    "/login\nfails",
+    "/settings page",
   ];
-  const isCommand = (text: string) => JSON.stringify(claudeMessage(text)).includes(`"text":"${text}"`);
+  const isCommand = (text: string) =>
+    JSON.stringify(claudeMessage(text)).includes(`"text":${JSON.stringify(text)}`);
   assert.deepEqual([...commands, ...sentences].filter(isCommand), commands);
 });

@@ -1,5 +1,6 @@
 /** What the app and a kept Claude process say to each other beside the conversation. */
 import type { ClaudeReply } from "../../../common/rules/approvals/approval-claude.ts";
+import { TAKES_NO_WORD } from "../../../common/rules/clis/claude-commands.ts";
 import { type Fields, fieldsOf, textOf } from "../../../common/rules/loose-json.ts";
 import type { KeptProcess } from "../processes/kept-process.ts";
 import type { Answer, Dialect } from "../processes/line-protocol.ts";
@@ -14,6 +15,8 @@ const CONTROL_TIMEOUT_MS = 3000;
  * keep.
  */
 const SENTENCE = /^\s*\/\S+\s+\S+\s+\S/;
+/** "/login fails" is one too. Settings are told as "/config name=value". */
+const WITH_ONE_WORD = /^\s*\/(\S+)\s+[^\s=]+\s*$/;
 const COMPACT =
   /^\s*\/compact\s+((and|but|please|just|only)\s+)*([Kk]eep|[Ff]ocus on|[Pp]reserve|[Rr]etain|[Ss]ummari[sz]e)\s/;
 
@@ -55,8 +58,13 @@ export const CLAUDE_DIALECT: Dialect = {
 };
 
 export function claudeMessage(words: string, images: readonly ImageBlock[] = []): Fields {
-  const text = SENTENCE.test(words) && !COMPACT.test(words) ? asWords(words) : words;
+  const text = isSentence(words) ? asWords(words) : words;
   return { type: "user", message: { role: "user", content: [...images, { type: "text", text }] } };
+}
+
+function isSentence(words: string): boolean {
+  if (SENTENCE.test(words)) return !COMPACT.test(words);
+  return TAKES_NO_WORD.has(WITH_ONE_WORD.exec(words)?.[1] ?? "");
 }
 
 export function control(entry: KeptProcess, request: Fields): Promise<Answer> {
