@@ -121,6 +121,7 @@ test("a yes to commits for the chat ends when something else appears whose hooks
     const allowed = new AllowedForChat();
     allowed.add(ruleFor());
     writeFileSync(join(api, "notes.md"), "");
+    for (const folder of [cwd, api]) mkdirSync(join(folder, ".githooks"), { recursive: true });
     assert.ok(allowed.has(ruleFor()), command);
     for (const name of files) {
       const file = join(cwd, name);
@@ -133,6 +134,7 @@ test("a yes to commits for the chat ends when something else appears whose hooks
       assert.ok(!withEmpty.has(ruleFor()), `${command}: more in ${name}`);
       rmSync(file);
     }
+    for (const folder of [cwd, api]) rmdirSync(join(folder, ".githooks"));
   }
 });
 

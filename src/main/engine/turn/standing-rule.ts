@@ -161,7 +161,9 @@ function hooksIn(folder: string): string[] {
     (attempt(() => readdirSync(join(folder, inner))) ?? []).map((name) => join(inner, name)),
   );
   // With a HEAD, the folder itself can be what is usually its `.git`.
-  return names.filter((name) => mayHook(name) || name.toUpperCase() === "HEAD");
+  const hooks = names.filter((name) => mayHook(name) || name.toUpperCase() === "HEAD");
+  // With an empty folder the place of a missing file is held, as long as Codex works there.
+  return hooks.filter((name) => attempt(() => readdirSync(join(folder, name)).length) !== 0);
 }
 
 /** Changes with each change of a file. */
