@@ -23,10 +23,13 @@ function promise(chatId: string, messageIds: string[]): void {
 }
 const shown = new Map<string, string[]>();
 
+const hasty = () => Math.round(performance.timeOrigin + performance.now() * HASTE);
+
 /** A clock on which held saves of chats and of the index fall due in the middle of these short turns too. */
 const hastyClock: Clock = {
   ...systemClock,
-  now: () => Math.round(performance.timeOrigin + performance.now() * HASTE),
+  now: hasty,
+  steady: hasty,
   after: (ms, run) => systemClock.after(ms / HASTE, run),
 };
 
