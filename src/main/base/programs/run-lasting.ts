@@ -1,10 +1,12 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { closeSync, openSync, readFileSync } from "node:fs";
+import { closeSync, openSync, readFileSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { envIn, hostOs } from "../system.ts";
+import { attempt } from "../thrown.ts";
 import { SHELL_SIGNAL, stopChild } from "./process-group.ts";
+import { isThere, processStart } from "./process-start.ts";
 import { failedRun, type Program, type RunResult } from "./run-program.ts";
 
 /** Ends a group that still runs after so many seconds, and itself with the group. */
@@ -47,6 +49,7 @@ export async function runLasting(
       stdio: ["ignore", stdout, stderr],
     });
     const limit = limitGroup(child, limitMs);
+    if (child.pid) noteProcess(folder, child.pid, limitMs);
     const stop = () => stopChild(child, "SIGKILL");
     signal.addEventListener("abort", stop);
     const [code] = await once(child, "exit");
@@ -61,6 +64,24 @@ export async function runLasting(
     await rm(folder, { recursive: true, force: true }).catch(() => {});
   }
 }
+
+/** Whether the run that has this folder still goes on, also one that an earlier start of the app has left to finish. */
+export function isLastingRun(folder: string): boolean {
+  try {
+    const { pid, start, until } = JSON.parse(readFileSync(noteIn(folder), "utf8"));
+    return Date.now() < until && isThere(pid) && processStart(pid) === start;
+  } catch {
+    return false;
+  }
+}
+
+function noteProcess(folder: string, pid: number, limitMs: number): void {
+  const note = { pid, start: processStart(pid), until: Date.now() + limitMs };
+  // Without room for it the run goes on as well.
+  attempt(() => writeFileSync(noteIn(folder), JSON.stringify(note)));
+}
+
+const noteIn = (folder: string) => join(folder, "process.json");
 
 /** Its words, output and result are the program's. */
 export function kept({ command, args, ...more }: Program, limitMs: number): Program {

@@ -63,13 +63,13 @@ test("an update for which the disk has no room has failed, and no more", async (
   assert.deepEqual([ok, stderr], [false, "The disk is full."]);
 });
 
-test("an update goes on to its end when the app ends first", async (t) => {
-  const { home, script } = scratchComputer(t);
+test("an update goes on to its end when the app ends first, and the next start waits for the program", async (t) => {
+  const { home, script, openShell } = scratchComputer(t);
   script(
     ".local/bin/claude",
-    `echo Downloading; echo > "$HOME/begun"
+    `echo Downloading; mv "$0" "$0-old"; echo > "$HOME/begun"
      while [ ! -e "$HOME/app-gone" ]; do sleep 0.05; done
-     for step in 1 2 3; do echo "Step $step" || exit 1; echo "Step $step" >&2 || exit 1; done; echo > "$HOME/done"`,
+     for step in 1 2 3; do echo "Step $step" || exit 1; echo "Step $step" >&2 || exit 1; done; mv "$0-old" "$0"`,
   );
   const module = (file: string) => JSON.stringify(import.meta.resolve(file));
   const app = spawn(
@@ -80,13 +80,18 @@ test("an update goes on to its end when the app ends first", async (t) => {
       `const { createAgentShell } = await import(${module("../launch/index.ts")});
        const { createShellRunner } = await import(${module("./shell-runner.ts")});
        const { systemClock } = await import(${module("../../base/clock.ts")});
-       await createShellRunner(createAgentShell(), systemClock).runInstall(["claude", "update"]);`,
+       await createShellRunner(createAgentShell({ scratch: process.env.HOME + "/scratch" }), systemClock).runInstall(["claude", "update"]);`,
     ],
     { env: { HOME: home, SHELL: "/bin/sh", PATH: SYSTEM_PATH }, stdio: "ignore" },
   );
-  await until(() => existsSync(join(home, "begun")), "the update");
+  const { updateOf, resolveExecutable, warmLoginPath } = openShell();
+  await warmLoginPath();
+  await until(() => existsSync(join(home, "begun")) && updateOf("claude") !== undefined, "the update");
   app.kill("SIGKILL");
   await once(app, "exit");
+  const update = updateOf("claude");
+  assert.deepEqual([update !== undefined, updateOf("codex")], [true, undefined]);
   writeFileSync(join(home, "app-gone"), "");
-  await until(() => existsSync(join(home, "done")), "its end");
+  await update;
+  assert.notEqual(resolveExecutable("claude"), "");
 });

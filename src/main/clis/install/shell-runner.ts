@@ -7,7 +7,13 @@ import { killWhenAppDies } from "../../base/programs/orphan-guard.ts";
 import { runLasting } from "../../base/programs/run-lasting.ts";
 import { failedRun, type Program, type RunResult, runProgram } from "../../base/programs/run-program.ts";
 import { messageOf } from "../../base/thrown.ts";
-import { type AgentShell, preserveAliasLine, quoteLine, verifyLauncher } from "../launch/index.ts";
+import {
+  type AgentShell,
+  preserveAliasLine,
+  quoteLine,
+  updateFolder,
+  verifyLauncher,
+} from "../launch/index.ts";
 
 type Words = [string, ...string[]];
 
@@ -61,7 +67,7 @@ export function createShellRunner(shell: AgentShell, clock: Clock, closing?: Abo
       const cancelLimit = clock.after(INSTALL_LIMIT_MS, () => tooLong.abort());
       const result = await run(argv, (program) => {
         // What an updater downloads and unpacks becomes the program.
-        const folder = shell.newScratch("update");
+        const folder = shell.newScratch(updateFolder(argv[0]));
         const env = { ...program.env, ...temporaryIn(folder) };
         return runLasting({ ...program, env }, { signal: tooLong.signal, limitMs: INSTALL_LIMIT_MS, folder });
       }).catch((error) => failedRun(messageOf(error)));

@@ -96,7 +96,7 @@ export function createAgentShell({
 
   return {
     ...userPath,
-    ...createProgramUpdates(resolveExecutable),
+    ...createProgramUpdates({ resolveExecutable, scratch, clock }),
     os,
     home,
     runEnv,

@@ -1,4 +1,10 @@
-import { statSync } from "node:fs";
+import { readdirSync, statSync } from "node:fs";
+import { basename, join } from "node:path";
+import { type Clock, sleep } from "../../base/clock.ts";
+import { isLastingRun } from "../../base/programs/run-lasting.ts";
+import { attempt } from "../../base/thrown.ts";
+
+const LOOK_MS = 500;
 
 export interface ProgramUpdates {
   /** Runs an update of the program of that name. */
@@ -10,7 +16,17 @@ export interface ProgramUpdates {
   updateOf(name: string): Promise<unknown> | undefined;
 }
 
-export function createProgramUpdates(resolveExecutable: (name: string) => string): ProgramUpdates {
+interface UpdatesParts {
+  resolveExecutable(name: string): string;
+  /** Where the updates have their folders. */
+  scratch: string;
+  clock: Clock;
+}
+
+/** What the folder of an update begins with that this program, or the one at this path, runs. */
+export const updateFolder = (program: string) => `update-${basename(program)}`;
+
+export function createProgramUpdates({ resolveExecutable, scratch, clock }: UpdatesParts): ProgramUpdates {
   const updates = new Map<string, { before: string; over: Promise<unknown> }>();
 
   /** Changes as soon as the file is another one. Empty when there is none. */
@@ -18,6 +34,18 @@ export function createProgramUpdates(resolveExecutable: (name: string) => string
     const program = resolveExecutable(name);
     const file = program && statSync(program, { throwIfNoEntry: false });
     return file ? `${file.ino} ${file.mtimeMs}` : "";
+  }
+
+  /** The quit leaves an update to finish, and the next start may come before its end. */
+  function leftUpdateOf(name: string): Promise<void> | undefined {
+    const folders = attempt(() => readdirSync(scratch)) ?? [];
+    const own = folders.filter((folder) => folder.startsWith(`${updateFolder(name)}-`));
+    const folder = own.map((found) => join(scratch, found)).find(isLastingRun);
+    return folder === undefined ? undefined : endOf(folder);
+  }
+
+  async function endOf(folder: string): Promise<void> {
+    while (isLastingRun(folder)) await sleep(clock, LOOK_MS);
   }
 
   return {
@@ -33,7 +61,9 @@ export function createProgramUpdates(resolveExecutable: (name: string) => string
     },
     updateOf(name) {
       const update = updates.get(name);
-      return update && update.before !== markOf(name) ? update.over : undefined;
+      const mark = markOf(name);
+      if (update) return update.before === mark ? undefined : update.over;
+      return mark ? undefined : leftUpdateOf(name);
     },
   };
 }
