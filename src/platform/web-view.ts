@@ -103,7 +103,7 @@ export interface Viewer {
 export interface WebViewOwner {
   /** Asked before the page goes anywhere by itself or is redirected. Its frames are not asked about. */
   mayNavigate(url: string, currentUrl: string): boolean;
-  /** No window is made unless `accept` is called at once. It is null for a link that the user wants in a new tab. */
+  /** No window is made unless `accept` is called at once. It is null for what belongs in a new tab. */
   windowRequested(request: WindowRequest, accept: ((owner: WebViewOwner) => WebView) | null): void;
   /**
    * The user follows an address that is no page's, such as a mail address. Nothing is opened for it here. `isEmpty`: it is
@@ -132,6 +132,8 @@ export interface WindowRequest {
   url: string;
   /** Null when the page asked for none. */
   size: Size | null;
+  /** It would show what a server says to a form, which has not been sent. The address alone doesn't bring that. */
+  isForms?: boolean;
 }
 
 export interface PageLayout extends Size {

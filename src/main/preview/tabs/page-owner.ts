@@ -21,6 +21,10 @@ const { members: panel } = zpAgent;
 const DOWNLOAD_REFUSED =
   "Downloads are blocked in the preview. Open the page in your default browser to download this file.";
 
+const IN_BROWSER = "Open the page in your default browser to do this there.";
+const FORM_REFUSED = `This form opens its answer in a new tab, which the preview can't do. Nothing was sent. ${IN_BROWSER}`;
+const BLANK_REFUSED = `This page writes into a new tab, which the preview can't do. ${IN_BROWSER}`;
+
 const FORM_STAYS = "Your form is sent again only if you reload.";
 
 export type TabFacts = Pick<Tab, "id" | "kind" | "partition" | "folder" | "opener" | "writtenBy">;
@@ -118,7 +122,7 @@ export function createPageOwners({ pages, desktop, mainWindow }: Host, parts: Ow
 
   function openWindow(
     tab: Tab,
-    ...[{ url, size }, accept]: Parameters<WebViewOwner["windowRequested"]>
+    ...[{ url, size, isForms }, accept]: Parameters<WebViewOwner["windowRequested"]>
   ): void {
     const popups = popupsOf(tab);
     const shown = tab.kind === "browser" && !tab.opener && [tab, ...popups].some(isInFront);
@@ -138,6 +142,11 @@ export function createPageOwners({ pages, desktop, mainWindow }: Host, parts: Ow
       );
       popup.target = url;
       enterWindow(popup, windows.openForSignIn(size, tab.window));
+      return;
+    }
+    const isBlank = /^(?:$|about:|blob:|data:)/.test(url);
+    if (isForms || isBlank) {
+      notify(tab, isForms ? FORM_REFUSED : BLANK_REFUSED);
       return;
     }
     const address = normalizeBrowserAddress(url);

@@ -292,6 +292,21 @@ test("only the tab in front opens sign-in windows, two at most, and they close w
   );
 });
 
+test("the user is told of a new tab that only the browser itself could open", async (t) => {
+  const { show, views, told } = setUp(t);
+  await show("a");
+  const { owner } = views[0]!;
+  owner.windowRequested({ url: "https://a.test/print", size: null, isForms: true }, null);
+  for (const url of ["", "about:blank", "blob:https://a.test/1"])
+    owner.windowRequested({ url, size: null }, null);
+  const notices = told("Notice").map((notice) => (notice as { text: string }).text);
+  assert.deepEqual(
+    notices.map((text) => text.includes("Nothing was sent")),
+    [true, false, false, false],
+  );
+  assert.deepEqual(told("OpenUrl"), []);
+});
+
 test("a page's mail link opens the mail program after a question, and a tab that has nothing else closes", async (t) => {
   const { show, views, host, told } = setUp(t);
   const asked: string[] = [];

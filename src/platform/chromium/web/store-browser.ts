@@ -23,11 +23,20 @@ export interface Target {
   readonly window: PageWindow | null;
 }
 
+/** What a page goes for first. */
+export interface FirstRequest {
+  url: string;
+  method: string;
+}
+
 /** What the browser tells whoever holds one of its pages. */
 export interface TargetHolder {
   hasFrame(frameId: string): boolean;
-  /** The page has opened another. It is closed again unless `hold` is called for it before this resolves. */
-  opened(popup: Target): Promise<void>;
+  /**
+   * The page has opened another. It is closed again unless `hold` is called for it before this resolves. What this answers
+   * is then told what the page went for, if anything. None of that has been sent.
+   */
+  opened(popup: Target): Promise<((first: FirstRequest | null) => void) | undefined>;
   downloadRefused(): void;
   /** Any page of the browser may have copied this. It is null when the browser has put it on the system's clipboard. */
   copied(content: { text: string; png: string } | null): void;
@@ -99,8 +108,8 @@ export const FIRST_SIZE: Size = { width: 1280, height: 800 };
 /** It only ends one that hangs: on a busy computer a healthy one needs half a minute. */
 const START_LIMIT_MS = 60_000;
 const CLOSE_LIMIT_MS = 3000;
-/** An empty window asks for nothing. Others ask at once, on a busy computer a little later. */
-const REQUEST_MS = 2000;
+/** A window may stay empty for good, or until its opener has made or fetched what belongs there. */
+const REQUEST_MS = 4000;
 
 /** With `windows` its pages can be put into the windows of the app. Rejects when the browser's windows don't come. */
 export async function startStoreBrowser(
@@ -144,17 +153,19 @@ export async function startStoreBrowser(
    * It often shares a thread with the page that has opened it, which would wait along with it for ever. So it runs, and
    * closes once its request has failed: one that is only held back would go out as the page closes.
    */
-  async function refuse(target: Target): Promise<void> {
+  async function refuse(target: Target): Promise<FirstRequest | null> {
     const { session } = target;
-    const hasFailed = new Promise<unknown>((resolve) => {
-      session.on("Fetch.requestPaused", ({ requestId }) =>
-        session.send("Fetch.failRequest", { requestId, errorReason: "Aborted" }).then(resolve, resolve),
-      );
+    const hasFailed = new Promise<FirstRequest>((resolve) => {
+      session.on("Fetch.requestPaused", ({ requestId, request: { url, urlFragment = "", method } }) => {
+        const tell = () => resolve({ url: url + urlFragment, method });
+        session.send("Fetch.failRequest", { requestId, errorReason: "Aborted" }).then(tell, tell);
+      });
     });
     for (const method of ["Fetch.enable", "Runtime.runIfWaitingForDebugger"])
       session.send(method).catch(() => {});
-    await Promise.race([hasFailed, sleep(REQUEST_MS)]);
+    const first = await Promise.race([hasFailed, sleep(REQUEST_MS, null)]);
     closePage(target);
+    return first;
   }
 
   /** Each new page waits here before it has run or fetched anything. */
@@ -174,8 +185,10 @@ export async function startStoreBrowser(
     if (isAwaited) return asked.take({ ...page, window: windowFor(asked.size, url) });
     if (!waitingForDebugger) return;
     const target = { ...page, window: windowFor(FIRST_SIZE) };
-    await holders.get(targetInfo.openerId)?.opened(target);
-    if (!holders.has(target.id)) await refuse(target);
+    const refused = await holders.get(targetInfo.openerId)?.opened(target);
+    if (holders.has(target.id)) return;
+    const first = await refuse(target);
+    refused?.(first);
   });
   control.on("Target.detachedFromTarget", ({ sessionId }) => tools.forget(sessionId));
   control.on("Target.targetDestroyed", async ({ targetId }) => {

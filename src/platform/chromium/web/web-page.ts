@@ -13,7 +13,7 @@ import { type AppWindows, showOwnWindow } from "./own-window.ts";
 import { followPageFiles, type PageFiles } from "./page-files.ts";
 import { followReader } from "./pdf-viewer.ts";
 import { type Showing, showPictures } from "./showing.ts";
-import { FIRST_SIZE, type StoreBrowser, type Target } from "./store-browser.ts";
+import { FIRST_SIZE, type StoreBrowser, type Target, type TargetHolder } from "./store-browser.ts";
 import { ViewLayout } from "./view-layout.ts";
 
 export interface PageHost extends AppWindows {
@@ -415,18 +415,27 @@ export class WebPage {
   }
 
   /** The window and its opener's word, whichever comes first. A word whose window never came grows stale. */
-  async #opened(popup: Target): Promise<void> {
+  async #opened(popup: Target): ReturnType<TargetHolder["opened"]> {
     const openedAt = performance.now();
     do {
       const asked = this.#windowRequest;
       this.#windowRequest = null;
       if (asked && openedAt - asked.at < OPENER_MS) {
-        if (!isPage(asked.request.url)) return this.#followOut(asked.request.url);
-        if (this.#isUsers && !this.#isLeft) return this.#parts.opened(asked.request, popup);
-        return this.#parts.owner.windowRequested({ ...asked.request, size: null }, null);
+        const { url, size } = asked.request;
+        if (!isPage(url)) this.#followOut(url);
+        else if (size && this.#isUsers && !this.#isLeft) this.#parts.opened(asked.request, popup);
+        // Many pages open an empty one, and send it somewhere a moment later.
+        else
+          return (first) =>
+            this.#parts.owner.windowRequested(
+              { url: first?.url ?? url, size: null, isForms: SAVING.test(first?.method ?? "") },
+              null,
+            );
+        return;
       }
       await sleep(10);
     } while (performance.now() - openedAt < OPENER_MS);
+    return;
   }
 
   /** One press asks for one program, however long it is held. */

@@ -88,6 +88,9 @@ before(async () => {
       <a class="row" href="/once" target="_blank">tab</a><a class="row" href="/plain">plain</a>
       <button class="row" onclick="setTimeout(() => open('/once', '', 'width=400,height=300'), 300)"></button>
       <script>onmessage = ({ data }) => say(data)</script>`,
+    "/prints": `<form method="post" action="/once" target="_blank"><button class="row"></button></form>
+      <button class="row" onclick="const tab = window.open(); setTimeout(() => (tab.location = '/once?later'), 200)"></button>
+      <button class="row" onclick="window.open().document.write('Invoice')"></button>`,
     "/sign-in": `<script>opener.postMessage("signed in", "*"); close()</script>`,
     "/made": (response, { url }) =>
       response.setHeader("content-type", "text/html").end(`<link rel="stylesheet" href="/style.css">
@@ -322,6 +325,23 @@ test("a frame that is sent on to another program ends neither the page nor its b
   await view.load(site.url("/b"));
   await titled("B");
   assert.deepEqual(events, []);
+});
+
+test("a new tab is asked for with the address that it gets, and never for what an address can't bring", async () => {
+  const asked: unknown[] = [];
+  const { click } = await visit("/prints", {
+    windowRequested: ({ url, isForms }, accept) => asked.push([url, isForms, accept]),
+  });
+  for (const place of [0, 1, 2]) {
+    click(row(place));
+    await until(() => asked.length > place, `tab ${place}`);
+  }
+  assert.deepEqual(asked, [
+    [site.url("/once"), true, null],
+    [site.url("/once?later"), false, null],
+    ["about:blank", false, null],
+  ]);
+  assert.ok(!site.asked.includes("/once"), "nothing is sent without its fields");
 });
 
 test("what a browser draws outside the page goes to the viewer, and its answer comes back", async () => {
