@@ -13,7 +13,7 @@ import type { ChatMessage } from "../../../../../common/contract/records/chat-me
 import { REDACTED_MARK } from "../../../../../common/rules/chats/redacted-mark.ts";
 import { dialog } from "../../../../design/dialog.ts";
 import { all, ask, atRest, openWith, texts } from "../../conversation/conversation.fixture.ts";
-import { messageBox } from "../../model/chats/message-box.ts";
+import { messageBox, replaceDraft } from "../../model/chats/message-box.ts";
 import { openChat } from "../../model/chats/open-chat.ts";
 import { openInSplit } from "../../model/chats/split.ts";
 import { focusedPane, paneForChat } from "../../model/panes.ts";
@@ -41,11 +41,14 @@ test("a number alone picks an option of the newest question, and an answer may b
   await assertAccessible("reply options");
   assert.deepEqual(all('[aria-label="Copy this answer"]'), []);
   const box = messageBox(focusedPane());
-  for (const [typed, told] of [
-    ["2 walls", "2 walls"],
-    ["3", "3"],
-    ["2", "Blue"],
+  for (const [typed, told, attachments] of [
+    ["2 walls", "2 walls", []],
+    ["3", "3", []],
+    // The file goes along, which an option would leave behind.
+    ["2", "/a.png\n\n2", [{ path: "/a.png", name: "a.png" }]],
+    ["2", "Blue", []],
   ] as const) {
+    replaceDraft(chatId, { text: "", attachments: [...attachments], pastes: [] });
     // Somebody may also begin to write from elsewhere.
     box.blur();
     await person.type(typed);
