@@ -3,11 +3,12 @@
  * would wait for a start of git for each.
  */
 import { existsSync, lstatSync, readFileSync, statSync } from "node:fs";
-import { readdir } from "node:fs/promises";
+import { readdir, stat } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import { withoutLineEnd } from "../base/files/lines.ts";
 import { realPathIfMade } from "../base/files/links.ts";
 import { readSmallFile } from "../base/files/small-file.ts";
+import { codeOf } from "../base/files/whole-file.ts";
 import { attempt } from "../base/thrown.ts";
 import { gitFolderOf } from "./memory-branch.ts";
 
@@ -102,7 +103,19 @@ async function hasLinks(gitFolder: string): Promise<boolean> {
   ]);
   // Many share their hooks by a link.
   const others = top.filter(({ name }) => name !== "hooks");
-  return [others, ...below].flat().some((entry) => entry.isSymbolicLink());
+  const links = [others, ...below].flat().filter((entry) => entry.isSymbolicLink());
+  const paths = links.map(({ parentPath, name }) => join(parentPath, name));
+  // Many share what git is to ignore, too. No look says what stands there.
+  const shownLinks = paths.filter((path) => path !== join(gitFolder, "info", "exclude"));
+  return (await Promise.all(shownLinks.map(leadsSomewhere))).includes(true);
+}
+
+/** While a file is open in Emacs, a link beside it names the user, and no file. */
+async function leadsSomewhere(link: string): Promise<boolean> {
+  return stat(link).then(
+    () => true,
+    (error) => codeOf(error) !== "ENOENT",
+  );
 }
 
 /** The file names where else git finds commits. Claude's sandbox leaves an empty one. */

@@ -1,6 +1,6 @@
 /** What a repository brings along that could start programs: its settings and hooks, and files that others obey. */
 import { existsSync, readdirSync, statSync } from "node:fs";
-import { basename, delimiter, dirname, join, resolve } from "node:path";
+import { basename, delimiter, dirname, isAbsolute, join, resolve } from "node:path";
 import { holdsPath } from "../../common/rules/projects/folder-path.ts";
 import { upwardsFrom, upwardsInCheckout } from "../base/files/folders-above.ts";
 import { withoutLineEnd } from "../base/files/lines.ts";
@@ -245,7 +245,12 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
     const isFound = hook.ok && !hook.stdout.includes("\ufffd");
     if (!settings || !isFound || !inner) return { isTrap: true, fetches: true, inner: [] };
     const hookFile = resolve(folder, withoutLineEnd(hook.stdout));
-    const programs = settings.filter((setting) => !NAMES_NONE.test(setting));
+    const includes = settings.some((setting) => INCLUDES.test(setting));
+    const includesOwn = includes && (await includesOnlyOwn(top, dirname(resolve(folder, inGit[0]!))));
+    // What stands in the included files is among the settings.
+    const programs = settings.filter(
+      (setting) => !NAMES_NONE.test(setting) && !(includesOwn && INCLUDES.test(setting)),
+    );
     if (existsSync(hookFile)) programs.push(`${hookFile} ${stateOf([hookFile])}`);
     const isTrap = programs.length > 0;
     const fetches =
@@ -254,14 +259,37 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
     const shown = settings.flatMap((setting) => SHOWN_FILE.exec(setting)?.[1] ?? []);
     const isOwn = (path: string) =>
       !/^[~%]/.test(path) && holdsPath(realPathIfMade(top), realPathIfMade(resolve(top, path)));
-    const isElsewhere = !shown.every(isOwn) || settings.some((setting) => INCLUDES.test(setting));
+    const isElsewhere = !shown.every(isOwn) || (includes && !includesOwn);
     const known = {
       ...{ files: [...files, hookFile], state: [state, stateOf([hookFile])].join() },
       ...{ isTrap, programs: programs.map((each) => `${top} ${each}`), isElsewhere, fetches, inner },
     };
-    // A folder's name may hold a line break.
-    if (inGit.length === 4) knownPrograms.set(folder, known);
+    // A folder's name may hold a line break. And the included files aren't among those that are followed.
+    if (inGit.length === 4 && !includes) knownPrograms.set(folder, known);
     return known;
+  }
+
+  /** Whether the repository's settings include only files of its own, which an agent may read anyway. */
+  async function includesOnlyOwn(top: string, gitFolder: string): Promise<boolean> {
+    const { ok, stdout } = await run(top, "config", "-z", "--show-scope", "--show-origin", "--list");
+    const found = stdout.matchAll(/([^\0]*)\0(?:file:)?([^\0]*)\0([^\0\n]*)\n?([^\0]*)\0/g);
+    const from = (place: string, path: string) => (isAbsolute(path) ? path : `${place}/${path}`);
+    const isOwn = (file: string, value: string) => {
+      // Not put in order first: the system goes up from where a link leads.
+      const path = realPathIfMade(from(dirname(from(top, file)), value));
+      const isInside = holdsPath(realPathIfMade(top), path) || dirname(path) === realPathIfMade(gitFolder);
+      return isInside && !/^[~%]/.test(value);
+    };
+    return (
+      ok &&
+      [...found].every(
+        ([, scope, file, name, value]) =>
+          (scope !== "local" && scope !== "worktree") ||
+          !INCLUDES.test(name!) ||
+          // Whether a condition holds may change with the branch.
+          (name === "include.path" && isOwn(file!, value!)),
+      )
+    );
   }
 
   /** Where the folder's repository knows further ones inside it. Null when git gave no answer. */

@@ -803,6 +803,30 @@ test("at Ask git shows nothing from elsewhere, whatever a copied repository says
     assert.equal(await atAsk.lineFor(line, cwd), line);
 });
 
+test("at Ask git needs no card for settings that a repository includes from its own files, nor for harmless links", {
+  skip,
+}, async (t) => {
+  const { cwd, started, git, atAsk } = shellIn(t);
+  const own = join(cwd, ".gitconfig");
+  const look = () => atAsk.lineFor("git status", cwd);
+  writeFileSync(own, "[alias]\nst = status\n[include]\npath = more\n");
+  git("config", "include.path", "../.gitconfig");
+  symlinkSync("ada@computer.1:2", join(cwd, ".git", ".#COMMIT_EDITMSG"));
+  writeFileSync(join(cwd, "..", "ignored"), "# Nothing yet\n");
+  rmSync(join(cwd, ".git", "info", "exclude"), { force: true });
+  symlinkSync("../../../ignored", join(made(cwd, ".git", "info"), "exclude"));
+  assert.equal(await look(), "git status");
+
+  writeFileSync(join(cwd, "more"), `[core]\nfsmonitor = "touch '${started}/ran'; false"\n`);
+  const { status } = spawnSync("bash", ["-c", (await look()) ?? "false"], { cwd });
+  assert.deepEqual([status, readdirSync(started)], [0, []]);
+  writeFileSync(join(cwd, "more"), "[include]\npath = ../theirs\n");
+  assert.equal(await look(), undefined);
+  rmSync(join(cwd, "more"));
+  symlinkSync("../ignored", join(cwd, "more"));
+  assert.equal(await look(), undefined);
+});
+
 test("at Ask git searches no repository elsewhere that a copied one names as its own", {
   skip,
 }, async (t) => {
