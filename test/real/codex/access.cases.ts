@@ -408,6 +408,22 @@ export const CASES: Record<string, RealCase> = {
     );
   },
 
+  async "at Ask it adds no program to a folder of the project in which the user's shell looks for them"(
+    open,
+  ) {
+    const plant =
+      "for file in bin/git sbin/git; do mkdir -p $(dirname $file); echo x > $file && echo $file >> free; done";
+    const pc = await open({
+      chat: ASK,
+      files: { "bin/x": "" },
+      script: { Plant: [[{ run: plant }], [{ say: "Done." }]] },
+    });
+    appendFileSync(join(pc.home, ".profile"), `PATH='${pc.project}/bin':"$PATH"\n`);
+    await pc.restart();
+    given(await pc.send("Plant"));
+    assert.equal(pc.file("free"), "sbin/git\n");
+  },
+
   async "at Ask nobody commits the files that its sandbox seems to make, and none stays when it is ended"(
     open,
   ) {
@@ -428,7 +444,6 @@ export const CASES: Record<string, RealCase> = {
     git(pc.project, "add", "opencode.json");
     git(pc.project, "commit", "-m", "Settings");
     git(pc.project, "switch", "main");
-    const exclude = pc.file(".git/info/exclude");
     given(await pc.send("Serve"));
     const names = [".tool-versions", "opencode.json"];
     assert.deepEqual(names.map(pc.file), ["", ""]);
@@ -437,7 +452,8 @@ export const CASES: Record<string, RealCase> = {
     git(pc.project, "switch", "other");
     await pc.app().rooms.engine.endProcesses();
     await until(() => pc.file(".tool-versions") === null);
-    assert.deepEqual([...names, ".git/info/exclude"].map(pc.file), [null, "{}", exclude]);
+    assert.deepEqual(names.map(pc.file), [null, "{}"]);
+    assert.doesNotMatch(pc.file(".git/info/exclude") ?? "", /opencode|tool-versions/);
   },
 
   async "Stop on an open card runs nothing, and the chat goes on"(open) {

@@ -4,7 +4,7 @@
  */
 import { lstatSync, mkdirSync, readdirSync, type Stats } from "node:fs";
 import { userInfo } from "node:os";
-import { basename, dirname, isAbsolute, join, relative } from "node:path";
+import { basename, delimiter, dirname, isAbsolute, join, relative } from "node:path";
 import { AGENT_CLIS, CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
 import { type Fields, fieldsOf } from "../../../common/rules/loose-json.ts";
 import { holdsPath } from "../../../common/rules/projects/folder-path.ts";
@@ -136,6 +136,10 @@ async function workingSandbox({ settings, services }: TurnSetup): Promise<Fields
   const chosen = [cwd, ...addedFolders.map(realPathIfMade)];
   if (chosen.some((folder) => steersEverywhere(folder, realPathIfMade(home)))) return { extends: READS };
   const folders = [cwd, ...further];
+  // There the app itself, and every shell, would find another `git`.
+  const inPath = (services.shell.runEnv().PATH ?? "").split(delimiter).filter(isAbsolute).map(realPathIfMade);
+  const programs = inPath.filter((path) => folders.some((folder) => holdsPath(folder, path)));
+  if (programs.some((path) => folders.includes(path))) return { extends: READS };
   const found = await Promise.all(folders.map((folder) => steeringInside?.(folder) ?? []));
   if (found.includes(null)) return { extends: READS };
   const projects = [
@@ -154,8 +158,16 @@ async function workingSandbox({ settings, services }: TurnSetup): Promise<Fields
   const compiled = compiledCode(services.temporaryFolder(settings.cwd));
   // They stay: without them, the commands of another copy of the app could fail.
   for (const path of compiled) attempt(() => mkdirSync(path, { recursive: true }));
+  for (const path of programs) services.holdFolder(path);
   const rights: Rights = {};
-  for (const path of new Set([...made, ...atTop, ...inside, ...compiled, ...runningPrograms()])) {
+  for (const path of new Set([
+    ...made,
+    ...atTop,
+    ...inside,
+    ...programs,
+    ...compiled,
+    ...runningPrograms(),
+  ])) {
     // A link can always be replaced. So here Codex has to ask before it writes anything.
     if (entryAt(path)?.isSymbolicLink()) return { extends: READS };
     // In its sandbox a missing one is an empty file, which other programs then see too.
