@@ -274,10 +274,13 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
     const { ok, stdout } = await run(top, "config", "-z", "--show-scope", "--show-origin", "--list");
     const found = stdout.matchAll(/([^\0]*)\0(?:file:)?([^\0]*)\0([^\0\n]*)\n?([^\0]*)\0/g);
     const from = (place: string, path: string) => (isAbsolute(path) ? path : `${place}/${path}`);
+    const folder = realPathIfMade(gitFolder);
+    // A further checkout has the settings of the first one, which lie beside its `.git`.
+    const shared = basename(folder) === ".git" ? [folder, dirname(folder)] : [folder];
     const isOwn = (file: string, value: string) => {
       // Not put in order first: the system goes up from where a link leads.
       const path = realPathIfMade(from(dirname(from(top, file)), value));
-      const isInside = holdsPath(realPathIfMade(top), path) || dirname(path) === realPathIfMade(gitFolder);
+      const isInside = holdsPath(realPathIfMade(top), path) || shared.includes(dirname(path));
       return isInside && !/^[~%]/.test(value);
     };
     return (

@@ -816,6 +816,8 @@ test("at Ask git needs no card for settings that a repository includes from its 
   rmSync(join(cwd, ".git", "info", "exclude"), { force: true });
   symlinkSync("../../../ignored", join(made(cwd, ".git", "info"), "exclude"));
   assert.equal(await look(), "git status");
+  git("worktree", "add", "../added");
+  assert.equal(await atAsk.lineFor("git status", join(cwd, "..", "added")), "git status");
 
   writeFileSync(join(cwd, "more"), `[core]\nfsmonitor = "touch '${started}/ran'; false"\n`);
   const { status } = spawnSync("bash", ["-c", (await look()) ?? "false"], { cwd });
