@@ -208,10 +208,12 @@ test("a fork stands after its source with that as its context, and says so only 
 
   bridge.answer("chatSetContext", () => ({ ok: false }));
   const theirs = { cwd: "/elsewhere", worktreeId: "row" };
+  // The next draw takes the tab away, since it is a worktree's by then.
+  await openTabMenu("b");
   Object.assign(state.chats.find(({ id }) => id === "b")!, theirs);
   const allows = { approvalLevel: "ask", mode: "planner", threadLogin: "work" };
   Object.assign(bridge.chats.get("b")!, { ...theirs, ...allows });
-  await pickFromMenu("b", "Fork");
+  await person.click(menuItems().find((item) => item.textContent.startsWith("Fork"))!);
   await until(() => toastText() === "The new chat could not be given the old one as context.");
   const { approvalLevel, mode, accountId, cwd, worktreeId, repoPath } = bridge.chats.get(
     state.activeChatId!,
