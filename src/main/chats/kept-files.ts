@@ -34,8 +34,6 @@ export function createKeptFiles(dataDir: string, clock: Clock) {
   const tops = [PASTES_FOLDER, FILES_FOLDER].map((name) => join(dataDir, name));
   const folders = () =>
     tops.filter((top) => existsSync(top)).flatMap((top) => readdirSync(top).map((name) => join(top, name)));
-  const notesIn = (folder: string, prefix: string) =>
-    readdirSync(folder).filter((name) => name.startsWith(prefix));
   /** Read once, since a long list of chats is compared with it. What is let go of later counts from the next start on. */
   let formerChats: Set<string> | undefined;
 
@@ -89,10 +87,11 @@ export function createKeptFiles(dataDir: string, clock: Clock) {
   const isOlder = (note: string, ms: number) => clock.now() - statSync(note).mtimeMs > ms;
 
   function isOver(folder: string): boolean {
-    const unsent = join(folder, UNSENT);
-    if (existsSync(unsent)) return isOlder(unsent, UNSENT_MS);
-    if (!existsSync(join(folder, NAMES_ALL)) || notesIn(folder, CHAT_PREFIX).length > 0) return false;
-    return notesIn(folder, FORMER_PREFIX).every((name) => isOlder(join(folder, name), FORMER_MS));
+    const names = readdirSync(folder);
+    if (names.includes(UNSENT)) return isOlder(join(folder, UNSENT), UNSENT_MS);
+    if (!names.includes(NAMES_ALL) || names.some((name) => name.startsWith(CHAT_PREFIX))) return false;
+    const former = names.filter((name) => name.startsWith(FORMER_PREFIX));
+    return former.every((name) => isOlder(join(folder, name), FORMER_MS));
   }
 
   return {
@@ -105,7 +104,9 @@ export function createKeptFiles(dataDir: string, clock: Clock) {
 
     /** Whether a chat with this id has let go of a file that it may need after all, since it is there. */
     mayLack(chatId: string): boolean {
-      formerChats ??= new Set(folders().flatMap((folder) => notesIn(folder, FORMER_PREFIX)));
+      formerChats ??= new Set(
+        folders().flatMap((folder) => readdirSync(folder).filter((name) => name.startsWith(FORMER_PREFIX))),
+      );
       return formerChats.has(FORMER_PREFIX + sanitizeId(chatId));
     },
 

@@ -2,7 +2,8 @@
 import { statSync } from "node:fs";
 import { open, readdir, readFile } from "node:fs/promises";
 import { join, relative, resolve, sep } from "node:path";
-import { checkoutOf, gitFolderOf } from "./memory-branch.ts";
+import { gitFolderOf } from "../base/files/git-folder.ts";
+import { checkoutOf } from "./memory-branch.ts";
 
 const PACKED = 4;
 const HEADER_BYTES = 12;

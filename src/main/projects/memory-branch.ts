@@ -1,9 +1,9 @@
 /** Which record of the project's memory a chat uses. It is asked for every turn, so it starts no git. */
 import { existsSync } from "node:fs";
-import { dirname, isAbsolute, join, resolve } from "node:path";
+import { dirname, join, resolve } from "node:path";
 import type { ChatRecord } from "../../common/contract/records/chat.ts";
 import { textOf } from "../../common/rules/loose-json.ts";
-import { behindLinks } from "../base/files/links.ts";
+import { gitFolderOf } from "../base/files/git-folder.ts";
 import { readSmallFile } from "../base/files/small-file.ts";
 import { isFolder } from "./project-folder.ts";
 
@@ -17,17 +17,6 @@ export function memoryBranchOf(chat: ChatRecord, folder: string): string {
   const checkout = checkoutOf(resolve(folder));
   if (saved === UNTITLED_SLUG) return checkout && headBranchOf(checkout) === saved ? saved : chat.id;
   return chat.worktreeId || checkout ? saved : chat.id;
-}
-
-/** Without links. A name that isn't UTF-8 is taken for none, since it would come out as another one. */
-export function gitFolderOf(checkout: string): string {
-  const marker = join(checkout, ".git");
-  const named = isFolder(marker)
-    ? marker
-    : /^gitdir: ([^\r\n\ufffd]+)[\r\n]*$/.exec(readSmallFile(marker) ?? "")?.[1];
-  if (!named) return marker;
-  // The system goes up from where a link leads, and a path that was put in order first would go up from the link.
-  return resolve(behindLinks(isAbsolute(named) ? named : `${checkout}/${named}`));
 }
 
 export function checkoutOf(folder: string): string {

@@ -5,12 +5,12 @@
 import { existsSync, lstatSync, readFileSync, statSync } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
+import { gitFolderOf } from "../base/files/git-folder.ts";
 import { withoutLineEnd } from "../base/files/lines.ts";
 import { realPathIfMade } from "../base/files/links.ts";
 import { readSmallFile } from "../base/files/small-file.ts";
 import { codeOf } from "../base/files/whole-file.ts";
 import { attempt } from "../base/thrown.ts";
-import { gitFolderOf } from "./memory-branch.ts";
 
 export interface Setting {
   /** The file that it stands in. */

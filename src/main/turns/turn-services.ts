@@ -10,6 +10,7 @@ import type { ProfileStore } from "../clis/logins/index.ts";
 import type { EnvStore } from "../clis/variables/index.ts";
 import type { Git, OwnFolders } from "../projects/index.ts";
 import type { ChatEngine } from "./launch/chat-agent.ts";
+import type { LookingGit } from "./launch/reading-commands.ts";
 import type { UsedProjects } from "./launch/used-projects.ts";
 import type { Participants } from "./participant-runner.ts";
 import type { ChatPasses } from "./running/chat-passes.ts";
@@ -27,17 +28,7 @@ export interface TurnServices {
   shell: Pick<AgentShell, "warmLoginPath" | "home" | "runEnv" | "isChosenByFolder">;
   variables: Pick<EnvStore, "resolve" | "unlock" | "secretValues" | "moveRepoPath" | "forget">;
   folders: Pick<OwnFolders, "has">;
-  git: Pick<
-    Git,
-    | "agentsLook"
-    | "namesPrograms"
-    | "leadsElsewhere"
-    | "fetchesItsOwnWay"
-    | "placesNamedIn"
-    | "programsNamedIn"
-    | "lendsPrograms"
-    | "steeringInside"
-  >;
+  git: LookingGit & Pick<Git, "steeringInside">;
   usedProjects: UsedProjects;
   clock: Clock;
   log: Log;

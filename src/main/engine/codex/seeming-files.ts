@@ -3,11 +3,12 @@
  * stays when Codex is ended with it. Git passes over these, so that nobody commits them and no branch with such a file is
  * refused, and they go with the last Codex that works there.
  */
-import { appendFileSync, lstatSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
-import { dirname, join, relative, resolve } from "node:path";
+import { appendFileSync, existsSync, lstatSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { dirname, join, relative } from "node:path";
 import { textOf } from "../../../common/rules/loose-json.ts";
 import { holdsPath } from "../../../common/rules/projects/folder-path.ts";
 import { upwardsInCheckout } from "../../base/files/folders-above.ts";
+import { gitFolderOf } from "../../base/files/git-folder.ts";
 import { isLink, realPathIfMade } from "../../base/files/links.ts";
 import { readSmallFile } from "../../base/files/small-file.ts";
 import { openStoreFile } from "../../base/files/store-file.ts";
@@ -97,11 +98,8 @@ function checkoutOf(path: string): string {
 
 /** The repository's own one, which is in no commit. */
 function listFor(path: string): string {
-  const marker = join(checkoutOf(path), ".git");
-  const named = statSync(marker).isDirectory()
-    ? marker
-    : /^gitdir: (.*)/.exec(readSmallFile(marker) ?? "")![1]!;
-  const gitFolder = resolve(dirname(marker), named);
+  const gitFolder = gitFolderOf(checkoutOf(path));
+  if (!existsSync(gitFolder)) return "";
   const list = join(gitFolder, readSmallFile(join(gitFolder, "commondir"))?.trim() ?? "", "info", "exclude");
   // A copied repository could have the app write elsewhere.
   return isLink(list) || isLink(dirname(list)) ? "" : list;

@@ -14,22 +14,25 @@ import {
   staysIn,
 } from "./reading-line.ts";
 
+/** What has to be known of a repository before git may look at it. */
+export type LookingGit = Pick<
+  Git,
+  | "agentsLook"
+  | "namesPrograms"
+  | "leadsElsewhere"
+  | "fetchesItsOwnWay"
+  | "placesNamedIn"
+  | "programsNamedIn"
+  | "lendsPrograms"
+>;
+
 /**
  * For a chat that works in `cwd`. In Planner every line begins there, whatever folder an earlier one has gone to, and may
  * read anywhere. At Ask the user is asked before an agent reads anywhere but there and in the chat's further folders, and all
  * else is as in any shell.
  */
 export function shellLooks(
-  git: Pick<
-    Git,
-    | "agentsLook"
-    | "namesPrograms"
-    | "leadsElsewhere"
-    | "fetchesItsOwnWay"
-    | "placesNamedIn"
-    | "programsNamedIn"
-    | "lendsPrograms"
-  >,
+  git: LookingGit,
   shell: Pick<AgentShell, "isChosenByFolder">,
   cwd: string,
   mode: string,
