@@ -43,6 +43,8 @@ export interface AgentOptions {
   env?: Environment;
   /** Only an explicit false turns it off. */
   fullPermissions?: boolean;
+  /** The user hasn't said yes to what the project's own settings name. Below full access they are left out in any case. */
+  withoutProject?: boolean;
   /** Counts only below full access, and never in a lean or read-only run. */
   approval?: ApprovalLevel | "";
   /** The session to resume; none starts a new conversation. */

@@ -190,7 +190,7 @@ export const cursorArgv: ArgvBuilder = (run) => ({
 
 /** The mode is always named, because one in the user's or the project's Claude settings would win over none. */
 function claudeAccessWords(run: Run): string[] {
-  const { full, planning, noTools, kept, asking } = run;
+  const { full, planning, noTools, kept, asking, ownSettingsOnly } = run;
   // Only a kept process has an input on which to be answered.
   const level = kept && asking;
   // Without tools there is nothing for plan mode to stop, and in it Claude runs Sonnet when it is asked for Haiku.
@@ -203,7 +203,7 @@ function claudeAccessWords(run: Run): string[] {
     ...(full ? ["--dangerously-skip-permissions"] : ["--permission-mode", mode]),
     ...when(noTools || hasNoOthers, "--tools", noTools ? "" : tools.join(",")),
     // Those of a project may have come with a clone, or be another agent's work, and their hooks run whatever the mode.
-    ...when(noTools || !full, "--setting-sources", "user"),
+    ...when(noTools || ownSettingsOnly, "--setting-sources", "user"),
   ];
 }
 
@@ -227,7 +227,7 @@ function claudeSettingsWords(run: Run): string[] {
 
 /** Leaving out a project's settings leaves out its CLAUDE.md too, which the agent has to follow. */
 function needsClaudeMd(options: AgentOptions): boolean {
-  return !accessOf(options).full && !options.noTools;
+  return accessOf(options).ownSettingsOnly && !options.noTools;
 }
 
 function codexExec(run: Run): string[] {

@@ -50,6 +50,8 @@ interface Access {
   full: boolean;
   /** Below full access, whether the CLI asks the user or decides by itself. */
   asking?: "ask" | "auto";
+  /** The CLI starts with the settings of the user alone. It still follows the project's instructions. */
+  ownSettingsOnly: boolean;
 }
 
 /** What a CLI's words are made from: the options, and what follows from them in the same way for every CLI. */
@@ -75,7 +77,8 @@ export function buildTurnArgv(
   { choice, models, home }: Pick<Run, "choice" | "models" | "home">,
   options: ArgvOptions,
 ): TurnArgv {
-  const { planning, full, asking } = accessOf(options);
+  const access = accessOf(options);
+  const { planning, full } = access;
   // A chat in a worktree runs elsewhere than its project's map, and a read-only CLI refuses paths outside its folders.
   const stateDir = planning ? options.modePaths?.stateDir : "";
   return build({
@@ -87,9 +90,7 @@ export function buildTurnArgv(
     sessionId: checkedSession(options.sessionId),
     copyOf: checkedSession(options.copyOf),
     level: levelOf(models, choice, options.effort),
-    planning,
-    full,
-    asking,
+    ...access,
     standing: standingPrompt(options.mode, full, options.modePaths),
     extraDirs: [...new Set([...(options.extraDirs ?? []), stateDir ?? ""])].filter(isFolderWord),
   });
@@ -100,7 +101,8 @@ export function levelOf(models: Catalog, choice: ModelChoice, effort = ""): Effo
 }
 
 /** A read-only run never gets full access: a CLI's bypass of approvals overrides its read-only switch. */
-export function accessOf({ mode, readOnly, fullPermissions, lean, approval }: AgentOptions): Access {
+export function accessOf(options: AgentOptions): Access {
+  const { mode, readOnly, fullPermissions, lean, approval, withoutProject } = options;
   const planning = isReadOnly(mode) || Boolean(readOnly);
   const full = Boolean(fullPermissions) && !planning;
   const mayAsk = !planning && !full && !lean;
@@ -108,6 +110,7 @@ export function accessOf({ mode, readOnly, fullPermissions, lean, approval }: Ag
     planning,
     full,
     asking: mayAsk && (approval === "ask" || approval === "auto") ? approval : undefined,
+    ownSettingsOnly: !full || Boolean(withoutProject),
   };
 }
 

@@ -1,0 +1,9 @@
+/**
+ * Keys and logins in the home folder. Below full access no agent reads them: a program that needs one, such as `git push`,
+ * runs with the user's yes, and opens it by itself.
+ */
+export const KEY_PLACES: readonly string[] = [
+  ...[".ssh", ".gnupg", ".aws", ".azure", ".kube", ".docker", ".config/gcloud", ".config/gh"],
+  ...[".netrc", ".git-credentials", ".codex/auth.json", ".claude/.credentials.json"],
+  ".local/share/opencode/auth.json",
+];
