@@ -3,8 +3,10 @@ import assert from "node:assert/strict";
 import { execSync } from "node:child_process";
 import { cpSync, existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { browserBeside } from "../../../src/main/agent-browser/agent-browser.fixture.ts";
 import { given } from "../../../src/main/turns/agents.fixture.ts";
 import { git, repository } from "../../git.ts";
+import { serveSite } from "../../site.ts";
 import { until } from "../../until.ts";
 import type { RealCase } from "../computer.ts";
 import { conversationOf, type Part, type Received } from "../model-server.ts";
@@ -207,6 +209,38 @@ print(json.dumps({"hookSpecificOutput": {"hookEventName": "PreToolUse", ${told}}
     assert.equal((await pc.denyAll(turn)).length, 1);
     const heard = conversationOf(pc.model.received("Read them").at(-1));
     assert.deepEqual(heard.match(/Text of \S+\w/g), ["Text of attached.txt", "Text of notes.txt"]);
+  },
+
+  async "gate: a yes to look at one site's pages opens no other"(open, t) {
+    const site = await serveSite({ "/": "<h1>Mine</h1>" });
+    t.after(site.close);
+    const visit = (url: string): Part[] => [
+      { tool: "mcp__tamsel_browser__browser", input: { steps: [{ action: "goto", url }] } },
+    ];
+    const mine = site.url("/").slice("http://".length);
+    const stranger = site.url("/stranger", "127.0.0.1").slice("http://".length);
+    const pc = await open({
+      chat: ASK,
+      script: {
+        "Look at the page": [
+          // The servers of a new thread may start while its first step runs.
+          line("until [ -e server-started ]; do sleep 0.1; done; sleep 1"),
+          ...[mine, site.url("/again"), stranger].map(visit),
+          [{ say: "Seen." }],
+        ],
+      },
+    });
+    const close = await browserBeside(pc.app());
+    try {
+      const turn = pc.send("Look at the page");
+      await pc.decide("allow");
+      assert.equal((await pc.decide("session")).sessionRule, `looking at pages of ${mine.slice(0, -1)}`);
+      const [asked, ...others] = await pc.denyAll(turn);
+      assert.ok(asked?.includes(stranger));
+      assert.deepEqual([others, site.asked], [[], ["/", "/again"]]);
+    } finally {
+      await close();
+    }
   },
 
   async "gate: no look starts a program or writes a file by what its words say"(open) {

@@ -20,7 +20,7 @@ test("a yes for the chat covers what the app declares, and never what Claude pro
     return ruleForClaude(request, { place, allowed: new AllowedForChat() })?.words ?? null;
   };
   const browser = "mcp__tamsel_browser__browser";
-  const step = (action: string) => ({ steps: [{ action }] });
+  const step = (action: string, url?: string) => ({ steps: [{ action, url }] });
   const cases: [tool: string, input: object, more: object, button: string | null][] = [
     ["Bash", { command: "git config a.b c" }, {}, "this command"],
     ["Bash", { command: "git add a" }, {}, "git add"],
@@ -30,7 +30,8 @@ test("a yes for the chat covers what the app declares, and never what Claude pro
     ["Edit", { file_path: "/shop/a" }, { decision_reason: "A delicate file" }, null],
     ["Edit", { file_path: "/notes/a" }, {}, "edits in /notes"],
     ["Edit", { file_path: "/notes/.git/config" }, {}, null],
-    [browser, step("goto"), {}, "looking at web pages"],
+    [browser, step("goto", "localhost:3000"), {}, "looking at pages of localhost:3000"],
+    [browser, step("find"), {}, "looking at the open page"],
     [browser, step("click"), {}, "clicking and typing on any web page"],
     ["WebFetch", { url: "https://a.test/b" }, {}, "a.test"],
     ["mcp__notes__add", {}, {}, "this tool"],
