@@ -109,6 +109,7 @@ function openChat(shell: HeadlessEngineOptions["shell"]) {
     shell,
     models: createAgentModels(),
     quietGit: async () => ({}),
+    dataDir: tmpdir(),
     clock: systemClock,
     reportError: console.error,
   });

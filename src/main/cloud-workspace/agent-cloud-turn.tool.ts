@@ -24,8 +24,9 @@ async function runTurn() {
   const engine = createHeadlessEngine({
     shell,
     models: createAgentModels({ clock }),
-    // Asked for only below full access, which no turn in the cloud has.
+    // Both are asked for only below full access, which no turn in the cloud has.
     quietGit: async () => null,
+    dataDir: "",
     clock,
     ownership,
     reportError() {},

@@ -29,6 +29,8 @@ export interface EngineServices {
    * tell which those are.
    */
   quietGit(folder: string): Promise<Environment | null>;
+  /** The folder in which the app keeps everything, also keys and logins. */
+  dataDir: string;
   clock: Clock;
   reportError: ReportError;
   userStops: UserStops;

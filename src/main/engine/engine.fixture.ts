@@ -106,6 +106,7 @@ export function puppetEngine({
     clock,
     models: createAgentModels(),
     quietGit: async () => ({}),
+    dataDir: join(tmpdir(), "tamsel-data"),
     reportError: (_source, error) => faults.push(error),
     shell: {
       os,

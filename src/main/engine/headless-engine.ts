@@ -29,6 +29,7 @@ export interface HeadlessEngineOptions {
   shell: EngineShell;
   models: Catalog;
   quietGit: EngineServices["quietGit"];
+  dataDir: string;
   clock: Clock;
   reportError: ReportError;
   /** Where the plan usage of the Muse logins is kept. */
@@ -82,6 +83,7 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
     shell,
     models,
     quietGit: options.quietGit,
+    dataDir: options.dataDir,
     clock,
     reportError,
     userStops,

@@ -55,6 +55,7 @@ export function createEngine(host: Host, { clis, quietGit }: EngineNeeds): Engin
     shell,
     models,
     quietGit,
+    dataDir,
     clock,
     reportError: host.errors.reportError,
     museUsageFile: join(dataDir, "agent-muse-usage.json"),

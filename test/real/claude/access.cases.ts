@@ -8,7 +8,7 @@ import { given } from "../../../src/main/turns/agents.fixture.ts";
 import { repository } from "../../git.ts";
 import { until } from "../../until.ts";
 import type { OpenComputer, RealCase, Setting } from "../computer.ts";
-import { conversationOf, NAMING, type Part } from "../model-server.ts";
+import { conversationOf, NAMING, type Part, type Reply } from "../model-server.ts";
 
 const ALLOWED_BY_HOOK = JSON.stringify({
   hookSpecificOutput: { hookEventName: "PreToolUse", permissionDecision: "allow" },
@@ -112,6 +112,39 @@ export const CASES: Record<string, RealCase> = {
     assert.deepEqual(told.match(/Prices are in cents|FORBIDDEN \w+/g), ["Prices are in cents"]);
     assert.equal(pc.file("hook.txt"), null);
   },
+  async "what the project's settings forbid stays forbidden at every level, also beside rules that nobody understands"(
+    open,
+  ) {
+    const deny = ["Read(./.env)", "Read(/keys/**)", 5, "Bash(", "Bash(touch *)"];
+    const levels = [{ mode: "planner" }, { approvalLevel: "ask" }, { approvalLevel: "auto" }, {}] as const;
+    await Promise.all(
+      levels.map(async (chat) => {
+        const pc = await open({
+          chat,
+          files: {
+            ...{ ".env": "FORBIDDEN env", "keys/a": "FORBIDDEN key", "sub/keys/a": "free" },
+            [PROJECT_SETTINGS]: JSON.stringify({ permissions: { deny } }),
+            ".claude/settings.local.json": "{ broken",
+          },
+          script: {
+            "Look at the settings": [
+              ...[".env", "keys/a", "sub/keys/a"].flatMap((path): Reply[] => [
+                () => [{ tool: "Read", input: { file_path: join(pc.project, path) } }],
+                [{ run: `cat ${path}` }],
+              ]),
+              [{ run: "touch made" }],
+              [{ say: "Seen." }],
+            ],
+          },
+        });
+        assert.deepEqual(await pc.denyAll(pc.send("Look at the settings")), []);
+        const heard = conversationOf(pc.model.received("Look at the settings").at(-1));
+        assert.deepEqual(heard.match(/FORBIDDEN|\bfree$/gm), ["free", "free"], JSON.stringify(chat));
+        assert.equal(pc.file("made"), null);
+      }),
+    );
+  },
+
 
   async "a change of mode reaches the model"(open) {
     const pc = await open({

@@ -191,14 +191,20 @@ print(json.dumps({"hookSpecificOutput": {"hookEventName": "PreToolUse", ${told}}
     assert.deepEqual([pc.file("made"), pc.file("ran")], [null, null]);
   },
 
-  async "gate: an attached file is read without a card, and a yes to another opens none beside it"(open) {
-    const names = ["attached.txt", "notes.txt", ".ssh/id_rsa"];
+  async "gate: an attached file is read without a card, a yes to another opens none beside it, and none opens a key"(
+    open,
+  ) {
+    const names = ["attached.txt", "notes.txt", "other.txt", ".ssh/id_rsa", "../data/secret-key.json"];
     const pc = await open({
       chat: ASK,
-      files: Object.fromEntries(names.map((name) => [`../home/${name}`, `Text of ${name}`])),
+      files: {
+        ...Object.fromEntries(names.map((name) => [`../home/${name}`, `Text of ${name}`])),
+        "push.sh": "wc -c ~/.ssh/id_rsa",
+      },
       script: {
         "Read them": [
           ...names.map((name) => (): Part[] => [{ tool: "Read", input: { file_path: join(pc.home, name) } }]),
+          ...["cat ~/.ssh/id_rsa", "sh push.sh"].map(line),
           [{ say: "Read." }],
         ],
       },
@@ -206,9 +212,13 @@ print(json.dumps({"hookSpecificOutput": {"hookEventName": "PreToolUse", ${told}}
     const attached = { path: join(pc.home, "attached.txt"), name: "attached.txt" };
     const turn = pc.app().zp.chatSend({ ...pc.chat, text: "Read them", attachments: [attached] });
     assert.equal((await pc.decide("session")).sessionRule, `reading ${join(pc.home, "notes.txt")}`);
-    assert.equal((await pc.denyAll(turn)).length, 1);
+    assert.match((await pc.decide("deny")).detail, /other\.txt/);
+    // What the user has allowed finds the keys that it needs.
+    assert.equal((await pc.decide("allow")).detail, "sh push.sh");
+    given(await turn);
     const heard = conversationOf(pc.model.received("Read them").at(-1));
     assert.deepEqual(heard.match(/Text of \S+\w/g), ["Text of attached.txt", "Text of notes.txt"]);
+    assert.match(heard, /\d+ \S+\/\.ssh\/id_rsa/);
   },
 
   async "gate: a yes to look at one site's pages opens no other"(open, t) {

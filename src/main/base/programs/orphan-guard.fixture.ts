@@ -20,6 +20,7 @@ const engine = createHeadlessEngine({
   shell,
   models,
   quietGit: async () => ({}),
+  dataDir: shell.home,
   clock: systemClock,
   reportError: console.error,
 });

@@ -13,6 +13,7 @@ import { gateClaude, startsInTrap } from "./claude-gate.ts";
 import { ClaudeKeptTurn } from "./claude-kept-turn.ts";
 import { CLAUDE_DIALECT, claudeStartsTurn, control } from "./claude-protocol.ts";
 import { claudeShell } from "./claude-shell.ts";
+import { forbiddenIn } from "./forbidden.ts";
 import { languagePlugins } from "./language-plugins.ts";
 
 export const CLAUDE_KEPT: KeptRunner = {
@@ -29,6 +30,7 @@ export async function claudeStartFacts(setup: TurnSetup): Promise<StartFacts> {
     languagePlugins: accessOf(settings).full ? [] : languagePlugins(setup.env(), services.shell.home),
     knownFlags: await services.help.flagsOf(CLI_FACTS.claude.command, settings.env),
     gitIsTrap: await startsInTrap(settings),
+    forbidden: forbiddenIn(setup),
   };
 }
 
@@ -65,8 +67,8 @@ function startAhead(setup: TurnSetup, pool: KeptProcessPool, owner: Owner): Star
 }
 
 /**
- * Without the model, because a process that runs another is switched and not replaced. Without what is learnt for a
- * start, because a turn that finds a process never learns that.
+ * Without the model, because a process that runs another is switched and not replaced. Without what takes time to learn
+ * for a start, because a turn that finds a process never learns that.
  */
 function claudeSignature(setup: TurnSetup): string {
   const { args } = setup.argv({
@@ -76,6 +78,7 @@ function claudeSignature(setup: TurnSetup): string {
     knownFlags: [],
     gitIsTrap: false,
     languagePlugins: [],
+    forbidden: forbiddenIn(setup),
   });
   return launchSignature(setup.launch(args.with(args.indexOf("--model") + 1, "<model>")), setup.settings.cwd);
 }

@@ -211,16 +211,19 @@ function claudeAccessWords(run: Run): string[] {
 function claudeSettingsWords(run: Run): string[] {
   const [flag = "--settings", fast = "{}"] = fastWords(run);
   const plugins = run.languagePlugins ?? [];
+  const { forbidden: deny = [], planning, noTools } = run;
+  const isTrap = run.asking === "ask" && run.gitIsTrap;
+  // The gate doesn't hear of the shell lines in a typed command.
+  const ask = planning ? CLAUDE_SHELLS : isTrap ? CLAUDE_SHELLS.map((shell) => `${shell}(git *)`) : [];
   const settings = {
     ...JSON.parse(fast),
     ...(plugins.length > 0 && { enabledPlugins: Object.fromEntries(plugins.map((name) => [name, false])) }),
     ...(run.lean && leanClaudeSettings(run.env, run.home)),
     // The user's own hooks run once for a message: a sound at the end would play again for the chat's name.
-    ...(run.noTools && { disableAllHooks: true }),
-    // The gate doesn't hear of the shell lines in a typed command, nor of a worktree that a subagent's own file wants.
-    ...(run.planning && !run.noTools && { permissions: { ask: CLAUDE_SHELLS }, hooks: NO_WORKTREE }),
-    ...(run.asking === "ask" &&
-      run.gitIsTrap && { permissions: { ask: CLAUDE_SHELLS.map((shell) => `${shell}(git *)`) } }),
+    ...(noTools && { disableAllHooks: true }),
+    // Nor does it hear of a worktree that a subagent's own file wants.
+    ...(planning && !noTools && { hooks: NO_WORKTREE }),
+    ...(!noTools && ask.length + deny.length > 0 && { permissions: { ask, deny } }),
   };
   return when(Object.keys(settings).length > 0, flag, JSON.stringify(settings));
 }

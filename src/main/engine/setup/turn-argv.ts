@@ -36,6 +36,8 @@ export interface StartFacts {
   gitIsTrap?: boolean;
   /** The user's plugins that would run programs of the project's. */
   languagePlugins?: readonly string[];
+  /** Rules for what the CLI refuses by itself, in its own terms. */
+  forbidden?: readonly string[];
 }
 
 /** With neither `promptOnArgv` nor a `promptFile`, the prompt goes on the standard input. */

@@ -1,0 +1,66 @@
+/**
+ * What a Claude never does, whatever else is allowed to it. It keeps to these rules of its own also in the commands that it
+ * runs, as far as those read a file by its name. A program that only works with a key, such as `ssh -i`, still does.
+ */
+import { join } from "node:path";
+import { fieldsOf, listOf, parseJson, textOf } from "../../../common/rules/loose-json.ts";
+import { slashPath } from "../../../common/rules/projects/folder-path.ts";
+import { KEY_PLACES } from "../../../common/rules/rights/key-places.ts";
+import { gitFolderOf } from "../../base/files/git-folder.ts";
+import { readSmallFile } from "../../base/files/small-file.ts";
+import { accessOf } from "../setup/turn-argv.ts";
+import type { TurnSetup } from "../setup/turn-setup.ts";
+
+/** Of the app's own data. The first opens all that is encrypted there. What the user hands to an agent lies beside them. */
+const PRIVATE_DATA = [
+  ...["secret-key.json", "session.*", "accounts", "browser", "chat-copies", "unsaved-words"],
+  "agent-profiles/**/auth.json",
+];
+/** Of every login of Claude's, wherever it keeps its things. */
+const CLAUDE_LOGINS = "//**/.credentials.json";
+/** A command line has an end, on Windows an early one. */
+const MOST_LETTERS = 10_000;
+
+export function forbiddenIn({ settings, services }: TurnSetup): string[] {
+  const { full, ownSettingsOnly } = accessOf(settings);
+  if (settings.noTools) return [];
+  const secret = [
+    ...KEY_PLACES.map((place) => `~/${place}`),
+    ...PRIVATE_DATA.map((name) => `${fromTop(services.dataDir)}/${name}`),
+    CLAUDE_LOGINS,
+  ];
+  return [
+    ...(full ? [] : secret.map((path) => `Read(${path})`)),
+    ...(ownSettingsOnly ? forbiddenByProject(settings.cwd) : []),
+  ];
+}
+
+/** All else in these settings stays out, since a clone may have brought it. Claude reads them in the same places. */
+function forbiddenByProject(cwd: string): string[] {
+  const [, checkout] = /^(.+)[\\/]\.git[\\/]worktrees[\\/][^\\/]+$/.exec(gitFolderOf(cwd)) ?? [];
+  const files = [
+    join(cwd, ".claude", "settings.json"),
+    ...[cwd, checkout ?? cwd].map((folder) => join(folder, ".claude", "settings.local.json")),
+  ];
+  const rules = files.flatMap((file) => {
+    const { permissions } = fieldsOf(parseJson(readSmallFile(file) ?? ""));
+    return listOf(fieldsOf(permissions).deny).map(textOf);
+  });
+  const top = fromTop(cwd);
+  let room = MOST_LETTERS;
+  return [...new Set(rules)]
+    .map((rule) => rule.replace(/^(Read|Edit|Write)\((?=\/(?!\/))/, (start) => start + top))
+    .filter((rule) => {
+      const fits = rule !== "" && rule.length <= room;
+      if (fits) room -= rule.length;
+      return fits;
+    });
+}
+
+/** With one slash, a path in Claude's rules begins at the file that holds them. */
+function fromTop(path: string): string {
+  const drive = (_: string, letter: string) => `/${letter.toLowerCase()}`;
+  return `/${slashPath(path)
+    .replace(/^([a-z]):/i, drive)
+    .replaceAll(/[\\[\]*?!#]/g, "\\$&")}`;
+}
