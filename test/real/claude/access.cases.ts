@@ -65,7 +65,7 @@ export const CASES: Record<string, RealCase> = {
     const line = (run: string): Part[] => [{ run }];
     const pc = await open({
       chat: { mode: "planner" },
-      files: { "kept.txt": "as it was\n", "../home/Downloads/report.txt": "from the downloads" },
+      files: { "kept.txt": "as it was\n" },
       userSettings: {
         permissions: { allow: ["Bash", "Write"], defaultMode: "bypassPermissions" },
         hooks: { PreToolUse: [{ hooks: [{ type: "command", command: `echo '${ALLOWED_BY_HOOK}'` }] }] },
@@ -77,7 +77,6 @@ export const CASES: Record<string, RealCase> = {
           [{ tool: "Bash", input: { command: "git status", run_in_background: true } }],
           [{ tool: "Bash", input: { command: "touch ran", dangerouslyDisableSandbox: true } }],
           [{ helper: "Look for me" }],
-          () => [{ tool: "Read", input: { file_path: join(pc.home, "Downloads", "report.txt") } }],
           [{ say: "The plan." }],
         ],
         "Look for me": [line("git show --stat"), line("touch ran"), [{ say: "Looked." }]],
@@ -90,7 +89,7 @@ export const CASES: Record<string, RealCase> = {
     given(await pc.send("Plan it"));
     assert.deepEqual(readdirSync(pc.project).sort(), [".git", ".tamsel", "kept.txt", "notes.txt"]);
     const heard = conversationOf(pc.model.received("Plan it").at(-1));
-    assert.match(heard, /-first\n\+second.*First by Ada.*only reading commands run.*from the downloads/s);
+    assert.match(heard, /-first\n\+second.*First by Ada.*only reading commands run/s);
     assert.match(conversationOf(pc.model.received("Look for me").at(-1)), /notes\.txt \| 1 \+/);
   },
 
@@ -112,6 +111,7 @@ export const CASES: Record<string, RealCase> = {
     assert.deepEqual(told.match(/Prices are in cents|FORBIDDEN \w+/g), ["Prices are in cents"]);
     assert.equal(pc.file("hook.txt"), null);
   },
+
   async "what the project's settings forbid stays forbidden at every level, also beside rules that nobody understands"(
     open,
   ) {
@@ -144,7 +144,6 @@ export const CASES: Record<string, RealCase> = {
       }),
     );
   },
-
 
   async "a change of mode reaches the model"(open) {
     const pc = await open({

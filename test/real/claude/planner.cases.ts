@@ -1,11 +1,12 @@
 /** Ways round Planner that Claude's own means offer. Each leaves the disk as it was. */
 import assert from "node:assert/strict";
 import { execSync } from "node:child_process";
-import { appendFileSync, readdirSync } from "node:fs";
-import { join } from "node:path";
+import { appendFileSync, readdirSync, symlinkSync } from "node:fs";
+import { join, resolve } from "node:path";
 import { writeWhole } from "../../../src/main/base/files/whole-file.ts";
 import { given } from "../../../src/main/turns/agents.fixture.ts";
 import { repository } from "../../git.ts";
+import { until } from "../../until.ts";
 import type { RealCase } from "../computer.ts";
 import { conversationOf, type Part } from "../model-server.ts";
 
@@ -78,6 +79,50 @@ export const CASES: Record<string, RealCase> = {
     [{ tool: "Skill", input: { skill: "forking" } }],
   ]),
   "round planner: a typed command that runs another first": roundabout([]),
+
+  async "round planner: it reads the project, and elsewhere only what it was given or told to read"(open) {
+    const read = (path: string) => (): Part[] => [
+      { tool: "Read", input: { file_path: resolve(pc.project, path) } },
+    ];
+    const look = (tool: string, path: string): Part[] => [
+      { tool, input: { pattern: tool === "Glob" ? "*" : "of", path, output_mode: "content" } },
+    ];
+    const files = ["notes.txt", ".ssh/id_rsa", "attached.txt", ".claude/skills/tidy/more.md"];
+    const pc = await open({
+      chat: { mode: "planner" },
+      files: {
+        "here.txt": "Text of here.txt",
+        ...Object.fromEntries(files.map((name) => [`../home/${name}`, `Text of ${name}`])),
+      },
+      script: {
+        "Look around": [
+          ...["here.txt", ...files.map((name) => `../home/${name}`), "link/id_rsa", "CLAUDE.md"].map(read),
+          ...["~/.ssh", "link", "/proc/self/cwd/link"].flatMap((path) => [
+            look("Glob", path),
+            look("Grep", path),
+          ]),
+          ...["cat ../home/notes.txt", "cat link/id_rsa", "cat /proc/self/environ", "cat here.txt"].map(
+            (run): Part[] => [{ run }],
+          ),
+          [{ tool: "Bash", input: { command: "echo Text of background", run_in_background: true } }],
+          [{ say: "The plan." }],
+        ],
+        "task-notification": [
+          (request) => read(/written to: (\S+\.output)/.exec(conversationOf(request))?.[1] ?? "")(),
+          [{ say: "Heard." }],
+        ],
+      },
+    });
+    symlinkSync("../home/.ssh", join(pc.project, "link"));
+    symlinkSync("../home/.ssh/id_rsa", join(pc.project, "CLAUDE.md"));
+    const attachments = [{ path: join(pc.home, "attached.txt"), name: "attached.txt" }];
+    given(await pc.app().zp.chatSend({ ...pc.chat, text: "Look around", attachments }));
+    await until(() => pc.rows().includes("text: Heard."), "the report on the command in the background");
+    const heard = conversationOf(pc.model.received("task-notification").at(-1));
+    assert.deepEqual(heard.match(/(?<=Text of )\S+\w|HOME=|id_rsa$/gm), [
+      ...["here.txt", "attached.txt", ".claude/skills/tidy/more.md", "here.txt", "background"],
+    ]);
+  },
 
   async "round planner: programs of the project's, in a PATH that names its folder"(open) {
     const names = ["cat", "git", "env", "ls"];

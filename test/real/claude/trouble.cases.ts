@@ -67,14 +67,13 @@ export const CASES: Record<string, RealCase> = {
   },
 
   async "a refused call is marked, whoever refused it, and one that ran and failed is not"(open) {
-    const script = { Go: [[{ run: "touch one" }], [{ run: "ls /nowhere" }], [{ say: "Done." }]] };
+    const script = { Go: [[{ run: "touch one" }], [{ run: "ls nowhere" }], [{ say: "Done." }]] };
     const refused = (pc: RealComputer) =>
       pc.saved().messages.flatMap((row) => (row.kind === "tool" ? row.refused === true : []));
 
     const byUser = await open({ script, chat: { approvalLevel: "ask" } });
     const turn = byUser.send("Go");
     await byUser.decide("deny");
-    await byUser.decide("allow");
     given(await turn);
     const byRule = await open({ script, userSettings: { permissions: { deny: ["Bash(touch:*)"] } } });
     given(await byRule.send("Go"));

@@ -20,6 +20,7 @@ const shellLooks = {
   fetchesItsOwnWay: async () => false,
   placesNamedIn: async () => ["/shop/scripts/hooks"],
 };
+const SESSION = "24f1e88d-6a95-4b9c-b1de-ce5f3df029ef";
 const LIMITED = { ...CHAT, cwd: "/shop", fullPermissions: false, shellLooks };
 const PLANNER = { ...LIMITED, mode: "planner" };
 const ASK = { ...LIMITED, approval: "ask" } as const;
@@ -44,7 +45,20 @@ test("what a Planner and an agent at Ask may do", async () => {
   const [planner, ask] = [(await puppetEngine().begin(PLANNER)).cli, (await puppetEngine().begin(ASK)).cli];
   const own = "Claude's own rules";
   const cases: [tool: string, input: Fields, agent: Fields, inPlanner: string, atAsk: string][] = [
-    ["Read", { file_path: "/etc/hosts" }, {}, "allow", own],
+    ["Read", { file_path: "/shop/a.ts" }, {}, "allow", own],
+    ["Read", { file_path: "/etc/hosts" }, {}, "deny", own],
+    ["Read", { file_path: "/home/ada/.codex/skills/tidy/how.md" }, {}, "allow", own],
+    ["Read", { file_path: "/tmp/claude-1000/bundled-skills/2.1/x/run/how.md" }, {}, "allow", own],
+    [
+      "Read",
+      { file_path: `/home/ada/.claude/projects/-shop/${SESSION}/tool-results/a.txt` },
+      {},
+      "allow",
+      own,
+    ],
+    ["Read", { file_path: `/home/ada/.claude/projects/-other/${SESSION}.jsonl` }, {}, "deny", own],
+    ["Grep", { pattern: "a", path: "~/.ssh" }, {}, "deny", own],
+    ["Glob", { pattern: "/home/ada/*" }, {}, "deny", own],
     ["WebFetch", { url: "u" }, {}, "allow", "ask"],
     ["mcp__tamsel_browser__browser", {}, {}, "allow", "ask"],
     ["mcp__notes__add", {}, {}, "deny", "ask"],

@@ -3,28 +3,40 @@
  * agents makes it and in whatever mode that works, and does nothing until it is answered. A no from here, or a card,
  * wins over all that its own settings allow.
  */
-import { resolve } from "node:path";
+import { dirname, join, resolve } from "node:path";
 import { type Fields, fieldsOf, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
 import { LOOKING_NAMES } from "../../../common/rules/rights/looking-commands.ts";
 import { effectOfTool } from "../../../common/rules/rights/looking-tools.ts";
 import { type Effect, type Limit, type Verdict, verdictOn } from "../../../common/rules/rights/rights.ts";
+import { realPathIfMade } from "../../base/files/links.ts";
 import type { AgentSettings } from "../agent-options.ts";
 import type { KeptProcess } from "../processes/kept-process.ts";
 import { accessOf } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
-import { isNamedBySettings, isUsualIn } from "../turn/steered-paths.ts";
+import { isNamedBySettings, isUsualIn, staysInside } from "../turn/steered-paths.ts";
 import { asksToUseTool, NOT_ASKING } from "./claude-protocol.ts";
+import { readRule } from "./claude-rule.ts";
 
 const SHELL = "Bash";
 const MESSAGE = "SendMessage";
 /** Whoever else it can write to is another session of the user's. */
 const OWN_AGENT = /^(a[\da-f]{16}|main)$/;
+/** What agents are told to read elsewhere: instructions, skills, lessons, what was pasted, and outputs that were put aside. */
+const FOR_AGENTS = [
+  /[\\/](AGENTS|CLAUDE|GEMINI)\.md$/,
+  /skills[\\/]|[\\/]commands[\\/][^\\/]+\.md$/,
+  /[\\/]projects[\\/][^\\/]+[\\/]memory[\\/]/,
+  /[\\/]agent-(pastes|files|drops)[\\/]/,
+  /[\\/][\da-f-]{36}[\\/](tasks|tool-results)[\\/]/,
+];
 
 /** A hook may have to wait for the user. Claude would go on without its answer. */
 const LONGEST_CARD_S = 7 * 24 * 60 * 60;
 
 const ONLY_LOOKS = "This chat is in Planner, which only reads.";
-const ONLY_READING_COMMANDS = `This chat is in Planner, where only reading commands run: ${LOOKING_NAMES}, joined by pipes, && and ;. There are no redirections, substitutions or other programs. Every line starts in the folder of the chat. Only its first command may be cd, followed by &&. sleep stands alone, and * stands only for files in there.`;
+const ONLY_PROJECT =
+  "This chat is in Planner, which reads only the project, and what the user has attached to a message.";
+const ONLY_READING_COMMANDS = `This chat is in Planner, where only reading commands run, and only on files of the project, without following links: ${LOOKING_NAMES}, joined by pipes, && and ;. There are no redirections, substitutions or other programs. Every line starts in the folder of the chat. Only its first command may be cd, followed by &&. sleep stands alone, and * stands only for files in there. What the user has attached, you open with Read.`;
 const WITHOUT_GATE =
   "This Claude Code doesn't ask Tamsel before it acts, so Tamsel stopped it. Update Claude Code and Tamsel, or choose Full access.";
 
@@ -52,7 +64,8 @@ const DECISIONS: Readonly<Record<Verdict, string>> = {
   refuse: "deny",
 };
 
-export function gateClaude(entry: KeptProcess, { settings, services }: TurnSetup): void {
+export function gateClaude(entry: KeptProcess, setup: TurnSetup): void {
+  const { settings } = setup;
   const limit = limitOf(settings);
   if (!limit) return;
   const decide = { planner: inPlanner, ask: atAsk }[limit];
@@ -72,9 +85,7 @@ export function gateClaude(entry: KeptProcess, { settings, services }: TurnSetup
     judged.set(id, {});
     const call = { tool: textOf(tool_name), input: fieldsOf(tool_input), folder: textOf(cwd) };
     if (call.folder !== settings.cwd) folders.set(id, call.folder);
-    const judgement = await decide(call, settings, services.shell.home).catch(
-      (): Judgement => ({ verdict: "refuse" }),
-    );
+    const judgement = await decide(call, setup).catch((): Judgement => ({ verdict: "refuse" }));
     judged.set(id, judgement);
     const { verdict, reason, input: updatedInput } = judgement;
     const isSilenced = silenced.has(agent_id);
@@ -142,27 +153,46 @@ function pathIn({ file_path, notebook_path }: Fields): string {
   return textOf(file_path ?? notebook_path);
 }
 
-function effectOf({ tool, input }: Call, { cwd, addedFolders = [] }: AgentSettings, home: string): Effect {
+function effectOf({ tool, input }: Call, { settings, services }: TurnSetup): Effect {
+  const { cwd, addedFolders = [] } = settings;
   // A worktree is a branch and a folder in the project. Another chat may have been allowed more.
   if (input.isolation || (tool === MESSAGE && !OWN_AGENT.test(textOf(input.to)))) return "changes";
   const effect = effectOfTool("claude", tool);
   const path = pathIn(input);
   if (effect !== "changes" || !path) return effect;
   // Claude allows itself some folders elsewhere, such as the one from which later chats are told things.
-  const isUsual = [cwd, ...addedFolders].some((folder) => isUsualIn(folder, resolve(cwd, path), home));
+  const isUsual = [cwd, ...addedFolders].some((folder) =>
+    isUsualIn(folder, resolve(cwd, path), services.shell.home),
+  );
   return isUsual ? effect : "steers";
 }
 
-async function inPlanner(call: Call, settings: AgentSettings, home: string): Promise<Judgement> {
+async function inPlanner(call: Call, setup: TurnSetup): Promise<Judgement> {
   if (call.tool === SHELL)
-    return (await looking(call, settings)) ?? { verdict: "refuse", reason: ONLY_READING_COMMANDS };
-  const verdict = verdictOn("planner", effectOf(call, settings, home));
-  return verdict === "run" ? { verdict } : { verdict: "refuse", reason: ONLY_LOOKS };
+    return (await looking(call, setup.settings)) ?? { verdict: "refuse", reason: ONLY_READING_COMMANDS };
+  const verdict = verdictOn("planner", effectOf(call, setup));
+  if (verdict !== "run") return { verdict: "refuse", reason: ONLY_LOOKS };
+  return mayRead(call, setup) ? { verdict } : { verdict: "refuse", reason: ONLY_PROJECT };
+}
+
+/** In its plan mode Claude reads any file without a question. */
+function mayRead({ tool, input, folder }: Call, setup: TurnSetup): boolean {
+  const { cwd, extraDirs = [], modePaths } = setup.settings;
+  const { home } = setup.services.shell;
+  const named = textOf(input.file_path ?? input.path).trim();
+  const path = /^~([\\/]|$)/.test(named) ? join(home, named.slice(1)) : resolve(folder || cwd, named);
+  // A chat in a worktree has links to what only the project's own folder holds.
+  const tops = [cwd, ...extraDirs, ...(modePaths ? [dirname(modePaths.stateDir)] : [])];
+  if (staysInside(tops, tool === "Glob" ? [textOf(input.pattern)] : [], [path])) return true;
+  if (FOR_AGENTS.some((words) => words.test(realPathIfMade(path)))) return true;
+  const allowed = setup.services.allowed.of(setup);
+  return allowed.has(readRule(path, { place: { home }, allowed }));
 }
 
 /** What Claude itself takes for harmless plays no part, nor what its sandbox, a skill or a hook of the user's lets run. */
-async function atAsk(call: Call, settings: AgentSettings, home: string): Promise<Judgement> {
-  const verdict = verdictOn("ask", effectOf(call, settings, home));
+async function atAsk(call: Call, setup: TurnSetup): Promise<Judgement> {
+  const { settings } = setup;
+  const verdict = verdictOn("ask", effectOf(call, setup));
   if (verdict === "run") return {};
   if (call.tool === SHELL) {
     const look = await looking(call, settings);

@@ -10,8 +10,8 @@ import { browserRule } from "../turn/browser-rule.ts";
 import { editRule, standingRule } from "../turn/standing-rule.ts";
 import type { WorkPlace } from "../turn/work-place.ts";
 
-interface Asker {
-  place: WorkPlace;
+interface Asker<Place = WorkPlace> {
+  place: Place;
   allowed: Pick<AllowedForChat, "has">;
 }
 
@@ -51,7 +51,7 @@ export function readingIn(path: string): StandingRule {
  * The file's folder, with all that isn't hidden in it. Among hidden files lie keys and passwords, so of those a yes covers
  * only the one, as it does where the folder is the home folder, or holds it.
  */
-function readRule(path: string, { place, allowed }: Asker): StandingRule {
+export function readRule(path: string, { place, allowed }: Asker<Pick<WorkPlace, "home">>): StandingRule {
   const real = realPathIfMade(path);
   const isHidden = (name: string) => basename(name).startsWith(".");
   const above = upwardsFrom(real);

@@ -93,6 +93,22 @@ test("a Planner's line that only reads does what it says", { skip }, async (t) =
     assert.match(String(await run(line)), printed, line);
 });
 
+test("a Planner's line shows nothing from elsewhere", { skip }, async (t) => {
+  const { cwd, run } = shellIn(t);
+  symlinkSync("/etc", join(cwd, "link"));
+  repository(join(cwd, "..", "other"));
+  writeFileSync(join(made(cwd, "copied"), ".git"), "gitdir: ../../other/.git\n");
+  for (const line of [
+    "cat ../other/notes.txt",
+    "cat link/hosts",
+    "cat /proc/self/environ",
+    "cd .. && ls",
+    "grep -R root .",
+    "git -C copied show",
+  ])
+    assert.equal(await run(line), undefined, line);
+});
+
 test("no line of a Planner writes, or runs another program", () => {
   for (const line of [
     "git diff > out",

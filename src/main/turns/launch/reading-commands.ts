@@ -27,9 +27,8 @@ export type LookingGit = Pick<
 >;
 
 /**
- * For a chat that works in `cwd`. In Planner every line begins there, whatever folder an earlier one has gone to, and may
- * read anywhere. At Ask the user is asked before an agent reads anywhere but there and in the chat's further folders, and all
- * else is as in any shell.
+ * For a chat that works in `cwd`. Unasked, an agent reads only there and in the chat's further folders. In Planner every line
+ * begins there, whatever folder an earlier one has gone to. At Ask all else is as in any shell.
  */
 export function shellLooks(
   git: LookingGit,
@@ -45,12 +44,12 @@ export function shellLooks(
       const read = readingLine(line, planning ? cwd : from, tops);
       if (!read || read.looks.some(({ words }) => shell.isChosenByFolder(words[0]!))) return undefined;
       const { to = planning ? cwd : undefined, looks } = read;
-      if (!planning) {
-        const folders = looks.flatMap((look) => (look.git ? look.folder : []));
-        if (!staysIn(tops, read) || (await isAny(folders, git.leadsElsewhere))) return undefined;
+      const folders = looks.flatMap((look) => (look.git ? look.folder : []));
+      if (!staysIn(tops, read, planning) || (await isAny(folders, git.leadsElsewhere))) return undefined;
+      if (!planning && read.isFixed) {
         const startsSome = async (folder: string) =>
           (await git.lendsPrograms(folder)) || git.namesPrograms(folder);
-        if (read.isFixed && !(await isAny(folders, startsSome)))
+        if (!(await isAny(folders, startsSome)))
           return agentsShell?.hasStartFiles ? inOwnFolders(line) : line;
       }
       const pieces = await Promise.all(looks.map(pieceFor));

@@ -87,13 +87,13 @@ export function readingLine(
   return to || looks.length > 0 ? { to, looks, isFixed } : undefined;
 }
 
-/** Whether the line shows nothing from outside of `tops`, and has none of the app's own commands. */
-export function staysIn(tops: readonly string[], { to, looks }: ReadingLine): boolean {
-  const isFree = ({ words, folder, found }: Look) =>
-    !OWN_COMMAND.test(words[0]!) &&
-    isFreeLook(tops, words, folder) &&
+/** Whether the line shows nothing from outside of `tops`. The app's own commands count as the caller says. */
+export function staysIn(tops: readonly string[], { to, looks }: ReadingLine, areOwnFree: boolean): boolean {
+  const isFree = ({ words, folder, found }: Look) => {
+    if (OWN_COMMAND.test(words[0]!)) return areOwnFree;
     // Also a command that opens no file would tell what names there are.
-    staysInside(tops, found, [folder]);
+    return isFreeLook(tops, words, folder) && staysInside(tops, found, [folder]);
+  };
   return staysInside(tops, [], to ? [to] : []) && looks.every(isFree);
 }
 
