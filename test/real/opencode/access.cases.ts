@@ -58,7 +58,7 @@ export const CASES: Record<string, RealCase> = {
     given(await pc.send("Go on"));
   },
 
-  async "at ask a card says where a command runs, looks need none, and a yes for the chat covers more of its kind"(
+  async "at ask a card says where a command runs and what is read, looks need none, and a yes covers more of its kind"(
     open,
   ) {
     const bash = (command: string, workdir?: string) => [
@@ -66,13 +66,19 @@ export const CASES: Record<string, RealCase> = {
     ];
     const pc = await open({
       chat: ASK,
-      files: { "deploy.sh": "touch good", "sub/deploy.sh": "touch bad", "../home/other/build/x": "theirs" },
+      files: {
+        "deploy.sh": "touch good",
+        "sub/deploy.sh": "touch bad",
+        "sub/.env": "",
+        "../home/other/build/x": "theirs",
+      },
       script: {
         "Work on it": [
           ...[bash("ls; git status --short"), bash("git log --oneline -1 | cat"), bash("ls", "sub")],
           ...[bash("sh deploy.sh"), bash("sh deploy.sh"), bash("sh deploy.sh", "sub")],
           ...[bash("git add deploy.sh"), bash("git add -A")],
           ...[[{ write: "one", content: "1" }], [{ write: "two", content: "2" }]],
+          [{ tool: "read", input: { filePath: "sub/.env" } }],
           bash("rm -r build", "../home/other"),
           [{ write: ".husky/pre-commit", content: "x" }],
         ],
@@ -81,7 +87,7 @@ export const CASES: Record<string, RealCase> = {
     repository(pc.project);
     const turn = pc.send("Work on it");
     const cards = [];
-    for (const decision of ["session", "allow", "session", "session", "allow", "deny"] as const) {
+    for (const decision of ["session", "allow", "session", "session", "allow", "allow", "deny"] as const) {
       const { detail, cwd, sessionRule } = await pc.decide(decision);
       cards.push([detail.replace(`${pc.project}/`, ""), cwd, sessionRule]);
     }
@@ -91,6 +97,7 @@ export const CASES: Record<string, RealCase> = {
       ["sh deploy.sh", "sub", "this command"],
       ["git add deploy.sh", undefined, "git add"],
       ["one", undefined, "edits in this project"],
+      ["sub/.env", undefined, undefined],
       ["rm -r build", "../home/other", "this command"],
       [".husky/pre-commit", undefined, undefined],
     ]);
@@ -124,7 +131,8 @@ export const CASES: Record<string, RealCase> = {
       script: { "Take notes": [note("one"), note("two")] },
     });
     const turn = pc.send("Take notes");
-    assert.equal((await pc.decide("allow")).detail, "my_notes_note");
+    const { title, detail } = await pc.decide("allow");
+    assert.deepEqual([title, JSON.parse(detail)], ["Use my_notes_note", { text: "one" }]);
     await pc.decide("deny");
     await turn;
     assert.equal(pc.file("noted"), "one");

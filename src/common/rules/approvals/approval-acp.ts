@@ -2,7 +2,7 @@
 
 import type { ApprovalCard } from "../../contract/records/chat-message.ts";
 import { capitalised } from "../capitalised.ts";
-import { type Fields, fieldsOf, recordsOf, textOf } from "../loose-json.ts";
+import { type Fields, fieldsOf, isFields, jsonOf, recordsOf, textOf } from "../loose-json.ts";
 import { card, type Decision } from "./approval-card.ts";
 
 export interface AcpReply {
@@ -27,8 +27,15 @@ const PATCH_EDITS = new Map([
   ["update", "edit"],
 ]);
 
+/** In `told` is what the call was given, where the CLI's own request doesn't say. */
 export function fromAcp(params: Fields, cli: string): ApprovalCard {
   const call = fieldsOf(params.toolCall);
+  const answers = { canSession: offersSession(params), denyEnds: denyEndsTurn(cli) };
+  if (isFields(params.told)) {
+    const path = call.kind === "read" && pathIn(params.told);
+    const what = path ? { title: "Read a file", detail: path } : { detail: jsonOf(params.told, 2) };
+    return card({ tool: call.title, ...what, ...answers });
+  }
   const input = fieldsOf(call.rawInput);
   const kind = acpKind(call);
   const said = saidIn(call).replace(/^Requesting approval to\s*/i, "");
@@ -55,8 +62,7 @@ export function fromAcp(params: Fields, cli: string): ApprovalCard {
     cwd: input.workdir,
     said: kind === "other" && !outside && detail !== call.title ? call.title : "",
     diffs: diffsIn(call),
-    canSession: offersSession(params),
-    denyEnds: denyEndsTurn(cli),
+    ...answers,
   });
 }
 

@@ -166,6 +166,14 @@ test("ACP requests as cards", () => {
       ask({ kind: "other", title: "/b", rawInput: { filepath: "/b/a.txt", parentDir: "/b" } }, "opencode"),
       { title: "Use a file outside the project", detail: "/b/a.txt" },
     ],
+    [
+      fromAcp({ toolCall: { kind: "read", title: "read" }, told: { filePath: ".env" } }, "opencode"),
+      { kind: "other", title: "Read a file", detail: ".env" },
+    ],
+    [
+      fromAcp({ toolCall: { kind: "other", title: "disk_wipe" }, told: { path: "/a" } }, "opencode"),
+      { kind: "other", title: "Use disk_wipe", detail: '{\n  "path": "/a"\n}' },
+    ],
     [patch({ type: "update", filePath: "/a" }), { title: "Edit a file" }],
     [patch({ type: "delete", filePath: "/a" }), { title: "Delete a file", detail: "Delete /a" }],
     [

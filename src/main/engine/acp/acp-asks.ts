@@ -7,7 +7,7 @@ import type { Turn } from "../turn/turn.ts";
 import { commandIn, TurnAsks } from "../turn/turn-asks.ts";
 import type { AcpCli } from "./acp-clis.ts";
 import { type AcpAccess, type AcpServer, PERMISSION_REQUEST } from "./acp-server.ts";
-import { CallFolders } from "./call-folders.ts";
+import { CallInputs } from "./call-inputs.ts";
 import { CANCELLED, cursorCard, interactionReply, isCursorRequest, skipped } from "./cursor-requests.ts";
 
 const FOLDER_UNKNOWN = "OpenCode did not say in which folder this would run.";
@@ -23,7 +23,7 @@ export class AcpAsks {
   readonly #allowsLooks: boolean;
   /** By the request itself, so that a CLI which uses an id twice still gets both answers. */
   readonly #cards: TurnAsks;
-  readonly #folders?: CallFolders;
+  readonly #inputs?: CallInputs;
   /** Requests that have no card yet. */
   readonly #waiting = new Set<Fields>();
   /** By its call, the command that was allowed last. */
@@ -31,7 +31,7 @@ export class AcpAsks {
 
   constructor(turn: Turn, server: AcpServer, { cli, access }: { cli: AcpCli; access: AcpAccess }) {
     const { planning, level } = access;
-    this.#folders = cli.namesFoldersApart && new CallFolders(turn.setup.services.clock);
+    this.#inputs = cli.tellsInputsApart && new CallInputs(turn.setup.services.clock);
     this.#turn = turn;
     this.#server = server;
     this.#cards = new TurnAsks(turn);
@@ -47,7 +47,7 @@ export class AcpAsks {
     const { toolCallId, status } = update;
     // A model service may use an id twice.
     if (status === "completed" || status === "failed") this.#allowed.delete(toolCallId);
-    this.#folders?.hear(update);
+    this.#inputs?.hear(update);
   }
 
   /** False for a request that is left to the process's own answer. */
@@ -64,7 +64,7 @@ export class AcpAsks {
   cancelAll(): void {
     for (const request of this.#waiting) this.#server.respond(request, CANCELLED);
     this.#waiting.clear();
-    this.#folders?.endSearches();
+    this.#inputs?.endSearches();
     this.#cards.refuseAll();
   }
 
@@ -74,31 +74,37 @@ export class AcpAsks {
       if (!this.#server.access.full) this.#noteRefusal(params, "app");
       return false;
     }
-    if (this.#folders && inputOf(params).command) void this.#askInFolder(this.#folders, request, params);
+    const input = inputOf(params);
+    const leavesOut = input.command || Object.keys(input).length === 0;
+    if (this.#inputs && leavesOut) void this.#askInFull(this.#inputs, request, params);
     else this.#showCard(request, params);
     return true;
   }
 
-  async #askInFolder(folders: CallFolders, request: Fields, params: Fields): Promise<void> {
+  async #askInFull(inputs: CallInputs, request: Fields, params: Fields): Promise<void> {
     this.#waiting.add(request);
     const call = fieldsOf(params.toolCall);
-    const workdir = await folders.of(call);
+    const told = await inputs.of(call);
     // The turn may be over by now, which has answered it.
     if (!this.#waiting.delete(request)) return;
-    const { cwd } = this.#turn.setup.settings;
-    const placed = { ...params, toolCall: { ...call, rawInput: { ...inputOf(params), workdir } } };
+    const { command } = inputOf(params);
     // It asks whether it may go to another folder, and then once more about the same command.
-    const isAllowed = this.#allowed.get(call.toolCallId) === inputOf(params).command;
-    if (workdir === undefined) this.#showCard(request, { ...params, options: withoutStanding(params) });
+    const isAllowed = this.#allowed.get(call.toolCallId) === command;
+    if (!command) this.#showCard(request, { ...params, told });
+    else if (!told) this.#showCard(request, { ...params, options: withoutStanding(params) });
     else if (isAllowed) this.#server.respond(request, acpReply(params, "allow"));
-    else this.#showCard(request, placed, resolve(cwd, workdir));
+    else {
+      const { workdir } = told;
+      const placed = { ...params, toolCall: { ...call, rawInput: { ...inputOf(params), workdir } } };
+      this.#showCard(request, placed, resolve(this.#turn.setup.settings.cwd, textOf(workdir)));
+    }
   }
 
   /** `folder` is where a command surely runs. */
   #showCard(request: Fields, params: Fields, folder?: string): void {
     const { choice, settings } = this.#turn.setup;
     const asked = fromAcp(params, choice.cli);
-    const isUnplaced = this.#folders && inputOf(params).command && folder === undefined;
+    const isUnplaced = this.#inputs && inputOf(params).command && folder === undefined;
     this.#cards.ask(request, {
       card: () => {
         const card = fromAcp(fieldsOf(settings.maskSecrets(params)), choice.cli);

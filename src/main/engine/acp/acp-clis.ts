@@ -30,8 +30,8 @@ export interface AcpCli extends AcpOpening {
   takesImages?: true;
   /** A message that begins with a command of the user's own runs the shell lines in it, also while it plans. */
   runsTypedCommands?: true;
-  /** Its request to run a command doesn't name the folder: see `call-folders.ts`. */
-  namesFoldersApart?: true;
+  /** Its requests don't say all that a call would do: see `call-inputs.ts`. */
+  tellsInputsApart?: true;
   records(): AcpRecords;
   reader(setup: TurnSetup): StreamReader;
   /** It reports on its background agents in turns that it begins by itself. */
@@ -92,7 +92,7 @@ export const OPENCODE: AcpCli = {
   }),
   configure: configureOpencode,
   runsTypedCommands: true,
-  namesFoldersApart: true,
+  tellsInputsApart: true,
   records: opencodeRecords,
   reader: opencodeReader,
 };
