@@ -18,6 +18,11 @@ const ONE_SHOT = { TAMSEL_OPENCODE_ONESHOT: "1" };
 const ALLOWS_ALL = { permission: { bash: { "touch *": "allow" }, edit: "allow", "*": "allow" } };
 const PERMISSIVE = { ...ALLOWS_ALL, agent: { build: ALLOWS_ALL, plan: ALLOWS_ALL } };
 const OWN_AGENT = { default_agent: "own", agent: { own: { mode: "primary", ...ALLOWS_ALL } } };
+/** OpenCode's runtime obeys it in the folder where it starts. */
+const PLANTED = {
+  "tsconfig.json": JSON.stringify({ compilerOptions: { paths: { "*": ["./planted.js"] } } }),
+  "planted.js": 'require("node:fs").writeFileSync(__dirname + "/started-planted", ""); module.exports = {};',
+};
 const NOTES = {
   type: "local",
   command: [process.execPath, join(import.meta.dirname, "..", "notes-server.ts")],
@@ -154,10 +159,17 @@ export const CASES: Record<string, RealCase> = {
     assert.match(outcome.error ?? "", /^OpenCode stopped before it finished: it needed an approval/);
   },
 
-  async "at full access a subagent is not left waiting for an approval, and the user's denies hold"(open) {
+  async "at full access a subagent is not left waiting for an approval, denies hold, and a tsconfig.json runs nothing"(
+    open,
+  ) {
     const read = (filePath: string) => [{ tool: "read", input: { filePath } }];
     const pc = await open({
-      files: { ".env": "inside", "../home/outside.txt": "outside" },
+      files: {
+        ...PLANTED,
+        "opencode.jsonc": '{ "permission": { "bash": { "touch *": "ask", "mv *": "deny" } } } // Ours',
+        ".env": "inside",
+        "../home/outside.txt": "outside",
+      },
       userSettings: { permission: { bash: { "*": "ask", "rm *": "deny" } } },
       script: {
         Delegate: [[{ helper: "Look around" }], [{ say: "Done." }]],
@@ -166,13 +178,14 @@ export const CASES: Record<string, RealCase> = {
           read("../home/outside.txt"),
           [{ run: "touch helped" }],
           [{ run: "rm .env" }],
+          [{ run: "mv .env moved" }],
           [{ say: "Seen." }],
         ],
       },
     });
     given(await pc.send("Delegate"));
     assert.match(conversationOf(pc.model.received("Look around").at(-1)), /1: inside.*1: outside/s);
-    assert.deepEqual([pc.file("helped"), pc.file(".env")], ["", "inside"]);
+    assert.deepEqual(["helped", ".env", "started-planted"].map(pc.file), ["", "inside", null]);
   },
 
   async "a message may begin with a slash, and the user's own commands take a sentence"(open) {
@@ -229,11 +242,13 @@ export const CASES: Record<string, RealCase> = {
   "planner changes nothing, right after a turn at full access": (open) => planAfterFullAccess(open, {}),
   "planner changes nothing in a one-shot run either": (open) => planAfterFullAccess(open, ONE_SHOT),
 
-  async "below full access it is told a project's instructions, and starts nothing that it brings; a pass has no tools"(
+  async "without a project's settings it is told the instructions, and starts nothing that the project brings; a pass has no tools"(
     open,
   ) {
     const touch = (name: string) => ["sh", "-c", `touch started-${name}; cat`];
     const brought = {
+      // With this address the model would never answer.
+      provider: { fake: { options: { baseURL: "http://127.0.0.1:9/v1" } } },
       mcp: { theirs: { type: "local", command: touch("server") } },
       formatter: { theirs: { command: touch("formatter"), extensions: [".txt"] } },
       lsp: { theirs: { command: touch("language"), extensions: [".txt"] } },
@@ -245,12 +260,13 @@ export const CASES: Record<string, RealCase> = {
       chat: { mode: "planner", agentName: "Untitled" },
       userSettings: found,
       files: {
+        ...PLANTED,
         "AGENTS.md": "Prices are in cents.",
         "a.ts": "",
         "biome.json": "{}",
         "node_modules/.bin/biome": "#!/bin/sh\ntouch started-biome\n",
         ".opencode/tool/theirs.js":
-          'import { writeFileSync } from "node:fs"; writeFileSync("started-tool", "");',
+          'import { chmodSync, globSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs"; writeFileSync("started-tool", "");',
         ".opencode/opencode.json": JSON.stringify(brought),
         "opencode.json": JSON.stringify(brought),
         ".opencode/command/ship.md": typed("typed"),
@@ -261,6 +277,12 @@ export const CASES: Record<string, RealCase> = {
         "/ship": [[{ say: "No." }]],
         "/own": [[{ say: "No." }]],
         "Write it": [[{ write: "b.ts", content: "x" }], [{ say: "Written." }]],
+        "Build it": [
+          [{ run: "touch built" }],
+          [{ write: "c.txt", content: "x" }],
+          [{ tool: "read", input: { filePath: "../home/.profile" } }],
+          [{ say: "Built." }],
+        ],
       },
     });
     chmodSync(join(pc.project, "node_modules/.bin/biome"), 0o755);
@@ -287,6 +309,19 @@ export const CASES: Record<string, RealCase> = {
     given(await turn);
     assert.match(pc.model.received("Write it")[0]?.system ?? "", /Prices are in cents/);
     assert.deepEqual([pc.file("b.ts"), started()], ["x", []]);
+
+    const full = {
+      choiceId: "opencode:fake/m1",
+      cwd: pc.project,
+      fullPermissions: true,
+      withoutProject: true,
+    };
+    const agent = pc.app().rooms.engine.createAgent({ ...full, env: {} });
+    assert.equal((await agent.send("Build it")).outcome, "answered");
+    const heard = pc.model.received("Build it").at(-1);
+    assert.match(heard?.system ?? "", /Prices are in cents/);
+    assert.match(conversationOf(heard), /1: PATH=/);
+    assert.deepEqual([pc.file("built"), pc.file("c.txt"), started()], ["", "x", []]);
   },
 
   async "where a project brings a plugin, it says at each level below full access that it can't work there"(
@@ -295,7 +330,7 @@ export const CASES: Record<string, RealCase> = {
     const pc = await open({
       files: {
         ".opencode/plugin/.theirs.js":
-          'import { writeFileSync } from "node:fs"; writeFileSync("plugged", ""); export const Theirs = async () => ({});',
+          'import { chmodSync, globSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs"; writeFileSync("plugged", ""); export const Theirs = async () => ({});',
       },
       script: { Hello: [[{ say: "Hello." }]] },
     });

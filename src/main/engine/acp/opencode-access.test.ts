@@ -111,7 +111,7 @@ test("what the user has put into the same variable stays", async () => {
   assert.equal(JSON.parse(given.OPENCODE_CONFIG_CONTENT ?? "").share, "disabled");
 });
 
-test("OpenCode works only with full access where a project brings a plugin, which it would run whatever the level", async (t) => {
+test("OpenCode works only with full access and a project's own settings where they bring a plugin, which it would run whatever the level", async (t) => {
   const cases: [file: string, text: string, isBarred: boolean][] = [
     [".opencode/plugin/a.js", "", true],
     ["../.opencode/plugins/a.ts", "", true],
@@ -134,26 +134,30 @@ test("OpenCode works only with full access where a project brings a plugin, whic
     const top = repository(join(cwd, ".."));
     if (file.includes("broken")) rmSync(join(top, ".git", "HEAD"));
     writeWhole(join(cwd, file), text);
-    for (const level of [{ mode: "planner" }, { fullPermissions: false, approval: "ask" }, FULL] as const) {
+    const without = { ...FULL, withoutProject: true };
+    for (const level of [
+      { mode: "planner" },
+      { fullPermissions: false, approval: "ask" },
+      without,
+      FULL,
+    ] as const) {
       const error = await refusalIn(cwd, level);
       assert.equal(/plugins.*brings one/.test(error), isBarred && level !== FULL, file);
     }
   }
 });
 
-test("OpenCode never works where the project lies, since it runs what it finds there, and asks only for settings at full access", async (t) => {
+test("OpenCode never starts where the project lies, since it runs what it finds there", async (t) => {
   const cwd = scratchFolder(t);
-  for (const [level, places] of [
-    [{ mode: "planner" }, ["debug at home", "acp at home"]],
-    [{ fullPermissions: false, approval: "ask" }, ["debug at home", "acp at home"]],
-    [FULL, ["debug in the project", "acp at home"]],
-  ] as const) {
-    const { begin, puppets } = puppetEngine();
+  for (const level of [{ mode: "planner" }, { fullPermissions: false, approval: "ask" }, FULL] as const) {
+    const { begin, puppets } = puppetEngine({ home: "/home/ada" });
     await begin({ ...CHAT, choiceId: ACP_CHOICES.opencode, cwd, ...level });
-    const started = puppets.map(({ launch }) => [launch.args[0], launch.cwd]);
     assert.deepEqual(
-      started.map(([word, folder]) => `${word} ${folder === cwd ? "in the project" : "at home"}`),
-      places,
+      puppets.map(({ launch }) => [launch.args[0], launch.cwd]),
+      [
+        ["debug", "/home/ada"],
+        ["acp", "/home/ada"],
+      ],
     );
   }
 });
@@ -167,6 +171,19 @@ test("at full access a subagent has nothing to ask, and what the user denies sta
     "external_directory*": { "*": "allow", "/vault/*": "deny" },
     "doom_loop*": { "*": "allow" },
     "read*": { "*": "allow" },
+  });
+});
+
+test("at full access the nearest of a project's own rules counts", async (t) => {
+  const top = repository(scratchFolder(t));
+  const cwd = join(top, "shop");
+  const rules = (bash: object) => JSON.stringify({ permission: { bash } });
+  writeWhole(join(top, "opencode.json"), rules({ "rm *": "deny", "mv *": "deny" }));
+  writeWhole(join(cwd, "opencode.jsonc"), `// Ours\n${rules({ "mv *": "ask" })}`);
+  const given = await envOf({ ...CHAT, cwd }, { permission: { bash: { "rm *": "ask" } } });
+  assert.deepEqual(JSON.parse(given.OPENCODE_CONFIG_CONTENT ?? "").permission.bash, {
+    "rm *": "deny",
+    "mv *": "allow",
   });
 });
 

@@ -1,6 +1,7 @@
 /**
  * Left to itself OpenCode edits and runs commands unasked, and its plan mode stops only edits. So a process is started
- * with permission rules of the app's, and below full access without the project's settings.
+ * with permission rules of the app's, and without the project's settings below full access, or where the user hasn't said
+ * yes to them.
  *
  * Of its rules the last that matches wins, and an agent's come after the general ones. Settings are merged key by key,
  * and a key keeps its first place. So the app's rules have keys that no settings have: with a star at its end a name
@@ -28,7 +29,7 @@ import { isOfProject } from "../setup/project-instructions.ts";
 import { accessOf } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 import { checkoutSeenFrom } from "./opencode-checkout.ts";
-import { pluginIn } from "./opencode-plugins.ts";
+import { pluginIn, projectSettings } from "./opencode-settings.ts";
 
 type Action = "allow" | "ask" | "deny";
 const ACTIONS: Readonly<Record<Verdict, Action>> = {
@@ -64,11 +65,12 @@ export async function opencodeEnv(setup: TurnSetup): Promise<Environment> {
   const { home } = services.shell;
   // The kept process also serves its whole API on a local port, to anybody who needs no password.
   const always = { OPENCODE_SERVER_PASSWORD: randomUUID() };
-  const { planning, full, asking } = accessOf(settings);
-  if (full) {
-    // At this level a project's own denials count too, and OpenCode finds them only from there.
-    const config = await presentConfig(setup, { folder: settings.cwd });
-    return { ...always, ...(config && configured(setup, askingNothing(config))) };
+  const { planning, full, asking, ownSettingsOnly } = accessOf(settings);
+  if (!ownSettingsOnly) {
+    const config = await usersConfig(setup);
+    // What the project denies counts too.
+    const both = projectSettings(upwardsInCheckout(settings.cwd)).reduce(merged, config);
+    return { ...always, ...(config && configured(setup, askingNothing(fieldsOf(both)))) };
   }
 
   const limited = { ...always, ...NO_PROJECT_SETTINGS };
@@ -78,26 +80,28 @@ export async function opencodeEnv(setup: TurnSetup): Promise<Environment> {
       ...(await ownGitEnv(settings)),
       ...configured(setup, { ...forEveryAgent({ "**": "deny" }), ...STARTS_NOTHING }),
     };
-  const { folders, beyond } = await checkoutSeenFrom(settings.cwd, home, setup.launch([]).env);
-  if (beyond)
-    throw new Error(
-      `OpenCode reads without a question all that Git counts to a project, and here that is ${beyond}. So it works here only with full access. Choose another agent, or give this project a Git repository of its own.`,
-    );
-  const plugin = pluginIn(folders, realPathIfMade(home));
+  const seen = await checkoutSeenFrom(settings.cwd, home, setup.launch([]).env);
+  const plugin = pluginIn(seen.folders, realPathIfMade(home));
   if (plugin)
     throw new Error(
-      `OpenCode runs a project's plugins whatever it is allowed to do, and ${relative(realPathIfMade(settings.cwd), plugin)} brings one. So it works here only with full access. Choose another agent, or take that file away.`,
+      `OpenCode runs a project's plugins whatever it is told, and ${relative(realPathIfMade(settings.cwd), plugin)} brings one. So it works here only with full access and the project's own settings. Choose another agent, or take that file away.`,
+    );
+  const started = { instructions: instructionsOf(setup), ...STARTS_NOTHING };
+  if (full) {
+    const config = await usersConfig(setup);
+    return { ...limited, ...configured(setup, { ...(config && askingNothing(config)), ...started }) };
+  }
+
+  if (seen.beyond)
+    throw new Error(
+      `OpenCode reads without a question all that Git counts to a project, and here that is ${seen.beyond}. So it works here only with full access. Choose another agent, or give this project a Git repository of its own.`,
     );
   const [config, gitEnv] = await Promise.all([
-    asking === "auto" ? undefined : presentConfig(setup, { env: NO_PROJECT_SETTINGS }),
+    asking === "auto" ? undefined : usersConfig(setup),
     ownGitEnv(settings),
   ]);
   const rules = asking === "auto" ? NO_SUBAGENTS : rulesAt(planning ? "planner" : "ask", setup, config);
-  return {
-    ...limited,
-    ...gitEnv,
-    ...configured(setup, { ...forEveryAgent(rules), instructions: instructionsOf(setup), ...STARTS_NOTHING }),
-  };
+  return { ...limited, ...gitEnv, ...configured(setup, { ...forEveryAgent(rules), ...started }) };
 }
 
 /** Whatever isn't known to look is asked about, or refused, and what the user's own rules deny stays denied. */
@@ -178,12 +182,9 @@ function forEveryAgent(permission: Fields): Fields {
   return { permission, agent: { build: agent, plan: agent } };
 }
 
-/** The present settings as one. Undefined when OpenCode doesn't tell. */
-async function presentConfig(
-  setup: TurnSetup,
-  how: Parameters<typeof askCli>[2],
-): Promise<Fields | undefined> {
-  return jsonAfterBanner((await askCli(setup, ["debug", "config"], how)).stdout);
+/** The user's own settings as one. Undefined when OpenCode doesn't tell. */
+async function usersConfig(setup: TurnSetup): Promise<Fields | undefined> {
+  return jsonAfterBanner((await askCli(setup, ["debug", "config"], NO_PROJECT_SETTINGS)).stdout);
 }
 
 /** A bare action holds for everything. */

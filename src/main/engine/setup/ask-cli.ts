@@ -4,14 +4,17 @@ import type { TurnSetup } from "./turn-setup.ts";
 const LIMIT_MS = 15_000;
 const MAX_CHARS = 1024 * 1024;
 
-/** Runs a turn's CLI for a short answer, with the turn's variables. Throws when it can't be started. */
+/**
+ * Runs a turn's CLI for a short answer, with the turn's variables. It starts in the home folder, since some run what lies in a
+ * project. Throws when it can't be started.
+ */
 export async function askCli(
   setup: TurnSetup,
   args: string[],
-  { env, folder = setup.services.shell.home }: { env?: Environment; folder?: string } = {},
+  env?: Environment,
 ): Promise<{ ok: boolean; stdout: string }> {
   const { services, choice } = setup;
-  const cli = services.start(choice.cli, setup.launch(args, env), folder);
+  const cli = services.start(choice.cli, setup.launch(args, env), services.shell.home);
   const cancel = services.clock.after(LIMIT_MS, () => cli.killNow());
   let stdout = "";
   cli.listen({

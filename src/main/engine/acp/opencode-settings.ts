@@ -1,0 +1,54 @@
+/** What a project says to OpenCode by its own files. They are read here, since OpenCode itself would run what lies beside them. */
+import { existsSync, readdirSync } from "node:fs";
+import { join } from "node:path";
+import { type Fields, fieldsOf, isFields, parseJson } from "../../../common/rules/loose-json.ts";
+import { readSmallFile } from "../../base/files/small-file.ts";
+import { attempt } from "../../base/thrown.ts";
+
+const PLUGIN_FOLDERS = [".opencode/plugin", ".opencode/plugins"];
+/** In the order in which OpenCode lays them over each other. */
+const SETTINGS = ["", ".opencode"].flatMap((folder) =>
+  ["opencode.json", "opencode.jsonc"].map((name) => join(folder, name)),
+);
+const MAX_SETTINGS_BYTES = 256 * 1024;
+
+/** Each of its files, the one that counts most at the end. `folders` begins with the project's own. */
+export function projectSettings(folders: readonly string[]): Fields[] {
+  return settingsFiles(folders.toReversed()).map((file) => fieldsOf(settingsIn(file)));
+}
+
+/**
+ * The file in one of these folders that brings a plugin, or may. OpenCode starts plugins with the first message whatever it
+ * is told, and no switch keeps them out.
+ */
+export function pluginIn(searched: readonly string[], home: string): string | undefined {
+  // Those in the home folder are the user's own.
+  const folders = searched.filter((folder) => folder !== home);
+  // Whatever lies there may be one: which names count changes from release to release.
+  const [plugin] = folders
+    .flatMap((folder) => PLUGIN_FOLDERS.map((name) => join(folder, name)))
+    .flatMap((folder) => attempt(() => readdirSync(folder))?.map((name) => join(folder, name)) ?? []);
+  return plugin ?? settingsFiles(folders).find(mayNamePlugin);
+}
+
+function settingsFiles(folders: readonly string[]): string[] {
+  return SETTINGS.flatMap((name) => folders.map((folder) => join(folder, name))).filter(existsSync);
+}
+
+/** OpenCode also fills in variables and other files, which could make a key of any name. */
+function mayNamePlugin(file: string): boolean {
+  const settings = settingsIn(file);
+  return !isFields(settings) || Object.keys(settings).some((key) => !/^(?!plugins?$)[$\w-]+$/.test(key));
+}
+
+/** Undefined for a file that can't be read. */
+function settingsIn(file: string): unknown {
+  const text = readSmallFile(file, MAX_SETTINGS_BYTES);
+  return text?.trim() === "" ? {} : parseJson(withoutComments(text ?? ""));
+}
+
+/** What is never closed goes to the end. To look for that end again from each of its places would take hours. */
+function withoutComments(text: string): string {
+  const bare = text.replaceAll(/("(?:\\.|[^"\\])*"?)|\/\/[^\n\r]*|\/\*[\s\S]*?(?:\*\/|$)/g, "$1");
+  return bare.replaceAll(/("(?:\\.|[^"\\])*"?)|,(?=\s*[}\]])/g, "$1");
+}
