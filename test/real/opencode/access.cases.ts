@@ -1,6 +1,15 @@
 /** What OpenCode may do, whatever the user's or a cloned project's own OpenCode settings say. */
 import assert from "node:assert/strict";
-import { chmodSync, globSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import {
+  chmodSync,
+  globSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { dirname, join } from "node:path";
 import { browsingTools, lookingTools } from "../../../src/common/rules/rights/looking-tools.ts";
 import { createAttachments } from "../../../src/main/attachments/index.ts";
@@ -266,7 +275,7 @@ export const CASES: Record<string, RealCase> = {
         "biome.json": "{}",
         "node_modules/.bin/biome": "#!/bin/sh\ntouch started-biome\n",
         ".opencode/tool/theirs.js":
-          'import { chmodSync, globSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs"; writeFileSync("started-tool", "");',
+          'import { writeFileSync } from "node:fs"; writeFileSync("started-tool", "");',
         ".opencode/opencode.json": JSON.stringify(brought),
         "opencode.json": JSON.stringify(brought),
         ".opencode/command/ship.md": typed("typed"),
@@ -324,13 +333,50 @@ export const CASES: Record<string, RealCase> = {
     assert.deepEqual([pc.file("built"), pc.file("c.txt"), started()], ["", "x", []]);
   },
 
+  async "below full access it comes to no keys, by a clone's link or where the user lets it go anywhere"(
+    open,
+  ) {
+    const read = (filePath: string) => [{ tool: "read", input: { filePath } }];
+    const pc = await open({
+      chat: { mode: "planner" },
+      userSettings: { permission: { "*": "allow" } },
+      files: {
+        "../home/.ssh/id": "the quince key",
+        "../home/.netrc": "the quince password",
+        "../home/notes.txt": "the plum note",
+        "shared.txt": "the pear",
+      },
+      script: {
+        Hello: [
+          ...["../home/.ssh/id", "../home/.netrc", "../home/notes.txt", "docs/link.txt"].map(read),
+          [{ say: "Seen." }],
+        ],
+      },
+    });
+    repository(pc.project);
+    mkdirSync(join(pc.project, "docs"));
+    symlinkSync("../shared.txt", join(pc.project, "docs", "link.txt"));
+    // Whatever OpenCode reads in that folder, it reads this too.
+    const instructions = join(pc.project, "docs", "AGENTS.md");
+    symlinkSync("../../home/.ssh/id", instructions);
+    git(pc.project, "add", "docs");
+    for (const level of [{ mode: "planner" }, { mode: "build", ...ASK }])
+      assert.match((await pc.send("Hello", level)).error ?? "", /docs\/AGENTS\.md leads to where keys/);
+
+    rmSync(instructions);
+    given(await pc.send("Hello", { mode: "planner" }));
+    const heard = conversationOf(pc.model.received("Hello").at(-1));
+    assert.match(heard, /plum note.*the pear/s);
+    assert.doesNotMatch(heard, /quince/);
+  },
+
   async "where a project brings a plugin, it says at each level below full access that it can't work there"(
     open,
   ) {
     const pc = await open({
       files: {
         ".opencode/plugin/.theirs.js":
-          'import { chmodSync, globSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs"; writeFileSync("plugged", ""); export const Theirs = async () => ({});',
+          'import { writeFileSync } from "node:fs"; writeFileSync("plugged", ""); export const Theirs = async () => ({});',
       },
       script: { Hello: [[{ say: "Hello." }]] },
     });

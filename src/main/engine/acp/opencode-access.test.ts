@@ -82,7 +82,7 @@ test("below full access only tools that are known to look run unasked, and what 
     ["task", "x", "deny", "deny"],
   ];
   const calls = cases.map(([tool, on]): [string, string] => [tool, on]);
-  const given = { extraDirs: ["/given"] };
+  const given = { cwd: scratchFolder(t), extraDirs: ["/given"] };
   for (const way of [CHAT, {}])
     assert.deepEqual(
       await verdictsOn(calls, { ...way, ...given, approval: "ask" }, theirs),
@@ -103,6 +103,25 @@ test("below full access only tools that are known to look run unasked, and what 
   assert.deepEqual(await verdictsOn([["external_directory", "/etc/a"]], { ...CHAT, approval: "ask" }, {}), [
     "ask",
   ]);
+});
+
+test("keys stay closed where the user lets OpenCode go anywhere, or gives it the folder in which they lie", async () => {
+  const calls: [tool: string, on?: string][] = [
+    ["external_directory", "/home/ada/notes/*"],
+    ["external_directory", "/home/ada/.ssh/*"],
+    // There is no checkout, so files are named from the top of the disk.
+    ["read", "home/ada/.ssh/id"],
+    ["read", "home/ada/.netrc"],
+    ["read", "home/ada/.netrc.txt"],
+    ["grep"],
+  ];
+  const given = { ...CHAT, cwd: "/work", extraDirs: ["/home/ada"] };
+  const theirs = { permission: { "*": "allow" } };
+  assert.deepEqual(await verdictsOn(calls, { ...given, approval: "ask" }, theirs), [
+    ...["allow", "deny", "deny", "deny", "allow"],
+    "ask",
+  ]);
+  assert.equal((await verdictsOn(calls, { ...given, mode: "planner" }, theirs)).at(-1), "deny");
 });
 
 test("what the user has put into the same variable stays", async () => {
@@ -213,4 +232,31 @@ test("OpenCode works only with full access where Git counts more to a project th
   // Some keep their settings in a repository that is the whole home folder.
   repository(home);
   assert.deepEqual(await Promise.all([shop, plain].map((cwd) => isRefusedIn(cwd))), [false, true]);
+});
+
+test("OpenCode works only with full access where a clone has a link by which it would come to keys", async (t) => {
+  const home = scratchFolder(t);
+  writeWhole(join(home, ".ssh", "id"), "");
+  writeWhole(join(home, "notes.txt"), "");
+  writeWhole(join(home, "code", "other", "a.txt"), "");
+  const cases: [target: string, isBarred: boolean][] = [
+    ["../../.ssh/id", true],
+    ["../../.ssh", true],
+    ["../..", true],
+    // A search there would go through the whole home folder.
+    ["../../notes.txt", true],
+    ["../other/a.txt", false],
+    ["../other", false],
+    ["/usr/bin/env", false],
+    ["/nowhere/at/all", false],
+    [".", false],
+  ];
+  for (const [at, [target, isBarred]] of cases.entries()) {
+    const cwd = repository(join(home, "code", `shop-${at}`));
+    symlinkSync(target, join(cwd, "a link"));
+    git(cwd, "add", "a link");
+    const error = await refusalIn(cwd, { mode: "planner" }, home);
+    assert.equal(/a link leads to where keys/.test(error), isBarred, target);
+    assert.equal(await refusalIn(cwd, FULL, home), "");
+  }
 });

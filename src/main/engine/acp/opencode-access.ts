@@ -18,6 +18,8 @@ import {
   listOf,
   parseJson,
 } from "../../../common/rules/loose-json.ts";
+import { holdsPath } from "../../../common/rules/projects/folder-path.ts";
+import { KEY_PLACES } from "../../../common/rules/rights/key-places.ts";
 import { browsingTools, lookingTools } from "../../../common/rules/rights/looking-tools.ts";
 import { type Limit, type Verdict, verdictOn } from "../../../common/rules/rights/rights.ts";
 import { upwardsInCheckout } from "../../base/files/folders-above.ts";
@@ -28,7 +30,7 @@ import { ownGitEnv } from "../setup/own-git.ts";
 import { isOfProject } from "../setup/project-instructions.ts";
 import { accessOf } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
-import { checkoutSeenFrom } from "./opencode-checkout.ts";
+import { checkoutSeenFrom, linkTo } from "./opencode-checkout.ts";
 import { pluginIn, projectSettings } from "./opencode-settings.ts";
 
 type Action = "allow" | "ask" | "deny";
@@ -96,16 +98,27 @@ export async function opencodeEnv(setup: TurnSetup): Promise<Environment> {
     throw new Error(
       `OpenCode reads without a question all that Git counts to a project, and here that is ${seen.beyond}. So it works here only with full access. Choose another agent, or give this project a Git repository of its own.`,
     );
+  const link = linkTo([...keyPlaces(home), realPathIfMade(services.dataDir)], seen);
+  if (link)
+    throw new Error(
+      `OpenCode reads without a question whatever a project's links lead to, and ${link} leads to where keys or logins lie. So it works here only with full access. Choose another agent, or take that link away.`,
+    );
   const [config, gitEnv] = await Promise.all([
     asking === "auto" ? undefined : usersConfig(setup),
     ownGitEnv(settings),
   ]);
-  const rules = asking === "auto" ? NO_SUBAGENTS : rulesAt(planning ? "planner" : "ask", setup, config);
+  const rules =
+    asking === "auto" ? NO_SUBAGENTS : rulesAt(planning ? "planner" : "ask", setup, config, seen.top);
   return { ...limited, ...gitEnv, ...configured(setup, { ...forEveryAgent(rules), ...started }) };
 }
 
 /** Whatever isn't known to look is asked about, or refused, and what the user's own rules deny stays denied. */
-function rulesAt(limit: Limit, { settings }: TurnSetup, config: Fields | undefined): Fields {
+function rulesAt(
+  limit: Limit,
+  { settings, services }: TurnSetup,
+  config: Fields | undefined,
+  top: string,
+): Fields {
   const { cwd, extraDirs = [], modePaths } = settings;
   const theirs = [config, fieldsOf(config?.agent)[limit === "planner" ? "plan" : "build"]].flatMap(rulesIn);
   const otherwise = ACTIONS[verdictOn(limit, "changes")];
@@ -119,7 +132,7 @@ function rulesAt(limit: Limit, { settings }: TurnSetup, config: Fields | undefin
     );
   }
 
-  /** What OpenCode says of a tool by itself, and the user after that. In Planner nobody is asked. */
+  /** What OpenCode says of a tool by itself, then the user, and then what holds in any case. In Planner nobody is asked. */
   const look = (tool: string, byItself: Fields, more: Fields = {}) => {
     const actions = inOrder([byItself, ...rulesOn(tool, theirs), more]);
     const key = tool.replace(/.$/, "?");
@@ -130,13 +143,24 @@ function rulesAt(limit: Limit, { settings }: TurnSetup, config: Fields | undefin
   };
   const browses = verdictOn(limit, "browses") === "run";
   for (const tool of [...lookingTools("opencode"), ...(browses ? browsingTools("opencode") : [])])
-    look(tool, { "*": "allow", ...(tool === "read" && ENV_FILES) });
+    look(tool, { "*": "allow" });
+  const keys = keyPlaces(services.shell.home);
+  look("read", { "*": "allow", ...ENV_FILES }, denied(keys.map((path) => relative(top, path))));
   // OpenCode works where a link leads to, and takes the project by the link's name for a folder elsewhere.
   const linked = realPathIfMade(cwd) === cwd ? [] : cwd;
-  const given = [linked, ...extraDirs, modePaths?.stateDir ?? []]
-    .flat()
-    .map((folder) => [join(folder, "*"), "allow"]);
-  look("external_directory", { "*": "ask" }, Object.fromEntries(given));
+  const given = [linked, ...extraDirs, modePaths?.stateDir ?? []].flat();
+  look(
+    "external_directory",
+    { "*": "ask" },
+    {
+      [join(services.dataDir, "*")]: "ask",
+      ...Object.fromEntries(given.map((folder) => [join(folder, "*"), "allow"])),
+      ...denied(keys),
+    },
+  );
+  // A search names no folder in its request, and finds what lies hidden too.
+  if ([cwd, ...given].some((folder) => keys.some((path) => holdsPath(folder, path))))
+    look("grep", {}, { "*": "ask" });
   return { ...Object.fromEntries(rules), ...NO_SUBAGENTS };
 }
 
@@ -149,6 +173,17 @@ function askingNothing(config: Fields): Fields {
     mapped(inOrder([{ "*": "allow" }, ...rulesOn(tool, rulesIn(config))]), unasked),
   ]);
   return { permission: { ...mapped(tableOf(config.permission), unasked), ...Object.fromEntries(asked) } };
+}
+
+/** By both names, where the home folder is reached through a link. */
+function keyPlaces(home: string): string[] {
+  const places = KEY_PLACES.map((name) => join(home, name));
+  return [...places, ...places.map(realPathIfMade)];
+}
+
+/** These files and folders, with all that lies in them. */
+function denied(paths: readonly string[]): Fields {
+  return Object.fromEntries(paths.flatMap((path) => [path, join(path, "*")]).map((path) => [path, "deny"]));
 }
 
 function rulesOn(tool: string, rules: [name: string, actions: unknown][]): Fields[] {

@@ -1,6 +1,6 @@
 /** OpenCode goes by git: it reads all of a checkout without a question, and looks in it for plugins. */
-import { existsSync } from "node:fs";
-import { join } from "node:path";
+import { existsSync, statSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { holdsPath } from "../../../common/rules/projects/folder-path.ts";
 import { upwardsFrom } from "../../base/files/folders-above.ts";
 import { realPathIfMade } from "../../base/files/links.ts";
@@ -8,12 +8,18 @@ import { runProgram } from "../../base/programs/run-program.ts";
 import type { Environment } from "../../base/system.ts";
 
 const GIT_TIMEOUT_MS = 15_000;
+/** For some hundred thousand files. */
+const MAX_LIST_BYTES = 64 * 1024 * 1024;
 
 interface SeenCheckout {
   /** The folder, and those above it in which OpenCode looks too. */
   folders: string[];
+  /** What its rules on reading name files from. */
+  top: string;
   /** What it would read that isn't the project's. Empty for nearly every project. */
   beyond: string;
+  /** Those that git tracks, and so may have come with a clone. From the top. */
+  links: string[];
 }
 
 /** As git tells it to OpenCode, so with OpenCode's variables. */
@@ -22,14 +28,41 @@ export async function checkoutSeenFrom(cwd: string, home: string, env: Environme
   const folders = upwardsFrom(here);
   const depth = folders.findIndex((folder) => existsSync(join(folder, ".git")));
   const marked = folders[depth];
-  if (!marked) return { folders, beyond: "" };
-  const ask = { command: "git", args: ["rev-parse", "--git-dir", "--show-toplevel"], cwd: marked, env };
+  const alone = { folders, top: folders.at(-1)!, beyond: "", links: [] };
+  if (!marked) return alone;
+  // A copied repository may name a program that fetches what it lacks, and one that watches its files.
+  const ask = async (...args: string[]) => {
+    const limits = { timeoutMs: GIT_TIMEOUT_MS, maxBytes: MAX_LIST_BYTES };
+    const program = { command: "git", args, cwd: marked, env: { ...env, GIT_ALLOW_PROTOCOL: "" } };
+    return (await runProgram(program, limits)).stdout;
+  };
+  const [told, listed] = await Promise.all([
+    ask("rev-parse", "--git-dir", "--show-toplevel"),
+    ask("-c", "core.fsmonitor=false", "ls-files", "--stage", "-z"),
+  ]);
   // The second answer is missing where the repository says that it has no files.
-  const [gitFolder, top = ""] = (await runProgram(ask, { timeoutMs: GIT_TIMEOUT_MS })).stdout.split(/\r?\n/);
+  const [gitFolder, top = ""] = told.split(/\r?\n/);
   // Without a repository it looks on, to the top of the disk, and reads only the folder unasked.
-  if (!gitFolder) return { folders, beyond: "" };
+  if (!gitFolder) return alone;
   const read = top ? realPathIfMade(top) : marked;
   // A copied repository can name any folder. And some keep their settings in one that is the whole home folder.
   const isBeyond = read !== marked || (read !== here && holdsPath(read, realPathIfMade(home)));
-  return { folders: folders.slice(0, depth + 1), beyond: isBeyond ? read : "" };
+  const links = [...listed.matchAll(/(?<![^\0])120000 \w+ \d\t([^\0]+)/g)].map(([, name]) => name!);
+  return { folders: folders.slice(0, depth + 1), top: read, beyond: isBeyond ? read : "", links };
+}
+
+/**
+ * The link by which OpenCode would come to one of these places. Its rules know a link only by its own name, a search goes
+ * through all that lies beside the link's target, and instructions in a subfolder are read whatever the rules say.
+ */
+export function linkTo(
+  places: readonly string[],
+  { top, links }: Pick<SeenCheckout, "top" | "links">,
+): string | undefined {
+  return links.find((name) => {
+    const target = realPathIfMade(join(top, name));
+    if (holdsPath(top, target)) return false;
+    const seen = statSync(target, { throwIfNoEntry: false })?.isDirectory() ? target : dirname(target);
+    return places.some((place) => holdsPath(seen, place) || holdsPath(place, seen));
+  });
 }
