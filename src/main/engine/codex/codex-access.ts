@@ -40,9 +40,9 @@ type Rights = Record<string, "read" | "write">;
 
 export async function codexStartFacts(setup: TurnSetup): Promise<StartFacts> {
   const { settings, services } = setup;
-  const { full, planning } = accessOf(settings);
+  const { full, planning, ownSettingsOnly } = accessOf(settings);
   const config = await readCodexConfig(setup.env(), services.shell.home);
-  if (full) return { config };
+  if (full) return { config, words: ownSettingsOnly ? projectWords(settings, config ?? {}) : undefined };
   // What they allow can be taken back only when it is known.
   if (!config) throw new Error("Codex's settings can't be read. Mend its config.toml, then try again.");
   if (settings.noTools) return { config };
@@ -76,19 +76,20 @@ export async function codexEnv(setup: TurnSetup): Promise<Environment> {
 export function codexLimitWords({
   full,
   planning,
+  ownSettingsOnly,
   kept,
   home,
   env,
   cwd = home,
   sandbox = {},
 }: Run): string[] {
-  if (full) return [];
+  if (!ownSettingsOnly) return [];
   const folders = [cwd, realPathIfMade(cwd)].flatMap(upwardsFrom);
+  const untrusted = folders.map((folder) => [folder, { trust_level: "untrusted" }]);
+  const projects = overrideOf("projects", Object.fromEntries(untrusted));
+  if (full) return projects;
   return [
-    ...overrideOf(
-      "projects",
-      Object.fromEntries(folders.map((folder) => [folder, { trust_level: "untrusted" }])),
-    ),
+    ...projects,
     ...(planning ? [] : overrideOf("permissions", { [WORKS]: sandbox })),
     // A kept process opens its thread with this, and each turn names its own.
     "-c",
