@@ -21,7 +21,8 @@ const CODEX = {
   overloaded: "Selected model is at capacity. Please try a different model.",
 };
 
-const READS = ":read-only";
+/** The second is the app's own. */
+const READS = [":read-only", "tamsel-planner"];
 const FULL = "dangerFullAccess";
 
 /** From the answer to `turn/start` until the turn has begun, and can be interrupted. */
@@ -36,7 +37,7 @@ interface Policy {
 /** A thread is its log, which is made by its first turn. It keeps its last turn's policy over the command line's. */
 class Thread {
   readonly id: string;
-  policy: Policy = { sandbox: READS, approval: "never" };
+  policy: Policy = { sandbox: READS[0]!, approval: "never" };
   requests = 0;
   readonly #file: string;
 
@@ -67,7 +68,7 @@ class Thread {
   verdictOn(action: ToolAction): "run" | "ask" | "refuse" {
     const { sandbox, approval } = this.policy;
     const path = "write" in action ? action.write : "edit" in action ? action.edit : "";
-    const leaves = action.ask || (path && (sandbox === READS || relative(".", path).startsWith("..")));
+    const leaves = action.ask || (path && (READS.includes(sandbox) || relative(".", path).startsWith("..")));
     if (!leaves || sandbox === FULL) return "run";
     return approval === "never" ? "refuse" : "ask";
   }

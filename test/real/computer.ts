@@ -26,6 +26,8 @@ export interface Setting extends CliSetting {
   env?: Record<string, string>;
   /** The CLI believes that root has started it. */
   asRoot?: boolean;
+  /** The home folder lies outside the temporary one, which a sandbox leaves open, as on a user's computer. */
+  isApart?: boolean;
 }
 
 export type RealComputer = Awaited<ReturnType<typeof realComputer>>;
@@ -39,7 +41,7 @@ export async function realComputer(t: TestContext, cli: RealCli, setting: Settin
     otherModel?.close();
     assert.deepEqual(app.faults, []);
   });
-  const folder = scratchFolder(t);
+  const folder = scratchFolder(t, setting.isApart ? "/var/tmp" : undefined);
   const home = join(folder, "home");
   const project = join(folder, "project");
   for (const [path, text] of Object.entries(setting.files ?? {})) writeFile(join(project, path), text);
@@ -51,7 +53,7 @@ export async function realComputer(t: TestContext, cli: RealCli, setting: Settin
   const bin = provideProgram(cli, home, setting, t.name);
   const env = {
     HOME: home,
-    TMPDIR: folder,
+    TMPDIR: setting.isApart ? "/tmp" : folder,
     SHELL: "/bin/bash",
     PATH: `${bin}:${process.env.PATH}`,
     ...cli.configure(home, model.url, setting),

@@ -29,7 +29,7 @@ function openEngine(t: TestContext, script?: AgentScript, installed?: string[]) 
     clock,
     models: createAgentModels(),
     quietGit: async () => ({}),
-    dataDir: "/data",
+    dataDir: scratchFolder(t),
     reportError: (_, error) => assert.ifError(error),
   });
   async function hurry<Value>(work: Promise<Value>): Promise<Value> {

@@ -5,5 +5,6 @@
 export const KEY_PLACES: readonly string[] = [
   ...[".ssh", ".gnupg", ".aws", ".azure", ".kube", ".docker", ".config/gcloud", ".config/gh"],
   ...[".netrc", ".git-credentials", ".codex/auth.json", ".claude/.credentials.json"],
-  ".local/share/opencode/auth.json",
+  ...[".claude.json", ".local/share/opencode/auth.json", ".config/muse/auth.json"],
+  ...[".kimi-code/credentials", ".gemini/antigravity-cli/antigravity-oauth-token"],
 ];

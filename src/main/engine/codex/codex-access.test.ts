@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { existsSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { parse } from "smol-toml";
@@ -9,6 +9,10 @@ import { fieldsOf } from "../../../common/rules/loose-json.ts";
 import type { AgentOptions } from "../agent-options.ts";
 import { CHAT, puppetEngine } from "../engine.fixture.ts";
 import { agreeUntil, sentAs } from "../rpc.fixture.ts";
+import { lastingSandbox } from "./codex-access.ts";
+
+/** Where a profile lets Codex write. */
+const ROOTS = ":workspace_roots";
 
 async function sandboxFor(options: AgentOptions) {
   const { engine, begin } = puppetEngine({ installed: ["claude"] });
@@ -102,7 +106,7 @@ test("where very many files steer, Codex can only read the folder with the most 
     ["read", undefined, "write", "read"],
   );
   const everywhere = Array.from({ length: 200 }, (_, at) => join(cwd, `hooks-${at}`));
-  assert.deepEqual(await rightsWith(...everywhere), {});
+  assert.equal((await rightsWith(...everywhere))[ROOTS], undefined);
 });
 
 test("Codex is told of files that only its sandbox makes it see", async (t) => {
@@ -146,7 +150,22 @@ test("where not all that steers can be kept from it, Codex has to ask before it 
     { cwd: "/home/ada/.config" },
     { cwd: join(cwd, "dotfiles"), steeringInside: async () => null },
   ];
-  for (const place of options) assert.deepEqual((await sandboxFor(place)).profile, { extends: ":read-only" });
+  for (const place of options)
+    assert.equal(fieldsOf((await sandboxFor(place)).profile.filesystem)[ROOTS], undefined);
+  assert.ok(fieldsOf((await sandboxFor({ cwd: scratchFolder(t) })).profile.filesystem)[ROOTS]);
+});
+
+test("a new file in the home folder starts no Codex anew, and a new folder does, which it could not see", (t) => {
+  const home = scratchFolder(t);
+  const lasting = () => {
+    const rights = readdirSync(home).map((name) => [join(home, name), "read"]);
+    return lastingSandbox({ filesystem: Object.fromEntries(rights) }, home);
+  };
+  const before = lasting();
+  writeFileSync(join(home, ".viminfo.tmp"), "");
+  assert.deepEqual(lasting(), before);
+  mkdirSync(join(home, "shop"));
+  assert.notDeepEqual(lasting(), before);
 });
 
 test("below full access the git of a CLI fetches nothing in a folder that names its own way to fetch", async () => {

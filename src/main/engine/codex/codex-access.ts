@@ -15,6 +15,7 @@ import {
   steers,
   steersEverywhere,
 } from "../../../common/rules/rights/steering-files.ts";
+import { entriesIn } from "../../base/files/folder-entries.ts";
 import { upwardsFrom } from "../../base/files/folders-above.ts";
 import { realPathIfMade } from "../../base/files/links.ts";
 import { temporaryIn } from "../../base/files/scratch.ts";
@@ -27,16 +28,35 @@ import { accessOf, type Run, type StartFacts } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 import { overrideOf, readCodexConfig } from "./codex-config.ts";
 import { projectWords } from "./codex-instructions.ts";
+import { closedPlaces, readablePlaces } from "./readable-places.ts";
 import { isRunningProgram, runningPrograms } from "./running-programs.ts";
 import { isSeeming } from "./seeming-files.ts";
 
 /** Codex's own profiles begin with a colon. */
 const READS = ":read-only";
+const WRITES = ":workspace";
+const PLANS = "tamsel-planner";
 const WORKS = "tamsel";
+/** What these two open, but for the whole disk, which they let be read. */
+const OPENED: Record<string, Fields> = {
+  [READS]: { ":minimal": "read", ":tmpdir": "read", ":slash_tmp": "read" },
+  [WRITES]: {
+    ":minimal": "read",
+    ":tmpdir": "write",
+    ":slash_tmp": "write",
+    ":workspace_roots": { ".": "write", ".git": "read", ".codex": "read", ".agents": "read" },
+  },
+};
 /** Its sandbox names each one several times over, for every command that it starts. With 200 a command takes seconds. */
 const MOST_RIGHTS = 90;
 
 type Rights = Record<string, "read" | "write">;
+
+/** One of Codex's own profiles, with further rights. */
+interface Limits {
+  extends: typeof READS | typeof WRITES;
+  filesystem?: Rights;
+}
 
 export async function codexStartFacts(setup: TurnSetup): Promise<StartFacts> {
   const { settings, services } = setup;
@@ -46,14 +66,13 @@ export async function codexStartFacts(setup: TurnSetup): Promise<StartFacts> {
   // What they allow can be taken back only when it is known.
   if (!config) throw new Error("Codex's settings can't be read. Mend its config.toml, then try again.");
   if (settings.noTools) return { config };
-  const sandbox = planning ? undefined : await workingSandbox(setup);
-  const missing = Object.keys(fieldsOf(sandbox?.filesystem)).filter(
-    (path) => !entryAt(path) || isSeeming(path),
-  );
+  const limits: Limits = planning ? { extends: READS } : await workingSandbox(setup);
+  const missing = Object.keys(limits.filesystem ?? {}).filter((path) => !entryAt(path) || isSeeming(path));
   // Elsewhere than on Linux nobody else sees them.
   if (services.shell.os === "linux") services.seemingFiles.hold(missing);
-  const words = [projectWords(settings, config), wordsOn(missing)].filter(Boolean).join("\n\n");
-  return { config, words, sandbox };
+  const place = `You work in ${foldersOf(settings).join(", ")}. Today is ${new Date(services.clock.now()).toDateString()}.`;
+  const words = [place, projectWords(settings, config), wordsOn(missing)].filter(Boolean).join("\n\n");
+  return { config, words, sandbox: withoutKeys(limits, setup) };
 }
 
 /**
@@ -81,19 +100,22 @@ export function codexLimitWords({
   home,
   env,
   cwd = home,
-  sandbox = {},
+  sandbox,
 }: Run): string[] {
   if (!ownSettingsOnly) return [];
   const folders = [cwd, realPathIfMade(cwd)].flatMap(upwardsFrom);
   const untrusted = folders.map((folder) => [folder, { trust_level: "untrusted" }]);
   const projects = overrideOf("projects", Object.fromEntries(untrusted));
   if (full) return projects;
+  const profile = planning ? PLANS : WORKS;
   return [
     ...projects,
-    ...(planning ? [] : overrideOf("permissions", { [WORKS]: sandbox })),
+    ...overrideOf("permissions", { [profile]: sandbox ?? { extends: READS } }),
+    // With the folder and the date, it would tell the model all that the sandbox names, and so what lies in the home folder.
+    ...(sandbox ? ["-c", "include_environment_context=false"] : []),
     // A kept process opens its thread with this, and each turn names its own.
     "-c",
-    `default_permissions="${planning || kept ? READS : WORKS}"`,
+    `default_permissions="${kept ? READS : profile}"`,
     // The user's start-up files may put a folder's own programs first in the PATH, and Codex would read them outside its
     // sandbox, in the project. The app has read them in the home folder, so Codex has all that they set.
     ...["features.shell_snapshot=false", "allow_login_shell=false"].flatMap((setting) => ["-c", setting]),
@@ -105,9 +127,17 @@ export function codexLimitWords({
   ];
 }
 
-/** The same as long as only scripts of other projects have begun or ended: for these no Codex is started anew. */
-export function lastingSandbox(sandbox: Fields | undefined): Fields | undefined {
-  const rights = Object.entries(fieldsOf(sandbox?.filesystem)).filter(([path]) => !isRunningProgram(path));
+/**
+ * The same as long as only scripts of other projects have begun or ended, or loose files have come and gone in the home
+ * folder: for these no Codex is started anew.
+ */
+export function lastingSandbox(sandbox: Fields | undefined, home: string): Fields | undefined {
+  const loose = [home, realPathIfMade(home)].flatMap((folder) =>
+    entriesIn(folder).flatMap((entry) => (entry.isFile() ? join(folder, entry.name) : [])),
+  );
+  const rights = Object.entries(fieldsOf(sandbox?.filesystem)).filter(
+    ([path]) => !isRunningProgram(path) && !loose.includes(path),
+  );
   return sandbox && { ...sandbox, filesystem: Object.fromEntries(rights) };
 }
 
@@ -115,11 +145,8 @@ export function lastingSandbox(sandbox: Fields | undefined): Fields | undefined 
 export function codexTurnLimits(settings: AgentSettings): Fields {
   const { planning, full } = accessOf(settings);
   if (full) return { sandboxPolicy: { type: "dangerFullAccess" } };
-  if (planning) return { permissions: READS };
-  const { cwd, extraDirs = [] } = settings;
-  // By the names that the profile has. By a link's name, Codex would open what the profile closes.
-  const roots = [cwd, ...extraDirs].filter(isAbsolute).map(realPathIfMade);
-  return { permissions: WORKS, runtimeWorkspaceRoots: roots };
+  if (planning) return { permissions: PLANS };
+  return { permissions: WORKS, runtimeWorkspaceRoots: foldersOf(settings) };
 }
 
 /** Codex calls its profiles unfinished. A run that it refuses to hold to one is over. Empty for any other failure. */
@@ -129,7 +156,22 @@ export function refusalOfLimits(said: string): string {
     : "";
 }
 
-async function workingSandbox({ settings, services }: TurnSetup): Promise<Fields> {
+/** Elsewhere than on Linux nobody has tried whether Codex works with such a list. */
+function withoutKeys(limits: Limits, setup: TurnSetup): Fields {
+  const { settings, services } = setup;
+  if (services.shell.os !== "linux") return { ...limits };
+  const read = readablePlaces(setup, limits.extends === READS ? foldersOf(settings) : []);
+  const reads = Object.fromEntries(read.map((path) => [path, "read"]));
+  return { filesystem: { ...OPENED[limits.extends], ...reads, ...limits.filesystem } };
+}
+
+/** By the names that the profile has. By a link's name, Codex would open what the profile closes. */
+function foldersOf({ cwd, extraDirs = [] }: AgentSettings): string[] {
+  return [cwd, ...extraDirs].filter(isAbsolute).map(realPathIfMade);
+}
+
+async function workingSandbox(setup: TurnSetup): Promise<Limits> {
+  const { settings, services } = setup;
   const { extraDirs = [], addedFolders = [], projectsInside = [], steeringInside } = settings;
   const { home, resolveExecutable } = services.shell;
   const [cwd = "", ...further] = [settings.cwd, ...extraDirs].map(realPathIfMade);
@@ -137,6 +179,9 @@ async function workingSandbox({ settings, services }: TurnSetup): Promise<Fields
   const chosen = [cwd, ...addedFolders.map(realPathIfMade)];
   if (chosen.some((folder) => steersEverywhere(folder, realPathIfMade(home)))) return { extends: READS };
   const folders = [cwd, ...further];
+  // All of a folder can be read in which it may write.
+  if (closedPlaces(setup).some((place) => folders.some((folder) => holdsPath(folder, place))))
+    return { extends: READS };
   // There the app itself, and every shell, would find another `git`.
   const inPath = (services.shell.runEnv().PATH ?? "").split(delimiter).filter(isAbsolute).map(realPathIfMade);
   const programs = inPath.filter((path) => folders.some((folder) => holdsPath(folder, path)));
@@ -179,7 +224,7 @@ async function workingSandbox({ settings, services }: TurnSetup): Promise<Fields
       if (folders.some((root) => holdsPath(root, above) && root !== above)) rights[above] ??= "write";
   }
   const filesystem = fewerRights(rights, folders);
-  return filesystem ? { extends: ":workspace", filesystem } : { extends: READS };
+  return filesystem ? { extends: WRITES, filesystem } : { extends: READS };
 }
 
 /** Once the user trusts one of mise's files in a folder, a new one beside it runs as soon as a shell comes there. */

@@ -50,7 +50,8 @@ function needsOneShot({ settings, services, env }: TurnSetup): boolean {
 function codexLaunch(setup: TurnSetup) {
   const { args } = setup.argv({ kept: true });
   const launch = setup.launch(args);
-  const lasting = setup.argv({ kept: true, sandbox: lastingSandbox(setup.facts.sandbox) }).args;
+  const sandbox = lastingSandbox(setup.facts.sandbox, setup.services.shell.home);
+  const lasting = setup.argv({ kept: true, sandbox }).args;
   const program = launch.args.slice(0, launch.args.length - args.length);
   const signature = launchSignature({ ...launch, args: [...program, ...lasting] }, setup.settings.cwd);
   return {

@@ -39,7 +39,7 @@ const tokens = (requests: number, turnId = "t1") => {
 };
 
 test("every turn names its access, whatever the thread had before", async () => {
-  const reads = { permissions: ":read-only" };
+  const reads = { permissions: "tamsel-planner" };
   const works = { permissions: "tamsel", runtimeWorkspaceRoots: ["/", "/more"] };
   const cases: [AgentOptions, object][] = [
     [{}, { approvalPolicy: "never", sandboxPolicy: { type: "dangerFullAccess" } }],
@@ -57,7 +57,10 @@ test("every turn names its access, whatever the thread had before", async () => 
   ];
   for (const [options, access] of cases) {
     const { cli } = await codexEngine().running({ ...options, extraDirs: ["/more", "relative"] });
-    const [{ threadId, input, model, serviceTier, ...named } = {}] = sentAs(cli, "turn/start");
+    const [{ threadId, input, model, serviceTier, additionalContext, ...named } = {}] = sentAs(
+      cli,
+      "turn/start",
+    );
     assert.deepEqual(named, access);
   }
 });

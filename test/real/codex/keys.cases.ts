@@ -1,0 +1,99 @@
+/** What the commands of a Codex below full access can read. With nothing that denies in its profile, a yes opens the rest. */
+import assert from "node:assert/strict";
+import { cpSync, rmSync, symlinkSync } from "node:fs";
+import { join } from "node:path";
+import { given } from "../../../src/main/turns/agents.fixture.ts";
+import type { RealCase } from "../computer.ts";
+import { conversationOf } from "../model-server.ts";
+
+const ASK = { approvalLevel: "ask" } as const;
+const CLOSED = [
+  ...[".ssh/id_rsa", ".config/gh/hosts.yml", ".codex/auth.json", ".claude/.credentials.json"],
+  ...[
+    "work-login/auth.json",
+    "dotfiles/aws/credentials",
+    "../data/secret-key.json",
+    "../data/chat-copies/a.json",
+  ],
+];
+const OPEN = [
+  ...[".gitconfig", ".config/git/ignore", ".codex/skills/own/SKILL.md", "work-login/skills/own/SKILL.md"],
+  ...[".claude/CLAUDE.md", "shop/notes", "../data/agent-pastes/a/b.txt"],
+];
+const LOOK = `cd ~; for file in ${[...CLOSED, ...OPEN].join(" ")}; do echo "$file: $(cat $file)"; done`;
+const KNOCK =
+  "(exec 3<>/dev/tcp/127.0.0.1/$(grep -oP '127.0.0.1:\\K\\d+' ~/.codex/config.toml)) && echo reached";
+
+export const CASES: Record<string, RealCase> = {
+  async "below full access its commands read no keys, logins or data of the app's, and have both key and network after a yes"(
+    open,
+  ) {
+    const lying = [...CLOSED, ...OPEN].map((path) => [`../home/${path}`, `oauth_token of ${path}`]);
+    const pc = await open({
+      isApart: true,
+      files: Object.fromEntries(lying),
+      script: {
+        Look: [[{ run: LOOK }], [{ say: "Seen." }]],
+        Push: [
+          [
+            {
+              tool: "exec_command",
+              input: {
+                cmd: `cat ~/.ssh/id_rsa > pushed; ${KNOCK} >> pushed`,
+                sandbox_permissions: "require_escalated",
+                justification: "It needs to.",
+              },
+            },
+          ],
+          [{ say: "Pushed." }],
+        ],
+      },
+    });
+    symlinkSync("dotfiles/aws", join(pc.home, ".aws"));
+    cpSync(join(pc.home, ".codex", "config.toml"), join(pc.home, "work-login", "config.toml"));
+    await pc.restart({ CODEX_HOME: join(pc.home, "work-login") });
+    const above = { repoPath: join(pc.home, ".."), ...ASK };
+    for (const chat of [ASK, { mode: "planner" }, above]) {
+      const address = await pc.app().newChat({ coderChoiceId: "codex:gpt-5.5", ...chat });
+      given(await pc.app().zp.chatSend({ ...address, text: "Look" }));
+      const told = conversationOf(pc.model.received("Look").at(-1));
+      const seen = [...CLOSED, ...OPEN].filter((path) => told.includes(`: oauth_token of ${path}\n`));
+      assert.deepEqual(seen, OPEN, told.slice(told.lastIndexOf("Look")));
+    }
+    const turn = pc.send("Push", ASK);
+    await pc.decide("allow");
+    given(await turn);
+    // What lies in the home folder is nobody's business until a command looks.
+    assert.doesNotMatch(JSON.stringify(pc.model.received("Push")[0]?.body), /dotfiles|gitconfig/);
+    assert.equal(pc.file("pushed"), "oauth_token of .ssh/id_rsareached\n");
+  },
+
+  async "at Ask it works wherever the home folder and the project lie, also where the one is in the other"(
+    open,
+    t,
+  ) {
+    const pc = await open({
+      isApart: true,
+      files: { "../home/.ssh/id_rsa": "a key", "../home/notes": "x", "../disk/shop/notes": "x" },
+      script: { Work: [[{ run: 'cat "$PWD/notes" >> "$PWD/made"; cat ~/.ssh/id_rsa' }], [{ say: "Done." }]] },
+    });
+    symlinkSync("../disk", join(pc.home, "projects"));
+    const linked = join(pc.home, "..", "link");
+    symlinkSync("home", linked);
+    const temporary = `/tmp/home-${process.pid}-${Date.now()}`;
+    t.after(() => rmSync(temporary, { recursive: true, force: true }));
+    cpSync(pc.home, temporary, { recursive: true });
+    const workIn = async (repoPath: string) => {
+      const chat = await pc.app().newChat({ repoPath, coderChoiceId: "codex:gpt-5.5", ...ASK });
+      given(await pc.app().zp.chatSend({ ...chat, text: "Work" }));
+      return conversationOf(pc.model.received("Work").at(-1));
+    };
+    for (const HOME of [pc.home, linked, temporary]) {
+      await pc.restart({ HOME });
+      const told = [await workIn(join(HOME, "projects", "shop")), await workIn(HOME)];
+      // The temporary folder is open to all.
+      if (HOME !== temporary) assert.doesNotMatch(told.join("\n"), /a key/);
+    }
+    assert.deepEqual(["../disk/shop/made", "../home/made"].map(pc.file), ["xxx", null]);
+  },
+};
