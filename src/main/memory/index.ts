@@ -57,7 +57,7 @@ export function createMemory(host: Host, needs: MemoryNeeds): Memory {
         const folder = projects.folders.has(repoPath, chat.cwd) ? chat.cwd : repoPath;
         await (await service()).installHook(folder).catch(logFailure);
       }
-      return { stateFolders: ["memory"] };
+      return undefined;
     },
     begin(turn) {
       const { address, chat } = turn;

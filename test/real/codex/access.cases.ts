@@ -16,7 +16,7 @@ import { createServer } from "node:net";
 import { join } from "node:path";
 import { writeWhole } from "../../../src/main/base/files/whole-file.ts";
 import { jobsBeside } from "../../../src/main/jobs/jobs.fixture.ts";
-import { addMemory } from "../../../src/main/memory/memory.fixture.ts";
+import { addMemory, storeLesson } from "../../../src/main/memory/memory.fixture.ts";
 import { listEntries } from "../../../src/main/memory/store/lessons.ts";
 import { memoryOf } from "../../../src/main/memory/store/place.ts";
 import { given, onDisk } from "../../../src/main/turns/agents.fixture.ts";
@@ -142,29 +142,53 @@ export const CASES: Record<string, RealCase> = {
     assert.deepEqual(refused.slice(-5), [false, true, true, true, true]);
   },
 
-  async "at Ask it keeps its plan and its memory in a worktree too, without a card"(open, t) {
+  async "at Ask it keeps its plan and searches the memory without a card, and notes nothing there without one"(
+    open,
+    t,
+  ) {
+    const note = "tamsel-memory decision 'Ship on Fridays' --proof 'The user said so'";
     const pc = await open({
       script: {
         "Plan it": [[{ run: "tamsel-plan set 'Read it' 'Write it' 'Test it'" }], [{ say: "Planned." }]],
-        "Note it": [
-          [{ run: "tamsel-memory decision 'Ship on Fridays' --proof 'The user said so'" }],
-          [{ say: "Noted." }],
-        ],
+        "Note it": [[{ run: note }], [outsideSandbox(note)], [{ say: "Noted." }]],
+        "Find it": [[{ run: "tamsel-memory search ship" }], [{ say: "Found." }]],
       },
     });
     // The sandbox leaves /tmp open, where the other projects of these cases lie.
     const repoPath = repository(`/var/tmp/tamsel-${process.pid}-${Date.now()}`);
     t.after(() => rmSync(repoPath, { recursive: true }));
     const app = pc.app();
-    const { path: cwd } = given(await app.zp.createProjectWorktree({ repoPath, name: "fix" }));
-    const chat = await app.newChat({ repoPath, coderChoiceId: "codex:gpt-5.5", cwd });
+    const { path: worktree } = given(await app.zp.createProjectWorktree({ repoPath, name: "fix" }));
+    const chat = { repoPath, coderChoiceId: "codex:gpt-5.5", ...ASK };
+    const inWorktree = await app.newChat({ ...chat, cwd: worktree });
     jobsBeside(app);
-    given(await app.zp.chatSend({ ...chat, text: "Plan it", settings: ASK }));
-    assert.ok(onDisk(chat).messages.some(({ kind }) => kind === "plan"));
+    given(await app.zp.chatSend({ ...inWorktree, text: "Plan it" }));
+    assert.ok(onDisk(inWorktree).messages.some(({ kind }) => kind === "plan"));
+
     addMemory(app);
-    given(await app.zp.chatSend({ ...chat, text: "Note it", settings: ASK }));
-    const noted = await listEntries(await memoryOf(repoPath), ["active"], 1);
-    assert.equal(noted[0]?.text, "Ship on Fridays", conversationOf(pc.model.received("Note it").at(-1)));
+    for (const address of [inWorktree, await app.newChat(chat)]) {
+      const turn = app.zp.chatSend({ ...address, text: "Note it" });
+      const { approval } = await until(async () =>
+        (await app.open(address)).messages.find((row) => row.kind === "approval"),
+      );
+      assert.deepEqual(await listEntries(await memoryOf(repoPath), ["active"], 1), []);
+      given(
+        await app.zp.chatApproval({
+          ...address,
+          requestId: approval.requestId,
+          decision: "deny",
+          message: "",
+        }),
+      );
+      given(await turn);
+      assert.match(
+        conversationOf(pc.model.received("Note it").at(-1)),
+        /nothing was noted: this shell is in a sandbox/,
+      );
+    }
+    await storeLesson(repoPath, "Ship on Fridays");
+    given(await app.zp.chatSend({ ...inWorktree, text: "Find it" }));
+    assert.match(conversationOf(pc.model.received("Find it").at(-1)), /\] Ship on Fridays/);
   },
 
   async "at Ask it can't give itself full access in the chat's own file, and nobody else can there"(open) {

@@ -43,7 +43,7 @@ export const STEERING_FILES: readonly string[] = [
   ...MISE_FILES,
   ...[".npmrc", ".yarnrc.yml", ".cargo/config.toml", ".cargo/config"],
   ...[".vscode", ".zed", ".idea", ".devcontainer", ".devcontainer.json", ".mcp.json"],
-  ...[".tamsel/chats", ".tamsel/jobs", ".tamsel/context", ".worktrees"],
+  ...[".tamsel/chats", ".tamsel/memory", ".tamsel/jobs", ".tamsel/context", ".worktrees"],
   ...Object.values(OBEYED).flat(),
 ];
 

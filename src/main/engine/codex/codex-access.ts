@@ -4,7 +4,7 @@
  */
 import { lstatSync, mkdirSync, readdirSync, type Stats } from "node:fs";
 import { userInfo } from "node:os";
-import { basename, delimiter, dirname, isAbsolute, join, relative } from "node:path";
+import { basename, delimiter, dirname, extname, isAbsolute, join, relative } from "node:path";
 import { AGENT_CLIS, CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
 import { type Fields, fieldsOf } from "../../../common/rules/loose-json.ts";
 import { holdsPath } from "../../../common/rules/projects/folder-path.ts";
@@ -193,8 +193,11 @@ async function workingSandbox(setup: TurnSetup): Promise<Limits> {
     ...projectsInside.map(realPathIfMade).filter((path) => !steers(relative(cwd, path))),
   ];
   const obeyed = AGENT_CLIS.filter((cli) => resolveExecutable(CLI_FACTS[cli].command)).flatMap(obeyedBy);
-  // A command may still run when the user makes the first worktree.
-  const made = projects.flatMap((folder) => [...obeyed, ".worktrees"].map((name) => join(folder, name)));
+  // A command may still run when the user makes the first worktree, or an agent notes the first lesson.
+  const made = projects.flatMap((folder) => {
+    const memory = entryAt(join(folder, ".tamsel"))?.isDirectory() ? [".tamsel/memory"] : [];
+    return [...obeyed, ".worktrees", ...memory].map((name) => join(folder, name));
+  });
   const atTop = [...projects, ...further].flatMap(steeringFilesIn);
   const lying = found.flatMap((paths) => paths ?? []);
   // Where a project has links to its own settings in its packages, Codex would have to ask about everything.
@@ -217,7 +220,7 @@ async function workingSandbox(setup: TurnSetup): Promise<Limits> {
     // A link can always be replaced. So here Codex has to ask before it writes anything.
     if (entryAt(path)?.isSymbolicLink()) return { extends: READS };
     // In its sandbox a missing one is an empty file, which other programs then see too.
-    if (made.includes(path) && basename(path).startsWith(".")) services.holdFolder(path);
+    if (made.includes(path) && !extname(path)) services.holdFolder(path);
     rights[path] = "read";
     // A folder that may be moved takes them along, and could be made anew.
     for (const above of upwardsFrom(dirname(path)))

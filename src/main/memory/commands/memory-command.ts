@@ -1,5 +1,5 @@
 /** `tamsel-memory`. It works on the project's files itself, and asks the app only for a search by meaning. */
-import { existsSync } from "node:fs";
+import { accessSync, constants, existsSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { ProductEvent } from "../../../common/rules/analytics/events.ts";
 import { fieldsOf, textOf } from "../../../common/rules/loose-json.ts";
@@ -7,6 +7,7 @@ import { oneLine } from "../../../common/rules/one-line.ts";
 import { paragraphs } from "../../../common/rules/paragraphs.ts";
 import { redactor } from "../../../common/rules/redactor.ts";
 import { withoutTokens } from "../../../common/rules/reports/scrubbing.ts";
+import { codeOf } from "../../base/files/whole-file.ts";
 import { messageOf } from "../../base/page-registry.ts";
 import { runProgram } from "../../base/programs/run-program.ts";
 import { askAsChat } from "../../base/sockets/socket-client.ts";
@@ -35,6 +36,9 @@ export const SEARCH_LINE_CHARS = 400;
 export const SEARCH_POOL = 2000;
 const SEARCH_LIMIT = 5;
 const APP_LIMITS = { timeoutMs: 3000, maxAnswerChars: 262_144 };
+const READING = ["search", "show", "tasks", "task"];
+const IN_SANDBOX =
+  "nothing was noted: this shell is in a sandbox that keeps the project's memory as it is. Ask to run this same command outside the sandbox.";
 const FLAGS = ["--proof", "--why", "--files", "--guard", "--area"];
 
 const USAGE = `tamsel-memory: shared project memory for the agents in this repository
@@ -126,11 +130,13 @@ export async function runMemoryCommand(
   const run = Object.hasOwn(VERBS, verb) && VERBS[verb];
   if (!run) return { ok: false, text: `tamsel-memory: unknown command "${verb}"\n\n${USAGE}` };
   try {
+    const place = await memoryOf(env.TAMSEL_MEMORY_REPO || findRepoRoot(cwd) || cwd);
+    if (!READING.includes(verb) && isKeptAsItIs(place)) throw new Refusal(IN_SANDBOX);
     const text = await run({
       verb,
       args,
       words: args.join(" ").trim(),
-      place: await memoryOf(env.TAMSEL_MEMORY_REPO || findRepoRoot(cwd) || cwd),
+      place,
       agentName: env.TAMSEL_AGENT_NAME || "agent",
       now: Date.now(),
       count: (event, props) => countFromTool(env, event, props),
@@ -142,6 +148,15 @@ export async function runMemoryCommand(
       ok: false,
       text: `tamsel-memory${error instanceof Refusal ? ` ${verb}` : ""}: ${messageOf(error)}`,
     };
+  }
+}
+
+function isKeptAsItIs({ folder, repoPath }: MemoryPlace): boolean {
+  try {
+    accessSync([folder, dirname(folder)].find(existsSync) ?? repoPath, constants.W_OK);
+    return false;
+  } catch (error) {
+    return codeOf(error) === "EROFS";
   }
 }
 
