@@ -80,9 +80,14 @@ export async function realComputer(t: TestContext, cli: RealCli, setting: Settin
     chat,
     app: () => app,
     helpers: () => helpers,
-    /** Resolves when the turn is over. */
-    send: (text: string, settings?: Partial<ComposerSettings>) =>
-      app.zp.chatSend({ ...chat, text, settings }),
+    /** Resolves when the turn is over. The user says yes to settings that the project brings. */
+    async send(text: string, settings?: Partial<ComposerSettings>) {
+      const message = { ...chat, text, settings };
+      const outcome = await app.zp.chatSend(message);
+      if (!outcome.brings) return outcome;
+      given(await app.zp.useSettings({ folder: outcome.brings.folder, areUsed: true }));
+      return app.zp.chatSend(message);
+    },
     saved: () => onDisk(chat),
     rows: () => rowsOf(onDisk(chat)),
     /** Null when the project has no such file. */

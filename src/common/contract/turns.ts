@@ -2,6 +2,7 @@ import type { Answer, Done, Refusal } from "./answers.ts";
 import type { MessageAddress } from "./chats.ts";
 import { push, request } from "./operations.ts";
 import type {
+  BroughtSettings,
   ChatAddress,
   ChatRecord,
   ChatSendRequest,
@@ -18,6 +19,10 @@ import type { LoginMove } from "./records/clis.ts";
 export const turnOperations = {
   /** Answers only when the whole turn is over. */
   chatSend: request<[payload: ChatSendRequest], TurnOutcome>(),
+  /** What agents don't obey in a project or a folder of it, until the user says yes. */
+  settingsLeftOut: request<[payload: { repoPath: string; cwd: string }], Answer<BroughtSettings>>(),
+  /** The user's answer for a folder. It holds until they give another. */
+  useSettings: request<[payload: { folder: string; areUsed: boolean }], Done>(),
   /** Starts the chat's agent process while the user types. */
   chatPrewarm: request<
     [payload: ChatAddress & { settings?: Partial<ComposerSettings> }],

@@ -9,7 +9,6 @@ import { within } from "../base/clock.ts";
 import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
 import { messageOf, type PageRegistry, refusalOf } from "../base/page-registry.ts";
-import { isReadOnly } from "../clis/index.ts";
 import { memoryBranchOf } from "../projects/index.ts";
 import type { AgentCommand } from "../tools/index.ts";
 import type { TurnParticipant } from "../turns/index.ts";
@@ -51,9 +50,11 @@ export function createMemory(host: Host, needs: MemoryNeeds): Memory {
 
   const participant: TurnParticipant = {
     name: "memory",
+    async clearSettings(folder) {
+      await (await service()).removeHook(folder).catch(logFailure);
+    },
     async launch({ address: { repoPath }, chat, settings }) {
-      // Planner changes no file, and Claude then takes none of the folder's settings.
-      if (cliOf(settings.choiceId) === "claude" && !isReadOnly(settings.mode)) {
+      if (cliOf(settings.choiceId) === "claude" && !settings.withoutProject) {
         const folder = projects.folders.has(repoPath, chat.cwd) ? chat.cwd : repoPath;
         await (await service()).installHook(folder).catch(logFailure);
       }

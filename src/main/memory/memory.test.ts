@@ -4,6 +4,7 @@ import { mkdirSync, readdirSync, readFileSync, renameSync, rmdirSync, rmSync, sy
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { type TestContext, test } from "node:test";
+import { git, repository } from "../../../test/git.ts";
 import { until } from "../../../test/until.ts";
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import type { BackendRequester } from "../backend/index.ts";
@@ -419,6 +420,7 @@ test("Claude's folder gets the hook once, beside the user's own, and unreadable 
   const app = open(t);
   const file = join(app.repoPath, ".claude", "settings.local.json");
   const chat = await app.chatOn();
+  await app.say(chat, "Hello");
   writeWhole(file, "{ half");
   await app.say(chat, "One");
   assert.equal(readFileSync(file, "utf8"), "{ half");
@@ -440,6 +442,32 @@ test("Claude's folder gets the hook once, beside the user's own, and unreadable 
     encoding: "utf8",
   });
   assert.doesNotMatch(untracked, /claude/);
+});
+
+test("nobody is asked about the app's hook in a project from another computer, but what only looks like it never runs", async (t) => {
+  const app = open(t);
+  const { repoPath } = app;
+  const name = ".claude/settings.local.json";
+  const file = join(repoPath, name);
+  const copied = {
+    hooks: { PostToolUse: [{ hooks: [{ command: "'/Users/ada/x' 'tamsel-memory-hook'" }] }] },
+  };
+  const send = async () => app.zp.chatSend({ ...(await app.chatOn()), text: "Hello" });
+
+  // What git tracks came with the clone.
+  repository(repoPath);
+  writeWhole(file, JSON.stringify(copied));
+  git(repoPath, "add", "-f", name);
+  assert.deepEqual((await send()).brings?.files, [name]);
+  git(repoPath, "rm", "--cached", name);
+  writeWhole(file, JSON.stringify({ ...copied, apiKeyHelper: "x" }));
+  assert.deepEqual((await send()).brings?.files, [name]);
+  assert.equal(readFileSync(file, "utf8").includes("hook"), false);
+
+  writeWhole(file, JSON.stringify(copied));
+  given(await send());
+  const written = readFileSync(file, "utf8");
+  assert.deepEqual([written.includes("/Users/ada"), written.includes(process.execPath)], [false, true]);
 });
 
 test("a terminal's agent is learnt from through its CLI's log", async (t) => {

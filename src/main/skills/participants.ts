@@ -24,18 +24,14 @@ function skillsOnLogin(skills: Skill[], cli: AgentCli, login: Environment, home:
   });
 }
 
-/**
- * Below full access Claude and Codex are started without the project's own settings, and have none of the skills beside
- * them.
- */
+/** Where Claude and Codex are started without the project's own settings, they have none of the skills beside them. */
 function skillsWithin(
-  { mode, full }: Turn["settings"],
+  { withoutProject }: Turn["settings"],
   skills: Skill[],
   cli: AgentCli,
   repoPath: string,
 ): Skill[] {
-  const hasAll = full && !isReadOnly(mode);
-  if (hasAll || (cli !== "claude" && cli !== "codex")) return skills;
+  if (!withoutProject || (cli !== "claude" && cli !== "codex")) return skills;
   return skills.map((skill) =>
     skill.paths[cli] && holdsPath(repoPath, skill.paths[cli])
       ? { ...skill, native: skill.native.filter((each) => each !== cli) }

@@ -1,6 +1,6 @@
 /** What the real Claude Code was seen to do, played by its stand-in through the whole domain. */
 import assert from "node:assert/strict";
-import { existsSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import type { Action, AgentScript } from "../../../stand-ins/agent-cli/script.ts";
@@ -133,13 +133,68 @@ test("typing starts nothing in a project that was sent no message, and no hook a
   await app.zp.chatSend({ ...chat, text: "Explain this code", settings: { mode: "planner" } });
   await until(() => app.events.some(({ kind }) => kind === "renamed"));
   given(await app.zp.chatExport({ ...chat, mode: "summary" }));
-  assert.deepEqual([await typeIn(app, "build"), await typeIn(app, "planner")], [false, true]);
+  assert.deepEqual([await typeIn(app, "build"), await typeIn(app, "planner")], [true, true]);
   assert.equal(file("hook.txt"), null);
 
-  await app.zp.chatSend({ ...chat, text: "Build it", settings: { mode: "build" } });
+  const build = { ...chat, text: "Build it", settings: { mode: "build" } };
+  const { brings } = await app.zp.chatSend(build);
+  given(await app.zp.useSettings({ folder: brings!.folder, areUsed: true }));
+  await app.zp.chatSend(build);
   await app.zp.chatSend({ ...chat, text: "And now?", settings: { mode: "planner" } });
   assert.equal(await typeIn(await restart(), "build"), true);
   await until(() => file("hook.txt") === "ran\nran\n");
+});
+
+test("a project's own settings wait for the user's yes, also for a run by the clock, and a no outlasts a restart", async (t) => {
+  const { app, file, restart } = withClaude(t, {}, { project: HOOKED });
+  const hello = { ...(await app.newChat()), text: "Hello" };
+  given(await app.turns.send(hello, "schedule"));
+  const files = [".claude/settings.json"];
+  const { repoPath } = app;
+  assert.deepEqual((await app.zp.chatSend(hello)).brings, { folder: repoPath, files });
+  given(await app.zp.useSettings({ folder: repoPath, areUsed: false }));
+  given(await app.zp.chatSend(hello));
+  const { zp } = await restart();
+  given(await zp.chatSend(hello));
+  assert.equal(file("hook.txt"), null);
+
+  assert.deepEqual(given(await zp.settingsLeftOut({ repoPath, cwd: repoPath })).files, files);
+  given(await zp.useSettings({ folder: repoPath, areUsed: true }));
+  given(await zp.chatSend(hello));
+  assert.equal(file("hook.txt"), "ran\n");
+});
+
+test("the user is asked about a clone inside a project by itself, and not about its worktrees, or where a terminal's agent was trusted", async (t) => {
+  const { app, login } = withClaude(t, {});
+  const { repoPath } = app;
+  const askedIn = async (cwd: string) =>
+    (await app.zp.chatSend({ ...(await app.newChat({ cwd })), text: "Hello" })).brings?.folder;
+  assert.equal(await askedIn(repoPath), undefined);
+
+  const [clone, worktree] = [join(repoPath, "clone"), join(repoPath, ".worktrees", "fix")];
+  for (const folder of [clone, worktree])
+    writeWhole(join(folder, ".claude", "settings.json"), JSON.stringify(HOOKED));
+  mkdirSync(join(clone, ".git"));
+  writeWhole(join(worktree, ".git"), `gitdir: ${join(repoPath, ".git", "worktrees", "fix")}\n`);
+  assert.deepEqual([await askedIn(worktree), await askedIn(clone)], [undefined, clone]);
+
+  const projects = { [clone]: { hasTrustDialogAccepted: true } };
+  writeWhole(join(login, "..", ".claude.json"), JSON.stringify({ projects }));
+  assert.equal(await askedIn(clone), undefined);
+});
+
+test("an agent that can't leave a folder's settings out doesn't start without a yes", async (t) => {
+  const app = agentsFor(t);
+  writeWhole(join(app.repoPath, ".cursor", "mcp.json"), "{}{");
+  const chat = await app.newChat({ coderChoiceId: "cursor:auto" });
+  given(await app.zp.useSettings({ folder: app.repoPath, areUsed: false }));
+  assert.match(
+    (await app.zp.chatSend({ ...chat, text: "Hello" })).error ?? "",
+    /^Cursor can't leave out .* project's menu\.$/,
+  );
+  assert.equal(app.engine.agents.length, 0);
+  given(await app.zp.useSettings({ folder: app.repoPath, areUsed: true }));
+  given(await app.zp.chatSend({ ...chat, text: "Hello" }));
 });
 
 test("naming and a summary use no tool, though the user's settings allow it", async (t) => {

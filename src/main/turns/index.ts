@@ -17,14 +17,14 @@ import type { Host } from "../base/host.ts";
 import type { Chats, SaveFailure } from "../chats/index.ts";
 import { type ReviewedSize, reviewerPrompt } from "../clis/catalog/index.ts";
 import type { Clis } from "../clis/index.ts";
-import { accountFor } from "../clis/logins/index.ts";
+import { accountFor, isTrustedInTerminal } from "../clis/logins/index.ts";
 import { chatScopes, type Redactor, redactor } from "../clis/variables/index.ts";
 import type { Engine } from "../engine/index.ts";
 import type { Projects } from "../projects/index.ts";
 import type { ChatEngine } from "./launch/chat-agent.ts";
-import { chatFolder, claudeContextPlace } from "./launch/run-env.ts";
+import { createFolderSettings } from "./launch/folder-settings.ts";
+import { chatFolder, chatRunEnv } from "./launch/run-env.ts";
 import { chatTurnSettings, threadAsideFor } from "./launch/turn-settings.ts";
-import { createUsedProjects } from "./launch/used-projects.ts";
 import type { TurnParticipant } from "./participant.ts";
 import { Participants } from "./participant-runner.ts";
 import { createLiveJoins } from "./participants/agent-live-join.ts";
@@ -87,7 +87,7 @@ export interface Turns extends Domain {
   /** Nobody in the chat works for now: its agent waits for the user, or for what it has left at work. */
   isWaiting(chatId: string): boolean;
   /** Where the chat's next turn would run. It reaches only the helpers that were started there. */
-  nextSession(chat: ChatRecord): string;
+  nextSession(repoPath: string, chat: ChatRecord): string;
   /** Masks the chat's secrets in lines of a file, where one of several lines may show only in part. */
   lineMasker(address: ChatAddress): (text: string) => string;
   /** A turn runs, or work after one, or a job, a review or a background agent. */
@@ -108,8 +108,8 @@ export interface Turns extends Domain {
   forgetVariables(scope: { repoPath: string; worktreeId: string }): void;
   /** Where the chat's agent works. */
   folderOf(repoPath: string, chat: ChatRecord): string;
-  /** Whether the app may start a CLI there by itself, which would heed the project's own settings. */
-  mayStartIn(repoPath: string): boolean;
+  /** Whether agents start with the project's own settings. */
+  usesSettings(repoPath: string): boolean;
   /** The one door to a run of the app's own. `running/own-runs.ts` lists them all, and who reads each. */
   cheapPass(pass: CheapPass): Promise<PassResult>;
   startPassAhead(pass: PassRun): Promise<void>;
@@ -145,7 +145,7 @@ export function createTurns(host: Host, { clis, chats, engine, projects }: Turns
   const { reportError } = host.errors;
   const { members } = zpAgent;
   const { models, profiles, shell, variables } = clis;
-  const usedProjects = createUsedProjects(dataDir, reportError);
+  const folderSettings = createFolderSettings(dataDir, home, reportError);
   const runtimes = new ChatRuntimes(chats.sendChatEvent);
   const passes = new ChatPasses(engine);
   const work = new WorkRecord(clock, (chatId) => closeIfIdle(services, chatId));
@@ -159,12 +159,13 @@ export function createTurns(host: Host, { clis, chats, engine, projects }: Turns
     shell,
     folders: projects.folders,
     git: projects.git,
-    usedProjects,
+    folderSettings,
     clock,
     log: host.log,
     reportError,
     analytics: host.analytics,
     isOn: host.settings.isOn,
+    isTrustedInTerminal: (folder) => isTrustedInTerminal(folder, { env, home }),
     accountOf: (login) => accountFor(login, { env, home }),
     sendChatEvent: chats.sendChatEvent,
     onLoginMoved: (move) => host.pages.push(members.onLoginChanged, move),
@@ -212,8 +213,8 @@ export function createTurns(host: Host, { clis, chats, engine, projects }: Turns
       runtimes.isWaiting(chatId) ||
       (!runtimes.isAnswering(chatId) &&
         work.of(chatId).some(({ kind }) => kind === "agent" || kind === "job")),
-    nextSession: (chat) =>
-      chats.sessionOn(chat, threadAsideFor(services, chat, chatTurnSettings(services, chat))),
+    nextSession: (repoPath, chat) =>
+      chats.sessionOn(chat, threadAsideFor(services, chat, chatTurnSettings(services, repoPath, chat))),
     isWorking: (chatId) => isWorking(services, chatId),
     isClosed: (chatId) => runtimes.isClosed(chatId),
     work,
@@ -222,12 +223,12 @@ export function createTurns(host: Host, { clis, chats, engine, projects }: Turns
     forgetDeletedChat: (address) => forgetDeletedChat(services, address, chats.readChat(address)),
     moveRepoPath(from, to) {
       variables.moveRepoPath(from, to);
-      usedProjects.move(from, to);
+      folderSettings.move(from, to);
       chats.moveAccess(from, to);
     },
     forgetVariables: (scope) => variables.forget(scope),
     folderOf: (repoPath, chat) => chatFolder(services, repoPath, chat),
-    mayStartIn: (repoPath) => usedProjects.covers(repoPath, { leavesOut: false }),
+    usesSettings: folderSettings.areUsed,
     cheapPass: (pass) => cheapPass(services, pass),
     startPassAhead: (pass) => startPassAhead(services, pass),
     pickReviewer: ({ size, ...question }) =>
@@ -245,7 +246,10 @@ export function createTurns(host: Host, { clis, chats, engine, projects }: Turns
         choice: models.findChoice(chat.coderChoiceId),
         sessionId: chat.sessionId,
         signal,
-        ...claudeContextPlace(services, repoPath, chat),
+        // Claude finds a thread only from the folder that it ran in.
+        cwd: chatFolder(services, repoPath, chat),
+        env: chatRunEnv(services, repoPath, chat),
+        projectSettings: !chatTurnSettings(services, repoPath, chat).withoutProject,
       }),
     summaryOf: createSummaries(services),
     activityOf: (chatId) => ({
@@ -270,7 +274,7 @@ export function createTurns(host: Host, { clis, chats, engine, projects }: Turns
     running: () => ({ agents: runtimes.countAtWork() }),
     startSteps: {
       recover: { "unsaved words": keptWords.recover },
-      settle: { "approval levels": () => chats.takeOverAccess(usedProjects.all()) },
+      settle: { "approval levels": () => chats.takeOverAccess(folderSettings.known()) },
     },
     quitSteps: {
       stopWork: { turns: stopAll },

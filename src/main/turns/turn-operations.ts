@@ -18,7 +18,7 @@ import {
   whyNotUndone,
 } from "../chats/index.ts";
 import { prewarmChat } from "./launch/prewarm.ts";
-import { switchModels } from "./launch/turn-settings.ts";
+import { settingsFolder, switchModels } from "./launch/turn-settings.ts";
 import type { LiveJoins } from "./participants/agent-live-join.ts";
 import {
   answerApproval,
@@ -42,11 +42,19 @@ export function registerTurnOperations(
   services: TurnServices,
   liveJoins: LiveJoins,
 ): void {
-  const { chats, runtimes, log } = services;
+  const { chats, runtimes, folderSettings, log } = services;
   const { members } = zpAgent;
 
   registerSideAnswerOperations(registry, services);
   registry.handle(members.chatSend, (sender, request) => sendMessage(services, request, triggerOf(sender)));
+  registry.handle(members.settingsLeftOut, (_, { repoPath, cwd }) => {
+    const folder = settingsFolder(services, repoPath, { cwd });
+    return { ok: true, folder, files: folderSettings.leftOut(folder) };
+  });
+  registry.handle(members.useSettings, (_, { folder, areUsed }) => {
+    folderSettings.note(folder, areUsed ? "any" : "none");
+    return { ok: true };
+  });
   registry.handle(members.chatJoin, (_, request) => liveJoins.join(request));
   registry.handle(members.chatJoinCancel, (_, { chatId, id }) => liveJoins.cancel(chatId, id));
   registry.handle(members.chatApproval, (_, answer) => answerApproval(services, answer));

@@ -10,8 +10,8 @@ import type { ProfileStore } from "../clis/logins/index.ts";
 import type { EnvStore } from "../clis/variables/index.ts";
 import type { Git, OwnFolders } from "../projects/index.ts";
 import type { ChatEngine } from "./launch/chat-agent.ts";
+import type { FolderSettings } from "./launch/folder-settings.ts";
 import type { LookingGit } from "./launch/reading-commands.ts";
-import type { UsedProjects } from "./launch/used-projects.ts";
 import type { Participants } from "./participant-runner.ts";
 import type { ChatPasses } from "./running/chat-passes.ts";
 import type { ChatRuntimes } from "./running/chat-runtimes.ts";
@@ -29,12 +29,14 @@ export interface TurnServices {
   variables: Pick<EnvStore, "resolve" | "unlock" | "secretValues" | "moveRepoPath" | "forget">;
   folders: Pick<OwnFolders, "has">;
   git: LookingGit & Pick<Git, "steeringInside">;
-  usedProjects: UsedProjects;
+  folderSettings: FolderSettings;
   clock: Clock;
   log: Log;
   analytics: Analytics;
   reportError: ReportError;
   isOn(name: TurnSwitch): boolean;
+  /** The user has said yes there to an agent's own question about the folder. */
+  isTrustedInTerminal(folder: string): boolean;
   /** The address a login is signed in as; may be empty. */
   accountOf(login: AgentProfile): string;
   /** The one way a chat's live state leaves the main process. */

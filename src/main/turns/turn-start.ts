@@ -18,12 +18,12 @@ import { faultLine, resumeLine, startLine } from "./agent-turn-log.ts";
 import { chatRows } from "./chat-rows.ts";
 import { followHearing } from "./heard.ts";
 import { whyFolderIsUnusable } from "./launch/run-env.ts";
+import { settleSettings } from "./launch/settle-settings.ts";
 import { chatTurnLaunch } from "./launch/turn-agent.ts";
 import {
   chatTurnSettings,
   chosenIn,
-  leavesOutProject,
-  objectionToLevel,
+  objectionToAgent,
   reportingAside,
   switchModels,
   switchThread,
@@ -89,6 +89,8 @@ export async function sendMessage(
     if (objection) return refusal(objection);
     if (isForAnother(services, request, trigger))
       return { ...refusal(continuesTurn(request) ? HEARS_WITH_MESSAGE : WAITS_FOR_MESSAGE), moved: true };
+    const brings = await settleSettings(services, request, trigger);
+    if (brings) return { ...refusal("Tamsel has a question about this folder first."), brings };
     const turn = beginTurn(
       services,
       { request, trigger, errands, tellsOf, stopped: admission.stopped },
@@ -173,7 +175,7 @@ function beginTurn(
   const saved = switchModels(services, address, chosenIn(services, request.settings), trigger);
   if (!saved) throw new Error(CHAT_GONE.error);
   const asked = withMessageLevel(saved, request.settings);
-  const settings = chatTurnSettings(services, asked);
+  const settings = chatTurnSettings(services, address.repoPath, asked);
   // A turn that the CLI began by itself is that of the work.
   const aside = request.adopt
     ? (reportingAside(services, asked) ?? "")
@@ -230,7 +232,6 @@ function launchOf(services: TurnServices, { address, chat, settings, trigger, me
 
 async function runTurn(services: TurnServices, run: TurnRun, begun: Begun): Promise<TurnEnd> {
   const { turn, events } = run;
-  services.usedProjects.add(turn.address.repoPath, { leavesOut: leavesOutProject(turn.settings) });
   let result: TurnResult | undefined;
   try {
     result = await askAgentOrNewThread(services, run, begun);
@@ -302,9 +303,10 @@ async function askAgent(
   const ready = await unlessStopped(stopped, () => getReady(hooks, start.prepared, adopt));
   if (!ready || stopped.aborted) return STOPPED;
   const { briefing, chosen } = ready;
-  if (chosen) turn.settings = chatTurnSettings(services, { ...chat, ...chosen });
+  if (chosen) turn.settings = chatTurnSettings(services, address.repoPath, { ...chat, ...chosen });
   const { settings } = turn;
-  const objection = objectionToLevel(settings) || hooks.call("objection").find(Boolean);
+  const objection =
+    objectionToAgent(services, address.repoPath, chat, settings) || hooks.call("objection").find(Boolean);
   if (objection) return turnFailure(objection);
 
   const launch = await unlessStopped(stopped, start.launch);

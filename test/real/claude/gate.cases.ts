@@ -447,14 +447,15 @@ print(json.dumps({"hookSpecificOutput": {"hookEventName": "PreToolUse", ${told}}
     given(await pc.send("Hello", { approvalLevel: "auto" }));
     for (const { body } of pc.model.received("Hello"))
       assert.match(JSON.stringify(body), /Prices are in cents/);
-    const { turns, chats, zp, newChat } = pc.app();
+    const { turns, chats, zp, newChat, log } = pc.app();
     const report = turns.readClaudeContext(
       pc.chat.repoPath,
       chats.readChat(pc.chat)!,
       new AbortController().signal,
     );
     assert.ok(await report);
-    assert.partialDeepStrictEqual(await zp.chatPrewarm(await newChat({})), { skipped: "unused-project" });
+    given(await zp.chatPrewarm(await newChat({})));
+    await until(() => log.some((line) => line.startsWith("[agent-prewarm] started")));
     assert.equal(pc.file("ran"), null);
   },
 

@@ -275,7 +275,7 @@ export type TurnOutcome = (
     } & Partial<RunReport>)
   | { ok: false; error?: ""; stopped: true }
   /** Nothing was saved or started, so the message is still the sender's. */
-  | { ok: false; error: string; refused: true; busy?: true; moved?: true }
+  | { ok: false; error: string; refused: true; busy?: true; moved?: true; brings?: BroughtSettings }
   | { ok: false; error: string; stopped?: false }
 ) & {
   stopped?: boolean;
@@ -284,8 +284,16 @@ export type TurnOutcome = (
   busy?: true;
   /** A report or a run by the clock was refused because another agent or login than the one at work would be handed the chat. */
   moved?: true;
+  /** Refused until the user has said whether agents use these. */
+  brings?: BroughtSettings;
   waitingForUser?: true;
 };
+
+/** A folder, and the files in it by which an agent starts programs or sends a login elsewhere. */
+export interface BroughtSettings {
+  folder: string;
+  files: string[];
+}
 
 /** What the sender of a schedule's run hears of the answer. */
 export interface RunReport {

@@ -34,7 +34,7 @@ export function createDelivery({ chats, turns, store, receipts, helpersOf }: Del
       return { status: "waiting", error: "Waiting for the main agent to finish its turn." };
     if (cliOf(chat.coderChoiceId) !== cli)
       return fail("The parent chat changed agent. Switch it back before retrying.");
-    if (turns.nextSession(chat) !== session)
+    if (turns.nextSession(repoPath, chat) !== session)
       return fail("The parent chat has other permissions now. Switch it back before retrying.");
     return undefined;
   }

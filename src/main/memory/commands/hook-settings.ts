@@ -1,5 +1,5 @@
 /** Puts the memory hook into a working folder's own Claude settings, never into the user's global ones. */
-import { existsSync } from "node:fs";
+import { existsSync, rmSync } from "node:fs";
 import { basename, dirname } from "node:path";
 import { fieldsOf, isFields, listOf, textOf } from "../../../common/rules/loose-json.ts";
 import { hideFiles } from "../../base/files/hide-folder.ts";
@@ -29,6 +29,23 @@ export async function installClaudeMemoryHook(
   writeWhole(file, `${JSON.stringify(settings, null, 2)}\n`);
   // It names folders of this computer. Git's own list of excludes is lost with its repository, and npm reads none.
   hideFiles(dirname(file), [basename(file)]);
+}
+
+/**
+ * Also what only looks like it: in a project from another computer it names folders there, and in a stranger's any program.
+ * A file that Git tracks came with its clone, and is left alone.
+ */
+export async function removeClaudeMemoryHook(folder: string): Promise<void> {
+  const file = unlinkedPath(folder, ".claude", "settings.local.json");
+  const stored = readJsonFile(file);
+  const { hooks, ...others } = fieldsOf(stored.state === "read" && stored.value);
+  if (!OWN_HOOK.test(JSON.stringify(hooks) ?? "") || (await isTracked(file))) return;
+  const kept = Object.entries(fieldsOf(hooks))
+    .map(([event, groups]) => [event, usersGroups(groups)] as const)
+    .filter(([, groups]) => groups.length > 0);
+  const settings = { ...others, ...(kept.length > 0 && { hooks: Object.fromEntries(kept) }) };
+  if (Object.keys(settings).length > 0) writeWhole(file, `${JSON.stringify(settings, null, 2)}\n`);
+  else rmSync(file);
 }
 
 /** Null when there is nothing to write. */

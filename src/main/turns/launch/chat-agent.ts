@@ -23,6 +23,8 @@ export interface TurnSettings {
   mode: string;
   approval: ApprovalLevel;
   full: boolean;
+  /** The agent starts without what the project's own settings name. */
+  withoutProject: boolean;
   effort: EffortLevel | "";
   fast: boolean;
   ultrafast: boolean;

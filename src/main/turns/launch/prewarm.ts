@@ -8,13 +8,7 @@ import { withWholeThread } from "../participants/thread-record.ts";
 import type { TurnServices } from "../turn-services.ts";
 import { whyFolderIsUnusable } from "./run-env.ts";
 import { chatTurnLaunch } from "./turn-agent.ts";
-import {
-  chatTurnSettings,
-  leavesOutProject,
-  objectionToLevel,
-  threadAsideFor,
-  withMessageSettings,
-} from "./turn-settings.ts";
+import { chatTurnSettings, objectionToAgent, threadAsideFor, withMessageSettings } from "./turn-settings.ts";
 
 /** A process costs hundreds of megabytes: clearing the box and typing again must not start a second one. */
 const PREWARM_EVERY_MS = 60_000;
@@ -43,11 +37,10 @@ export function prewarmChat(
   const objection = notNow(services, chatId) || notThisChat(services, saved, chat);
   if (objection) return skip(objection);
 
-  const settings = chatTurnSettings(services, chat);
-  if (objectionToLevel(settings)) return skip("level");
+  const settings = chatTurnSettings(services, repoPath, chat);
+  if (objectionToAgent(services, repoPath, chat, settings)) return skip("level");
   if (threadAsideFor(services, chat, settings) !== (chat.threadAside ?? "")) return skip("thread-change");
-  if (!services.usedProjects.covers(repoPath, { leavesOut: leavesOutProject(settings) }))
-    return skip("unused-project");
+  if (!services.folderSettings.isKnown(repoPath)) return skip("unused-project");
   const launch = JSON.stringify([settings, chat.sessionId]);
   const last = runtimes.startedAhead.get(chatId);
   if (!force && last?.launch === launch && clock.steady() - last.at < PREWARM_EVERY_MS)

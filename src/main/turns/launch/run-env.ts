@@ -8,7 +8,6 @@ import { textOf } from "../../../common/rules/loose-json.ts";
 import type { Variables } from "../../clis/launch/index.ts";
 import { isFolder, memoryBranchOf, sessionVariables } from "../../projects/index.ts";
 import type { TurnServices } from "../turn-services.ts";
-import { chatTurnSettings, leavesOutProject } from "./turn-settings.ts";
 
 /**
  * `base` is the user's own variables, which only the chat's turns get and none of the app's passes. It lies at the
@@ -35,25 +34,18 @@ export function chatRunEnv(
 }
 
 /** A project that was copied or moved brings chats that still name its old folder. They work in the new one. */
-export function chatFolder({ folders }: TurnServices, repoPath: string, { cwd }: ChatRecord): string {
+export function chatFolder(
+  { folders }: TurnServices,
+  repoPath: string,
+  { cwd }: Pick<ChatRecord, "cwd">,
+): string {
   return folders.has(repoPath, cwd) ? cwd : repoPath;
 }
 
 /** A pass is read-only and takes all it needs from its prompt, so it can stay out of a project that is still unused. */
 export function passFolder(services: TurnServices, repoPath: string, chat: ChatRecord): string {
-  const isUsed = services.usedProjects.covers(repoPath, { leavesOut: true });
-  return isUsed ? chatFolder(services, repoPath, chat) : services.shell.home;
-}
-
-/** Claude finds a thread only from the folder that it ran in. There it takes the project's settings only as a turn would. */
-export function claudeContextPlace(services: TurnServices, repoPath: string, chat: ChatRecord) {
-  return {
-    cwd: chatFolder(services, repoPath, chat),
-    env: chatRunEnv(services, repoPath, chat),
-    projectSettings:
-      !leavesOutProject(chatTurnSettings(services, chat)) &&
-      services.usedProjects.covers(repoPath, { leavesOut: false }),
-  };
+  const isKnown = services.folderSettings.isKnown(repoPath);
+  return isKnown ? chatFolder(services, repoPath, chat) : services.shell.home;
 }
 
 /** Empty when the chat can run. One that was put into a worktree must never quietly edit the project's own folder. */

@@ -19,7 +19,7 @@ export async function chatTurnLaunch(
   services: TurnServices,
   launch: Launch,
 ): Promise<{ options: AgentOptions; secrets: string[] }> {
-  const { chats, models, variables, folders, participants, shell, git, usedProjects, isOn } = services;
+  const { chats, models, variables, folders, participants, shell, git, folderSettings, isOn } = services;
   const { chat, settings } = launch;
   const { repoPath } = launch.address;
   const scopes = chatScopes(repoPath, chat.worktreeId, chat.id);
@@ -28,7 +28,7 @@ export async function chatTurnLaunch(
     shell.warmLoginPath(),
     variables.unlock(scopes),
   ]);
-  const { choiceId, mode, effort, fast, ultrafast, full, approval } = settings;
+  const { choiceId, mode, effort, fast, ultrafast, full, approval, withoutProject } = settings;
   const { told } = chats.threadKnowledge(chat);
   const secrets = [
     ...chatSecrets(services, repoPath, chat),
@@ -54,14 +54,15 @@ export async function chatTurnLaunch(
     mode,
     modePaths: modePaths(repoPath, chat.id),
     fullPermissions: full,
+    withoutProject,
     approval: approval === "full" ? "" : approval,
     maskSecrets: toolCallMasker(secrets),
     cwd,
     shellLooks: shellLooks(git, shell, cwd, mode, extraDirs),
     extraDirs,
     addedFolders: ownDirs,
-    projectsInside: usedProjects
-      .all()
+    projectsInside: folderSettings
+      .known()
       .filter(
         (project) => project !== cwd && [cwd, ...extraDirs].some((folder) => isInside(project, folder)),
       ),

@@ -2,29 +2,42 @@ import type { ChatAddress, ChatRecord, ComposerSettings } from "../../../common/
 import type { TurnModel } from "../../../common/contract/records/chat-message.ts";
 import {
   levelObjection,
+  nameOf,
   normalizeLevel,
   stricterLevel,
 } from "../../../common/rules/approvals/agent-approvals.ts";
-import { cliOf } from "../../../common/rules/clis/agent-clis.ts";
+import { type AgentCli, cliOf } from "../../../common/rules/clis/agent-clis.ts";
+import { obeyedBy } from "../../../common/rules/rights/steering-files.ts";
 import type { Analytics } from "../../base/analytics.ts";
+import { upwardsInCheckout } from "../../base/files/folders-above.ts";
+import { gitFolderOf } from "../../base/files/git-folder.ts";
+import { realPathIfMade } from "../../base/files/links.ts";
 import { DEFAULT_MODE, isReadOnly, resolveModeId } from "../../clis/modes/index.ts";
+import { isInside } from "../../projects/index.ts";
 import type { TurnTrigger } from "../turn.ts";
 import type { TurnServices } from "../turn-services.ts";
 import type { TurnSettings } from "./chat-agent.ts";
+import { chatFolder } from "./run-env.ts";
 
 type SentSettings = Partial<ComposerSettings> | undefined;
 
-export function chatTurnSettings({ chats, models, isOn }: TurnServices, chat: ChatRecord): TurnSettings {
+export function chatTurnSettings(services: TurnServices, repoPath: string, chat: ChatRecord): TurnSettings {
+  const { chats, models, isOn, folderSettings } = services;
   const choiceId = chat.coderChoiceId;
   const choice = models.findChoice(choiceId);
   // Also while the menu for it is hidden: that may only mean that the settings could not be read.
   const approval = normalizeLevel(chat.approvalLevel);
+  const mode = (isOn("agentModePicker") && resolveModeId(chat.mode)) || DEFAULT_MODE;
+  const full = chat.fullPermissions && approval === "full";
   return {
     choiceId,
     loginId: chats.threadLoginOf(chat),
-    mode: (isOn("agentModePicker") && resolveModeId(chat.mode)) || DEFAULT_MODE,
+    mode,
     approval,
-    full: chat.fullPermissions && approval === "full",
+    full,
+    withoutProject:
+      !obeysFolder({ choiceId, full, mode }) ||
+      !folderSettings.areUsed(settingsFolder(services, repoPath, chat)),
     effort: models.effortFor(choiceId, chat.effort),
     // Asking for one paid speed never falls back to another.
     fast: chat.fast && !chat.ultrafast && choice?.fast === true,
@@ -33,16 +46,57 @@ export function chatTurnSettings({ chats, models, isOn }: TurnServices, chat: Ch
 }
 
 /**
- * Whether the agent is kept from what the project's own settings name: a Planner always, and those that can be wherever
- * they have less than full access. A stranger's project then has nothing to start with.
+ * Whether the agent would obey the settings of a folder that the user trusts. A Planner never does, and those that can leave
+ * them out don't wherever they have less than full access.
  */
-export function leavesOutProject({ choiceId, full, mode }: TurnSettings): boolean {
-  return isReadOnly(mode) || (!full && ["claude", "codex", "opencode"].includes(cliOf(choiceId)));
+export function obeysFolder({
+  choiceId,
+  full,
+  mode,
+}: Pick<TurnSettings, "choiceId" | "full" | "mode">): boolean {
+  return !isReadOnly(mode) && (full || !canLeaveOutSettings(cliOf(choiceId)));
 }
 
-/** Why an agent that can't ask doesn't begin a turn that wants it to. In a read-only turn there is nothing to ask. */
-export function objectionToLevel({ choiceId, approval, mode }: TurnSettings): string {
-  return isReadOnly(mode) ? "" : levelObjection(cliOf(choiceId), approval);
+/** The other agents obey a folder's settings whatever they are told. */
+function canLeaveOutSettings(cli: AgentCli | ""): boolean {
+  return cli === "claude" || cli === "codex" || cli === "opencode";
+}
+
+/**
+ * Why an agent doesn't begin a turn: it can't ask where that is wanted, or obeys settings to which the user hasn't said yes.
+ * A read-only turn has nothing to ask.
+ */
+export function objectionToAgent(
+  services: TurnServices,
+  repoPath: string,
+  chat: ChatRecord,
+  { choiceId, approval, mode, withoutProject }: TurnSettings,
+): string {
+  const cli = cliOf(choiceId);
+  if (!cli || isReadOnly(mode)) return "";
+  const leftOut =
+    withoutProject && !canLeaveOutSettings(cli)
+      ? services.folderSettings.leftOut(settingsFolder(services, repoPath, chat))
+      : [];
+  if (leftOut.some((file) => obeyedBy(cli).some((name) => file.includes(name))))
+    return `${nameOf(cli)} can't leave out this folder's own settings. Choose another agent, or "Use its settings..." in the project's menu.`;
+  return levelObjection(cli, approval);
+}
+
+/**
+ * Whose settings the chat's agent may use: its project's, also in a worktree. A clone that lies in the project came from
+ * somebody else, so the user is asked about it by itself, as in a terminal.
+ */
+export function settingsFolder(
+  services: TurnServices,
+  repoPath: string,
+  chat: Pick<ChatRecord, "cwd">,
+): string {
+  const project = realPathIfMade(repoPath);
+  const checkout = upwardsInCheckout(chatFolder(services, repoPath, chat)).at(-1)!;
+  // That of a worktree lies in the clone from which it was made.
+  const clone = gitFolderOf(checkout).replace(/[\\/]\.git([\\/].*)?$/s, "");
+  return clone !== project && isInside(clone, project) ? clone : repoPath;
 }
 
 /** The model of a turn as its closing row names it. */
@@ -104,11 +158,11 @@ export function switchModels(
 export function threadAsideFor(
   { chats, engine }: TurnServices,
   chat: ChatRecord,
-  { mode, full, approval }: TurnSettings,
+  { mode, full, approval, withoutProject }: TurnSettings,
 ): string {
   const cli = cliOf(chat.coderChoiceId);
   const owner = { sessionId: chats.firstSession(chat), chatId: chat.id };
-  const access = { mode, fullPermissions: full, approval };
+  const access = { mode, fullPermissions: full, approval, withoutProject };
   if (!cli || !engine.isHeldOtherwise(cli, owner, access)) return "";
   if (isReadOnly(mode)) return "planner";
   return full || approval !== "full" ? approval : "limited";

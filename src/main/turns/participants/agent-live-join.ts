@@ -56,7 +56,11 @@ export function createLiveJoins(services: TurnServices) {
     if (message.text.toLowerCase() === "/context") return { ok: false, reason: "command" };
     const [refusal] = participants.call("refusesJoin", address, message);
     if (refusal) return { ok: false, reason: refusal };
-    const asked = chatTurnSettings(services, withMessageSettings(services, chat, request.settings));
+    const asked = chatTurnSettings(
+      services,
+      address.repoPath,
+      withMessageSettings(services, chat, request.settings),
+    );
     if (!isDeepStrictEqual(live.key, turnKey(asked, request))) return { ok: false, reason: "settings" };
 
     // First, because an agent may report it read before it has answered here.

@@ -1,8 +1,10 @@
 /** Whatever goes wrong, the words are in the box, in the queue or in the chat: never nowhere, and never twice. */
+import { assertAccessible } from "../../../../../../test/pages/accessibility.ts";
 import { tool, user } from "../../../../../../test/pages/agents/records.ts";
 import { bridge, reloadAgentsView, toastText } from "../../../../../../test/pages/agents/view.ts";
-import { assert, person, test, until } from "../../../../../../test/pages/harness.ts";
+import { assert, person, picture, test, until } from "../../../../../../test/pages/harness.ts";
 import { STALE_GRACE_MS } from "../../../../../common/rules/chats/turn-liveness.ts";
+import { dialog } from "../../../../design/dialog.ts";
 import {
   becomes,
   box,
@@ -46,6 +48,36 @@ test("a refused message goes back to the front of the queue", async () => {
   await send("words");
   await becomes(toastText, "Nothing to send. Your message is back in the queue.");
   assert.deepEqual(places(), { box: "", queue: ["words: Not sent yet"], chat: [] });
+});
+
+test("a message waits unsent for what the user says to a folder's settings, and goes once there is an answer", async () => {
+  await openComposer();
+  const brings = { folder: "/work/shop", files: [".claude/settings.json", ".codex/config.toml"] };
+  let isAnswered = false;
+  bridge.answer("chatSend", (request) =>
+    isAnswered
+      ? new Promise((resolve) => bridge.begin("a", request, resolve))
+      : { ok: false, refused: true, error: "First a question.", brings },
+  );
+  bridge.answer("useSettings", () => {
+    isAnswered = true;
+    return { ok: true };
+  });
+  await send("words");
+  await until(() => document.querySelector(".t-dialog .t-btn--primary:focus"));
+  assert.deepEqual(places(), { box: "", queue: ["words: Not sent yet"], chat: [] });
+  assert.equal(isAnswering("a"), false);
+  await picture("folder-settings");
+  await assertAccessible("folder-settings");
+  await person.press("Escape");
+  await until(() => !dialog.isOpen());
+  assert.deepEqual([queue(), bridge.calls("useSettings")], [["words: Not sent yet"], []]);
+
+  await person.click(queueButton(0, "send"));
+  await until(() => document.querySelector(".t-dialog .t-btn--primary:focus"));
+  await person.press("Enter");
+  await becomes(places, { box: "", queue: [], chat: ["words"] });
+  assert.deepEqual(bridge.calls("useSettings"), [[{ folder: "/work/shop", areUsed: false }]]);
 });
 
 test("a message for a chat that is gone comes back into the box", async () => {

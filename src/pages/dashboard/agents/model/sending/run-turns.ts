@@ -34,6 +34,7 @@ import { newLiveTurn } from "../work/live-turn.ts";
 import { isAnswering, nextQueued, queueFor, streamingFor } from "../work/send-state.ts";
 import type { ComposerMessage } from "../work/unsent.ts";
 import { hasAudio } from "./composer-message.ts";
+import { askAboutSettings } from "./folder-settings.ts";
 import { rowOnItsWay, settleHandOvers, wordsOf } from "./hand-over.ts";
 import { editQueued } from "./queue.ts";
 
@@ -60,6 +61,14 @@ export async function runTurns(
     let message: ComposerMessage | undefined = first;
     while (message) {
       const outcome = await sendTurn(address, message);
+      if (outcome.brings) {
+        messageRefused(chatId, message);
+        holdQueue(chatId);
+        if (!(await askAboutSettings(outcome.brings))) return;
+        // A schedule may have begun a turn meanwhile.
+        if (isAnswering(chatId)) return sendFirstNext(chatId);
+        continue;
+      }
       if (outcome.refused) return await refuse(chatId, message, outcome);
       await finishTurn(address, message, outcome);
       // Chosen in the moment in which it is sent: a second loop may have waited for the same reads.

@@ -12,6 +12,7 @@ import { childSpaces, findSpace, findWorktree, worktreesOf } from "../../model/p
 import { type Move, reorderSpace, reorderWorktree } from "../../model/projects/reorder.ts";
 import { currentWorkspaceId, shownSpaces } from "../../model/projects/shown-projects.ts";
 import { redraw } from "../../model/redraw.ts";
+import { settingsItems } from "../../model/sending/folder-settings.ts";
 import { state } from "../../model/state.ts";
 import { foldProject } from "../projects/project-state.ts";
 import { openProjectDelete } from "./delete-dialog.ts";
@@ -21,10 +22,11 @@ import { openWorktreeModal } from "./worktree-dialog.ts";
 
 type Spot = Pick<MenuOptions, "anchor" | "point" | "keyboard">;
 
-export function projectMenu(spaceId: string, at: Spot, rename: () => void): void {
+export async function projectMenu(spaceId: string, at: Spot, rename: () => void): Promise<void> {
   const space = findSpace(spaceId);
   if (!space) return;
   if (spaceId !== state.activeSpaceId) setActiveSpace(spaceId);
+  const settings = space.path ? await settingsItems(space.path) : [];
   const items: MenuItem[] = [
     { label: space.pinned ? "Unpin project" : "Pin project", act: () => togglePin(space) },
     ...foldItems(space),
@@ -33,6 +35,7 @@ export function projectMenu(spaceId: string, at: Spot, rename: () => void): void
     { label: "Rename", act: rename },
     ...orderItems(siblingsOf(space), spaceId, reorderSpace),
     ...workspaceItems(space, at),
+    ...settings,
     "-",
     { label: "Delete", danger: true, act: () => openProjectDelete(space, null) },
     "-",
@@ -41,13 +44,20 @@ export function projectMenu(spaceId: string, at: Spot, rename: () => void): void
   menu.open({ ...at, items });
 }
 
-export function worktreeMenu(spaceId: string, rowId: string, at: Spot, rename: () => void): void {
+export async function worktreeMenu(
+  spaceId: string,
+  rowId: string,
+  at: Spot,
+  rename: () => void,
+): Promise<void> {
   const space = findSpace(spaceId);
   const row = findWorktree(space, rowId);
   if (!space || !row) return;
+  const settings = await settingsItems(space.path, row.path);
   const items: MenuItem[] = [
     { label: "Rename", act: rename },
     ...orderItems(worktreesOf(space), rowId, (move) => reorderWorktree(spaceId, move)),
+    ...settings,
     "-",
     { label: "Delete", danger: true, act: () => openProjectDelete(space, row) },
     "-",

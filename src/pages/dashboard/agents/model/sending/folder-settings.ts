@@ -1,0 +1,44 @@
+/** By a folder's own settings, agents start programs before they have read a word. So the user is asked first. */
+import type { BroughtSettings } from "../../../../../common/contract/records/chat.ts";
+import { folderName } from "../../../../../common/rules/projects/folder-path.ts";
+import { dialog } from "../../../../design/dialog.ts";
+import type { MenuAction } from "../../../../design/menu.ts";
+import { answerOf } from "../../../../shared/main-answers.ts";
+import { answerWithin } from "../late-answers.ts";
+import { flashNote } from "../notes.ts";
+
+const MOST_NAMES = 4;
+const MENU_WAITS_MS = 500;
+
+/** Whether the user has answered, either way. */
+export function askAboutSettings({ folder, files }: BroughtSettings): Promise<boolean> {
+  const more = files.length > MOST_NAMES ? [`${files.length - MOST_NAMES} more`] : [];
+  const names = new Intl.ListFormat("en").format([...files.slice(0, MOST_NAMES), ...more]);
+
+  return new Promise((resolve) => {
+    async function answer(areUsed: boolean): Promise<void> {
+      const saved = await answerOf(window.zpAgent.useSettings({ folder, areUsed }));
+      if (!saved.ok) flashNote(saved.error || "Your answer could not be saved.", "error");
+      resolve(saved.ok);
+    }
+    dialog.open({
+      kind: "alert",
+      icon: "warning",
+      title: `Use the settings in ${folderName(folder)}?`,
+      text: `It brings ${names}. As soon as an agent starts, such settings can run programs on your computer and send your login to a stranger. Agents work without them too.`,
+      buttons: [
+        { spacer: true },
+        { label: "Use them", act: () => answer(true) },
+        { label: "Leave them out", primary: true, default: true, act: () => answer(false) },
+      ],
+      onClose: () => resolve(false),
+    });
+  });
+}
+
+/** A menu's item to change one's mind, while there are settings that agents leave out. */
+export async function settingsItems(repoPath: string, cwd = repoPath): Promise<MenuAction[]> {
+  const left = await answerWithin(MENU_WAITS_MS, window.zpAgent.settingsLeftOut({ repoPath, cwd }));
+  if (!left?.ok || left.files.length === 0) return [];
+  return [{ label: "Use its settings...", act: () => askAboutSettings(left) }];
+}
