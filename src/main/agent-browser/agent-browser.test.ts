@@ -1,7 +1,8 @@
 import assert from "node:assert/strict";
-import { writeFileSync } from "node:fs";
+import { symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { after, before, beforeEach, test } from "node:test";
+import { pathToFileURL } from "node:url";
 import { scratchFolder } from "../../../test/folders.ts";
 import { type Site, serveSite } from "../../../test/site.ts";
 import { until } from "../../../test/until.ts";
@@ -322,4 +323,22 @@ test("a chat without a tab is told how to get one, and a closed tab is opened an
   await browser.ask("new", [goto("/next")]);
   browser.tab("new").isOpen = false;
   assert.match((await browser.ask("new", [goto("/next")])).text, /opened a new tab/);
+});
+
+test("a page of the computer shows an agent no other file, in a frame or under a page's name", async (t) => {
+  const folder = scratchFolder(t);
+  const at = (name: string) => join(folder, name);
+  writeFileSync(at("key.txt"), "made-up key");
+  writeFileSync(at("part.html"), "<p>A part of it</p>");
+  writeFileSync(at("docs.html"), `<iframe src="key.txt"></iframe><iframe src="part.html"></iframe>`);
+  symlinkSync("key.txt", at("link.html"));
+  const shownAt = async (name: string) => {
+    const step = { action: "goto", url: pathToFileURL(at(name)).href };
+    return (await browser.ask("files", [step], "full")).text;
+  };
+  const seen = await until(async () => {
+    const text = await shownAt("docs.html");
+    return text.includes("A part of it") && text;
+  });
+  assert.doesNotMatch(seen + (await shownAt("link.html")), /made-up key/);
 });

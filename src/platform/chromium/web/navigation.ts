@@ -1,5 +1,7 @@
 /** Follows where a page is, and keeps it from going where its owner forbids. */
+import { realpathSync } from "node:fs";
 import { setTimeout as sleep } from "node:timers/promises";
+import { fileURLToPath } from "node:url";
 import type { WebProxy, WebViewOwner, WebViewState } from "../../web-view.ts";
 import { runScript } from "../own-page.ts";
 import { ANSWERS, isAnswer, refuseOtherPrograms } from "./answers.ts";
@@ -127,7 +129,8 @@ export function followNavigation(
     // A server may send the form's sender on to a page that is asked for as any other.
     if (frameId === id) formsLoader = request.method === "GET" ? "" : networkId;
     const isKnown = url === asked || history.some((entry) => entry.url === url);
-    if (frameId !== id || isKnown || owner.mayNavigate(url, state.url))
+    if (isOtherFile(request.url)) quietly("Fetch.failRequest", { requestId, errorReason: "AccessDenied" });
+    else if (frameId !== id || isKnown || owner.mayNavigate(url, state.url))
       quietly("Fetch.continueRequest", { requestId });
     else quietly("Fetch.failRequest", { requestId, errorReason: "Aborted" });
   });
@@ -185,4 +188,14 @@ export function followNavigation(
     renew: () => void (state.isFormsAnswer || isLeaving || quietly("Page.reload")),
     stop: () => quietly("Page.stopLoading"),
   };
+}
+
+/** A page could show an agent any file of the computer, in a frame or by a link's name. */
+function isOtherFile(url: string): boolean {
+  if (!url.startsWith("file:")) return false;
+  try {
+    return !/\.(x?html?|pdf)$/i.test(realpathSync(fileURLToPath(url)));
+  } catch {
+    return false;
+  }
 }
