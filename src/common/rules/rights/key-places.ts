@@ -4,7 +4,16 @@
  */
 export const KEY_PLACES: readonly string[] = [
   ...[".ssh", ".gnupg", ".aws", ".azure", ".kube", ".docker", ".config/gcloud", ".config/gh"],
-  ...[".netrc", ".git-credentials", ".codex/auth.json", ".claude/.credentials.json"],
+  ...[
+    ".netrc",
+    ".npmrc",
+    ".pypirc",
+    ".pgpass",
+    ".vault-token",
+    ".git-credentials",
+    ".codex/auth.json",
+    ".claude/.credentials.json",
+  ],
   ...[".claude.json", ".local/share/opencode/auth.json", ".config/muse/auth.json"],
   ...[".kimi-code/credentials", ".gemini/antigravity-cli/antigravity-oauth-token"],
 ];

@@ -98,7 +98,7 @@ export async function opencodeEnv(setup: TurnSetup): Promise<Environment> {
     throw new Error(
       `OpenCode reads without a question all that Git counts to a project, and here that is ${seen.beyond}. So it works here only with full access. Choose another agent, or give this project a Git repository of its own.`,
     );
-  const link = linkTo([...keyPlaces(home), realPathIfMade(services.dataDir)], seen);
+  const link = linkTo([...keyPlaces(home), realPathIfMade(services.dataDir), "/proc"], seen);
   if (link)
     throw new Error(
       `OpenCode reads without a question whatever a project's links lead to, and ${link} leads to where keys or logins lie. So it works here only with full access. Choose another agent, or take that link away.`,

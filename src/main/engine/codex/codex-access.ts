@@ -36,6 +36,8 @@ import { isSeeming } from "./seeming-files.ts";
 const READS = ":read-only";
 const WRITES = ":workspace";
 const PLANS = "tamsel-planner";
+const HIDDEN =
+  " Your sandbox hides keys and logins, such as ~/.ssh. There, a file that seems to be missing may exist.";
 const WORKS = "tamsel";
 /** What these two open, but for the whole disk, which they let be read. */
 const OPENED: Record<string, Fields> = {
@@ -70,7 +72,7 @@ export async function codexStartFacts(setup: TurnSetup): Promise<StartFacts> {
   const missing = Object.keys(limits.filesystem ?? {}).filter((path) => !entryAt(path) || isSeeming(path));
   // Elsewhere than on Linux nobody else sees them.
   if (services.shell.os === "linux") services.seemingFiles.hold(missing);
-  const place = `You work in ${foldersOf(settings).join(", ")}. Today is ${new Date(services.clock.now()).toDateString()}.`;
+  const place = `You work in ${foldersOf(settings).join(", ")}. Today is ${new Date(services.clock.now()).toDateString()}.${services.shell.os === "linux" ? HIDDEN : ""}`;
   const words = [place, projectWords(settings, config), wordsOn(missing)].filter(Boolean).join("\n\n");
   return { config, words, sandbox: withoutKeys(limits, setup) };
 }

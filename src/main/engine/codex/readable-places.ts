@@ -31,12 +31,12 @@ export function closedPlaces({ services, env }: TurnSetup): string[] {
   return [...keys, ...logins, services.dataDir].filter(holdsSecrets).map(realPathIfMade);
 }
 
-/** GitHub's program leaves its token to the system's keyring where there is one, and closing its folder costs many entries. */
+/** These two are closed only with a token in them: commands need what else npm is told, and GitHub's program may keep its own elsewhere. */
 function holdsSecrets(path: string): boolean {
-  const isGitHubs = path.endsWith(join(".config", "gh"));
-  return isGitHubs
-    ? readSmallFile(join(path, "hosts.yml"))?.includes("oauth_token") === true
-    : existsSync(path);
+  const holds = (file: string, word: string) => readSmallFile(file)?.includes(word) === true;
+  if (path.endsWith(".npmrc")) return holds(path, "_auth") || holds(path, "_password");
+  if (path.endsWith(join(".config", "gh"))) return holds(join(path, "hosts.yml"), "oauth_token");
+  return existsSync(path);
 }
 
 /** Of the `further` folders, one with something closed in it is opened no wider than all others. */
