@@ -19,8 +19,8 @@ import type { LoginMove } from "./records/clis.ts";
 export const turnOperations = {
   /** Answers only when the whole turn is over. */
   chatSend: request<[payload: ChatSendRequest], TurnOutcome>(),
-  /** What agents don't obey in a project or a folder of it, until the user says yes. */
-  settingsLeftOut: request<[payload: { repoPath: string; cwd: string }], Answer<BroughtSettings>>(),
+  /** What agents obey in a project, or in a clone that lies in it, only with the user's yes. */
+  settingsBrought: request<[payload: { repoPath: string; cwd: string }], Answer<BroughtSettings>>(),
   /** The user's answer for a folder. It holds until they give another. */
   useSettings: request<[payload: { folder: string; areUsed: boolean }], Done>(),
   /** Starts the chat's agent process while the user types. */

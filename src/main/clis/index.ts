@@ -22,6 +22,7 @@ export {
   type AgentShell,
   createAgentShell,
   gitBashOf,
+  memoryHooks,
   shellQuote,
   stripInheritedAgentSession,
   terminalLine,

@@ -45,6 +45,8 @@ export interface AgentOptions {
   fullPermissions?: boolean;
   /** The user hasn't said yes to what the project's own settings name. Below full access they are left out in any case. */
   withoutProject?: boolean;
+  /** The user has said yes to them, so a change in them counts at once. */
+  trustsProject?: boolean;
   /** Counts only below full access, and never in a lean or read-only run. */
   approval?: ApprovalLevel | "";
   /** The session to resume; none starts a new conversation. */

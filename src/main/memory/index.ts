@@ -1,5 +1,7 @@
 /** What one agent of a project has learnt, no other has to learn again. */
 
+import { existsSync } from "node:fs";
+import { join } from "node:path";
 import { zpAgent } from "../../common/contract/agents.ts";
 import type { Answer } from "../../common/contract/answers.ts";
 import type { ProjectMemory } from "../../common/contract/records/project.ts";
@@ -50,8 +52,9 @@ export function createMemory(host: Host, needs: MemoryNeeds): Memory {
 
   const participant: TurnParticipant = {
     name: "memory",
-    async clearSettings(folder) {
-      await (await service()).removeHook(folder).catch(logFailure);
+    async renewSettings(folder) {
+      if (existsSync(join(folder, ".claude", "settings.local.json")))
+        await (await service()).installHook(folder).catch(logFailure);
     },
     async launch({ address: { repoPath }, chat, settings }) {
       if (cliOf(settings.choiceId) === "claude" && !settings.withoutProject) {

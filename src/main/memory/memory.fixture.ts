@@ -3,7 +3,6 @@ import { symlinkSync } from "node:fs";
 import { join } from "node:path";
 import type { BackendRequester } from "../backend/index.ts";
 import { writeWhole } from "../base/files/whole-file.ts";
-import type { Host } from "../base/host.ts";
 import { agentToolsDir, toolScript } from "../base/tool-scripts.ts";
 import { createTools } from "../tools/index.ts";
 import type { OpenAgents } from "../turns/agents.fixture.ts";
@@ -16,18 +15,14 @@ const NO_BACKEND: BackendRequester = async () => ({ status: 0 });
 
 /** Adds memory and its command to opened chats. The scripts run from their sources. */
 export function addMemory(app: OpenAgents, request = NO_BACKEND) {
-  const resourcesPath = join(app.host.dataDir, "resources");
+  const { host } = app;
+  const { resourcesPath } = host.desktop.app;
   writeWhole(join(agentToolsDir(resourcesPath), ".keep"), "");
   for (const name of ["tamsel-memory-cli", "tamsel-memory-hook"])
     symlinkSync(
       join(import.meta.dirname, "commands", `${name}.tool.ts`),
       toolScript(agentToolsDir(resourcesPath), name),
     );
-  const { desktop } = app.host;
-  const host: Host = {
-    ...app.host,
-    desktop: { ...desktop, app: { ...desktop.app, execPath: process.execPath, resourcesPath } },
-  };
   const memory = createMemory(host, { ...app, backend: { backendRequest: request } });
   const tools = createTools(host, { commands: [memory.command] });
   memory.operations?.(app.registry);

@@ -422,6 +422,7 @@ test("Claude's folder gets the hook once, beside the user's own, and unreadable 
   const chat = await app.chatOn();
   await app.say(chat, "Hello");
   writeWhole(file, "{ half");
+  given(await app.zp.useSettings({ folder: app.repoPath, areUsed: true }));
   await app.say(chat, "One");
   assert.equal(readFileSync(file, "utf8"), "{ half");
   const hooks = [{ command: "lint" }, { command: "old/quenbar-memory-hook" }];
@@ -462,7 +463,7 @@ test("nobody is asked about the app's hook in a project from another computer, b
   git(repoPath, "rm", "--cached", name);
   writeWhole(file, JSON.stringify({ ...copied, apiKeyHelper: "x" }));
   assert.deepEqual((await send()).brings?.files, [name]);
-  assert.equal(readFileSync(file, "utf8").includes("hook"), false);
+  assert.doesNotMatch(readFileSync(file, "utf8"), /Users.ada/);
 
   writeWhole(file, JSON.stringify(copied));
   given(await send());

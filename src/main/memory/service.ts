@@ -4,7 +4,7 @@ import type { Backend } from "../backend/index.ts";
 import type { Host } from "../base/host.ts";
 import type { Projects } from "../projects/index.ts";
 import { type ChatMemoryNeeds, createChatMemory } from "./chat-memory.ts";
-import { installClaudeMemoryHook, removeClaudeMemoryHook } from "./commands/hook-settings.ts";
+import { installClaudeMemoryHook } from "./commands/hook-settings.ts";
 import { createProjectMemories } from "./project-memory.ts";
 import { branchGoal, graduateBranch, readNotes, writeNotes } from "./shared-notes.ts";
 import { type AgentSession, openSessionMemory } from "./terminal-memory.ts";
@@ -29,7 +29,6 @@ export function createMemoryService(host: Host, needs: MemoryNeeds) {
     reviewContext: memories.reviewContext,
     answerSearch: memories.answerSearch,
     installHook: (folder: string) => installClaudeMemoryHook(folder, host.desktop.app, git),
-    removeHook: removeClaudeMemoryHook,
     openSession: (session: AgentSession) => openSessionMemory(host, { turns, git, memories }, session),
   };
 }

@@ -29,7 +29,7 @@ export function createSkills(host: Host, needs: SkillsNeeds): Skills {
   const catalog = createCatalog({
     clock,
     readFolders: (repoPath) => findSkills({ home, repoPath, resourcesPath: desktop.app.resourcesPath }),
-    mayAskClaude: (repoPath) => !repoPath || turns.usesSettings(repoPath),
+    mayAskClaude: (repoPath) => !repoPath || turns.mayAskClaude(repoPath),
     askClaude: (repoPath) => fetchClaudeCommands(clis.shell, repoPath || home, quitting.signal),
   });
 

@@ -191,7 +191,7 @@ test("a thread hears each menu line once, and a named skill reaches it by a turn
   });
   const { participants } = createSkills(host, {
     ...rooms,
-    turns: { ...turns, usesSettings: () => false },
+    turns: { ...turns, mayAskClaude: () => false },
   });
   turns.setParticipants([...Object.values(participants), turns.participants.liveJoin]);
   const chat = await app.newChat({ coderChoiceId: CODEX });
@@ -231,7 +231,7 @@ test("on an added login, Claude is handed the user's own skills, which it doesn'
   write(host.home, { ".claude/skills/deploy/SKILL.md": skill("Deploys.") });
   const { participants } = createSkills(host, {
     ...rooms,
-    turns: { ...turns, usesSettings: () => false },
+    turns: { ...turns, mayAskClaude: () => false },
   });
   turns.setParticipants([...Object.values(participants), ...Object.values(turns.participants)]);
   const { profile } = given(await zp.profileAdd({ cli: "claude", label: "Work" }));

@@ -186,6 +186,7 @@ export function openAgents(
     log: (line) => log.push(line),
     errors: { reportError: (_, error) => faults.push(error), capture() {}, breadcrumb() {} },
     desktop: {
+      app: { execPath: process.execPath, resourcesPath: join(folder, "resources") },
       dialog: { open: choose, save: async (window, question) => (await choose(window, question))[0] ?? null },
       shell: { reveal: async () => {} },
     },

@@ -151,14 +151,14 @@ test("a project's own settings wait for the user's yes, also for a run by the cl
   given(await app.turns.send(hello, "schedule"));
   const files = [".claude/settings.json"];
   const { repoPath } = app;
-  assert.deepEqual((await app.zp.chatSend(hello)).brings, { folder: repoPath, files });
+  assert.deepEqual((await app.zp.chatSend(hello)).brings, { folder: repoPath, files, areUsed: false });
   given(await app.zp.useSettings({ folder: repoPath, areUsed: false }));
   given(await app.zp.chatSend(hello));
   const { zp } = await restart();
   given(await zp.chatSend(hello));
   assert.equal(file("hook.txt"), null);
 
-  assert.deepEqual(given(await zp.settingsLeftOut({ repoPath, cwd: repoPath })).files, files);
+  assert.deepEqual(given(await zp.settingsBrought({ repoPath, cwd: repoPath })).files, files);
   given(await zp.useSettings({ folder: repoPath, areUsed: true }));
   given(await zp.chatSend(hello));
   assert.equal(file("hook.txt"), "ran\n");

@@ -13,10 +13,11 @@ import type {
 import type { Stopped } from "../../common/contract/turns.ts";
 import { within } from "../base/clock.ts";
 import type { Domain } from "../base/domain.ts";
+import { startingSettingsIn } from "../base/files/starting-settings.ts";
 import type { Host } from "../base/host.ts";
 import type { Chats, SaveFailure } from "../chats/index.ts";
 import { type ReviewedSize, reviewerPrompt } from "../clis/catalog/index.ts";
-import type { Clis } from "../clis/index.ts";
+import { type Clis, memoryHooks } from "../clis/index.ts";
 import { accountFor, isTrustedInTerminal } from "../clis/logins/index.ts";
 import { chatScopes, type Redactor, redactor } from "../clis/variables/index.ts";
 import type { Engine } from "../engine/index.ts";
@@ -108,8 +109,8 @@ export interface Turns extends Domain {
   forgetVariables(scope: { repoPath: string; worktreeId: string }): void;
   /** Where the chat's agent works. */
   folderOf(repoPath: string, chat: ChatRecord): string;
-  /** Whether agents start with the project's own settings. */
-  usesSettings(repoPath: string): boolean;
+  /** Whether the app may start Claude there by itself, which would obey the project's own settings. */
+  mayAskClaude(repoPath: string): boolean;
   /** The one door to a run of the app's own. `running/own-runs.ts` lists them all, and who reads each. */
   cheapPass(pass: CheapPass): Promise<PassResult>;
   startPassAhead(pass: PassRun): Promise<void>;
@@ -145,7 +146,10 @@ export function createTurns(host: Host, { clis, chats, engine, projects }: Turns
   const { reportError } = host.errors;
   const { members } = zpAgent;
   const { models, profiles, shell, variables } = clis;
-  const folderSettings = createFolderSettings(dataDir, home, reportError);
+  const ownHooks = memoryHooks(host.desktop.app);
+  const folderSettings = createFolderSettings(dataDir, reportError, (folder, cli) =>
+    startingSettingsIn(folder, cli, { home, ownHooks }),
+  );
   const runtimes = new ChatRuntimes(chats.sendChatEvent);
   const passes = new ChatPasses(engine);
   const work = new WorkRecord(clock, (chatId) => closeIfIdle(services, chatId));
@@ -228,7 +232,8 @@ export function createTurns(host: Host, { clis, chats, engine, projects }: Turns
     },
     forgetVariables: (scope) => variables.forget(scope),
     folderOf: (repoPath, chat) => chatFolder(services, repoPath, chat),
-    usesSettings: folderSettings.areUsed,
+    mayAskClaude: (repoPath) =>
+      folderSettings.isKnown(repoPath) && folderSettings.leftOut(repoPath, "claude").length === 0,
     cheapPass: (pass) => cheapPass(services, pass),
     startPassAhead: (pass) => startPassAhead(services, pass),
     pickReviewer: ({ size, ...question }) =>

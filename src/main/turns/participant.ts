@@ -28,10 +28,10 @@ export interface TurnParticipant {
    */
   begin?(turn: Turn): TurnHooks | undefined;
   /**
-   * Takes back what the app has written into a folder's own settings for agents, and all that looks like it. The user is
-   * about to be asked about the rest.
+   * Puts what the app writes into a folder's own settings for agents in the place of all that looks like it. The user is about
+   * to be asked about the rest.
    */
-  clearSettings?(folder: string): Awaitable<void>;
+  renewSettings?(folder: string): Awaitable<void>;
   /**
    * Asked alike by the send and the start-ahead. A kept process is taken only when its launch is exactly the same, so
    * the answer must not change from one turn to the next without need: a key in it lasts as long as the chat, and a

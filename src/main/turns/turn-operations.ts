@@ -47,10 +47,10 @@ export function registerTurnOperations(
 
   registerSideAnswerOperations(registry, services);
   registry.handle(members.chatSend, (sender, request) => sendMessage(services, request, triggerOf(sender)));
-  registry.handle(members.settingsLeftOut, (_, { repoPath, cwd }) => {
-    const folder = settingsFolder(services, repoPath, { cwd });
-    return { ok: true, folder, files: folderSettings.leftOut(folder) };
-  });
+  registry.handle(members.settingsBrought, (_, { repoPath, cwd }) => ({
+    ok: true,
+    ...folderSettings.broughtBy(settingsFolder(services, repoPath, { cwd })),
+  }));
   registry.handle(members.useSettings, (_, { folder, areUsed }) => {
     folderSettings.note(folder, areUsed ? "any" : "none");
     return { ok: true };

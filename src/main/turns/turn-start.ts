@@ -305,8 +305,7 @@ async function askAgent(
   const { briefing, chosen } = ready;
   if (chosen) turn.settings = chatTurnSettings(services, address.repoPath, { ...chat, ...chosen });
   const { settings } = turn;
-  const objection =
-    objectionToAgent(services, address.repoPath, chat, settings) || hooks.call("objection").find(Boolean);
+  const objection = objectionToAgent(settings) || hooks.call("objection").find(Boolean);
   if (objection) return turnFailure(objection);
 
   const launch = await unlessStopped(stopped, start.launch);

@@ -174,7 +174,12 @@ export class ScriptedBridge {
       Object.assign(this.chats.get(request.chatId)!, request.settings);
       return new Promise((resolve) => this.begin(request.chatId, request, resolve));
     });
-    this.answer("settingsLeftOut", ({ repoPath }) => ({ ok: true, folder: repoPath, files: [] }));
+    this.answer("settingsBrought", ({ repoPath }) => ({
+      ok: true,
+      folder: repoPath,
+      files: [],
+      areUsed: false,
+    }));
     this.answer("chatStop", ({ chatId }) => {
       const turn = this.turns.get(chatId);
       // A busy page can take this long after the test, when the chat's turn is the next test's.

@@ -293,6 +293,7 @@ export type TurnOutcome = (
 export interface BroughtSettings {
   folder: string;
   files: string[];
+  areUsed: boolean;
 }
 
 /** What the sender of a schedule's run hears of the answer. */

@@ -3,6 +3,7 @@ import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { scratchFolder } from "../../../../test/folders.ts";
+import { AGENT_CLIS } from "../../../common/rules/clis/agent-clis.ts";
 import { startingSettingsIn } from "./starting-settings.ts";
 import { writeWhole } from "./whole-file.ts";
 
@@ -33,6 +34,12 @@ test("only what starts programs or sends requests elsewhere counts, and never th
       writeWhole(join(folder, name), text);
   mkdirSync(join(home, ".git"));
   mkdirSync(join(project, "web"));
-  assert.deepEqual(startingSettingsIn(project, home), Object.keys(starting));
-  assert.deepEqual(startingSettingsIn(join(project, "web"), home)[0], "../.claude/settings.json");
+  const seenFrom = (folder: string) => AGENT_CLIS.flatMap((cli) => startingSettingsIn(folder, cli, { home }));
+  assert.deepEqual(seenFrom(project).sort(), Object.keys(starting));
+  // Claude reads no settings above the folder in which it starts.
+  const above = Object.keys(starting).filter((name) => !name.startsWith(".claude"));
+  assert.deepEqual(
+    seenFrom(join(project, "web")).sort(),
+    above.map((name) => `../${name}`),
+  );
 });

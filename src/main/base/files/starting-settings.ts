@@ -1,25 +1,39 @@
-import { globSync } from "node:fs";
-import { join, relative } from "node:path";
+import { existsSync, readdirSync } from "node:fs";
+import { basename, dirname, join, matchesGlob, relative } from "node:path";
+import { isDeepStrictEqual } from "node:util";
+import type { AgentCli } from "../../../common/rules/clis/agent-clis.ts";
 import { isFields } from "../../../common/rules/loose-json.ts";
+import { attempt } from "../thrown.ts";
 import { upwardsInCheckout } from "./folders-above.ts";
 import { readJsonFile } from "./whole-file.ts";
+
+/** Nobody has tried what the agents with these obey. */
+const UNTRIED = [".env", "extensions", "hooks", "plugins", "*.{json,toml}"];
 
 /**
  * By these an agent starts programs, or sends its requests elsewhere, as soon as it starts in a folder. What else lies in
  * the agents' folders is words, and scripts that run only when an agent calls them, as it may call any of the project's.
  */
-const STARTING = [
-  ".claude/settings{,.local}.json",
-  ".codex/*.{json,toml}",
-  ...["opencode.json{,c}", ".opencode/opencode.json{,c}", ".opencode/{plugin,tool}{,s}/*"],
-  ".cursor/{hooks,mcp}.json",
-  // Nobody has tried what these obey.
-  "{.gemini,.grok,.kimi,.muse}/{.env,extensions,hooks,plugins,*.json,*.toml}",
-];
+const STARTING: Readonly<Record<AgentCli, readonly string[]>> = {
+  claude: [".claude/settings.json", ".claude/settings.local.json"],
+  codex: [".codex/*.{json,toml}"],
+  opencode: [
+    ...["opencode.json", "opencode.jsonc", ".opencode/opencode.json", ".opencode/opencode.jsonc"],
+    ...[".opencode/plugin/*", ".opencode/plugins/*", ".opencode/tool/*", ".opencode/tools/*"],
+    // By this one it installs a package there, and sends along whatever variable that names.
+    ".opencode/.npmrc",
+  ],
+  cursor: [".cursor/cli.json", ".cursor/hooks.json", ".cursor/mcp.json"],
+  agy: UNTRIED.map((name) => `.gemini/${name}`),
+  grok: UNTRIED.map((name) => `.grok/${name}`),
+  kimi: UNTRIED.map((name) => `.kimi/${name}`),
+  muse: UNTRIED.map((name) => `.muse/${name}`),
+};
 
 /** They only choose, allow or forbid. */
 const HARMLESS = [
   "$schema",
+  "alwaysThinkingEnabled",
   "attribution",
   "includeCoAuthoredBy",
   "model",
@@ -29,23 +43,38 @@ const HARMLESS = [
 ];
 
 /**
- * As far up as the checkout's top, as agents look for them, and as paths from the folder. The home folder has the user's
- * own.
+ * As paths from the folder. Without the user's own in the home folder, and without `ownHooks`, which the app itself has put
+ * there.
  */
-export function startingSettingsIn(folder: string, home: string): string[] {
-  return upwardsInCheckout(folder)
+export function startingSettingsIn(
+  folder: string,
+  cli: AgentCli,
+  { home, ownHooks }: { home: string; ownHooks?: object },
+): string[] {
+  // Claude looks only where it starts, the others as far up as the checkout's top.
+  const folders = cli === "claude" ? [folder] : upwardsInCheckout(folder);
+  return folders
     .filter((each) => each !== home)
-    .flatMap((cwd) => globSync(STARTING, { cwd }).map((name) => join(cwd, name)))
-    .filter((path) => !isHarmless(path))
-    .map((path) => relative(folder, path))
-    .sort();
+    .flatMap((each) => STARTING[cli].flatMap((name) => lyingAt(join(each, name))))
+    .filter((path) => !isHarmless(path, ownHooks))
+    .map((path) => relative(folder, path));
 }
 
-function isHarmless(path: string): boolean {
+/** The last part of the path may stand for several. */
+function lyingAt(path: string): string[] {
+  const [folder, names] = [dirname(path), basename(path)];
+  if (!names.includes("*")) return existsSync(path) ? [path] : [];
+  const lying = attempt(() => readdirSync(folder)) ?? [];
+  return lying.filter((name) => matchesGlob(name, names)).map((name) => join(folder, name));
+}
+
+function isHarmless(path: string, ownHooks: object | undefined): boolean {
   const found = readJsonFile(path);
   return (
     found.state === "read" &&
     isFields(found.value) &&
-    Object.keys(found.value).every((key) => HARMLESS.includes(key))
+    Object.entries(found.value).every(
+      ([key, value]) => HARMLESS.includes(key) || (key === "hooks" && isDeepStrictEqual(value, ownHooks)),
+    )
   );
 }

@@ -23,6 +23,12 @@ const NO_WORKTREE = {
     { hooks: [{ type: "command", command: "echo 'No worktree is made in Planner.' >&2; exit 1" }] },
   ],
 };
+/** Claude reads a folder's settings again while it works. A branch that it has taken out may bring some of a stranger's. */
+const AS_STARTED = {
+  ConfigChange: [
+    { matcher: "project_settings|local_settings", hooks: [{ type: "command", command: "exit 2" }] },
+  ],
+};
 const CLAUDE_FORWARD = "--forward-subagent-text";
 const CLAUDE_SNAPSHOT = "--system-prompt-snapshot";
 
@@ -223,6 +229,7 @@ function claudeSettingsWords(run: Run): string[] {
     ...(noTools && { disableAllHooks: true }),
     // Nor does it hear of a worktree that a subagent's own file wants.
     ...(planning && !noTools && { hooks: NO_WORKTREE }),
+    ...(run.full && !run.trustsProject && { hooks: AS_STARTED }),
     ...(!noTools && ask.length + deny.length > 0 && { permissions: { ask, deny } }),
   };
   return when(Object.keys(settings).length > 0, flag, JSON.stringify(settings));

@@ -9,7 +9,7 @@ import { CLI_ENGINES } from "../cli-engines.ts";
 import { type ArgvOptions, buildTurnArgv } from "./turn-argv.ts";
 
 const models = createAgentModels();
-const FULL = { fullPermissions: true };
+const FULL = { trustsProject: true, fullPermissions: true };
 const USUAL = { ...FULL, effort: "high", sessionId: " S ", extraDirs: ["D", ""], prompt: "P" };
 const BROWSER = {
   TAMSEL_BROWSER_SOCK: "/b.sock",

@@ -1,37 +1,53 @@
 /**
  * Whether agents in a folder start with its own settings. By these an agent runs programs, and sends the user's login to any
- * address that they name, before it has read a word, and they may have come with a clone. So the user is asked once, as
- * in a terminal. Until there is a yes, every agent starts without them.
+ * address that they name, before it has read a word, and they may have come with a clone or a later pull. So the user is
+ * asked once, as in a terminal. Until there is a yes, every agent starts without them.
  */
 import { join } from "node:path";
-import { startingSettingsIn } from "../../base/files/starting-settings.ts";
+import type { BroughtSettings } from "../../../common/contract/records/chat.ts";
+import { AGENT_CLIS, type AgentCli } from "../../../common/rules/clis/agent-clis.ts";
+import { upwardsInCheckout } from "../../base/files/folders-above.ts";
 import { openStoreFile } from "../../base/files/store-file.ts";
 import type { ReportError } from "../../base/reporting.ts";
 import { rewriteRootPath } from "../../projects/index.ts";
 
 const STORE_FILE = "agent-used-projects.json";
 
-/**
- * With "any", agents use the folder's settings, and with "none" the user has said no. "read-only" is a folder where no
- * message went to an agent that would obey them, so the user has yet to be asked.
- */
+/** "any" is a yes, "none" a no. "read-only" is a folder with messages in which the user has yet to be asked. */
 type Use = "any" | "none" | "read-only";
 
 export type FolderSettings = ReturnType<typeof createFolderSettings>;
 
-export function createFolderSettings(dataDir: string, home: string, report: ReportError) {
+export function createFolderSettings(
+  dataDir: string,
+  report: ReportError,
+  /** The files that the agent obeys there only with a yes, by their paths from the folder. */
+  filesIn: (folder: string, cli: AgentCli) => string[],
+) {
   const file = openStoreFile({ file: join(dataDir, STORE_FILE), field: "projects", report });
   const uses = new Map(Object.entries(file.read()));
-  const areUsed = (folder: string) => uses.get(folder) === "any";
+  /** An answer for the top of a checkout holds for the folders in it that have none. */
+  const answerFor = (folder: string) =>
+    upwardsInCheckout(folder)
+      .map((each) => uses.get(each))
+      .find((use) => use === "any" || use === "none");
+  const isTrusted = (folder: string) => answerFor(folder) === "any";
+  /** A message was sent there. Before that the app starts nothing there by itself. */
+  const isKnown = (folder: string) => uses.has(folder);
+  const leftOut = (folder: string, cli: AgentCli) => (isTrusted(folder) ? [] : filesIn(folder, cli));
 
   return {
-    areUsed,
-    isAnswered: (folder: string) => areUsed(folder) || uses.get(folder) === "none",
-    /** A message was sent there. Before that the app starts nothing there by itself. */
-    isKnown: (folder: string) => uses.has(folder),
+    isTrusted,
+    isKnown,
+    isAnswered: (folder: string) => answerFor(folder) !== undefined,
     known: () => [...uses.keys()],
-    /** The files that agents don't obey for want of a yes, by their paths from the folder. */
-    leftOut: (folder: string) => (areUsed(folder) ? [] : startingSettingsIn(folder, home)),
+    leftOut,
+    /** Whatever the answer is. */
+    broughtBy: (folder: string): BroughtSettings => ({
+      folder,
+      files: AGENT_CLIS.flatMap((cli) => filesIn(folder, cli)),
+      areUsed: isTrusted(folder),
+    }),
 
     note(folder: string, use: Use): void {
       if (uses.get(folder) === use) return;

@@ -38,7 +38,7 @@ export function prewarmChat(
   if (objection) return skip(objection);
 
   const settings = chatTurnSettings(services, repoPath, chat);
-  if (objectionToAgent(services, repoPath, chat, settings)) return skip("level");
+  if (objectionToAgent(settings)) return skip("level");
   if (threadAsideFor(services, chat, settings) !== (chat.threadAside ?? "")) return skip("thread-change");
   if (!services.folderSettings.isKnown(repoPath)) return skip("unused-project");
   const launch = JSON.stringify([settings, chat.sessionId]);

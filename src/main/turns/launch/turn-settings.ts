@@ -7,7 +7,6 @@ import {
   stricterLevel,
 } from "../../../common/rules/approvals/agent-approvals.ts";
 import { type AgentCli, cliOf } from "../../../common/rules/clis/agent-clis.ts";
-import { obeyedBy } from "../../../common/rules/rights/steering-files.ts";
 import type { Analytics } from "../../base/analytics.ts";
 import { upwardsInCheckout } from "../../base/files/folders-above.ts";
 import { gitFolderOf } from "../../base/files/git-folder.ts";
@@ -37,7 +36,8 @@ export function chatTurnSettings(services: TurnServices, repoPath: string, chat:
     full,
     withoutProject:
       !obeysFolder({ choiceId, full, mode }) ||
-      !folderSettings.areUsed(settingsFolder(services, repoPath, chat)),
+      folderSettings.leftOut(settingsFolder(services, repoPath, chat), cliOf(choiceId) || "claude").length >
+        0,
     effort: models.effortFor(choiceId, chat.effort),
     // Asking for one paid speed never falls back to another.
     fast: chat.fast && !chat.ultrafast && choice?.fast === true,
@@ -66,20 +66,11 @@ function canLeaveOutSettings(cli: AgentCli | ""): boolean {
  * Why an agent doesn't begin a turn: it can't ask where that is wanted, or obeys settings to which the user hasn't said yes.
  * A read-only turn has nothing to ask.
  */
-export function objectionToAgent(
-  services: TurnServices,
-  repoPath: string,
-  chat: ChatRecord,
-  { choiceId, approval, mode, withoutProject }: TurnSettings,
-): string {
+export function objectionToAgent({ choiceId, approval, mode, withoutProject }: TurnSettings): string {
   const cli = cliOf(choiceId);
   if (!cli || isReadOnly(mode)) return "";
-  const leftOut =
-    withoutProject && !canLeaveOutSettings(cli)
-      ? services.folderSettings.leftOut(settingsFolder(services, repoPath, chat))
-      : [];
-  if (leftOut.some((file) => obeyedBy(cli).some((name) => file.includes(name))))
-    return `${nameOf(cli)} can't leave out this folder's own settings. Choose another agent, or "Use its settings..." in the project's menu.`;
+  if (withoutProject && !canLeaveOutSettings(cli))
+    return `${nameOf(cli)} can't leave out this folder's own settings. Choose another agent, or let agents use them: see Properties in the project's menu.`;
   return levelObjection(cli, approval);
 }
 

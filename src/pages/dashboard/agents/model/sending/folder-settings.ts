@@ -2,13 +2,10 @@
 import type { BroughtSettings } from "../../../../../common/contract/records/chat.ts";
 import { folderName } from "../../../../../common/rules/projects/folder-path.ts";
 import { dialog } from "../../../../design/dialog.ts";
-import type { MenuAction } from "../../../../design/menu.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
-import { answerWithin } from "../late-answers.ts";
 import { flashNote } from "../notes.ts";
 
 const MOST_NAMES = 4;
-const MENU_WAITS_MS = 500;
 
 /** Whether the user has answered, either way. */
 export function askAboutSettings({ folder, files }: BroughtSettings): Promise<boolean> {
@@ -34,11 +31,4 @@ export function askAboutSettings({ folder, files }: BroughtSettings): Promise<bo
       onClose: () => resolve(false),
     });
   });
-}
-
-/** A menu's item to change one's mind, while there are settings that agents leave out. */
-export async function settingsItems(repoPath: string, cwd = repoPath): Promise<MenuAction[]> {
-  const left = await answerWithin(MENU_WAITS_MS, window.zpAgent.settingsLeftOut({ repoPath, cwd }));
-  if (!left?.ok || left.files.length === 0) return [];
-  return [{ label: "Use its settings...", act: () => askAboutSettings(left) }];
 }

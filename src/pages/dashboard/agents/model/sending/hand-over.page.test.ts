@@ -52,7 +52,11 @@ test("a refused message goes back to the front of the queue", async () => {
 
 test("a message waits unsent for what the user says to a folder's settings, and goes once there is an answer", async () => {
   await openComposer();
-  const brings = { folder: "/work/shop", files: [".claude/settings.json", ".codex/config.toml"] };
+  const brings = {
+    folder: "/work/shop",
+    files: [".claude/settings.json", ".codex/config.toml"],
+    areUsed: false,
+  };
   let isAnswered = false;
   bridge.answer("chatSend", (request) =>
     isAnswered

@@ -90,17 +90,6 @@ test("a project's menu offers what can be done with that project", async () => {
   assert.equal((await restingLines()).join(), "blog,# Projects,shop,API,docs,Default");
 });
 
-test("while agents leave a project's settings out, its menu asks once more", async () => {
-  await openShop();
-  const { path } = findSpace("space-shop")!;
-  bridge.answer("settingsLeftOut", () => ({ ok: true, folder: path, files: [".claude/settings.json"] }));
-  bridge.answer("useSettings", () => ({ ok: true }));
-  await pickFrom(projectButton("space-shop"), "Use its settings...");
-  await press("Use them");
-  await until(() => !dialog.isOpen());
-  assert.deepEqual(bridge.calls("useSettings"), [[{ folder: path, areUsed: true }]]);
-});
-
 test("a name is typed in place: Escape drops it, a folder's must be new, and Default keeps its own", async () => {
   await openShop();
   async function rename(line: HTMLElement, typed: string, key = "Enter"): Promise<void> {

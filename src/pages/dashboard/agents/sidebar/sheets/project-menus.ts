@@ -12,7 +12,6 @@ import { childSpaces, findSpace, findWorktree, worktreesOf } from "../../model/p
 import { type Move, reorderSpace, reorderWorktree } from "../../model/projects/reorder.ts";
 import { currentWorkspaceId, shownSpaces } from "../../model/projects/shown-projects.ts";
 import { redraw } from "../../model/redraw.ts";
-import { settingsItems } from "../../model/sending/folder-settings.ts";
 import { state } from "../../model/state.ts";
 import { foldProject } from "../projects/project-state.ts";
 import { openProjectDelete } from "./delete-dialog.ts";
@@ -22,11 +21,10 @@ import { openWorktreeModal } from "./worktree-dialog.ts";
 
 type Spot = Pick<MenuOptions, "anchor" | "point" | "keyboard">;
 
-export async function projectMenu(spaceId: string, at: Spot, rename: () => void): Promise<void> {
+export function projectMenu(spaceId: string, at: Spot, rename: () => void): void {
   const space = findSpace(spaceId);
   if (!space) return;
   if (spaceId !== state.activeSpaceId) setActiveSpace(spaceId);
-  const settings = space.path ? await settingsItems(space.path) : [];
   const items: MenuItem[] = [
     { label: space.pinned ? "Unpin project" : "Pin project", act: () => togglePin(space) },
     ...foldItems(space),
@@ -35,7 +33,6 @@ export async function projectMenu(spaceId: string, at: Spot, rename: () => void)
     { label: "Rename", act: rename },
     ...orderItems(siblingsOf(space), spaceId, reorderSpace),
     ...workspaceItems(space, at),
-    ...settings,
     "-",
     { label: "Delete", danger: true, act: () => openProjectDelete(space, null) },
     "-",
@@ -44,20 +41,13 @@ export async function projectMenu(spaceId: string, at: Spot, rename: () => void)
   menu.open({ ...at, items });
 }
 
-export async function worktreeMenu(
-  spaceId: string,
-  rowId: string,
-  at: Spot,
-  rename: () => void,
-): Promise<void> {
+export function worktreeMenu(spaceId: string, rowId: string, at: Spot, rename: () => void): void {
   const space = findSpace(spaceId);
   const row = findWorktree(space, rowId);
   if (!space || !row) return;
-  const settings = await settingsItems(space.path, row.path);
   const items: MenuItem[] = [
     { label: "Rename", act: rename },
     ...orderItems(worktreesOf(space), rowId, (move) => reorderWorktree(spaceId, move)),
-    ...settings,
     "-",
     { label: "Delete", danger: true, act: () => openProjectDelete(space, row) },
     "-",

@@ -198,3 +198,21 @@ test("only a real emoji, two letters or a small PNG count as an icon", () => {
   ])
     assert.equal(validIcon({ kind, value })?.value, expected);
 });
+
+test("whether agents use a folder's settings is told and changed there", async () => {
+  const brought = { folder: "/x", files: [".claude/settings.json"], areUsed: false };
+  await openShop();
+  bridge.answer("settingsBrought", () => ({ ok: true, ...brought }));
+  bridge.answer("useSettings", ({ areUsed }) => {
+    brought.areUsed = areUsed;
+    return { ok: true };
+  });
+  openProjectProperties(findSpace("space-shop")!, null);
+  await until(() => facts().at(-1) === "Left out");
+  await picture("settings-for-agents");
+  await person.click(
+    [...inDialog().querySelectorAll("button")].findLast((button) => button.textContent === "Change...")!,
+  );
+  await press("Use them");
+  await until(() => facts().at(-1) === "Used");
+});

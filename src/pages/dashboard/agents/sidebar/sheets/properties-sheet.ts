@@ -15,6 +15,7 @@ import { descriptionOf, MAX_DESCRIPTION, setDescription } from "../../model/proj
 import { spaceIcon } from "../../model/projects/project-icons.ts";
 import { childSpaces, findSpace, worktreesOf } from "../../model/projects/project-tree.ts";
 import { workspaceOf } from "../../model/projects/shown-projects.ts";
+import { askAboutSettings } from "../../model/sending/folder-settings.ts";
 import { state } from "../../model/state.ts";
 import { drawSpaceTile, spaceTile } from "../projects/project-tile.ts";
 import { openSpaceIconSheet } from "./icon-sheet.ts";
@@ -57,6 +58,7 @@ export function openProjectProperties(space: ProjectSpace, row: WorktreeRow | nu
     !row && fact("Inside", value(insideText(space))),
     kind === "worktree" && fact("Branch", value(row?.branchSlug || NOT_RECORDED)),
   );
+  void showSettings(facts, space.path, path, () => openProjectProperties(space, row));
   const description = descriptionField(row ? rowPlaceKey(space.id, row.id) : space.id, kind);
   const opened = dialog.open({
     title: name,
@@ -86,6 +88,18 @@ export function openProjectProperties(space: ProjectSpace, row: WorktreeRow | nu
         ),
     close,
   );
+}
+
+/** Where the folder brings some. They may be used or left out, and that can be changed. */
+async function showSettings(facts: Node, repoPath: string, cwd: string, reopen: () => void): Promise<void> {
+  const brought = await answerOf(window.zpAgent.settingsBrought({ repoPath, cwd }));
+  if (!brought.ok || brought.files.length === 0) return;
+  const change = async () => {
+    await askAboutSettings(brought);
+    reopen();
+  };
+  const state = value(brought.areUsed ? "Used" : "Left out", brought.files.join(", "));
+  facts.appendChild(fact("Agent settings", state, smallButton("Change...", change)));
 }
 
 /** It saves as it is typed. Every way out of the sheet takes the focus from it, and that saves at once. */
