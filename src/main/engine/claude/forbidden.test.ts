@@ -49,8 +49,9 @@ test("what a project's settings forbid is handed to a Claude that starts without
   assert.deepEqual(await forbidden({ withoutProject: true, cwd: worktree }), ["Read(own)"]);
 });
 
-test("where Claude decides by itself, it refuses keys, logins and the app's own data", async () => {
-  const [, atAsk, auto] = await Promise.all(BELOW.map(forbidden));
-  assert.match(auto!.join(), /Read\(~\/\.ssh\).*Read\(\/\/.+\/secret-key\.json\).*\.credentials\.json/);
-  assert.deepEqual(atAsk, []);
+test("below full access Claude itself refuses keys, logins and the app's own data", async () => {
+  for (const options of BELOW) {
+    const rules = (await forbidden(options)).join();
+    assert.match(rules, /Read\(~\/\.ssh\).*Read\(\/\/.+\/secret-key\.json\).*\.credentials\.json/);
+  }
 });

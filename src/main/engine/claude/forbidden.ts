@@ -22,7 +22,7 @@ const CLAUDE_LOGINS = "//**/.credentials.json";
 const MOST_LETTERS = 10_000;
 
 export function forbiddenIn({ settings, services }: TurnSetup): string[] {
-  const { asking, ownSettingsOnly } = accessOf(settings);
+  const { full, ownSettingsOnly } = accessOf(settings);
   if (settings.noTools) return [];
   const secret = [
     ...KEY_PLACES.map((place) => `~/${place}`),
@@ -30,8 +30,7 @@ export function forbiddenIn({ settings, services }: TurnSetup): string[] {
     CLAUDE_LOGINS,
   ];
   return [
-    // At other levels the gate refuses or asks.
-    ...(asking === "auto" ? secret.map((path) => `Read(${path})`) : []),
+    ...(full ? [] : secret.map((path) => `Read(${path})`)),
     ...(ownSettingsOnly ? forbiddenByProject(settings.cwd) : []),
   ];
 }
