@@ -164,7 +164,7 @@ test("a project's own settings wait for the user's yes, also for a run by the cl
   assert.equal(file("hook.txt"), "ran\n");
 });
 
-test("the user is asked about a clone inside a project by itself, and not about its worktrees, or where a terminal's agent was trusted", async (t) => {
+test("an answer counts in the project's worktrees too, whatever their branch brings, and a clone inside has its own", async (t) => {
   const { app, login } = withClaude(t, {});
   const { repoPath } = app;
   const askedIn = async (cwd: string) =>
@@ -176,8 +176,11 @@ test("the user is asked about a clone inside a project by itself, and not about 
     writeWhole(join(folder, ".claude", "settings.json"), JSON.stringify(HOOKED));
   mkdirSync(join(clone, ".git"));
   writeWhole(join(worktree, ".git"), `gitdir: ${join(repoPath, ".git", "worktrees", "fix")}\n`);
-  assert.deepEqual([await askedIn(worktree), await askedIn(clone)], [undefined, clone]);
+  assert.deepEqual([await askedIn(worktree), await askedIn(clone)], [repoPath, clone]);
+  given(await app.zp.useSettings({ folder: repoPath, areUsed: false }));
+  assert.deepEqual([await askedIn(worktree), existsSync(join(worktree, "hook.txt"))], [undefined, false]);
 
+  // The user has said yes there in a terminal.
   const projects = { [clone]: { hasTrustDialogAccepted: true } };
   writeWhole(join(login, "..", ".claude.json"), JSON.stringify({ projects }));
   assert.equal(await askedIn(clone), undefined);

@@ -233,7 +233,8 @@ export function createTurns(host: Host, { clis, chats, engine, projects }: Turns
     forgetVariables: (scope) => variables.forget(scope),
     folderOf: (repoPath, chat) => chatFolder(services, repoPath, chat),
     mayAskClaude: (repoPath) =>
-      folderSettings.isKnown(repoPath) && folderSettings.leftOut(repoPath, "claude").length === 0,
+      folderSettings.isKnown(repoPath) &&
+      folderSettings.leftOut({ folder: repoPath, cwd: repoPath }, "claude").length === 0,
     cheapPass: (pass) => cheapPass(services, pass),
     startPassAhead: (pass) => startPassAhead(services, pass),
     pickReviewer: ({ size, ...question }) =>

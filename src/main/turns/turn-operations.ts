@@ -18,7 +18,7 @@ import {
   whyNotUndone,
 } from "../chats/index.ts";
 import { prewarmChat } from "./launch/prewarm.ts";
-import { settingsFolder, switchModels } from "./launch/turn-settings.ts";
+import { settingsPlace, switchModels } from "./launch/turn-settings.ts";
 import type { LiveJoins } from "./participants/agent-live-join.ts";
 import {
   answerApproval,
@@ -49,7 +49,7 @@ export function registerTurnOperations(
   registry.handle(members.chatSend, (sender, request) => sendMessage(services, request, triggerOf(sender)));
   registry.handle(members.settingsBrought, (_, { repoPath, cwd }) => ({
     ok: true,
-    ...folderSettings.broughtBy(settingsFolder(services, repoPath, { cwd })),
+    ...folderSettings.broughtTo(settingsPlace(services, repoPath, { cwd })),
   }));
   registry.handle(members.useSettings, (_, { folder, areUsed }) => {
     folderSettings.note(folder, areUsed ? "any" : "none");

@@ -1,10 +1,8 @@
 import { join } from "node:path";
 import type { AgentProfile } from "../../../common/contract/records/clis.ts";
 import { fieldsOf, textOf } from "../../../common/rules/loose-json.ts";
-import { codexHome } from "../../base/cli-logs/session-logs.ts";
 import { upwardsInCheckout } from "../../base/files/folders-above.ts";
 import { realPathIfMade } from "../../base/files/links.ts";
-import { readSmallFile } from "../../base/files/small-file.ts";
 import { readJsonFile } from "../../base/files/whole-file.ts";
 import type { Environment } from "../../base/system.ts";
 
@@ -23,15 +21,12 @@ export function accountFor(profile: AgentProfile | null, computer: Computer): st
   return current || normalise(profile.account);
 }
 
-/** Whether the user has said yes to Claude's or Codex's own question about the folder or its checkout. */
+/** Whether the user has said yes to Claude's own question about the folder or its checkout. Codex notes a yes without a question. */
 export function isTrustedInTerminal(folder: string, computer: Computer): boolean {
-  const claude = readJsonFile(claudeConfigFile("", computer));
-  const projects = fieldsOf(fieldsOf(claude.state === "read" && claude.value).projects);
-  const codex = readSmallFile(join(codexHome(computer.env, computer.home), "config.toml")) ?? "";
+  const file = readJsonFile(claudeConfigFile("", computer));
+  const projects = fieldsOf(fieldsOf(file.state === "read" && file.value).projects);
   return upwardsInCheckout(realPathIfMade(folder)).some(
-    (path) =>
-      fieldsOf(projects[path]).hasTrustDialogAccepted === true ||
-      codex.includes(`[projects.${JSON.stringify(path)}]\ntrust_level = "trusted"`),
+    (path) => fieldsOf(projects[path]).hasTrustDialogAccepted === true,
   );
 }
 

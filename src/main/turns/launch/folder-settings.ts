@@ -16,13 +16,20 @@ const STORE_FILE = "agent-used-projects.json";
 /** "any" is a yes, "none" a no. "read-only" is a folder with messages in which the user has yet to be asked. */
 type Use = "any" | "none" | "read-only";
 
+export interface SettingsPlace {
+  /** Whose answer counts. */
+  folder: string;
+  /** Where the agent starts. In a worktree lies another branch, with settings of its own. */
+  cwd: string;
+}
+
 export type FolderSettings = ReturnType<typeof createFolderSettings>;
 
 export function createFolderSettings(
   dataDir: string,
   report: ReportError,
   /** The files that the agent obeys there only with a yes, by their paths from the folder. */
-  filesIn: (folder: string, cli: AgentCli) => string[],
+  filesFor: (cwd: string, cli: AgentCli) => string[],
 ) {
   const file = openStoreFile({ file: join(dataDir, STORE_FILE), field: "projects", report });
   const uses = new Map(Object.entries(file.read()));
@@ -34,7 +41,12 @@ export function createFolderSettings(
   const isTrusted = (folder: string) => answerFor(folder) === "any";
   /** A message was sent there. Before that the app starts nothing there by itself. */
   const isKnown = (folder: string) => uses.has(folder);
-  const leftOut = (folder: string, cli: AgentCli) => (isTrusted(folder) ? [] : filesIn(folder, cli));
+  /** Claude goes by some of the main checkout's in a worktree too. */
+  const filesIn = ({ folder, cwd }: SettingsPlace, cli: AgentCli) => [
+    ...new Set([cwd, folder].flatMap((each) => filesFor(each, cli))),
+  ];
+  const leftOut = (place: SettingsPlace, cli: AgentCli) =>
+    isTrusted(place.folder) ? [] : filesIn(place, cli);
 
   return {
     isTrusted,
@@ -43,10 +55,10 @@ export function createFolderSettings(
     known: () => [...uses.keys()],
     leftOut,
     /** Whatever the answer is. */
-    broughtBy: (folder: string): BroughtSettings => ({
-      folder,
-      files: AGENT_CLIS.flatMap((cli) => filesIn(folder, cli)),
-      areUsed: isTrusted(folder),
+    broughtTo: (place: SettingsPlace): BroughtSettings => ({
+      folder: place.folder,
+      files: AGENT_CLIS.flatMap((cli) => filesIn(place, cli)),
+      areUsed: isTrusted(place.folder),
     }),
 
     note(folder: string, use: Use): void {

@@ -3,7 +3,7 @@ import { cliOf } from "../../../common/rules/clis/agent-clis.ts";
 import { addressOf } from "../../chats/index.ts";
 import type { TurnTrigger } from "../turn.ts";
 import type { TurnServices } from "../turn-services.ts";
-import { chatTurnSettings, obeysFolder, settingsFolder, withMessageSettings } from "./turn-settings.ts";
+import { chatTurnSettings, obeysFolder, settingsPlace, withMessageSettings } from "./turn-settings.ts";
 
 /**
  * The settings about which the user has to be asked before the message is sent. Only their own message waits for that, and
@@ -17,21 +17,22 @@ export async function settleSettings(
   const { chats, folderSettings, participants, isTrustedInTerminal } = services;
   const { repoPath } = addressOf(request);
   const chat = chats.readChat(addressOf(request));
-  const folder = chat && settingsFolder(services, repoPath, chat);
-  if (!folder || folderSettings.isAnswered(folder)) return undefined;
+  const place = chat && settingsPlace(services, repoPath, chat);
+  if (!place || folderSettings.isAnswered(place.folder)) return undefined;
 
   const asked = withMessageSettings(services, chat, request.settings);
   const cli = cliOf(asked.coderChoiceId);
-  const isObeyed = () => cli && folderSettings.leftOut(folder, cli).length > 0;
+  const isObeyed = () => cli && folderSettings.leftOut(place, cli).length > 0;
   if (isObeyed()) {
-    if (isTrustedInTerminal(folder)) {
-      folderSettings.note(folder, "any");
+    if (isTrustedInTerminal(place.folder)) {
+      folderSettings.note(place.folder, "any");
       return undefined;
     }
-    await participants.together("renewSettings", folder);
+    await participants.together("renewSettings", place.folder);
+    if (place.cwd !== place.folder) await participants.together("renewSettings", place.cwd);
     if (isObeyed() && trigger === "user" && obeysFolder(chatTurnSettings(services, repoPath, asked)))
-      return folderSettings.broughtBy(folder);
+      return folderSettings.broughtTo(place);
   }
-  folderSettings.note(folder, "read-only");
+  folderSettings.note(place.folder, "read-only");
   return undefined;
 }

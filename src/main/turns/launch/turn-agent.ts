@@ -10,7 +10,7 @@ import { chatSecrets, toolCallMasker } from "../turn-masking.ts";
 import type { TurnServices } from "../turn-services.ts";
 import { shellLooks } from "./reading-commands.ts";
 import { chatFolder, chatRunEnv } from "./run-env.ts";
-import { settingsFolder } from "./turn-settings.ts";
+import { settingsPlace } from "./turn-settings.ts";
 
 /**
  * How a turn's agent is launched, and the secrets it is given. For the send and the start-ahead alike: a kept process
@@ -56,7 +56,7 @@ export async function chatTurnLaunch(
     modePaths: modePaths(repoPath, chat.id),
     fullPermissions: full,
     withoutProject,
-    trustsProject: folderSettings.isTrusted(settingsFolder(services, repoPath, chat)),
+    trustsProject: folderSettings.isTrusted(settingsPlace(services, repoPath, chat).folder),
     approval: approval === "full" ? "" : approval,
     maskSecrets: toolCallMasker(secrets),
     cwd,

@@ -16,6 +16,7 @@ import { isInside } from "../../projects/index.ts";
 import type { TurnTrigger } from "../turn.ts";
 import type { TurnServices } from "../turn-services.ts";
 import type { TurnSettings } from "./chat-agent.ts";
+import type { SettingsPlace } from "./folder-settings.ts";
 import { chatFolder } from "./run-env.ts";
 
 type SentSettings = Partial<ComposerSettings> | undefined;
@@ -36,8 +37,7 @@ export function chatTurnSettings(services: TurnServices, repoPath: string, chat:
     full,
     withoutProject:
       !obeysFolder({ choiceId, full, mode }) ||
-      folderSettings.leftOut(settingsFolder(services, repoPath, chat), cliOf(choiceId) || "claude").length >
-        0,
+      folderSettings.leftOut(settingsPlace(services, repoPath, chat), cliOf(choiceId) || "claude").length > 0,
     effort: models.effortFor(choiceId, chat.effort),
     // Asking for one paid speed never falls back to another.
     fast: chat.fast && !chat.ultrafast && choice?.fast === true,
@@ -78,16 +78,17 @@ export function objectionToAgent({ choiceId, approval, mode, withoutProject }: T
  * Whose settings the chat's agent may use: its project's, also in a worktree. A clone that lies in the project came from
  * somebody else, so the user is asked about it by itself, as in a terminal.
  */
-export function settingsFolder(
+export function settingsPlace(
   services: TurnServices,
   repoPath: string,
   chat: Pick<ChatRecord, "cwd">,
-): string {
+): SettingsPlace {
   const project = realPathIfMade(repoPath);
-  const checkout = upwardsInCheckout(chatFolder(services, repoPath, chat)).at(-1)!;
+  const cwd = chatFolder(services, repoPath, chat);
+  const checkout = upwardsInCheckout(cwd).at(-1)!;
   // That of a worktree lies in the clone from which it was made.
   const clone = gitFolderOf(checkout).replace(/[\\/]\.git([\\/].*)?$/s, "");
-  return clone !== project && isInside(clone, project) ? clone : repoPath;
+  return { folder: clone !== project && isInside(clone, project) ? clone : repoPath, cwd };
 }
 
 /** The model of a turn as its closing row names it. */

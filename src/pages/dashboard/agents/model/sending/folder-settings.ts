@@ -22,7 +22,7 @@ export function askAboutSettings({ folder, files }: BroughtSettings): Promise<bo
       kind: "alert",
       icon: "warning",
       title: `Use the settings in ${folderName(folder)}?`,
-      text: `It brings ${names}. As soon as an agent starts, such settings can run programs on your computer and send your login to a stranger. Agents work without them too.`,
+      text: `It brings ${names}. As soon as an agent starts, such settings can run programs on your computer and send your login to a stranger. Agents work without them too. Your answer also holds for later changes.`,
       buttons: [
         { spacer: true },
         { label: "Use them", act: () => answer(true) },
