@@ -14,6 +14,7 @@ test("only what starts programs or sends requests elsewhere counts, and never th
     ".claude/settings.local.json": "{ half",
     ".codex/config.toml": "",
     ".cursor/hooks.json": '{ "hooks": {} }',
+    ".opencode/.npmrc": "",
     ".opencode/plugins/a.ts": "",
     "opencode.jsonc": '{ "mcp": {} }',
   };
