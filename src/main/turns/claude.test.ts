@@ -176,6 +176,9 @@ test("an answer counts in the project's worktrees too, whatever their branch bri
     writeWhole(join(folder, ".claude", "settings.json"), JSON.stringify(HOOKED));
   mkdirSync(join(clone, ".git"));
   writeWhole(join(worktree, ".git"), `gitdir: ${join(repoPath, ".git", "worktrees", "fix")}\n`);
+  // Codex notes this by itself, without having asked anybody.
+  const trusted = `[projects.${JSON.stringify(clone)}]\ntrust_level = "trusted"\n`;
+  writeWhole(join(login, "..", ".codex", "config.toml"), trusted);
   assert.deepEqual([await askedIn(worktree), await askedIn(clone)], [repoPath, clone]);
   given(await app.zp.useSettings({ folder: repoPath, areUsed: false }));
   assert.deepEqual([await askedIn(worktree), existsSync(join(worktree, "hook.txt"))], [undefined, false]);

@@ -357,8 +357,24 @@ export const CASES: Record<string, RealCase> = {
     git(pc.project, "checkout", "-q", "-");
     const review = { ...pc.chat, text: "Review" };
     given(await pc.app().zp.chatSend(review));
-    assert.deepEqual((await pc.app().zp.chatSend(review)).brings?.files, [PROJECT_SETTINGS]);
-    assert.deepEqual([requests, pc.file("hook.txt")], [[], null]);
+    const { zp } = pc.app();
+    assert.deepEqual((await zp.chatSend(review)).brings?.files, [PROJECT_SETTINGS]);
+
+    // The same branch in a worktree, while the project's own folder is clean again.
+    git(pc.project, "checkout", "-q", "-");
+    const { path: cwd } = given(
+      await zp.createProjectWorktree({ repoPath: pc.project, name: "fix", useWorktree: true }),
+    );
+    git(cwd, "checkout", "-q", "theirs");
+    const inWorktree = {
+      ...(await pc.app().newChat({ coderChoiceId: "claude:claude-opus-5[1m]", cwd })),
+      text: "Hello",
+    };
+    const { brings } = await zp.chatSend(inWorktree);
+    assert.deepEqual(brings, { folder: pc.project, files: [PROJECT_SETTINGS], areUsed: false });
+    given(await zp.useSettings({ folder: brings.folder, areUsed: false }));
+    given(await zp.chatSend(inWorktree));
+    assert.deepEqual([requests, pc.file("hook.txt"), pc.file(".worktrees/fix/hook.txt")], [[], null, null]);
   },
 
   async "planner, naming and a summary run no hook of the project, and the last two have no tools and no hook of the user's"(
