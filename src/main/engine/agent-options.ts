@@ -18,21 +18,10 @@ export interface ShellLooks {
    * harmless as it stands. `folder` is where it would begin, in a shell that may have read the user's start-up files.
    */
   lineFor(line: string, folder: string, shell?: { hasStartFiles: boolean }): Promise<string | undefined>;
-  /** Whether git's looks in a line that does more would need no yes by themselves. */
-  trustsLooks(line: string, folder: string): Promise<boolean>;
-  /**
-   * Stands for all that git's part of a line might start by the settings of repositories, and by hooks where those say that
-   * they lie. Empty for nothing, and null when nobody can tell.
-   */
-  programsAround(line: string, folder: string): Promise<string | null>;
-  /** The same line, but it goes to no folder elsewhere, and git's looks start nothing that the rest of it has brought in. */
-  guardedLine(line: string): string;
   /** Whether git, even when it only looks there, would start a program that the repository itself names. */
   namesPrograms(folder: string): Promise<boolean>;
   /** Whether it would do so to fetch what a partial clone lacks. */
   fetchesItsOwnWay(folder: string): Promise<boolean>;
-  /** What the settings of the folder's repository, and the user's, have programs obey, whatever its name. */
-  placesNamedIn(folder: string): Promise<string[]>;
 }
 
 export interface AgentOptions {

@@ -1,11 +1,10 @@
 /** What a repository brings along that could start programs: its settings and hooks, and files that others obey. */
-import { existsSync, readdirSync, statSync } from "node:fs";
+import { existsSync, statSync } from "node:fs";
 import { basename, delimiter, dirname, isAbsolute, join, resolve } from "node:path";
 import { holdsPath } from "../../common/rules/projects/folder-path.ts";
 import { upwardsFrom, upwardsInCheckout } from "../base/files/folders-above.ts";
 import { withoutLineEnd } from "../base/files/lines.ts";
 import { realPathIfMade } from "../base/files/links.ts";
-import { readSmallFile } from "../base/files/small-file.ts";
 import { steeringFilesIn } from "../base/files/steering-files-in.ts";
 import type { RunResult } from "../base/programs/run-program.ts";
 import type { Environment } from "../base/system.ts";
@@ -88,7 +87,6 @@ const BETWEEN_WORDS = /[\s"';|&()!=]+/;
 
 /** Of those inside one another. Each costs a few starts of git. */
 const MOST_REPOSITORIES = 60;
-const MOST_HOOK_BYTES = 64 * 1024;
 /** Below the home folder. */
 const USERS_SETTINGS = [".gitconfig", ".config/git/config"];
 
@@ -102,8 +100,6 @@ interface Fetching {
 interface OwnPrograms extends Fetching {
   /** The repository's settings and hooks have git start programs even when it only looks. */
   isTrap: boolean;
-  /** The settings that do so, and the hook. Undefined when nobody can tell. */
-  programs?: readonly string[];
   /** Its settings have git work in another folder, or show or read a file from there. */
   isElsewhere?: boolean;
 }
@@ -262,7 +258,7 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
     const isElsewhere = !shown.every(isOwn) || (includes && !includesOwn);
     const known = {
       ...{ files: [...files, hookFile], state: [state, stateOf([hookFile])].join() },
-      ...{ isTrap, programs: programs.map((each) => `${top} ${each}`), isElsewhere, fetches, inner },
+      ...{ isTrap, isElsewhere, fetches, inner },
     };
     // A folder's name may hold a line break. And the included files aren't among those that are followed.
     if (inGit.length === 4 && !includes) knownPrograms.set(folder, known);
@@ -331,23 +327,6 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
     const empty = known.filter((path) => holdsPath(top, path) && !isRepository(path));
     const steering = [...lying, ...inside, ...empty];
     return [...new Set([...steering, ...(await linkedFrom(steering, top))])];
-  }
-
-  /**
-   * The settings by which the folder's repository, and those inside, may have git start programs, and all that lies where
-   * it looks for hooks. It is another list as soon as one of them is new or has changed. Null when nobody can tell.
-   */
-  async function programsNamedIn(folder: string): Promise<string[] | null> {
-    const repositories = await toldOfAll(ownPrograms, folder);
-    const programs = repositories.map((told) => told && (told.isTrap ? told.programs : []));
-    const known = programs.filter((each) => each != null);
-    if (known.length < programs.length) return null;
-    const top = repositoryOf(realPathIfMade(folder));
-    const settings = await settingsFor(top);
-    const hookFolders = settings.flatMap(({ name, value }) =>
-      name === "core.hookspath" && value ? resolve(top, inHome(value)) : [],
-    );
-    return [...known.flat(), ...hookFolders.flatMap(filesIn)].sort();
   }
 
   function inHome(value: string): string {
@@ -420,7 +399,6 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
     /** Whether git, even when it only looks there, would start a program that the repository itself names. */
     namesPrograms: async (folder: string) =>
       (await toldOfAll(ownPrograms, folder)).some((told) => !told || told.isTrap),
-    programsNamedIn,
     /** Whether it would start what the repository holds because the user's own settings say so. */
     lendsPrograms: async (folder: string) => (await usersProgramsIn(folder)).length > 0,
     /**
@@ -437,7 +415,6 @@ export function createRepositoryPrograms({ home, run, runWith, isInRepository, r
     fetchesItsOwnWay: async (folder: string) =>
       (await toldOfAll(fetching, folder)).some((told) => !told || told.fetches),
     steeringInside,
-    placesNamedIn,
   };
 }
 
@@ -461,12 +438,6 @@ function isRepository(folder: string): boolean {
 /** The root of its checkout, or the folder itself. */
 function repositoryOf(folder: string): string {
   return upwardsInCheckout(folder).at(-1)!;
-}
-
-/** With what stands in them: an installation may write the same hooks again. */
-function filesIn(folder: string): string[] {
-  const paths = (attempt(() => readdirSync(folder)) ?? []).map((name) => join(folder, name));
-  return paths.map((path) => `${path} ${readSmallFile(path, MOST_HOOK_BYTES) ?? stateOf([path])}`);
 }
 
 /** Changes with each of the files. */

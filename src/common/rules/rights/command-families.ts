@@ -70,13 +70,20 @@ const FAMILIES: Readonly<Record<string, CommandFamily>> = {
   "pnpm run test": PACKAGE_TEST("pnpm test"),
   "yarn test": PACKAGE_TEST("yarn test"),
   "yarn run test": PACKAGE_TEST("yarn test"),
+  "bun test": PACKAGE_TEST("bun test"),
   "npm run": PACKAGE_SCRIPT,
   "pnpm run": PACKAGE_SCRIPT,
   "yarn run": PACKAGE_SCRIPT,
+  "bun run": PACKAGE_SCRIPT,
+  "mise run": PACKAGE_SCRIPT,
+  "turbo run": { takes: "same" },
+  "npx turbo run": { takes: "same" },
   "node --test": { options: "--test-(only|reporter=(spec|dot|tap))", takes: "tests" },
   "npx vitest": VITEST,
   "npx vitest run": VITEST,
   "npx jest": { options: "--(ci|bail|coverage|verbose|silent|runInBand|no-cache)|-i", takes: "tests" },
+  "npx playwright test": { options: "--reporter=(list|line|dot)", takes: "tests" },
+  "npx biome check": { takes: "files" },
   "npx eslint": { options: "--quiet", takes: "files" },
   "npx prettier --check": { takes: "files" },
   "npx tsc --noEmit": { options: "-p|--(project|pretty|skipLibCheck)", takes: "files" },
@@ -101,6 +108,9 @@ const FAMILIES: Readonly<Record<string, CommandFamily>> = {
 const NAMES = Object.keys(FAMILIES).map((name) => name.split(" "));
 
 const HARMLESS_VARIABLE = /^(CI|NODE_ENV|FORCE_COLOR|NO_COLOR)=[\w-]*$/;
+/** A project's own Python. Anything else there could be a program that an agent has named "git". */
+const IN_VENV = /^(\.\/)?\.?venv\/bin\/(?=py)/;
+const RUN_IN_VENV = /^(uv|poetry|pdm|pipenv) run py/;
 const TEST_FILE = /(^|[/._-])(tests?|specs?|__tests__)([/._-]|$)/i;
 /**
  * Perhaps with a test in it, or for all that the folder holds. Programs make more of other signs: `{a,b}` and `*` name
@@ -142,9 +152,10 @@ export function familyOf(command: readonly string[]): FamilyMember | undefined {
   return isDeclared ? { ...member, files, areMade: true } : undefined;
 }
 
-/** `CI=1 timeout 60` and the like change nothing in what runs. */
+/** `CI=1 timeout 60` and the like change nothing in what runs, and `uv run pytest` is the project's own `pytest`. */
 function withoutFrame(command: readonly string[]): readonly string[] {
   const [first = "", second = "", ...more] = command;
   if (HARMLESS_VARIABLE.test(first) || first === "time") return withoutFrame(command.slice(1));
-  return first === "timeout" && /^\d+[smh]?$/.test(second) ? withoutFrame(more) : command;
+  const isFrame = first === "timeout" ? /^\d+[smh]?$/.test(second) : RUN_IN_VENV.test(command.join(" "));
+  return isFrame ? withoutFrame(more) : [first.replace(IN_VENV, ""), ...command.slice(1)];
 }

@@ -54,7 +54,6 @@ const HIDDEN_PROJECT = /^\.tamsel(\/|$)|^(\.|\.[^/]+\/)worktrees\/./;
 const FIRST_LETTERS = new Set(STEERING_FILES.map((name) => name.charAt(name.lastIndexOf("/") + 1)));
 const SLASH = "[\\\\/]";
 const STEERING = placesNamed(STEERING_FILES);
-const HOOK = placesNamed(HOOKS);
 const MISE_FILE = placesNamed(MISE_FILES);
 
 /** Finds the folder too. Some disks take upper and lower case for the same. */
@@ -82,11 +81,6 @@ export function steersEverywhere(folder: string, home: string): boolean {
 /** `path` is relative to the chat's folder. */
 export function steers(path: string): boolean {
   return steeringPart(path) !== "";
-}
-
-/** Whether git's own commands may run what is written there. */
-export function mayHook(path: string): boolean {
-  return HOOK.test(path);
 }
 
 /** The folder for which mise obeys the file, as far as the path names it. Undefined for a file of another program's. */

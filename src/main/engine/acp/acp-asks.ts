@@ -4,7 +4,7 @@ import { questionsFit } from "../../../common/rules/approvals/approval-card.ts";
 import { type Fields, fieldsOf, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
 import { standingRule } from "../turn/standing-rule.ts";
 import type { Turn } from "../turn/turn.ts";
-import { commandIn, TurnAsks } from "../turn/turn-asks.ts";
+import { TurnAsks } from "../turn/turn-asks.ts";
 import type { AcpCli } from "./acp-clis.ts";
 import { type AcpAccess, type AcpServer, PERMISSION_REQUEST } from "./acp-server.ts";
 import { CallInputs } from "./call-inputs.ts";
@@ -111,9 +111,7 @@ export class AcpAsks {
         return isUnplaced ? { ...card, note: FOLDER_UNKNOWN } : card;
       },
       rule: (place) => standingRule(asked, place),
-      asked: commandIn(asked, settings.cwd),
       command: folder && this.#allowsLooks ? { line: asked.detail, folder } : undefined,
-      changes: asked.diffs?.map(({ path }) => path),
       respond: (decision) => {
         const sent = acpDecisionSent(params, decision);
         if (sent === "deny" || sent === "cancel") this.#noteRefusal(params, "user");

@@ -13,12 +13,8 @@ const shellLooks = {
     if (line === "cd a") return shell?.hasStartFiles ? "cd ./a" : line;
     return line.startsWith("git log") ? `safe ${line}` : undefined;
   },
-  trustsLooks: async (line: string) => !line.includes("vendor"),
-  programsAround: async () => "",
-  guardedLine: (line: string) => `guarded ${line}`,
   namesPrograms: async (folder: string) => folder === "/shop/copied",
   fetchesItsOwnWay: async () => false,
-  placesNamedIn: async () => ["/shop/scripts/hooks"],
 };
 const SESSION = "24f1e88d-6a95-4b9c-b1de-ce5f3df029ef";
 const LIMITED = { ...CHAT, cwd: "/shop", fullPermissions: false, shellLooks };
@@ -91,9 +87,8 @@ test("what others obey is asked about each time, also by a link's name, and a li
   mkdirSync(join(cwd, ".codex"));
   symlinkSync(".codex", join(cwd, "notes"));
   symlinkSync("not-there-yet", join(cwd, "todo.md"));
-  const looks = { ...shellLooks, placesNamedIn: async () => [join(cwd, "hooks")] };
-  const { cli, all } = await puppetEngine().begin({ ...ASK, cwd, shellLooks: looks });
-  for (const name of ["plain.md", "notes/config.toml", "todo.md", "hooks/pre-commit"]) {
+  const { cli, all } = await puppetEngine().begin({ ...ASK, cwd });
+  for (const name of ["plain.md", "notes/config.toml", "todo.md", ".husky/pre-commit"]) {
     const input = { file_path: join(cwd, name), content: "x" };
     await hookSays(cli, "Write", input, { cwd });
     const permission_suggestions = [{ type: "setMode", mode: "acceptEdits", destination: "session" }];
@@ -124,29 +119,7 @@ test("a card names the folder that an earlier command has gone to, and what lies
   );
   agent.answerApproval(all("approval")[0]!.approval.requestId, "allow");
   const { updatedInput } = fieldsOf(fieldsOf(cli.heard.at(-1)?.response).response);
-  assert.deepEqual(updatedInput, { command: "guarded rm -r build" });
-});
-
-test("a yes for the chat covers no look of git's that would get a card by itself", async () => {
-  const { cli, agent, all } = await puppetEngine().begin(ASK);
-  const commands = ["git add a", "git add b && git status", "git add b && cd vendor && git status"];
-  for (const command of commands) {
-    await hookSays(cli, "Bash", { command });
-    const request = {
-      subtype: "can_use_tool",
-      tool_name: "Bash",
-      tool_use_id: "Bash call",
-      input: { command },
-    };
-    cli.print({ type: "control_request", request_id: command, request });
-    await setImmediate();
-    const [first] = all("approval");
-    if (command === commands[0]) agent.answerApproval(first!.approval.requestId, "session");
-  }
-  assert.deepEqual(
-    all("approval").map(({ approval }) => approval.detail),
-    [commands[0], commands[2]],
-  );
+  assert.deepEqual(updatedInput, input);
 });
 
 test("the user is asked for an agent that Claude would refuse by itself", async () => {

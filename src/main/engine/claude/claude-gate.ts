@@ -13,7 +13,7 @@ import type { AgentSettings } from "../agent-options.ts";
 import type { KeptProcess } from "../processes/kept-process.ts";
 import { accessOf } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
-import { isNamedBySettings, isUsualIn, staysInside } from "../turn/steered-paths.ts";
+import { isUsualIn, staysInside } from "../turn/steered-paths.ts";
 import { asksToUseTool, NOT_ASKING } from "./claude-protocol.ts";
 import { readRule } from "./claude-rule.ts";
 
@@ -53,8 +53,6 @@ interface Judgement {
   reason?: string;
   /** What is to run in the place of the call's own input. */
   input?: Fields;
-  /** For a command that does more than look: git's looks in it would be free by themselves. */
-  trustsLooks?: boolean;
 }
 
 const DECISIONS: Readonly<Record<Verdict, string>> = {
@@ -111,7 +109,7 @@ export function gateClaude(entry: KeptProcess, setup: TurnSetup): void {
       return undefined;
     }
     if (asksToUseTool(record)) {
-      const { verdict, input = request.input, trustsLooks } = judged.get(request.tool_use_id) ?? {};
+      const { verdict, input = request.input } = judged.get(request.tool_use_id) ?? {};
       // Claude's mode or a rule has it ask once more about some of what was allowed here.
       const isAllowed = verdict === "run";
       if (isAllowed || limit === "planner") {
@@ -120,7 +118,7 @@ export function gateClaude(entry: KeptProcess, setup: TurnSetup): void {
       }
       const isAskedEachTime = verdict === "ask-each";
       const cwd = folders.get(request.tool_use_id);
-      return { ...record, request: { ...request, isAskedEachTime, trustsLooks, cwd } };
+      return { ...record, request: { ...request, isAskedEachTime, cwd } };
     }
     const { subtype, task_type, task_id, tool_use_id: startedBy } = record;
     if (subtype === "task_started" && task_type === "local_agent" && !startedBy) silenced.add(task_id);
@@ -191,22 +189,9 @@ function mayRead({ tool, input, folder }: Call, setup: TurnSetup): boolean {
 
 /** What Claude itself takes for harmless plays no part, nor what its sandbox, a skill or a hook of the user's lets run. */
 async function atAsk(call: Call, setup: TurnSetup): Promise<Judgement> {
-  const { settings } = setup;
   const verdict = verdictOn("ask", effectOf(call, setup));
   if (verdict === "run") return {};
-  if (call.tool === SHELL) {
-    const look = await looking(call, settings);
-    if (look) return look;
-    return {
-      verdict,
-      trustsLooks: await settings.shellLooks?.trustsLooks(textOf(call.input.command), call.folder),
-    };
-  }
-  const path = pathIn(call.input);
-  // A path elsewhere isn't looked up: its drive may not answer.
-  const isNamed =
-    verdict === "ask" && path && (await isNamedBySettings(resolve(settings.cwd, path), settings));
-  return { verdict: isNamed ? "ask-each" : verdict };
+  return (call.tool === SHELL && (await looking(call, setup.settings))) || { verdict };
 }
 
 /** Undefined for a command that does more. */

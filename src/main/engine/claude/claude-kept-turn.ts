@@ -9,17 +9,11 @@
  * message resumes the session in a new one.
  */
 
-import {
-  claudeReply,
-  type FileNow,
-  fromClaude,
-  SHELLS,
-} from "../../../common/rules/approvals/approval-claude.ts";
+import { claudeReply, type FileNow, fromClaude } from "../../../common/rules/approvals/approval-claude.ts";
 import { type Fields, fieldsOf, numberOf, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
 import { holdsPath } from "../../../common/rules/projects/folder-path.ts";
 import type { CancelTimer } from "../../base/clock.ts";
 import type { ReturnReason } from "../agent-events.ts";
-import type { ShellLooks } from "../agent-options.ts";
 import { INTERRUPT_GRACE_MS, UNFINISHED_MESSAGE } from "../engine-constants.ts";
 import type { KeptProcess } from "../processes/kept-process.ts";
 import type { KeptProcessPool } from "../processes/kept-process-pool.ts";
@@ -27,7 +21,7 @@ import { accessOf } from "../setup/turn-argv.ts";
 import { fileNow } from "../turn/file-now.ts";
 import { KeptTurn } from "../turn/kept-turn.ts";
 import type { JoinAnswer, JoinRequest, LiveJoin, Turn, UnjoinAnswer } from "../turn/turn.ts";
-import { commandIn, TurnAsks } from "../turn/turn-asks.ts";
+import { TurnAsks } from "../turn/turn-asks.ts";
 import {
   answeredEnding,
   crashedEnding,
@@ -116,9 +110,8 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
   onRequest(record: Fields): boolean {
     if (!asksToUseTool(record)) return false;
     const { entry, turn } = this;
-    const { maskSecrets, cwd, shellLooks } = turn.setup.settings;
+    const { maskSecrets, cwd } = turn.setup.settings;
     const request = fieldsOf(record.request);
-    const input = guardedInput(request, shellLooks);
     if (!turn.stopped && !accessOf(turn.setup.settings).asking) {
       entry.respond(record, NOT_ASKING);
       return true;
@@ -133,9 +126,8 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
         return fromClaude(shown, shown.now as FileNow);
       },
       rule: (place) => ruleForClaude(request, { place, allowed: this.#asks.allowed }),
-      asked: SHELLS.includes(textOf(request.tool_name)) ? commandIn(fromClaude(request), cwd) : undefined,
       respond: (decision, message) => {
-        entry.respond(record, claudeReply({ ...request, input }, decision, message));
+        entry.respond(record, claudeReply(request, decision, message));
         return decision;
       },
       refuse: () => entry.respond(record, NOBODY_TO_ASK),
@@ -304,13 +296,6 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
     this.#asks.refuseAll();
     this.#joins.returnAll(this.turn.stopped ? "stopped" : this.#returnReason);
   }
-}
-
-/** What is to run instead of the call as Claude has worded it. */
-function guardedInput({ tool_name, input }: Fields, shellLooks: ShellLooks | undefined): Fields {
-  const call = fieldsOf(input);
-  const command = SHELLS.includes(tool_name) && shellLooks?.guardedLine(textOf(call.command));
-  return command ? { ...call, command } : call;
 }
 
 /**

@@ -8,8 +8,6 @@ const place = {
   addedFolders: ["/notes"],
   home: "/home/ada",
   hasPosixShell: true,
-  trustsLooks: false,
-  programsAround: "",
 };
 
 test("a yes for the chat covers what the app declares, and never what Claude proposes", () => {

@@ -20,7 +20,7 @@ interface Asker<Place = WorkPlace> {
  * would let any program run that a later push names, and its rule for a note in the home folder covers every key there.
  */
 export function ruleForClaude(request: Fields, { place, allowed }: Asker): StandingRule | null {
-  const { isAskedEachTime, trustsLooks, decision_reason } = request;
+  const { isAskedEachTime, decision_reason } = request;
   const tool = textOf(request.tool_name);
   const input = fieldsOf(request.input);
   if (isAskedEachTime) return null;
@@ -30,10 +30,7 @@ export function ruleForClaude(request: Fields, { place, allowed }: Asker): Stand
   if (tool === BROWSER) return browserRule(input);
   // Claude's own shell is a POSIX one everywhere.
   if (SHELLS.includes(tool))
-    return standingRule(
-      { ...fromClaude(request), canSession: true },
-      { ...place, hasPosixShell: true, trustsLooks: trustsLooks === true },
-    );
+    return standingRule({ ...fromClaude(request), canSession: true }, { ...place, hasPosixShell: true });
   if (tool === "Read") return readRule(resolve(place.cwd, textOf(input.file_path)), { place, allowed });
   if (tool === "WebFetch") return pagesRule(textOf(input.url));
   if (tool === "WebSearch" || tool.startsWith("mcp__"))

@@ -319,22 +319,6 @@ test("a card shows the change that was announced, masked, and a question that no
   );
 });
 
-test("a request that Codex takes back while the app still judges it gets no card", async () => {
-  const shellLooks = {
-    lineFor: async () => undefined,
-    trustsLooks: async () => true,
-    programsAround: async () => "",
-    guardedLine: (line: string) => line,
-    namesPrograms: async () => false,
-    fetchesItsOwnWay: async () => false,
-    placesNamedIn: async () => [],
-  };
-  const { cli, all } = await codexEngine().running({ ...ASK, shellLooks });
-  cli.print(codex.asks(7), codex.inTurn("serverRequest/resolved", { requestId: 7 }), codex.asks(8));
-  for (let round = 0; round < 5; round++) await setImmediate();
-  assert.equal(all("approval").length, 1);
-});
-
 test("a yes for the whole chat outlasts the process, and holds for that chat in its folder until it is closed", async () => {
   const { engine, running } = codexEngine();
   const isAsked = async (options: AgentOptions = {}) => {

@@ -11,7 +11,7 @@ import { type KeptRunner, startEntry, takeForTurn } from "../turn/kept-runner.ts
 import { KeptTurn, type RunOneShot } from "../turn/kept-turn.ts";
 import { standingRule } from "../turn/standing-rule.ts";
 import type { Turn } from "../turn/turn.ts";
-import { commandIn, TurnAsks } from "../turn/turn-asks.ts";
+import { TurnAsks } from "../turn/turn-asks.ts";
 import { interruptedEnding, naturalEnding, stoppedEnding } from "../turn/turn-result.ts";
 import { modelRecord, museReader, museRecords } from "./muse-reader.ts";
 import { MuseServer } from "./muse-server.ts";
@@ -130,8 +130,6 @@ class MuseTurn extends KeptTurn {
     this.#asks.ask(approvalId, {
       card: () => fromMuse(fieldsOf(settings.maskSecrets(params))),
       rule: (place) => standingRule(asked, place),
-      asked: commandIn(asked, settings.cwd),
-      changes: asked.diffs?.map(({ path }) => path),
       respond: (decision, message) => {
         this.#server.decide(params, decision === "session" ? "allow" : decision, message);
         return museDecisionSent(params, decision);

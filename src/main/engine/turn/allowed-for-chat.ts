@@ -1,4 +1,3 @@
-import type { ApprovalCard } from "../../../common/contract/records/chat-message.ts";
 import type { ModelChoice } from "../../../common/contract/records/clis.ts";
 import { realPathIfMade } from "../../base/files/links.ts";
 import type { AgentSettings } from "../agent-options.ts";
@@ -13,38 +12,18 @@ interface Asker {
 export interface StandingRule {
   covers: readonly string[];
   words: string;
-  /** The same, whatever git would start with it. */
-  commands?: readonly string[];
-  /** The state of the files that the command names. Once one has changed, the yes was for something else. */
-  files?: string;
 }
 
 /** What the user has allowed one agent for the whole chat. */
 export class AllowedForChat {
-  readonly #files = new Map<string, string | undefined>();
-  readonly #commands = new Set<string>();
+  readonly #covered = new Set<string>();
 
-  add({ covers, commands = covers, files }: StandingRule): void {
-    for (const each of covers) this.#files.set(each, files);
-    for (const each of commands) this.#commands.add(each);
+  add({ covers }: StandingRule): void {
+    for (const each of covers) this.#covered.add(each);
   }
 
-  has({ covers, files }: StandingRule): boolean {
-    return covers.every((each) => this.#files.has(each) && this.#files.get(each) === files);
-  }
-
-  /** What a card that asks about this says of it. */
-  cardFields(rule: StandingRule | null): Partial<ApprovalCard> {
-    const isChanged = rule?.covers.every((each) => this.#files.has(each));
-    const startsOthers = !isChanged && rule?.commands?.every((each) => this.#commands.has(each));
-    return {
-      canSession: Boolean(rule),
-      sessionRule: rule?.words,
-      ...(isChanged && { note: "You allowed this before a file that it names was changed." }),
-      ...(startsOthers && {
-        note: "Since you allowed this, a hook or another program that Git may start here is new or has changed.",
-      }),
-    };
+  has({ covers }: StandingRule): boolean {
+    return covers.every((each) => this.#covered.has(each));
   }
 }
 

@@ -15,74 +15,21 @@ const ruleIn = (cwd: string) => (detail: string) =>
     addedFolders: [],
     home: "/home/me",
     hasPosixShell: true,
-    trustsLooks: true,
-    programsAround: "",
   });
 
-test("a yes for the chat to a command ends once a file that it names has changed", (t) => {
+test("a yes for the chat is for the same line, whatever a script says by then, and never for what steers others", (t) => {
   const cwd = scratchFolder(t);
-  const script = join(cwd, "sub", "deploy.sh");
-  mkdirSync(join(cwd, "sub", "deeper"), { recursive: true });
-  const main = join(cwd, "sub", "tool", "index.js");
-  mkdirSync(join(cwd, "sub", "tool"));
   const ruleFor = ruleIn(cwd);
-  const lasting = [
-    "npm test",
-    "git push origin main",
-    "node scripts/x.mjs",
-    "gh pr create --title 'Adds two (again)'",
-    "cargo build --release",
-    "/usr/bin/bash -lc 'cd sub && PORT=1 npm run build 2>&1 | tail -20'",
-  ];
-  const untilChanged = [
-    "sub/deploy.sh --fast",
-    "PORT=1 sh 'sub/dep'loy.sh >/dev/null",
-    "/bin/bash -lc 'cd sub && ./deploy.sh; true'",
-    "make -C sub -fdeploy.sh",
-    `cd sub; sh "${script}"`,
-    "cd sub && cd deeper && ../deploy.sh",
-    // The folder stands for its main file.
-    "node sub/tool",
-  ];
-  // In each the shell, or a program that is told it, could put the name together.
-  const never = [
-    "X=sub/deploy; sh $X.sh",
-    "sh sub/*.sh",
-    "sh sub/deploy.{sh,bat}",
-    "sh <<E\nsub/deploy.sh\nE",
-    "sh -c 'sh \"sub/dep\"loy.sh' now",
-    "npx concurrently -k 'sh \"sub/dep\"loy.sh'",
-    "echo sub/depXloy.sh | tr -d X | sh",
-    "find sub -name 'dep*' -exec sh {} +",
-    "cd && ./deploy.sh",
-    // A program adds the ending, or looks for a module elsewhere too.
-    "node sub/deploy",
-    "node --require=./sub/deploy x",
-    "python3 -m deploy",
-    // What lies in the folder by then would come too.
-    "cp -r sub .git/hooks",
-    "cp -rt.vscode sub",
-    "cd .husky && cp -r ../sub .",
-    "tamsel-job start --key j --command make",
-    `sh ${"x".repeat(300)}`,
-    // Nobody looks at so many files each time.
-    `node a.mjs ${Array.from({ length: 100 }, (_, at) => `x${at}`).join(" ")} sub/deploy.sh`,
-  ];
-  const outcomes = [...lasting, ...untilChanged, ...never].map((command) => {
-    for (const file of [script, main]) writeFileSync(file, "one");
-    const rule = ruleFor(command);
-    if (!rule) return [command, "never"];
+  for (const line of ["sh deploy.sh --fast", "X=sub/deploy; sh $X.sh", "npx concurrently 'sh a' 'sh b'"]) {
     const allowed = new AllowedForChat();
-    allowed.add(rule);
-    const before = allowed.has(ruleFor(command)!);
-    for (const file of [script, main]) writeFileSync(file, "changed");
-    return [command, before, allowed.has(ruleFor(command)!)];
-  });
-  assert.deepEqual(outcomes, [
-    ...lasting.map((command) => [command, true, true]),
-    ...untilChanged.map((command) => [command, true, false]),
-    ...never.map((command) => [command, "never"]),
-  ]);
+    writeFileSync(join(cwd, "deploy.sh"), "one");
+    allowed.add(ruleFor(line)!);
+    writeFileSync(join(cwd, "deploy.sh"), "two");
+    assert.ok(allowed.has(ruleFor(`/usr/bin/bash -lc "${line.replace("$", "\\$")}"`)!), line);
+    assert.ok(!allowed.has(ruleFor(`${line} now`)!), line);
+  }
+  for (const line of ["cp -r sub .git/hooks", "cp -r sub --target-directory=.vscode", "cd .husky && cp -r ../sub ."])
+    assert.equal(ruleFor(line), null, line);
 });
 
 test("a yes for the chat holds in the folder it was given for, and not in another that takes its name", (t) => {
@@ -98,43 +45,6 @@ test("a yes for the chat holds in the folder it was given for, and not in anothe
     symlinkSync(other, sub);
     assert.ok(!allowed.has(ruleFor(command)!), command);
     rmSync(sub);
-  }
-});
-
-test("a yes to commits for the chat ends when something else appears whose hooks they would run", (t) => {
-  const cwd = scratchFolder(t);
-  const api = join(cwd, "packages", "api");
-  for (const name of [".config", ".git/hooks"]) mkdirSync(join(api, name), { recursive: true });
-  writeFileSync(join(api, "lefthook.yml"), "");
-  const inApi = ["lefthook-local.json", ".config/lefthook-local.yml", ".husky", ".git/hooks/pre-commit"];
-  const cases: [command: string, files: string[]][] = [
-    ["git commit -m x", ["lefthook-local.json", ".git"]],
-    ["cd packages/api && git commit -m x", inApi.map((name) => `packages/api/${name}`)],
-    // The project's own hooks hold in each folder that is no repository, and an agent can make it one.
-    ["cd packages && git commit -m x", ["lefthook-local.json", "packages/.git", "packages/HEAD"]],
-    // These are remembered word for word.
-    ["git commit --amend --no-edit", ["lefthook-local.json"]],
-    ["git -C packages/api commit -m x", ["packages/api/lefthook-local.json"]],
-  ];
-  for (const [command, files] of cases) {
-    const ruleFor = () => ruleIn(cwd)(command)!;
-    const allowed = new AllowedForChat();
-    allowed.add(ruleFor());
-    writeFileSync(join(api, "notes.md"), "");
-    for (const folder of [cwd, api]) mkdirSync(join(folder, ".githooks"), { recursive: true });
-    assert.ok(allowed.has(ruleFor()), command);
-    for (const name of files) {
-      const file = join(cwd, name);
-      writeFileSync(file, "");
-      assert.ok(!allowed.has(ruleFor()), `${command}: ${name}`);
-      // The agent may have made an empty one before the yes.
-      const withEmpty = new AllowedForChat();
-      withEmpty.add(ruleFor());
-      writeFileSync(file, "more");
-      assert.ok(!withEmpty.has(ruleFor()), `${command}: more in ${name}`);
-      rmSync(file);
-    }
-    for (const folder of [cwd, api]) rmdirSync(join(folder, ".githooks"));
   }
 });
 
@@ -166,6 +76,11 @@ test("a yes for the chat covers what is declared beside the command, and nothing
         "git add a && cat out/etc/hosts",
         "git add a && cd sub && cat ../out/etc/hosts",
         "sub/bash -lc 'git add a'",
+        // Git may start what another repository names, also when it only looks there.
+        "git add a && cd sub && git status",
+        // An agent could have put a program of that name there.
+        ".venv/bin/git add a",
+        "uv run git add a",
       ],
     ],
     [
@@ -218,7 +133,6 @@ test("a yes for the chat covers what is declared beside the command, and nothing
         // The test program itself makes further names of it.
         "npm test 'test/{a,b}.js'",
         "npm run b",
-        "echo a | npm test",
       ],
     ],
     [
@@ -228,7 +142,17 @@ test("a yes for the chat covers what is declared beside the command, and nothing
       // In a pipe, the `cd` is its own shell's.
       ["cd sub | ls && npm test"],
     ],
-    ["pytest", "pytest", ["pytest ./test/a.js::adds"], ["pytest @test/a.js", "pytest ./test/../test/a.js"]],
+    [
+      "pytest",
+      "pytest",
+      [
+        "pytest ./test/a.js::adds",
+        ".venv/bin/python -m pytest -q",
+        "CI=1 uv run pytest",
+        "poetry run python -m pytest",
+      ],
+      ["pytest @test/a.js", "pytest ./test/../test/a.js", "uv run --with x pytest", "uv run python a.py"],
+    ],
     [
       "npm run b",
       "npm run b",
@@ -244,25 +168,11 @@ test("a yes for the chat covers what is declared beside the command, and nothing
       ["touch b"],
       ["mkdir .vscode", "touch ../b", "touch out/b", "touch link/../b", "touch ~/b"],
     ],
-    // The same again: what only looks may differ around it, unless it decides what runs.
     [
       "node a.mjs",
       "this command",
-      ["node a.mjs | tail -5", "ls; node a.mjs"],
-      // Meanwhile the file could be changed.
-      [
-        "sleep 9; node a.mjs",
-        "cat pipe; node a.mjs",
-        "node a.mjs b",
-        "cd sub && node a.mjs",
-        `node -e "$(cat <<'EOF'\na\nEOF\n)"`,
-      ],
-    ],
-    [
-      "ls a && node a.mjs",
-      "this command",
-      ["ls a && node a.mjs | head"],
-      ["ls a || node a.mjs", "node a.mjs"],
+      ["/bin/bash -c 'node a.mjs'"],
+      ["node a.mjs b", "cd sub && node a.mjs", "node a.mjs | sh"],
     ],
   ];
   for (const [yes, button, covered, not] of cases) {

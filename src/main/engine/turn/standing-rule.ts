@@ -1,8 +1,6 @@
-import { existsSync, readdirSync, statSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join, resolve } from "node:path";
+import { existsSync } from "node:fs";
+import { resolve } from "node:path";
 import type { ApprovalCard } from "../../../common/contract/records/chat-message.ts";
-import { holdsPath } from "../../../common/rules/projects/folder-path.ts";
 import { familyOf } from "../../../common/rules/rights/command-families.ts";
 import { gitLook, onlyLooks } from "../../../common/rules/rights/looking-commands.ts";
 import {
@@ -10,15 +8,11 @@ import {
   type ShellCommand,
   shellCommands,
 } from "../../../common/rules/rights/shell-commands.ts";
-import { mayHook } from "../../../common/rules/rights/steering-files.ts";
-import { upwardsFrom } from "../../base/files/folders-above.ts";
 import { realPathIfMade } from "../../base/files/links.ts";
-import { attempt } from "../../base/thrown.ts";
 import type { StandingRule } from "./allowed-for-chat.ts";
 import { linkedPlace } from "./behind-links.ts";
 import { checkedOut } from "./checked-out.ts";
 import { isFreeLook } from "./free-look.ts";
-import { namedFiles, namesIn } from "./named-files.ts";
 import { goesBackUp, isUsualIn, steersByName } from "./steered-paths.ts";
 import type { WorkPlace } from "./work-place.ts";
 
@@ -27,20 +21,14 @@ interface Placed extends ShellCommand {
   folder: string;
 }
 
-const HOOK_FOLDERS = ["", ".config", ".git/hooks", ".husky", ".githooks"];
 const PROJECT_EDITS: StandingRule = { covers: ["edit"], words: "edits in this project" };
-/** Such a word can only be a name. Another may be a pattern, or a script for a further program. */
-const PLAIN = /^[\p{L}\p{M}\p{N}_./:@=+,-]+$/u;
-/** What follows it is a text, though a few programs run that. It has no signs from which a shell could put a name together. */
-const TEXT_OPTION = /^(-[mtkg]|--(title|body|message|grep))$/;
-const PLAIN_TEXT = /^[\p{L}\p{M}\p{N}_./:@=+,()!# -]+$/u;
-/** A `cd` home, or back to a folder that nobody has named; a module, whose name isn't its file's; a job of any kind. */
-const NOBODY_CAN_TELL = /(^| )cd( -|$)|(python|pypy)[\d.]* (.* )?-m|(^| )tamsel-(job|schedule)( |$)/;
+/** A name may follow an option or a variable, without a blank between them, or stand in a line of its own. */
+const BETWEEN_NAMES = /[\s"'`;|&<>()=:,@{}$\\+]+/;
 
 /**
- * What a yes for the whole chat covers: the same command in the same folder, or what `command-families.ts` declares. The
- * app keeps to it by itself, because a CLI's own may cover more than the button says. Null for what is asked about each
- * time.
+ * What a yes for the whole chat covers: the same line in the same folder, or what `command-families.ts` declares. What the
+ * files say by then plays no part: an agent mends a script and runs it again. The app keeps to it by itself, because a CLI's
+ * own may cover more than the button says. Null for what is asked about each time.
  */
 export function standingRule(card: ApprovalCard, place: WorkPlace): StandingRule | null {
   const { canSession, kind, title, detail, diffs = [] } = card;
@@ -65,34 +53,19 @@ export function editRule(
 }
 
 function commandRule(line: string, from: string, place: WorkPlace): StandingRule | null {
-  const commands = shellCommands(line);
-  if (!commands || (!place.hasPosixShell && /['"\\#]/.test(line))) return null;
-  if (place.programsAround === null) return null;
-  // What a pipe hands on may be the names of files, or a script.
-  if (commands.some(({ words }, at) => commands[at - 1]?.sign === "|" && !onlyLooks(words))) return null;
-  const placed = place.hasPosixShell ? inTheirFolders(commands, from) : undefined;
-  if (!placed?.length)
-    return sameRule(
-      commands.map((command) => ({ ...command, folder: from })),
-      place,
-    );
-
-  const looks = (command: Placed) => {
-    const { words, expands, folder } = command;
-    if (expands || words[0] === "sleep" || !(onlyLooks(words) || isGitLook(words))) return false;
-    return isFreeLook([place.cwd], words, folder);
-  };
-  const acting = placed.filter((command) => !looks(command));
-  // On an earlier one may depend what runs at all.
-  const conditions = placed.findLastIndex(({ sign }) => sign === "&&" || sign === "||");
-  const same = placed.filter((command, at) => at <= conditions || !looks(command));
-  const isTrusted = place.trustsLooks || !placed.some(({ words }) => isGitLook(words));
-  if (acting.length === 0 || !isTrusted) return sameRule(placed, place);
-  return familyRule(acting, place) ?? sameRule(same, place);
+  const placed = (place.hasPosixShell && inTheirFolders(shellCommands(line) ?? [], from)) || [];
+  const acting = placed.filter((command) => !looks(command, place));
+  // As soon as git looks, it may start what a repository names. So it looks only where something was allowed to run.
+  const isKnown = placed.every(
+    ({ words, folder }) => words[0] !== "git" || acting.some((other) => other.folder === folder),
+  );
+  return (isKnown && familyRule(acting, place)) || sameLine(line, from, placed, place);
 }
 
-function isGitLook([program, ...words]: readonly string[]): boolean {
-  return program === "git" && gitLook(words) !== undefined;
+/** Beside a command that the user has allowed, it needs no yes of its own. */
+function looks({ words, expands, folder }: Placed, { cwd }: WorkPlace): boolean {
+  const isLook = words[0] === "git" ? gitLook(words.slice(1)) !== undefined : onlyLooks(words);
+  return isLook && !expands && words[0] !== "sleep" && isFreeLook([cwd], words, folder);
 }
 
 /** Undefined where a `cd` may lead elsewhere, or may fail and let the next command run all the same. */
@@ -116,8 +89,7 @@ function inTheirFolders(commands: readonly ShellCommand[], from: string): Placed
 }
 
 /** Undefined when one of the commands belongs to no family. */
-function familyRule(acting: readonly Placed[], place: WorkPlace): StandingRule | undefined {
-  const { cwd, home } = place;
+function familyRule(acting: readonly Placed[], { cwd, home }: WorkPlace): StandingRule | undefined {
   const rules = acting.map(inNamedFolder).map((command) => {
     const { words, expands, folder } = command;
     const family = expands ? undefined : familyOf(words);
@@ -130,46 +102,15 @@ function familyRule(acting: readonly Placed[], place: WorkPlace): StandingRule |
     const where = linkedPlace(cwd, folder) || folder;
     const label = [family.label, branch && `on ${branch}`, where !== cwd && `in ${where}`].filter(Boolean);
     // The agent could put a link to another folder in its place.
-    const key = [...family.covers, realPathIfMade(folder), branch];
-    const started = [words.includes("git") && place.programsAround, ...hooksAround([folder], place)];
-    return { covers: [keyOf([...key, ...started])], commands: [keyOf(key)], words: label.join(" ") };
+    return {
+      covers: [keyOf([...family.covers, realPathIfMade(folder), branch])],
+      words: label.join(" "),
+    };
   });
   const known = rules.filter((rule) => rule !== undefined);
   if (known.length === 0 || known.length < rules.length) return undefined;
   const labels = new Set(known.map(({ words }) => words));
-  return {
-    covers: known.flatMap(({ covers }) => covers),
-    commands: known.flatMap(({ covers, commands = covers }) => commands),
-    words: [...labels].join(", "),
-  };
-}
-
-/**
- * All that git may run in one of the folders, which can be a repository of its own or lie in one. An agent may write the
- * first one of a name unasked, and go on with it. The yes to a commit was not for what that runs.
- */
-function hooksAround(folders: readonly string[], { cwd, addedFolders }: WorkPlace): string[] {
-  // Above them an agent has to ask, and drives may not answer.
-  const tops = [cwd, ...addedFolders, tmpdir()].flatMap((top) => [top, realPathIfMade(top)]);
-  const isNear = (path: string) => tops.some((top) => holdsPath(top, path));
-  const around = new Set(folders.filter(isNear).map(realPathIfMade).flatMap(upwardsFrom).filter(isNear));
-  return [...around].flatMap((folder) => hooksIn(folder).map((name) => stateOf(join(folder, name)))).sort();
-}
-
-function hooksIn(folder: string): string[] {
-  const names = HOOK_FOLDERS.flatMap((inner) =>
-    (attempt(() => readdirSync(join(folder, inner))) ?? []).map((name) => join(inner, name)),
-  );
-  // With a HEAD, the folder itself can be what is usually its `.git`.
-  const hooks = names.filter((name) => mayHook(name) || name.toUpperCase() === "HEAD");
-  // With an empty folder the place of a missing file is held, as long as Codex works there.
-  return hooks.filter((name) => attempt(() => readdirSync(join(folder, name)).length) !== 0);
-}
-
-/** Changes with each change of a file. */
-function stateOf(path: string): string {
-  const found = attempt(() => statSync(path));
-  return found?.isFile() ? `${path} ${found.ino} ${found.size} ${found.ctimeMs}` : path;
+  return { covers: known.flatMap(({ covers }) => covers), words: [...labels].join(", ") };
 }
 
 /** `npm --prefix api test` does what `npm test` does in that folder. */
@@ -188,36 +129,13 @@ function pushedBranch({ words, folder }: Placed): string {
   return isNamed ? "" : checkedOut(folder);
 }
 
-/** Null where nobody could tell what a later run would do. */
-function sameRule(commands: readonly Placed[], place: WorkPlace): StandingRule | null {
-  const words = commands.flatMap((command) => command.words);
-  if (commands.some(({ expands }) => expands)) return null;
-  const isPlain = (word: string, at: number) =>
-    (TEXT_OPTION.test(words[at - 1] ?? "") ? PLAIN_TEXT : PLAIN).test(word) && !goesBackUp(word);
-  if (!words.every(isPlain)) return null;
-  if (commands.some((command) => NOBODY_CAN_TELL.test(command.words.join(" ")))) return null;
-  // The same copy of a folder could bring other hooks there.
-  const paths = commands.flatMap(({ words, folder }) =>
-    ["", ...namesIn(words)].map((name) => resolve(folder, name)),
-  );
-  if (paths.some((path) => steersByName(place.cwd, path))) return null;
-  const folders = commands.map(({ folder }) => folder);
-  const { states, isUnsure } = namedFiles(words, folders, place);
-  if (isUnsure) return null;
-  const key = commands.map((command, at) => [
-    realPathIfMade(command.folder),
-    // Only between two of them it tells whether the second one runs.
-    at < commands.length - 1 ? command.sign.replace("\n", ";") : "",
-    ...command.words,
-    pushedBranch(command),
-  ]);
-  const started = [place.programsAround, ...hooksAround(paths, place)];
-  return {
-    covers: [keyOf([...key, ...started])],
-    commands: [keyOf(key)],
-    words: "this command",
-    files: [...states].join(),
-  };
+/** Null for one that names a file by which others know what to run. */
+function sameLine(line: string, from: string, placed: Placed[], { cwd }: WorkPlace): StandingRule | null {
+  const names = line.split(BETWEEN_NAMES);
+  const folders = [from, ...placed.map(({ folder }) => folder)];
+  if (folders.some((folder) => names.some((name) => steersByName(cwd, resolve(folder, name))))) return null;
+  const key = [line, ...folders.map(realPathIfMade), ...placed.map(pushedBranch)];
+  return { covers: [keyOf(key)], words: "this command" };
 }
 
 /** No blank in a word can make two commands alike. */

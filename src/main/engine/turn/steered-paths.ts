@@ -1,10 +1,8 @@
-import { existsSync } from "node:fs";
 import { relative, resolve } from "node:path";
 import { holdsPath } from "../../../common/rules/projects/folder-path.ts";
 import { steers, steersEverywhere } from "../../../common/rules/rights/steering-files.ts";
 import { upwardsFrom } from "../../base/files/folders-above.ts";
 import { isLink, realPathIfMade } from "../../base/files/links.ts";
-import type { AgentSettings } from "../agent-options.ts";
 
 /** Also under the harmless name that a link gives it. */
 export function steersIn(cwd: string, path: string, home: string): boolean {
@@ -29,15 +27,6 @@ export function isUsualIn(cwd: string, path: string, home: string): boolean {
 function liesIn(folder: string, path: string): boolean {
   const top = realPathIfMade(folder);
   return (holdsPath(folder, path) || holdsPath(top, path)) && holdsPath(top, realPathIfMade(path));
-}
-
-/** Whether settings elsewhere have programs obey what stands there, such as git's for the folder of its hooks. */
-export async function isNamedBySettings(path: string, { cwd, shellLooks }: AgentSettings): Promise<boolean> {
-  if (!shellLooks) return false;
-  // It may lie in a repository inside, and in a folder that isn't there yet.
-  const folders = [cwd, upwardsFrom(path).slice(1).find(existsSync) ?? cwd];
-  const places = (await Promise.all(folders.map(shellLooks.placesNamedIn))).flat();
-  return places.some((place) => holdsPath(realPathIfMade(place), realPathIfMade(path)));
 }
 
 /**

@@ -1,4 +1,4 @@
-import { relative, resolve } from "node:path";
+import { resolve } from "node:path";
 import type { ApprovalCard } from "../../../common/contract/records/chat-message.ts";
 import { textOf } from "../../../common/rules/loose-json.ts";
 import { familyOf } from "../../../common/rules/rights/command-families.ts";
@@ -6,16 +6,12 @@ import { lineForShell, shellCommands } from "../../../common/rules/rights/shell-
 import type { ApprovalRequest } from "../agent-events.ts";
 import type { AllowedForChat, StandingRule } from "./allowed-for-chat.ts";
 import { whereLinksLead } from "./behind-links.ts";
-import { hasGrown, namedFiles } from "./named-files.ts";
-import { isNamedBySettings } from "./steered-paths.ts";
 import type { Turn } from "./turn.ts";
 import type { Respond } from "./turn-approvals.ts";
 import type { WorkPlace } from "./work-place.ts";
 
 /** A word of a line that the app can't read as a shell would. */
 const WORD = /(?:'[^']*'|"[^"]*"|\\.|[^\s;|&<>()'"\\])+/gs;
-
-const LOG = /\.(log|out)$/i;
 
 interface Command {
   line: string;
@@ -29,16 +25,15 @@ export interface Ask {
   rule?(place: WorkPlace): StandingRule | null | undefined;
   /** What the CLI would run as it stands, and where. Nobody is asked about it if that only looks. */
   command?: Command;
-  /** The command that the card is about. */
+  /** Codex tells what its card is about. Nothing depends on it. */
   asked?: Command;
-  /** The files that it would change, where the CLI has nobody else to judge them. */
   changes?: readonly string[];
   respond: Respond;
   /** Says no in the user's place. */
   refuse(): void;
 }
 
-type OpenAsk = Ask & { approvalId: string } & Pick<WorkPlace, "programsAround">;
+type OpenAsk = Ask & { approvalId: string };
 
 /** A turn's open cards, by the CLI's id of each request. A CLI waits for ever, so every request gets one answer. */
 export class TurnAsks {
@@ -60,7 +55,7 @@ export class TurnAsks {
     const { home, os } = services.shell;
     const { cwd, addedFolders = [] } = settings;
     const hasPosixShell = os !== "win32";
-    return { cwd, addedFolders, home, hasPosixShell, trustsLooks: false, programsAround: "" };
+    return { cwd, addedFolders, home, hasPosixShell };
   }
 
   has(id: unknown): boolean {
@@ -69,71 +64,46 @@ export class TurnAsks {
 
   ask(id: unknown, ask: Ask): void {
     // Entered first, because a listener may answer before the card's id is known here.
-    const open = { ...ask, approvalId: "", programsAround: "" };
+    const open = { ...ask, approvalId: "" };
     this.#open.set(id, open);
-    const isJudged = ask.command || ask.changes || /\bgit\b/.test(ask.asked?.line ?? "");
-    if (this.#turn.setup.settings.shellLooks && isJudged) void this.#judge(id, open);
+    if (this.#turn.setup.settings.shellLooks && ask.command) void this.#judge(id, open);
     else this.#decide(id, open);
   }
 
   async #judge(id: unknown, open: OpenAsk): Promise<void> {
     const { settings } = this.#turn.setup;
-    const { command, asked, changes = [] } = open;
+    const { command } = open;
     // The same line comes back only when it is harmless as it stands, in a shell that reads it as the app does.
     const line =
       command &&
       this.place.hasPosixShell &&
       (await settings.shellLooks?.lineFor(command.line, command.folder).catch(() => ""));
-    if (asked && settings.shellLooks)
-      open.programsAround = await settings.shellLooks
-        .programsAround(asked.line, asked.folder)
-        .catch(() => null);
-    const named = await Promise.all(
-      changes.map((path) => isNamedBySettings(resolve(settings.cwd, path), settings)),
-    );
     // Meanwhile the CLI may have taken it back, or the turn may be over.
     if (this.#open.get(id) !== open) return;
-    if (named.includes(true)) open.rule = () => null;
     this.#decide(id, open, Boolean(line) && line === command?.line);
   }
 
   #decide(id: unknown, open: OpenAsk, onlyLooks = false): void {
     const { stopped } = this.#turn;
-    const rule = this.#ruleFor(open);
+    const rule = open.rule?.(this.place);
     if (!stopped && !onlyLooks && !(rule && this.allowed.has(rule))) {
-      this.#show(id, open);
+      this.#show(id, open, rule);
       return;
     }
     this.#open.delete(id);
     open.respond(stopped ? "cancel" : "allow", "");
   }
 
-  #show(id: unknown, open: OpenAsk, note = ""): void {
+  #show(id: unknown, open: OpenAsk, rule: StandingRule | null | undefined): void {
     const { approvals, setup } = this.#turn;
     const { cwd, maskSecrets } = setup.settings;
-    const rule = this.#ruleFor(open);
     const asked = open.card();
-    const standing = rule === undefined ? {} : this.allowed.cardFields(rule);
+    const standing = rule === undefined ? {} : { canSession: rule !== null, sessionRule: rule?.words };
     const words = asked.kind === "command" ? wordsOf(asked.detail) : [];
     const links = textOf(maskSecrets(whereLinksLead(asked, words, cwd)));
-    const notes = [note, standing.note, links, asked.note].filter(Boolean).join("\n");
-    const card = { ...asked, ...standing, ...(notes && { note: notes }), cli: setup.choice.cli };
-    const before = this.#filesOf(card);
+    const note = [links, asked.note].filter(Boolean).join("\n");
+    const card = { ...asked, ...standing, ...(note && { note }), cli: setup.choice.cli };
     open.approvalId = approvals.openApproval(card, (decision, message) => {
-      const isYes = decision === "allow" || decision === "session";
-      const now = isYes ? this.#filesOf(card) : before;
-      // A log that grows all the time would have the user asked for ever.
-      const changed = changedSince(before, now).filter(
-        (path) => !note || !LOG.test(path) || !hasGrown(before.get(path), now.get(path)),
-      );
-      if (changed.length > 0) {
-        this.#show(
-          id,
-          open,
-          `Changed while you were asked, so look once more: ${changed.map((path) => relative(cwd, path)).join(", ")}`,
-        );
-        return "changed";
-      }
       this.#open.delete(id);
       const sent = open.respond(decision, message);
       if (rule && sent === "session") {
@@ -144,21 +114,12 @@ export class TurnAsks {
     });
   }
 
-  #ruleFor({ rule, programsAround }: OpenAsk): StandingRule | null | undefined {
-    return rule?.({ ...this.place, programsAround });
-  }
-
   /** Other agents of the turn may have asked for the same. */
   #allowCovered(): void {
     for (const open of [...this.#open.values()]) {
-      const asked = open.approvalId && this.#ruleFor(open);
+      const asked = open.approvalId && open.rule?.(this.place);
       if (asked && this.allowed.has(asked)) this.#turn.approvals.answerApproval(open.approvalId, "allow", "");
     }
-  }
-
-  #filesOf({ kind, detail, cwd = "", diffs = [] }: ApprovalCard): ReadonlyMap<string, string> {
-    const words = kind === "command" ? wordsOf(detail) : diffs.map(({ path }) => path);
-    return namedFiles(words, [resolve(this.place.cwd, cwd)], this.place).states;
   }
 
   /** The CLI took its request back, or settled it itself. */
@@ -188,11 +149,7 @@ export function commandIn(
 /** Those by which a command may name what it runs. A message may name files too, and what only takes them runs none. */
 function wordsOf(line: string): string[] {
   const commands = shellCommands(lineForShell(line));
-  if (commands) return commands.flatMap(({ words }) => familyOf(words)?.files ?? words);
+  // The program itself is often a link, as a project's own Python always is.
+  if (commands) return commands.flatMap(({ words }) => familyOf(words)?.files ?? words.slice(1));
   return (line.match(WORD) ?? []).map((word) => word.replaceAll(/['"\\]/g, ""));
-}
-
-function changedSince(before: ReadonlyMap<string, string>, now: ReadonlyMap<string, string>): string[] {
-  const paths = new Set([...before.keys(), ...now.keys()]);
-  return [...paths].filter((path) => before.get(path) !== now.get(path));
 }

@@ -59,7 +59,6 @@ function shellIn(t: TestContext) {
     namesPrograms: git.namesPrograms,
     fetchesItsOwnWay: git.fetchesItsOwnWay,
     steeringInside: git.steeringInside,
-    placesNamedIn: git.placesNamedIn,
     git: (...args: string[]) => gitIn(cwd, ...args),
     async run(line: string): Promise<string | undefined> {
       const command = await planner.lineFor(line, folder);
@@ -283,25 +282,6 @@ test("a repository inside starts none either, by a filter that the outer one lac
   }
 });
 
-test("a line that acts goes to the project's own folders, and git's looks start nothing that it brings in", {
-  skip,
-}, (t) => {
-  const { cwd, started, atAsk } = shellIn(t);
-  const inner = repository(join(cwd, "inner"));
-  gitIn(inner, "config", "core.fsmonitor", `touch '${started}/ran'; false`);
-  writeFileSync(join(inner, "notes.txt"), "changed\n");
-  for (const folder of [cwd, started]) made(folder, "sub");
-  const line = [
-    "  CI=1 git add . 2>/dev/null && git  status -s; echo 'a  b'",
-    "git -C inner/.. diff HEAD --stat; cd sub && pwd\n",
-  ].join("\n");
-  const env = { ...process.env, CDPATH: started };
-  const { stdout } = spawnSync("bash", ["-c", atAsk.guardedLine(line)], { cwd, env, encoding: "utf8" });
-  assert.match(stdout, /^A {2}inner\na {2}b\n inner \| 1 \+\n/);
-  assert.equal(stdout.trim().split("\n").at(-1), join(cwd, "sub"));
-  assert.deepEqual(readdirSync(started), ["sub"]);
-});
-
 test("a Planner's look at a clone that lacks files leaves its settings as they are", { skip }, async (t) => {
   const { cwd, git, run } = shellIn(t);
   const blob = git("rev-parse", "HEAD:notes.txt").trim();
@@ -519,7 +499,7 @@ test("where git's settings have it look for hooks and further settings is found 
 test("what hooks and agents' settings are links to is found, and the scripts that git's settings start", {
   skip,
 }, async (t) => {
-  const { cwd, git, steeringInside, placesNamedIn } = shellIn(t);
+  const { cwd, git, steeringInside } = shellIn(t);
   for (const name of ["check.sh", "strip.sh", "other.sh"]) writeFileSync(join(made(cwd, "tools"), name), "");
   symlinkSync("../../tools/check.sh", join(made(cwd, ".git", "hooks"), "pre-commit"));
   symlinkSync("../../shared", join(made(cwd, "web", ".claude"), "skills"));
@@ -537,7 +517,6 @@ test("what hooks and agents' settings are links to is found, and the scripts tha
     "tools/strip.sh",
     "web/.claude",
   ]);
-  assert.deepEqual(inside(await placesNamedIn(cwd)), ["tools.toml", "tools/check.sh", "tools/strip.sh"]);
 });
 
 test("the empty folder of a submodule is found, and a repository that is planted there later is looked at", {
@@ -867,75 +846,6 @@ test("at Ask git shows nothing of a repository that holds the home folder", { sk
   rmSync(join(cwd, ".git"), { recursive: true });
   repository(join(cwd, ".."));
   assert.equal(await atAsk.lineFor("git diff", cwd), undefined);
-  assert.equal(await atAsk.trustsLooks("npm test && git diff", cwd), false);
-});
-
-test("beside a command that was allowed, git's looks are trusted only where they would be free by themselves", {
-  skip,
-}, async (t) => {
-  const { cwd, atAsk } = shellIn(t);
-  made(cwd, "sub");
-  gitIn(repository(join(cwd, "trap")), "config", "core.fsmonitor", "false; true");
-  gitIn(repository(join(cwd, "far")), "config", "core.worktree", join(cwd, ".."));
-  const trusted = ["npm test && git status", "cd sub && npm test; git diff | head", "git add a"];
-  const not = [
-    "cd trap && git add a && git status",
-    "git add a && git -C trap status",
-    "git add a && cd trap && git status",
-    "git add a && git -C far diff",
-  ];
-  const answers = await Promise.all([...trusted, ...not].map((line) => atAsk.trustsLooks(line, cwd)));
-  assert.deepEqual(answers, [...trusted.map(() => true), ...not.map(() => false)]);
-});
-
-test("what repositories have git start beside a command that was allowed is told anew each time", {
-  skip,
-}, async (t) => {
-  const { cwd, git, atAsk } = shellIn(t);
-  made(cwd, "sub");
-  const around = (line: string) => atAsk.programsAround(line, cwd);
-  const commands = [
-    "git add -A",
-    "CI=1 git commit -am x",
-    "git -c user.name=Ada stash",
-    "cd sub && git add -A && git commit -qm 'Add a' && git push; git status",
-  ];
-  const all = () => Promise.all(commands.map(around));
-  const nothing = commands.map(() => "");
-  const inner = repository(join(cwd, "vendor", "theirs"));
-  gitIn(inner, "config", "core.fsmonitor", "false; true");
-  assert.deepEqual(await all(), nothing);
-  git("add", "vendor/theirs");
-  const first = await all();
-  gitIn(inner, "config", "core.fsmonitor", "false; false");
-  const second = await all();
-  rmSync(join(inner, ".git"), { recursive: true });
-  assert.deepEqual(await all(), nothing);
-  git("config", "core.hooksPath", "tools");
-  assert.deepEqual(await all(), nothing);
-  const hook = join(made(cwd, "tools"), "pre-commit");
-  writeFileSync(hook, "one");
-  const third = await all();
-  writeFileSync(hook, "two");
-  const fourth = await all();
-  for (const [at, command] of commands.entries())
-    assert.equal(new Set(["", first[at], second[at], third[at], fourth[at]]).size, 5, command);
-  // An installation may write the same once more.
-  writeFileSync(hook, "two");
-  assert.deepEqual([await all(), await around("npm test")], [fourth, ""]);
-
-  for (const line of [
-    // The second half would go into what the first has brought in.
-    "git add -A && git commit -am x",
-    "git add -A && git commit -m -m -a",
-    "git add -A && git commit -m x sub",
-    "git add . && git stash",
-    "git add . && CI=1 git status",
-    "cd sub; git add -A",
-    "GIT_DIR=sub git add -A",
-    "git --git-dir=sub add -A",
-  ])
-    assert.equal(await around(line), null, line);
 });
 
 test("at Ask a file that comes later, with an option for its name, isn't among those that a look was given", {

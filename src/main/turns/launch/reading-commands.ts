@@ -1,29 +1,13 @@
-import { createHash } from "node:crypto";
 import { type AgentShell, quoteLine, shellQuote } from "../../clis/launch/index.ts";
 import { isReadOnly } from "../../clis/modes/index.ts";
 import type { ShellLooks } from "../../engine/index.ts";
 import type { Git } from "../../projects/index.ts";
-import {
-  actingGitFolders,
-  gitFoldersIn,
-  guardedLine,
-  inOwnFolders,
-  type Look,
-  lineOf,
-  readingLine,
-  staysIn,
-} from "./reading-line.ts";
+import { inOwnFolders, type Look, lineOf, readingLine, staysIn } from "./reading-line.ts";
 
 /** What has to be known of a repository before git may look at it. */
 export type LookingGit = Pick<
   Git,
-  | "agentsLook"
-  | "namesPrograms"
-  | "leadsElsewhere"
-  | "fetchesItsOwnWay"
-  | "placesNamedIn"
-  | "programsNamedIn"
-  | "lendsPrograms"
+  "agentsLook" | "namesPrograms" | "leadsElsewhere" | "fetchesItsOwnWay" | "lendsPrograms"
 >;
 
 /**
@@ -58,22 +42,8 @@ export function shellLooks(
       const whole = [...start, ...(pieces.length > 0 ? [pieces.join(" ")] : [])].join(" && ");
       return planning ? `(${whole})` : whole;
     },
-    async trustsLooks(line, from) {
-      const folders = gitFoldersIn(line, from);
-      if (!folders || (await isAny(folders, git.leadsElsewhere))) return false;
-      return !(await isAny(folders, git.namesPrograms));
-    },
-    async programsAround(line, from) {
-      const folders = actingGitFolders(line, from);
-      const named = folders && (await Promise.all([...new Set(folders)].map(git.programsNamedIn)));
-      if (!named || named.includes(null)) return null;
-      const all = named.flat();
-      return all.length > 0 ? createHash("sha256").update(JSON.stringify(all)).digest("hex") : "";
-    },
-    guardedLine,
     namesPrograms: git.namesPrograms,
     fetchesItsOwnWay: git.fetchesItsOwnWay,
-    placesNamedIn: git.placesNamedIn,
   };
 
   async function pieceFor(look: Look): Promise<string | undefined> {

@@ -12,11 +12,7 @@ import { accessSync, constants, globSync } from "node:fs";
 import { dirname, resolve } from "node:path";
 import { holdsPath } from "../../../common/rules/projects/folder-path.ts";
 import { gitLook, onlyLooks } from "../../../common/rules/rights/looking-commands.ts";
-import {
-  lineForShell,
-  type ShellCommand,
-  shellCommands,
-} from "../../../common/rules/rights/shell-commands.ts";
+import { type ShellCommand, shellCommands } from "../../../common/rules/rights/shell-commands.ts";
 import { realPathIfMade } from "../../base/files/links.ts";
 import { attempt } from "../../base/thrown.ts";
 import { quoteLine } from "../../clis/launch/index.ts";
@@ -51,12 +47,6 @@ const OWN_COMMAND = /^tamsel-[a-z]+$/;
 const FOLDER_NAME = /^([a-z]:)?[\p{L}\p{N}_./\\]/iu;
 /** Whatever the user's `CDPATH` says, it is looked for in the folder itself. */
 const FIXED_NAME = /^(\.{0,2}([\\/]|$)|[a-z]:|-)/i;
-/** Variables by which git works elsewhere. */
-const OTHER_REPOSITORY = /^GIT_(?!(AUTHOR|COMMITTER)_|(EDITOR|PAGER)=)/;
-/** What lies in the folder doesn't become a part of the repository by these. */
-const ADDS_NO_REPOSITORY = /^(branch|checkout|commit|fetch|merge|pull|push|rebase|restore|stash|switch|tag)$/;
-const STAYS_OUTSIDE = /^(fetch|push|tag|checkout -b|switch -c)( |$)/;
-const PLAIN_COMMIT = /^(-[qs]*m?|--(quiet|signoff|message|message=.*|amend|no-edit|no-verify|allow-empty))$/s;
 const MOST_FOLDERS = 20;
 const MOST_FILES = 500;
 const MOST_PATTERNS = 10;
@@ -95,50 +85,6 @@ export function staysIn(tops: readonly string[], { to, looks }: ReadingLine, are
     return isFreeLook(tops, words, folder) && staysInside(tops, found, [folder]);
   };
   return staysInside(tops, [], to ? [to] : []) && looks.every(isFree);
-}
-
-/** Where git looks in a line that does more. Undefined when that can't be told. */
-export function gitFoldersIn(line: string, from: string): string[] | undefined {
-  const { folder, others = [] } = begun(shellCommands(line) ?? [], from) ?? {};
-  if (!folder || others.some(({ words }) => words[0] === "cd")) return undefined;
-  return others.flatMap(({ words }) => (words[0] === "git" && callIn(folder, words)?.folder) || []);
-}
-
-/**
- * Where git works in a line that acts. Undefined when that can't be told, or when git would go on into a repository that
- * the line itself may just have brought in.
- */
-export function actingGitFolders(line: string, from: string): string[] | undefined {
-  const commands = shellCommands(lineForShell(line)) ?? [];
-  if (!commands.some(({ words }) => words.some(isGit))) return [];
-  const { folder, others = [] } = begun(commands, from) ?? {};
-  if (!folder || others.some(({ words }) => words[0] === "cd")) return undefined;
-  const folders: string[] = [];
-  let mayHaveAdded = false;
-  for (const { words } of others) {
-    const at = words.findIndex(isGit);
-    if (at < 0) continue;
-    const call = gitCall(folder, words.slice(at + 1));
-    if (!call || words.slice(0, at).some((word) => OTHER_REPOSITORY.test(word))) return undefined;
-    // Looks are guarded only where nothing stands around them.
-    const isLook = at === 0 && !call.hasSettings && gitLook(call.given) !== undefined;
-    if (mayHaveAdded && !isLook && !staysOutside(call.given)) return undefined;
-    mayHaveAdded ||= !isLook && !ADDS_NO_REPOSITORY.test(call.given[0] ?? "");
-    folders.push(call.folder);
-  }
-  return folders;
-}
-
-function isGit(word: string): boolean {
-  return /(^|\/)git$/.test(word);
-}
-
-/** Whether git doesn't look into the repositories inside. */
-function staysOutside([command = "", ...words]: readonly string[]): boolean {
-  if (command !== "commit") return STAYS_OUTSIDE.test([command, ...words].join(" "));
-  return words.every((word, at) =>
-    word.startsWith("-") ? PLAIN_COMMIT.test(word) : /^-([qs]*m|-message)$/.test(words[at - 1] ?? ""),
-  );
 }
 
 /** Where all but a `cd` at the line's beginning runs. */
@@ -228,19 +174,6 @@ export function lineOf({ words }: Look): string {
 /** The same line, but `cd api` finds no folder of that name elsewhere, by the user's own `CDPATH`. */
 export function inOwnFolders(line: string): string {
   return rewritten(line, ownFolder);
-}
-
-/**
- * What to run instead of a line that does more than look. Git's looks in it stay out of the repositories inside, which the
- * rest of the line may just have brought in.
- */
-export function guardedLine(line: string): string {
-  return rewritten(line, (command) => {
-    const { words, expands } = command;
-    const first = words.findIndex((word, at) => at > 0 && !word.startsWith("-") && words[at - 1] !== "-C");
-    const look = words[0] === "git" && !expands && gitLook(words.slice(first));
-    return look ? [...words.slice(0, first), ...look] : ownFolder(command);
-  });
 }
 
 function ownFolder({ words, expands }: ShellCommand): string[] | undefined {
