@@ -8,6 +8,7 @@ import { isLink } from "../base/files/links.ts";
 import { failedRun, type RunPlainly, type RunResult, runProgram } from "../base/programs/run-program.ts";
 import type { Environment } from "../base/system.ts";
 import { BARE_SETTING, createRepositoryPrograms } from "./repository-programs.ts";
+import { createSteeringInside } from "./steering-inside.ts";
 
 const GIT_TIMEOUT_MS = 15_000;
 const MAX_OUTPUT_BYTES = 16 * 1024 * 1024;
@@ -34,8 +35,7 @@ interface GitOptions {
   env?: Environment;
   /**
    * For a look that the app takes by itself. A repository that came in an archive brings its own settings and hooks,
-   * and nothing that they name is started. The user's global filters still run, but not what
-   * they would take from the folder.
+   * and nothing that they name is started. The user's global filters still run.
    */
   onlyLooks?: boolean;
 }
@@ -43,13 +43,12 @@ interface GitOptions {
 export type Git = ReturnType<typeof createGit>;
 
 export function createGit(programs: UserPrograms, start: RunPlainly = runProgram) {
-  const { withoutOwnPrograms, ...repositoryPrograms } = createRepositoryPrograms({
-    home: programs.home,
-    run,
-    runWith,
-    isInRepository,
+  const { home } = programs;
+  const { withoutOwnPrograms, repositoriesIn, ...repositoryPrograms } = createRepositoryPrograms({
+    ...{ home, run },
     runEnv: () => programs.runEnv(),
   });
+  const steeringInside = createSteeringInside({ home, runWith, repositoriesIn });
 
   /** Empty when there is none that runs. */
   async function findGit(): Promise<string> {
@@ -83,7 +82,8 @@ export function createGit(programs: UserPrograms, start: RunPlainly = runProgram
         command,
         args: ["-c", `${BARE_SETTING}=explicit`, ...args],
         cwd: folder,
-        env: { ...programs.runEnv(), ...env, ...guard },
+        // Python first looks in the folder for what a filter of the user's needs.
+        env: { ...programs.runEnv(), ...env, ...guard, ...(onlyLooks && { PYTHONSAFEPATH: "1" }) },
       },
       { timeoutMs, maxBytes: MAX_OUTPUT_BYTES },
     );
@@ -172,6 +172,7 @@ export function createGit(programs: UserPrograms, start: RunPlainly = runProgram
     output,
     ...repositoryPrograms,
     withoutOwnPrograms,
+    steeringInside,
     oneAtATime,
     isInRepository,
     whyRefused,

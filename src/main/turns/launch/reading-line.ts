@@ -71,9 +71,7 @@ export function readingLine(
     looks.push(look);
   }
   // By the time that a shell looks up what `*` stands for, there may be a file whose name is an option.
-  const isPlain = !goesUp && !others.some(({ expands }) => expands);
-  // As the settings may say, it goes on into repositories inside, and one of those may lie elsewhere.
-  const isFixed = isPlain && !looks.some(({ git }) => git?.[0] === "grep");
+  const isFixed = !goesUp && !others.some(({ expands }) => expands);
   return to || looks.length > 0 ? { to, looks, isFixed } : undefined;
 }
 
