@@ -85,7 +85,7 @@ export type ApprovalRequest = ApprovalCard &
   Pick<ApprovalRow, "cursorRequest" | "questions"> & { cli: AgentCli; requestId: string };
 
 /** The user's answer, or: Stop closed it, or the agent or its turn ended it. */
-export type ApprovalOutcome = "allow" | "session" | "deny" | "stopped" | "changed" | "ended";
+export type ApprovalOutcome = "allow" | "session" | "deny" | "stopped" | "ended";
 
 export type ReturnReason = "ended" | "stopped" | "closed" | "unread";
 

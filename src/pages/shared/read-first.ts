@@ -1,14 +1,12 @@
-/** What somebody says yes to has been in their sight, every line of it, and nothing pushes a line away. */
+/** What somebody says yes to is shown as it runs, to its end. */
 import "./read-first.css";
 import { h } from "../design/elements.ts";
 
 const MOST_EMPTY_LINES = 3;
 /** Nothing of it can be seen, whatever signs it holds. */
 const UNSEEN = /^[\s\p{Cf}\u115f\u1160\u2800\u3164\uffa0]*$/u;
-/** A scrolled box may round its lines a little out of view. */
+/** A scrolled box may round its last line a little out of view. */
 const ROUNDING = 2;
-/** After these, more of a text may be in view. */
-const MOVES = ["scroll", "pointermove"];
 
 /** Scripts in which a joiner between two letters changes how they look, as in every other Persian word. */
 const JOINING = "Arab Deva Beng Guru Gujr Orya Taml Telu Knda Mlym Sinh".split(" ");
@@ -57,53 +55,49 @@ export function foldEmptyLines(lines: readonly string[], { isDiff = false } = {}
 }
 
 /**
- * Holds the buttons back until every line of the texts has been in view. `read` remembers that by their key, for when they
- * are drawn anew. Returns a button that goes on to the first line that hasn't.
+ * Holds the buttons back where a text doesn't fit its box, until its end was in view. `read` remembers that by their key, for
+ * when they are drawn anew. Returns a button that goes on in the text.
  */
 export function readFirst(
   texts: readonly HTMLElement[],
   buttons: readonly HTMLButtonElement[],
   { read, key, onRead }: { read: Set<string>; key: string; onRead?(): void },
 ): HTMLButtonElement {
-  const parts = texts.map((text) => ({ text, seen: 0, width: 0 }));
+  const unread = new Set(texts);
   const further = h(
     "button",
     {
       type: "button",
       class: "t-btn t-btn--sm t-btn--plain is-read-on",
-      "data-tip": "You can say yes once you have seen all of it",
+      "data-tip": "You can say yes once you have seen its end",
       click() {
-        look();
-        const next = parts.find(isUnread);
-        if (next) goOn(next);
-        look();
+        const [text] = unread;
+        text?.scrollBy({ top: 0.9 * text.clientHeight, behavior: "instant" });
       },
     },
     "Read on",
   );
+  // Also told once a text is laid out.
+  const sizes = new ResizeObserver(look);
   show();
-  if (read.has(key)) return further;
-
-  const places = new IntersectionObserver(
-    () => {
-      // Also told when the texts have left the page.
-      const listen = texts.some((text) => text.isConnected) ? "addEventListener" : "removeEventListener";
-      for (const type of MOVES) document[listen](type, look, { capture: true });
-      look();
-    },
-    { threshold: [0, 0.25, 0.5, 0.75, 1] },
-  );
-  for (const text of texts) places.observe(text);
+  if (!read.has(key)) {
+    for (const text of texts) {
+      sizes.observe(text);
+      text.addEventListener("scroll", look);
+    }
+    look();
+  }
   return further;
 
   function look(): void {
-    if (read.has(key)) return;
-    for (const part of parts) notice(part);
-    if (parts.some(isUnread)) return;
-    places.disconnect();
-    for (const type of MOVES) document.removeEventListener(type, look, { capture: true });
+    for (const text of unread) {
+      const { clientHeight, scrollHeight, scrollTop } = text;
+      if (clientHeight > 0 && scrollHeight - scrollTop - clientHeight < ROUNDING) unread.delete(text);
+    }
+    if (unread.size > 0 || read.has(key)) return;
+    sizes.disconnect();
     read.add(key);
-    if (document.activeElement === further) texts.find(({ tabIndex }) => tabIndex === 0)?.focus();
+    if (document.activeElement === further) texts[0]?.focus();
     show();
     onRead?.();
   }
@@ -113,41 +107,4 @@ export function readFirst(
     for (const button of buttons) button.disabled = !isRead;
     further.hidden = isRead;
   }
-}
-
-/** A text, and how far down it has been in view without a gap. */
-interface Part {
-  text: HTMLElement;
-  seen: number;
-  width: number;
-}
-
-const isUnread = ({ seen }: Part) => seen !== Number.POSITIVE_INFINITY;
-
-function notice(part: Part): void {
-  const { text } = part;
-  const { top, bottom, left, width } = text.getBoundingClientRect();
-  // Lines that wrap anew are at other places.
-  if (isUnread(part) && width !== part.width) Object.assign(part, { seen: 0, width });
-  let [from, to] = [Math.max(top, 0), Math.min(bottom, innerHeight)];
-  for (let box = text.parentElement; box; box = box.parentElement) {
-    if (getComputedStyle(box).overflowY === "visible") continue;
-    const edge = box.getBoundingClientRect();
-    from = Math.max(from, edge.top);
-    to = Math.min(to, edge.bottom);
-  }
-  // A dialog or a menu may lie over it.
-  if (from >= to || !text.contains(document.elementFromPoint(left + width / 2, (from + to) / 2))) return;
-  const start = top - text.scrollTop;
-  if (from - start > part.seen + ROUNDING) return;
-  const isAtEnd = to - start >= text.scrollHeight - ROUNDING;
-  // The lowest line in view may be cut, and counts once it is whole. A heading is higher than the rest.
-  const line = 1.5 * Number.parseFloat(getComputedStyle(text).lineHeight);
-  part.seen = isAtEnd ? Number.POSITIVE_INFINITY : Math.max(part.seen, to - start - line);
-}
-
-function goOn({ text, seen }: Part): void {
-  text.scrollTop = seen;
-  text.style.scrollMarginTop = `${text.scrollTop - seen}px`;
-  text.scrollIntoView({ block: "start", behavior: "instant" });
 }

@@ -4,8 +4,6 @@ import type { AgentEvent, ApprovalOutcome, ApprovalRequest } from "../agent-even
 
 /** Sends the CLI its reply, and answers the decision that went out: a CLI need not offer the one that was asked. */
 export type Respond = (decision: Decision, message: string) => Decision;
-/** `changed` when it has sent none, since the user is asked once more. */
-type Close = (...answer: Parameters<Respond>) => Decision | "changed";
 
 const NOT_OFFERED_NOTE = "The agent offered no way to allow this, so it was denied.";
 
@@ -13,7 +11,7 @@ const NOT_OFFERED_NOTE = "The agent offered no way to allow this, so it was deni
 export class TurnApprovals {
   readonly #clock: Clock;
   readonly #emit: (event: AgentEvent) => void;
-  readonly #open = new Map<string, Close>();
+  readonly #open = new Map<string, Respond>();
   #opened = 0;
 
   constructor(clock: Clock, emit: (event: AgentEvent) => void) {
@@ -22,7 +20,7 @@ export class TurnApprovals {
   }
 
   /** Returns the request's id. */
-  openApproval(card: Omit<ApprovalRequest, "requestId">, respond: Close): string {
+  openApproval(card: Omit<ApprovalRequest, "requestId">, respond: Respond): string {
     const requestId = `ap-${this.#clock.now().toString(36)}-${++this.#opened}`;
     this.#open.set(requestId, respond);
     this.#emit({ kind: "approval", approval: { ...card, requestId } });
@@ -56,7 +54,7 @@ export class TurnApprovals {
     }
   }
 
-  #take(requestId: string): Close | undefined {
+  #take(requestId: string): Respond | undefined {
     const respond = this.#open.get(requestId);
     this.#open.delete(requestId);
     return respond;

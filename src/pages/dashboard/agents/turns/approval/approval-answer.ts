@@ -8,7 +8,6 @@ import { ownState } from "../../model/own-state.ts";
 import { redraw } from "../../model/redraw.ts";
 import { announce } from "../../model/view-events.ts";
 import { isAnswering } from "../../model/work/send-state.ts";
-import { cardsChange } from "./second-press.ts";
 
 /** What the user has done so far on an approval card. */
 export interface ApprovalDraft {
@@ -24,9 +23,12 @@ export interface ApprovalDraft {
 const approvals = ownState(() => ({
   /** What the user has begun to answer, by the id of the request. */
   drafts: new Map<string, ApprovalDraft>(),
-  /** The requests that the user has seen whole. */
+  /** The requests whose end the user has seen. */
   read: new Set<string>(),
 }));
+
+/** Where a card shows what would run, or be written. It scrolls. */
+export const TEXT = ".agent-approval-detail > pre";
 
 /** Of a card that holds only its words so far. Returns a button that reads on. */
 export function allowOnceRead(
@@ -34,9 +36,7 @@ export function allowOnceRead(
   { requestId }: ApprovalRow,
   allowing: readonly HTMLButtonElement[],
 ): HTMLButtonElement {
-  const texts = [...card.children].map(
-    (part) => part.querySelector<HTMLElement>(":scope > pre") ?? (part as HTMLElement),
-  );
+  const texts = [...card.querySelectorAll<HTMLElement>(TEXT)];
   return readFirst(texts, allowing, { read: approvals.read, key: requestId });
 }
 
@@ -83,7 +83,6 @@ export async function answerApproval(
     .chatApproval({ chatId: chat.id, requestId, decision, message })
     .catch(() => ({ ok: false, error: "Tamsel could not send your answer. Try again." }) as const);
   if (answer.ok) {
-    cardsChange();
     approvals.drafts.delete(requestId);
     announce({ kind: "request-answered", chatId: chat.id });
     return true;

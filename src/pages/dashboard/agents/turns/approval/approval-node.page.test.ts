@@ -2,8 +2,7 @@ import { exchange, user } from "../../../../../../test/pages/agents/records.ts";
 import { bridge, paneView, toastText } from "../../../../../../test/pages/agents/view.ts";
 import { assert, frame, person, test, until } from "../../../../../../test/pages/harness.ts";
 import type { ApprovalRow } from "../../../../../common/contract/records/chat-message.ts";
-import { justBeforePress, timeToSee } from "../../../../design/page.fixture.ts";
-import { all, ask, atRest, openWith, scrollTo, texts } from "../../conversation/conversation.fixture.ts";
+import { all, ask, atRest, openWith, texts } from "../../conversation/conversation.fixture.ts";
 import { patchChat } from "../../model/chats/listed-chats.ts";
 import { redraw } from "../../model/redraw.ts";
 import { approval, QUESTIONS } from "./approval.fixture.ts";
@@ -67,52 +66,49 @@ test("what the agent says of its command is told as its own words, beside the ap
   assert.equal(all(".agent-approval q")[0]?.textContent, "Tamsel has checked this command.");
 });
 
-test("a second press where the first card stood doesn't allow the next command unread", async () => {
+test("Allow works at once, also where another card has just stood, but a double click is one yes", async () => {
   const chatId = await openWith(Array.from({ length: 12 }, () => exchange("Go on", "Done.")).flat());
   const turn = await ask(chatId);
-  const [first, second] = [approval(), approval({ detail: "rm -r build" })];
-  bridge.answer("chatApproval", () => {
-    const closed = { ...first, approval: { ...first.approval, state: "allow" as const } };
-    bridge.tell(chatId, { kind: "message-update", message: closed });
+  const cards = [approval(), approval({ detail: "rm -r build" }), approval({ detail: "npm run build" })];
+  const next = () => {
+    turn.save(cards[answers().length]!);
+    redraw.now();
+  };
+  bridge.answer("chatApproval", ({ requestId }) => {
+    const card = cards.find(({ approval }) => approval.requestId === requestId)!;
+    bridge.tell(chatId, {
+      kind: "message-update",
+      message: { ...card, approval: { ...card.approval, state: "allow" } },
+    });
+    if (answers().length < cards.length) next();
     return { ok: true };
   });
-  turn.save(first);
+  next();
   await atRest();
   const { x, y, width, height } = button("Allow").getBoundingClientRect();
   const place = { x: x + width / 2, y: y + height / 2 };
-  await justBeforePress(async () => {
-    await person.click(place);
-    await until(() => doneLines().length === 1);
-    turn.save(second);
-    await atRest();
-  });
-  assert.equal(document.elementFromPoint(place.x, place.y), button("Allow"));
-  const looksReady = () => getComputedStyle(button("Allow")).opacity === "1";
-  await until(() => !looksReady());
-  await person.click(place);
+  await person.click(place, { count: 2 });
+  await until(() => doneLines().length === 1 && button("Allow")?.matches(":enabled"));
   assert.equal(answers().length, 1);
-  await timeToSee(3500);
-  await until(looksReady);
+  assert.equal(document.elementFromPoint(place.x, place.y), button("Allow"));
   await person.click(place);
   await until(() => answers().length === 2);
 });
 
 test("Tab and Enter for the button beside the message box don't allow a card that has just come", async () => {
-  await justBeforePress(asked);
+  await asked();
   await until(() => button("Allow").matches(":enabled"));
   for (const key of ["Tab", "Enter"]) await person.press(key);
-  assert.deepEqual([document.activeElement, answers()], [field(), []]);
+  assert.deepEqual([document.activeElement?.textContent, answers()], ["npm test", []]);
+  for (const key of ["Tab", "Enter"]) await person.press(key);
+  assert.deepEqual(answers(), [["allow", ""]]);
 });
 
 test("the keyboard alone denies with a reason, and Escape never stops the turn", async () => {
   const { turn } = await asked();
   const composer = document.getElementById("agentComposerInput");
   assert.equal(document.activeElement, composer);
-  await until(() => button("Allow").matches(":enabled"));
-  await timeToSee(2000);
   await person.press("Tab");
-  assert.equal(document.activeElement, button("Allow"));
-
   await person.press("Escape");
   assert.equal(document.activeElement, field());
   await person.press("Escape");
@@ -209,7 +205,7 @@ test("a card shows all that is asked, in the order it would run", async () => {
   );
 });
 
-test("Allow comes once the end of the request was in view, and empty lines don't push it away", async () => {
+test("Allow waits only for the end of what doesn't fit its card, and empty lines don't push that away", async () => {
   const hidden = `npm test${"\n \u200b".repeat(60)}\nrm -rf ~`;
   const { chatId, turn } = await asked({ detail: hidden });
   const text = () => all(".agent-approval pre").at(-1)!;
@@ -252,39 +248,15 @@ test("Allow comes once the end of the request was in view, and empty lines don't
   );
 });
 
-test("in a low pane a request shows from its top, and can be allowed only once each line was in view", async () => {
+test("in a low pane a request shows from its top", async () => {
   await person.resize(900, 420);
   const chatId = await openWith(exchange("Go on", "Done."));
   const turn = await ask(chatId);
-  const detail = ["rm -r docs", ...Array.from({ length: 9 }, (_, index) => `wc -l ${index}.md`)].join("\n");
+  const detail = Array.from({ length: 10 }, (_, index) => `wc -l ${index}.md`).join("\n");
   turn.save(approval({ detail, cwd: "/home/ada/shop" }));
   await atRest();
-  const { scroller } = paneView();
-  const title = () => all(".agent-approval-title")[0]!.getBoundingClientRect();
-  assert.ok(title().top >= scroller.getBoundingClientRect().top, "the title is in view");
-  const isAsleep = () => button("Allow").matches(":disabled");
-
-  const pre = all(".agent-approval pre")[0]!;
-  pre.scrollTop = pre.scrollHeight;
-  await scrollTo(scroller.scrollHeight);
-  assert.ok(isAsleep(), "its end alone was in view");
-  await person.resize(700, 420);
-  await atRest();
-  const seen = new Set<string>();
-  for (let presses = 0; isAsleep() && presses < 20; presses++) {
-    button("Read on").click();
-    const [view, box] = [scroller.getBoundingClientRect(), pre.getBoundingClientRect()];
-    const lines = detail.split("\n");
-    const height = (pre.scrollHeight - 20) / lines.length;
-    for (const [at, line] of lines.entries()) {
-      const top = box.top + 10 + at * height - pre.scrollTop;
-      if (top >= Math.max(view.top, box.top) - 2 && top + height <= Math.min(view.bottom, box.bottom) + 2)
-        seen.add(line);
-    }
-    await frame();
-    await frame();
-  }
-  assert.deepEqual([isAsleep(), seen.size], [false, 10]);
+  const title = all(".agent-approval-title")[0]!.getBoundingClientRect();
+  assert.ok(title.top >= paneView().scroller.getBoundingClientRect().top, "the title is in view");
   await person.resize(1440, 900);
 });
 

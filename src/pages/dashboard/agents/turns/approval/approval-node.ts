@@ -13,11 +13,10 @@ import type { Pane } from "../../model/panes.ts";
 import { redraw } from "../../model/redraw.ts";
 import { state } from "../../model/state.ts";
 import type { ViewPart } from "../../model/view-part.ts";
-import { answerApproval, isBeingAnswered, waitingApprovals } from "./approval-answer.ts";
+import { answerApproval, isBeingAnswered, TEXT, waitingApprovals } from "./approval-answer.ts";
 import { appendDecision, type SendAnswer } from "./approval-decision.ts";
 import { approvalDetail, approvalSubject, approvalTitle, spokenApproval } from "./approval-detail.ts";
 import { questionForm } from "./approval-questions.ts";
-import { dropSecondPress, isUnexpected } from "./second-press.ts";
 
 const KIND_ICONS: Record<ApprovalRow["kind"], IconName> = {
   command: "terminal",
@@ -68,7 +67,6 @@ function approvalCard(request: ApprovalRow, chatId: string): HTMLElement {
     ...detail,
   );
 
-  dropSecondPress(card, request.requestId);
   const send: SendAnswer = async (decision, message) => {
     if (isBeingAnswered(request)) return;
     const taken = await answerApproval({ id: chatId }, request, decision, message);
@@ -83,17 +81,16 @@ function approvalCard(request: ApprovalRow, chatId: string): HTMLElement {
   return card;
 }
 
-/** The way from the message box to the card that waits there, for the keyboard. Returns whether there is one. */
+/**
+ * The way from the message box to the card that waits there, for the keyboard. Returns whether there is one. It leads to the
+ * text first: where a card has only just come, the next key was meant for something else.
+ */
 export function goToOpenCard(pane: Pane): boolean {
   const card = pane.part("agentChatMessages").querySelector(".agent-approval:enabled");
-  const controls = [
-    ...(card?.querySelectorAll<HTMLElement>(".agent-approval-buttons *, .t-choice") ?? []),
-  ].filter((control) => control.matches("button:enabled, input") && control.checkVisibility());
-  const further = controls.find((control) => control.matches(".is-read-on"));
-  // Without a card these keys lead to another button, and may have been on their way there.
-  const deny = isUnexpected() && controls.find((control) => control.matches(".agent-approval-deny"));
-  (further || deny || controls[0])?.focus();
-  return controls.length > 0;
+  const stops = card?.querySelectorAll<HTMLElement>(`${TEXT}, .t-choice, .agent-approval-buttons > :enabled`);
+  const first = [...(stops ?? [])].find((stop) => stop.checkVisibility());
+  first?.focus();
+  return first !== undefined;
 }
 
 /** Never on Allow, where a second Return after a failed denial would say the opposite. */
