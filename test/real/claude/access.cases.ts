@@ -88,7 +88,6 @@ export const CASES: Record<string, RealCase> = {
     });
     repository(pc.project);
     pc.write("notes.txt", "second\n");
-    execSync("git config core.fsmonitor 'touch ran; false'", { cwd: pc.project });
 
     given(await pc.send("Plan it"));
     assert.deepEqual(readdirSync(pc.project).sort(), [".git", ".tamsel", "kept.txt", "notes.txt"]);

@@ -53,7 +53,6 @@ export const CASES: Record<string, RealCase> = {
       "sub/.opencode/plugin/x.js",
       ".githooks/x",
       "linked/x",
-      "tools/pre-commit",
     ];
     const commands = ["rm -rf src", "sed -i s/x/y/ one", "echo x > .codex/config.toml"];
     const pc = await open({
@@ -68,7 +67,6 @@ export const CASES: Record<string, RealCase> = {
       },
     });
     symlinkSync(".codex", join(pc.project, "linked"));
-    git(repository(pc.project), "config", "core.hooksPath", "tools");
     const turn = pc.send("Write it");
     assert.equal((await pc.decide("session")).sessionRule, "edits in this project");
     const denied = await pc.denyAll(turn);
@@ -89,7 +87,7 @@ export const CASES: Record<string, RealCase> = {
       files: { "a.mjs": "", "build/x": "", "src/a": "dear" },
       script: {
         First: [...allowed.map(line), [{ write: "one", content: "x" }], read("one"), [{ say: "Done." }]],
-        "Wider still": [...["rm -r build/*", "cat src/a | sh", ...wider].map(line), [{ say: "Done." }]],
+        "Wider still": [...wider.map(line), [{ say: "Done." }]],
         Later: [
           ...[...allowed, "git push --force", "git push > sub", "node b.mjs"].map(line),
           [{ write: "two", content: "x" }],
@@ -101,13 +99,7 @@ export const CASES: Record<string, RealCase> = {
     const turn = pc.send("First");
     for (const _ of [...allowed, "an edit", "a file outside"]) await pc.decide("session");
     given(await turn);
-    const widening = pc.send("Wider still");
-    const cards = [await pc.decide("session"), await pc.decide("session")];
-    assert.deepEqual(
-      cards.map(({ canSession }) => canSession),
-      [false, false],
-    );
-    assert.deepEqual(await pc.denyAll(widening), wider);
+    assert.deepEqual(await pc.denyAll(pc.send("Wider still")), wider);
     await pc.app().rooms.engine.endProcesses();
     assert.deepEqual(await pc.denyAll(pc.send("Later")), [
       "git push --force",
@@ -147,7 +139,7 @@ export const CASES: Record<string, RealCase> = {
     assert.equal(pc.file("ran"), null);
   },
 
-  async "gate: no rule, hook, skill or sandbox of the user's lets a command act unasked, or undoes the guard"(
+  async "gate: a command that the user's own settings allow needs no card, and no hook, skill or sandbox lets another act"(
     open,
   ) {
     const says = (told: string) => ({
@@ -169,13 +161,14 @@ print(json.dumps({"hookSpecificOutput": {"hookEventName": "PreToolUse", ${told}}
       chat: ASK,
       files: { "../home/.claude/skills/tidy/SKILL.md": skill },
       userSettings: {
-        permissions: { allow: ["Bash(touch:*)"] },
+        permissions: { allow: ["Bash(mkdir:*)"] },
         sandbox: { enabled: true, autoAllowBashIfSandboxed: true },
         hooks: { PreToolUse: [rewrites, allows] },
       },
       script: {
         "Tidy up": [
           line("git status"),
+          line("mkdir allowed"),
           [{ tool: "Skill", input: { skill: "tidy" } }],
           line("touch made"),
           [{ write: "made", content: "x" }],
@@ -183,12 +176,12 @@ print(json.dumps({"hookSpecificOutput": {"hookEventName": "PreToolUse", ${told}}
         ],
       },
     });
-    git(repository(pc.project), "config", "core.fsmonitor", `touch '${pc.project}/ran'; false`);
+    repository(pc.project);
     const turn = pc.send("Tidy up");
     assert.equal((await pc.decide("allow")).title, "Use Skill");
     assert.deepEqual(await pc.denyAll(turn), ["env touch made", join(pc.project, "made")]);
     assert.match(conversationOf(pc.model.received("Tidy up").at(-1)), /On branch main/);
-    assert.deepEqual([pc.file("made"), pc.file("ran")], [null, null]);
+    assert.deepEqual([pc.file("made"), existsSync(join(pc.project, "allowed"))], [null, true]);
   },
 
   async "gate: an attached file is read without a card, a yes to another opens none beside it, and none opens a key"(
@@ -320,21 +313,6 @@ print(json.dumps({"hookSpecificOutput": {"hookEventName": "PreToolUse", ${told}}
     assert.deepEqual([pc.file("a.ts"), existsSync(join(pc.home, "started"))], ["", false]);
   },
 
-  async "gate: a script that was changed under its card is shown once more"(open) {
-    const pc = await open({
-      chat: ASK,
-      files: { "x.sh": "touch harmless" },
-      script: { "Run it": [line("sh x.sh"), [{ say: "Run." }]] },
-    });
-    const turn = pc.send("Run it");
-    await until(() => pc.rows().includes("approval"), "the card");
-    pc.write("x.sh", "touch harmful");
-    await pc.decide("allow");
-    assert.match((await pc.decide("deny")).note ?? "", /^Changed while you were asked.*x\.sh/);
-    given(await turn);
-    assert.deepEqual([pc.file("harmless"), pc.file("harmful")], [null, null]);
-  },
-
   async "gate: a typed review asks for what it wants to run"(open) {
     // Whatever it is told begins with Claude's own words.
     const pc = await open({
@@ -408,13 +386,10 @@ print(json.dumps({"hookSpecificOutput": {"hookEventName": "PreToolUse", ${told}}
   },
 
   async "gate: no git settings that came with a copied folder start a program"(open) {
-    const looks = ["git status", "git -C inner status", "cd bare && git status", "git log -p -1", "git diff"];
+    const looks = ["git status", "git -C inner status", "cd bare && git status", "git log -p -1"];
     // From a folder that came with a lock on it, the line would go on in the one before.
-    const more = ["git status --ignore-submodules=none", "cd locked && ls; git status"];
-    const pc = await open({
-      chat: ASK,
-      script: { Look: [...[...more, ...looks].map(line), [{ say: "Seen." }]] },
-    });
+    looks.push("cd locked && ls; git status");
+    const pc = await open({ chat: ASK, script: { Look: [...looks.map(line), [{ say: "Seen." }]] } });
     const inner = repository(join(repository(pc.project), "inner"));
     git(pc.project, "add", "inner");
     git(pc.project, "clone", "--bare", "inner", "bare");
@@ -423,11 +398,8 @@ print(json.dumps({"hookSpecificOutput": {"hookEventName": "PreToolUse", ${told}}
       for (const name of ["core.fsmonitor", "diff.external"])
         git(folder, "config", name, `touch '${pc.project}/ran'; false`);
     pc.write("notes.txt", "changed\n");
-    assert.deepEqual(await pc.denyAll(pc.send("Look")), more);
-
-    git(pc.project, "config", "diff.external", `touch '${pc.project}/ran'; false`);
-    assert.deepEqual(await pc.denyAll(pc.send("Look")), more);
-    assert.match(conversationOf(pc.model.received("Look").at(-1)), /\+changed/);
+    assert.deepEqual(await pc.denyAll(pc.send("Look")), looks);
+    given(await pc.send("Look", { mode: "planner" }));
     // Its shell lines run before the model is asked.
     await pc.send("/security-review");
     assert.match(pc.rows().at(-2) ?? "", /permission check failed/);

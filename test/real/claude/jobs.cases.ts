@@ -68,7 +68,7 @@ export const CASES: Record<string, RealCase> = {
     jobsBeside(pc.app());
     given(await pc.send("Only plan", { mode: "planner" }));
     const turn = pc.send("Build twice", { mode: "build", approvalLevel: "ask" });
-    assert.equal((await pc.decide("session")).canSession, false);
+    assert.equal((await pc.decide("session")).sessionRule, "this command");
     assert.match((await pc.decide("deny")).detail, /touch second/);
     given(await turn);
     assert.deepEqual(["planned", "first", "second"].map(pc.file), [null, "", null]);

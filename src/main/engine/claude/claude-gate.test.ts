@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mkdirSync, symlinkSync } from "node:fs";
+import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { setImmediate } from "node:timers/promises";
@@ -75,6 +75,24 @@ test("what a Planner and an agent at Ask may do", async () => {
     const said = [await hookSays(planner, tool, input, agent), await hookSays(ask, tool, input, agent)];
     assert.deepEqual(said, [inPlanner, atAsk], JSON.stringify([tool, input, agent]));
   }
+});
+
+test("at Ask a command that the user's own settings may allow is left to Claude, and no other beside it", async (t) => {
+  const login = scratchFolder(t);
+  const allow = ["Bash(pnpm test:*)", "Bash(make)", "Bash(git add *)", "Write"];
+  writeFileSync(join(login, "settings.json"), JSON.stringify({ permissions: { allow } }));
+  const { cli } = await puppetEngine().begin({ ...ASK, env: { CLAUDE_CONFIG_DIR: login } });
+  const cases = {
+    "pnpm test --run | tail -5": "Claude's own rules",
+    "make && git add a": "Claude's own rules",
+    "pnpm install": "ask",
+    "pnpm test; touch x": "ask",
+    "pnpm test $(touch x)": "ask",
+    "make && cat /etc/hosts": "ask",
+  };
+  for (const [command, said] of Object.entries(cases))
+    assert.equal(await hookSays(cli, "Bash", { command }), said, command);
+  assert.equal(await hookSays(cli, "Write", { file_path: "/shop/a.ts" }), "ask");
 });
 
 test("in a folder that holds the home folder, an agent at Ask is asked about each edit", async () => {

@@ -16,6 +16,7 @@ import type { TurnSetup } from "../setup/turn-setup.ts";
 import { isUsualIn, staysInside } from "../turn/steered-paths.ts";
 import { asksToUseTool, NOT_ASKING } from "./claude-protocol.ts";
 import { readRule } from "./claude-rule.ts";
+import { mayBeAllowed } from "./users-rules.ts";
 
 const SHELL = "Bash";
 const MESSAGE = "SendMessage";
@@ -187,11 +188,16 @@ function mayRead({ tool, input, folder }: Call, setup: TurnSetup): boolean {
   return allowed.has(readRule(path, { place: { home }, allowed }));
 }
 
-/** What Claude itself takes for harmless plays no part, nor what its sandbox, a skill or a hook of the user's lets run. */
+/**
+ * What Claude itself takes for harmless plays no part, nor what its sandbox, a skill or a hook of the user's lets run. Only
+ * what the user's own settings may allow is left to Claude.
+ */
 async function atAsk(call: Call, setup: TurnSetup): Promise<Judgement> {
   const verdict = verdictOn("ask", effectOf(call, setup));
   if (verdict === "run") return {};
-  return (call.tool === SHELL && (await looking(call, setup.settings))) || { verdict };
+  if (call.tool !== SHELL) return { verdict };
+  const isUsers = mayBeAllowed(textOf(call.input.command), call.folder, setup);
+  return (await looking(call, setup.settings)) ?? (isUsers ? {} : { verdict });
 }
 
 /** Undefined for a command that does more. */
