@@ -13,7 +13,10 @@ import { repositoriesInIndex } from "./git-index.ts";
 export const BARE_SETTING = "safe.bareRepository";
 /** Git, or the user's own filter for large files, starts the programs of these when it only compares files. */
 const COMPARES = /^(core\.fsmonitor|filter\..*\.(clean|smudge|process|required)|lfs\..*\.(clean|smudge))$/s;
-/** And of these when it shows something. The app's own looks ask for nothing that heeds them. */
+/**
+ * And of these when it shows something. The app's own looks ask for nothing that heeds them. A pager isn't among them: git
+ * starts that only in a terminal.
+ */
 const SHOWS = /^(diff\.(external|.*\.(command|textconv))|gpg\..*program|log\.diffmerges|hook\..*\.command)$/s;
 /** And of these when it fetches, which it does in a partial clone as soon as it looks. */
 const FETCHES =

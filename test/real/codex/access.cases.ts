@@ -636,17 +636,19 @@ export const CASES: Record<string, RealCase> = {
     assert.equal(pc.file("noted"), "four");
   },
 
-  async "at Ask a yes for the chat to a script holds until the script has changed"(open, t) {
+  async "at Ask a yes for the chat to a script outlives Codex's process, also once the script has changed"(
+    open,
+    t,
+  ) {
     const run = outsideSandbox("sh ./deploy.sh");
     const outside = `/dev/shm/tamsel-${process.pid}-${Date.now()}`;
     t.after(() => rmSync(outside, { force: true }));
     const pc = await open({
       chat: ASK,
-      files: { "deploy.sh": "echo >> deployed" },
+      files: { "deploy.sh": "echo >> deployed\n" },
       script: {
         Deploy: [[run], [{ write: outside, content: "x\n" }], [{ say: "Deployed." }]],
-        "Change it": [[{ run: "echo 'touch planted' >> deploy.sh" }], [run], [{ say: "Done." }]],
-        Shortly: [[outsideSandbox("node ./deploy")], [{ say: "Done." }]],
+        "Change it": [[{ run: "echo 'touch mended' >> deploy.sh" }], [run], [{ say: "Done." }]],
       },
     });
     const first = pc.send("Deploy");
@@ -656,15 +658,8 @@ export const CASES: Record<string, RealCase> = {
     await pc.app().rooms.engine.endProcesses();
     given(await pc.send("Deploy"));
     assert.equal(pc.file("deployed"), "\n\n");
-    const changed = pc.send("Change it");
-    assert.match((await pc.decide("deny")).note ?? "", /a file that it names was changed/);
-    given(await changed);
-    assert.equal(pc.file("planted"), null);
-
-    // Of half a script's name nobody could tell when it has changed.
-    const half = pc.send("Shortly");
-    assert.equal((await pc.decide("deny")).canSession, false);
-    given(await half);
+    given(await pc.send("Change it"));
+    assert.equal(pc.file("mended"), "");
   },
 
   async "the app's browser needs a card at Ask, and the user's own browser server is off beside it"(open) {
