@@ -28,7 +28,11 @@ test("a yes for the chat is for the same line, whatever a script says by then, a
     assert.ok(allowed.has(ruleFor(`/usr/bin/bash -lc "${line.replace("$", "\\$")}"`)!), line);
     assert.ok(!allowed.has(ruleFor(`${line} now`)!), line);
   }
-  for (const line of ["cp -r sub .git/hooks", "cp -r sub --target-directory=.vscode", "cd .husky && cp -r ../sub ."])
+  for (const line of [
+    "cp -r sub .git/hooks",
+    "cp -r sub --target-directory=.vscode",
+    "cd .husky && cp -r ../sub .",
+  ])
     assert.equal(ruleFor(line), null, line);
 });
 
@@ -166,13 +170,13 @@ test("a yes for the chat covers what is declared beside the command, and nothing
       "mkdir a",
       "edits in this project",
       ["touch b"],
-      ["mkdir .vscode", "touch ../b", "touch out/b", "touch link/../b", "touch ~/b"],
+      ["mkdir .vscode", "touch b && git status", "touch ../b", "touch out/b", "touch link/../b", "touch ~/b"],
     ],
     [
       "node a.mjs",
       "this command",
-      ["/bin/bash -c 'node a.mjs'"],
-      ["node a.mjs b", "cd sub && node a.mjs", "node a.mjs | sh"],
+      ["/bin/bash -c 'node a.mjs'", "node a.mjs 2>&1 | tail -5; git status"],
+      ["node a.mjs b", "cd sub && node a.mjs", "node a.mjs | sh", "node a.mjs; cd sub && git status"],
     ],
   ];
   for (const [yes, button, covered, not] of cases) {

@@ -26,9 +26,9 @@ const PROJECT_EDITS: StandingRule = { covers: ["edit"], words: "edits in this pr
 const BETWEEN_NAMES = /[\s"'`;|&<>()=:,@{}$\\+]+/;
 
 /**
- * What a yes for the whole chat covers: the same line in the same folder, or what `command-families.ts` declares. What the
- * files say by then plays no part: an agent mends a script and runs it again. The app keeps to it by itself, because a CLI's
- * own may cover more than the button says. Null for what is asked about each time.
+ * What a yes for the whole chat covers: the same line in the same folder, but for what only looks behind it, or what
+ * `command-families.ts` declares. What the files say by then plays no part: an agent mends a script and runs it again. The
+ * app keeps to it by itself, because a CLI's own may cover more than the button says. Null for what is asked about each time.
  */
 export function standingRule(card: ApprovalCard, place: WorkPlace): StandingRule | null {
   const { canSession, kind, title, detail, diffs = [] } = card;
@@ -55,11 +55,12 @@ export function editRule(
 function commandRule(line: string, from: string, place: WorkPlace): StandingRule | null {
   const placed = (place.hasPosixShell && inTheirFolders(shellCommands(line) ?? [], from)) || [];
   const acting = placed.filter((command) => !looks(command, place));
-  // As soon as git looks, it may start what a repository names. So it looks only where something was allowed to run.
-  const isKnown = placed.every(
-    ({ words, folder }) => words[0] !== "git" || acting.some((other) => other.folder === folder),
-  );
-  return (isKnown && familyRule(acting, place)) || sameLine(line, from, placed, place);
+  // As soon as git looks, it may start what a repository names. So it looks only where more than an edit was allowed.
+  const open = acting.filter(({ words }) => !familyOf(words)?.edits).map(({ folder }) => folder);
+  const isKnown = placed.every(({ words, folder }) => words[0] !== "git" || open.includes(folder));
+  if (!isKnown) return sameLine(line, from, acting, place);
+  // Behind it may come another `| tail -20`.
+  return familyRule(acting, place) ?? sameLine(line.slice(0, acting.at(-1)?.to), from, acting, place);
 }
 
 /** Beside a command that the user has allowed, it needs no yes of its own. */
@@ -130,11 +131,11 @@ function pushedBranch({ words, folder }: Placed): string {
 }
 
 /** Null for one that names a file by which others know what to run. */
-function sameLine(line: string, from: string, placed: Placed[], { cwd }: WorkPlace): StandingRule | null {
+function sameLine(line: string, from: string, acting: Placed[], { cwd }: WorkPlace): StandingRule | null {
   const names = line.split(BETWEEN_NAMES);
-  const folders = [from, ...placed.map(({ folder }) => folder)];
+  const folders = [from, ...acting.map(({ folder }) => folder)];
   if (folders.some((folder) => names.some((name) => steersByName(cwd, resolve(folder, name))))) return null;
-  const key = [line, ...folders.map(realPathIfMade), ...placed.map(pushedBranch)];
+  const key = [line, ...folders.map(realPathIfMade), ...acting.map(pushedBranch)];
   return { covers: [keyOf(key)], words: "this command" };
 }
 
