@@ -131,23 +131,14 @@ function callIn(from: string, words: string[]): Call | undefined {
   const [program = "", ...given] = words;
   if (program !== "git")
     return OWN_COMMAND.test(program) || onlyLooks(words) ? { words, folder: from } : undefined;
-  const call = gitCall(from, given);
-  const git = call && !call.hasSettings && gitLook(call.given);
-  return git ? { words: [program, ...call.given], folder: call.folder, git } : undefined;
-}
-
-/** What follows git's options for where and how it works. Undefined for one that may lead it to another repository. */
-function gitCall(from: string, words: readonly string[]) {
-  const given = [...words];
   let folder: string | undefined = from;
-  let hasSettings = false;
   while (folder && given[0]?.startsWith("-")) {
     const option = given.shift();
     if (option === "-C") folder = folderNamed(given.shift() ?? "", folder);
-    else if (option === "-c") hasSettings = given.shift() !== "";
     else if (option !== "--no-pager" && option !== "-P") return undefined;
   }
-  return folder === undefined ? undefined : { folder, given, hasSettings };
+  const git = gitLook(given);
+  return folder && git ? { words: [program, ...given], folder, git } : undefined;
 }
 
 /**
@@ -171,23 +162,8 @@ export function lineOf({ words }: Look): string {
 
 /** The same line, but `cd api` finds no folder of that name elsewhere, by the user's own `CDPATH`. */
 export function inOwnFolders(line: string): string {
-  return rewritten(line, ownFolder);
-}
-
-function ownFolder({ words, expands }: ShellCommand): string[] | undefined {
-  const [program, name = "", ...more] = words;
-  const isPlain = program === "cd" && !expands && more.length === 0;
-  return isPlain && !FIXED_NAME.test(name) ? ["cd", `./${name}`] : undefined;
-}
-
-function rewritten(line: string, wordsFor: (command: ShellCommand) => string[] | undefined): string {
-  let made = "";
-  let at = 0;
-  for (const command of shellCommands(line) ?? []) {
-    const words = wordsFor(command);
-    if (!words) continue;
-    made += line.slice(at, command.from) + quoteLine(words);
-    at = command.to;
-  }
-  return made + line.slice(at);
+  const [first] = shellCommands(line) ?? [];
+  const [program, name = ""] = first?.words ?? [];
+  if (!first || program !== "cd" || FIXED_NAME.test(name)) return line;
+  return line.slice(0, first.from) + quoteLine(["cd", `./${name}`]) + line.slice(first.to);
 }
