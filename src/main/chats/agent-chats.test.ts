@@ -8,7 +8,7 @@ import { scratchFolder } from "../../../test/folders.ts";
 import type { ChatRecord, ComposerSettings } from "../../common/contract/records/chat.ts";
 import { onDisk, rowsOf } from "../turns/agents.fixture.ts";
 import { type MessageDraft, reviewWorkOf } from "./chat-message-fields.ts";
-import { chatPage, type MarkRows, renderedChat } from "./chat-pages.ts";
+import { chatPage, renderedChat } from "./chat-pages.ts";
 import type { NewChatRequest } from "./chat-record.ts";
 import { settingsWith } from "./chat-settings.ts";
 import { titleFrom } from "./chat-titles.ts";
@@ -173,7 +173,6 @@ test("a page begins with a message of the user's and holds no rewound history", 
   ]);
   const chat = chatOf([...exchanges.flat(), user("Undone")]);
   store.rewindTo(chat, chat.ids.at(-1)!);
-  const asTheyAre: MarkRows = (rows) => rows;
 
   for (const [request, first, length] of [
     [{ exchangeLimit: 0 }, "Q165", 15],
@@ -182,12 +181,12 @@ test("a page begins with a message of the user's and holds no rewound history", 
     [{ exchangeLimit: 2, beforeMessageId: chat.ids[300], fromMessageId: "gone" }, "Q98", 6],
     [{ exchangeLimit: 5, beforeMessageId: chat.ids[6] }, "Q0", 6],
   ] as const) {
-    const { messages, historyBefore, rewound } = chatPage(chat.read(), request, asTheyAre)!;
+    const { messages, historyBefore, rewound } = chatPage(chat.read(), request)!;
     assert.deepEqual([messages[0]?.text, messages.length, rewound], [first, length, undefined]);
     assert.equal(historyBefore, first === "Q0" ? null : messages[0]?.id);
   }
-  assert.equal(chatPage(chat.read(), { beforeMessageId: chat.ids.at(-1) }, asTheyAre), null);
-  assert.equal(renderedChat(chat.read(), asTheyAre).messages[0]?.id, chat.ids[10]);
+  assert.equal(chatPage(chat.read(), { beforeMessageId: chat.ids.at(-1) }), null);
+  assert.equal(renderedChat(chat.read()).messages[0]?.id, chat.ids[10]);
 });
 
 test("a chat is named by the words of its first message, or by its files", () => {

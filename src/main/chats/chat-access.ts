@@ -4,33 +4,23 @@
  */
 import { existsSync } from "node:fs";
 import { join, resolve } from "node:path";
-import { isDeepStrictEqual } from "node:util";
 import type { ChatAddress, ChatRecord } from "../../common/contract/records/chat.ts";
-import type { ChatMessage } from "../../common/contract/records/chat-message.ts";
 import type { ApprovalLevel } from "../../common/contract/records/clis.ts";
 import { normalizeLevel, stricterLevel } from "../../common/rules/approvals/agent-approvals.ts";
-import { type Fields, fieldsOf, textOf } from "../../common/rules/loose-json.ts";
+import { fieldsOf, textOf } from "../../common/rules/loose-json.ts";
 import { openStoreFile } from "../base/files/store-file.ts";
 import type { ReportError } from "../base/reporting.ts";
 import { DEFAULT_MODE, isReadOnly, resolveModeId } from "../clis/modes/index.ts";
-import { revivedChat } from "./chat-record.ts";
-import { readStored } from "./disk/chat-file-write.ts";
 import { chatPath } from "./disk/chat-paths.ts";
 import { withoutTheirChoices } from "./from-elsewhere.ts";
-import type { RowSeals } from "./row-seals.ts";
 
 type Access = Pick<ChatRecord, "approvalLevel" | "mode" | "fullPermissions">;
 /** A row of a list doesn't say whether full access is ruled out. */
 type Shown = Pick<Access, "approvalLevel" | "mode"> & Partial<Access>;
 
 interface Entry extends Access {
-  /** The key with which each of its rows from here is sealed. Missing for a chat of an earlier version. */
-  sealedWith?: string;
-  /**
-   * Only for a chat that came with its project's folder: the id of the first message that was sent in it on this computer,
-   * or empty. No row before that counts without a seal.
-   */
-  seenFrom?: string;
+  /** Only for a chat that came with its project's folder: whether the user has written in it on this computer. */
+  isWrittenIn?: boolean;
 }
 
 export interface ChatAccessOptions {
@@ -39,33 +29,20 @@ export interface ChatAccessOptions {
   report: ReportError;
   /** Whether the user can choose levels. Somebody who never could works with full access alone. */
   hasLevels(): boolean;
-  seals: Pick<RowSeals, "fits" | "keyName">;
 }
 
 export type ChatAccess = ReturnType<typeof createChatAccess>;
 
-export function createChatAccess({ dataDir, report, hasLevels, seals }: ChatAccessOptions) {
+export function createChatAccess({ dataDir, report, hasLevels }: ChatAccessOptions) {
   const path = dataDir && join(dataDir, "agent-chat-access.json");
   const file = openStoreFile({ file: path, field: "projects", report });
-  /**
-   * The key of each sealed chat once more, by the chat's id. An older version of the app leaves it out when it writes the
-   * other file, and then rows from elsewhere would get seals.
-   */
-  const sealedFile = openStoreFile({
-    file: dataDir && join(dataDir, "agent-chats-sealed.json"),
-    field: "chats",
-    report,
-  });
   const wasThere = path !== "" && existsSync(path);
-  let notedSeals = sealedFile.read();
   const projects = new Map(
-    Object.entries(file.read()).map(([repoPath, chats]) => [repoPath, revived(chats, notedSeals)]),
+    Object.entries(file.read()).map(([repoPath, chats]) => [repoPath, revived(chats)]),
   );
   const isLost = wasThere && (file.isRefused() || !existsSync(path));
   let strictest: ApprovalLevel | undefined;
   let isSaved = true;
-  /** The files that have a known chat's name, and are not that chat. */
-  const namesakes = new Set<string>();
 
   /** Without its record, nobody knows whether the user has asked for less than full access. This entry remembers that. */
   if (isLost)
@@ -73,17 +50,9 @@ export function createChatAccess({ dataDir, report, hasLevels, seals }: ChatAcce
 
   function save(): void {
     strictest = undefined;
-    const sealed = Object.fromEntries(
-      [...projects.values()].flatMap((chats) =>
-        [...chats].flatMap(([chatId, { sealedWith }]) => (sealedWith ? [[chatId, sealedWith]] : [])),
-      ),
+    isSaved = file.write(
+      Object.fromEntries([...projects].map(([repoPath, chats]) => [repoPath, Object.fromEntries(chats)])),
     );
-    const isNoted = isDeepStrictEqual(sealed, notedSeals) || sealedFile.write(sealed);
-    if (isNoted) notedSeals = sealed;
-    isSaved =
-      file.write(
-        Object.fromEntries([...projects].map(([repoPath, chats]) => [repoPath, Object.fromEntries(chats)])),
-      ) && isNoted;
   }
 
   function enter({ repoPath, chatId }: ChatAddress, access: Entry): void {
@@ -97,30 +66,17 @@ export function createChatAccess({ dataDir, report, hasLevels, seals }: ChatAcce
     save();
   }
 
-  /** Not so when the key was lost since. Then its rows count as those of an earlier version do. */
-  const isSealed = ({ sealedWith = "" }: Entry) => sealedWith !== "" && sealedWith === seals.keyName();
-
   function find(address: ChatAddress): Entry | undefined {
     const { repoPath, chatId } = address;
     const own = projects.get(resolve(repoPath))?.get(chatId);
     if (own) return own;
+    const others = [...projects].filter(([, chats]) => chats.has(chatId));
     // Its folder was renamed or moved outside the app.
-    const former = [...projects].find(
-      ([place, chats]) => chats.has(chatId) && !existsSync(chatPath({ repoPath: place, chatId })),
-    );
+    const former = others.find(([place]) => !existsSync(chatPath({ repoPath: place, chatId })));
     const access = former?.[1].get(chatId);
-    if (!access || (isSealed(access) && !isAllFromHere(chatPath(address)))) return undefined;
-    put(address, access);
-    return access;
-  }
-
-  /** Somebody's clone may hold a chat of the same id, and what they have added would be read with this one's access. */
-  function isAllFromHere(path: string): boolean {
-    if (namesakes.has(path)) return false;
-    const { messages = [] } = revivedChat(readStored(path).stored) ?? {};
-    const isOurs = messages.length > 0 && messages.every(seals.fits);
-    if (!isOurs) namesakes.add(path);
-    return isOurs;
+    if (access) put(address, access);
+    // Or the project was copied. What came with a folder may have come with this one too, as in a second clone.
+    return access ?? others.map(([, chats]) => chats.get(chatId)!).find((kept) => !("isWrittenIn" in kept));
   }
 
   /** The strictest that the user works with. */
@@ -146,43 +102,23 @@ export function createChatAccess({ dataDir, report, hasLevels, seals }: ChatAcce
   return {
     allowed,
     /** Whether the chat was made on this computer, or the user has written in it here. */
-    isOwn: (address: ChatAddress) => find(address) !== undefined,
-
-    /**
-     * Which of its rows this app wrote. Until the chat is sealed, one whose seal is missing or doesn't fit counts too if all
-     * that it would send is drawn.
-     */
-    isOwnRow(address: ChatAddress, messages: () => readonly ChatMessage[]): (row: ChatMessage) => boolean {
+    isOwn(address: ChatAddress): boolean {
       const kept = find(address);
-      if (!kept || isSealed(kept)) return seals.fits;
-      const theirs = new Set(kept.seenFrom === undefined ? [] : idsBefore(kept.seenFrom, messages()));
-      return (row) => seals.fits(row) || !("feedback" in row || theirs.has(row.id));
+      return kept !== undefined && kept.isWrittenIn !== false;
     },
 
-    /** Whether its rows from here can get their seals now. */
-    isDueForSeals(address: ChatAddress): boolean {
+    /** Whether the user has chosen anything for the chat here. Its file's choices count from then on. */
+    isKept: (address: ChatAddress) => find(address) !== undefined,
+
+    noteWritten(address: ChatAddress): void {
       const kept = find(address);
-      return kept !== undefined && !isSealed(kept) && seals.keyName() !== "";
+      if (kept?.isWrittenIn === false) put(address, { ...kept, isWrittenIn: true });
     },
 
-    /** Only once they are on disk. */
-    noteSeals(address: ChatAddress): void {
-      const kept = find(address);
-      if (kept) put(address, { ...kept, sealedWith: seals.keyName() });
-    },
-
-    noteSent(address: ChatAddress, messageId: string): void {
-      const kept = find(address);
-      if (!kept) return;
-      const seenFrom = kept.seenFrom === "" ? messageId : kept.seenFrom;
-      // The key may be back at the next start, and what is said until then has no seal.
-      const sealedWith = seals.keyName() && kept.sealedWith;
-      if (seenFrom === kept.seenFrom && sealedWith === kept.sealedWith) return;
-      put(address, {
-        ...kept,
-        ...(seenFrom && { seenFrom }),
-        ...(sealedWith !== undefined && { sealedWith }),
-      });
+    /** For a chat that another one takes the place of. */
+    handOn(from: ChatAddress, to: ChatAddress): void {
+      const kept = find(from);
+      if (kept) put(to, kept);
     },
 
     /** The disk may have been full for a moment. */
@@ -205,9 +141,8 @@ export function createChatAccess({ dataDir, report, hasLevels, seals }: ChatAcce
       isFromElsewhere = false,
     ): void {
       const before = projects.get(resolve(address.repoPath))?.get(address.chatId);
-      const sealedWith = seals.keyName();
       const next: Entry = {
-        ...(before ?? { ...(sealedWith && { sealedWith }), ...(isFromElsewhere && { seenFrom: "" }) }),
+        ...(before ?? (isFromElsewhere && { isWrittenIn: false })),
         approvalLevel: normalizeLevel(approvalLevel),
         mode,
         fullPermissions,
@@ -245,21 +180,14 @@ export function createChatAccess({ dataDir, report, hasLevels, seals }: ChatAcce
   };
 }
 
-/** All of them when that row is gone. */
-function idsBefore(first: string, messages: readonly ChatMessage[]): string[] {
-  const ids = messages.map(({ id }) => id);
-  return ids.includes(first) ? ids.slice(0, ids.lastIndexOf(first)) : ids;
-}
-
-function revived(chats: unknown, sealed: Fields): Map<string, Entry> {
+function revived(chats: unknown): Map<string, Entry> {
   const entries = Object.entries(fieldsOf(chats)).map(([chatId, stored]) => {
-    const { approvalLevel, mode, fullPermissions, sealedWith = sealed[chatId], seenFrom } = fieldsOf(stored);
+    const { approvalLevel, mode, fullPermissions, isWrittenIn } = fieldsOf(stored);
     const access: Entry = {
       approvalLevel: textOf(approvalLevel) ? normalizeLevel(approvalLevel) : "ask",
       mode: resolveModeId(mode) || DEFAULT_MODE,
       fullPermissions: fullPermissions !== false,
-      ...(textOf(sealedWith) && { sealedWith: textOf(sealedWith) }),
-      ...(seenFrom !== undefined && { seenFrom: textOf(seenFrom) }),
+      ...(typeof isWrittenIn === "boolean" && { isWrittenIn }),
     };
     return [chatId, access] as const;
   });

@@ -203,13 +203,11 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
     if (!saved) return { ok: false, error: chats.whyUnread(address) };
     const chat = inItsProject(address.repoPath, saved);
     if (chat !== saved) chats.updateChat(address, { cwd: chat.cwd }, { quiet: true });
-    const mark = chats.withOrigins(address);
-    const opened = request.exchangeLimit ? chatPage(chat, request, mark) : renderedChat(chat, mark);
+    const opened = request.exchangeLimit ? chatPage(chat, request) : renderedChat(chat);
     if (!opened)
       return { ok: false, error: "This conversation changed. Reopen it to load earlier messages." };
     const unsaved = chats.whyUnsaved(address);
-    // Anybody may have written what a chat from elsewhere has its agent told, so the user gets to read it first.
-    const toRead = !chats.isOwnChat(address) && chat.keptTalks && { keptTalks: chat.keptTalks };
+    const isForeign = !chats.isOwnChat(address);
     const { cwd, worktreeId, branchSlug } = chat;
     // A new chat's folder counts as the user's choice from then on, and this one may have been named by anybody.
     const isUsable = folders.has(address.repoPath, cwd) && isFolder(cwd);
@@ -217,7 +215,8 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
       ok: true,
       chat: {
         ...opened,
-        ...toRead,
+        // Anybody may have written what such a chat has its agent told, so the user gets to read it first.
+        ...(isForeign && { isForeign, ...(chat.keptTalks && { keptTalks: chat.keptTalks }) }),
         ...(isUsable && { forkPlace: { cwd, worktreeId, branchSlug } }),
         ...chats.newsOf(address),
         ...(unsaved && { unsaved }),

@@ -11,14 +11,11 @@ const MAX_RENDER_MESSAGES = 500;
 const USUAL_EXCHANGES = 5;
 const MAX_EXCHANGES = 50;
 
-/** Tells a window which rows this app did not write. */
-export type MarkRows = (rows: ChatMessage[]) => ChatMessage[];
-
 /**
  * A page begins at a message of the user's, so that answers, tools and costs stay with what they belong to. Null when
  * it is to end before a message that the chat no longer has.
  */
-export function chatPage(chat: ChatRecord, request: PageOfChat, mark: MarkRows): OpenedChat | null {
+export function chatPage(chat: ChatRecord, request: PageOfChat): OpenedChat | null {
   const { messages } = chat;
   const indexOf = (id?: string) => (id ? messages.findLastIndex((message) => message.id === id) : -1);
   const end = request.beforeMessageId ? indexOf(request.beforeMessageId) : messages.length;
@@ -27,22 +24,22 @@ export function chatPage(chat: ChatRecord, request: PageOfChat, mark: MarkRows):
   const from = indexOf(request.fromMessageId);
   const start = from >= 0 && from < end ? from : startOfExchanges(messages, end, request.exchangeLimit);
   return {
-    ...shown(chat, mark(messages.slice(start, end))),
+    ...shown({ ...chat, messages: messages.slice(start, end) }),
     historyBefore: start > 0 ? messages[start]!.id : null,
   };
 }
 
 /** The chat opened whole. Its file keeps everything; this bounds what a window has to draw. */
-export function renderedChat(chat: ChatRecord, mark: MarkRows): ChatRecord {
-  return shown(chat, mark(chat.messages.slice(-MAX_RENDER_MESSAGES)));
+export function renderedChat(chat: ChatRecord): ChatRecord {
+  return shown({ ...chat, messages: chat.messages.slice(-MAX_RENDER_MESSAGES) });
 }
 
-function shown({ rewound: _, cuts: __, ...chat }: ChatRecord, messages: ChatMessage[]): ChatRecord {
+function shown({ rewound: _, cuts: __, ...chat }: ChatRecord): ChatRecord {
   const keptTalks = Object.entries(chat.keptTalks ?? {}).map(([id, { name }]) => [id, { name, text: "" }]);
   return sanitizeChat({
     ...chat,
     ...(chat.keptTalks && { keptTalks: Object.fromEntries(keptTalks) }),
-    messages: scopeChatChanges(messages),
+    messages: scopeChatChanges(chat.messages),
   });
 }
 

@@ -172,11 +172,14 @@ export function randomLetters(count: number): string {
 }
 
 function revivedMessage(stored: Fields): Fields {
-  if (stored.role && stored.kind && typeof stored.text === "string" && !stored.attachments) return stored;
+  // Of another kind, a message of the user's could be sent again and yet not be drawn.
+  const isUsual = stored.role === "user" ? stored.kind === "text" : stored.role && stored.kind;
+  if (isUsual && typeof stored.text === "string" && !stored.attachments) return stored;
   return {
     role: "assistant",
     kind: "text",
     ...stored,
+    ...(stored.role === "user" && { kind: "text" }),
     text: textOf(stored.text),
     ...("attachments" in stored && { attachments: attachmentsOf(stored.attachments) }),
   };

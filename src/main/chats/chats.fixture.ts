@@ -7,7 +7,6 @@ import { createChatStore } from "./agent-chats.ts";
 import { createChatAccess } from "./chat-access.ts";
 import { type ChatWriteRequest, writeChatFile } from "./disk/chat-file-write.ts";
 import type { ChatWriter } from "./disk/chat-writer.ts";
-import { createRowSeals } from "./row-seals.ts";
 
 /** The real writes, on this thread. While `refuses` names a code for a file, its saves fail with that. */
 export function watchedDisk() {
@@ -34,7 +33,6 @@ export function openStore(
 ) {
   const reports: string[] = [];
   const report = (_: string, error: unknown) => void reports.push(String(error));
-  const seals = createRowSeals({ dataDir: "", report });
   const store = createChatStore({
     clock,
     writer,
@@ -48,9 +46,7 @@ export function openStore(
       dataDir: "",
       report,
       hasLevels: () => false,
-      seals,
     }),
-    seals,
     copiesDir,
   });
   return { ...store, reports };

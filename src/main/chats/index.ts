@@ -16,7 +16,6 @@ import { type ChatWriter, createChatWriter } from "./disk/chat-writer.ts";
 import { whyNoCopy, whyNotSaved } from "./disk/disk-failures.ts";
 import { type ExportParts, registerExportOperations } from "./export-operations.ts";
 import { createKeptFiles } from "./kept-files.ts";
-import { createRowSeals } from "./row-seals.ts";
 import { createStreamedTexts } from "./streamed-texts.ts";
 import { pasteReader, type ReadPaste } from "./told-words.ts";
 import { registerTroubleOperations } from "./trouble-operations.ts";
@@ -41,7 +40,14 @@ export { whyNotSaved } from "./disk/disk-failures.ts";
 export { createKeptFiles } from "./kept-files.ts";
 export { whyNotUndone } from "./rewinds.ts";
 export { isAgentsWork, threadKey, unheard } from "./thread-knowledge.ts";
-export { filesIn, pastedWith, type ReadPaste, wordsWithPastes, wordsWithPaths } from "./told-words.ts";
+export {
+  filesIn,
+  pastedWith,
+  type ReadPaste,
+  withoutLostFiles,
+  wordsWithPastes,
+  wordsWithPaths,
+} from "./told-words.ts";
 
 const NOT_SAVED = "A chat could not be saved. Its latest changes are still in memory.";
 
@@ -88,7 +94,6 @@ export function createChats(host: Host, needs: ChatsNeeds): Chats {
   }
 
   const thread = createChatWriter();
-  const seals = createRowSeals({ dataDir, report: reportError });
   const store = createChatStore({
     clock,
     writer: needs.writer ?? thread,
@@ -96,9 +101,7 @@ export function createChats(host: Host, needs: ChatsNeeds): Chats {
       dataDir,
       report: reportError,
       hasLevels: () => host.settings.isOn("agentApprovalPicker"),
-      seals,
     }),
-    seals,
     copiesDir: join(host.dataDir, "chat-copies"),
     loginFor: (choiceId, accountId) => clis.profiles.get(cliOf(choiceId), accountId)?.id ?? DEFAULT_ID,
     onFirstChat: (repoPath) => void projects.git.ensureGitExcludes(repoPath, STATE_EXCLUDES),

@@ -13,6 +13,8 @@ import { mayLookUp } from "../base/files/network-paths.ts";
 const MAX_PASTE_CHARS = 20_000;
 const MAX_PASTE_BYTES = 4 * MAX_PASTE_CHARS;
 
+const GONE = "[An attached file is gone by now.]";
+
 /** The beginning of a saved paste. Empty for any other file, and for one that is gone. */
 export type ReadPaste = (path: string) => string;
 
@@ -26,15 +28,26 @@ export function wordsWithPaths(message: ChatMessage, maxChars = Infinity): strin
   const others = files
     .filter(({ path }) => !told.includes(path))
     .map((file) => `[Attached file: ${toldPath(file)}]`);
-  const gone = attachmentsOf(message).length > files.length ? "[An attached file is gone by now.]" : "";
+  const gone = attachmentsOf(message).length > files.length ? GONE : "";
   return [told, ...others, gone].filter(Boolean).join("\n");
 }
 
 /** A path is not drawn, and a chat that came with a clone could hide any words in one. Only a real file's is told. */
 export function filesIn(message: ChatMessage): Attachment[] {
-  return attachmentsOf(message)
-    .filter(({ path }) => isThere(path))
-    .map(({ plainPath = "", ...file }) => (isThere(plainPath) ? { ...file, plainPath } : file));
+  return attachmentsOf(message).flatMap(realFile);
+}
+
+function realFile({ plainPath = "", ...file }: Attachment): Attachment[] {
+  if (!isThere(file.path)) return [];
+  return [isThere(plainPath) ? { ...file, plainPath } : file];
+}
+
+/** The words of a message whose files are told by their paths. Here too only a real file's is. */
+export function withoutLostFiles(text: string, files: readonly Attachment[]): string {
+  return files.reduce((words, file) => {
+    const [found] = realFile(file);
+    return words.replace(toldPath(file), () => (found ? toldPath(found) : GONE));
+  }, text);
 }
 
 /** For a reader that opens no files: the pastes' own words follow. */

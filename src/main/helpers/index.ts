@@ -4,7 +4,6 @@ import { zpAgent } from "../../common/contract/agents.ts";
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import type { ChatMessage } from "../../common/contract/records/chat-message.ts";
 import type { HelperAgentView } from "../../common/contract/records/chat-work.ts";
-import { isSeenHere } from "../../common/rules/chats/seen-here.ts";
 import { opensTurn } from "../../common/rules/chats/turns.ts";
 import { cliOf } from "../../common/rules/clis/agent-clis.ts";
 import type { Domain } from "../base/domain.ts";
@@ -72,10 +71,9 @@ export function createHelpers(host: Host, needs: HelpersNeeds): Helpers {
     const messages = chat?.messages ?? [];
     const isOpen = (row: ChatMessage) => row.kind === "agent" && !row.done && !row.stranded;
     // A turn that was cut off says so itself.
-    const newest = messages.at(-1)?.kind === "meta" ? messages.slice(messages.findLastIndex(opensTurn)) : [];
-    const cut = chats
-      .withOrigins(address)(newest)
-      .flatMap((row) => (row.kind === "agent" && isOpen(row) && isSeenHere(row) ? row.name || "agent" : []));
+    const hasClosed = messages.at(-1)?.kind === "meta" && chats.isOwnChat(address);
+    const newest = hasClosed ? messages.slice(messages.findLastIndex(opensTurn)) : [];
+    const cut = newest.flatMap((row) => (row.kind === "agent" && isOpen(row) ? row.name || "agent" : []));
     for (const row of messages) {
       if (!isOpen(row)) continue;
       const message = chats.updateMessage(address, row.id, { done: true, stranded: true });

@@ -1,20 +1,33 @@
 import type { ChatWords } from "../../common/contract/records/chat.ts";
 import type { Attachment } from "../../common/contract/records/chat-message.ts";
 import { textOf } from "../../common/rules/loose-json.ts";
-import { attachmentsOf } from "../chats/index.ts";
+import { attachmentsOf, withoutLostFiles } from "../chats/index.ts";
+
+/**
+ * Unicode's tags and further variation selectors: a model reads them, and no screen shows them to the user. They are drawn
+ * only in the flags of countries such as Scotland, which the group keeps, and after a Chinese character.
+ */
+const UNDRAWN_LETTERS =
+  /(\p{RGI_Emoji_Tag_Sequence})|[\u{E0000}-\u{E00FF}]|(?<!\p{Script=Han})[\u{E0100}-\u{E01EF}]/gv;
 
 export interface ReceivedMessage {
-  /** What the agent reads, as it was typed. */
+  /** What the agent reads. */
   text: string;
   /** What the chat shows. It may be empty when the message is only files. */
   shown: string;
   attachments: Attachment[];
 }
 
+/** A message may be one from a chat's file, sent again. So what stands nowhere on the screen stays out of it. */
 export function receivedMessage({ text, display, attachments }: ChatWords): ReceivedMessage {
+  const files = attachmentsOf(attachments);
   return {
-    text: textOf(text).trim(),
+    text: onlyDrawn(withoutLostFiles(textOf(text), files)).trim(),
     shown: textOf(display ?? text).trim(),
-    attachments: attachmentsOf(attachments),
+    attachments: files,
   };
+}
+
+export function onlyDrawn(text: string): string {
+  return text.replaceAll(UNDRAWN_LETTERS, "$1");
 }

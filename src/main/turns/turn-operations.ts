@@ -173,7 +173,7 @@ function afterCut(
   });
   return {
     ok: true,
-    chat: renderedChat(chat ?? cut.chat, services.chats.withOrigins(address)),
+    chat: renderedChat(chat ?? cut.chat),
     dropped: cut.dropped.length,
     droppedFrom: cut.dropped[0]?.id,
   };

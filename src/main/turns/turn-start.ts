@@ -35,7 +35,7 @@ import {
 import type { TurnEnd } from "./participant.ts";
 import { TurnRunner } from "./participant-runner.ts";
 import { withWholeThread } from "./participants/thread-record.ts";
-import { receivedMessage } from "./received-message.ts";
+import { onlyDrawn, receivedMessage } from "./received-message.ts";
 import { closeIfIdle, releaseOutdatedProcesses, reopenChat } from "./running/agent-chat-processes.ts";
 import type { Admission } from "./running/chat-runtimes.ts";
 import { wouldTellAnother } from "./running/told-last.ts";
@@ -55,8 +55,6 @@ interface Begun {
 const HEARS_WITH_MESSAGE = "The chat's new agent or login hears of this with your next message.";
 const WAITS_FOR_MESSAGE = "Not sent: the chat moved to another agent or login. Send a message there first.";
 const STOPPED: TurnResult = { ok: false, outcome: "stopped" };
-/** Unicode's tags and further variation selectors: a model reads them, and no screen shows them to the user. */
-const UNDRAWN_LETTERS = /[\u{E0000}-\u{E01EF}]/gu;
 
 /**
  * A refusal means that nothing was saved or started. Once the user's row is saved, every ending is a turn's. A message is
@@ -325,7 +323,7 @@ async function askAgent(
   if (!options || stopped.aborted) return STOPPED;
   services.runtimes.toldLast.set(address.chatId, { ...settings, account: turn.login?.account });
   const answer = agent.send(
-    briefing.replaceAll(UNDRAWN_LETTERS, "") + text,
+    onlyDrawn(briefing) + text,
     Object.assign({ adopt, attached: attachments.map(({ path }) => path) }, ...options),
   );
   stopped.addEventListener("abort", () => agent.stop());

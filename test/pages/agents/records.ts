@@ -8,7 +8,6 @@ import type {
   UserMessage,
 } from "../../../src/common/contract/records/chat-message.ts";
 import type { ProjectSpace } from "../../../src/common/contract/records/project.ts";
-import type { SeenHere } from "../../../src/common/rules/chats/seen-here.ts";
 
 const newId = (kind: string) => `${kind}-${crypto.randomUUID().slice(0, 13)}`;
 const saved = (text: string) => ({ id: newId("m"), text, at: Date.now() });
@@ -17,7 +16,7 @@ export function project(name: string, more: Partial<ProjectSpace> = {}): Project
   return { id: `space-${name}`, name, path: `/work/${name}`, branch: "main", extraDirs: [], ...more };
 }
 
-export function user(text: string, more: Partial<SeenHere<UserMessage>> = {}): SeenHere<UserMessage> {
+export function user(text: string, more: Partial<UserMessage> = {}): UserMessage {
   return { ...saved(text), role: "user", kind: "text", ...more };
 }
 

@@ -23,10 +23,6 @@ interface Saved {
   id: string;
   text: string;
   at: number;
-  /** Tells this computer's app that it wrote the row, and that nobody has changed it since. */
-  seal?: string;
-  /** Only in a window: this app did not write the row. It came with the project's folder. */
-  isForeign?: true;
 }
 
 interface Assistant extends Saved {

@@ -182,8 +182,14 @@ export interface ToldContext {
   notesAt: number;
 }
 
+/** What a window must know of a chat whose file anybody may have written. */
+interface Origin {
+  /** It came with its project's folder, and the user has not written in it on this computer. */
+  isForeign?: boolean;
+}
+
 /** A chat as it is opened: whole, or its latest exchanges. */
-export interface OpenedChat extends ChatRecord {
+export interface OpenedChat extends ChatRecord, Origin {
   /** Only on a page of a chat: its first message when there are older ones, else null. */
   historyBefore?: string | null;
   /** Where a fork of it works. Missing when that folder is gone, or isn't the project's. */
@@ -216,14 +222,12 @@ export interface ChatIndexRow extends ChatFacts {
   changes: { added: number; removed: number };
 }
 
-export interface ListedChat extends ChatIndexRow {
+export interface ListedChat extends ChatIndexRow, Origin {
   /** When the running turn began; 0 when idle. */
   activeStartedAt: number;
   jobRunning: boolean;
   /** The running turn stands still until the user has answered a card. */
   asksUser?: boolean;
-  /** It came with its project's folder, and nobody has written in it on this computer. */
-  isForeign?: boolean;
 }
 
 export interface NewChat extends Partial<ComposerSettings> {

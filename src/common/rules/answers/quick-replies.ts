@@ -1,8 +1,11 @@
-/** What one press may answer for the user. */
+/**
+ * What one press may answer for the user. Anybody may have written a chat's file, so **a button sends only what its row
+ * shows**: the app's own fixed words, or words that the user can read in the conversation before they press.
+ */
 import type { ChatMessage, UserMessage } from "../../contract/records/chat-message.ts";
 import { GO_ON, GO_ON_WORDS } from "../chats/going-on.ts";
-import { isSeenHere, type SeenHere } from "../chats/seen-here.ts";
 import { isOwnWords } from "../chats/turns.ts";
+import { endingOf } from "../review/review-log.ts";
 import { type ChoiceOption, choicesIn, withoutChoices } from "./agent-choices.ts";
 
 /** What the chat shows of the press that sends a review's findings to the agent. */
@@ -36,10 +39,11 @@ export function replyToReview(
 }
 
 /** What the agent reads of a message. The chat shows a reply to a review by its title, without the review. */
-export function wordsForAgent(message: SeenHere<UserMessage>, chat: readonly ChatMessage[]): string {
+export function wordsForAgent(message: UserMessage, chat: readonly ChatMessage[]): string {
   if (message.text === GO_ON) return GO_ON_WORDS;
   const at = chat.findIndex(({ id }) => id === message.id);
-  const before = chat.slice(0, at).filter(isSeenHere);
+  // Of a review without a verdict, only its ending is drawn.
+  const before = chat.slice(0, at).filter((row) => !endingOf(row));
   if (message.text === FIX_FINDINGS) {
     const reviews = before.filter((row) => row.kind === "review");
     return reviews.findLast(({ feedback }) => feedback)?.feedback ?? message.text;

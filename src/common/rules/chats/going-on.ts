@@ -3,15 +3,14 @@
  * finished steps a second time.
  */
 import type { ChatMessage } from "../../contract/records/chat-message.ts";
-import { isSeenHere } from "./seen-here.ts";
 import { visibleTurnItems } from "./turn-order.ts";
 import { isReport, opensTurn, type Turn } from "./turns.ts";
 
 /** What stands below a turn that the end of the app cut off. */
 export const CUT_OFF = "Tamsel closed before the agent had finished.";
 
-/** The same below a turn of another computer: it may have gone on there. */
-const UNFINISHED = "The agent had not finished when this was saved.";
+/** The same in a chat that came with its project's folder: the agent may have gone on elsewhere. */
+export const UNFINISHED = "The agent had not finished when this was saved.";
 
 /** What the chat shows of the press that has the agent go on. */
 export const GO_ON = "Go on where this stopped";
@@ -27,16 +26,9 @@ export function isWorkBegun(messages: readonly ChatMessage[]): boolean {
 }
 
 /** Whether the end of the app cut the turn off, and no row says so yet. One that still runs has no closing row either. */
-export function isCutOff(turn: Turn): boolean {
-  return cutOffWords(turn) === CUT_OFF;
-}
-
-/** What stands below the turn about that. Mostly nothing. */
-export function cutOffWords({ user, items, meta }: Turn): string {
-  const known = meta ?? user;
+export function isCutOff({ user, items, meta }: Turn): boolean {
   const isTold = visibleTurnItems(items).at(-1)?.kind === "error";
-  if (!known || isTold || (meta && !meta.byQuit)) return "";
-  return isSeenHere(known) ? CUT_OFF : UNFINISHED;
+  return !isTold && (meta ? meta.byQuit === true : user !== null);
 }
 
 function isStep(row: ChatMessage): boolean {

@@ -18,10 +18,8 @@ import type { Unlock } from "../../base/programs/process-lock.ts";
 import { isFolder, isTracked, PROJECT_GONE } from "../../projects/index.ts";
 import type { ChatAccess } from "../chat-access.ts";
 import { CHAT_GONE } from "../chat-address.ts";
-import type { MarkRows } from "../chat-pages.ts";
 import { type NewChatRequest, newChat, revivedChat, worktreeFields } from "../chat-record.ts";
 import { withoutTheirChoices } from "../from-elsewhere.ts";
-import type { RowSeals } from "../row-seals.ts";
 import { applyChatMutation, type ChatMutation } from "./agent-chat-mutation.ts";
 import { ChatPersistence, type SaveFailure } from "./agent-chat-persistence.ts";
 import { createChatCopies } from "./chat-copies.ts";
@@ -48,7 +46,6 @@ export interface ChatStoreOptions {
   onNoCopy(file: string, why: Required<Refused>): void;
   onIndexRebuilt(repoPath: string): void;
   access: ChatAccess;
-  seals: Pick<RowSeals, "fits" | "sealed" | "sealChange">;
   /** The folder for a second copy of each chat. */
   copiesDir: string;
   /** A project is about to get its first chat. */
@@ -62,7 +59,7 @@ const KEPT_MEANWHILE =
 export type ChatFiles = ReturnType<typeof createChatFiles>;
 
 export function createChatFiles(options: ChatStoreOptions) {
-  const { access, clock, seals } = options;
+  const { access, clock } = options;
   /** The files of the chats that wait in `flushOrRefuse`. */
   const answered = new Set<string>();
   const copies = createChatCopies(options.copiesDir);
@@ -104,7 +101,6 @@ export function createChatFiles(options: ChatStoreOptions) {
   });
   /** The chats that this copy has locked, by file. Each resolves when its lock is free. */
   const locks = new Map<string, Promise<void>>();
-  const beingSealed = new Set<string>();
 
   /** What Git tracks waits for the chat's next change: whoever has checked out another branch wants to go back. */
   async function bringHome(file: string): Promise<void> {
@@ -183,15 +179,13 @@ export function createChatFiles(options: ChatStoreOptions) {
     if (!chat) return null;
     const { fields = {}, append = [] } = change;
     const setsAccess = "approvalLevel" in fields || "mode" in fields || "fullPermissions" in fields;
+    const isWrittenIn = append.some(({ role }) => role === "user");
     // From now on the file's word counts.
-    const becomesOwn = !access.isOwn(address) && (setsAccess || append.some(({ role }) => role === "user"));
-    const mutation = seals.sealChange(
-      chat,
-      withinDepth({
-        ...change,
-        fields: { ...worktreeFields(chat), ...(becomesOwn && withoutTheirChoices(chat)), ...fields },
-      }),
-    );
+    const becomesKept = !access.isKept(address) && (setsAccess || isWrittenIn);
+    const mutation = withinDepth({
+      ...change,
+      fields: { ...worktreeFields(chat), ...(becomesKept && withoutTheirChoices(chat)), ...fields },
+    });
     let next = applyChatMutation(chat, mutation);
     const cuts = mayTakeOut(mutation) ? cutsAfter(chat, next) : chat.cuts;
     if (cuts !== chat.cuts) {
@@ -199,39 +193,13 @@ export function createChatFiles(options: ChatStoreOptions) {
       next = { ...next, cuts };
     }
     queue.change(chatPath(address), kind, next, mutation);
-    if (setsAccess || becomesOwn)
-      access.keep(address, { ...access.allowed(address, chat), ...fields }, becomesOwn);
-    const sent = append.find(({ role }) => role === "user");
-    if (sent) {
-      access.noteSent(address, sent.id);
+    if (setsAccess || becomesKept)
+      access.keep(address, { ...access.allowed(address, chat), ...fields }, becomesKept);
+    if (isWrittenIn) {
+      access.noteWritten(address);
       access.saveAgain();
     }
-    return access.allowed(address, withSeals(address, next));
-  }
-
-  /**
-   * Rows of an earlier version, or with the seals of a lost key, get theirs with the chat's next change. From then on, what
-   * a pull adds is told apart from them.
-   */
-  function withSeals(address: ChatAddress, chat: ChatRecord): ChatRecord {
-    const file = chatPath(address);
-    if (beingSealed.has(file) || !access.isDueForSeals(address)) return chat;
-    const isOwn = access.isOwnRow(address, () => chat.messages);
-    const messages = chat.messages.map((row) => (isOwn(row) ? seals.sealed(row) : row));
-    const next = { ...chat, messages };
-    queue.change(file, kind, next, { fields: { messages } });
-    beingSealed.add(file);
-    void queue.flush([file]).then((failures) => {
-      beingSealed.delete(file);
-      if (failures.length === 0) access.noteSeals(address);
-    });
-    return next;
-  }
-
-  /** For a window: marks those rows that came with the project's folder. */
-  function withOrigins(address: ChatAddress): MarkRows {
-    const isOwn = access.isOwnRow(address, () => storedChat(address)?.messages ?? []);
-    return (rows) => rows.map((row) => (isOwn(row) ? row : { ...row, isForeign: true }));
+    return access.allowed(address, next);
   }
 
   /** Returns why when the disk refuses it. The chat is then as it was, and so is one that `ifLost` finds to be back. */
@@ -254,8 +222,7 @@ export function createChatFiles(options: ChatStoreOptions) {
   async function replaceChat(address: ChatAddress, successor: ChatRecord): Promise<void> {
     const next = { ...address, chatId: successor.id };
     if (isLinked(chatsDir(address.repoPath))) return;
-    // The copy of somebody else's chat is still theirs.
-    if (successor.messages.length > 0 && successor.messages.every(seals.fits)) access.keep(next, successor);
+    access.handOn(address, next);
     queue.write(chatPath(next), kind, successor);
     index.put(address.repoPath, successor);
     if (await flushOrRefuse(next)) return discardChat(next);
@@ -326,7 +293,7 @@ export function createChatFiles(options: ChatStoreOptions) {
     );
     const outcomes = chats.map(async (chat) => {
       const address = { repoPath, chatId: chat.id };
-      const broughtBack = { ...chat, messages: [...chat.messages, seals.sealed(note)] };
+      const broughtBack = { ...chat, messages: [...chat.messages, note] };
       queue.write(chatPath(address), kind, broughtBack);
       const failure = await flushOrRefuse(address);
       if (failure) {
@@ -435,7 +402,6 @@ export function createChatFiles(options: ChatStoreOptions) {
     discardChat,
     listChats,
     isOwnChat: access.isOwn,
-    withOrigins,
     homeOf: access.homeOf,
     moveAccess: access.move,
     takeOverAccess,

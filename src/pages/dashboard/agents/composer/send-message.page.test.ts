@@ -1,5 +1,5 @@
 import { CATALOG } from "../../../../../test/pages/agents/bridge.ts";
-import { chatRecord, project, user } from "../../../../../test/pages/agents/records.ts";
+import { chatRecord, project } from "../../../../../test/pages/agents/records.ts";
 import { bridge, setTheme, toastText } from "../../../../../test/pages/agents/view.ts";
 import { assert, frame, person, test, until } from "../../../../../test/pages/harness.ts";
 import type { ApprovalMessage, ApprovalRow } from "../../../../common/contract/records/chat-message.ts";
@@ -261,10 +261,7 @@ test("the failure of a chat that nobody is watching is told", async () => {
 });
 
 test("a message or a reply's button ends the turn that only waits on a job, and goes as its own turn", async () => {
-  for (const act of [
-    () => send("meanwhile"),
-    async () => void sendQuickReply("a", user("Go"), "meanwhile"),
-  ]) {
+  for (const act of [() => send("meanwhile"), async () => void sendQuickReply("a", "meanwhile")]) {
     await openComposer();
     const turn = bridge.begin("a");
     bridge.tell("a", { kind: "job-wait", waiting: true });

@@ -5,7 +5,6 @@
 import type { OpenedChat } from "../../../../common/contract/records/chat.ts";
 import { shownName } from "../../../../common/rules/chats/agent-chat-name.ts";
 import { handoverNote } from "../../../../common/rules/chats/handover-note.ts";
-import { isSeenHere } from "../../../../common/rules/chats/seen-here.ts";
 import { paragraphs } from "../../../../common/rules/paragraphs.ts";
 import { h } from "../../../design/elements.ts";
 import { findChat } from "../model/chats/listed-chats.ts";
@@ -15,17 +14,14 @@ import { lightenText } from "../turns/heavy-text.ts";
 import type { KeptRows } from "../turns/kept-rows.ts";
 
 const FOREIGN =
-  "This chat came with the project's folder and was not written on this computer. Its agent reads all of it with your first message.";
+  "This chat came with the project's folder and was not written on this computer. Its agent reads all of it with your first message. From then on, you can edit and repeat what it says too.";
 const OTHER_CHATS = "These other chats of the project";
 
 /** No row when the agent is told nothing but the messages, and these are from this computer. */
 export function alsoToldRows(chat: OpenedChat, rows: KeptRows): HTMLElement[] {
-  // The app may have lost its record of a chat that is its own.
-  const isOurs = chat.messages.length > 0 && chat.messages.every(isSeenHere);
-  const origin =
-    findChat(chat.id)?.isForeign && !isOurs
-      ? [rows.keep("foreign-chat", [chat.id], () => h("p", { class: "agent-also-told" }, FOREIGN))]
-      : [];
+  const origin = chat.isForeign
+    ? [rows.keep("foreign-chat", [chat.id], () => h("p", { class: "agent-also-told" }, FOREIGN))]
+    : [];
   return [...origin, ...beginningRows(chat, rows), ...toldRows(chat, rows)];
 }
 

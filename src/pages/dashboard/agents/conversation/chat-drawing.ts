@@ -46,6 +46,8 @@ export function renderChat(pane: Pane, { live = false } = {}): void {
 
 function drawChat(pane: Pane, chat: OpenedChat, keep: boolean, endsOpening = false): void {
   const view = viewOf(pane);
+  keep &&= view.isForeign === chat.isForeign;
+  view.isForeign = chat.isForeign;
   const asked = messageOnItsWay(chat);
   const turns = turnsOf(asked ? [...chat.messages, asked] : chat.messages);
   const drawn = new Set(keep ? view.turnDom : outdated(pane.shownChatId === chat.id ? view.turnDom : []));

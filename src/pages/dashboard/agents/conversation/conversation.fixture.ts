@@ -4,7 +4,7 @@ import type { ScriptedTurn } from "../../../../../test/pages/agents/bridge.ts";
 import { chatRecord, exchange, project, user } from "../../../../../test/pages/agents/records.ts";
 import { bridge, openAgentsView, paneView } from "../../../../../test/pages/agents/view.ts";
 import { frame, until } from "../../../../../test/pages/harness.ts";
-import type { ChatRecord } from "../../../../common/contract/records/chat.ts";
+import type { ChatRecord, OpenedChat } from "../../../../common/contract/records/chat.ts";
 import type { ChatMessage } from "../../../../common/contract/records/chat-message.ts";
 import { focusedPane } from "../model/panes.ts";
 import { state } from "../model/state.ts";
@@ -64,8 +64,12 @@ export function exchanges(count: number, paragraphs = 4): ChatMessage[] {
 }
 
 /** Opens a chat of these messages, in a project that holds `others` too. */
-export async function openWith(messages: ChatMessage[], others: ChatRecord[] = []): Promise<string> {
-  const chat = chatRecord({ messages, agentName: "Checkout totals" });
+export async function openWith(
+  messages: ChatMessage[],
+  others: ChatRecord[] = [],
+  more: Partial<OpenedChat> = {},
+): Promise<string> {
+  const chat = { ...chatRecord({ messages, agentName: "Checkout totals" }), ...more };
   await openAgentsView({ projects: [SHOP], chats: [chat, ...others], open: chat.id });
   await document.fonts.ready;
   await atRest();

@@ -14,6 +14,8 @@ export interface PaneView {
 
   /** The turns of the last draw. */
   turnDom: DrawnTurn[];
+  /** They were drawn without the buttons that send. */
+  isForeign: boolean | undefined;
   /** The chat was just opened at its end, and only its newest turn is drawn so far. */
   isOpening: boolean;
   /** What stands above and below the turns. */
@@ -105,6 +107,7 @@ function createPaneView(pane: Pane): PaneView {
     empty: pane.part("agentEmptyState"),
     jumpButton: pane.part("agentJumpLatest"),
     turnDom: [],
+    isForeign: undefined,
     isOpening: false,
     edgeRows: undefined,
     liveNote: null,

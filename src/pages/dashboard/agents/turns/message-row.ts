@@ -26,13 +26,6 @@ export interface TurnDrawing {
   plan?: TurnPlan;
 }
 
-const drawnFrom = new WeakMap<Element, ChatMessage>();
-
-/** The saved message, or the part of one, that a row shows. */
-export function messageOf(row: Element | null): ChatMessage | undefined {
-  return row ? drawnFrom.get(row) : undefined;
-}
-
 /** The row of a saved message: the one from the turn's last draw, unless the message changed. */
 export function messageRow(message: ChatMessage, { chat, rows, running, plan }: TurnDrawing): HTMLElement {
   if (message === plan?.message)
@@ -41,12 +34,10 @@ export function messageRow(message: ChatMessage, { chat, rows, running, plan }: 
     );
   const sources = [sourceOf(message), ...(guarded(() => lookDependsOn(message, chat)) ?? [])];
   const key = rowKeyOf(message);
-  const shown = rows.keep(key, sources, () => {
+  return rows.keep(key, sources, () => {
     const row = rowOrNotice(() => messageNode(message, chat));
     return running || message.role === "user" ? riseIn(row, key) : row;
   });
-  drawnFrom.set(shown, message);
-  return shown;
 }
 
 /** The parts of a text are new records each time it is split, so they are known by their words. */

@@ -2,7 +2,7 @@
 
 import type { ChatMessage } from "../../../../common/contract/records/chat-message.ts";
 import { hasChoices } from "../../../../common/rules/answers/agent-choices.ts";
-import { cutOffWords } from "../../../../common/rules/chats/going-on.ts";
+import { CUT_OFF, isCutOff, UNFINISHED } from "../../../../common/rules/chats/going-on.ts";
 import { isLeakedBlock } from "../../../../common/rules/chats/response-parts.ts";
 import {
   isAgentText,
@@ -85,14 +85,14 @@ function stretchRows(
   // A crash leaves no closing row. What begins without the user's message is no turn, or the end of one.
   const unanswered = (turn.meta !== null || turn.user !== null) && !answer.length;
   const lastNote = unanswered ? notes.findLast((note) => !isLeakedBlock(note)) : undefined;
-  const cutOff = isLast && !drawing.waiting ? cutOffWords(turn) : "";
+  const isBroken = isLast && !drawing.waiting && isCutOff(turn);
   const isOffer = (note: ChatMessage) => drawing.asks && !isLeakedBlock(note) && hasChoices(note.text);
   const standing = notes.filter((note) => note === lastNote || isOffer(note));
   const card = work.find((item) => item === drawing.plan?.message);
   const folded = work.filter((item) => item !== card && !standing.some((note) => note === item));
   const hasActivity = folded.some((item) => !drawing.plan?.tools.has(item));
   const notice = (words: string) =>
-    drawing.waiting || cutOff ? [] : [h("p", { class: "agent-turn-notice" }, words)];
+    drawing.waiting || isBroken ? [] : [h("p", { class: "agent-turn-notice" }, words)];
   const shownRow = (message: ChatMessage) => {
     const row = messageRow(message, drawing);
     row.classList.remove("agent-note", "is-newest");
@@ -109,7 +109,9 @@ function stretchRows(
     ...standing.flatMap((note) => [shownRow(note), ...(note === lastNote ? notice(LAST_NOTE_NOTICE) : [])]),
     ...shown.map(shownRow),
     ...(unanswered && notes.length && !lastNote ? notice(NO_ANSWER_NOTICE) : []),
-    ...(cutOff ? [cutOffCard(cutOff, drawing.chat, drawing.newest === true)] : []),
+    ...(isBroken
+      ? [cutOffCard(drawing.chat.isForeign ? UNFINISHED : CUT_OFF, drawing.chat, drawing.newest === true)]
+      : []),
   ];
 }
 

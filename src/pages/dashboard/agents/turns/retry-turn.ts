@@ -1,7 +1,6 @@
 import type { ChatMessage, UserMessage } from "../../../../common/contract/records/chat-message.ts";
 import { wordsForAgent } from "../../../../common/rules/answers/quick-replies.ts";
 import { REDACTED_MARK } from "../../../../common/rules/chats/redacted-mark.ts";
-import { isSeenHere, type SeenHere } from "../../../../common/rules/chats/seen-here.ts";
 import { isOwnWords, isReport } from "../../../../common/rules/chats/turns.ts";
 import { paragraphs } from "../../../../common/rules/paragraphs.ts";
 import { activeSpace, chatBodyOf } from "../model/chats/selection.ts";
@@ -21,13 +20,13 @@ const SECRET_MASKED =
  * Takes the chat back to before a turn's question, and asks it again under the composer's settings as they are now. What
  * the user added while the agent worked leaves the chat with it, and so goes along.
  */
-export async function retryTurn(user: SeenHere<UserMessage>, chat: { id: string }): Promise<void> {
+export async function retryTurn(user: UserMessage, chat: { id: string }): Promise<void> {
   const space = activeSpace();
   if (!space || chat.id !== state.activeChatId || refuseWhileAnswering(chat.id, "retry")) return;
   const held = chatBodyOf(chat.id)?.messages ?? [];
   const asked = held.findIndex(({ id }) => id === user.id);
   const added = (asked < 0 ? [] : held.slice(asked + 1)).flatMap((message) =>
-    message.role === "user" && isOwnWords(message) && isSeenHere(message) ? message : [],
+    message.role === "user" && isOwnWords(message) ? message : [],
   );
   // Before the wait, after which the composer may show another chat.
   const message = askAgain([user, ...added], held);
@@ -46,10 +45,7 @@ export function refuseMasked(text: string): boolean {
 }
 
 /** One message of several of a chat's, each with its own files. */
-export function askAgain(
-  asked: readonly SeenHere<UserMessage>[],
-  chat: readonly ChatMessage[],
-): ComposerMessage {
+export function askAgain(asked: readonly UserMessage[], chat: readonly ChatMessage[]): ComposerMessage {
   const parts = asked.map((message) => {
     const { text, attachments = [] } = message;
     return { text: text.trim(), attachments, body: wordsForAgent(message, chat).trim() };

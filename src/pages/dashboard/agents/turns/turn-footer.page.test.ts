@@ -52,12 +52,16 @@ test("Copy takes the whole answer of a turn, and a turn without one has no butto
 test("a copied message has its pasted text, unless the chat came from elsewhere", async () => {
   const token = "[Pasted text #1 +90 lines]";
   const attachments = [{ path: "/agent-pastes/1", name: "log.txt" }];
-  const asked = user(`Read ${token} now`, { attachments });
-  await openWith([asked, said("Read."), closing(), { ...asked, id: "elsewhere", isForeign: true }]);
-  bridge.answer("previewReadFile", () => ({ ok: true, content: "one\ntwo" }) as never);
-  for (const button of labelled("Copy this message")) await person.click(button);
-  await until(() => bridge.calls("copyText").length === 2);
-  assert.deepEqual(bridge.calls("copyText").flat(), ["Read one\ntwo now", `Read ${token} now`]);
+  for (const [isForeign, copied] of [
+    [false, "Read one\ntwo now"],
+    [true, `Read ${token} now`],
+  ] as const) {
+    await openWith([user(`Read ${token} now`, { attachments }), said("Read."), closing()], [], { isForeign });
+    bridge.answer("previewReadFile", () => ({ ok: true, content: "one\ntwo" }) as never);
+    await person.click(labelled("Copy this message")[0]!);
+    await until(() => bridge.calls("copyText").length === 1);
+    assert.deepEqual(bridge.calls("copyText").flat(), [copied]);
+  }
 });
 
 test("Copy takes the words that are drawn as the answer, and leaves no plan or added message in their way", async () => {

@@ -141,7 +141,7 @@ function withHeldMessages(read: OpenedChat, held: OpenedChat, known: Set<string>
   return { ...read, historyBefore, messages: [...earlier, ...messages, ...later] };
 }
 
-/** No page shows what memory found for a question, nor the seal of a saved row. Both are noted on it during its turn. */
+/** No page shows what memory found for a question, which is noted on it during its turn. */
 function shownPartOf(message: ChatMessage): string {
-  return JSON.stringify({ ...message, memoryRetrieval: undefined, seal: undefined });
+  return JSON.stringify({ ...message, memoryRetrieval: undefined });
 }

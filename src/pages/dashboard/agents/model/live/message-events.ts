@@ -1,5 +1,6 @@
 /** Keeps a loaded chat the same as its file while messages are saved and changed. */
 import type { ChatMessage } from "../../../../../common/contract/records/chat-message.ts";
+import { loadChat } from "../chats/chat-loading.ts";
 import { findChat } from "../chats/listed-chats.ts";
 import { loaded } from "../chats/loaded-chats.ts";
 import { redraw } from "../redraw.ts";
@@ -23,6 +24,8 @@ export function addMessage(chatId: string, message: ShownMessage, joinId?: strin
   // A read that crossed this event has the message already.
   if (!body || body.messages.findLast(({ id }) => id === message.id)) return;
   body.messages.push(message);
+  // From now on the chat is the user's, with the settings that their message came with.
+  if (body.isForeign && message.role === "user") void loadChat(chatId, { live: true });
   announce({ kind: "message-added", chatId, message, stoodAlready });
   if (message.kind === "plan") redraw.composer();
   if (stoodAlready) redraw.soon.chatLive(chatId);
@@ -33,9 +36,8 @@ export function updateMessage(chatId: string, message: ChatMessage): void {
   const messages = loaded.chatById.get(chatId)?.messages ?? [];
   const index = messages.findLastIndex(({ id }) => id === message.id);
   if (index < 0) return;
-  const { isForeign } = messages[index]!;
   countChanges(chatId, messages[index]!, message);
-  messages[index] = isForeign ? { ...message, isForeign } : message;
+  messages[index] = message;
   redraw.chatLive(chatId);
 }
 

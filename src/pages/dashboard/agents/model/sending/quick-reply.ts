@@ -1,4 +1,3 @@
-import type { SeenHere } from "../../../../../common/rules/chats/seen-here.ts";
 import { rememberPrompt } from "../chats/prompt-history.ts";
 import { activeSpace, chatRecordOf } from "../chats/selection.ts";
 import { flashNote } from "../notes.ts";
@@ -6,7 +5,6 @@ import { composerSettings } from "../settings/composer-settings.ts";
 import { state } from "../state.ts";
 import { announce } from "../view-events.ts";
 import { enqueue } from "../work/chat-work.ts";
-import type { LiveTurn } from "../work/live-turn.ts";
 import { isAnswering, isJobWaiting, isStopping } from "../work/send-state.ts";
 import { plainMessage } from "./composer-message.ts";
 import { canJoinLive, joinRunning } from "./join-turn.ts";
@@ -14,14 +12,10 @@ import { sendTaken } from "./send-taken.ts";
 
 /**
  * Sends the words of a button, and leaves what is half typed in the composer alone. The chat shows `text` and the agent
- * reads `body`. `_source` is the row that has the button. Returns whether it was sent or queued.
+ * reads `body`, which the button's row has to show too: see `rules/answers/quick-replies.ts`. Returns whether it was sent
+ * or queued.
  */
-export async function sendQuickReply(
-  chatId: string,
-  _source: SeenHere | LiveTurn,
-  text: string,
-  body = text,
-): Promise<boolean> {
+export async function sendQuickReply(chatId: string, text: string, body = text): Promise<boolean> {
   const [space, chat] = [activeSpace(), chatRecordOf(chatId)];
   if (!space || !chat || chatId !== state.activeChatId) {
     flashNote("Open the chat to reply.", "error");

@@ -1,7 +1,7 @@
 import { CATALOG } from "../../../../../../test/pages/agents/bridge.ts";
 import { bridge, toastText } from "../../../../../../test/pages/agents/view.ts";
 import { assert, person, test, until } from "../../../../../../test/pages/harness.ts";
-import type { ChatRecord } from "../../../../../common/contract/records/chat.ts";
+import type { OpenedChat } from "../../../../../common/contract/records/chat.ts";
 import { MODEL_PREFS_KEY } from "../../../../../common/rules/clis/agent-model-prefs.ts";
 import {
   answerModels,
@@ -27,7 +27,7 @@ const lastModels = (values: object) => ({ tamsel_agent_last_models: JSON.stringi
 const menuRows = () => [...document.querySelectorAll<HTMLElement>(".t-menu:not(.is-closing) .t-menu__item")];
 
 test("the chip shows what the chat's next turn will really run with", async () => {
-  const cases: [Partial<ChatRecord>, string][] = [
+  const cases: [Partial<OpenedChat>, string][] = [
     [{}, "Opus 5, High"],
     // Made before the first list of models was there.
     [{ coderChoiceId: "" }, "Opus 5, High"],
@@ -35,6 +35,8 @@ test("the chip shows what the chat's next turn will really run with", async () =
     [{ effort: "ultra" }, "Opus 5, Ultra"],
     [{ effort: "max", coderChoiceId: "claude:haiku" }, "Haiku 4.5"],
     [{ effort: "max", coderChoiceId: "claude:fable" }, "Fable, Max"],
+    // Its file doesn't say, and a new chat begins with the level last used.
+    [{ isForeign: true }, "Opus 5, Low"],
   ];
   for (const [settings, wanted] of cases) {
     await openComposer(settings, { stored: lastModels({ effort: "low" }) });

@@ -100,11 +100,14 @@ export function roleState(chat: ShownChat, role: Role): RoleState {
   };
 }
 
-/** The stored level as this model has it. The level last used never fills in for a chat's own empty one. */
+/**
+ * The stored level as this model has it. The level last used never fills in for a chat's own empty one, but a chat that came
+ * with its project's folder begins with it, as a new one does.
+ */
 export function currentEffort(chat: ShownChat, role: Role, choiceId: string): EffortLevel | "" {
   const { effortLevels, defaultEffort } = effortInfo(choiceId);
   if (!effortLevels.length) return "";
-  const stored = (chat ?? readLastModels())[ROLE_FIELDS[role].effort];
+  const stored = (chat && !chat.isForeign ? chat : readLastModels())[ROLE_FIELDS[role].effort];
   return stored ? nearestEffort(stored, effortLevels) : defaultEffort || middleLevel(effortLevels);
 }
 

@@ -1,6 +1,5 @@
 /** Correcting a sent message: its bubble becomes a box, and Send takes the chat back to before it. */
 import type { ChatMessage, UserMessage } from "../../../../../common/contract/records/chat-message.ts";
-import type { SeenHere } from "../../../../../common/rules/chats/seen-here.ts";
 import { exchangesIn } from "../../../../../common/rules/chats/turns.ts";
 import { filesAfterEdit } from "../../../../../common/rules/composer/paste-tokens.ts";
 import { h } from "../../../../design/elements.ts";
@@ -25,7 +24,7 @@ const EMPTY = "An empty message cannot be sent. Press Escape to leave it as it w
 
 interface Edit {
   chatId: string;
-  message: SeenHere<UserMessage>;
+  message: UserMessage;
   /** Stays the same element through every redraw, so that its words, its caret and its undo history last. */
   editor: HTMLElement;
   box: HTMLTextAreaElement;
@@ -49,7 +48,7 @@ export function isEditingIn(chatId: string): boolean {
 }
 
 /** `from` is anything in the message's row. */
-export function startMessageEdit(message: SeenHere<UserMessage>, chatId: string, from: Element): void {
+export function startMessageEdit(message: UserMessage, chatId: string, from: Element): void {
   const bubble = from.closest(".agent-msg-user-row")?.querySelector(":scope > .agent-msg-user");
   if (!bubble || refuseWhileAnswering(chatId, "edit") || refuseMasked(message.text)) return;
   putBubbleBack();

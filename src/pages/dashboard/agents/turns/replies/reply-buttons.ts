@@ -2,7 +2,6 @@
 import type { OpenedChat } from "../../../../../common/contract/records/chat.ts";
 import { type ChoiceOption, parseChoices } from "../../../../../common/rules/answers/agent-choices.ts";
 import { asksYesOrNo, replyToReview } from "../../../../../common/rules/answers/quick-replies.ts";
-import { isSeenHere, type SeenHere } from "../../../../../common/rules/chats/seen-here.ts";
 import { isOwnWords } from "../../../../../common/rules/chats/turns.ts";
 import { h } from "../../../../design/elements.ts";
 import { iconElement } from "../../../../design/icons.ts";
@@ -14,10 +13,8 @@ import { ownState } from "../../model/own-state.ts";
 import { focusedPane } from "../../model/panes.ts";
 import { redraw } from "../../model/redraw.ts";
 import { sendQuickReply } from "../../model/sending/quick-reply.ts";
-import type { LiveTurn } from "../../model/work/live-turn.ts";
-import { queueFor, streamingFor } from "../../model/work/send-state.ts";
+import { queueFor } from "../../model/work/send-state.ts";
 import { choiceRow } from "../markdown/choices.ts";
-import { messageOf } from "../message-row.ts";
 
 const YES = "Yes, go ahead.";
 
@@ -36,6 +33,7 @@ const shownAsks = new WeakMap<HTMLElement, HTMLElement>();
  * through, since those of a long chat hold a hundred thousand elements.
  */
 export function offerReplies(column: HTMLElement, rows: HTMLElement[], chat: OpenedChat): void {
+  if (chat.isForeign) return;
   offerChoices(rows, chat, column);
   offerYesOrNo(column, chat);
 }
@@ -57,7 +55,7 @@ export function offerChoices(rows: HTMLElement[], chat: OpenedChat, column?: HTM
     const live =
       !questionRow || Boolean(questionRow.compareDocumentPosition(box) & Node.DOCUMENT_POSITION_FOLLOWING);
     const key = `${chat.id}:${question?.id}:${box.dataset.source}`;
-    offerChoiceButtons(box, chat, live, key);
+    offerChoiceButtons(box, chat.id, live, key);
   }
 }
 
@@ -70,37 +68,21 @@ export function choiceButtonForKey(number: string): HTMLButtonElement | null | u
 const selectionKeys = new WeakMap<Element, string>();
 
 /** The box itself stays as it was drawn, so that a streamed answer still knows it again. */
-function offerChoiceButtons(box: HTMLElement, chat: OpenedChat, live: boolean, key: string): void {
+function offerChoiceButtons(box: HTMLElement, chatId: string, live: boolean, key: string): void {
   selectionKeys.set(box, key);
-  if (!box.firstElementChild!.matches(live ? ".is-live" : ".is-earlier")) {
-    const asker = askerOf(box, chat);
-    // It stays the list that it was drawn as.
-    if (!asker) return;
-    box.replaceChildren(choiceGroup(box, chat.id, asker, live));
-  }
+  if (!box.firstElementChild!.matches(live ? ".is-live" : ".is-earlier"))
+    box.replaceChildren(choiceGroup(box, chatId, live));
   showPick(box);
 }
 
-/** The message that the options stand in. Those that are still being written have none yet. */
-function askerOf(box: HTMLElement, { id }: OpenedChat): SeenHere | LiveTurn | undefined {
-  const message = messageOf(box.closest("[data-row-key]"));
-  if (!message) return streamingFor(id);
-  return isSeenHere(message) ? message : undefined;
-}
-
-function choiceGroup(
-  box: HTMLElement,
-  chatId: string,
-  asker: SeenHere | LiveTurn,
-  live: boolean,
-): HTMLElement {
+function choiceGroup(box: HTMLElement, chatId: string, live: boolean): HTMLElement {
   const options = parseChoices(box.dataset.source!)!;
   const buttons = options.map((option, index) => {
     const button = choiceRow("button", option, index, {
       type: "button",
       "data-tip": "Send this reply to the agent",
       "aria-keyshortcuts": live && String(index + 1),
-      click: () => pick(box, chatId, asker, option, index),
+      click: () => pick(box, chatId, option, index),
     });
     button.append(
       h(
@@ -139,18 +121,12 @@ function showPick(box: HTMLElement): void {
   }
 }
 
-async function pick(
-  box: HTMLElement,
-  chatId: string,
-  asker: SeenHere | LiveTurn,
-  option: ChoiceOption,
-  index: number,
-): Promise<void> {
+async function pick(box: HTMLElement, chatId: string, option: ChoiceOption, index: number): Promise<void> {
   const key = selectionKeys.get(box)!;
   replies.picked.set(key, index);
   showPick(box);
   focusComposer();
-  if (await sendQuickReply(chatId, asker, option.title, bodyOf(option, box, chatId))) {
+  if (await sendQuickReply(chatId, option.title, bodyOf(option, box, chatId))) {
     productEvent("agent_question_answered", { question_type: "choice" });
   }
   // A reply that waits in the queue keeps the lock. One that was refused or has had its turn does not.
@@ -182,24 +158,19 @@ function offerYesOrNo(column: HTMLElement, chat: OpenedChat): void {
   if (shown && shown.parentElement === answer) return;
   shown?.remove();
   const last = answer?.lastElementChild;
-  // Somebody may have changed the question in a chat that is the user's own.
-  const question = answer && messageOf(answer);
   if (
     !closing ||
-    !isSeenHere(closing) ||
-    !question ||
-    !isSeenHere(question) ||
     !last?.matches("p") ||
     turn!.querySelector(".agent-choices") ||
     !asksYesOrNo(last.textContent)
   )
     return;
-  const ask = yesOrNo(chat.id, closing);
+  const ask = yesOrNo(chat.id, closing.id);
   shownAsks.set(column, ask);
   last.after(ask);
 }
 
-function yesOrNo(chatId: string, closing: SeenHere): HTMLElement {
+function yesOrNo(chatId: string, closingId: string): HTMLElement {
   const button = (label: string, look: string, tip: string, click: () => unknown) =>
     h("button", { type: "button", class: `t-btn t-btn--sm ${look}`, "data-tip": tip, click }, label);
   const row = h(
@@ -211,15 +182,15 @@ function yesOrNo(chatId: string, closing: SeenHere): HTMLElement {
   return row;
 
   function dismiss(): void {
-    replies.dismissed.add(closing.id);
+    replies.dismissed.add(closingId);
     row.remove();
     focusComposer();
   }
 
   async function agree(): Promise<void> {
     dismiss();
-    await sendQuickReply(chatId, closing, YES);
-    if (!replyWaits(chatId, YES)) replies.dismissed.delete(closing.id);
+    await sendQuickReply(chatId, YES);
+    if (!replyWaits(chatId, YES)) replies.dismissed.delete(closingId);
     redraw.chatLive(chatId);
   }
 }

@@ -1,7 +1,6 @@
 /** A review that reached no verdict. It is set apart, so that an unreviewed change never reads as a reviewed one. */
 import type { OpenedChat } from "../../../../../common/contract/records/chat.ts";
 import type { ReviewMessage } from "../../../../../common/contract/records/chat-message.ts";
-import { isSeenHere } from "../../../../../common/rules/chats/seen-here.ts";
 import { type AgentCli, cliOf } from "../../../../../common/rules/clis/agent-clis.ts";
 import { busy } from "../../../../design/busy.ts";
 import { h } from "../../../../design/elements.ts";
@@ -45,7 +44,7 @@ export function reviewEndedNode(message: ReviewMessage, ending: Ending, chat: Op
 
 /** Only the chat's newest row, while nothing else has begun. */
 export function canRunAgain(message: ReviewMessage, chat: OpenedChat): boolean {
-  const isNewest = message === chat.messages.at(-1) && isSeenHere(message);
+  const isNewest = message === chat.messages.at(-1) && !chat.isForeign;
   return isNewest && !isAnswering(chat.id) && !workOf(chat.id).review;
 }
 

@@ -4,7 +4,6 @@ import type { OpenedChat } from "../../../../../common/contract/records/chat.ts"
 import type { ReviewMessage } from "../../../../../common/contract/records/chat-message.ts";
 import { rewriteChoices } from "../../../../../common/rules/answers/agent-choices.ts";
 import { FIX_FINDINGS } from "../../../../../common/rules/answers/quick-replies.ts";
-import { isSeenHere, type SeenHere } from "../../../../../common/rules/chats/seen-here.ts";
 import { reviewCard, type ShownFinding } from "../../../../../common/rules/review/review-card.ts";
 import { endingOf } from "../../../../../common/rules/review/review-log.ts";
 import { buttonSpinner } from "../../../../design/busy.ts";
@@ -51,8 +50,7 @@ function verdictCard(message: ReviewMessage & ShownMessage, chat: OpenedChat): H
     ...(findings.length > 0 ? [h("ol", {}, ...findings.map(findingRow))] : []),
   ];
   linkFileNames(verdict, filePlaces(chat.cwd, message.text));
-  const fix =
-    message.feedback && isSeenHere(message) && fixButton(message, message.feedback, chat.id, result);
+  const fix = message.feedback && !chat.isForeign && fixButton(message, message.feedback, chat.id, result);
   // A screen reader comes to the button first, and says with it what is to be fixed.
   if (fix) fix.ariaDescribedByElements = verdict;
   const card = h(
@@ -119,7 +117,7 @@ function tick(arrivedAt: number | undefined): Element {
 }
 
 function fixButton(
-  review: SeenHere<ReviewMessage>,
+  review: ReviewMessage,
   feedback: string,
   chatId: string,
   result: HTMLElement,
@@ -141,7 +139,7 @@ function fixButton(
     fixes.sending.add(key);
     paintFix(key);
     try {
-      await sendQuickReply(chatId, review, FIX_FINDINGS, feedback);
+      await sendQuickReply(chatId, FIX_FINDINGS, feedback);
     } catch (error) {
       const text = (error instanceof Error && error.message) || "Could not send the review. Try again.";
       inlineResult(result, text, { error: true });

@@ -6,6 +6,7 @@ import {
   isSavedPaste,
 } from "../../../../../common/rules/composer/attachment-kinds.ts";
 import { extension } from "../../../../../common/rules/preview/file-kinds.ts";
+import { pathBase } from "../../../../../common/rules/projects/folder-path.ts";
 import { h } from "../../../../design/elements.ts";
 import { iconElement } from "../../../../design/icons.ts";
 import { commandHeld } from "../../../../shared/key-presses.ts";
@@ -20,7 +21,9 @@ const MAX_EXCERPTS = 64;
 /** The first words of saved pastes, by path. A saved paste never changes. */
 const excerpts = ownState(() => ({ byPath: new Map<string, string>() }));
 
-export function attachmentTile({ path, name }: Attachment, onRemove?: () => void): HTMLElement {
+export function attachmentTile({ path, name: given }: Attachment, onRemove?: () => void): HTMLElement {
+  // Anybody may have written a chat's file, and an agent is told the file by its path.
+  const name = isSavedPaste(path) ? given : pathBase(path);
   const face = h("button", {
     type: "button",
     class: "agent-tile__face",

@@ -1,7 +1,6 @@
 import type { OpenedChat } from "../../../../../common/contract/records/chat.ts";
 import type { ChatMessage, ErrorMessage } from "../../../../../common/contract/records/chat-message.ts";
 import { isWorkBegun } from "../../../../../common/rules/chats/going-on.ts";
-import { isSeenHere } from "../../../../../common/rules/chats/seen-here.ts";
 import { turnInOrder, visibleTurnItems } from "../../../../../common/rules/chats/turn-order.ts";
 import { opensTurn } from "../../../../../common/rules/chats/turns.ts";
 import { CLI_FACTS, cliOf } from "../../../../../common/rules/clis/agent-clis.ts";
@@ -56,8 +55,8 @@ export function offersWayOn(chat: OpenedChat, message: ChatMessage): boolean {
 }
 
 /** Once anything but its turn's closing row follows an error, it is only a record of what happened. */
-function endsInError({ id, messages }: OpenedChat, message: ErrorMessage): boolean {
-  if (isAnswering(id) || !isSeenHere(message)) return false;
+function endsInError({ id, isForeign, messages }: OpenedChat, message: ErrorMessage): boolean {
+  if (isForeign || isAnswering(id)) return false;
   // Words that the agent was in the middle of are saved after the error, and drawn before it.
   const newest = turnInOrder(messages.slice(messages.findLastIndex(opensTurn) + 1));
   return message === newest.findLast(({ kind }) => kind !== "meta");
@@ -68,7 +67,7 @@ function endsInError({ id, messages }: OpenedChat, message: ErrorMessage): boole
  * that took no more.
  */
 function isWhyTurnFailed({ id, messages }: OpenedChat, message: ErrorMessage): boolean {
-  if (isAnswering(id) || !isSeenHere(message)) return false;
+  if (isAnswering(id)) return false;
   const turn = messages.slice(messages.findLastIndex(opensTurn) + 1);
   if (turn.at(-1)?.kind === "meta") turn.pop();
   return visibleTurnItems(turnInOrder(turn)).at(-1) === message && turn.every(({ kind }) => kind !== "meta");

@@ -5,7 +5,6 @@
 import type { OpenedChat } from "../../../../../common/contract/records/chat.ts";
 import type { LimitFacts } from "../../../../../common/contract/records/chat-message.ts";
 import { GO_ON, GO_ON_WORDS, isWorkBegun } from "../../../../../common/rules/chats/going-on.ts";
-import { isSeenHere } from "../../../../../common/rules/chats/seen-here.ts";
 import { isReport, turnOpener } from "../../../../../common/rules/chats/turns.ts";
 import { type AgentCli, CLI_FACTS, cliOf } from "../../../../../common/rules/clis/agent-clis.ts";
 import type { Alternative } from "../../../../../common/rules/clis/agent-limit-nudge.ts";
@@ -115,17 +114,17 @@ export function tryAgain(chat: OpenedChat, { label = "Try again", filled = false
 
 /** A message that failed at once is sent again. Once a step was done, the chat keeps it, and the agent goes on from there. */
 function takeUp(chat: OpenedChat): (Pick<Way, "tip"> & { take(): Promise<unknown> }) | undefined {
-  const { id, messages } = chat;
+  const { id, isForeign, messages } = chat;
   const isBegun = isWorkBegun(messages);
   const user = turnOpener(messages, messages.length);
   // What the app opened a turn with, as a job's report, must not go out as the user's words.
-  if (!user || !isSeenHere(user) || (!isBegun && isReport(user))) return undefined;
+  if (isForeign || !user || (!isBegun && isReport(user))) return undefined;
   return {
     tip: isBegun ? "Have the agent go on where it stopped" : "Send your last message again",
     take() {
       // The button goes with the turn that follows.
       focusComposer();
-      return isBegun ? sendQuickReply(id, user, GO_ON, GO_ON_WORDS) : retryTurn(user, { id });
+      return isBegun ? sendQuickReply(id, GO_ON, GO_ON_WORDS) : retryTurn(user, { id });
     },
   };
 }

@@ -2,7 +2,6 @@
 import type { ChatAddress } from "../../../../../common/contract/records/chat.ts";
 import type { UserMessage } from "../../../../../common/contract/records/chat-message.ts";
 import type { Repeat } from "../../../../../common/contract/records/chat-work.ts";
-import type { SeenHere } from "../../../../../common/rules/chats/seen-here.ts";
 import { describe } from "../../../../design/elements.ts";
 import { iconButton, onPress } from "../../../../design/icon-button.ts";
 import { keepingKeys } from "../../../../shared/keeping-keys.ts";
@@ -10,7 +9,7 @@ import { repeatState, repeatsOf } from "../../../schedules/repeats.ts";
 import { addressOf } from "../../model/chats/listed-chats.ts";
 
 /** None for a message without words, or for one that a schedule sent. */
-export function repeatButton(message: SeenHere<UserMessage>, chatId: string): HTMLElement[] {
+export function repeatButton(message: UserMessage, chatId: string): HTMLElement[] {
   const { id, text, attachments, origin } = message;
   if (!text.trim() || origin) return [];
   const button = iconButton("calendar", "");

@@ -1,6 +1,5 @@
 import type { OpenedChat } from "../../../../../common/contract/records/chat.ts";
 import type { UserMessage } from "../../../../../common/contract/records/chat-message.ts";
-import { isSeenHere } from "../../../../../common/rules/chats/seen-here.ts";
 import { h } from "../../../../design/elements.ts";
 import { type IconName, iconElement } from "../../../../design/icons.ts";
 import { clockTime } from "../../../../shared/formats.ts";
@@ -26,7 +25,7 @@ export function userRow(message: UserMessage, chat: OpenedChat): HTMLElement {
   );
   bubble.addEventListener("dblclick", ({ target }) => {
     const onControl = (target as Element).closest("button, .agent-tiles");
-    if (!message.joined && !onControl && isSeenHere(message)) startMessageEdit(message, chat.id, bubble);
+    if (!message.joined && !onControl && !chat.isForeign) startMessageEdit(message, chat.id, bubble);
   });
   return h(
     "div",
