@@ -16,8 +16,8 @@ export type Report =
   | { goes: string[] }
   /** The window has shown them as taken out. */
   | { gone: string[] }
-  /** What each chat has, and what is one press away. */
-  | { holds: Record<string, { chat: string[]; near: string[] }> };
+  /** The words that each chat has. */
+  | { holds: Record<string, string[]> };
 
 export type Order = "quit" | "look";
 
@@ -115,8 +115,7 @@ async function takeOut(chat: ChatAddress, how: "chatDeleteExchange" | "chatRewin
 async function look() {
   const holds: Extract<Report, { holds: object }>["holds"] = {};
   for (const { id: chatId } of await app.list()) {
-    const { messages, takenOut } = await app.open({ repoPath: app.repoPath, chatId });
-    holds[chatId] = { chat: wordsOf(messages), near: wordsOf(takenOut?.messages ?? []) };
+    holds[chatId] = wordsOf((await app.open({ repoPath: app.repoPath, chatId })).messages);
   }
   return holds;
 }

@@ -103,9 +103,8 @@ test("two computers whose project is synced, now and then by the older file, los
     `${lives} lives, ${words.length} words, ${words.filter((word) => fates.get(word) === "gone").length} taken out`,
   );
   for (const held of holdings) {
-    const chats = Object.values(held);
-    const [inChat, near] = [chats.flatMap(({ chat }) => chat), chats.flatMap(({ near }) => near)];
-    const all = new Set([...inChat, ...near]);
+    const inChat = Object.values(held).flat();
+    const all = new Set(inChat);
     const back = inChat.filter((word) => fates.get(word) === "gone");
     const lost = words.filter((word) => fates.get(word) === "saved" && !all.has(word));
     const twice = inChat.filter((word, at) => inChat.indexOf(word) !== at);

@@ -48,8 +48,6 @@ export const turnOperations = {
     Answer<Shortened> | (Refusal & { later?: number })
   >(),
   chatDeleteExchange: request<[payload: MessageAddress], Answer<Shortened>>(),
-  /** Gives the chat what a file from elsewhere took out of it, or lets that go for good. */
-  chatTakenOut: request<[payload: ChatAddress & { putBack: boolean }], Done>(),
   chatSideAsk: request<[payload: ChatAddress & { askId: string; text: string }], SideReply>(),
   chatSideCancel: request<[payload: { askId: string }], Done>(),
   chatSideSave: request<

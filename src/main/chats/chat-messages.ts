@@ -11,11 +11,9 @@ import { withinDepth } from "../../common/rules/loose-json.ts";
 import type { Clock } from "../base/clock.ts";
 import { CHAT_GONE } from "./chat-address.ts";
 import { type MessageDraft, savedMessage } from "./chat-message-fields.ts";
-import { nextNotesStamp } from "./chat-notes.ts";
 import { titleFrom } from "./chat-titles.ts";
 import { counted } from "./chat-totals.ts";
 import type { ChatFiles } from "./disk/chat-files.ts";
-import { unitedEntries } from "./disk/chat-versions.ts";
 import { whyNotSaved } from "./disk/disk-failures.ts";
 import { findRewind, keptRewinds, rewindsWithout } from "./rewinds.ts";
 
@@ -104,24 +102,6 @@ export function createMessageLog(files: ChatFiles, clock: Clock) {
     return restored && { chat: restored, from, dropped, isKept: true };
   }
 
-  /** Gives a chat what a file from elsewhere had taken out. Whole turns stand at its end, where its agent hears of them. */
-  function putTakenBack(address: ChatAddress): Cut | null {
-    const [chat, taken] = [files.readChat(address), files.takenOut(address)];
-    if (!chat || !taken) return null;
-    const entries = unitedEntries(chat, taken);
-    const had = new Set(chat.messages.map(({ id }) => id));
-    const returned = entries.messages.filter(({ id }) => !had.has(id));
-    const restored = files.updateChat(address, {
-      ...entries,
-      ...(taken.notes && {
-        notes: `${chat.notes ?? ""}\n\n${taken.notes}`.trim(),
-        notesAt: nextNotesStamp(entries, clock.now()),
-      }),
-      totals: counted(chat.totals, returned, 1),
-    });
-    return restored && { chat: restored, from: chat.messages.length, dropped: [], isKept: true };
-  }
-
   /** The latest rewinds, with one that takes out all from the index `from` on. */
   function withRewind(
     { messages, rewound = [] }: ChatRecord,
@@ -165,7 +145,7 @@ export function createMessageLog(files: ChatFiles, clock: Clock) {
     return shortened && { chat: shortened, from, dropped };
   }
 
-  return { appendMessage, appendFlushed, updateMessage, rewindTo, undoRewind, putTakenBack, deleteExchange };
+  return { appendMessage, appendFlushed, updateMessage, rewindTo, undoRewind, deleteExchange };
 }
 
 /** The last thing that one side really said. */

@@ -218,7 +218,6 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
         // Anybody may have written what such a chat has its agent told, so the user gets to read it first.
         ...(isForeign && { isForeign, ...(chat.keptTalks && { keptTalks: chat.keptTalks }) }),
         ...(isUsable && { forkPlace: { cwd, worktreeId, branchSlug } }),
-        ...chats.newsOf(address),
         ...(unsaved && { unsaved }),
       },
     };

@@ -115,15 +115,6 @@ export function registerTurnOperations(
     shorten(services, addressOf(payload), (address) => chats.deleteExchange(address, payload.messageId)),
   );
 
-  registry.handle(members.chatTakenOut, async (_, payload) => {
-    const address = addressOf(payload);
-    const answer = payload.putBack
-      ? await shorten(services, address, chats.putTakenBack)
-      : { ok: true as const };
-    if (answer.ok) chats.forgetTaken(address);
-    return answer.ok ? { ok: true } : answer;
-  });
-
   registry.handle(members.chatDelete, async (_, payload) => {
     const failure = await deleteChat(services, addressOf(payload), { ifLost: payload.ifLost === true });
     return failure ? { ok: false, error: whyNotSaved(failure) } : { ok: true };

@@ -196,10 +196,6 @@ export interface OpenedChat extends ChatRecord, Origin {
   forkPlace?: Pick<ChatRecord, "cwd" | "worktreeId" | "branchSlug">;
   /** Why its latest words are in memory alone, when they are. */
   unsaved?: string;
-  /** What this computer had in the chat until a file from elsewhere came without it. */
-  takenOut?: ChatEntries;
-  /** How many messages the app has just added to an older file of the chat that had come back. */
-  broughtHome?: number;
 }
 
 /** A chat in its project's list, without the conversation. */

@@ -208,8 +208,8 @@ async function useTwoComputers(t: TestContext, seed: number): Promise<string[]> 
   const lost = await Promise.all(computers.map(({ store, repoPath }) => store.lostChats(repoPath)));
   const offered = lost.flat().flatMap(({ copy }) => wordsOf(copy?.messages));
   const held = await Promise.all(computers.map(wordsAt));
-  return held.flatMap(({ inChats, taken }) => {
-    const all = new Set([...inChats, ...taken, ...offered]);
+  return held.flatMap((inChats) => {
+    const all = new Set([...inChats, ...offered]);
     return [
       ...[...fates].flatMap(([word, fate]) => (fate === "saved" && !all.has(word) ? `${word} is lost` : [])),
       ...inChats.flatMap((word) => (fates.get(word) === "gone" ? `${word} is back` : [])),
@@ -220,10 +220,7 @@ async function useTwoComputers(t: TestContext, seed: number): Promise<string[]> 
 
 async function wordsAt({ store, repoPath }: Computer) {
   const chats = (await store.listChats(repoPath)).map(({ id }) => ({ repoPath, chatId: id }));
-  return {
-    inChats: chats.flatMap((chat) => wordsOf(store.readChat(chat)?.messages)),
-    taken: chats.flatMap((chat) => wordsOf(store.takenOut(chat)?.messages)),
-  };
+  return chats.flatMap((chat) => wordsOf(store.readChat(chat)?.messages));
 }
 
 /** As a sync program does it: file by file, whole, with their times. */

@@ -5,15 +5,12 @@
 import { createHash } from "node:crypto";
 import { existsSync, readFileSync, rmSync, type Stats } from "node:fs";
 import { basename, dirname, join, resolve } from "node:path";
-import type { ChatEntries } from "../../../common/contract/records/chat.ts";
-import { fieldsOf, isFields, recordsOf } from "../../../common/rules/loose-json.ts";
+import { fieldsOf, recordsOf } from "../../../common/rules/loose-json.ts";
 import { namesIn } from "../../base/files/folder-entries.ts";
-import { readJsonFile, writeWhole } from "../../base/files/whole-file.ts";
 import { attempt } from "../../base/thrown.ts";
 import { isLinked, projectOf, readStored, stampOf } from "./chat-file-write.ts";
 import { journalOf } from "./chat-journal.ts";
 import { chatsDir, INDEX_FILE } from "./chat-paths.ts";
-import { missingIn, unitedEntries } from "./chat-versions.ts";
 import {
   factsOf,
   identityOf,
@@ -25,7 +22,6 @@ import {
   noteFolder,
   PROJECT_FILE,
   shareCopy,
-  takenBeside,
 } from "./copy-file.ts";
 
 export type ChatCopies = ReturnType<typeof createChatCopies>;
@@ -57,8 +53,7 @@ export function createChatCopies(top: string) {
       const isSame = !mayDiffer(file, copy);
       if (!isOurs && !isSame && !haveCommonRow(file, copy)) return [];
       makeCopiesFolder(own, repoPath);
-      const isAllHere = isSame && !existsSync(takenBeside(copy));
-      (isOurs || isAllHere ? moveCopy : shareCopy)(copy, to);
+      (isOurs || isSame ? moveCopy : shareCopy)(copy, to);
       return [];
     }
 
@@ -69,11 +64,6 @@ export function createChatCopies(top: string) {
       if (folder === own || names.length === 0 || existsSync(projectNamedIn(folder))) return [];
       return names.flatMap((name) => follow(join(folder, name), isOurs));
     });
-  }
-
-  function taken(file: string): ChatEntries | null {
-    const found = readJsonFile(takenBeside(copyOf(file)));
-    return found.state === "read" && isFields(found.value) ? (found.value as unknown as ChatEntries) : null;
   }
 
   return {
@@ -97,26 +87,6 @@ export function createChatCopies(top: string) {
     },
 
     names: (repoPath: string) => namesIn(folderOf(repoPath)).filter((name) => name.endsWith(".json")),
-
-    /** What files from elsewhere took out of a chat. Null when that is nothing. */
-    taken,
-
-    /** False when the disk refuses it. */
-    keepTaken(file: string, entries: ChatEntries): boolean {
-      const earlier = taken(file);
-      if (earlier && !missingIn(earlier, entries)) return true;
-      const all = earlier ? unitedEntries(earlier, entries) : entries;
-      const copy = copyOf(file);
-      try {
-        makeCopiesFolder(dirname(copy), projectOf(file));
-        writeWhole(takenBeside(copy), JSON.stringify(all), { ownerOnly: true, flush: true });
-        return true;
-      } catch {
-        return false;
-      }
-    },
-
-    forgetTaken: (file: string) => rmSync(takenBeside(copyOf(file)), { force: true }),
 
     /** For one that its project has never taken. */
     forgetChat: (file: string) => rmSync(copyOf(file), { force: true }),

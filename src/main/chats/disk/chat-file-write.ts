@@ -38,7 +38,6 @@ import {
   matchChanges,
   matchTime,
   mayDiffer,
-  takenBeside,
 } from "./copy-file.ts";
 import { parseLongChat } from "./long-chat.ts";
 
@@ -199,7 +198,7 @@ function remove(file: string, copy?: string): void {
     throw error;
   }
   // Without the chat these are of no use to anybody.
-  const halves = copy ? [takenBeside(copy), ...[copy, journalOf(copy)].map(halfCopyOf)] : [];
+  const halves = copy ? [copy, journalOf(copy)].map(halfCopyOf) : [];
   for (const path of [...halves, ...(copy ? [copy, file] : [file]).map(changesBeside)])
     attempt(() => rmSync(path, { recursive: true, force: true }));
 }

@@ -5,12 +5,7 @@
 import { existsSync } from "node:fs";
 import { rename } from "node:fs/promises";
 import { basename, dirname, resolve } from "node:path";
-import type {
-  ChatAddress,
-  ChatIndexRow,
-  ChatRecord,
-  OpenedChat,
-} from "../../../common/contract/records/chat.ts";
+import type { ChatAddress, ChatIndexRow, ChatRecord } from "../../../common/contract/records/chat.ts";
 import type { ChatMessage } from "../../../common/contract/records/chat-message.ts";
 import { withinDepth } from "../../../common/rules/loose-json.ts";
 import type { Clock } from "../../base/clock.ts";
@@ -26,9 +21,9 @@ import { createChatCopies } from "./chat-copies.ts";
 import { CHAT_IS_BACK, isLinked, projectOf, type Refused, readStored, stampOf } from "./chat-file-write.ts";
 import { createChatIndex } from "./chat-index.ts";
 import { lockTurn } from "./chat-locks.ts";
-import { chatKind, hasOtherWords } from "./chat-merge.ts";
+import { CHAT_KIND, hasOtherWords } from "./chat-merge.ts";
 import { changesDir, chatPath, chatsDir, INDEX_FILE, indexPath, sanitizeId } from "./chat-paths.ts";
-import { cutsAfter, isSaid, mayTakeOut, missingIn } from "./chat-versions.ts";
+import { cutsAfter, mayTakeOut } from "./chat-versions.ts";
 import type { ChatWriter } from "./chat-writer.ts";
 import { whyNotSaved } from "./disk-failures.ts";
 import { createLostChats } from "./lost-chats.ts";
@@ -73,26 +68,20 @@ export function createChatFiles(options: ChatStoreOptions) {
     }
     return result;
   };
-  const kind = chatKind(copies.keepTaken);
-  /** How many messages a file lacked when it was read, until somebody asks. */
-  const broughtHome = new Map<string, number>();
   const queue = new ChatPersistence({
     clock,
     writer,
     otherCopyOf: copies.otherCopyOf,
     onCompared(file, { stamp, found, value }) {
       if (value === found) return void writer({ file, baseStamp: stamp, renewsCopy: true });
-      const added = missingIn(found, value)?.messages.filter(isSaid).length;
-      if (added) broughtHome.set(file, added);
       void bringHome(file);
     },
     onError: (failure) => options.onSaveError(failure, { isAnswered: answered.has(failure.file) }),
     onSaved: options.onSaved,
   });
-  const lost = createLostChats({ copies, queue, kind, writer });
+  const lost = createLostChats({ copies, queue, writer });
   const index = createChatIndex({
     queue,
-    kind,
     copies,
     writer,
     clock,
@@ -107,19 +96,11 @@ export function createChatFiles(options: ChatStoreOptions) {
     if (!(await isTracked(file))) queue.bringHome(file);
   }
 
-  /** What the user should know of a chat that was opened. What its file lacked is told once. */
-  function newsOf(address: ChatAddress): Pick<OpenedChat, "takenOut" | "broughtHome"> {
-    const file = chatPath(address);
-    const [takenOut, added] = [copies.taken(file), broughtHome.get(file)];
-    broughtHome.delete(file);
-    return { ...(takenOut && { takenOut }), ...(added && { broughtHome: added }) };
-  }
-
   function createChat(repoPath: string, request: NewChatRequest): ChatRecord {
     if (!existsSync(chatsDir(repoPath))) options.onFirstChat(repoPath);
     const chat = newChat(request, clock.now());
     access.keep({ repoPath, chatId: chat.id }, chat);
-    queue.write(chatPath({ repoPath, chatId: chat.id }), kind, chat);
+    queue.write(chatPath({ repoPath, chatId: chat.id }), CHAT_KIND, chat);
     index.put(repoPath, chat);
     return chat;
   }
@@ -132,14 +113,14 @@ export function createChatFiles(options: ChatStoreOptions) {
 
   function storedChat(address: ChatAddress): ChatRecord | null {
     if (!address.repoPath || isIndexName(address)) return null;
-    const chat = queue.read(chatPath(address), kind);
+    const chat = queue.read(chatPath(address), CHAT_KIND);
     // "../x" finds the file of "x". Under that second name it could run two turns at once.
     return chat?.id === address.chatId ? chat : null;
   }
 
   /** For a chat that may not be in memory, and may be long. */
   async function loadChat(address: ChatAddress): Promise<ChatRecord | null> {
-    if (address.repoPath && !isIndexName(address)) await queue.load(chatPath(address), kind);
+    if (address.repoPath && !isIndexName(address)) await queue.load(chatPath(address), CHAT_KIND);
     return readChat(address);
   }
 
@@ -192,7 +173,7 @@ export function createChatFiles(options: ChatStoreOptions) {
       mutation.fields = { ...mutation.fields, cuts };
       next = { ...next, cuts };
     }
-    queue.change(chatPath(address), kind, next, mutation);
+    queue.change(chatPath(address), CHAT_KIND, next, mutation);
     if (setsAccess || becomesKept)
       access.keep(address, { ...access.allowed(address, chat), ...fields }, becomesKept);
     if (isWrittenIn) {
@@ -223,7 +204,7 @@ export function createChatFiles(options: ChatStoreOptions) {
     const next = { ...address, chatId: successor.id };
     if (isLinked(chatsDir(address.repoPath))) return;
     access.handOn(address, next);
-    queue.write(chatPath(next), kind, successor);
+    queue.write(chatPath(next), CHAT_KIND, successor);
     index.put(address.repoPath, successor);
     if (await flushOrRefuse(next)) return discardChat(next);
     await rename(changesDir(address), changesDir(next)).catch(() => {});
@@ -294,7 +275,7 @@ export function createChatFiles(options: ChatStoreOptions) {
     const outcomes = chats.map(async (chat) => {
       const address = { repoPath, chatId: chat.id };
       const broughtBack = { ...chat, messages: [...chat.messages, note] };
-      queue.write(chatPath(address), kind, broughtBack);
+      queue.write(chatPath(address), CHAT_KIND, broughtBack);
       const failure = await flushOrRefuse(address);
       if (failure) {
         queue.drop(chatPath(address));
@@ -382,7 +363,7 @@ export function createChatFiles(options: ChatStoreOptions) {
 
   function holdsUnsavedWords(file: string, place = file): boolean {
     if (basename(file) === INDEX_FILE) return false;
-    const held = queue.read(file, kind);
+    const held = queue.read(file, CHAT_KIND);
     return held !== null && hasOtherWords(held, revivedChat(readStored(place).stored));
   }
 
@@ -418,9 +399,6 @@ export function createChatFiles(options: ChatStoreOptions) {
     /** Before anybody reads the chats' files by themselves: what a long chat said last may lie beside its own. */
     foldChats: () => queue.fold(),
     renewCopy,
-    newsOf,
-    takenOut: (address: ChatAddress) => copies.taken(chatPath(address)),
-    forgetTaken: (address: ChatAddress) => copies.forgetTaken(chatPath(address)),
     lostChats: lost.find,
     bringBack,
     /** The user has deleted the whole project. */

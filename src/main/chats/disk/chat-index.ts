@@ -19,7 +19,7 @@ import type { ChatCopies } from "./chat-copies.ts";
 import { isLinked, projectOf, stampOf, TEMPORARY_ENDING } from "./chat-file-write.ts";
 import { summarise } from "./chat-index-row.ts";
 import { JOURNAL_ENDING, journalOf } from "./chat-journal.ts";
-import { hasOtherWords } from "./chat-merge.ts";
+import { CHAT_KIND, hasOtherWords } from "./chat-merge.ts";
 import { chatFileName, INDEX_FILE, indexPath, isChatFile } from "./chat-paths.ts";
 import type { ChatWriter } from "./chat-writer.ts";
 import { whyNotRead } from "./disk-failures.ts";
@@ -46,7 +46,6 @@ type Reading = Generator<string, ChatIndexRow[]>;
 
 export interface ChatIndexOptions {
   queue: ChatPersistence;
-  kind: FileKind<ChatRecord>;
   copies: Pick<ChatCopies, "followFolder" | "compareIn">;
   writer: ChatWriter;
   clock: Clock;
@@ -57,7 +56,7 @@ export interface ChatIndexOptions {
 }
 
 export function createChatIndex(options: ChatIndexOptions) {
-  const { queue, kind: chatKind, copies, writer, clock, bringHome, onRebuilt } = options;
+  const { queue, copies, writer, clock, bringHome, onRebuilt } = options;
   const kind: FileKind<Index> = { revive: revivedIndex, merge };
 
   /** The values that are known to match their chats. Any other has just come from the disk. */
@@ -76,7 +75,7 @@ export function createChatIndex(options: ChatIndexOptions) {
       while (loads.has(repoPath)) await loads.get(repoPath);
       const rows = readFurther(repoPath);
       if (typeof rows !== "string") return rows;
-      const load = queue.load(rows, chatKind);
+      const load = queue.load(rows, CHAT_KIND);
       loads.set(repoPath, load);
       await load.finally(() => loads.delete(repoPath));
     }
@@ -212,14 +211,14 @@ export function createChatIndex(options: ChatIndexOptions) {
   }
 
   function rowFrom(file: string): ChatIndexRow | null {
-    const chat = queue.read(file, chatKind);
+    const chat = queue.read(file, CHAT_KIND);
     // A copy under another name would be listed twice and open as the original.
     return chat && basename(file) === chatFileName(chat.id) ? summarise(chat) : null;
   }
 
   /** The chat has its words at once. */
   function takeIn(version: string, own: string): void {
-    const ours = queue.read(own, chatKind);
+    const ours = queue.read(own, CHAT_KIND);
     const merged = withVersion(version, own);
     const hasMore = merged !== null && hasOtherWords(merged, ours);
     if (hasMore) queue.hold(own, merged);
@@ -227,9 +226,9 @@ export function createChatIndex(options: ChatIndexOptions) {
   }
 
   function withVersion(version: string, own: string): ChatRecord | null {
-    const [theirs, ours] = [queue.read(version, chatKind), queue.read(own, chatKind)];
+    const [theirs, ours] = [queue.read(version, CHAT_KIND), queue.read(own, CHAT_KIND)];
     if (!theirs || !ours || theirs.id !== ours.id) return null;
-    return chatKind.merge({ file: own, base: null, ours, theirs, isKept: false });
+    return CHAT_KIND.merge({ file: own, base: null, ours, theirs, isKept: false });
   }
 
   /** Once its words are on disk in the chat's own file, the other version goes. What Git tracks waits for the next change. */
@@ -242,7 +241,7 @@ export function createChatIndex(options: ChatIndexOptions) {
       if (hasMore) await writer({ file: own, baseStamp: "", forCopy: merged });
       return;
     }
-    queue.write(own, chatKind, merged);
+    queue.write(own, CHAT_KIND, merged);
     if ((await queue.flush([own])).length === 0) await queue.remove(version, stamp);
   }
 

@@ -1,8 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import type { ChatMessage } from "../../../common/contract/records/chat-message.ts";
 import { newChat } from "../chat-record.ts";
-import { chatKind } from "./chat-merge.ts";
+import { CHAT_KIND } from "./chat-merge.ts";
 
 test("two copies that talked to an agent each keep both threads, and what each of them knows", () => {
   const knows = (sessionId: string) => ({ sessionId, heardThrough: "", told: {} });
@@ -19,17 +18,7 @@ test("two copies that talked to an agent each keep both threads, and what each o
     threads: { "claude|default": "b" },
     knowledge: { "claude|default": knows("b") },
   };
-  const merged = chatKind(() => true).merge({ file: "", base, ours, theirs, isKept: false });
+  const merged = CHAT_KIND.merge({ file: "", base, ours, theirs, isKept: false });
   assert.deepEqual(merged?.threads, { "codex|default": "c", "claude|default": "b" });
   assert.deepEqual(merged?.knowledge, { "codex|default": knows("c"), "claude|default": knows("b") });
-});
-
-test("what a file from elsewhere takes out stays when it can't be kept on this computer", () => {
-  const ours = { ...newChat({}, 0), messages: [{ id: "m-1", role: "user", text: "Hi" }] as ChatMessage[] };
-  const theirs = { ...ours, messages: [], cuts: { "m-1": 1 } };
-  const left = [true, false].map(
-    (isKept) =>
-      chatKind(() => isKept).merge({ file: "", base: ours, ours, theirs, isKept: false })?.messages.length,
-  );
-  assert.deepEqual(left, [0, 1]);
 });

@@ -1,28 +1,20 @@
 /** What becomes of a chat of which there are two versions: this computer's, and what its file holds by now. */
-import type { ChatEntries, ChatRecord } from "../../../common/contract/records/chat.ts";
+import type { ChatRecord } from "../../../common/contract/records/chat.ts";
 import type { ChatMessage } from "../../../common/contract/records/chat-message.ts";
 import { opensTurn } from "../../../common/rules/chats/turns.ts";
 import { revivedChat } from "../chat-record.ts";
 import { counted } from "../chat-totals.ts";
 import { keptRewinds } from "../rewinds.ts";
-import type { FileKind, Versions } from "./agent-chat-persistence.ts";
-import { goesOnFrom, missingIn, unitedCuts, unitedEntries } from "./chat-versions.ts";
+import type { FileKind } from "./agent-chat-persistence.ts";
+import { goesOnFrom, saysMore, unitedCuts, unitedEntries } from "./chat-versions.ts";
 
-/**
- * Anybody may have written the file, also what it counts as taken out. So whatever it costs the chat is first kept on this
- * computer by `keep`, which answers false when it can't.
- */
-export function chatKind(keep: (file: string, taken: ChatEntries) => boolean): FileKind<ChatRecord> {
-  function merge(versions: Versions<ChatRecord>): ChatRecord | null {
-    const { file, base, ours, theirs, isKept } = versions;
-    if (!theirs) return isKept || !base || hasOtherWords(ours, base) ? ours : null;
-    const merged = mergedChat(base, ours, theirs);
-    const taken = missingIn(merged, ours);
-    if (!taken || keep(file, taken)) return merged;
-    return mergedChat(null, ours, { ...theirs, cuts: {}, notesAt: 0 });
-  }
-  return { revive: revivedChat, merge };
-}
+export const CHAT_KIND: FileKind<ChatRecord> = {
+  revive: revivedChat,
+  merge({ base, ours, theirs, isKept }) {
+    if (theirs) return mergedChat(base, ours, theirs);
+    return isKept || !base || hasOtherWords(ours, base) ? ours : null;
+  },
+};
 
 /** The very same as `theirs` when that has all there is. */
 function mergedChat(base: ChatRecord | null, ours: ChatRecord, theirs: ChatRecord): ChatRecord {
@@ -49,7 +41,7 @@ function mergedChat(base: ChatRecord | null, ours: ChatRecord, theirs: ChatRecor
 
 /** Words are what the user would miss: messages and notes, unlike a read mark or a setting. */
 export function hasOtherWords(chat: ChatRecord, other: ChatRecord | null): boolean {
-  return chat !== other && (missingIn(other, chat) !== null || missingIn(chat, other) !== null);
+  return chat !== other && (saysMore(chat, other) || saysMore(other, chat));
 }
 
 /** Values are never edited, so whatever is the very same in `base` and `ours` is what we left alone. */

@@ -98,26 +98,21 @@ function fuller<Row extends Entry>(one: Row, other: Row): Row {
 
 const weightOf = (row: Entry) => textOf(row.text).length + Object.keys(row).length;
 
-/** What `own` says and `other` doesn't. Null when that is nothing. Both are as their files hold them. */
-export function missingIn(other: unknown, own: unknown): ChatEntries | null {
-  const [theirs, ours] = [fieldsOf(other), fieldsOf(own)];
-  const lists = LISTS.map((list) => {
+/** Whether `own` says anything that `other` doesn't. Both are as their files hold them. */
+export function saysMore(own: unknown, other: unknown): boolean {
+  const [ours, theirs] = [fieldsOf(own), fieldsOf(other)];
+  const isMore = (list: (typeof LISTS)[number]) => {
     const twins = new Map(recordsOf(theirs[list]).map((row) => [row.id, row]));
-    return recordsOf(ours[list]).flatMap((row) => {
+    return recordsOf(ours[list]).some((row) => {
       const twin = twins.get(row.id);
-      if (!twin) return row;
-      // Under a name of its own, since it can't have the other's place.
-      return isSaid(row) && !holds(twin.text, row.text) ? { ...row, id: `${row.id}-before` } : [];
+      return !twin || (isSaid(row) && !holds(twin.text, row.text));
     });
-  });
-  const notes = holds(theirs.notes, ours.notes) ? undefined : ours.notes;
-  if (notes === undefined && lists.every((rows) => rows.length === 0)) return null;
-  const missing = Object.fromEntries(LISTS.map((list, at) => [list, lists[at]]));
-  return { ...missing, ...(notes !== undefined && { notes, notesAt: ours.notesAt }) } as ChatEntries;
+  };
+  return !holds(theirs.notes, ours.notes) || LISTS.some(isMore);
 }
 
 /** The line of a tool changes when the tool has ended, and nobody misses the former one. */
-export function isSaid({ role, kind }: { role?: unknown; kind?: unknown }): boolean {
+function isSaid({ role, kind }: { role?: unknown; kind?: unknown }): boolean {
   return role === "user" || kind === "text";
 }
 

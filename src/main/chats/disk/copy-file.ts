@@ -109,7 +109,7 @@ export function noteFolder(folder: string, identity: string): void {
 
 /** Takes a copy to another folder, with all that lies beside it. That goes first, as it counts for nothing alone. */
 export function moveCopy(copy: string, to: string): void {
-  for (const partOf of [journalOf, changesBeside, takenBeside, (path: string) => path])
+  for (const partOf of [journalOf, changesBeside, (path: string) => path])
     if (existsSync(partOf(copy))) renameSync(partOf(copy), partOf(to));
 }
 
@@ -121,8 +121,7 @@ export function shareCopy(copy: string, to: string): void {
     matchTime(journalOf(to), journal);
   }
   matchChanges(copy, to);
-  for (const partOf of [takenBeside, (path: string) => path])
-    if (existsSync(partOf(copy))) linkOrCopy(partOf(copy), partOf(to));
+  linkOrCopy(copy, to);
 }
 
 /** What a killed app was just copying. */
@@ -151,11 +150,6 @@ export function mayDiffer(file: string, copy: string): boolean {
 
 export function factsOf(path: string): Stats | undefined {
   return attempt(() => lstatSync(path, { throwIfNoEntry: false }));
-}
-
-/** What files from elsewhere took out of the chat lies beside its copy. */
-export function takenBeside(copy: string): string {
-  return copy.replace(/\.json$/, ".taken");
 }
 
 /** The folder beside a chat's file with what each of its turns changed. */

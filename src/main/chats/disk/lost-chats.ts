@@ -9,9 +9,10 @@ import type { ChatRecord } from "../../../common/contract/records/chat.ts";
 import { attempt } from "../../base/thrown.ts";
 import { isFolder } from "../../projects/index.ts";
 import { revivedChat } from "../chat-record.ts";
-import type { ChatPersistence, FileKind } from "./agent-chat-persistence.ts";
+import type { ChatPersistence } from "./agent-chat-persistence.ts";
 import type { ChatCopies } from "./chat-copies.ts";
 import { isLinked, readStored } from "./chat-file-write.ts";
+import { CHAT_KIND } from "./chat-merge.ts";
 import { chatFileName, chatsDir, INDEX_FILE, isChatFile } from "./chat-paths.ts";
 import type { ChatWriter } from "./chat-writer.ts";
 import { whyNotRead } from "./disk-failures.ts";
@@ -27,11 +28,10 @@ export interface LostChat {
 interface LostParts {
   copies: ChatCopies;
   queue: Pick<ChatPersistence, "read" | "unread">;
-  kind: FileKind<ChatRecord>;
   writer: ChatWriter;
 }
 
-export function createLostChats({ copies, queue, kind, writer }: LostParts) {
+export function createLostChats({ copies, queue, writer }: LostParts) {
   async function find(repoPath: string): Promise<LostChat[]> {
     const folder = chatsDir(repoPath);
     if (!isFolder(repoPath) || isLinked(folder)) return [];
@@ -47,7 +47,7 @@ export function createLostChats({ copies, queue, kind, writer }: LostParts) {
   function lostChat(repoPath: string, name: string): LostChat | undefined {
     const file = join(chatsDir(repoPath), name);
     // This copy of the app may still have to write it, or somebody has mended it.
-    if (queue.read(file, kind)) return undefined;
+    if (queue.read(file, CHAT_KIND)) return undefined;
     const reason = whyUnread(file);
     const copy = copyNamed(repoPath, name);
     // Nobody misses a vanished chat in which nothing was said, and a file of another kind is none.

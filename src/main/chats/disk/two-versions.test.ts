@@ -5,6 +5,7 @@ import {
   existsSync,
   globSync,
   mkdirSync,
+  readdirSync,
   readFileSync,
   renameSync,
   rmSync,
@@ -273,7 +274,7 @@ test("an older file takes nothing from notes that were written after the clock w
   await later.close();
 });
 
-test("what a file from elsewhere takes out is gone from the project, and one press away here", async (t) => {
+test("what was deleted on the other computer is gone here too, also from the second copy", async (t) => {
   const here = await withChat(t, "One", "Secret", "Three");
   const there = openAgents(scratchFolder(t));
   t.after(there.close);
@@ -290,14 +291,11 @@ test("what a file from elsewhere takes out is gone from the project, and one pre
   await here.send("Four", restarted);
   await restarted.chats.saveAll();
   assert.ok(!readFileSync(here.file, "utf8").includes("Secret"));
-  const { takenOut } = await restarted.open(here.chat);
-  assert.deepEqual(takenOut && rowsOf(takenOut), ["user: Secret", "text: Done.", "meta"]);
-
-  given(await restarted.zp.chatTakenOut({ ...here.chat, putBack: true }));
-  assert.deepEqual(await here.saidIn(restarted), ["One", "Three", "Four", "Secret"]);
-  assert.equal((await restarted.open(here.chat)).takenOut, undefined);
-  copyFileSync(here.file, chatPath(elsewhere));
-  assert.deepEqual(await here.saidIn(there, elsewhere), ["One", "Three", "Four", "Secret"]);
+  const copies = join(restarted.host.dataDir, "chat-copies");
+  const files = readdirSync(copies, { recursive: true, withFileTypes: true }).filter((file) => file.isFile());
+  assert.ok(files.some(({ name }) => name === basename(here.file)));
+  for (const { parentPath, name } of files)
+    assert.ok(!readFileSync(join(parentPath, name), "utf8").includes("Secret"), name);
 });
 
 test("a chat that is back in its folder is no longer deleted as a lost one", async (t) => {

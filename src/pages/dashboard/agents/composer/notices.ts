@@ -9,7 +9,6 @@ import { keepNotices, NOTICES, type Notice, noticesOf, showNotice } from "../mod
 import type { Pane } from "../model/panes.ts";
 import { loginFor } from "../model/settings/logins.ts";
 import type { PanePart } from "../model/view-part.ts";
-import { tellOfOtherVersion } from "../turns/other-version.ts";
 import { isReplacement, offerAgain } from "../turns/shorten-chat.ts";
 
 const drawn = new WeakMap<Pane, Notice[]>();
@@ -21,7 +20,6 @@ export const chatNotices: PanePart = {
   hears: {
     note: ({ chatId, text, until }) =>
       showNotice(chatId, { text, ...(until && { holds: whileLoginStays(chatId, until) }) }),
-    "chat-changed-elsewhere": tellOfOtherVersion,
     "message-added"({ chatId, message }) {
       if (!isOwnWords(message)) return;
       // A second edit of the last message leaves the way back over the first.

@@ -1,6 +1,6 @@
 /** How the model tells the parts of the view what happened in a chat, without knowing any of them. */
 
-import type { OpenedChat, TurnOutcome } from "../../../../common/contract/records/chat.ts";
+import type { TurnOutcome } from "../../../../common/contract/records/chat.ts";
 import type { ChatEvent } from "../../../../common/contract/records/chat-event.ts";
 import type { ShownMessage } from "./work/live-turn.ts";
 
@@ -19,8 +19,6 @@ interface PageHappenings {
   "answers-saved": { highlightId: string };
   /** The chat is listed, and could not be read. */
   "chat-unread": object;
-  /** The chat was read, and its file had been changed elsewhere. */
-  "chat-changed-elsewhere": Pick<OpenedChat, "takenOut" | "broughtHome">;
   /** The user has asked to see the chat, and the view has gone to its place. */
   "chat-opened": object;
   /**

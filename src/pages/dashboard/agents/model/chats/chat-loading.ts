@@ -112,8 +112,6 @@ async function readIntoCache(chatId: string, live: boolean): Promise<void> {
     return announce({ kind: "chat-unread", chatId });
   }
   loaded.failures.delete(chatId);
-  const { takenOut, broughtHome } = answer.chat;
-  if (takenOut || broughtHome) announce({ kind: "chat-changed-elsewhere", chatId, takenOut, broughtHome });
 
   const chat = keepNewerSettings(chatId, answer.chat, startedAt);
   const held = loaded.chatById.get(chatId);

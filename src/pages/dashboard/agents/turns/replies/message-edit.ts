@@ -16,7 +16,7 @@ import { runTurns } from "../../model/sending/run-turns.ts";
 import { state } from "../../model/state.ts";
 import { findQueued } from "../../model/work/send-state.ts";
 import { announceToggle } from "../folds.ts";
-import { plainRows } from "../other-version.ts";
+import { renderMarkdown } from "../markdown/blocks.ts";
 import { askAgain, refuseMasked } from "../retry-turn.ts";
 import { askToTakeOut, makeRoomFor, offerToPutBack, refuseWhileAnswering } from "../shorten-chat.ts";
 
@@ -170,5 +170,13 @@ async function showReplaced(key: string, messages: ChatMessage[], cwd: string): 
     title: "The messages that your edit replaces",
     icon: "undo",
     render: () => page,
+  });
+}
+
+/** Messages to be read, without anything that could be done to them. */
+function plainRows(messages: readonly ChatMessage[], cwd: string): HTMLElement[] {
+  return messages.flatMap(({ role, kind, text }) => {
+    if (role === "user") return h("div", { class: "agent-msg-user agent-full-question" }, text);
+    return kind === "text" ? h("div", { class: "agent-msg-text" }, renderMarkdown(text, cwd)) : [];
   });
 }
