@@ -1,4 +1,4 @@
-import type { Answer, Done, Refusal } from "./answers.ts";
+import type { Answer, Done } from "./answers.ts";
 import type { MessageAddress } from "./chats.ts";
 import { push, request } from "./operations.ts";
 import type {
@@ -39,14 +39,6 @@ export const turnOperations = {
   chatApproval: request<[payload: ApprovalAnswer], Done>(),
   chatProcesses: request<[payload: ChatAddress], Answer<ChatProcesses>>(),
   chatRewind: request<[payload: MessageAddress], Answer<Shortened>>(),
-  /**
-   * Gives back what the rewind to that message took out. The exchange that stands in its place goes, and so do all after
-   * it, but no more of these than `later`, to which the user has agreed. The refusal tells how many there are.
-   */
-  chatUndoRewind: request<
-    [payload: MessageAddress & { later?: number }],
-    Answer<Shortened> | (Refusal & { later?: number })
-  >(),
   chatDeleteExchange: request<[payload: MessageAddress], Answer<Shortened>>(),
   chatSideAsk: request<[payload: ChatAddress & { askId: string; text: string }], SideReply>(),
   chatSideCancel: request<[payload: { askId: string }], Done>(),
@@ -80,6 +72,4 @@ export interface Shortened {
   chat: ChatRecord;
   /** How many messages went. */
   dropped: number;
-  /** The id of the first of them. Absent when none went. */
-  droppedFrom?: string | undefined;
 }

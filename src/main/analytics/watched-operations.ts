@@ -94,7 +94,6 @@ const RULES = new Map<AnyRequest, Rule>([
   [agent.chatMove, operation("chat_changed", "move")],
   [agent.chatDelete, operation("chat_changed", "delete")],
   [agent.chatRewind, operation("agent_chat_rewound", "edit")],
-  [agent.chatUndoRewind, operation("agent_chat_rewound", "cancel")],
   [agent.chatDeleteExchange, operation("agent_chat_rewound", "delete")],
   [agent.chatSaveExport, done("agent_chat_exported")],
   [agent.chatSetContext, operation("agent_context_changed", "set", { context_kind: "provider_context" })],

@@ -225,56 +225,6 @@ test("a rewind keeps what it takes out, and gives back the name and the totals",
   assert.equal(store.rewindTo(titled, titled.ids[0]!)?.chat.title, "Nightly");
 });
 
-test("what a rewind took out comes back, and changes places with what was said since", (t) => {
-  const { store, chatOf } = project(t);
-  const chat = chatOf([user("Fix it"), spent("meta"), user("Two"), spent("meta")]);
-  const [first, , second] = chat.ids as [string, string, string];
-  const say = (text: string) => store.appendMessage(chat, user(text))!.id;
-  const facts = () => {
-    const { title, totals, messages } = chat.read();
-    return [title, totals.turns, ...messages.flatMap(({ role, text }) => (role === "user" ? text : []))];
-  };
-  store.rewindTo(chat, first);
-  const corrected = say("Paint it");
-  store.rewindTo(chat, say("More"));
-
-  assert.equal(store.undoRewind(chat, first)?.dropped.length, 1);
-  assert.deepEqual(facts(), ["Fix it", 2, "Fix it", "Two"]);
-  store.undoRewind(chat, corrected);
-  assert.deepEqual(facts(), ["Paint it", 0, "Paint it"]);
-  store.undoRewind(chat, first);
-
-  // "Two" never followed on anything but "Fix it".
-  store.rewindTo(chat, second);
-  store.rewindTo(chat, first);
-  say("Else");
-  assert.equal(store.undoRewind(chat, second), null);
-  assert.deepEqual(facts().slice(2), ["Else"]);
-  store.undoRewind(chat, first);
-  store.undoRewind(chat, second);
-  assert.deepEqual(facts(), ["Fix it", 2, "Fix it", "Two"]);
-});
-
-test("what an edit took out outlasts retries, and a deletion of the message that it followed", (t) => {
-  const { store, chatOf } = project(t);
-  const chat = chatOf(["One", "Two", "Three", "Four"].map((text) => user(text)));
-  const [, second, third] = chat.ids as [string, string, string];
-  const say = (text: string) => store.appendMessage(chat, user(text))!.id;
-  store.rewindTo(chat, third);
-  const retry = () => {
-    for (let times = 0; times < 5; times++) store.rewindTo(chat, say("Again"));
-  };
-  const texts = () => chat.read().messages.map(({ text }) => text);
-  retry();
-  store.deleteExchange(chat, second);
-  const instead = say("Instead");
-  store.undoRewind(chat, third);
-  assert.deepEqual(texts(), ["One", "Three", "Four"]);
-  retry();
-  store.undoRewind(chat, instead);
-  assert.deepEqual(texts(), ["One", "Instead"]);
-});
-
 test("deleting an exchange takes its joined messages and reports along, and nothing else", (t) => {
   const { store, chatOf } = project(t);
   const middle = [

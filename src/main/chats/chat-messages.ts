@@ -1,7 +1,7 @@
 /** A conversation is one flat list. Each message is added the moment it is complete, not when its turn is. */
 
 import type { Answer } from "../../common/contract/answers.ts";
-import type { ChatAddress, ChatRecord, Rewind } from "../../common/contract/records/chat.ts";
+import type { ChatAddress, ChatRecord } from "../../common/contract/records/chat.ts";
 import type { ChatMessage } from "../../common/contract/records/chat-message.ts";
 import { sanitizeText } from "../../common/rules/answers/agent-output.ts";
 import { classify, savedCategory } from "../../common/rules/chats/agent-chat-category.ts";
@@ -15,14 +15,16 @@ import { titleFrom } from "./chat-titles.ts";
 import { counted } from "./chat-totals.ts";
 import type { ChatFiles } from "./disk/chat-files.ts";
 import { whyNotSaved } from "./disk/disk-failures.ts";
-import { findRewind, keptRewinds, rewindsWithout } from "./rewinds.ts";
+
+/** An edit that went too far back loses no work, and the file doesn't grow without end. */
+const MAX_REWINDS = 3;
 
 /** Messages were taken out of a chat, beginning at the index `from`. */
 export interface Cut {
   chat: ChatRecord;
   from: number;
   dropped: ChatMessage[];
-  /** The file keeps them. The user may have them back, and what they stand on is still needed. */
+  /** The file keeps them, so what they stand on is still needed. */
   isKept?: true;
 }
 
@@ -70,47 +72,15 @@ export function createMessageLog(files: ChatFiles, clock: Clock) {
     return change(address, mutation)?.messages[at] ?? null;
   }
 
-  /** Takes a message out with all that follows. The file keeps them, so an edit that went too far back loses no work. */
+  /** Takes a message out with all that follows. The file keeps them for the user. */
   function rewindTo(address: ChatAddress, messageId: string): Cut | null {
     const chat = files.readChat(address);
     const from = chat?.messages.findIndex((message) => message.id === messageId) ?? -1;
     if (!chat || from < 0) return null;
-    const rewound = withRewind(chat, from);
+    const rewind = { at: clock.now(), messageId, messages: chat.messages.slice(from) };
+    const rewound = [...(chat.rewound ?? []), rewind].slice(-MAX_REWINDS);
     const made = cut(address, chat, { from, count: chat.messages.length - from }, { rewound });
     return made && { ...made, isKept: true };
-  }
-
-  /**
-   * Gives a chat back what a rewind took out. What was said since then changes places with it. Null when the file no
-   * longer has it, or when the message that it followed has left the chat too.
-   */
-  function undoRewind(address: ChatAddress, messageId: string): Cut | null {
-    const chat = files.readChat(address);
-    const found = chat && findRewind(chat, messageId);
-    if (!found || found.from < 0) return null;
-    const { entry, from } = found;
-    const returned = entry.messages;
-    const dropped = chat.messages.slice(from);
-    const rewound = chat.rewound?.filter((rewind) => rewind !== entry);
-    const first = from === 0 && returned.find(isUsers);
-    const restored = files.updateChat(address, {
-      ...(first && namedAfter(first, { ...chat, ...unnamed(chat, dropped), messages: [] })),
-      messages: [...chat.messages.slice(0, from), ...returned],
-      totals: counted(counted(chat.totals, dropped, -1), returned, 1),
-      rewound: dropped.length > 0 ? withRewind({ ...chat, rewound }, from, { isOffered: true }) : rewound,
-    });
-    return restored && { chat: restored, from, dropped, isKept: true };
-  }
-
-  /** The latest rewinds, with one that takes out all from the index `from` on. */
-  function withRewind(
-    { messages, rewound = [] }: ChatRecord,
-    from: number,
-    mark: Pick<Rewind, "isOffered"> = {},
-  ): Rewind[] {
-    const taken = messages.slice(from);
-    const entry = { at: clock.now(), messageId: taken[0]!.id, after: messages[from - 1]?.id ?? "", ...mark };
-    return keptRewinds([...rewound, { ...entry, messages: taken }]);
   }
 
   /** Takes out for good a message of the user's and the whole turn that is drawn under it, reports included. */
@@ -122,9 +92,7 @@ export function createMessageLog(files: ChatFiles, clock: Clock) {
       (message, at) => at > from && opensTurn(message) && !isReport(message),
     );
     const end = next < 0 ? chat.messages.length : next;
-    const before = chat.messages[from - 1]?.id ?? "";
-    const rewound = chat.rewound && rewindsWithout(chat.messages.slice(from, end), before, chat);
-    return cut(address, chat, { from, count: end - from }, rewound && { rewound });
+    return cut(address, chat, { from, count: end - from });
   }
 
   function cut(
@@ -145,7 +113,7 @@ export function createMessageLog(files: ChatFiles, clock: Clock) {
     return shortened && { chat: shortened, from, dropped };
   }
 
-  return { appendMessage, appendFlushed, updateMessage, rewindTo, undoRewind, deleteExchange };
+  return { appendMessage, appendFlushed, updateMessage, rewindTo, deleteExchange };
 }
 
 /** The last thing that one side really said. */

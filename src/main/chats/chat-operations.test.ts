@@ -167,51 +167,6 @@ test("after a rewind no thread remembers what the chat no longer holds", async (
   assert.equal(app.engine.last.options.sessionId, "");
   assert.match(app.engine.last.prompt, /Keep this/);
   assert.doesNotMatch(app.engine.last.prompt, /Forget this/);
-
-  const { chat: whole } = given(await app.zp.chatUndoRewind({ ...chat, messageId }));
-  assert.equal(rowsOf(whole)[3], "user: Forget this");
-  await app.zp.chatSend({ ...chat, text: "Go on" });
-  assert.match(app.engine.last.prompt, /Forget this/);
-  assert.doesNotMatch(app.engine.last.prompt, /Instead/);
-});
-
-test("nothing that was said since a rewind leaves the chat for it without the user's word", async (t) => {
-  const app = agentsFor(t);
-  const chat = await app.newChat();
-  const asked = async () => (await app.open(chat)).messages.filter(({ role }) => role === "user");
-  const say = async (...texts: string[]) => {
-    for (const text of texts) await app.zp.chatSend({ ...chat, text });
-    return (await asked()).at(-1)!.id;
-  };
-  const undo = (messageId: string, later?: number) =>
-    app.zp.chatUndoRewind({ ...chat, messageId, ...(later && { later }) });
-  await say("One");
-  const messageId = await say("Two");
-  given(await app.zp.chatRewind({ ...chat, messageId }));
-  await say("Two anew", "Three", "Four");
-
-  for (const agreed of [0, 1]) assert.partialDeepStrictEqual(await undo(messageId, agreed), { later: 2 });
-  const { droppedFrom } = given(await undo(messageId, 2));
-  await say("Five");
-  assert.partialDeepStrictEqual(await undo(droppedFrom!), { later: 1 });
-
-  // An edit further up takes out what that would follow.
-  const first = (await asked())[0]!.id;
-  given(await app.zp.chatRewind({ ...chat, messageId: first }));
-  await say("One anew");
-  assert.match(JSON.stringify(await undo(droppedFrom!, 9)), /Put that back first/);
-  given(await undo(first));
-  given(await undo(droppedFrom!, 1));
-  assert.deepEqual(
-    (await asked()).map(({ text }) => text),
-    ["One", "Two anew", "Three", "Four"],
-  );
-
-  const last = (await asked()).at(-1)!.id;
-  given(await app.zp.chatRewind({ ...chat, messageId: last }));
-  given(await app.zp.chatDeleteExchange({ ...chat, messageId: await say("Four anew") }));
-  await say("Six");
-  assert.partialDeepStrictEqual(await undo(last), { later: 1 });
 });
 
 test("a summary is written once for one conversation, and a failed one is not kept", async (t) => {

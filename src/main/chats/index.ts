@@ -38,7 +38,6 @@ export { changesDir, chatPath, sanitizeId } from "./disk/chat-paths.ts";
 export type { ChatWriter } from "./disk/chat-writer.ts";
 export { whyNotSaved } from "./disk/disk-failures.ts";
 export { createKeptFiles } from "./kept-files.ts";
-export { whyNotUndone } from "./rewinds.ts";
 export { isAgentsWork, threadKey, unheard } from "./thread-knowledge.ts";
 export {
   filesIn,

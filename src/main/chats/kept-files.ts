@@ -56,7 +56,7 @@ export function createKeptFiles(dataDir: string, clock: Clock) {
       .map(folderOf)
       .filter(Boolean);
 
-  /** What an edit took out can still be put back. The talk that a fork has kept names its files in the text. */
+  /** The file keeps what an edit took out. The talk that a fork has kept names its files in the text. */
   function foldersOf({ messages, rewound = [], keptTalks = {} }: Words): string[] {
     const inTalks = keptFilesIn(JSON.stringify(keptTalks)).flatMap((name) =>
       tops.map((top) => join(top, name)),

@@ -1,7 +1,7 @@
 /** What a window asks about a chat's turns, and the changes to a chat that its processes must hear of. */
 
 import { zpAgent } from "../../common/contract/agents.ts";
-import type { Answer, Refusal } from "../../common/contract/answers.ts";
+import type { Answer } from "../../common/contract/answers.ts";
 import type { ChatAddress, ChatRecord } from "../../common/contract/records/chat.ts";
 import type { Shortened } from "../../common/contract/turns.ts";
 import { cliOf } from "../../common/rules/clis/agent-clis.ts";
@@ -15,7 +15,6 @@ import {
   renderedChat,
   summarise,
   whyNotSaved,
-  whyNotUndone,
 } from "../chats/index.ts";
 import { prewarmChat } from "./launch/prewarm.ts";
 import { settingsPlace, switchModels } from "./launch/turn-settings.ts";
@@ -102,15 +101,6 @@ export function registerTurnOperations(
   registry.handle(members.chatRewind, (_, payload) =>
     shorten(services, addressOf(payload), (address) => chats.rewindTo(address, payload.messageId)),
   );
-  registry.handle(members.chatUndoRewind, (_, payload) => {
-    const { messageId, later = 0 } = payload;
-    return shorten(
-      services,
-      addressOf(payload),
-      (address) =>
-        whyNotUndone(chats.readChat(address), messageId, later) ?? chats.undoRewind(address, messageId),
-    );
-  });
   registry.handle(members.chatDeleteExchange, (_, payload) =>
     shorten(services, addressOf(payload), (address) => chats.deleteExchange(address, payload.messageId)),
   );
@@ -128,7 +118,7 @@ function triggerOf({ kind }: Sender): TurnTrigger {
 async function shorten(
   services: TurnServices,
   address: ChatAddress,
-  cutOut: (address: ChatAddress) => Cut | Refusal | null,
+  cutOut: (address: ChatAddress) => Cut | null,
 ): Promise<Answer<Shortened>> {
   const { chats, runtimes } = services;
   if (runtimes.isAnswering(address.chatId))
@@ -145,13 +135,8 @@ async function shorten(
 }
 
 /** The agent must not remember what the chat no longer holds, so its next turn opens a thread from what is left. */
-function afterCut(
-  services: TurnServices,
-  address: ChatAddress,
-  cut: Cut | Refusal | null,
-): Answer<Shortened> {
+function afterCut(services: TurnServices, address: ChatAddress, cut: Cut | null): Answer<Shortened> {
   if (!cut) return { ok: false, error: "That message is gone." };
-  if ("error" in cut) return cut;
 
   endChatProcesses(services, address);
   services.participants.call("chatCut", address, cut);
@@ -166,7 +151,6 @@ function afterCut(
     ok: true,
     chat: renderedChat(chat ?? cut.chat),
     dropped: cut.dropped.length,
-    droppedFrom: cut.dropped[0]?.id,
   };
 }
 

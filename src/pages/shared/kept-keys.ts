@@ -26,8 +26,6 @@ const KEPT_KEYS = [
   "tamsel_agent_last_worktree",
   "tamsel_agent_last_chat",
   "tamsel_agent_closed_tabs",
-  // The messages are in the chats' files, and nothing else leads to them.
-  "tamsel_agent_put_back",
   // What the user has written, and nothing else holds yet.
   "tamsel_agent_unsent_messages",
   "tamsel_agent_unsent_corrections",

@@ -156,12 +156,6 @@ export interface Rewind {
   at: number;
   messageId: string;
   messages: ChatMessage[];
-  /** The id of the message that they followed; empty at the chat's beginning. Older versions didn't write it. */
-  after?: string;
-  /** It left when something else came back, and the user is offered to undo that for as long as the chat lasts. */
-  isOffered?: true;
-  /** The exchange that had taken their place was deleted. Any that stands there now came later. */
-  isPlaceEmpty?: true;
 }
 
 /** What the agent's thread knows of its chat. It counts only once the agent has shown that it read the words. */

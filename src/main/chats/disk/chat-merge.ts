@@ -4,7 +4,6 @@ import type { ChatMessage } from "../../../common/contract/records/chat-message.
 import { opensTurn } from "../../../common/rules/chats/turns.ts";
 import { revivedChat } from "../chat-record.ts";
 import { counted } from "../chat-totals.ts";
-import { keptRewinds } from "../rewinds.ts";
 import type { FileKind } from "./agent-chat-persistence.ts";
 import { goesOnFrom, saysMore, unitedCuts, unitedEntries } from "./chat-versions.ts";
 
@@ -29,7 +28,7 @@ function mergedChat(base: ChatRecord | null, ours: ChatRecord, theirs: ChatRecor
   const added = entries.messages.filter(({ id }) => !had.has(id));
   const left = first.messages.filter(({ id }) => !has.has(id));
   return {
-    ...(goesOn ? withChanges(theirs, base, ours) : { ...ours, ...unitedRewinds(theirs, ours) }),
+    ...(goesOn ? withChanges(theirs, base, ours) : ours),
     ...entries,
     // A turn that is running here goes on at the end.
     ...(goesOn && ours !== base && { messages: withTurnLast(entries.messages, ours.messages) }),
@@ -75,13 +74,6 @@ function withTurnLast(messages: ChatMessage[], ours: readonly ChatMessage[]): Ch
   const next = messages.findIndex((message, at) => at > from && opensTurn(message));
   if (from < 0 || next < 0) return messages;
   return [...messages.slice(0, from), ...messages.slice(next), ...messages.slice(from, next)];
-}
-
-function unitedRewinds(...versions: ChatRecord[]): Pick<ChatRecord, "rewound"> {
-  const all = versions.flatMap(({ rewound = [] }) => rewound);
-  const rewound = [...new Map(all.map((entry) => [`${entry.at} ${entry.messageId}`, entry])).values()];
-  if (rewound.length === 0) return {};
-  return { rewound: keptRewinds(rewound.sort((one, other) => one.at - other.at)) };
 }
 
 const idsOf = (messages: readonly ChatMessage[]) => new Set(messages.map(({ id }) => id));

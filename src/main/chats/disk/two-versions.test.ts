@@ -141,8 +141,7 @@ test("an older file costs no word, also not in a running app, and brings back no
   const app = await withChat(t, "One", "Secret", "Edited");
   const older = readFileSync(app.file);
   given(await app.zp.chatDeleteExchange({ ...app.chat, messageId: await app.idOf("Secret") }));
-  const messageId = await app.idOf("Edited");
-  given(await app.zp.chatRewind({ ...app.chat, messageId }));
+  given(await app.zp.chatRewind({ ...app.chat, messageId: await app.idOf("Edited") }));
   await app.send("Anew");
   await app.chats.saveAll();
   writeFileSync(app.file, older);
@@ -152,10 +151,7 @@ test("an older file costs no word, also not in a running app, and brings back no
   writeFileSync(app.file, older);
   const restarted = openAgents(app.folder);
   assert.deepEqual(await app.saidIn(restarted), ["One", "Anew", "Last"]);
-  given(await restarted.zp.chatUndoRewind({ ...app.chat, messageId, later: 1 }));
   await restarted.close();
-  writeFileSync(app.file, older);
-  assert.deepEqual(await app.saidIn(openAgents(app.folder)), ["One", "Edited"]);
 });
 
 test("a file that Git has set back is left to Git until somebody speaks in the chat", async (t) => {

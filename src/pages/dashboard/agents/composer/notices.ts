@@ -9,22 +9,17 @@ import { keepNotices, NOTICES, type Notice, noticesOf, showNotice } from "../mod
 import type { Pane } from "../model/panes.ts";
 import { loginFor } from "../model/settings/logins.ts";
 import type { PanePart } from "../model/view-part.ts";
-import { isReplacement, offerAgain } from "../turns/shorten-chat.ts";
 
 const drawn = new WeakMap<Pane, Notice[]>();
 
 export const chatNotices: PanePart = {
   slot: "foot",
   build: () => [h("div", { id: "agentNotices", class: "agent-notices", role: "status" })],
-  load: offerAgain,
   hears: {
     note: ({ chatId, text, until }) =>
       showNotice(chatId, { text, ...(until && { holds: whileLoginStays(chatId, until) }) }),
     "message-added"({ chatId, message }) {
-      if (!isOwnWords(message)) return;
-      // A second edit of the last message leaves the way back over the first.
-      const leadsBack = isReplacement(message);
-      keepNotices(chatId, ({ holds, putsBack }) => holds !== undefined || (leadsBack && !!putsBack));
+      if (isOwnWords(message)) keepNotices(chatId, ({ holds }) => holds !== undefined);
     },
     "chats-deleted"({ chatIds }) {
       for (const chatId of chatIds) keepNotices(chatId, () => false);

@@ -2,6 +2,7 @@
 import type { ChatMessage, UserMessage } from "../../../../../common/contract/records/chat-message.ts";
 import { exchangesIn } from "../../../../../common/rules/chats/turns.ts";
 import { filesAfterEdit } from "../../../../../common/rules/composer/paste-tokens.ts";
+import { dialog } from "../../../../design/dialog.ts";
 import { h } from "../../../../design/elements.ts";
 import { countLabel } from "../../../../shared/formats.ts";
 import { belongsToInputMethod, command } from "../../../../shared/key-presses.ts";
@@ -18,7 +19,7 @@ import { findQueued } from "../../model/work/send-state.ts";
 import { announceToggle } from "../folds.ts";
 import { renderMarkdown } from "../markdown/blocks.ts";
 import { askAgain, refuseMasked } from "../retry-turn.ts";
-import { askToTakeOut, makeRoomFor, offerToPutBack, refuseWhileAnswering } from "../shorten-chat.ts";
+import { makeRoomFor, refuseWhileAnswering } from "../shorten-chat.ts";
 
 const EMPTY = "An empty message cannot be sent. Press Escape to leave it as it was.";
 
@@ -123,10 +124,18 @@ function submitMessageEdit(): void {
   if (!text) return void flashNote(EMPTY, "error");
   if (refuseWhileAnswering(chatId, "edit")) return;
   const later = laterExchanges(chatId, message.id);
-  if (later === 0) return void replaceFrom(edit, text, later);
-  askToTakeOut(later, "Your edit takes the chat back to this message.", {
-    label: "Edit and send",
-    act: () => void replaceFrom(edit, text, later),
+  const send = () => void replaceFrom(edit, text);
+  if (later === 0) return void send();
+  dialog.open({
+    kind: "alert",
+    icon: "undo",
+    title: `Take ${countLabel(later, "later exchange")} out of this chat?`,
+    text: "Your edit takes the chat back to this message. Files keep the changes that were made since.",
+    buttons: [
+      { label: "Edit and send", danger: true, act: send },
+      // Both Return and Escape leave the chat as it is.
+      { label: "Cancel", primary: true, default: true, cancel: true },
+    ],
   });
 }
 
@@ -136,7 +145,7 @@ function laterExchanges(chatId: string, messageId: string): number {
   return exchangesIn(messages.slice(at + 1));
 }
 
-async function replaceFrom(edit: Edit, text: string, later: number): Promise<void> {
+async function replaceFrom(edit: Edit, text: string): Promise<void> {
   const { chatId, message } = edit;
   const space = activeSpace();
   // A turn may have begun while the question was open.
@@ -153,12 +162,8 @@ async function replaceFrom(edit: Edit, text: string, later: number): Promise<voi
   forgetCorrections(chatId, message.id);
   if (editing.edit === edit) editing.edit = null;
   if (chatId === state.activeChatId) focusComposer();
-  if (later > 0)
-    offerToPutBack(chatId, message.id, `Your edit took out ${countLabel(later, "later exchange")}.`);
   await runTurns(space, { id: chatId }, correction);
   if (findQueued(chatId, correction.id)) await showReplaced(`${chatId}:${message.id}`, replaced, cwd);
-  else if (later === 0 && replaced.some(({ role, kind }) => role !== "user" && kind === "text"))
-    offerToPutBack(chatId, message.id, "Your edit took the place of an answer.", { isPassing: true });
 }
 
 /** A correction that was refused waits in the queue, but what it was to replace has already left the chat. */

@@ -248,17 +248,13 @@ test("the same words can be sent again, as to another model", async () => {
   assert.deepEqual([sent(), texts(".agent-turn-answer")], [["One"], ["Anew."]]);
 });
 
-test("an edit that takes later exchanges along asks first, and what it took out can be put back", async () => {
+test("an edit that takes later exchanges along asks first", async () => {
   const chatId = await openWith([
     ...exchange("One", "First."),
     ...exchange("Two", "Second."),
     user("Job done", { origin: "job" }),
     ...exchange("Three", "Third."),
   ]);
-  const questions = () => texts(".agent-question");
-  const notices = () =>
-    [...document.querySelectorAll(".agent-notices span")].map(({ textContent }) => textContent);
-  const taken = bridge.chats.get(chatId)!.messages.slice();
   allowRewind();
   all('[aria-label="Edit and send again"]')[0]!.click();
   await person.press("Enter");
@@ -279,126 +275,8 @@ test("an edit that takes later exchanges along asks first, and what it took out 
   await until(() => bridge.turns.has(chatId));
   bridge.turns.get(chatId)!.end("Anew.");
   await atRest();
-  assert.deepEqual([questions(), notices()], [["One more"], ["Your edit took out 2 later exchanges."]]);
-  await picture("edit-notice");
-  await assertAccessible("a notice under the message box");
-  await reloadAgentsView();
-  await until(() => notices().length === 1, "the offer after a restart");
-
-  bridge.answer("chatUndoRewind", ({ chatId: id }) => {
-    const chat = bridge.chats.get(id)!;
-    const [first] = chat.messages.splice(0, chat.messages.length, ...taken);
-    return { ok: true, chat, dropped: 3, droppedFrom: first!.id };
-  });
-  await person.click(document.querySelector(".agent-notices button")!);
-  await until(() => questions().length === 3);
-  assert.deepEqual(notices(), ["Put back. What had taken its place was taken out."]);
-
-  await person.click(document.querySelector('.agent-notices [aria-label="Dismiss"]')!);
-  await reloadAgentsView();
-  await until(() => questions().length === 3);
-  assert.deepEqual(notices(), []);
-});
-
-test("Put back twice goes back over two edits, the last one first", async () => {
-  const chatId = await openWith([
-    ...exchange("One", "1."),
-    ...exchange("Two", "2."),
-    ...exchange("Three", "3."),
-  ]);
-  allowRewind();
-  const offers = () =>
-    [...document.querySelectorAll(".agent-notices span")].map(({ textContent }) => textContent);
-  const edit = async (at: number) => {
-    const before = bridge.turns.get(chatId);
-    all('[aria-label="Edit and send again"]')[at]!.click();
-    await person.type(" more");
-    await person.press("Enter");
-    await until(() => document.activeElement?.textContent === "Cancel");
-    await person.click(document.querySelector(".t-dialog__foot button")!);
-    await until(() => bridge.turns.get(chatId) !== before);
-    bridge.turns.get(chatId)!.end("Anew.");
-    await atRest();
-  };
-  const [first, second] = bridge.chats.get(chatId)!.messages.filter(({ role }) => role === "user");
-  await edit(1);
-  await edit(0);
-  assert.deepEqual(offers(), ["Your edit took out 1 later exchange."]);
-
-  bridge.answer("chatUndoRewind", ({ messageId }) => {
-    return { ok: true, chat: bridge.chats.get(chatId)!, dropped: 2, droppedFrom: `instead of ${messageId}` };
-  });
-  const putBack = () => person.click([...document.querySelectorAll(".agent-notices .t-btn--plain")].at(-1)!);
-  await putBack();
-  await until(() => offers().length === 2);
-  await putBack();
-  await until(() => offers().length === 1);
-  assert.deepEqual(
-    bridge.calls("chatUndoRewind").map(([{ messageId }]) => messageId),
-    [first!.id, second!.id],
-  );
-  assert.deepEqual(offers(), ["Put back. What had taken its place was taken out."]);
-
-  // Both ways are open, and the one that goes back stands last, where it was pressed before.
-  await putBack();
-  await until(() => offers().length === 2);
-  assert.deepEqual(offers(), [
-    "Put back. What had taken its place was taken out.",
-    "The edit was made again.",
-  ]);
-});
-
-test("Put back asks before it takes out what was said since, which can be had back after more talk and a restart", async () => {
-  const chatId = await openWith([...exchange("One", "1."), ...exchange("Two", "2.")]);
-  allowRewind();
-  const offers = () =>
-    [...document.querySelectorAll(".agent-notices span")].map(({ textContent }) => textContent);
-  const asked = () => until(() => document.activeElement?.textContent === "Cancel", "the question");
-  const press = (label: string) =>
-    person.click([...document.querySelectorAll("button")].findLast((found) => found.textContent === label)!);
-  const talk = async (words: string) => {
-    (await ask(chatId, words)).end("Done.");
-    await atRest();
-  };
-  all('[aria-label="Edit and send again"]')[0]!.click();
-  await person.press("Enter");
-  await asked();
-  await press("Edit and send");
-  await until(() => bridge.turns.has(chatId));
-  bridge.turns.get(chatId)!.end("Anew.");
-  await talk("Three");
-
-  let said = 1;
-  bridge.answer("chatUndoRewind", ({ later = 0 }) =>
-    later < said
-      ? { ok: false, error: "", later: said }
-      : { ok: true, chat: bridge.chats.get(chatId)!, dropped: 9, droppedFrom: "anew" },
-  );
-  await press("Put back");
-  await asked();
-  await picture("put-back-question");
-  assert.match(document.querySelector(".t-dialog")!.textContent, /^Take 1 later exchange out of this chat\?/);
-  await person.press("Enter");
-  await until(() => !document.querySelector(".t-dialog"));
-  assert.deepEqual(offers(), ["Your edit took out 1 later exchange."]);
-
-  await press("Put back");
-  await asked();
-  // A schedule may run while the question is open.
-  said = 2;
-  await press("Put back");
-  await until(() => document.querySelector(".t-dialog")?.textContent.includes("Take 2 later exchanges"));
-  await asked();
-  await press("Put back");
-  const undo = ["Put back. What had taken its place was taken out."];
-  await until(() => offers()[0] === undo[0]);
-  await talk("Four");
-  assert.deepEqual(offers(), undo);
-  await reloadAgentsView();
-  await until(() => offers().length === 1, "the offer after a restart");
-  await press("Undo that");
-  await asked();
-  assert.equal(bridge.calls("chatUndoRewind").at(-1)![0].messageId, "anew");
+  assert.deepEqual(texts(".agent-question"), ["One more"]);
+  await picture("edited");
 });
 
 test("when a correction is refused, its words wait in the queue and the old answer is shown beside the chat", async () => {
@@ -413,30 +291,4 @@ test("when a correction is refused, its words wait in the queue and the old answ
     queueFor(chatId).map(({ text }) => text),
     ["Why? Really?"],
   );
-});
-
-test("the last message, edited twice, comes back both steps, until the user writes the next one", async () => {
-  const chatId = await openWith(exchange("Good", "1."));
-  allowRewind();
-  const offers = () =>
-    [...document.querySelectorAll(".agent-notices span")].map(({ textContent }) => textContent);
-  const first = bridge.chats.get(chatId)!.messages[0]!.id;
-  for (const times of [1, 2]) {
-    all('[aria-label="Edit and send again"]')[0]!.click();
-    await person.type(", better");
-    await person.press("Enter");
-    await until(() => bridge.calls("chatSend").length === times && bridge.turns.has(chatId));
-    bridge.turns.get(chatId)!.end("Anew.");
-    await until(() => offers().length === 1);
-    await atRest();
-  }
-  bridge.answer("chatUndoRewind", () => ({ ok: true, chat: bridge.chats.get(chatId)!, dropped: 2 }));
-  const putBack = () => person.click(document.querySelector(".agent-notices .t-btn--plain")!);
-  await putBack();
-  await until(() => bridge.calls("chatUndoRewind").length === 1);
-  await atRest();
-  assert.deepEqual(offers(), ["Your edit took the place of an answer."]);
-  (await ask(chatId, "Next")).end("Done.");
-  await until(() => offers().length === 0);
-  assert.notEqual(bridge.calls("chatUndoRewind")[0]?.[0].messageId, first);
 });
