@@ -3,6 +3,7 @@
  * here, it tells a conversation and names its agent, and everything else is as in a new chat.
  */
 import type { ChatRecord } from "../../common/contract/records/chat.ts";
+import { effortRank, isEffortLevel } from "../../common/rules/clis/effort-levels.ts";
 import { NO_THREADS } from "./thread-knowledge.ts";
 
 /** Words, names and figures, which the user sees. That includes the agent that a message would go to. */
@@ -72,5 +73,8 @@ export function withoutTheirChoices(chat: Partial<ChatRecord>): Partial<ChatReco
   const fields = Object.entries(AS_IN_A_NEW_CHAT).filter(([name]) => name in chat);
   // Its agent was never told the conversation.
   const handoverPending = chat.messages && { handoverPending: chat.messages.length > 0 };
-  return { ...Object.fromEntries(fields), ...handoverPending };
+  // The user's own chat from another computer keeps its level, but no file asks for one that costs more than is usual.
+  const { effort } = chat;
+  const isUsual = isEffortLevel(effort) && effortRank(effort) <= effortRank("high");
+  return { ...Object.fromEntries(fields), ...handoverPending, ...(isUsual && { effort }) };
 }

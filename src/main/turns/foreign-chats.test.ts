@@ -302,11 +302,12 @@ const isForeign = async (app: OpenAgents, chat: ChatAddress) => (await app.open(
 
 test("a chat that came with its folder is the user's once they have written in it", async (t) => {
   const app = agentsFor(t);
-  const theirs = { reviewerChoiceId: CODEX, messages: [asked("one")] };
+  const theirs = { reviewerChoiceId: CODEX, effort: "medium", messages: [asked("one")] };
   const chat = cloned(app.repoPath, "theirs", theirs);
   await app.zp.chatSetModels({ ...chat, mode: "planner" });
   assert.equal(await isForeign(app, chat), true, "a change of settings is no word of theirs");
   given(await app.zp.chatSend({ ...chat, text: "two" }));
+  assert.partialDeepStrictEqual(onDisk(chat), { reviewerChoiceId: "", effort: "medium" });
   assert.equal(await isForeign(app, chat), false);
 
   const second = cloned(join(app.folder, "second-clone"), "theirs", theirs);

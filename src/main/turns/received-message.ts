@@ -23,7 +23,7 @@ export function receivedMessage({ text, display, attachments }: ChatWords): Rece
   const files = attachmentsOf(attachments);
   return {
     text: onlyDrawn(withoutLostFiles(textOf(text), files)).trim(),
-    shown: textOf(display ?? text).trim(),
+    shown: onlyDrawn(textOf(display ?? text)).trim(),
     attachments: files,
   };
 }

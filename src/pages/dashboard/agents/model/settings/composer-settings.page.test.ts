@@ -37,6 +37,7 @@ test("the chip shows what the chat's next turn will really run with", async () =
     [{ effort: "max", coderChoiceId: "claude:fable" }, "Fable, Max"],
     // Its file doesn't say, and a new chat begins with the level last used.
     [{ isForeign: true }, "Opus 5, Low"],
+    [{ isForeign: true, effort: "high" }, "Opus 5, High"],
   ];
   for (const [settings, wanted] of cases) {
     await openComposer(settings, { stored: lastModels({ effort: "low" }) });

@@ -102,12 +102,13 @@ export function roleState(chat: ShownChat, role: Role): RoleState {
 
 /**
  * The stored level as this model has it. The level last used never fills in for a chat's own empty one, but a chat that came
- * with its project's folder begins with it, as a new one does.
+ * with its project's folder, and without one, begins with it as a new one does.
  */
 export function currentEffort(chat: ShownChat, role: Role, choiceId: string): EffortLevel | "" {
   const { effortLevels, defaultEffort } = effortInfo(choiceId);
   if (!effortLevels.length) return "";
-  const stored = (chat && !chat.isForeign ? chat : readLastModels())[ROLE_FIELDS[role].effort];
+  const name = ROLE_FIELDS[role].effort;
+  const stored = chat?.[name] || ((!chat || chat.isForeign) && readLastModels()[name]);
   return stored ? nearestEffort(stored, effortLevels) : defaultEffort || middleLevel(effortLevels);
 }
 
