@@ -426,7 +426,7 @@ test("the clock hands no login what another was told, and goes on after the user
   for (const chat of [repeating, continued]) given(await pc.zp.chatSend({ ...chat, text: "Said at home" }));
   const messageId = onDisk(repeating).messages[0]!.id;
   const save = { ...repeating, ...EACH_MORNING, messageId, expectedConnectorConnectionIds: [] };
-  given(await pc.zp.chatRepeat({ ...save, action: "save" }));
+  const [{ id } = { id: "" }] = given(await pc.zp.chatRepeat({ ...save, action: "save" })).repeats;
   const input = { ...DAILY, repoPath: pc.repoPath };
   for (const [name, target] of [
     ["Own", "new-chat"],
@@ -455,14 +455,14 @@ test("the clock hands no login what another was told, and goes on after the user
   const [agents, notices] = [pc.engine.agents.length, pc.notices.length];
   const held = await nextDay();
   const why = /^Not sent: the chat moved to another agent or login\. Send a message there first\.$/;
-  assert.deepEqual([held.repeat.enabled, held.repeat.lastRun?.status], [true, "failed"]);
+  assert.deepEqual([held.repeat.enabled, held.repeat.lastRun?.status], [false, "failed"]);
   assert.match(held.repeat.lastRun!.error!, why);
   assert.equal(held.continued.status, "needs-you");
   assert.match(held.continued.summary!, why);
-  const asking = pc.notices.slice(notices).filter(({ outcome }) => outcome === "needs-you");
+  const asking = pc.notices.slice(notices).filter(({ outcome }) => outcome !== "done");
   assert.deepEqual(asking.map(({ title, target_id }) => [title, target_id]).sort(), [
     ["Continued needs you", `tamsel:chat:${continued.chatId}`],
-    ["Daily message needs you", `tamsel:chat:${repeating.chatId}`],
+    ["Daily message paused", `tamsel:chat:${repeating.chatId}`],
   ]);
   // The schedule's own talk stays where it was, and its run goes on in a new chat.
   assert.equal(held.own.status, "done");
@@ -472,6 +472,7 @@ test("the clock hands no login what another was told, and goes on after the user
   assert.ok(fresh!.prompt.endsWith(DAILY.prompt) && !fresh!.prompt.includes("## You"), fresh!.prompt);
 
   for (const chat of [repeating, continued]) given(await pc.zp.chatSend({ ...chat, text: "Go on" }));
+  given(await pc.zp.chatRepeat({ ...repeating, action: "resume", id }));
   const after = await nextDay();
   assert.deepEqual([after.repeat.lastRun?.status, after.continued.status], ["completed", "done"]);
   assert.equal(after.own.chatId, held.own.chatId);

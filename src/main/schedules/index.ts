@@ -34,7 +34,7 @@ import { createScheduleBridge } from "./command.ts";
 import { createDiscards } from "./discards.ts";
 import { createAgentRepeats } from "./repeats.ts";
 import { createRunChecks } from "./run-checks.ts";
-import { noticeOf, scheduleRuns, unsentNotice } from "./schedule-runs.ts";
+import { noticeOf, pausedNotice, scheduleRuns } from "./schedule-runs.ts";
 import { createAgentSchedules } from "./schedules.ts";
 import { createUsageCounts } from "./usage-counts.ts";
 
@@ -103,7 +103,7 @@ export function createSchedules(host: Host, needs: SchedulesNeeds): Schedules {
     send: ({ repoPath, chatId, connectorConnectionIds }, text, check) =>
       turns.send(checks.guard({ repoPath, chatId, text, connectorConnectionIds }, check), "schedule"),
     changed: (chatId) => chats.sendChatEvent(chatId, { kind: "repeat-changed" }),
-    unsent: (repeat, why) => showAgentNudge(unsentNotice(repeat, why)),
+    paused: (repeat, why) => showAgentNudge(pausedNotice(repeat, why)),
     count: (kind, facts) => counts.repeat(kind, facts),
   });
   const counts = createUsageCounts({

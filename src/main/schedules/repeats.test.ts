@@ -36,7 +36,7 @@ function open(t: TestContext) {
     isAway: () => false,
     isBusy: () => world.busy,
     isWaiting: () => world.isWaiting,
-    unsent: (_, why) => paused.push(why),
+    paused: (_, why) => paused.push(why),
     send: (_, text, check) => new Promise((end) => sent.push({ text, at: clock.now(), check, end })),
   };
   const engine = createAgentRepeats(hooks);
@@ -114,17 +114,19 @@ test("a run waits for its chat, however long, and is not lost when another turn 
   assert.equal(sent.length, 2);
 });
 
-test("a run that ends a day late has covered the time that came meanwhile", async (t) => {
+test("what came due while a run waited is caught up once", async (t) => {
   const { clock, engine, save, sent } = open(t);
   await save("one");
   await clock.turn(HOUR);
   await engine.tick();
-  await clock.turn(DAY + HOUR);
-  sent[0]!.end({ ok: true });
-  await setImmediate();
-  await engine.tick();
-  await setImmediate();
-  assert.deepEqual([sent.length, engine.list(CHAT)[0]!.nextAt], [1, MONDAY_9 + 2 * DAY]);
+  await clock.turn(3 * DAY + HOUR);
+  for (const _ of [1, 2]) {
+    sent.at(-1)!.end({ ok: true });
+    await setImmediate();
+    await engine.tick();
+    await setImmediate();
+  }
+  assert.deepEqual([sent.length, engine.list(CHAT)[0]!.nextAt], [2, MONDAY_9 + 4 * DAY]);
 });
 
 test("what no longer holds turns the repeat off, and says why", async (t) => {
@@ -148,48 +150,58 @@ test("what no longer holds turns the repeat off, and says why", async (t) => {
   await assert.rejects(engine.action(CHAT, repeats[0]!.id, "resume"), /The original message changed/);
 });
 
-test("a bad day ends no repeat, and runs that wait hold up no other", async (t) => {
-  const { clock, engine, save, sent, paused, world } = open(t);
-  await save("one");
-  for (const day of [1, 2]) {
-    await clock.turn(MONDAY_9 + day * DAY - clock.now());
-    await engine.tick();
-    await setImmediate();
-    assert.equal(sent.length, day);
-    sent.at(-1)!.end({ ok: false, error: "API Error: Overloaded" });
-    await setImmediate();
-  }
-  const [repeat] = engine.list(CHAT);
-  assert.deepEqual([repeat!.enabled, repeat!.lastRun?.status, paused], [true, "failed", []]);
-
-  for (const id of ["two", "three"]) await save(id, { time: "10:00" });
-  await save("one", { time: "11:00" });
+test("runs that wait hold up no other", async (t) => {
+  const { clock, engine, save, sent, world } = open(t);
+  for (const id of ["two", "three"]) await save(id);
+  await save("one", { time: "10:00" });
   await clock.turn(HOUR);
   await engine.tick();
   await clock.turn(HOUR);
   await engine.tick();
   await setImmediate();
-  assert.equal(sent.length, 4);
+  assert.equal(sent.length, 2);
   world.isWaiting = true;
   await engine.tick();
   await setImmediate();
-  assert.equal(sent.length, 5);
+  assert.equal(sent.length, 3);
 });
 
-test("a run that the user stops pauses its repeat, and one that the app didn't outlive is not sent again", async (t) => {
-  const { clock, engine, save, sent, paused: told, restart } = open(t);
+test("a run that doesn't complete turns its repeat off until the user resumes it, and says so", async (t) => {
+  const why = "This run did not complete. Check the chat, then resume when ready.";
+  const moved = "Send a message there first.";
+  for (const [outcome, told, kept] of [
+    [{ ok: false, error: "API Error: Overloaded" }, "API Error: Overloaded", why],
+    [{ ok: false, stopped: true }, why, why],
+    [{ ok: false, refused: true, moved: true, error: moved }, moved, moved],
+  ] as [TurnOutcome, string, string][]) {
+    const { clock, engine, save, sent, paused } = open(t);
+    const [{ id } = { id: "" }] = await save("one");
+    await clock.turn(HOUR);
+    await engine.tick();
+    await setImmediate();
+    sent[0]!.end(outcome);
+    await setImmediate();
+    const [off] = engine.list(CHAT);
+    assert.deepEqual([off!.enabled, off!.lastRun?.error, paused], [false, kept, [told]]);
+    await clock.turn(2 * DAY);
+    await engine.tick();
+    await setImmediate();
+    assert.equal(sent.length, 1);
+    const [on] = await engine.action(CHAT, id, "resume");
+    assert.deepEqual([on!.enabled, on!.nextAt], [true, MONDAY_9 + 3 * DAY]);
+  }
+});
+
+test("Run now keeps the next time, and a run that the app didn't outlive is not sent again", async (t) => {
+  const { clock, engine, save, sent, paused, restart } = open(t);
   const [first] = await save("one");
-  // Run now keeps the next time.
   await engine.action(CHAT, first!.id, "run");
   await assert.rejects(save("one"), /Wait for this repeat to finish/);
   await setImmediate();
-  sent[0]!.end({ ok: false, stopped: true });
+  sent[0]!.end({ ok: true });
   await setImmediate();
-  const [paused] = engine.list(CHAT);
-  assert.deepEqual([paused!.enabled, paused!.nextAt], [false, MONDAY_9]);
-  assert.match(paused!.lastRun!.error!, /^This run did not complete/);
+  assert.equal(engine.list(CHAT)[0]!.nextAt, MONDAY_9);
 
-  await engine.action(CHAT, first!.id, "resume");
   await clock.turn(HOUR);
   await engine.tick();
   await setImmediate();
@@ -206,10 +218,7 @@ test("a run that the user stops pauses its repeat, and one that the app didn't o
   const [marked] = next.list(CHAT);
   assert.deepEqual([sent.length, marked!.enabled, marked!.lastRun?.status], [2, false, "interrupted"]);
   await next.tick();
-  assert.deepEqual(
-    told.map((why) => why.split(".")[0]),
-    ["This run did not complete", "Tamsel closed during this run"],
-  );
+  assert.deepEqual(paused, ["Tamsel closed during this run. Check the chat before resuming."]);
 });
 
 test("an outcome that the disk refuses is kept, and the others go on", async (t) => {

@@ -1,7 +1,6 @@
 /**
  * User messages that are sent again on a rule, as turns of the same chat. A run is claimed in the file before it is
- * sent. A run that fails leaves the next ones to come. A repeat ends when the user stopped a run, or when its message
- * can't be sent any more, and then the user is told.
+ * sent. Nobody watches these runs, so one that doesn't complete turns its repeat off, and the user is told.
  */
 import { createHash } from "node:crypto";
 import { isAbsolute } from "node:path";
@@ -23,8 +22,7 @@ const BUSY = "This chat is answering. Try Run now after it finishes.";
 const GONE = "This repeat is no longer available.";
 const SWITCHED = "Your Tamsel account changed.";
 const CUT_SHORT = "Tamsel closed during this run. Check the chat before resuming.";
-const STOPPED = "This run did not complete. Check the chat, then resume when ready.";
-const FAILED = "The last run did not complete.";
+const INCOMPLETE = "This run did not complete. Check the chat, then resume when ready.";
 
 export interface RepeatRow extends Repeat, OwnedRow {
   /** The hash of the message's text when the repeat was saved. */
@@ -38,8 +36,8 @@ export interface RepeatHooks extends RowHooks {
   /** `check` rejects once the run is no longer wanted. */
   send(row: Repeat, text: string, check: () => Promise<unknown>): Promise<TurnOutcome>;
   changed(chatId: string): void;
-  /** The repeat has turned itself off, or it is still on and its chat needs the user first. */
-  unsent(row: Repeat, why: string): void;
+  /** The repeat has turned itself off. */
+  paused(row: Repeat, why: string): void;
   count(kind: "changed" | "run", facts?: Fields): void;
 }
 
@@ -206,7 +204,7 @@ export function createAgentRepeats(hooks: RepeatHooks) {
     const ownerId = hooks.ownerId();
     if (isClosed || !ownerId) return;
     for (const row of file.rows())
-      if (row.ownerId === ownerId && cutShort.delete(row.id)) hooks.unsent(publicRow(row), CUT_SHORT);
+      if (row.ownerId === ownerId && cutShort.delete(row.id)) hooks.paused(publicRow(row), CUT_SHORT);
     for (const row of file.rows()) {
       const setRight = afterWrongClock(row, row, clock.now());
       if (setRight) changeRow(row.id, (found) => void Object.assign(found, setRight));
@@ -262,7 +260,7 @@ export function createAgentRepeats(hooks: RepeatHooks) {
       if (!claim) {
         inFlight.delete(id);
         const isOff = !file.rows().find((one) => one.id === id)?.enabled;
-        if (problem && row.enabled && isOff) hooks.unsent({ ...publicRow(row), enabled: false }, problem);
+        if (problem && row.enabled && isOff) hooks.paused(publicRow(row), problem);
         return;
       }
       void finish(claim).finally(() => {
@@ -308,9 +306,7 @@ export function createAgentRepeats(hooks: RepeatHooks) {
 
     const finishedAt = clock.now();
     const isOwed = outcome.refused && outcome.busy;
-    const isHeld = outcome.refused && outcome.moved;
-    const isOver = !outcome.ok && !isHeld && Boolean(outcome.refused || outcome.stopped);
-    let unsent: Repeat | undefined;
+    let paused: Repeat | undefined;
     const written = await keepTrying({ clock, report, isOver: () => isClosed }, () =>
       file.change((rows) => {
         const found = claimed(rows);
@@ -322,27 +318,26 @@ export function createAgentRepeats(hooks: RepeatHooks) {
             lastRun: { status: "waiting", at: finishedAt },
           });
         else {
-          const [status, error] = outcome.ok
-            ? (["completed", ""] as const)
-            : (["failed", isHeld ? outcome.error : isOver ? STOPPED : FAILED] as const);
-          found.lastRun = { status, runId, at, finishedAt, error };
-          // It may have stood at a card overnight, and the same work is not wanted again right after the user's yes.
-          if (outcome.ok && dueAt <= at && isDue(found)) found.nextAt = nextRun(found, finishedAt);
-          const wasOn = found.enabled;
-          found.enabled &&= !isOver;
-          if (wasOn && (isOver || isHeld)) unsent = publicRow(found);
+          // The chat has no row of a message that was held back.
+          const problem = outcome.refused && outcome.moved ? outcome.error : INCOMPLETE;
+          const ending = outcome.ok
+            ? ({ status: "completed", error: "" } as const)
+            : ({ status: "failed", error: problem } as const);
+          found.lastRun = { ...ending, runId, at, finishedAt };
+          if (found.enabled && !outcome.ok) paused = publicRow(found);
+          found.enabled &&= outcome.ok;
         }
         return true;
       }),
     );
-    if (unsent) hooks.unsent(unsent, outcome.error || STOPPED);
+    if (paused) hooks.paused(paused, outcome.error || INCOMPLETE);
     if (written && !isOwed) hooks.count("run", { ok: outcome.ok, sec: Math.max(0, finishedAt - at) / 1000 });
   }
 
   function problemOf(error: unknown): string {
     if (error instanceof PlainError) return error.message;
     report("repeat", error);
-    return FAILED;
+    return INCOMPLETE;
   }
 
   return {

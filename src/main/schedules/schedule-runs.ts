@@ -114,13 +114,13 @@ const HOW_OFTEN: Record<Repeat["frequency"], string> = {
   weekly: "Weekly",
 };
 
-/** Nobody else would say that a message was not sent, this time or for good. */
-export function unsentNotice({ frequency, repoPath, chatId, enabled }: Repeat, why: string): AgentNudge {
+/** Nobody else would say that a message is no longer sent. */
+export function pausedNotice({ frequency, repoPath, chatId }: Repeat, why: string): AgentNudge {
   return {
     type: "agent_nudge",
     source: "tamsel",
-    title: `${HOW_OFTEN[frequency]} message ${enabled ? "needs you" : "paused"}`,
-    outcome: enabled ? "needs-you" : "failed",
+    title: `${HOW_OFTEN[frequency]} message paused`,
+    outcome: "failed",
     app_name: sanitizeAgentTaskPreview(why),
     reason: "question",
     window_title: basename(repoPath),

@@ -133,21 +133,19 @@ test("a run that came due while the app was closed is caught up once, and the ne
   assert.deepEqual([pc.told, next.attentionCount()], [["Check the logs: needs-you"], 1]);
 });
 
-test("a run that ends a day late has covered the time that came meanwhile, unless it failed", async (t) => {
-  for (const [status, sent] of [
-    ["done", 1],
-    ["stopped", 1],
-    ["failed", 2],
-  ] as const) {
+test("what came due while a run waited is caught up once, however the run ended", async (t) => {
+  for (const status of ["done", "stopped", "failed"] as const) {
     const { clock, pc, engine } = open(t);
     engine.create(DAILY);
     await clock.turn(HOUR);
     engine.tick();
-    await clock.turn(DAY + HOUR);
-    pc.sent[0]!.end({ status });
-    await clock.turn(0);
-    await clock.turn(0);
-    assert.deepEqual([pc.sent.length, engine.list()[0]!.nextAt], [sent, MONDAY_9 + 2 * DAY], status);
+    await clock.turn(3 * DAY + HOUR);
+    for (const _ of [1, 2]) {
+      pc.sent.at(-1)!.end({ status });
+      await clock.turn(0);
+      await clock.turn(0);
+    }
+    assert.deepEqual([pc.sent.length, engine.list()[0]!.nextAt], [2, MONDAY_9 + 4 * DAY], status);
   }
 });
 

@@ -323,9 +323,6 @@ export function createAgentSchedules(hooks: ScheduleHooks) {
         const error = "That chat started another answer first. Press Run now again when it is done.";
         const told = outcome.status === "busy" ? { status: "failed" as const, error } : outcome;
         Object.assign(claimed, told, { finishedAt, seen: !ATTENTION.includes(told.status) });
-        // It may have stood at a card overnight. The same work again right after the user's yes would look like a fault.
-        const isDone = !run.manual && told.status !== "failed" && found.when.frequency !== "once";
-        if (isDone && isDue(found)) found.nextAt = nextAtOf(found.when, finishedAt);
         return { row: publicRow(found), run: structuredClone(claimed) };
       }),
     );

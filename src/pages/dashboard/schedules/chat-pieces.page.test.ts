@@ -191,17 +191,13 @@ test("a message is repeated from its own row, and the chat shows that it is", as
   await person.press("Escape");
   await until(() => /^Repeat at 08:00 - Paused/.test(texts(".agent-repeats")[0]!));
 
-  // A run in the background has turned it off, or was not sent. A notice leads here, and nothing else says why.
-  for (const [enabled, error] of [
-    [false, "Check the chat, then resume when ready."],
-    [true, "Not sent: the chat moved to another agent or login. Send a message there first."],
-  ] as const) {
-    repeats = [{ ...repeats[0]!, enabled, lastRun: { status: "failed", at: 1, error } }];
-    bridge.tell("a", { kind: "repeat-changed" });
-    const state = enabled ? "Next: " : "Paused - needs attention. ";
-    await until(() => texts(".agent-repeats")[0]!.includes(`Repeat at 08:00 - ${state}`));
-    assert.ok(texts(".agent-repeats")[0]!.includes(error));
-  }
+  // A run in the background has turned it off. A notice leads here, and nothing else says why.
+  const error = "Not sent: the chat moved to another agent or login. Send a message there first.";
+  repeats = [{ ...repeats[0]!, enabled: false, lastRun: { status: "failed", at: 1, error } }];
+  bridge.tell("a", { kind: "repeat-changed" });
+  await until(() =>
+    texts(".agent-repeats")[0]!.includes(`Repeat at 08:00 - Paused - needs attention. ${error}`),
+  );
   await picture("repeat-bar-unsent");
   await person.resize(600, 700);
   await picture("repeat-bar-narrow");
