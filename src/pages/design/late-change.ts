@@ -6,12 +6,13 @@
 /** From seeing something to pressing it, nobody is quicker. */
 const REACTION_MS = 500;
 
-const changes = new WeakMap<Element, number>();
+/** Until when presses on an element are dropped. */
+const settled = new WeakMap<Element, number>();
 let pressedAt = Number.NEGATIVE_INFINITY;
 
 /** For a button whose act has changed, or for what holds buttons that have come, gone or moved. */
-export function changedLate(element: Element): void {
-  changes.set(element, performance.now());
+export function changedLate(element: Element, reactionMs = REACTION_MS): void {
+  settled.set(element, performance.now() + reactionMs);
   // Adding the same listeners again does nothing.
   for (const type of ["pointerdown", "keydown"]) window.addEventListener(type, notePress, { capture: true });
   window.addEventListener("click", dropOldPress, { capture: true });
@@ -31,6 +32,6 @@ function dropOldPress(event: MouseEvent): void {
 
 export function changedJustBefore(pressedAt: number, pressed: Element): boolean {
   for (let element: Element | null = pressed; element; element = element.parentElement)
-    if (pressedAt < (changes.get(element) ?? Number.NEGATIVE_INFINITY) + REACTION_MS) return true;
+    if (pressedAt < (settled.get(element) ?? Number.NEGATIVE_INFINITY)) return true;
   return false;
 }

@@ -1,4 +1,7 @@
-/** Before the very first message, what an agent may do stands under the box. Later the user knows it. */
+/**
+ * Before the very first message, what an agent may do stands over the box, which so keeps its place when the line goes.
+ * Later the user knows it.
+ */
 import "./notices.css";
 import { h } from "../../../design/elements.ts";
 import { chatRecordOf } from "../model/chats/selection.ts";

@@ -33,7 +33,7 @@ test("the box grows with its text up to its cap, and shrinks again", async () =>
   assert.deepEqual([some! > empty!, many, emptied], [true, 220, empty]);
 });
 
-test("the arrow is live for words or a file, and stands below the square during a turn", async () => {
+test("the arrow is live for words or a file, and stands beside the square during a turn", async () => {
   await openComposer();
   const arrow = () => drawn("#agentSendBtn");
   await person.type("  ");
@@ -51,11 +51,9 @@ test("the arrow is live for words or a file, and stands below the square during 
 test("a double click on the arrow sends, and doesn't stop what it has sent", async () => {
   await openComposer();
   fill("go");
-  const { x, y, width, height } = drawn("#agentSendBtn").getBoundingClientRect();
-  const place = { x: x + width / 2, y: y + height / 2 };
-  await person.click(place);
+  await person.click(drawn("#agentSendBtn"));
   await until(() => !drawn("#agentStopBtn").hidden);
-  await person.click(place);
+  drawn("#agentStopBtn").dispatchEvent(new MouseEvent("click", { detail: 2 }));
   assert.equal(bridge.calls("chatStop").length, 0);
   await person.click(drawn("#agentStopBtn"));
   await until(() => bridge.calls("chatStop").length === 1);

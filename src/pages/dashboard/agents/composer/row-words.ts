@@ -14,7 +14,10 @@ const barOf = (pane: Pane) => pane.part("agentComposer").querySelector<HTMLEleme
 export const rowWords: PanePart = {
   start: () => whenFontChanges(() => paneSlots.panes.forEach(fitWords)),
   bind(pane) {
-    new ResizeObserver(() => fitWords(pane)).observe(barOf(pane));
+    const sizes = new ResizeObserver(() => fitWords(pane));
+    sizes.observe(barOf(pane));
+    // While an agent works, the first letter brings a second button.
+    sizes.observe(pane.part("agentSendSlot"));
   },
   follows: ["composer"],
   draw(pane) {

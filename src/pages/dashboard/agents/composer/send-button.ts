@@ -1,8 +1,10 @@
 /** The send arrow and the stop square. Drawn on every key, so it reads nothing but the page's own state. */
 
 import { cliOf } from "../../../../common/rules/clis/agent-clis.ts";
+import { isSecondClick } from "../../../design/double-click.ts";
 import { describe, h } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
+import { changedLate } from "../../../design/late-change.ts";
 import { spinnerElement } from "../../../design/markup.ts";
 import { messageBox, readComposer } from "../model/chats/message-box.ts";
 import { chatRecordOf } from "../model/chats/selection.ts";
@@ -14,12 +16,15 @@ import { isAnswering, isJobWaiting, isStopping, processesToStop } from "../model
 import { syncComposerPlaceholder } from "./placeholder.ts";
 import { composerIsEmpty } from "./take-composer.ts";
 
+/** So long after the end of a turn, somebody may press Stop once more. */
+const STOP_AGAIN_MS = 1000;
+
 export const sendButton: PanePart = {
   slot: "composer-end",
   build: () => [
     h(
       "span",
-      { class: "agent-send-slot" },
+      { id: "agentSendSlot", class: "agent-send-slot" },
       h(
         "button",
         { id: "agentSendBtn", type: "submit", class: "t-send agent-send" },
@@ -34,7 +39,10 @@ export const sendButton: PanePart = {
   ],
   bind(pane) {
     messageBox(pane).addEventListener("input", () => syncSendButton(pane));
-    pane.part("agentStopBtn").addEventListener("click", () => stopAnswering(pane.chatId ?? ""));
+    pane.part("agentStopBtn").addEventListener("click", (event) => {
+      // The first has sent the message, and put the square where the arrow was.
+      if (!isSecondClick(event)) void stopAnswering(pane.chatId ?? "");
+    });
   },
   follows: ["composer", "whole", "changed"],
   draw: syncSendButton,
@@ -56,6 +64,8 @@ function syncSendButton(pane: Pane): void {
   describe(arrow, queueing ? "Send. A question is answered now, a task waits its turn" : "Send");
 
   const square = pane.part("agentStopBtn");
+  // The arrow comes to where the square was, and a press meant for that would send half a message.
+  if (!square.hidden && !canStop) changedLate(arrow, STOP_AGAIN_MS);
   present(pane, square, { shown: canStop, live: !stopping });
   square.classList.toggle("is-working", !stopping);
   square.ariaBusy = String(stopping);

@@ -4,6 +4,7 @@ import { bridge, setTheme, toastText } from "../../../../../test/pages/agents/vi
 import { assert, frame, person, test, until } from "../../../../../test/pages/harness.ts";
 import type { ApprovalMessage, ApprovalRow } from "../../../../common/contract/records/chat-message.ts";
 import type { ModelCatalog } from "../../../../common/contract/records/clis.ts";
+import { justBeforePress, timeToSee } from "../../../design/page.fixture.ts";
 import { draftOf, unmadeChatIn } from "../model/chats/message-box.ts";
 import { openChat } from "../model/chats/open-chat.ts";
 import { sendQuickReply } from "../model/sending/quick-reply.ts";
@@ -48,23 +49,21 @@ test("Enter sends the words with the chat's settings, and the turn shows as work
   assert.equal(drawn("#agentSendBtn").disabled, true);
 });
 
-test("whoever presses Stop as the agent ends, or again a moment later, doesn't send the half-written words", async () => {
+test("for a second after Stop has gone, a press in its place doesn't send the half-written words", async () => {
   await openComposer();
   const { end } = await startTurn();
-  const rowPlaces = () =>
-    [...document.querySelectorAll(".agent-chip, .agent-send-slot")].map(
-      (part) => part.getBoundingClientRect().x,
-    );
-  const places = rowPlaces();
   await person.type("half a thought");
-  assert.deepEqual(rowPlaces(), places, "the row stays as the arrow comes");
   const { x, y, width, height } = drawn("#agentStopBtn").getBoundingClientRect();
-  end("Done.");
-  await until(() => drawn("#agentStopBtn").hidden);
-  assert.deepEqual(rowPlaces(), places, "the row stays as the square goes");
-  for (const part of [0.1, 0.5, 0.9]) await person.click({ x: x + width * part, y: y + height * part });
+  const place = { x: x + width / 2, y: y + height / 2 };
+  await justBeforePress(async () => {
+    end("Done.");
+    await until(() => drawn("#agentStopBtn").hidden);
+  });
+  assert.ok(drawn("#agentSendBtn").contains(document.elementFromPoint(place.x, place.y)));
+  await person.click(place);
   assert.deepEqual([sent().length, box().value], [1, "half a thought"]);
-  await person.click(drawn("#agentSendBtn"));
+  await timeToSee(3500);
+  await person.click(place);
   await until(() => sent().length === 2);
 });
 

@@ -154,10 +154,13 @@ test("what an agent may do is said before the first message, and only then", asy
     await assertAccessible(`the welcome, ${theme}`);
     await picture(`welcome-${theme}`);
   }
+  const bottom = () => element("agentComposer")!.getBoundingClientRect().bottom;
+  const before = bottom();
   await person.click(element("agentAccessLine")!.querySelector("button")!);
   await person.click([...document.querySelectorAll<HTMLElement>(".t-menu__item")][0]!);
   await until(() => !isSaid());
   assert.ok(element("agentApprovalBtn")!.checkVisibility(), "the level stands in the box instead");
+  assert.equal(bottom(), before, "the box stays where it is");
   await openAgentsView({ projects: [SHOP], stored: { [LAST_APPROVAL_KEY]: "ask" } });
   assert.ok(!isSaid(), "these agents ask");
   await openAgentsView({ projects: [SHOP], stored });
