@@ -20,7 +20,7 @@ import { redraw } from "../redraw.ts";
 import { composerSettings } from "./composer-settings.ts";
 import { loadModelCatalog, reloadModelCatalog } from "./model-catalog.ts";
 import { catalog, choiceFor } from "./model-choices.ts";
-import { pickModel, setEffort, setMode, setReview, setSpeed } from "./settings-changes.ts";
+import { pickModel, setEffort, setMode, setSpeed } from "./settings-changes.ts";
 
 const chip = () => drawn("#agentModelBtn").ariaLabel;
 const lastModels = (values: object) => ({ tamsel_agent_last_models: JSON.stringify(values) });
@@ -75,21 +75,18 @@ test("another agent clears the pinned login, and a model without the speed turns
   await becomes(onDisk, ["", false]);
 });
 
-test("the strongest level doesn't come back by itself with a model that has it", async () => {
-  const stored = lastModels({ effort: "ultra" });
-  const backToOpus = (between: string) => {
-    for (const id of [between, "claude:opus"]) pickModel("agent", choiceFor(id)!);
-    return composerSettings().effort;
-  };
-  await openWelcome({ stored });
-  assert.equal(backToOpus("claude:sonnet"), "max");
-  await openWelcome({ stored });
-  assert.equal(backToOpus("claude:haiku"), "high", "a model without levels");
-  await openComposer({ effort: "ultra" });
-  assert.equal(backToOpus("claude:sonnet"), "max");
-  await openComposer({ reviewerChoiceId: "claude:opus", reviewerEffort: "ultra" });
-  for (const id of ["claude:sonnet", "claude:opus"]) setReview(id);
-  assert.equal(composerSettings().reviewerEffort, "max");
+test("a pick of a model leaves the stored level, which shows as the nearest that the model has", async () => {
+  await openComposer({ effort: "xhigh" });
+  const chips = ["claude:sonnet", "claude:haiku", "claude:opus"].map((id) => {
+    pickModel("agent", choiceFor(id)!);
+    return chip();
+  });
+  assert.deepEqual(chips, [
+    "Agent: Sonnet 5, High",
+    "Agent: Haiku 4.5",
+    "Agent: Opus 5, X-High (Extra high)",
+  ]);
+  assert.equal(bridge.chats.get("a")!.effort, "xhigh");
 });
 
 test("a chat not made yet starts on the model last used, or on what the preferences say", async () => {

@@ -26,10 +26,7 @@ import { rememberModelPick, rememberRecentModel, rememberReviewerModel } from ".
 import { newChatChoices } from "./new-chat-defaults.ts";
 import { resolveMode } from "./output-mode.ts";
 
-/**
- * A pick in the model list. The level that the new model then shows is saved too, or a later pick would bring back a
- * stronger and dearer one that nobody has seen since.
- */
+/** A pick in the model list. The stored level stays, and shows as the nearest one the new model has. */
 export function pickModel(role: Role, choice: ListedModel): void {
   const before = activeRole(role);
   // The one it replaces too, so that going back is one pick.
@@ -42,9 +39,7 @@ export function pickModel(role: Role, choice: ListedModel): void {
 
   applyComposerModels({ [ROLE_FIELDS[role].model]: choice.id });
   // Cursor's levels are its models, so the pick names the level.
-  const effort = (choice.cli === "cursor" && choice.defaultEffort) || activeRole(role).effort;
-  // A model without levels leaves the chat's as it is, but for the strongest: that one is only ever chosen by hand.
-  if (effort || before.isTop) setEffort(role, effort);
+  if (choice.cli === "cursor" && choice.defaultEffort) setEffort(role, choice.defaultEffort);
   if (currentSpeed(activeChatRecord(), role, choice.id) !== before.speed) setSpeed(role, "standard");
   if (role === "agent") flashNote(objectionToAgent(activeChatRecord(), choice.cli), "error");
 }
@@ -68,7 +63,7 @@ function applyComposerModels({
   redraw.lists();
 }
 
-export function setEffort(role: Role, effort: EffortLevel | ""): void {
+export function setEffort(role: Role, effort: EffortLevel): void {
   const values = { [ROLE_FIELDS[role].effort]: effort };
   saveLastModels(values);
   saveComposerSettings(values);
@@ -82,12 +77,11 @@ export function setSpeed(role: Role, speed: Speed): void {
 }
 
 /** An empty id turns review off. */
-export function setReview(reviewerChoiceId: string, effort?: EffortLevel | ""): void {
+export function setReview(reviewerChoiceId: string, effort: EffortLevel | "" = ""): void {
   if (reviewerChoiceId !== pickedModel(activeChatRecord(), "reviewer"))
     applyComposerModels({ reviewerChoiceId });
   rememberReviewerModel(reviewerChoiceId);
-  const shown = effort || activeRole("reviewer").effort;
-  if (reviewerChoiceId && shown) setEffort("reviewer", shown);
+  if (reviewerChoiceId && effort) setEffort("reviewer", effort);
 }
 
 export function setMode(modeId: string): void {
