@@ -58,7 +58,7 @@ test("talking with Wren", { skip: process.platform !== "linux" }, async (t) => {
     await talk.next(({ type }) => type === "response.create");
     talk.send("response.created");
     talk.send("output_audio_buffer.started");
-    await visitor.reads(SAY, "Wren is speaking");
+    await visitor.reads(SAY, "Marin is speaking");
     talk.send("response.output_audio_transcript.done", { transcript: "Fine, and you?" });
     talk.send("response.done", {
       response: { output: [], usage: { input_tokens: 10, output_tokens: 20, total_tokens: 30 } },

@@ -110,7 +110,7 @@ test("settings are tidied, a choice that there isn't is refused, and a damaged f
   const saved = await ask("setSettings", { name: '"!?"', userName: 'Ada\nLove"lace', voice: "cedar", x: 1 });
   assert.deepEqual(
     [saved.name, saved.userName, saved.voice, saved.x],
-    ["Wren", "AdaLovelace", "cedar", undefined],
+    ["Marin", "AdaLovelace", "cedar", undefined],
   );
   assert.deepEqual(events, [
     ["setting_changed", { setting_key: "wren_voice", value_enum: "cedar" }],
@@ -143,7 +143,7 @@ test("a talk is bought with the key, and joined with a secret of its own", async
   assert.equal(session.instructions, talk.instructions);
   assert.ok(!talk.instructions.includes("{name}"));
   const [standing, memory] = talk.instructions.split("\n\n");
-  assert.match(standing, /^You are Wren, .* The user's name is Ada\. .* "Call me 'boss'\."$/);
+  assert.match(standing, /^You are Marin, .* The user's name is Ada\. .* "Call me 'boss'\."$/);
   assert.ok(memory.endsWith(`\n${"x".repeat(6000)}`));
 
   openAi.answer("/v1/realtime/client_secrets", { status: 401, body: {} });
@@ -201,7 +201,7 @@ test("a sample is made once for a voice, its line and its manner", async (t) => 
   assert.equal((await ask("sample", { voice: "sage" })).needsKey, true);
   await ask("setKey", { key: KEY });
   const made = await ask("sample", { voice: "sage" });
-  assert.deepEqual([made.ok, made.cached, made.line], [true, false, "Hi, I'm Wren. This is how I sound."]);
+  assert.deepEqual([made.ok, made.cached, made.line], [true, false, "Hi, I'm Marin. This is how I sound."]);
   const [name] = readdirSync(file("voice-samples"));
   assert.deepEqual(readFileSync(join(file("voice-samples"), name!)).subarray(44), SAMPLE_SOUND);
   assert.equal(openAi.requests[0]!.token, KEY);

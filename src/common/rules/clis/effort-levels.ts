@@ -17,7 +17,7 @@ const LEVELS: Record<EffortLevel, Level> = {
   xhigh: { rank: 3, label: "Extra high", name: "X-High" },
   max: { rank: 4, label: "Max", name: "Max" },
   ultra: { rank: 5, label: "Ultra", name: "Ultra" },
-  ultracode: { rank: 5, label: "Ultra", name: "Ultra" },
+  ultracode: { rank: 5, label: "Ultracode", name: "Ultra" },
 };
 
 interface Level {

@@ -23,7 +23,7 @@ export const MODELS: readonly TalkModel[] = [
 /** How many ms of silence end the user's turn. */
 export const PAUSES: Readonly<Record<TalkPause, number>> = { short: 700, normal: 1200, long: 2000 };
 
-export const DEFAULT_NAME = "Wren";
+export const DEFAULT_NAME = "Marin";
 export const NAME_CHARS = 24;
 export const STYLE_CHARS = 300;
 

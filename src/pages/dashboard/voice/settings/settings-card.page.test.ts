@@ -10,7 +10,7 @@ import { tamselVoiceTap } from "../talk/mic-tap.ts";
 import { WREN_ENABLED, WREN_VOICE_LOCK } from "../wren-events.ts";
 
 const SETTINGS: VoiceSettings = {
-  name: "Wren",
+  name: "Marin",
   userName: "",
   voice: "marin",
   model: "gpt-realtime-mini",
@@ -42,7 +42,7 @@ test("a change is saved at once, and one that isn't goes back and says why", asy
   name.select();
   await person.type(" ");
   await person.press("Enter");
-  await until(() => name.value === "Wren");
+  await until(() => name.value === "Marin");
 
   const heard: unknown[] = [];
   window.addEventListener(WREN_ENABLED, (event) => heard.push((event as CustomEvent).detail));
@@ -167,7 +167,7 @@ async function openWrenSettings(status: Partial<VoiceStatus> = {}) {
         main.saved.push(change);
         if (main.refuse) return answer({});
         Object.assign(stored, change);
-        stored.name = stored.name.trim() || "Wren";
+        stored.name = stored.name.trim() || "Marin";
         return answer(stored);
       },
       async setKey(key: string) {

@@ -32,7 +32,7 @@ test("the chip shows what the chat's next turn will really run with", async () =
     // Made before the first list of models was there.
     [{ coderChoiceId: "" }, "Opus 5, High"],
     [{ effort: "xhigh", coderChoiceId: "claude:sonnet" }, "Sonnet 5, High"],
-    [{ effort: "ultra" }, "Opus 5, Ultra"],
+    [{ effort: "ultra" }, "Opus 5, Ultra (Ultracode)"],
     [{ effort: "max", coderChoiceId: "claude:haiku" }, "Haiku 4.5"],
     [{ effort: "max", coderChoiceId: "claude:fable" }, "Fable, Max"],
     // Its file doesn't say, and a new chat begins with the level last used.
@@ -42,7 +42,7 @@ test("the chip shows what the chat's next turn will really run with", async () =
   for (const [settings, wanted] of cases) {
     await openComposer(settings, { stored: lastModels({ effort: "low" }) });
     assert.equal(chip(), `Agent: ${wanted}`);
-    assert.equal(drawn("#agentComposer").matches(".is-top-effort"), wanted.endsWith("Ultra"));
+    assert.equal(drawn("#agentComposer").matches(".is-top-effort"), wanted.includes("Ultra"));
   }
 });
 
