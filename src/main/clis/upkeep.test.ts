@@ -123,7 +123,7 @@ test("installed CLIs are updated a minute after the start, and none while a turn
   assert.deepEqual(results()[2], ["kimi", false, "", "kimi stopped running after its update"]);
 });
 
-test("an update that hangs is ended with all it started, the next CLI has its turn, and the lock is free", async (t) => {
+test("a slow update goes on, one that hangs is ended with all it started, the next CLI has its turn, and the lock is free", async (t) => {
   const { startApp, updatable, logged, home } = setUp(t);
   updatable(
     "codex",
@@ -136,13 +136,15 @@ test("an update that hangs is ended with all it started, the next CLI has its tu
   assert.equal(await takeUpdateLock(home), null);
   assert.ok(shell.updateOf("codex"), "a message waits, since the program is no longer the one from before");
 
-  await clock.turn(20 * 60_000);
+  await clock.turn(5 * HOUR);
+  assert.ok(shell.updateOf("codex"), "it may still write");
+  await clock.turn(HOUR);
   (await until(() => takeUpdateLock(home)))();
   assert.equal(shell.updateOf("codex"), undefined);
   assert.deepEqual(
     logged("result").map(({ cli, error }) => [cli, error]),
     [
-      ["codex", "Stopped after 20 minutes with no result."],
+      ["codex", "Stopped after 6 hours with no result."],
       ["kimi", ""],
     ],
   );

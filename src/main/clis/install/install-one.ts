@@ -17,7 +17,7 @@ import { downloadScript } from "./download-script.ts";
 import { classifyFailure, type Progress, readProgress, tail } from "./installer-output.ts";
 import { addToUserPath, runScriptFile } from "./powershell.ts";
 import { type InstallComputer, installFolder, manualCommand, RECIPES, scriptAddress } from "./recipes.ts";
-import { INSTALL_LIMIT_MS, parseVersion, TOOK_TOO_LONG } from "./shell-runner.ts";
+import { parseVersion } from "./shell-runner.ts";
 
 export interface InstallParts extends InstallComputer {
   shell: AgentShell;
@@ -36,6 +36,8 @@ export type InstallResult =
   | { status: "failed"; kind: InstallFailure; detail: string }
   | { status: "cancelled" };
 
+const INSTALL_LIMIT_MS = 20 * 60_000;
+const TOOK_TOO_LONG = `Stopped after ${INSTALL_LIMIT_MS / 60_000} minutes with no result.`;
 const GRACE_MS = 2_000;
 /** A helper that the installer left running may keep its outputs open. */
 const DRAIN_MS = 500;

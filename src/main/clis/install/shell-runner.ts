@@ -23,15 +23,16 @@ export interface ShellRunner {
   runShell(argv: Words, timeoutMs: number): Promise<RunResult>;
   /**
    * A command that writes a CLI's files. Stopped part way it may leave them half written, so the quit leaves it alone,
-   * and it is ended only when it must be taken to hang: it holds the lock that every install waits for.
+   * and so does a slow line. It is ended only when it must hang: it holds the lock that every install waits for.
    */
   runInstall(argv: Words): Promise<RunResult>;
   /** Empty when the CLI doesn't tell. */
   versionOf(cli: AgentCli): Promise<string>;
 }
 
-export const INSTALL_LIMIT_MS = 20 * 60_000;
-export const TOOK_TOO_LONG = `Stopped after ${INSTALL_LIMIT_MS / 60_000} minutes with no result.`;
+/** By then the next round of updates is due. */
+const HANGS_AFTER_HOURS = 6;
+const HANGS_AFTER_MS = HANGS_AFTER_HOURS * 3_600_000;
 const VERSION_TIMEOUT_MS = 15_000;
 
 export function createShellRunner(shell: AgentShell, clock: Clock, closing?: AbortSignal): ShellRunner {
@@ -64,15 +65,17 @@ export function createShellRunner(shell: AgentShell, clock: Clock, closing?: Abo
     runShell,
     async runInstall(argv) {
       const tooLong = new AbortController();
-      const cancelLimit = clock.after(INSTALL_LIMIT_MS, () => tooLong.abort());
+      const cancelLimit = clock.after(HANGS_AFTER_MS, () => tooLong.abort());
       const result = await run(argv, (program) => {
         // What an updater downloads and unpacks becomes the program.
         const folder = shell.newScratch(updateFolder(argv[0]));
         const env = { ...program.env, ...temporaryIn(folder) };
-        return runLasting({ ...program, env }, { signal: tooLong.signal, limitMs: INSTALL_LIMIT_MS, folder });
+        return runLasting({ ...program, env }, { signal: tooLong.signal, limitMs: HANGS_AFTER_MS, folder });
       }).catch((error) => failedRun(messageOf(error)));
       cancelLimit();
-      return tooLong.signal.aborted ? { ...result, stderr: `${result.stderr}\n${TOOK_TOO_LONG}` } : result;
+      if (!tooLong.signal.aborted) return result;
+      const ended = `Stopped after ${HANGS_AFTER_HOURS} hours with no result.`;
+      return { ...result, stderr: `${result.stderr}\n${ended}` };
     },
     async versionOf(cli) {
       // Muse has no version command: its launcher keeps it up to date itself.
