@@ -4,7 +4,7 @@ import { beginRename } from "../../dialogs/rename-field.ts";
 import { isDefaultSpace } from "../../model/actions/default-project.ts";
 import { kindOfRow, nameUsedText, rowNameIsUsed } from "../../model/actions/project-rows.ts";
 import { flashNote } from "../../model/notes.ts";
-import { PROJECT_NAME_USED, projectNameIsUsed, saveSpaces } from "../../model/projects/project-store.ts";
+import { saveSpaces } from "../../model/projects/project-store.ts";
 import { redraw } from "../../model/redraw.ts";
 
 export function beginSpaceRename(button: HTMLElement, space: ProjectSpace): void {
@@ -12,7 +12,6 @@ export function beginSpaceRename(button: HTMLElement, space: ProjectSpace): void
     before: space.name,
     label: "Project name",
     save(name) {
-      if (projectNameIsUsed(name, space)) return flashNote(PROJECT_NAME_USED, "error");
       // Or the next start would give it its usual name again.
       if (isDefaultSpace(space)) space.renamed = true;
       rename(space, name);

@@ -1,11 +1,6 @@
 import { assertAccessible } from "../../../../../../test/pages/accessibility.ts";
 import { closing, project } from "../../../../../../test/pages/agents/records.ts";
-import {
-  bridge,
-  openAgentsView,
-  reloadAgentsView,
-  toastText,
-} from "../../../../../../test/pages/agents/view.ts";
+import { bridge, openAgentsView, reloadAgentsView } from "../../../../../../test/pages/agents/view.ts";
 import { assert, frame, person, picture, test, until } from "../../../../../../test/pages/harness.ts";
 import { changeEventOf } from "../../../../../common/contract/switches.ts";
 import { refreshChats } from "../../model/chats/chat-list-loading.ts";
@@ -74,10 +69,9 @@ test("a double click renames the project that was clicked, though the list moved
   await click(2);
   assert.equal(field().value, "blog");
 
-  field().value = "SHOP";
+  field().value = "shop";
   field().blur();
-  assert.match(toastText(), /already exists/);
-  assert.match(projectButton("space-blog").textContent, /^blog/);
+  await until(() => projectButton("space-blog").textContent.startsWith("shop"));
   document.body.dispatchEvent(new MouseEvent("mousedown", { detail: 1 }));
   await click(2);
   assert.equal(field(), null, "its first click was elsewhere");
