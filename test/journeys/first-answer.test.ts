@@ -22,6 +22,8 @@ test("a newcomer goes from the first start to a streamed answer with the keyboar
 
   const visitor = await visit(await open.dashboard());
   await visitor.sees("#agentComposerInput:focus");
+  const { data } = await open.app.backend.nudgeAwareRequest("GET", "/api/agent-nudge/config", null, 5000);
+  assert.deepEqual(data, { enabled: false, popup: true, sound: true }, "nobody has asked for notifications");
   await visitor.type("hello there\n");
   await visitor.reads(CONVERSATION, "Hello, Grace.");
   await visitor.sees(WORKING_LINE);

@@ -71,8 +71,8 @@ async function proceedAfterSignIn(showSetupScreen: () => Promise<void>): Promise
 
 /** When all goes well the main process closes this page. Otherwise the answer says what is in the way. */
 async function finishSetup({ dictation } = { dictation: false }): Promise<string> {
-  // Nobody has been asked about notifications, so they stay as Settings has them by default.
-  const isSaved = await window.zp.finish({ dictation, notifications: true });
+  // Nobody has been asked about notifications. Settings turns them on.
+  const isSaved = await window.zp.finish({ dictation, notifications: false });
   if (!isSaved) return "Tamsel could not save to its data folder. Is the disk full?";
   // Whoever was signed out meanwhile is still here, and signs in on the first screen.
   if (!(await window.zp.authStatus()).authenticated) location.reload();
