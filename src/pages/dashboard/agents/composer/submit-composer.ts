@@ -1,7 +1,4 @@
-/**
- * What Enter does with the box: runs a command, picks one of the agent's options, answers its waiting request, or sends a
- * message.
- */
+/** What Enter does with the box: runs a command, answers the agent's waiting request, or sends a message. */
 import type { OpenedChat } from "../../../../common/contract/records/chat.ts";
 import type { ApprovalRow } from "../../../../common/contract/records/chat-message.ts";
 import { getTheme, THEMES } from "../../../../common/rules/looks/agent-appearance.ts";
@@ -16,9 +13,7 @@ import { composerSettings } from "../model/settings/composer-settings.ts";
 import { resolveMode } from "../model/settings/output-mode.ts";
 import { setMode } from "../model/settings/settings-changes.ts";
 import { state } from "../model/state.ts";
-import type { Draft } from "../model/work/unsent.ts";
 import { answerApproval, waitingApprovals } from "../turns/approval/approval-answer.ts";
-import { choiceButtonForKey } from "../turns/replies/reply-buttons.ts";
 import { openModelList } from "./models/open-model-menu.ts";
 import { enterAhead, sendMessage, sends } from "./send-message.ts";
 
@@ -36,7 +31,7 @@ export function submitComposer(): void {
   takeModeWord();
   const draft = readComposer(focusedPane());
   const text = draft.text.trim();
-  const command = commandIn(text) ?? optionIn(draft);
+  const command = commandIn(text);
   const chat = chatBodyOf(state.activeChatId);
   const requests = chat ? waitingAsWordsBegan(chat) : [];
   if (command) {
@@ -52,12 +47,6 @@ function takeModeWord(): void {
   if (!word || !switches.agentModePicker || resolveMode(mode).id === composerSettings().mode) return;
   switchMode(mode.toLowerCase());
   editDraft(focusedPane(), { insert: "", range: [0, word.length] });
-}
-
-/** Only a number with nothing after it picks an option. An answer of one's own may begin with one too. */
-function optionIn({ text, attachments }: Draft): (() => void) | undefined {
-  const button = attachments.length === 0 && choiceButtonForKey(text.trim());
-  return button ? () => button.click() : undefined;
 }
 
 /** Whoever was writing already when the agent asked wasn't answering it. */

@@ -68,6 +68,7 @@ import {
 import { isCloseShellKey } from "../preview/terminal/close-key.ts";
 import { canEndPeek, endPeek, isSidebarKey, toggleSidebar } from "../sidebar/layout/focus-mode.ts";
 import { isNavigationKey, navigateByKey, openTabForKey, tabForKey } from "../tabs/navigation.ts";
+import { choiceButtonForKey } from "../turns/replies/reply-buttons.ts";
 
 interface KeyRow {
   key(event: KeyboardEvent): boolean;
@@ -118,8 +119,13 @@ const KEYS: KeyRow[] = [
   { key: isReloadKey, when: () => focusIsIn("preview"), run: reloadColumnTab },
   { key: plain("Escape"), when: () => !popupIsOpen() && canStepBack(canStopByKey()), run: once(stepBack) },
   {
+    key: (event) => Boolean(choiceButtonForKey(event)),
+    when: typingIsForChat,
+    run: (event) => choiceButtonForKey(event)!.click(),
+  },
+  {
     key: (event) => typesText(event) || command("v")(event),
-    when: () => noDialog() && !typingIsTaken() && !columnHearsTyping(),
+    when: typingIsForChat,
     run: focusComposer,
     leavesKey: true,
   },
@@ -221,6 +227,10 @@ function noDialog(): boolean {
 /** What is typed is for the chat. In the column it may be for a table or a page. */
 function typingIsFree(): boolean {
   return noDialog() && !cursorIsTaken() && !focusIsInColumn();
+}
+
+function typingIsForChat(): boolean {
+  return noDialog() && !typingIsTaken() && !columnHearsTyping();
 }
 
 function goesOnWriting(event: KeyboardEvent): boolean {

@@ -13,7 +13,7 @@ import type { ChatMessage } from "../../../../../common/contract/records/chat-me
 import { REDACTED_MARK } from "../../../../../common/rules/chats/redacted-mark.ts";
 import { dialog } from "../../../../design/dialog.ts";
 import { all, ask, atRest, openWith, texts } from "../../conversation/conversation.fixture.ts";
-import { messageBox, replaceDraft } from "../../model/chats/message-box.ts";
+import { messageBox } from "../../model/chats/message-box.ts";
 import { openChat } from "../../model/chats/open-chat.ts";
 import { openInSplit } from "../../model/chats/split.ts";
 import { focusedPane, paneForChat } from "../../model/panes.ts";
@@ -33,7 +33,7 @@ function allowRewind(): void {
   });
 }
 
-test("a number alone picks an option of the newest question, and an answer may begin with one", async () => {
+test("a digit picks an option of the newest question, and in the message box it is a digit", async () => {
   const chatId = await openWith([
     ...exchange("One", asking("Old", "Older", "Oldest")),
     ...exchange("Two", asking("Red", "Blue")),
@@ -41,25 +41,22 @@ test("a number alone picks an option of the newest question, and an answer may b
   await assertAccessible("reply options");
   assert.deepEqual(all('[aria-label="Copy this answer"]'), []);
   const box = messageBox(focusedPane());
-  for (const [typed, told, attachments] of [
-    ["2 walls", "2 walls", []],
-    ["3", "3", []],
-    // The file goes along, which an option would leave behind.
-    ["2", "/a.png\n\n2", [{ path: "/a.png", name: "a.png" }]],
-    ["2", "Blue", []],
-  ] as const) {
-    replaceDraft(chatId, { text: "", attachments: [...attachments], pastes: [] });
-    // Somebody may also begin to write from elsewhere.
-    box.blur();
-    await person.type(typed);
-    assert.equal(box.value, typed);
-    await person.press("Enter");
-    await until(() => sent().at(-1) === told);
-    assert.equal(box.value, "");
-    if (told === "Blue") break;
-    bridge.turns.get(chatId)!.end(asking("Red", "Blue"));
-    await atRest();
-  }
+  box.focus();
+  await person.type("2");
+  assert.equal(box.value, "2");
+  await person.press("Enter");
+  await until(() => sent().at(-1) === "2");
+  bridge.turns.get(chatId)!.end(asking("Red", "Blue"));
+  await atRest();
+
+  box.blur();
+  await person.type("3");
+  assert.deepEqual([document.activeElement, box.value], [box, "3"], "there is no third option");
+  await person.press("Backspace");
+  box.blur();
+  await person.type("2");
+  await until(() => sent().at(-1) === "Blue");
+  assert.equal(box.value, "");
   await atRest();
   assert.deepEqual(all(".agent-choice-group.is-live"), []);
   bridge.turns.get(chatId)!.end("Done.");

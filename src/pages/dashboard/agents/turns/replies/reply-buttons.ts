@@ -5,6 +5,7 @@ import { asksYesOrNo, replyToReview } from "../../../../../common/rules/answers/
 import { isOwnWords } from "../../../../../common/rules/chats/turns.ts";
 import { h } from "../../../../design/elements.ts";
 import { iconElement } from "../../../../design/icons.ts";
+import { hasCommandKey } from "../../../../shared/key-presses.ts";
 import { productEvent } from "../../../../shared/product-events.ts";
 import { focusComposer } from "../../model/chats/message-box.ts";
 import { chatBodyOf } from "../../model/chats/selection.ts";
@@ -59,10 +60,11 @@ export function offerChoices(rows: HTMLElement[], chat: OpenedChat, column?: HTM
   }
 }
 
-/** The button that a number stands for: of the newest question in the focused pane. */
-export function choiceButtonForKey(number: string): HTMLButtonElement | null | undefined {
+/** The button that a plain digit presses: of the newest question in the focused pane. */
+export function choiceButtonForKey(event: KeyboardEvent): HTMLButtonElement | null | undefined {
+  if (!/^[1-9]$/.test(event.key) || event.repeat || hasCommandKey(event)) return undefined;
   const groups = focusedPane().part("agentChatMessages").querySelectorAll(".agent-choice-group.is-live");
-  return [...groups].at(-1)?.querySelector(`button:enabled[aria-keyshortcuts="${CSS.escape(number)}"]`);
+  return [...groups].at(-1)?.querySelector(`button:enabled[aria-keyshortcuts="${event.key}"]`);
 }
 
 const selectionKeys = new WeakMap<Element, string>();
@@ -96,7 +98,7 @@ function choiceGroup(box: HTMLElement, chatId: string, live: boolean): HTMLEleme
   });
   const hint = matchMedia("(pointer: coarse)").matches
     ? "Tap an option to send that reply. Or type your own below."
-    : `Press 1 to ${options.length} and Enter, or click, to send that reply. Or type your own below.`;
+    : `Press 1 to ${options.length} or click to send that reply. Or type your own below.`;
   return h(
     "div",
     {
