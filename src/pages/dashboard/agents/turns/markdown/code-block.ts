@@ -17,13 +17,18 @@ export type CodeLine = CodeRun[];
 const codeBlocks = ownState(() => ({
   /** Code blocks switched to one row per line, each as its fence word, a line feed and its code. */
   unwrapped: new Set<string>(),
+  /** The one of them that is still being written. */
+  growing: null as string | null,
 }));
 
-/** `language` is the fence word as it was written. The code is one plain text until `colourCode` lays it into rows. */
-export function codeBlockNode(code: string, language: string): HTMLElement {
+/**
+ * `language` is the fence word as it was written. The code is one plain text until `colourCode` lays it into rows.
+ * `isGrowing`: more of it is still to come.
+ */
+export function codeBlockNode(code: string, language: string, isGrowing = false): HTMLElement {
   const pre = h("pre", { class: "agent-md-code", "data-language": language || null }, code);
   const copy = copyButton("Copy code", (button) => codeOf(button).textContent);
-  return framedBlock(language, [wrapSwitch(code, language), copy], pre);
+  return framedBlock(language, [wrapSwitch(blockKey(code, language), isGrowing), copy], pre);
 }
 
 export function colourCode(pre: HTMLElement): void {
@@ -87,20 +92,27 @@ function hangOf(line: string): number {
 }
 
 /** The sheet wraps the block for as long as this is pressed. */
-function wrapSwitch(code: string, language: string): HTMLElement {
+function wrapSwitch(drawnKey: string, isGrowing: boolean): HTMLElement {
+  const { unwrapped } = codeBlocks;
   const button = iconButton("wrap", "");
   const paint = (wraps: boolean) => {
     button.ariaPressed = String(wraps);
     describe(button, wraps ? "Show long lines on one row" : "Wrap long lines");
   };
-  paint(unwrappedAs(blockKey(code, language)).length === 0);
+  if (codeBlocks.growing !== null && drawnKey.startsWith(codeBlocks.growing)) {
+    unwrapped.delete(codeBlocks.growing);
+    unwrapped.add(drawnKey);
+    codeBlocks.growing = isGrowing ? drawnKey : null;
+  }
+  paint(!unwrapped.has(drawnKey));
 
   onPress(button, () => {
     const { textContent, dataset } = codeOf(button);
     const key = blockKey(textContent, dataset.language ?? "");
     const wraps = button.ariaPressed === "false";
-    if (wraps) for (const earlier of unwrappedAs(key)) codeBlocks.unwrapped.delete(earlier);
-    else codeBlocks.unwrapped.add(key);
+    if (wraps) unwrapped.delete(key);
+    else unwrapped.add(key);
+    codeBlocks.growing = isGrowing && !wraps ? key : null;
     paint(wraps);
     announceToggle(frameOf(button));
   });
@@ -109,9 +121,4 @@ function wrapSwitch(code: string, language: string): HTMLElement {
 
 function blockKey(code: string, language: string): string {
   return `${language}\n${code}`;
-}
-
-/** A block that was switched while it was still being written is known by its beginning. */
-function unwrappedAs(key: string): string[] {
-  return [...codeBlocks.unwrapped].filter((chosen) => key.startsWith(chosen));
 }

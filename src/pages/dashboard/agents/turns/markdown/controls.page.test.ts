@@ -77,10 +77,10 @@ test("code selected by hand keeps its indents and blank lines", async () => {
   getSelection()?.removeAllRanges();
 });
 
-test("a block switched to one row per line stays so while it grows and when it is drawn again", async () => {
+test("one row per line holds for the one block, while it grows and when it is drawn again", async () => {
   const chatId = await openWith([]);
   const turn = await ask(chatId);
-  const scrolls = () => all("pre")[0]!.scrollWidth > all("pre")[0]!.clientWidth;
+  const scrolls = (at = 0) => all("pre")[at]!.scrollWidth > all("pre")[at]!.clientWidth;
   const [start, rest] = [`\`\`\`\n${"word ".repeat(100)}`, "\nmore\n```"];
   turn.stream(start);
   await atRest();
@@ -90,9 +90,10 @@ test("a block switched to one row per line stays so while it grows and when it i
   turn.stream(rest);
   await atRest();
   assert.equal(scrolls(), true);
-  turn.end(start + rest);
+  const longer = `\n\n${start}${rest.replace("more", "more and more")}`;
+  turn.end(start + rest + longer);
   await atRest();
-  assert.equal(scrolls(), true);
+  assert.deepEqual([scrolls(), scrolls(1)], [true, false]);
 
   await person.click(labelled("Wrap long lines"));
   assert.equal(scrolls(), false);

@@ -53,7 +53,7 @@ export function readFence(lines: string[], at: number, streaming: boolean): Bloc
   const code = body.join("\n");
   if (closed) return { node: fenceNode(code, language), end };
   const drawn = FENCES.get(language.toLowerCase())?.open?.(code, streaming);
-  return { node: drawn ?? codeBlockNode(code, language), end };
+  return { node: drawn ?? codeBlockNode(code, language, streaming), end };
 }
 
 /** A whole fence: what its data stands for, a file's path, or code. */
