@@ -180,7 +180,9 @@ test("a newcomer's first day leads from the account to the phone, and all of it 
   await visitor.reads(CONVERSATION, "Noted.");
   await display.picture("day-07-page-and-lesson");
 
-  // What a schedule finds is told over the program that she writes in.
+  // She turns notifications on, and what a schedule finds is told over the program that she writes in.
+  await searchSettings(visitor, "agent notifications");
+  await visitor.choose("Agent notifications");
   await visitor.use(".rail [data-view=scheduler]");
   await visitor.use("#schedulerBody [data-action=new]");
   await visitor.sees(".schedule-sheet textarea:focus");
