@@ -35,15 +35,19 @@ export class FileSearch {
     return undefined;
   }
 
-  /** The file whose path ends as written. The shallower wins, and equals are no answer. */
+  /**
+   * The file whose path ends as written, or else one of that name, since an agent may have its folder a little wrong. The
+   * shallower wins, and equals are no answer.
+   */
   async under(base: string, written: string): Promise<string | undefined> {
     if (!base || !isRelative(written)) return undefined;
     const wanted = normalize(written);
     const named = (await this.#filesUnder(base)).get(basename(wanted)) ?? [];
+    const asWritten = named.filter((path) => path.endsWith(sep + wanted));
     const depth = (path: string) => path.split(sep).length;
-    const [best, next] = named
-      .filter((path) => path.endsWith(sep + wanted))
-      .toSorted((one, other) => depth(one) - depth(other));
+    const [best, next] = (asWritten.length > 0 ? asWritten : named).toSorted(
+      (one, other) => depth(one) - depth(other),
+    );
     return best && next && depth(best) === depth(next) ? undefined : best;
   }
 
