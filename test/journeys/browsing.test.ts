@@ -62,6 +62,11 @@ async function browse(t: TestContext, display?: OwnDisplay): Promise<void> {
   await hears("cart");
   await hands.type(" 1");
   await hears("cart 1");
+  // Beside the chat a page is a part of the app, and the keys zoom the whole.
+  await hands.press("Control+=");
+  await until(() => visitor.page.zoomLevel() === 0.5, "the app to be zoomed");
+  await hands.press("Control+0");
+  await until(() => visitor.page.zoomLevel() === 0, "the app at its own size");
   if (!display) {
     await visitor.compose("に");
     await hears("cart 1に");

@@ -44,7 +44,7 @@ export function strokeHere(event: KeyboardEvent): Stroke {
 
 /**
  * In a terminal, Control with a letter is a key of the program that runs there. Where a web page or a file is shown, the
- * browsers' key for that reloads it, and a web page has a zoom of its own.
+ * browsers' key for that reloads it. In a window of its own, a web page has a zoom of its own.
  */
 function isForElement(
   target: EventTarget | null,

@@ -37,12 +37,7 @@ export function createWebView({ left }: WebViewOptions = {}): WebViewElement {
   const surface = h("div", { class: "web-view__surface" }, picture.canvas, keys);
   const fullScreenNote = h("p", { class: "web-view__note", role: "status" });
   const stage: Stage = {
-    element: h(
-      "div",
-      { class: "web-view__stage", "data-takes-reload-key": true, "data-takes-zoom-keys": true },
-      surface,
-      fullScreenNote,
-    ),
+    element: h("div", { class: "web-view__stage", "data-takes-reload-key": true }, surface, fullScreenNote),
     surface,
     keys,
     zoom: 1,
