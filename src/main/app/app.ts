@@ -34,7 +34,7 @@ import { createNotifications } from "../notifications/index.ts";
 import { createOutputs } from "../outputs/index.ts";
 import { createPageStoreCopy } from "../page-store/index.ts";
 import { createPlans } from "../plans/index.ts";
-import { type AgentServer, createPreview } from "../preview/index.ts";
+import { createPreview } from "../preview/index.ts";
 import { createProjectChanges, type ProjectChanges } from "../project-changes/index.ts";
 import { createProjects } from "../projects/index.ts";
 import { createRemote } from "../remote/index.ts";
@@ -139,7 +139,6 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     git: projects.git,
     projectsListed: (folders) => void projectChanges.projectsListed(folders),
     themeArguments: () => themeArgs(window.theme()),
-    agentServers: (): AgentServer[] => jobs.servers(),
   });
   if (host.os === "win32") keepToSharesOf(() => [host.home, host.dataDir, ...preview.projectFolders()]);
   const english = createEnglish(host, { chats, clis, turns, preview, theme: (): AppTheme => window.theme() });

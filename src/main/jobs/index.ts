@@ -13,7 +13,7 @@ import type { Chats } from "../chats/index.ts";
 import { type AgentShell, gitBashOf } from "../clis/index.ts";
 import type { Helpers } from "../helpers/index.ts";
 import type { Notifications } from "../notifications/index.ts";
-import type { AgentServer, Preview } from "../preview/index.ts";
+import type { Preview } from "../preview/index.ts";
 import { type FolderUser, isInside } from "../projects/index.ts";
 import type { AgentCommand, Tools } from "../tools/index.ts";
 import type { TurnParticipant, Turns } from "../turns/index.ts";
@@ -40,8 +40,6 @@ export interface JobsNeeds extends Pick<Notifications, "notifyAgentChat">, Pick<
 }
 
 export interface Jobs extends Domain {
-  /** The running tasks whose agent has named an address. */
-  servers(): AgentServer[];
   readonly command: AgentCommand;
   readonly participant: TurnParticipant;
   readonly folderUser: FolderUser;
@@ -183,10 +181,6 @@ export function createJobs(host: Host, needs: JobsNeeds): Jobs {
       worksIn: (folder) => (runningIn((path) => isInside(path, folder)).length > 0 ? "server" : undefined),
       deleted: ({ covers }) => tasks.stopEach(runningIn(covers)),
     },
-    servers: () =>
-      tasks
-        .running()
-        .flatMap(({ cwd, command, url }) => (cwd && command && url ? { cwd, command, url } : [])),
     stopRunning() {
       const running = tasks.running();
       tasks.stopEach(running);

@@ -24,12 +24,12 @@ import { createKeptTexts } from "./files/kept-texts.ts";
 import { followShownFile } from "./files/shown-file.ts";
 import { createOpenCommand } from "./open-command/command.ts";
 import { createPreviewPlaces, type PreviewPlaces } from "./places.ts";
-import type { AgentServer, DevServers, RunningServer } from "./servers/dev-servers.ts";
+import type { DevServers, RunningServer } from "./servers/dev-servers.ts";
 import type { AgentPage } from "./tabs/agent-tabs.ts";
 import type { AgentDriver } from "./tabs/tab.ts";
 import type { Tabs, WebTabFollower } from "./tabs/tabs.ts";
 
-export type { AgentServer, RunningServer } from "./servers/dev-servers.ts";
+export type { RunningServer } from "./servers/dev-servers.ts";
 export type { AgentPage } from "./tabs/agent-tabs.ts";
 export { checkAgentBrowserTarget } from "./tabs/targets.ts";
 
@@ -42,7 +42,6 @@ export interface PreviewNeeds {
   projectsListed(folders: string[]): void;
   /** What tells a new page the theme. */
   themeArguments(): string[];
-  agentServers(): AgentServer[];
 }
 
 export interface Preview extends Domain, Pick<PreviewPlaces, "placeOf"> {
@@ -65,7 +64,7 @@ export interface Preview extends Domain, Pick<PreviewPlaces, "placeOf"> {
 
 export function createPreview(
   host: Host,
-  { chats, turns, shell, git, projectsListed, themeArguments, agentServers }: PreviewNeeds,
+  { chats, turns, shell, git, projectsListed, themeArguments }: PreviewNeeds,
 ): Preview {
   const { clock, dataDir } = host;
   const places = createPreviewPlaces(join(dataDir, "agent-preview-places.json"));
@@ -85,7 +84,6 @@ export function createPreview(
       shell,
       clock,
       stateFile,
-      agentServers,
       onChange: (state) => host.pages.push(zpAgent.members.onPreviewServerState, state),
     }),
   );

@@ -180,10 +180,9 @@ export type SlidesPdfAnswer =
       converter?: SlidesConverter;
     };
 
-/** A server that a folder knows how to run, or one that somebody runs there. */
+/** A server that a folder knows how to run. */
 export interface DevServer {
   id: string;
-  /** What the folder calls it, or else the command that runs it. */
   name: string;
   source: DevServerList["source"];
   /** Null until it is known. */
@@ -192,8 +191,6 @@ export interface DevServer {
   url: string;
   /** Somebody else has started it, such as an agent, so it can't be stopped here. */
   isForeign: boolean;
-  /** Another program has the port that its last start needed, and still has it. */
-  takenPort: number | null;
 }
 
 export interface DevServerList {
@@ -202,8 +199,7 @@ export interface DevServerList {
   source: "launch" | "package" | "";
 }
 
-/** `takenPort` is the one that another program has, when that is why it did not start. */
-export type DevServerStart = { ok: true; server: DevServerState } | (Refusal & { takenPort?: number });
+export type DevServerStart = { ok: true; server: DevServerState } | Refusal;
 
 /** A server that was started. */
 export interface DevServerState {
@@ -217,6 +213,4 @@ export interface DevServerState {
   error: string;
   /** The end of its output, after an error. */
   log: string;
-  /** It has ended in an error because another program had this port. */
-  takenPort: number | null;
 }

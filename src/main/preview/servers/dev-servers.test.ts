@@ -9,10 +9,10 @@ import { turnedClock } from "../../../../test/clock.ts";
 import { scratchFolder } from "../../../../test/folders.ts";
 import { isRunning } from "../../../../test/processes.ts";
 import { until } from "../../../../test/until.ts";
-import type { DevServerState } from "../../../common/contract/records/preview.ts";
+import type { DevServer, DevServerState } from "../../../common/contract/records/preview.ts";
 import { neighboursServer, skip } from "../../../platform/neighbour.fixture.ts";
 import { createAgentShell } from "../../clis/index.ts";
-import { type AgentServer, createDevServers } from "./dev-servers.ts";
+import { createDevServers } from "./dev-servers.ts";
 import { createGroups } from "./groups.ts";
 import { freePortNear, isPortFree, portAnswers } from "./ports.ts";
 
@@ -28,10 +28,8 @@ function setUp(t: TestContext) {
   const stateFile = join(home, "dev-servers.json");
   const changes: DevServerState[] = [];
   const shell = createAgentShell({ env: { HOME: home, SHELL: "/bin/sh", PATH: process.env.PATH } });
-  const told: AgentServer[] = [];
-  const agentServers = () => told;
   const onChange = (state: DevServerState) => changes.push(state);
-  const servers = createDevServers({ shell, clock, stateFile, agentServers, onChange });
+  const servers = createDevServers({ shell, clock, stateFile, onChange });
   t.after(servers.stopAll);
   return {
     home,
@@ -39,8 +37,6 @@ function setUp(t: TestContext) {
     stateFile,
     servers,
     changes,
-    /** What agents have said of the servers that they have started. */
-    told,
     /** A folder whose server "launch:web" runs this script. */
     project(name: string, script: string, entry: object = {}): string {
       const configurations = [
@@ -93,88 +89,36 @@ test("a taken port is refused or passed over, and two starts at once make one se
   );
 });
 
-test("a server that somebody else has started is known, and a port is taken for as long as it is", async (t) => {
-  const { servers, project, home, told } = setUp(t);
-  const folder = project("app", LISTENS);
+test("a server that was started by hand is running, unless its port is another folder's or any will do", async (t) => {
+  const { servers, project } = setUp(t);
   const port = await freePortNear(20_000 + (process.pid % 12_000), isPortFree);
-  project("app", LISTENS, { port });
-  const row = async (of = folder) => {
-    const [first] = (await servers.list(of)).servers;
-    return [first!.status, first!.isForeign && first!.url, first!.takenPort];
+  const folder = project("app", LISTENS, { port });
+  const worktree = project("tree", LISTENS, { port });
+  const anyPort = project("any", LISTENS, { port, autoPort: true });
+  const row = async (of: string) => {
+    const [{ status, url, isForeign }] = (await servers.list(of)).servers as [DevServer];
+    return [status, url, isForeign];
   };
-  /** A program that listens there, and works in this folder. */
-  const listenIn = async (cwd: string, env: object = {}) => {
-    mkdirSync(cwd, { recursive: true });
-    const other = spawn(process.execPath, ["-e", LISTENS], { cwd, env: { ...env, PORT: String(port) } });
-    t.after(() => other.kill());
-    await until(() => portAnswers(port));
-    return async () => {
-      other.kill();
-      await once(other, "exit");
-    };
-  };
-  const isKnown = ["running", `http://localhost:${port}/`, null];
+  const isIdle = ["idle", "", false];
 
-  // A worktree has servers of its own, though it lies in the project.
-  const end = await listenIn(join(folder, ".worktrees", "blue"));
-  assert.deepEqual(await row(), ["idle", false, null]);
-  assert.partialDeepStrictEqual(await servers.start(folder, "launch:web"), { ok: false, takenPort: port });
-  assert.deepEqual(await row(), ["idle", false, port]);
-  told.push({ cwd: folder, command: "npm run serve", url: `http://localhost:${port}/` });
-  assert.deepEqual(await row(), isKnown);
-  await end();
-  assert.deepEqual(await row(), ["idle", false, null], "what was told no longer answers");
-  told.length = 0;
+  const byHand = spawn(process.execPath, ["-e", LISTENS], { env: { PORT: String(port) } });
+  t.after(() => byHand.kill());
+  await until(() => portAnswers(port));
+  assert.deepEqual(await row(folder), ["running", `http://localhost:${port}/`, true]);
+  assert.deepEqual(await row(anyPort), isIdle);
+  byHand.kill();
+  await once(byHand, "exit");
+  assert.deepEqual(await row(folder), isIdle);
 
-  if (process.platform !== "linux") return;
-  const endOwn = await listenIn(join(folder, "api"));
-  assert.deepEqual(await row(), isKnown);
-  await endOwn();
-  const shop = join(home, "shop");
-  mkdirSync(shop);
-  writeFileSync(
-    join(shop, "package.json"),
-    JSON.stringify({ scripts: { dev: "vite", start: "vite preview" } }),
-  );
-  await listenIn(shop, { npm_lifecycle_event: "start" });
-  assert.deepEqual(
-    (await servers.list(shop)).servers.map(({ name, status }) => `${name}: ${status}`),
-    ["npm run dev: idle", "npm run start: running"],
-  );
-});
-
-test("what the user runs in a folder by hand is listed where it has a page, and is asked for it once", {
-  skip: process.platform !== "linux",
-}, async (t) => {
-  const { servers, home } = setUp(t);
-  const folder = join(home, "site");
-  mkdirSync(folder);
-  /** A program that listens on two ports, and has a page only on the first. */
-  const script = `const { createServer } = require("node:http");
-    const serve = (status) => createServer((request, answer) => {
-      require("node:fs").appendFileSync("asked", status + " ");
-      answer.writeHead(status, { "content-type": "text/html" }).end("x");
-    }).listen(0, "127.0.0.1");
-    serve(200), serve(400);`;
-  const program = spawn(process.execPath, ["-e", script], { cwd: folder });
-  t.after(() => program.kill());
-  const rows = await until(async () => {
-    const { servers: found } = await servers.list(folder);
-    return found.length > 0 ? found : undefined;
-  });
-  assert.deepEqual(
-    rows.map(({ status, isForeign, url, port }) => [status, isForeign, url === `http://localhost:${port}/`]),
-    [["running", true, true]],
-  );
-  assert.match(rows[0]!.name, /^\S+node -e /);
-  await servers.list(folder);
-  assert.deepEqual(readFileSync(join(folder, "asked"), "utf8").trim().split(" ").sort(), ["200", "400"]);
+  await servers.start(folder, "launch:web");
+  await until(() => portAnswers(port));
+  assert.deepEqual(await row(worktree), isIdle);
 });
 
 test("a server whose port another user takes meanwhile is running where it says, and never there", {
   skip,
 }, async (t) => {
-  const { servers, project, reaches, told } = setUp(t);
+  const { servers, project, reaches } = setUp(t);
   const port = await freePortNear(20_000 + (process.pid % 20_000), isPortFree);
   const script = `process.stdin.resume(); const fs = require("node:fs"); const wait = setInterval(() => {
     if (!fs.existsSync("built")) return;
@@ -193,12 +137,8 @@ test("a server whose port another user takes meanwhile is running where it says,
   assert.notEqual(shown, port);
   assert.equal(url, `http://localhost:${shown}/`);
 
-  told.push({ cwd: folder, command: "serve", url: `http://localhost:${port}/` });
-  const listed = await servers.list(folder);
-  assert.deepEqual(
-    listed.servers.map((server) => server.port),
-    [shown],
-  );
+  const [row] = (await servers.list(project("waits", script, { port }))).servers;
+  assert.equal(row!.status, "idle");
 });
 
 test("a server that is started again while it still shuts down gets its port back", async (t) => {

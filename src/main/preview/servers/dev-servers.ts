@@ -10,24 +10,20 @@ import type {
   DevServerStart,
   DevServerState,
 } from "../../../common/contract/records/preview.ts";
-import { isLocalServer } from "../../../common/rules/preview/address.ts";
 import { type CancelTimer, type Clock, within } from "../../base/clock.ts";
 import { messageOf } from "../../base/page-registry.ts";
 import { envIn } from "../../base/system.ts";
 import type { AgentShell } from "../../clis/index.ts";
 import { isInside } from "../../projects/index.ts";
 import { createGroups } from "./groups.ts";
-import { isOfPlace, type Listener, listenersIn } from "./listeners.ts";
 import { readOutput, type ServerOutput } from "./output.ts";
-import { freePortNear, hasPage, isOwnPort, isPortFree, portAnswers } from "./ports.ts";
+import { freePortNear, isOwnPort, isPortFree, portAnswers } from "./ports.ts";
 import { type DevServerEntry, listServers } from "./server-list.ts";
 
 export interface DevServerParts {
   shell: AgentShell;
   clock: Clock;
   stateFile: string;
-  /** What agents have left running, with the address that they gave. */
-  agentServers(): AgentServer[];
   onChange(state: DevServerState): void;
 }
 
@@ -40,12 +36,6 @@ export interface RunningServer extends Pick<DevServerState, "cwd" | "url"> {
   /** The end of its output. */
   log(): string;
   stop(): void;
-}
-
-export interface AgentServer {
-  cwd: string;
-  command: string;
-  url: string;
 }
 
 /** It is kept only while it starts or runs. */
@@ -63,18 +53,13 @@ interface Server {
 const READY_TIMEOUT_MS = 90_000;
 const READY_POLL_MS = 400;
 const FOLDER_CHECK_MS = 5000;
-const LONGEST_LOOK_MS = 500;
 /** A child of the server may hold its output open, so the end of that is not waited for long. */
 const LAST_OUTPUT_MS = 250;
 
 export type DevServers = ReturnType<typeof createDevServers>;
 
-export function createDevServers({ shell, clock, stateFile, agentServers, onChange }: DevServerParts) {
+export function createDevServers({ shell, clock, stateFile, onChange }: DevServerParts) {
   const servers = new Map<string, Server>();
-  /** The port that the last start of a server found taken. */
-  const takenPorts = new Map<string, number>();
-  /** Whether those that were found in each folder have a page. Each is asked once, since it may log that. */
-  const askedIn = new Map<string, Map<string, Promise<boolean>>>();
   const groups = createGroups({ stateFile, clock });
   let cancelFolderWatch: CancelTimer | undefined;
 
@@ -82,6 +67,7 @@ export function createDevServers({ shell, clock, stateFile, agentServers, onChan
   const isOver = ({ state }: Server) => state.status === "error" || state.status === "stopped";
   const serversIn = (folder: string) =>
     [...servers.values()].filter(({ state }) => isInside(state.cwd, folder));
+  const holderOf = (port: number) => [...servers.values()].find(({ state }) => state.port === port);
 
   /** Returns how many it stopped. */
   function stopWhere(isGone: (folder: string) => boolean): number {
@@ -94,61 +80,26 @@ export function createDevServers({ shell, clock, stateFile, agentServers, onChan
   async function list(folder: string): Promise<Answer & DevServerList> {
     const found = listServers(folder);
     if (!found.ok) return { ...found, servers: [] };
-    const foreign = await foreignServers(folder);
-    const known = await Promise.all(found.servers.map((entry) => rowOf(folder, entry, foreign)));
-    const others = foreign.filter(
-      ({ port }, at) =>
-        known.every((row) => row.port !== port) && foreign.findIndex((one) => one.port === port) === at,
-    );
-    return { ...found, servers: [...known, ...(await withPage(folder, others)).map(foreignRow)] };
+    return { ...found, servers: await Promise.all(found.servers.map((entry) => rowOf(folder, entry))) };
   }
 
-  async function withPage(folder: string, listeners: Listener[]): Promise<Listener[]> {
-    const before = askedIn.get(folder);
-    const asked = new Map(
-      listeners.map(({ pid, port, url }) => {
-        const key = `${pid} ${port}`;
-        return [key, url ? Promise.resolve(true) : (before?.get(key) ?? hasPage(port).catch(() => false))];
-      }),
-    );
-    askedIn.set(folder, asked);
-    // The next look at the list has what takes longer.
-    const answers = [...asked.values()].map((answer) => within(clock, LONGEST_LOOK_MS, answer, false));
-    const shown = await Promise.all(answers);
-    return listeners.filter((_, at) => shown[at]);
-  }
-
-  async function rowOf(folder: string, entry: DevServerEntry, foreign: Listener[]): Promise<DevServer> {
-    const { id, name, source } = entry;
-    const key = keyOf(folder, id);
-    const row = { id, name, source, port: entry.port, url: "", isForeign: false, takenPort: null };
-    const state = servers.get(key)?.state;
+  async function rowOf(folder: string, entry: DevServerEntry): Promise<DevServer> {
+    const { id, name, source, port } = entry;
+    const row = { id, name, source, port, url: "", isForeign: false };
+    const state = servers.get(keyOf(folder, id))?.state;
     if (state) {
       const status = state.status === "running" ? "running" : "starting";
-      return { ...row, status, port: state.port ?? row.port, url: state.url };
+      return { ...row, status, port: state.port ?? port, url: state.url };
     }
-    const taken = takenPorts.get(key);
-    const other = foreign.find((listener) => isServerOf(listener, entry, taken));
-    if (other) return { ...foreignRow(other), id, name, source };
-    if (taken !== undefined && (await isPortFree(taken))) takenPorts.delete(key);
-    return { ...row, status: "idle", takenPort: takenPorts.get(key) ?? null };
+    if (port === null || entry.autoPort || !(await isForeign(port))) return { ...row, status: "idle" };
+    return { ...row, status: "running", url: urlAt(port), isForeign: true };
   }
 
-  /** What runs in the folder and was not started here. */
-  async function foreignServers(folder: string): Promise<Listener[]> {
-    const told = agentServers().flatMap(({ cwd, command, url }) => {
-      const port = Number(URL.parse(url)?.port);
-      return port && isLocalServer(url) && isOfPlace(cwd, folder)
-        ? [{ pid: 0, port, url, script: "", command }]
-        : [];
-    });
-    const answering = await Promise.all(
-      told.map(async ({ port }) => (await portAnswers(port)) && isOwnPort(port)),
-    );
-    const own = new Set([...servers.values()].map(({ state }) => state.port));
-    return [...told.filter((_, at) => answering[at]), ...(await listenersIn(folder, shell.os))].filter(
-      ({ port }) => !own.has(port),
-    );
+  /** Whether somebody has started a server there by hand, or an agent has. */
+  async function isForeign(port: number): Promise<boolean> {
+    // One that was stopped here may still answer.
+    await groups.ended();
+    return !holderOf(port) && (await portAnswers(port)) && isOwnPort(port);
   }
 
   async function start(folder: string, id: string): Promise<DevServerStart> {
@@ -171,19 +122,17 @@ export function createDevServers({ shell, clock, stateFile, agentServers, onChan
         url: "",
         error: "",
         log: "",
-        takenPort: null,
       },
       startedAt: clock.now(),
     };
     servers.set(keyOf(folder, id), server);
-    takenPorts.delete(keyOf(folder, id));
     server.launching = launch(server)
       .catch((error) => `Could not start ${name}: ${messageOf(error)}`)
       .then((error): DevServerStart => {
         server.launching = undefined;
         if (!error) return { ok: true, server: { ...server.state } };
         if (!isOver(server)) forget(server);
-        return { ok: false, error, takenPort: takenPorts.get(keyOf(folder, id)) };
+        return { ok: false, error };
       });
     return server.launching;
   }
@@ -197,10 +146,7 @@ export function createDevServers({ shell, clock, stateFile, agentServers, onChan
     if (entry.port !== null) {
       const claim = (port: number) => claimPort(server, port);
       if (!(await claim(entry.port))) {
-        if (!entry.autoPort) {
-          takenPorts.set(keyOf(state.cwd, state.id), entry.port);
-          return portRefusal(entry.port);
-        }
+        if (!entry.autoPort) return portRefusal(entry.port);
         state.port = await freePortNear(entry.port, claim);
       }
     }
@@ -235,10 +181,6 @@ export function createDevServers({ shell, clock, stateFile, agentServers, onChan
       await within(clock, LAST_OUTPUT_MS, closed, null);
       // One that came up has found another port.
       const port = wasStarting && server.output?.takenPort(commandOf(entry));
-      if (port) {
-        state.takenPort = port;
-        takenPorts.set(keyOf(state.cwd, state.id), port);
-      }
       const why = port
         ? ` Port ${port} is already in use. Stop the program that has it, then try again.`
         : "";
@@ -265,7 +207,7 @@ export function createDevServers({ shell, clock, stateFile, agentServers, onChan
     const answers = port !== null && (await portAnswers(port)) && (await isOwnPort(port));
     if (state.status !== "starting") return;
     if (answers) {
-      Object.assign(state, { status: "running", url: state.url || `http://localhost:${state.port}/` });
+      Object.assign(state, { status: "running", url: state.url || urlAt(port) });
       onChange({ ...state });
     } else if (clock.now() - since > READY_TIMEOUT_MS) finish(server, "error", timeoutMessage(state.port));
     else server.cancelPoll = clock.after(READY_POLL_MS, () => awaitAnswer(server, since));
@@ -329,29 +271,6 @@ export function createDevServers({ shell, clock, stateFile, agentServers, onChan
   };
 }
 
-function foreignRow({ port, url, command }: Listener): DevServer {
-  return {
-    id: `port:${port}`,
-    name: command || "A server",
-    source: "",
-    port,
-    status: "running",
-    url: url || `http://localhost:${port}/`,
-    isForeign: true,
-    takenPort: null,
-  };
-}
-
-/** A launch file names the port. Of a package's script, the command tells, or the port that its last start found taken. */
-function isServerOf(listener: Listener, entry: DevServerEntry, taken: number | undefined): boolean {
-  const port = entry.port ?? taken;
-  if (port !== undefined) return listener.port === port;
-  if (listener.script) return entry.id === `script:${listener.script}`;
-  return (
-    entry.line !== "" && (listener.command.endsWith(entry.line) || listener.command.endsWith(entry.name))
-  );
-}
-
 /** With the variables that it is given, since some take their port from one. */
 function commandOf({ env, command, args, line }: DevServerEntry): string {
   const variables = Object.entries(env).map(([name, value]) => `${name}=${value}`);
@@ -364,6 +283,10 @@ function findProgram(shell: AgentShell, { command, cwd }: DevServerEntry) {
   if (shell.os === "win32") return shell.launcherFor(name);
   const resolved = shell.resolveExecutable(name);
   return { command: resolved, args: [], resolved, error: undefined };
+}
+
+function urlAt(port: number): string {
+  return `http://localhost:${port}/`;
 }
 
 function portRefusal(port: number): string {

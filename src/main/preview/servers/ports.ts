@@ -3,8 +3,6 @@ import { type AddressInfo, connect, createServer } from "node:net";
 import { isOwnServer } from "../../../platform/own-port.ts";
 
 const PROBE_MS = 600;
-/** Some build it first. */
-const LONGEST_PAGE_MS = 10_000;
 const AUTO_PORT_SPAN = 50;
 
 /** A server that listens on "localhost" may have taken either address. */
@@ -22,17 +20,6 @@ export async function portAnswers(port: number): Promise<boolean> {
 /** Whether nobody but this user answers at "localhost". */
 export function isOwnPort(port: number): Promise<boolean> {
   return isOwnServer(`http://localhost:${port}/`);
-}
-
-/** Whether a browser would show something there: a database or a debugger listens too. Rejects when no answer comes. */
-export async function hasPage(port: number): Promise<boolean> {
-  const { status, headers, body } = await fetch(`http://localhost:${port}/`, {
-    headers: { accept: "text/html" },
-    redirect: "manual",
-    signal: AbortSignal.timeout(LONGEST_PAGE_MS),
-  });
-  void body?.cancel();
-  return status < 400 && (status >= 300 || /html/.test(headers.get("content-type") ?? ""));
 }
 
 export async function isPortFree(port: number): Promise<boolean> {

@@ -8,7 +8,6 @@ import { h } from "../../../../design/elements.ts";
 import { iconButton } from "../../../../design/icon-button.ts";
 import { iconElement } from "../../../../design/icons.ts";
 import { spinnerElement } from "../../../../design/markup.ts";
-import { slowerAtRest } from "../../../../design/resting-motion.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
 import { workFolder } from "../../model/chats/place-on-screen.ts";
 import { fillOnce } from "../../model/controls.ts";
@@ -19,11 +18,7 @@ import type { PreviewTab } from "../../model/preview/tabs.ts";
 import { activeTab, allTabs } from "../tabs/places.ts";
 import { sendTo } from "../tabs/web-tabs.ts";
 
-type Failure = Pick<DevServerState, "error" | "log" | "takenPort">;
-
-/** Nobody tells of a server that is started or ended elsewhere, so it is looked for while somebody may want one. */
-const LOOK_MS = 3000;
-const RESTING_TICKS = 5;
+type Failure = Pick<DevServerState, "error" | "log">;
 
 const servers = ownState(() => ({
   /** The folder that was last asked about; null before the first time. */
@@ -46,17 +41,14 @@ export async function loadServers(): Promise<void> {
     : { ok: true as const, ...none };
   if (read !== servers.reads) return;
   servers.list = answer.ok ? answer : { ...none, error: answer.error || "Could not read the server list." };
-  for (const { id, status, takenPort } of servers.list.servers) {
-    const key = serverKey(cwd, id);
-    const isPortFree = takenPort === null && servers.failures.get(key)?.takenPort;
-    if (status === "running" || isPortFree) servers.failures.delete(key);
-  }
+  for (const { id, status } of servers.list.servers)
+    if (status === "running") servers.failures.delete(serverKey(cwd, id));
   redrawPreview();
 }
 
 /** Pushes and the answer to a start may come in either order. */
 export function applyServerState(state: Omit<DevServerState, "name">): void {
-  const { cwd, id, status, url, port, error, log, takenPort } = state;
+  const { cwd, id, status, url, port, error, log } = state;
   const key = serverKey(cwd, id);
   const listed = cwd === servers.cwd ? servers.list?.servers.find((server) => server.id === id) : undefined;
   const isOver = status === "error" || status === "stopped";
@@ -66,22 +58,18 @@ export function applyServerState(state: Omit<DevServerState, "name">): void {
     // A list that is on its way was read before this.
     servers.reads++;
   }
-  if (status === "error") servers.failures.set(key, { error, log, takenPort });
+  if (status === "error") servers.failures.set(key, { error, log });
   else servers.failures.delete(key);
 
   for (const tab of allTabs().filter(({ pendingServer }) => pendingServer === key)) {
     if (status === "running") openServerPage(tab, { name: listed?.name ?? tab.label, url });
     else if (isOver) tab.pendingServer = "";
   }
-  if (takenPort) void loadServers();
   redrawPreview();
 }
 
 export function createServerList() {
   const element = h("div", { class: "agent-servers" });
-  const hasOwn = () => servers.list?.servers.some(({ status, isForeign }) => status !== "idle" && !isForeign);
-  const look = () => !document.hidden && element.checkVisibility() && !hasOwn() && loadServers();
-  setInterval(slowerAtRest(RESTING_TICKS, look), LOOK_MS);
 
   function drawn(): HTMLElement {
     const folder = workFolder();
@@ -116,9 +104,9 @@ function listNodes(
     h(
       "p",
       { class: "agent-server-hint" },
-      ...(source
-        ? ["Run a server to preview your app, or enter an address above.", h("br"), origin]
-        : [advice]),
+      "Run a server to preview your app, or enter an address above.",
+      h("br"),
+      origin,
     ),
   ];
 }
@@ -168,8 +156,9 @@ async function startServer(tab: PreviewTab, id: string): Promise<void> {
   assume(cwd, id, "starting");
   const answer = await answerOf(window.zpAgent.previewServerStart({ cwd, id }));
   if (!answer.ok) {
-    const takenPort = ("takenPort" in answer && answer.takenPort) || null;
-    assume(cwd, id, "error", answer.error || "Could not start the server.", takenPort);
+    assume(cwd, id, "error", answer.error || "Could not start the server.");
+    // Its port may be taken because it runs already.
+    void loadServers();
   }
   // Anything else is shown already or pushed, and would undo what came in between, such as a stop and a second start.
   else if (answer.server.status === "running") applyServerState({ ...answer.server, cwd });
@@ -181,14 +170,8 @@ function stopServer(id: string): void {
   window.zpAgent.previewServerStop({ cwd, id }).catch(() => {});
 }
 
-function assume(
-  cwd: string,
-  id: string,
-  status: DevServerState["status"],
-  error = "",
-  takenPort: number | null = null,
-): void {
-  applyServerState({ cwd, id, status, error, url: "", port: null, log: "", takenPort });
+function assume(cwd: string, id: string, status: DevServerState["status"], error = ""): void {
+  applyServerState({ cwd, id, status, error, url: "", port: null, log: "" });
 }
 
 function openServerPage(tab: PreviewTab, { name, url }: Pick<DevServer, "name" | "url">): void {

@@ -33,7 +33,6 @@ const DEV = {
   url: "",
   error: "",
   log: "",
-  takenPort: null,
 };
 
 async function push(subscription: string, payload: object): Promise<void> {
@@ -51,7 +50,6 @@ async function openEmptyTab(): Promise<void> {
     status: "idle",
     url: "",
     isForeign: false,
-    takenPort: null,
   });
   bridge.answer("previewServers", ({ cwd }) => ({
     ok: true,
@@ -217,53 +215,30 @@ test("an empty tab offers a server as soon as an agent has made it", async () =>
     status: "idle",
     url: "",
     isForeign: false,
-    takenPort: null,
   };
   bridge.answer("previewServers", () => ({ ok: true, source: "launch", servers: [made] }));
   bridge.begin("shop").end("It is done.");
   await until(() => body().includes(":80"));
 });
 
-test("a server that runs already is opened, and an error about its port goes", async () => {
+test("a server that runs already is opened, and what its start failed with goes", async () => {
   await openEmptyTab();
-  const dev: DevServer = {
-    ...{ id: "dev", name: "dev", source: "package", port: null, status: "idle", url: "" },
-    ...{ isForeign: false, takenPort: 5173 },
-  };
-  const list = (server: DevServer) =>
-    bridge.answer("previewServers", () => ({ ok: true, source: "package", servers: [server] }));
-  list(dev);
-  bridge.answer("previewServerStart", () => ({ ok: false, error: "Port 5173 is in use.", takenPort: 5173 }));
-  await click("Start dev");
-  assert.match(body(), /Port 5173 is in use/);
-
   const url = "http://localhost:5173/";
-  list({ ...dev, status: "running", port: 5173, url, isForeign: true, takenPort: null });
+  bridge.answer("previewServerStart", () => ({ ok: false, error: "Port 5173 is already in use." }));
+  await click("Start dev");
+  assert.match(body(), /Port 5173 is already in use/);
+
+  const running: DevServer = {
+    ...{ id: "dev", name: "dev", source: "launch", port: 5173 },
+    ...{ status: "running", url, isForeign: true },
+  };
+  bridge.answer("previewServers", () => ({ ok: true, source: "launch", servers: [running] }));
+  await click("Try dev again");
   await until(() => /devRunning:5173OpenRun/.test(body()));
   await assertAccessible("a server that runs already");
   await picture("preview-server-runs");
-
-  const byHand: DevServer = { ...dev, id: "port:5173", name: "python3 -m http.server", source: "" };
-  Object.assign(byHand, { status: "running", port: 5173, url, isForeign: true, takenPort: null });
-  bridge.answer("previewServers", () => ({ ok: true, source: "", servers: [byHand] }));
-  await until(() => /http\.serverRunning:5173OpenEnter an address above/.test(body()));
-  await picture("preview-server-by-hand");
   await click("Open");
   assert.deepEqual(loaded(), [url]);
-});
-
-test("whatever a server failed with goes once it runs", async () => {
-  await openEmptyTab();
-  const dev: DevServer = {
-    ...{ id: "dev", name: "dev", source: "package", port: null, status: "idle", url: "" },
-    ...{ isForeign: false, takenPort: null },
-  };
-  bridge.answer("previewServerStart", () => ({ ok: false, error: "The server stopped." }));
-  await click("Start dev");
-  assert.match(body(), /The server stopped/);
-  const running: DevServer = { ...dev, status: "running", port: 5173, isForeign: true };
-  bridge.answer("previewServers", () => ({ ok: true, source: "package", servers: [running] }));
-  await until(() => /devRunning:5173OpenRun/.test(body()));
 });
 
 test("what is typed after a server's start button has made way for the page is the page's, and no message", async () => {
