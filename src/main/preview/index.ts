@@ -74,7 +74,13 @@ export function createPreview(
   const tabs = onFirstUse(async () => {
     const [{ createTabs }, views] = await Promise.all([import("./tabs/tabs.ts"), host.desktop.webViews()]);
     const { placeOf } = places;
-    return createTabs(host, views, { themeArguments, followers, placeOf, isAnswering: turns.isAnswering });
+    return createTabs(host, views, {
+      themeArguments,
+      followers,
+      placeOf,
+      isAnswering: turns.isAnswering,
+      serverFolderOf: (url) => servers.loaded?.folderOf(url) ?? "",
+    });
   });
   chats.onChatEvent((event) => {
     if (event.kind === "activity" && event.startedAt === 0) tabs.loaded?.chatRests(event.chatId);

@@ -29,6 +29,8 @@ export interface NativePageState {
   /** Empty while a load starts: the tab goes on showing the address it had. */
   url?: string;
   title?: string;
+  /** The folder whose dev server has the page; empty when none of the app's has it. */
+  serverFolder?: string;
   loading?: boolean;
   canGoBack?: boolean;
   canGoForward?: boolean;

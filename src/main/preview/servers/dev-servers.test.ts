@@ -113,6 +113,35 @@ test("a server that was started by hand is running, unless its port is another f
   await servers.start(folder, "launch:web");
   await until(() => portAnswers(port));
   assert.deepEqual(await row(worktree), isIdle);
+  const refused = await servers.start(worktree, "launch:web");
+  assert.match(refused.ok ? "" : refused.error, / is already in use by web in “app”\. Stop that server, or/);
+});
+
+test("of two folders with one script the second runs at a free port, or hears who has the first", async (t) => {
+  const { servers, home, changes, reaches } = setUp(t);
+  const port = await freePortNear(20_000 + (process.pid % 12_000), isPortFree);
+  const start = async (name: string, wanted: string) => {
+    const folder = join(home, name);
+    mkdirSync(folder);
+    const line = `require("node:http").createServer().listen(${wanted}, "127.0.0.1")
+      .on("listening", function () { console.log("http://localhost:" + this.address().port) })`;
+    writeFileSync(join(folder, "serve.cjs"), line);
+    writeFileSync(join(folder, "package.json"), JSON.stringify({ scripts: { dev: "node serve.cjs" } }));
+    changes.length = 0;
+    assert.equal((await servers.start(folder, "script:dev")).ok, true);
+  };
+
+  await start("shop", `process.env.PORT ?? ${port}`);
+  assert.equal((await reaches("running", 20))!.port, port);
+  await start("checkout", `process.env.PORT ?? ${port}`);
+  const { port: other, url } = (await reaches("running", 20))!;
+  assert.notEqual(other, port);
+  assert.equal(url, `http://localhost:${other}/`);
+  assert.equal(servers.folderOf(`${url}cart`), join(home, "checkout"));
+
+  await start("search", String(port));
+  const { error } = (await reaches("error", 20))!;
+  assert.match(error, new RegExp(`Port ${port} is already in use by npm run dev in “shop”\\. Stop that`));
 });
 
 test("a server whose port another user takes meanwhile is running where it says, and never there", {

@@ -2,7 +2,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { existsSync } from "node:fs";
-import { parse, resolve } from "node:path";
+import { basename, parse, resolve } from "node:path";
 import type { Answer } from "../../../common/contract/answers.ts";
 import type {
   DevServer,
@@ -10,6 +10,7 @@ import type {
   DevServerStart,
   DevServerState,
 } from "../../../common/contract/records/preview.ts";
+import { isLocalServer } from "../../../common/rules/preview/address.ts";
 import { type CancelTimer, type Clock, within } from "../../base/clock.ts";
 import { messageOf } from "../../base/page-registry.ts";
 import { envIn } from "../../base/system.ts";
@@ -45,6 +46,8 @@ interface Server {
   readonly startedAt: number;
   /** Until the process exists, a second start gets the answer of the first. */
   launching?: Promise<DevServerStart>;
+  /** The port that it wanted. It was taken, so the server was started once more, with another. */
+  takenPort?: number;
   child?: ChildProcess;
   output?: ServerOutput;
   cancelPoll?: CancelTimer;
@@ -67,7 +70,8 @@ export function createDevServers({ shell, clock, stateFile, onChange }: DevServe
   const isOver = ({ state }: Server) => state.status === "error" || state.status === "stopped";
   const serversIn = (folder: string) =>
     [...servers.values()].filter(({ state }) => isInside(state.cwd, folder));
-  const holderOf = (port: number) => [...servers.values()].find(({ state }) => state.port === port);
+  const holderOf = (port: number, besides?: Server) =>
+    [...servers.values()].find((server) => server !== besides && server.state.port === port);
 
   /** Returns how many it stopped. */
   function stopWhere(isGone: (folder: string) => boolean): number {
@@ -146,7 +150,7 @@ export function createDevServers({ shell, clock, stateFile, onChange }: DevServe
     if (entry.port !== null) {
       const claim = (port: number) => claimPort(server, port);
       if (!(await claim(entry.port))) {
-        if (!entry.autoPort) return portRefusal(entry.port);
+        if (!entry.autoPort) return portRefusal(entry.port, holderOf(entry.port, server));
         state.port = await freePortNear(entry.port, claim);
       }
     }
@@ -180,10 +184,10 @@ export function createDevServers({ shell, clock, stateFile, onChange }: DevServe
       server.cancelPoll?.();
       await within(clock, LAST_OUTPUT_MS, closed, null);
       // One that came up has found another port.
-      const port = wasStarting && server.output?.takenPort(commandOf(entry));
-      const why = port
-        ? ` Port ${port} is already in use. Stop the program that has it, then try again.`
-        : "";
+      const found = wasStarting && server.output?.takenPort(commandOf(entry));
+      if (found && entry.source === "package" && !server.takenPort) return startElsewhere(server, found);
+      const port = found && (server.takenPort ?? found);
+      const why = port ? ` ${takenBy(port, holderOf(port, server))}` : "";
       finish(server, "error", `The server stopped${when} (${how}).${why}`);
     });
     cancelFolderWatch ??= clock.every(FOLDER_CHECK_MS, checkFolders);
@@ -192,19 +196,38 @@ export function createDevServers({ shell, clock, stateFile, onChange }: DevServe
     return "";
   }
 
+  /** A package's script names no port, and most take the one that they are given. One that doesn't ends once more. */
+  async function startElsewhere(server: Server, takenPort: number): Promise<void> {
+    if (isOver(server)) return;
+    // It may have named the address that it didn't get.
+    Object.assign(server, { takenPort, output: undefined });
+    server.state.url = "";
+    groups.stop(server.child!);
+    try {
+      server.state.port = await freePortNear(takenPort, (port) => claimPort(server, port));
+      const error = await launch(server);
+      if (error) finish(server, "error", error);
+    } catch (error) {
+      finish(server, "error", `Could not start ${server.entry.name}: ${messageOf(error)}`);
+    }
+  }
+
   /** A server that is still starting listens nowhere yet, but its port is taken all the same. */
   async function claimPort(server: Server, port: number): Promise<boolean> {
-    if ([...servers.values()].some((other) => other !== server && other.state.port === port)) return false;
+    if (holderOf(port, server)) return false;
     server.state.port = port;
     return isPortFree(port);
   }
 
   async function awaitAnswer(server: Server, since: number): Promise<void> {
-    const { state } = server;
+    const { entry, state } = server;
     // One that finds its port taken by another user's server may go on with another, and say so.
-    if (state.port === null || !(await isOwnPort(state.port))) Object.assign(state, server.output?.address());
+    if (entry.port === null || !(await isOwnPort(state.port!)))
+      Object.assign(state, server.output?.address());
     const { port } = state;
-    const answers = port !== null && (await portAnswers(port)) && (await isOwnPort(port));
+    // Some name their address before they find it taken.
+    const isFree = port !== null && !holderOf(port, server);
+    const answers = isFree && (await portAnswers(port)) && (await isOwnPort(port));
     if (state.status !== "starting") return;
     if (answers) {
       Object.assign(state, { status: "running", url: state.url || urlAt(port) });
@@ -256,6 +279,9 @@ export function createDevServers({ shell, clock, stateFile, onChange }: DevServe
         };
       }),
     runsIn: (folder: string) => serversIn(folder).length > 0,
+    /** The folder whose server has the page of that address. */
+    folderOf: (url: string) =>
+      isLocalServer(url) ? holderOf(Number(new URL(url).port))?.state.cwd : undefined,
 
     stop(folder: string, id: string): void {
       const server = servers.get(keyOf(folder, id));
@@ -289,8 +315,20 @@ function urlAt(port: number): string {
   return `http://localhost:${port}/`;
 }
 
-function portRefusal(port: number): string {
-  return `Port ${port} is already in use, maybe by this app running from another folder. Stop that server, or add "autoPort": true to .claude/launch.json.`;
+function portRefusal(port: number, holder: Server | undefined): string {
+  const who = holder ? ` by ${nameOf(holder)}` : ", maybe by this app running from another folder";
+  return `Port ${port} is already in use${who}. Stop that server, or add "autoPort": true to .claude/launch.json.`;
+}
+
+function takenBy(port: number, holder: Server | undefined): string {
+  return holder
+    ? `Port ${port} is already in use by ${nameOf(holder)}. Stop that server, then try again.`
+    : `Port ${port} is already in use. Stop the program that has it, then try again.`;
+}
+
+/** Beside that of another folder. */
+function nameOf({ state }: Server): string {
+  return `${state.name} in “${basename(state.cwd)}”`;
 }
 
 function timeoutMessage(port: number | null): string {

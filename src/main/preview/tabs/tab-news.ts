@@ -5,16 +5,21 @@ import type { NativePageState } from "../../../common/contract/records/preview.t
 import { popupWindowTitle } from "../../../common/rules/preview/address.ts";
 import type { Host } from "../../base/host.ts";
 import { navigationState, type Tab } from "./tab.ts";
+import type { TabsParts } from "./tabs.ts";
 
 const { members: panel } = zpAgent;
 
 export type TabNews = ReturnType<typeof createTabNews>;
 
-export function createTabNews({ pages }: Host, tabs: ReadonlyMap<string, Tab>) {
+export function createTabNews(
+  { pages }: Host,
+  tabs: ReadonlyMap<string, Tab>,
+  serverFolderOf: TabsParts["serverFolderOf"],
+) {
   function report(tab: Tab, changes: Partial<NativePageState> = {}): void {
     if (tabs.get(tab.id) !== tab) return;
     const current = navigationState(tab);
-    const state = { ...current, ...changes };
+    const state = { ...current, serverFolder: serverFolderOf(current.url ?? ""), ...changes };
     if (!tab.opener) pages.push(panel.onPreviewNativeState, state);
     if (!tab.window) return;
     tab.window.window.setTitle(popupWindowTitle(current.url ?? "", current.title ?? ""));

@@ -142,6 +142,7 @@ function setUp(t: TestContext) {
     themeArguments: () => [],
     isAnswering: () => false,
     placeOf: () => null,
+    serverFolderOf: () => "",
     followers: [follower],
   };
   const tabs = createTabs(host, { open, ...stores }, parts);

@@ -49,13 +49,15 @@ export interface TabsParts {
   themeArguments(): string[];
   isAnswering(chatId: string): boolean;
   placeOf(folder: string): Place | null;
+  /** The folder whose dev server has the page; empty when no server of the app's has it. */
+  serverFolderOf(url: string): string;
   followers: readonly WebTabFollower[];
 }
 
 export function createTabs(
   host: Host,
   views: WebViews,
-  { themeArguments, isAnswering, placeOf, followers }: TabsParts,
+  { themeArguments, isAnswering, placeOf, serverFolderOf, followers }: TabsParts,
 ) {
   const { mainWindow } = host;
   const tabs = new Map<string, Tab>();
@@ -64,7 +66,7 @@ export function createTabs(
   const viewers = createViewers(host, tabs, (tab) => localPages.free(tab));
   const windows = createTabWindows(host, themeArguments);
   const copyOnSelect = createCopyOnSelect(host);
-  const news = createTabNews(host, tabs);
+  const news = createTabNews(host, tabs, serverFolderOf);
   const { report } = news;
   const agentTabs = createAgentTabs(host, tabs, { load, destroy, report });
   const commands = createTabCommands(host, { load, report });

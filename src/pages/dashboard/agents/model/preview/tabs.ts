@@ -46,6 +46,8 @@ export interface PreviewTab {
   /** It takes the keyboard when it is next drawn, its page before all. */
   wantsKeys?: boolean;
   url?: string;
+  /** The folder whose dev server has the page. */
+  serverFolder?: string;
   loading?: boolean;
   canGoBack?: boolean;
   canGoForward?: boolean;

@@ -1,9 +1,11 @@
 /** The preview's row of tabs: their looks, their menu, and dragging one along the row or out of it. */
 import type { Point } from "../../../../../common/contract/records/geometry.ts";
 import { agentOwnerLine } from "../../../../../common/rules/preview/agent-strip.ts";
+import { folderName } from "../../../../../common/rules/projects/folder-path.ts";
 import { type MenuItem, menu } from "../../../../design/menu.ts";
 import { dotOf } from "../../../../shared/agent-strip.ts";
 import { here } from "../../../../shared/platform-words.ts";
+import { workFolder } from "../../model/chats/place-on-screen.ts";
 import { flashNote } from "../../model/notes.ts";
 import { redrawPreview } from "../../model/preview/column.ts";
 import type { PreviewTab } from "../../model/preview/tabs.ts";
@@ -84,13 +86,16 @@ export function createStrip() {
 }
 
 function rowTabOf(tab: PreviewTab): RowTab {
-  const { id, label, agent, url, loading, error } = tab;
+  const { id, agent, url, serverFolder, loading, error } = tab;
+  // The page of another worktree looks like that of the chat beside it.
+  const isOthers = serverFolder && serverFolder !== workFolder()?.cwd;
+  const label = isOthers ? `${folderName(serverFolder)}: ${tab.label}` : tab.label;
   const lines = agent
     ? [agentOwnerLine(agent), url]
     : [
         tab.detached && "In its own window",
         tab.pinned && "Pinned: shows in every project",
-        tab.path || url || tab.title || label,
+        tab.path || url || tab.title || tab.label,
       ];
   const icon = url && loading && !error ? "loading" : iconOf(tab);
   return { id, label, icon, tip: lines.filter(Boolean).join("\n"), dot: agent && dotOf(agent) };

@@ -90,12 +90,13 @@ export function steerPage(tab: PreviewTab, command: PageCommand): void {
   redrawPreview();
 }
 
-export function onNativeState({ id, url, title, error, ...flags }: NativePageState): void {
+export function onNativeState({ id, url, title, serverFolder, error, ...flags }: NativePageState): void {
   const tab = findTab(id)?.tab;
   if (!tab) return;
   // News of the page that is being left must not replace the address that is still to be loaded.
   if (url && tab.type === "browser" && !tab.navigate) tab.url = url;
   if (tab.type === "browser") tab.label = labelFrom(title) || tab.label;
+  tab.serverFolder = serverFolder ?? tab.serverFolder;
   for (const flag of ["loading", "canGoBack", "canGoForward"] as const) tab[flag] = flags[flag] ?? tab[flag];
   // A new load, whoever began it, puts an earlier failure behind.
   if (error || flags.loading) tab.error = error;

@@ -131,6 +131,17 @@ test("a page that has changed, and keeps what was filled in, is loaded again by 
   assert.ok(!isSeen("agentPreviewRenew"));
 });
 
+test("the tab of a page that another worktree's server has says whose it is", async () => {
+  await openShop();
+  const [id] = await openPages("a");
+  const servedFrom = (serverFolder: string) =>
+    push("onPreviewNativeState", { id, title: "Plants", serverFolder });
+  await servedFrom(`${SHOP.path}/.worktrees/checkout`);
+  assert.equal(strip(), "[checkout: Plants]");
+  await servedFrom(SHOP.path);
+  assert.equal(strip(), "[Plants]");
+});
+
 test("a press on Reload does not stop a page that has just begun to load by itself", async () => {
   await openShop();
   const [id] = await openPages("a");
