@@ -1,6 +1,6 @@
 /** Going from one chat to the other, side by side, moves none of them. */
 import { bridge } from "../../../../../test/pages/agents/view.ts";
-import { assert, person, test, until } from "../../../../../test/pages/harness.ts";
+import { assert, person, picture, test, until } from "../../../../../test/pages/harness.ts";
 import { messageBox } from "../model/chats/message-box.ts";
 import { paneForChat, paneSlots } from "../model/panes.ts";
 import { click, control, isSeen, settled, strip } from "../preview/column.fixture.ts";
@@ -13,7 +13,7 @@ async function goTo(id: string): Promise<void> {
   await settled();
 }
 
-test("the preview and the terminal stay as they are, and show the pane's own tabs where it has some", async () => {
+test("the preview and the terminal stay open or closed, and show the tabs of the chat's own place", async () => {
   await openPanes();
   let made = 0;
   bridge.answer("createShell", ({ cwd = "" }) => ({
@@ -28,7 +28,8 @@ test("the preview and the terminal stay as they are, and show the pane's own tab
       assert.deepEqual([boxes(), ...shown()], [before, ...wanted[id]!], id);
     }
   };
-  await steps({ a: ["[shop]", ""], b: ["[shop]", ""] });
+  await steps({ a: ["[shop]", ""], b: ["", ""] });
+  await picture("split-without-tabs");
   await click("New browser tab");
   await steps({ a: ["[shop]", ""], b: ["[New tab]", ""] });
   await click("Open a terminal in the project");
@@ -47,13 +48,14 @@ test("the preview and the terminal stay as they are, and show the pane's own tab
   await steps({ a: ["", ""], b: ["", ""] });
 });
 
-test("an agent's page waits behind another chat's, until the button asks for it", async () => {
+test("an agent's page waits in its own chat's place", async () => {
   await openPanes();
+  await goTo("a");
   const page = { id: "made", url: "http://localhost:4000/", agent: "Claude", chatTitle: "b", chat: "b" };
   bridge.push("onPreviewAgentTab", { ...page, place: "", partition: "" });
   await settled();
   assert.equal(strip(), "[shop]");
-  await click("Show the page an agent opened");
+  await goTo("b");
   assert.equal(strip(), "[localhost]");
 });
 

@@ -23,7 +23,7 @@ import { changeHands } from "./agent-tabs.ts";
 import { loadPending, openExternal } from "./file-tabs.ts";
 import { kindOf } from "./kinds.ts";
 import { createPageBox } from "./page-box.ts";
-import { activeTab, places, stateOf } from "./places.ts";
+import { activeTab, places } from "./places.ts";
 import { createStrip } from "./strip.ts";
 import { newBrowser } from "./web-tabs.ts";
 
@@ -42,6 +42,12 @@ export function createPanel() {
   const content = h("div", { id: "agentPreviewDom", tabindex: -1 });
   const status = h("div", { id: "agentPreviewStatus" });
   const meta = h("div", { id: "agentPreviewMeta", hidden: true });
+  const empty = emptyState(
+    iconElement("globe", 28),
+    "No tabs here yet",
+    "Each project and worktree has its own. Those of your other chats stay open.",
+    textButton("New tab", newBrowser),
+  );
   const head = h(
     "div",
     {
@@ -65,10 +71,11 @@ export function createPanel() {
     layout.apply();
     const tab = activeTab();
     followFile(isOnScreen("preview") ? tab : undefined);
-    if (tab && isOnScreen("preview")) {
+    if (isOnScreen("preview")) {
       const hadFocus = pane.contains(document.activeElement);
       const isSameTab = tab === shownTab;
-      drawTab(tab);
+      if (tab) drawTab(tab);
+      else drawEmpty();
       const keepsFocus = pane.contains(document.activeElement) && document.activeElement?.checkVisibility();
       // A button of the tab may have made way for the page that it asked for.
       if (hadFocus && !keepsFocus && isSameTab && !pageBox.element.hidden) pageBox.focus();
@@ -78,7 +85,7 @@ export function createPanel() {
       shownTab = undefined;
       pageBox.show(null);
     }
-    const { tabs } = stateOf(places.focusedKey);
+    const { tabs } = places.strip;
     column.unseenAgentTabs = tabs.filter(({ unseen }) => unseen).map(({ id }) => id);
     column.hasTabs = tabs.length > 0;
   }
@@ -115,6 +122,18 @@ export function createPanel() {
     tab.wantsKeys = false;
     shownTab = tab;
     places.wasAskedFor = false;
+  }
+
+  function drawEmpty(): void {
+    strip.draw();
+    agentStrip.draw(undefined);
+    markExpandButton(expand);
+    holdOnly(toolbar, undefined);
+    pageBox.show(null);
+    content.hidden = false;
+    holdOnly(content, empty);
+    meta.hidden = true;
+    shownTab = undefined;
   }
 
   function nodeOf(body: Node | TabStatus, tab: PreviewTab): Node {

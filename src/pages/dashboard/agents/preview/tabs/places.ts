@@ -23,8 +23,6 @@ const emptyPlace = (): PreviewPlaceState => ({ tabs: [], activeId: "", closedTab
 
 export const places = ownState(() => ({
   onScreen: null as Place | null,
-  /** That of the chat with the focus. Side by side, the tabs on screen may be those of another chat's. */
-  focusedKey: "",
   /** The state of the place on screen. The book holds those of all others. */
   strip: emptyPlace(),
   book: new Map<string, PreviewPlaceState>(),
@@ -67,7 +65,6 @@ export function stateOf(key: string): PreviewPlaceState {
 }
 
 export function selectTab(id: string): void {
-  if (!tabInStrip(id)) showPlace(placeOnScreen());
   if (!tabInStrip(id)) return;
   places.strip.activeId = id;
   places.wasAskedFor = true;
@@ -83,7 +80,6 @@ export function revealTab(id: string): void {
 }
 
 export function addInFront(tab: PreviewTab): PreviewTab {
-  showPlace(placeOnScreen());
   places.strip.tabs.push(tab);
   selectTab(tab.id);
   return tab;
@@ -116,42 +112,26 @@ export function takeOut(tabs: PreviewTab[], key: string): void {
 }
 
 /**
- * With several chats on screen, one whose place has no tabs leaves those that are there until it opens one itself. The
- * preview would close otherwise, and move every pane.
+ * Global tabs travel along, and one of them that the user sees stays in front. Whether the panel is open is each place's
+ * own, whatever travels. Only with several chats on screen it stays as it is, and may be empty, since going from one to
+ * another must not move them.
  */
 export function followPlace(): void {
-  const place = placeOnScreen();
-  const key = place?.key ?? "";
-  const hasCome = key !== places.focusedKey;
-  places.focusedKey = key;
-  const hasTabs = Boolean(places.book.get(key)?.tabs.length);
-  // A tab that an agent opens there later doesn't push them away either.
-  const leavesTabs = isSplit() && column.open.preview && key !== placeKey() && !(hasCome && hasTabs);
-  if (!leavesTabs) showPlace(place);
-}
-
-/**
- * Global tabs travel along, and one of them that the user sees stays in front. Whether the panel is open is each place's
- * own, whatever travels. Only with several chats on screen it stays as it is, since going from one to another must not
- * move them.
- */
-function showPlace(place: Place | null): void {
   const from = placeKey();
-  places.onScreen = place;
+  places.onScreen = placeOnScreen();
   if (placeKey() === from) return;
   const left = places.strip;
   const travelling = left.tabs.filter((tab) => tab.global);
+  left.open = column.open.preview && left.tabs.length > 0;
   const staysInFront = column.open.preview && travelling.find(({ id }) => id === left.activeId);
   left.tabs = left.tabs.filter((tab) => !tab.global);
-  left.open = column.open.preview;
 
   const strip = switchPlace(places.book, from, left, placeKey(), emptyPlace);
   places.strip = strip;
   const isNew = (tab: PreviewTab) => !strip.tabs.some(({ id }) => id === tab.id);
   strip.tabs = pinnedFirst([...strip.tabs, ...travelling.filter(isNew)]);
   strip.activeId = (staysInFront || activeTab() || strip.tabs[0])?.id ?? "";
-  const isOpen = isSplit() ? column.open.preview : strip.open;
-  setOpen("preview", isOpen && strip.tabs.length > 0);
+  setOpen("preview", isSplit() ? column.open.preview : strip.open && strip.tabs.length > 0);
 }
 
 /** Nobody is asked about unsaved changes: their folder may be gone. */
