@@ -26,8 +26,6 @@ export const column = ownState(() => ({
   turnEndedAt: Number.NEGATIVE_INFINITY,
   /** The share of the view that the column takes until the user sizes it; 0 for the stored width. */
   openShare: 0,
-  /** The place on screen has tabs, whether the preview is open or not. */
-  hasTabs: false,
   /** The tabs of the place on screen that an agent opened and the user has not looked at, oldest first. */
   unseenAgentTabs: [] as string[],
 }));

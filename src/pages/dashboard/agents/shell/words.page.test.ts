@@ -54,16 +54,13 @@ test("over a panel with a text field nothing typed or pasted becomes a message, 
   assert.deepEqual([fields(), box().value], [["son"], ""]);
 });
 
-test("the address typed after a press on Browser is no message, also when the preview was only hidden", async () => {
+test("the address typed after a press on Browser is no message, also when the preview was closed", async () => {
   await openShop();
   await click("Open a web page in the preview");
   await click("Close preview");
   await person.type("Delete the old invoices, but not");
-  await click("Show the preview");
+  await click("Open a web page in the preview");
   await person.type("localhost:5173\n");
-  await click("Close preview");
-  await click("Show the preview");
-  await person.type("yes\n");
   assert.equal(box().value, "Delete the old invoices, but not");
   assert.deepEqual(bridge.calls("chatSend"), []);
 });

@@ -4,7 +4,7 @@ import { flashNote } from "../../model/notes.ts";
 import type { CustomTab } from "../../model/preview/column.ts";
 import type { PreviewTab } from "../../model/preview/tabs.ts";
 import { PREVIEW_MENU } from "../column/controls.ts";
-import { column, isWanted } from "../column-state.ts";
+import { column, isWanted, showColumn } from "../column-state.ts";
 import { forgetChats, onAgentState, onAgentTab, onOpenPath, onOpenUrl } from "./agent-tabs.ts";
 import { closeTab, reopenClosedTab } from "./closing.ts";
 import { bringBackEdits, openPath } from "./file-tabs.ts";
@@ -54,7 +54,10 @@ export async function startPreview() {
     newBrowser,
     navigateTab,
     selectTab,
-    reveal: (id = places.strip.activeId) => revealTab(id),
+    reveal(id = places.strip.activeId) {
+      if (id) revealTab(id);
+      else showColumn();
+    },
     closeTab,
     reopenClosedTab,
     isShowing,

@@ -85,9 +85,7 @@ export function createPanel() {
       shownTab = undefined;
       pageBox.show(null);
     }
-    const { tabs } = places.strip;
-    column.unseenAgentTabs = tabs.filter(({ unseen }) => unseen).map(({ id }) => id);
-    column.hasTabs = tabs.length > 0;
+    column.unseenAgentTabs = places.strip.tabs.filter(({ unseen }) => unseen).map(({ id }) => id);
   }
 
   /** The main process says when the file on show is written. That of a tab behind it is compared when it comes in front. */

@@ -1,7 +1,7 @@
 import { assertAccessible } from "../../../../../../test/pages/accessibility.ts";
 import { chatRecord } from "../../../../../../test/pages/agents/records.ts";
 import { bridge, type Scene, toastText } from "../../../../../../test/pages/agents/view.ts";
-import { assert, frame, person, picture, test, until } from "../../../../../../test/pages/harness.ts";
+import { assert, person, picture, test, until } from "../../../../../../test/pages/harness.ts";
 import { announce } from "../../model/view-events.ts";
 import {
   click,
@@ -256,26 +256,31 @@ test("a shell that has ended keeps its tab but is not the one that opens, and on
   await openWithShells();
   await openTerminal();
   bridge.push("onShellExit", { id: "s1", status: "ended" });
-  await frame();
-  await click("Go to the terminal");
-  await until(() => tabs() === "shell 1 [shell 2]");
+  await click(TERMINAL);
+  await openTerminal();
+  assert.equal(tabs(), "shell 1 [shell 2]");
   bridge.answer("createShell", () => ({ ok: false, error: "" }));
   await click("New terminal");
   assert.deepEqual([toastText(), tabs()], ["Could not start a terminal.", "shell 1 [shell 2]"]);
 });
 
-test("the button gives the terminal the keyboard, and hides it only from whoever is typing there", async () => {
+test("the button hides the terminal and brings it back, and whoever wrote elsewhere writes on", async () => {
   await openWithShells();
   await openTerminal();
   await person.type("one\n");
-  await person.click(part("agentComposerInput"));
-  await click("Go to the terminal");
-  await person.type("two\n");
-  assert.deepEqual([tabs(), typed()], ["[shell 1]", "one\rtwo\r"]);
-  await click("Hide the terminal");
+  await click(TERMINAL);
   await person.type("to the agent");
   const { value } = part<HTMLTextAreaElement>("agentComposerInput");
   assert.deepEqual([isSeen("agentShellPane"), value], [false, "to the agent"]);
+
+  await openTerminal();
+  await person.type("two\n");
+  assert.deepEqual([tabs(), typed()], ["[shell 1]", "one\rtwo\r"]);
+  const box = part<HTMLTextAreaElement>("agentComposerInput");
+  await person.click(box);
+  await person.click(control(TERMINAL));
+  await person.type(", and on");
+  assert.deepEqual([isSeen("agentShellPane"), box.value], [false, "to the agent, and on"]);
 });
 
 test("under a preview the grip and the pane's head move the split, and the shell hears of it", async () => {
@@ -302,7 +307,7 @@ test("in a narrow view the button brings a terminal from behind the chat, and do
   await openTerminal();
   await click("Show chat");
   assert.ok(isSeen("agentComposer"));
-  await click("Go to the terminal");
+  await click(TERMINAL);
   await person.type("x");
   assert.deepEqual([tabs(), typed()], ["[shell 1]", "x"]);
 });

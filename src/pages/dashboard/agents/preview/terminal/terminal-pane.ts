@@ -116,11 +116,8 @@ export async function startTerminal() {
     draw,
     addSession: add,
     open: () => open(gridFor(host)),
-    /** The shell in front. */
-    hasEnded: () => activeShell()?.hasEnded === true,
     select: selectSession,
     close: closeSession,
-    reveal: () => selectSession(activeShell()?.id ?? ""),
     /** Those of every place, with the last lines that each shows. */
     list: (lines: number) =>
       shells.all.map(({ screen, hasEnded, ...shell }) => ({
