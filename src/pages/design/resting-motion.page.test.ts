@@ -1,7 +1,7 @@
 import { assert, person, until } from "../../../test/pages/harness.ts";
 import { h } from "./elements.ts";
 import { add, timedTest } from "./page.fixture.ts";
-import { restMotionWhenQuiet, slowerAtRest, wakeMotion } from "./resting-motion.ts";
+import { ORBIT, restMotionWhenQuiet, slowerAtRest, wakeMotion } from "./resting-motion.ts";
 
 const looping = (name: string) => add(h("div", { style: `animation: ${name} 30ms infinite` }, name));
 const stateOf = (element: Element) => element.getAnimations()[0]?.playState;
@@ -13,6 +13,10 @@ const rounds = async (element: Element, count: number) => {
 timedTest("pulses and the caret rest when nothing happens, and go on at news or a key", async (turn) => {
   restMotionWhenQuiet(window);
   const [pulse, ended, spinner] = [looping("t-pulse"), looping("t-live"), looping("t-spin")];
+  const orbit = pulse.animate(
+    { rotate: ["0turn", "1turn"] },
+    { id: ORBIT, duration: 900, iterations: Infinity },
+  );
   let reads = 0;
   const poll = slowerAtRest(3, () => reads++);
   const readsOfSixTicks = () => {
@@ -33,12 +37,16 @@ timedTest("pulses and the caret rest when nothing happens, and go on at news or 
     await turn(8000);
     await until(() => stateOf(pulse) === "paused" && stateOf(ended) !== "running");
     await rounds(spinner, 3);
+    await until(() => orbit.playState === "paused");
+    const at = orbit.currentTime;
+    await until(() => orbit.currentTime !== at, "what says that there is work to go on in steps");
     assert.equal(getComputedStyle(field).getPropertyValue("caret-animation"), "manual");
     assert.equal(readsOfSixTicks(), 2);
 
     ended.style.animation = "none";
     await wake();
     assert.deepEqual([pulse, ended].map(stateOf), ["running", undefined]);
+    assert.equal(orbit.startTime, 0);
     assert.equal(getComputedStyle(field).getPropertyValue("caret-animation"), "auto");
     assert.equal(readsOfSixTicks(), 6);
   }

@@ -1,19 +1,25 @@
 /**
- * While any animation runs, the browser makes 60 frames a second: a fifth of a core for as long as an agent waits. So
- * when nothing has happened for a while, pulses and blinks end their round and stand still, and so does the caret. The
- * user's next move or the next news sets them going again.
+ * While any animation runs, the browser makes 60 frames a second: a fifth of a core for as long as an agent works. So
+ * when nothing has happened for a while, pulses and blinks end their round and stand still, and so does the caret. What
+ * says that there is work goes on in steps. The user's next move or the next news sets all going again.
  */
 import { after } from "./motion.ts";
 
+/** The name of an animation that no style sheet has. */
+export const ORBIT = "orbit";
+
 const REST_AFTER_MS = 8000;
 const WAKE_EVENT = "tamsel:wake-motion";
-/**
- * Signs of progress go on, since one that stood still would say that the work hangs. Work of hours needs another sign.
- */
+/** Signs of progress go on, since one that stood still would say that the work hangs. */
 const NEVER_RESTING = ["t-spin", "t-spin-ring", "t-indet", "t-indet-fade", "t-sheen"];
+/** These may stand there for hours: a tab's loader, the mark of the working line, and a plan's wheel. */
+const STEPPING = [ORBIT, "agent-working-pulse", "agent-plan-turn"];
+const STEP_MS = 500;
+/** A loader's light then goes on by one dot at a time. At its own speed it would jump across. */
+const SLOWER = 6;
 
-/** For what no style sheet moves, and for readings that may come less often meanwhile. */
-export const motionRest = { isResting: false, listeners: new Set<() => void>() };
+/** For readings that may come less often meanwhile. */
+export const motionRest = { isResting: false };
 
 /** Makes a poll slower: while the page rests, only one in so many ticks is taken. */
 export function slowerAtRest(ticks: number, read: () => unknown): () => void {
@@ -34,14 +40,15 @@ export function restMotionWhenQuiet(page: Window): void {
   const paused = new Set<Animation>();
   let caretOwner: HTMLElement | undefined;
   let timer = after(REST_AFTER_MS, rest);
+  let stepper = 0;
 
   for (const type of ["pointermove", "pointerdown", "keydown", "input", "wheel", "focus", WAKE_EVENT])
     page.addEventListener(type, wake, { capture: true, passive: true });
 
   // Between two rounds an animation has its plain look.
   page.addEventListener("animationiteration", ({ target, animationName }) => {
-    if (!motionRest.isResting || NEVER_RESTING.includes(animationName) || !(target instanceof Element))
-      return;
+    const goesOn = [...NEVER_RESTING, ...STEPPING].includes(animationName);
+    if (!motionRest.isResting || goesOn || !(target instanceof Element)) return;
     // The subtree takes in the element's own ::before and ::after.
     for (const animation of target.getAnimations({ subtree: true })) {
       if (!(animation instanceof CSSAnimation) || animation.animationName !== animationName) continue;
@@ -51,8 +58,19 @@ export function restMotionWhenQuiet(page: Window): void {
     }
   });
 
+  const signsOfWork = () => page.document.getAnimations().filter((one) => STEPPING.includes(nameOf(one)));
+
+  /** All go by the page's clock, so that the loaders of all tabs stay in step. */
+  function step(): void {
+    for (const animation of signsOfWork()) {
+      animation.pause();
+      animation.currentTime = Number(page.document.timeline.currentTime) / SLOWER;
+    }
+  }
+
   function rest(): void {
-    setResting(true);
+    motionRest.isResting = true;
+    if (signsOfWork().length > 0) stepper = page.setInterval(step, STEP_MS);
     caretOwner = page.document.querySelector<HTMLElement>("input:focus, textarea:focus") ?? undefined;
     caretOwner?.style.setProperty("caret-animation", "manual");
   }
@@ -61,7 +79,9 @@ export function restMotionWhenQuiet(page: Window): void {
     page.clearTimeout(timer);
     timer = after(REST_AFTER_MS, rest);
     if (!motionRest.isResting) return;
-    setResting(false);
+    motionRest.isResting = false;
+    page.clearInterval(stepper);
+    for (const animation of signsOfWork()) animation.startTime = 0;
     caretOwner?.style.removeProperty("caret-animation");
     // An animation whose style has gone meanwhile is no longer paused, and playing it would bring it back.
     for (const animation of paused) if (animation.playState === "paused") animation.play();
@@ -69,8 +89,6 @@ export function restMotionWhenQuiet(page: Window): void {
   }
 }
 
-export function setResting(isResting: boolean): void {
-  if (motionRest.isResting === isResting) return;
-  motionRest.isResting = isResting;
-  for (const listener of motionRest.listeners) listener();
+function nameOf(animation: Animation): string {
+  return animation instanceof CSSAnimation ? animation.animationName : animation.id;
 }

@@ -1,7 +1,7 @@
 /** The loader of a working tab: a hexagon of dots, with two bright heads that travel round its rim. */
 import { h } from "../../../design/elements.ts";
 import { motionScale } from "../../../design/motion.ts";
-import { motionRest } from "../../../design/resting-motion.ts";
+import { ORBIT } from "../../../design/resting-motion.ts";
 
 const ROW_COUNTS = [3, 4, 5, 4, 3];
 const PITCH_PX = 3;
@@ -22,35 +22,19 @@ const DOTS = ROW_COUNTS.flatMap((count, row) =>
   })),
 );
 
-const followers = new WeakMap<HTMLElement, () => void>();
-
 /**
  * One disc of light turns behind a mask of dots. An animation for each dot would be restyled and composed in every frame
  * that streamed words cause, which several working tabs make too slow.
  *
- * It moves under reduced motion too. While the page rests its whole rim is lit, since a chat may wait for hours.
+ * It moves under reduced motion too, since it shows live progress.
  */
 export function startOrbit(box: HTMLElement, glows: boolean): void {
   stopOrbit(box);
-  const follow = () => drawOrbit(box, glows);
-  followers.set(box, follow);
-  motionRest.listeners.add(follow);
-  follow();
-}
-
-export function stopOrbit(box: HTMLElement): void {
-  const follow = followers.get(box);
-  if (follow) motionRest.listeners.delete(follow);
-  empty(box);
-}
-
-function drawOrbit(box: HTMLElement, glows: boolean): void {
-  empty(box);
   const inner = h("span", { class: "agent-hex-inner" });
   inner.style.maskImage = dotMask(false, "black 0.6px, transparent 1.4px");
   box.append(inner);
   addTurningLight(box, "black 0.6px, transparent 1.4px", (brightness) => brightness);
-  if (glows && !motionRest.isResting)
+  if (glows)
     addTurningLight(
       box,
       "#0009, transparent 3px",
@@ -58,7 +42,7 @@ function drawOrbit(box: HTMLElement, glows: boolean): void {
     );
 }
 
-function empty(box: HTMLElement): void {
+export function stopOrbit(box: HTMLElement): void {
   if (!box.firstChild) return;
   for (const animation of box.getAnimations({ subtree: true })) animation.cancel();
   box.replaceChildren();
@@ -68,10 +52,9 @@ function addTurningLight(box: HTMLElement, dot: string, opacityOf: (brightness: 
   const rim = box.appendChild(h("span"));
   const light = rim.appendChild(h("span"));
   rim.style.maskImage = dotMask(true, dot);
-  light.style.background = motionRest.isResting ? "currentColor" : trails(opacityOf);
-  if (motionRest.isResting) return;
+  light.style.background = trails(opacityOf);
   // All laps count from the start of the page, so the loaders of all tabs are in step.
-  const lap = { duration: LAP_MS * motionScale(), iterations: Infinity };
+  const lap = { id: ORBIT, duration: LAP_MS * motionScale(), iterations: Infinity };
   light.animate({ rotate: ["0turn", "1turn"] }, lap).startTime = 0;
 }
 

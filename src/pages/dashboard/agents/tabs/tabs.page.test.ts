@@ -4,7 +4,6 @@ import { assert, frame, person, picture, test, until } from "../../../../../test
 import type { ChatRecord } from "../../../../common/contract/records/chat.ts";
 import { dialog } from "../../../design/dialog.ts";
 import { one } from "../../../design/page.fixture.ts";
-import { setResting } from "../../../design/resting-motion.ts";
 import { closeTab } from "../model/chats/close-tabs.ts";
 import { state } from "../model/state.ts";
 import { followArrowKeys } from "./arrow-keys.ts";
@@ -157,15 +156,10 @@ test("a tab shows its loader while its chat works, and then a dot until the answ
   const turn = bridge.begin("b");
   turn.stream("Working");
   await until(() => tab("b").ariaDescription === "Answering now");
-  assert.equal(tab("b").querySelector(".agent-tab-working")!.getAnimations({ subtree: true }).length, 1);
+  const moving = () => tab("b").querySelector(".agent-tab-working")!.getAnimations({ subtree: true }).length;
+  assert.equal(moving(), 1);
   await picture("tabs-working");
   await assertAccessible("tabs");
-  const moving = () => tab("b").querySelector(".agent-tab-working")!.getAnimations({ subtree: true }).length;
-  setResting(true);
-  assert.equal(moving(), 0);
-  await picture("tabs-resting");
-  setResting(false);
-  assert.ok(moving() > 0);
   turn.end("All done.");
   await until(() => tab("b").ariaDescription === "Last answer complete");
   assert.equal(moving(), 0);

@@ -3,7 +3,7 @@ import { closing, exchange, said, tool, user } from "../../../../../../test/page
 import { bridge } from "../../../../../../test/pages/agents/view.ts";
 import { assert, picture, test, until } from "../../../../../../test/pages/harness.ts";
 import type { ChatProcesses, RunningJob } from "../../../../../common/contract/records/chat-work.ts";
-import { setResting } from "../../../../design/resting-motion.ts";
+import { motionRest } from "../../../../design/resting-motion.ts";
 import { redraw } from "../../model/redraw.ts";
 import { refreshChatProcesses } from "../../model/sending/process-poll.ts";
 import { approval } from "../../turns/approval/approval.fixture.ts";
@@ -80,7 +80,7 @@ test("a waiting job's clock moves with every tick, also while nobody has touched
   try {
     await reports({ jobs: [job("docs")] });
     await until(() => label() === "Running: docs" && ticks.length > 0);
-    setResting(true);
+    motionRest.isResting = true;
     const [before] = texts(".agent-working-meta");
     const since = Date.now();
     await until(() => Date.now() > since + 1000);
@@ -88,7 +88,7 @@ test("a waiting job's clock moves with every tick, also while nobody has touched
     redraw.now();
     assert.notEqual(texts(".agent-working-meta")[0], before);
   } finally {
-    setResting(false);
+    motionRest.isResting = false;
     Object.assign(window, { setInterval });
     await reports({});
   }
