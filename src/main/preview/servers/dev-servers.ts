@@ -56,6 +56,8 @@ interface Server {
 const READY_TIMEOUT_MS = 90_000;
 const READY_POLL_MS = 400;
 const FOLDER_CHECK_MS = 5000;
+/** Nobody asks a second time. A free port refuses at once, so only a busy computer needs as long. */
+const LIST_PROBE_MS = 3000;
 /** A child of the server may hold its output open, so the end of that is not waited for long. */
 const LAST_OUTPUT_MS = 250;
 
@@ -103,7 +105,7 @@ export function createDevServers({ shell, clock, stateFile, onChange }: DevServe
   async function isForeign(port: number): Promise<boolean> {
     // One that was stopped here may still answer.
     await groups.ended();
-    return !holderOf(port) && (await portAnswers(port)) && isOwnPort(port);
+    return !holderOf(port) && (await portAnswers(port, LIST_PROBE_MS)) && isOwnPort(port);
   }
 
   async function start(folder: string, id: string): Promise<DevServerStart> {

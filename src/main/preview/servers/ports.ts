@@ -6,10 +6,10 @@ const PROBE_MS = 600;
 const AUTO_PORT_SPAN = 50;
 
 /** A server that listens on "localhost" may have taken either address. */
-export async function portAnswers(port: number): Promise<boolean> {
+export async function portAnswers(port: number, timeoutMs = PROBE_MS): Promise<boolean> {
   const probes = ["127.0.0.1", "::1"].map(async (host) => {
     const socket = connect({ host, port });
-    await once(socket, "connect", { signal: AbortSignal.timeout(PROBE_MS) }).finally(() => socket.destroy());
+    await once(socket, "connect", { signal: AbortSignal.timeout(timeoutMs) }).finally(() => socket.destroy());
   });
   return Promise.any(probes).then(
     () => true,
