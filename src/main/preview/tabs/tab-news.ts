@@ -5,7 +5,6 @@ import type { NativePageState } from "../../../common/contract/records/preview.t
 import { popupWindowTitle } from "../../../common/rules/preview/address.ts";
 import type { Host } from "../../base/host.ts";
 import { navigationState, type Tab } from "./tab.ts";
-import type { TabsParts } from "./tabs.ts";
 
 const { members: panel } = zpAgent;
 
@@ -14,7 +13,7 @@ export type TabNews = ReturnType<typeof createTabNews>;
 export function createTabNews(
   { pages }: Host,
   tabs: ReadonlyMap<string, Tab>,
-  serverFolderOf: TabsParts["serverFolderOf"],
+  serverFolderOf: (url: string) => string,
 ) {
   function report(tab: Tab, changes: Partial<NativePageState> = {}): void {
     if (tabs.get(tab.id) !== tab) return;
