@@ -181,6 +181,14 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
       for (const pool of poolsOf(AGENT_CLIS)) pool.setMemoryPressure(level);
     },
 
+    /**
+     * Ends the processes that only wait for their chats' next messages. Their connections may have died while the
+     * computer slept, and a CLI can wait minutes for an answer on such a one.
+     */
+    endIdle(): void {
+      for (const pool of poolsOf(AGENT_CLIS)) pool.endIdle();
+    },
+
     endProcesses,
 
     /** Removes what an app that was killed has left in projects. */

@@ -34,7 +34,7 @@ type ContextQuestion = Parameters<typeof readClaudeContextReport>[1];
 
 export interface Engine
   extends Domain,
-    Omit<HeadlessEngine, "setMemoryPressure" | "closeAll" | "clearSeemingFiles"> {
+    Omit<HeadlessEngine, "setMemoryPressure" | "endIdle" | "closeAll" | "clearSeemingFiles"> {
   /** Whoever starts an agent CLI hands it the child. */
   readonly ownership: Ownership;
   memoryPressure(): MemoryPressure;
@@ -50,7 +50,7 @@ export function createEngine(host: Host, { clis, quietGit }: EngineNeeds): Engin
   const { dataDir, clock } = host;
   const { shell, models } = clis;
   const ownership = createOwnershipStore(join(dataDir, "agent-notification-sessions.json"), clock);
-  const { setMemoryPressure, closeAll, clearSeemingFiles, ...headless } = createHeadlessEngine({
+  const { setMemoryPressure, endIdle, closeAll, clearSeemingFiles, ...headless } = createHeadlessEngine({
     ownership,
     shell,
     models,
@@ -69,7 +69,13 @@ export function createEngine(host: Host, { clis, quietGit }: EngineNeeds): Engin
     ownership,
     memoryPressure: pressure.level,
     readClaudeContext: (question) => readClaudeContextReport({ shell, clock, ownership }, question),
-    startSteps: { afterWindow: { "memory pressure": pressure.start, "seeming files": clearSeemingFiles } },
+    startSteps: {
+      afterWindow: {
+        "memory pressure": pressure.start,
+        "seeming files": clearSeemingFiles,
+        wakes: () => host.quit.cancelOnQuit(host.desktop.power.on("resume", endIdle)),
+      },
+    },
     quitSteps: { release: { "memory pressure": pressure.stop, processes: closeAll } },
   };
 }

@@ -101,6 +101,25 @@ test("Ask asks whatever mode the settings name, and never with a question that c
   assert.deepEqual([file("a.txt"), (await card())?.approval.kind], [null, "create"]);
 });
 
+test("after a sleep the next message begins in a new process", async (t) => {
+  const { app, stage } = withClaude(t, {});
+  const wakes: (() => void)[] = [];
+  const power = { on: (event: string, listener: () => void) => event === "resume" && wakes.push(listener) };
+  Object.assign(app.host.desktop, { power });
+  app.rooms.engine.startSteps!.afterWindow!.wakes!();
+  const chat = await app.newChat();
+  const started: number[] = [];
+  async function say(text: string): Promise<void> {
+    given(await app.zp.chatSend({ ...chat, text }));
+    started.push(stage.calls("claude").filter((call) => call.arguments.includes("--input-format")).length);
+  }
+  await say("One");
+  await say("Two");
+  for (const wake of wakes) wake();
+  await say("Three");
+  assert.deepEqual(started, [1, 1, 2]);
+});
+
 test("a lost session is replaced by one that is handed the conversation and the notes, and answers", async (t) => {
   const { app, stage, login, restart } = withClaude(t, {});
   const chat = await app.newChat();

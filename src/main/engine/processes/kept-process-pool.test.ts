@@ -92,6 +92,13 @@ test("the oldest go when there are too many, and sooner under memory pressure", 
   assert.deepEqual(living(...entries, park()), [true, false, false, false, false, false, false]);
 });
 
+test("after a sleep only those go on in which something works", () => {
+  const { pool, park, held } = openPool();
+  const entries = [held(), park()];
+  pool.endIdle();
+  assert.deepEqual(living(...entries), [true, false]);
+});
+
 test("a process in which agents work is kept for a day", async () => {
   const { clock, pool, held } = openPool();
   pool.setMemoryPressure("critical");

@@ -111,7 +111,7 @@ export class KeptProcessPool {
     const now = this.#clock.steady();
     this.#parked.set(entry, { since: now, idleSince: now });
     this.#review(entry);
-    this.#trimIdle();
+    this.endIdle(this.#limits.most);
   }
 
   drop(entry: KeptProcess): void {
@@ -132,7 +132,13 @@ export class KeptProcessPool {
   setMemoryPressure(level: MemoryPressure): void {
     this.#limits = LIMITS[level];
     for (const entry of this.#parked.keys()) this.#review(entry);
-    this.#trimIdle();
+    this.endIdle(this.#limits.most);
+  }
+
+  /** Ends the parked processes in which nothing works, or the oldest of them when some may stay. */
+  endIdle(spared = 0): void {
+    const idle = [...this.#parked.keys()].filter((entry) => !isHeld(entry));
+    for (const entry of idle.slice(0, Math.max(0, idle.length - spared))) this.drop(entry);
   }
 
   /** Closes the pool for good: a process that is parked later is ended at once. */
@@ -182,11 +188,6 @@ export class KeptProcessPool {
     const left = (isHeld(entry) ? IDLE_MS : waitMs) - (now - parking.idleSince);
     if (left <= 0) this.drop(entry);
     else parking.cancelTimer = this.#clock.after(Math.min(left, waitMs), () => this.#review(entry));
-  }
-
-  #trimIdle(): void {
-    const idle = [...this.#parked.keys()].filter((entry) => !isHeld(entry));
-    for (const entry of idle.slice(0, Math.max(0, idle.length - this.#limits.most))) this.drop(entry);
   }
 
   #forget(entry: KeptProcess): KeptProcess {
