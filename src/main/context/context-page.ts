@@ -8,7 +8,7 @@ import type { Redactor } from "../../common/rules/redactor.ts";
 import { writeWhole } from "../base/files/whole-file.ts";
 import { regionTime } from "../base/region-time.ts";
 import { sanitizeId } from "../chats/index.ts";
-import { isFolder, PROJECT_GONE, unlinkedProjectDir } from "../projects/index.ts";
+import { unlinkedProjectDir } from "../projects/index.ts";
 import { compactAtTokens, contextWindowOf, type Keeper } from "./keeper.ts";
 
 type Facts = Pick<Keeper, "agentLabel" | "isWriting">;
@@ -20,9 +20,8 @@ export function writeContextFile(
   keeper: Facts,
   redact: Redactor,
 ): string {
-  if (!isFolder(repoPath)) throw new Error(PROJECT_GONE);
   const file = contextFile(repoPath, chat.id);
-  writeWhole(file, redact(contextPage(chat, keeper)));
+  writeWhole(file, redact(contextPage(chat, keeper)), { within: repoPath });
   return file;
 }
 

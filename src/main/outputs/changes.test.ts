@@ -107,6 +107,20 @@ test("a turn's record is what git says changed in it, and the user's index stays
   assert.ok(git(nested, "diff").endsWith(`${file("services/api/notes.txt").diff}\n`));
 });
 
+test("a project that is renamed while its agent changes a file stays one project", async (t) => {
+  const { repoPath, newChat, send, turns, zp } = outputsFor(t);
+  repository(repoPath);
+  const address = await newChat();
+  await send(address, (agent) => {
+    put(repoPath, { "a.txt": "new\n" });
+    reportEdit(agent, "a.txt", update("a.txt", "@@ -0,0 +1 @@\n+new"));
+    renameSync(repoPath, `${repoPath}-2027`);
+  });
+  await until(() => !turns.isWorking(address.chatId));
+  assert.equal((await zp.chatSend({ ...address, text: "And now?" })).ok, false);
+  assert.equal(existsSync(repoPath), false);
+});
+
 test("a quit waits for the record of what its last turn changed", async (t) => {
   const { repoPath, newChat, send, outputs, chats } = outputsFor(t);
   repository(repoPath);

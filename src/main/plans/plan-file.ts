@@ -1,9 +1,9 @@
 /** Only the agent's command writes a plan. The app reads and removes it. */
-import { existsSync, rmSync } from "node:fs";
+import { rmSync } from "node:fs";
 import { dirname } from "node:path";
 import { fieldsOf, listOf, numberOf } from "../../common/rules/loose-json.ts";
 import { isLink } from "../base/files/links.ts";
-import { readJsonFile, setAside, writeWhole } from "../base/files/whole-file.ts";
+import { makeFolderWithin, readJsonFile, setAside, writeWhole } from "../base/files/whole-file.ts";
 import { withLockFolder } from "../base/programs/lock-folder.ts";
 import { type ChatPlan, SCHEMA_VERSION } from "./plan.ts";
 
@@ -26,13 +26,12 @@ export function readPlan(file: string): ChatPlan | null {
 export function updatePlan(file: string, change: (plan: ChatPlan | null) => ChatPlan): ChatPlan {
   if (isBehindLink(file)) throw new Error(`Tamsel keeps no plan behind a link: ${dirname(file)}`);
   const project = dirname(dirname(dirname(file)));
-  // A new folder in the place of one that was moved would be taken for the project.
-  if (!existsSync(project)) throw new Error(`The project's folder has been moved or deleted: ${project}`);
+  makeFolderWithin(project, dirname(file));
   return withLockFolder(file, () => {
     const before = readPlan(file);
     const plan = change(before);
     if (!before && readJsonFile(file).state !== "missing") setAside(file);
-    writeWhole(file, `${JSON.stringify(plan, null, 2)}\n`);
+    writeWhole(file, `${JSON.stringify(plan, null, 2)}\n`, { within: project });
     return plan;
   });
 }

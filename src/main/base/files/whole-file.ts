@@ -10,7 +10,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { mkdir, rename, rm, writeFile } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { dirname, join, relative, sep } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { parseJsonFile } from "../../../common/rules/loose-json.ts";
 import type { Os } from "../../../platform/desktop.ts";
@@ -26,16 +26,37 @@ export interface WriteOptions {
   ownerOnly?: boolean;
   /** Waits for the disk, so that not even a power cut leaves an empty file. That takes milliseconds. */
   flush?: boolean;
+  /** Folders are made only inside this one, as by `makeFolderWithin`. */
+  within?: string;
+}
+
+/**
+ * Makes a folder in a project, and those on the way to it, but never the project's own. One that was just renamed or put
+ * into the trash would come back as an empty folder, which the app and its agents would take for the project.
+ */
+export function makeFolderWithin(project: string, folder: string): void {
+  let made = project;
+  for (const name of relative(project, folder).split(sep).filter(Boolean)) {
+    made = join(made, name);
+    try {
+      mkdirSync(made, { mode: 0o700 });
+    } catch (error) {
+      if (codeOf(error) === "ENOENT")
+        throw Object.assign(new Error(`${project} has been moved or deleted.`), { code: "ENOENT" });
+      if (codeOf(error) !== "EEXIST") throw error;
+    }
+  }
 }
 
 /** Makes the folder when it is missing. Throws what the disk answers, and then the old file is as it was. */
 export function writeWhole(
   file: string,
   content: string | Uint8Array,
-  { ownerOnly, flush }: WriteOptions = {},
+  { ownerOnly, flush, within }: WriteOptions = {},
 ): void {
   const temporary = `${file}.${process.pid}.tmp`;
-  mkdirSync(dirname(file), { recursive: true, mode: ownerOnly ? 0o700 : undefined });
+  if (within) makeFolderWithin(within, dirname(file));
+  else mkdirSync(dirname(file), { recursive: true, mode: ownerOnly ? 0o700 : undefined });
   try {
     // One that a crash left behind has its old rights, and one of an agent's making may be a link to anywhere.
     rmSync(temporary, { force: true });

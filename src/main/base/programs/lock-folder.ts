@@ -1,5 +1,4 @@
 import { mkdirSync, rmSync, statSync } from "node:fs";
-import { dirname } from "node:path";
 import { codeOf } from "../files/whole-file.ts";
 
 const WAIT_MS = 2000;
@@ -23,7 +22,6 @@ export function withLockFolder<Result>(file: string, work: () => Result): Result
 function take(lock: string): boolean {
   for (const end = Date.now() + WAIT_MS; Date.now() < end; ) {
     try {
-      mkdirSync(dirname(lock), { recursive: true });
       mkdirSync(lock);
       return true;
     } catch (error) {

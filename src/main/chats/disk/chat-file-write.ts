@@ -1,22 +1,13 @@
 /** One reading and one save of one file, with blocking calls. A save happens whole or not at all. */
 
-import {
-  lstatSync,
-  mkdirSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  type Stats,
-  utimesSync,
-  writeFileSync,
-} from "node:fs";
+import { lstatSync, readFileSync, renameSync, rmSync, type Stats, utimesSync, writeFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import type { ChatRecord } from "../../../common/contract/records/chat.ts";
 import { fieldsOf, isFields, parseJsonFile, withinDepth } from "../../../common/rules/loose-json.ts";
 import { hideStateFolder } from "../../base/files/hide-folder.ts";
 import { isLink } from "../../base/files/links.ts";
-import { codeOf, setAside, whenFree } from "../../base/files/whole-file.ts";
+import { codeOf, makeFolderWithin, setAside, whenFree } from "../../base/files/whole-file.ts";
 import { attempt, messageOf } from "../../base/thrown.ts";
 import { applyChatMutation, type ChatMutation } from "./agent-chat-mutation.ts";
 import {
@@ -295,10 +286,8 @@ function replace(
   forCopy: (work: (copy: string) => void) => void,
 ): string {
   const { file } = request;
-  // The state folder and its chat folder, and no more: a project that was moved or deleted must not come back.
-  makeFolder(dirname(dirname(file)));
+  makeFolderWithin(projectOf(file), dirname(file));
   hideStateFolder(dirname(dirname(file)));
-  makeFolder(dirname(file));
 
   const temporary = `${file}.${process.pid}${TEMPORARY_ENDING}`;
   try {
@@ -328,13 +317,5 @@ function replace(
   } catch (error) {
     rmSync(temporary, { force: true });
     throw error;
-  }
-}
-
-function makeFolder(folder: string): void {
-  try {
-    mkdirSync(folder, { mode: 0o700 });
-  } catch (error) {
-    if (codeOf(error) !== "EEXIST") throw error;
   }
 }

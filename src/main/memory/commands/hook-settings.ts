@@ -26,7 +26,7 @@ export async function installClaudeMemoryHook(
   // It is read again, since Claude Code writes it too.
   const settings = settingsWithHook(file, own);
   if (!settings) return;
-  writeWhole(file, `${JSON.stringify(settings, null, 2)}\n`);
+  writeWhole(file, `${JSON.stringify(settings, null, 2)}\n`, { within: folder });
   // It names folders of this computer. Git's own list of excludes is lost with its repository, and npm reads none.
   hideFiles(dirname(file), [basename(file)]);
 }

@@ -52,7 +52,10 @@ async function fileNotes(place: MemoryPlace, { tool_name, tool_input, session_id
   if (hits.length === 0) return "";
   const ids = hits.map(({ id }) => id);
   try {
-    if (sentFile) writeWhole(sentFile, JSON.stringify([...sent, ...ids].slice(-SENT_IDS_KEPT)));
+    if (sentFile)
+      writeWhole(sentFile, JSON.stringify([...sent, ...ids].slice(-SENT_IDS_KEPT)), {
+        within: place.repoPath,
+      });
   } catch {
     // The lessons may then be told again.
   }

@@ -81,7 +81,7 @@ export class MemoryExtractor {
       const paths = files.map((path) => now.redact(this.#storedPath(path, now.cwd)));
       state.filesSince = uniqueList([...state.filesSince, ...paths], MAX_STATE_FILES);
     }
-    writeWhole(file, JSON.stringify(state, null, 2));
+    writeWhole(file, JSON.stringify(state, null, 2), { within: repoPath });
     if (!shouldExtract(state)) return false;
     this.#given = this.#conversation.lastSteps(state.turnsSince);
     const isFiled = await this.#pass(place, state.filesSince).finally(() => {
@@ -90,7 +90,7 @@ export class MemoryExtractor {
     if (!isFiled) return false;
 
     const fresh = stateOf({ extractions: state.extractions + 1, lastAt: this.#host.clock.now() });
-    writeWhole(file, JSON.stringify(fresh, null, 2));
+    writeWhole(file, JSON.stringify(fresh, null, 2), { within: repoPath });
     return true;
   }
 

@@ -13,7 +13,7 @@ import { DROP_REASONS, type MemoryReviewReport, oldLabel, VALUES } from "./revie
 /** `script` is the words that start the review. Answers the path of the Markdown. */
 export function writeReport(place: MemoryPlace, report: MemoryReviewReport, script: string[]): string {
   const fileOf = (name: string) => fileIn(place, "review", utcMinute(report).replaceAll(/[ :]/g, "-"), name);
-  writeWhole(fileOf("report.json"), `${JSON.stringify(report, null, 1)}\n`);
+  writeWhole(fileOf("report.json"), `${JSON.stringify(report, null, 1)}\n`, { within: place.repoPath });
   writeWhole(
     fileOf("report.md"),
     `${renderReport(report, terminalLine([...script, "apply", fileOf("report.json")], hostOs()))}\n`,

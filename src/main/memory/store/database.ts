@@ -4,14 +4,14 @@
  * piece that meets a lock is undone and tried again a moment later.
  */
 
-import { existsSync, mkdirSync, statSync } from "node:fs";
+import { existsSync, statSync } from "node:fs";
 import { dirname } from "node:path";
 import type { DatabaseSync } from "node:sqlite";
 import { setTimeout as pause } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
 import { fieldsOf, numberOf } from "../../../common/rules/loose-json.ts";
 import { hideStateFolder } from "../../base/files/hide-folder.ts";
-import { setAside } from "../../base/files/whole-file.ts";
+import { makeFolderWithin, setAside } from "../../base/files/whole-file.ts";
 import { fileIn, type MemoryPlace } from "./place.ts";
 
 const BUSY_TIMEOUT_MS = 4000;
@@ -123,7 +123,7 @@ export async function transact<Value>(
   const { DatabaseSync } = process.getBuiltinModule("node:sqlite");
   const file = fileIn(place, kind.name);
   for (const ending of SIDE_FILES) fileIn(place, kind.name + ending);
-  mkdirSync(place.folder, { recursive: true });
+  makeFolderWithin(place.repoPath, place.folder);
   hideStateFolder(dirname(place.folder));
 
   const deadline = performance.now() + BUSY_TIMEOUT_MS;

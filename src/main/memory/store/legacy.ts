@@ -1,7 +1,8 @@
 /** Brings the lessons of the JSON notes into the database once, as old and unchecked. The notes are not changed. */
-import { copyFileSync, existsSync, mkdirSync } from "node:fs";
+import { copyFileSync, existsSync } from "node:fs";
 import { dirname } from "node:path";
 import { fieldsOf, listOf, numberOf, textOf } from "../../../common/rules/loose-json.ts";
+import { makeFolderWithin } from "../../base/files/whole-file.ts";
 import { type Kind, normalizeEntry, normalizeKind, typedLesson } from "./lesson.ts";
 import { hasMeta, insertRow, lessonsDb, selectEntries, setMeta } from "./lessons-table.ts";
 import { branchFiles, GLOBAL_FILE, readNote } from "./notes.ts";
@@ -80,7 +81,7 @@ function backUp(place: MemoryPlace, date: string): void {
   for (const file of [GLOBAL_FILE, ...branchFiles(place)]) {
     const [original, copy] = [fileIn(place, ...file), fileIn(place, "archive", date, ...file)];
     if (!existsSync(original)) continue;
-    mkdirSync(dirname(copy), { recursive: true });
+    makeFolderWithin(place.repoPath, dirname(copy));
     copyFileSync(original, copy);
   }
 }

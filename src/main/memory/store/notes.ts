@@ -124,7 +124,7 @@ function rewrite(place: MemoryPlace, segments: string[], next: () => object): Pr
     const refusal = refusalIn(old);
     if (refusal) throw refusal;
     if (old.state === "damaged" || (old.state === "read" && !isFields(old.value))) setAside(file);
-    writeWhole(file, JSON.stringify(note, null, 2));
+    writeWhole(file, JSON.stringify(note, null, 2), { within: place.repoPath });
   });
 }
 

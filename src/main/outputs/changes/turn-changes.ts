@@ -96,7 +96,9 @@ export function createTurnChanges(needs: Needs) {
     outside.set(address.chatId, rememberOutside(outside.get(address.chatId) ?? [], found.outside));
     if (!chats.readChat(address)) return;
     const projectAt = placesOf(address.repoPath);
-    writeWhole(recordFile(address, closingId), JSON.stringify({ ...found.record, projectAt }));
+    writeWhole(recordFile(address, closingId), JSON.stringify({ ...found.record, projectAt }), {
+      within: address.repoPath,
+    });
     turn.rows.patch(closingId, { changes: found.summary });
     void chats.renewCopy(address);
   }

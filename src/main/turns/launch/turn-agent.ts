@@ -1,5 +1,5 @@
-import { mkdirSync } from "node:fs";
 import { isDeepStrictEqual } from "node:util";
+import { makeFolderWithin } from "../../base/files/whole-file.ts";
 import { isReadOnly, modePaths } from "../../clis/modes/index.ts";
 import { chatScopes } from "../../clis/variables/index.ts";
 import { type AgentOptions, CLAUDE_CHAT_ENV } from "../../engine/index.ts";
@@ -99,7 +99,7 @@ function outOfReach({ address, settings }: Launch, cwd: string, names: string[])
     try {
       const folder = unlinkedProjectDir(address.repoPath, name);
       if (isInside(folder, cwd)) return [];
-      mkdirSync(folder, { recursive: true });
+      makeFolderWithin(address.repoPath, folder);
       return folder;
     } catch {
       // The command says what is wrong with it.
