@@ -393,6 +393,7 @@ export type PowerEvent =
   | "unlock-screen"
   | "user-did-resign-active"
   | "user-did-become-active"
+  /** The computer shuts down, or the user has logged out. */
   | "shutdown";
 
 export interface Power {

@@ -90,3 +90,24 @@ test("once its last window has closed, the browser starts again without one, wha
   await isBack;
   assert.deepEqual(lines, ["The browser ended (0) and starts again, without a window."]);
 });
+
+test("a browser that can't start again because its display has gone tells the end of the session, once", {
+  skip: lacksDisplay(),
+}, async (t) => {
+  const display = await openOwnDisplay();
+  const host = hostOn(t, [{ program: installed(), profile: scratchFolder(t) }], {
+    xDisplay: display.env.DISPLAY,
+  });
+  await host.start();
+  await host.newPage("main");
+  let ends = 0;
+  host.onSessionEnded.listen(() => ends++);
+  for (const pid of await host.processIds()) process.kill(pid, "SIGKILL");
+  await new Promise((resolve) => host.onRestarted.listen(resolve));
+  assert.equal(ends, 0, "a crash is none");
+
+  const hasEnded = new Promise<void>((resolve) => void host.onSessionEnded.listen(resolve));
+  await display.close();
+  await hasEnded;
+  assert.equal(ends, 1);
+});

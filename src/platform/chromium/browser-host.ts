@@ -62,6 +62,8 @@ export interface BrowserHost {
   readonly onDisplays: Signal<[change: "added" | "removed" | "changed", display: Display]>;
   /** The browser died and runs again, without any page. */
   readonly onRestarted: Signal<[exitCode: number]>;
+  /** The browser can't start again, since the X server has gone: the user has logged out. */
+  readonly onSessionEnded: Signal;
 }
 
 /** One that the user sees. */
@@ -130,6 +132,7 @@ export function createBrowserHost(
   const onFirstWindow = new Signal<[string]>();
   const onPageClosed = new Signal<[string]>();
   const onRestarted = new Signal<[number]>();
+  const onSessionEnded = new Signal();
   const onServiceEvent = new Signal<[ServiceEvent]>();
   const onDisplays = new Signal<[change: "added" | "removed" | "changed", display: Display]>();
   const awaited = new Map<string, (page: string) => void>();
@@ -248,6 +251,7 @@ export function createBrowserHost(
     newWindows?.browserEnded();
     // A browser that keeps crashing is restarted with a growing delay.
     quickDeaths = exitCode !== 0 && livedMs < QUICK_DEATH_MS ? quickDeaths + 1 : 0;
+    let hasDisplay = onScreen && options.xDisplay;
     while (!closing) {
       log(`The browser ended (${exitCode}) and starts again${withWindow ? "" : ", without a window"}.`);
       await new Promise((resolve) => setTimeout(resolve, Math.min(quickDeaths, 10) * 500));
@@ -256,6 +260,10 @@ export function createBrowserHost(
         return onRestarted.emit(exitCode);
       } catch {
         quickDeaths++;
+        if (!hasDisplay || (await xDisplay.connect())) continue;
+        // Told once. An app that can't save its chats stays, and has its window again when the display comes back.
+        hasDisplay = false;
+        onSessionEnded.emit();
       }
     }
   }
@@ -426,6 +434,7 @@ export function createBrowserHost(
     onFirstWindow,
     onPageClosed,
     onRestarted,
+    onSessionEnded,
     onServiceEvent,
     onDisplays,
   };

@@ -46,7 +46,7 @@ test("idle time counts from the last touch, and the lock is told when it changes
   const notices = new Signal<[ServiceEvent]>();
   let now = 1_000_000;
   const heard: string[] = [];
-  const power = createPower(notices.listen, () => now);
+  const power = createPower(notices.listen, new Signal().listen, () => now);
   power.on("lock-screen", () => heard.push("locked"));
   power.on("unlock-screen", () => heard.push("unlocked"));
   const notice = (idle: boolean, screenLocked: boolean) => notices.emit({ kind: "idle", idle, screenLocked });

@@ -170,12 +170,15 @@ const SLEEP_MS = 20_000;
 
 export function createPower(
   noticed: Listen<[notice: ServiceEvent]>,
+  sessionEnded: Listen<[]>,
   now = Date.now,
 ): Pick<Power, "idleSeconds" | "on"> {
   const signals = new Map<PowerEvent, Signal>();
   let idleSince: number | null = null;
   let locked = false;
   const emit = (event: PowerEvent) => signals.get(event)?.emit();
+
+  sessionEnded(() => emit("shutdown"));
 
   let last = now();
   setInterval(() => {

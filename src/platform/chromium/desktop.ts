@@ -374,7 +374,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
       },
       pickPicture: around.pickPicture,
     },
-    power: { ...createPower(host.onServiceEvent.listen), ...around.power },
+    power: { ...createPower(host.onServiceEvent.listen, host.onSessionEnded.listen), ...around.power },
     sound: around.sound,
     clipboard,
     pictures: createPictures(host.service),

@@ -130,7 +130,7 @@ test("a question that can't be shown counts as Cancel, and a shutdown doesn't wa
 
   await askToQuit();
   shutdown.emit();
-  await askToQuit();
+  await settle();
   assert.deepEqual(happened, ["failed quit: question", ...IN_ORDER]);
 });
 

@@ -31,9 +31,7 @@ export function setupQuitHandler(services: Services, parts: QuitParts): Quit {
   const isClosing = () => state === "closing" || state === "done";
   const runPhase = (phase: QuitPhase) => runQuitPhase(services, parts.domains(), phase);
 
-  power.on("shutdown", () => {
-    mayAsk = false;
-  });
+  power.on("shutdown", quitWithoutAsking);
 
   app.onBeforeQuit((event) => {
     if (state === "done") return;
@@ -118,11 +116,13 @@ export function setupQuitHandler(services: Services, parts: QuitParts): Quit {
     else app.exit(0);
   }
 
+  function quitWithoutAsking(): void {
+    mayAsk = false;
+    app.quit();
+  }
+
   return {
-    quitWithoutAsking() {
-      mayAsk = false;
-      app.quit();
-    },
+    quitWithoutAsking,
     isQuitting: () => state !== "running",
     isClosing,
     cancelOnQuit: (timer) => void timers.push(timer),
