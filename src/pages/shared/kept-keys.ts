@@ -30,6 +30,7 @@ const KEPT_KEYS = [
   "tamsel_agent_unsent_messages",
   "tamsel_agent_unsent_corrections",
   "tamsel_preview_unsaved",
+  "tamsel_schedules_unsaved",
   "tamsel_meeting_notes_unsaved",
   "tamsel_meeting_titles_unsaved",
   "tamsel_meeting_summaries_unsaved",

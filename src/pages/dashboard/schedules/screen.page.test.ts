@@ -232,6 +232,14 @@ test("the sheet makes a schedule only when it is complete, and shows a refusal",
   assert.match(texts(".schedule-next")[0]!, /^Next run: tomorrow/);
   await person.click(control("Weekly"));
   assert.equal(control("Day: Monday").checkVisibility(), true);
+
+  // What is half filled in is still there after Escape.
+  await person.press("Escape");
+  await until(() => seen(".t-dialog").length === 0);
+  await person.click(control("New schedule"));
+  await until(() => seen(".schedule-next").length > 0 && !create().disabled);
+  for (const name of ["Project: Shop", "Approvals: Ask for approval", "Day: Monday"])
+    assert.ok(control(name).checkVisibility(), name);
   kept.refusal = "This project already has 20 schedules turned on. Pause or delete one first.";
   await person.click(create());
   await until(() => texts(".schedule-next.is-error")[0] === kept.refusal);
@@ -245,6 +253,7 @@ test("the sheet makes a schedule only when it is complete, and shows a refusal",
   assert.deepEqual(connectorConnectionIds, [GMAIL.id]);
   assert.deepEqual([prompt, repoPath, template.approvalLevel], ["check the logs", "/home/ada/shop", "ask"]);
   assert.deepEqual([when.frequency, "weekday" in when && when.weekday], ["weekly", 1]);
+  assert.equal(localStorage.getItem("tamsel_schedules_unsaved"), null);
 });
 
 test("in a low window, Tab brings a field above the sheet's buttons and not behind them", async () => {

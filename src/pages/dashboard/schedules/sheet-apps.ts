@@ -8,6 +8,8 @@ import { appName, known, readApps } from "./names.ts";
 export interface AppFields {
   element: HTMLElement;
   chosen(): string[];
+  /** Undefined while they are the project's. */
+  chosenByUser(): string[] | undefined;
   /** Until the user has chosen apps, those that the project uses are chosen. */
   follow(repoPath: string): Promise<void>;
 }
@@ -80,6 +82,7 @@ export function createAppFields(stored: string[] | undefined, closeSheet: () => 
   return {
     element: h("div", {}, h("span", { class: "t-label" }, "Connected apps"), boxes),
     chosen: () => [...chosen],
+    chosenByUser: () => (isChosenByUser ? [...chosen] : undefined),
     follow,
   };
 }

@@ -1,4 +1,5 @@
 /** How the runs' actions are approved, in the schedule's form. */
+import type { ApprovalLevel } from "../../../common/contract/records/clis.ts";
 import type { Schedule } from "../../../common/contract/schedules.ts";
 import { LABELS, levelObjection, levelsFor } from "../../../common/rules/approvals/agent-approvals.ts";
 import { cliOf } from "../../../common/rules/clis/agent-clis.ts";
@@ -9,9 +10,9 @@ import { field, popup } from "./sheet-parts.ts";
 
 export function createLevelField(
   edited: Schedule | undefined,
-  { choiceId, refresh }: { choiceId(): string; refresh(): void },
+  { first, choiceId, refresh }: { first: ApprovalLevel | undefined; choiceId(): string; refresh(): void },
 ) {
-  let approvalLevel = edited?.template.approvalLevel ?? currentApprovalLevel(null);
+  let approvalLevel = first ?? currentApprovalLevel(null);
   const approvals = popup("Approvals", "scheduler_approvals_menu", items);
   const hint = h("p", { class: "schedule-hint" });
   // A schedule that continues a chat goes by that chat's level.

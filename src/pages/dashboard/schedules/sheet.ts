@@ -8,23 +8,15 @@ import { h, setText } from "../../design/elements.ts";
 import type { MenuAction, MenuItem } from "../../design/menu.ts";
 import { here } from "../../shared/platform-words.ts";
 import { loadModelCatalog, runnableChoices, usualCoderId } from "../agents/index.ts";
-import {
-  defaultPath,
-  findDefaultPath,
-  modelLabel,
-  openProjectPath,
-  otherProjects,
-  projectName,
-  tildePath,
-} from "./names.ts";
+import { defaultPath, findDefaultPath, modelLabel, otherProjects, projectName, tildePath } from "./names.ts";
 import { callScheduler, scheduler, tellSchedulesChanged } from "./schedules.ts";
 import { createAppFields } from "./sheet-apps.ts";
+import { type FilledIn, filledIn, keepDraft } from "./sheet-draft.ts";
 import { createLevelField } from "./sheet-level.ts";
 import { field, popup } from "./sheet-parts.ts";
 import { createWhenFields } from "./sheet-when.ts";
 import type { Starter } from "./starters.ts";
 
-/** A starter brings its instruction, its time and the project that is open. */
 export async function openScheduleSheet(edited?: Schedule, starter?: Starter): Promise<void> {
   await findDefaultPath();
   const form = createForm(edited, starter);
@@ -50,8 +42,9 @@ export async function openScheduleSheet(edited?: Schedule, starter?: Starter): P
 }
 
 function createForm(edited?: Schedule, starter?: Starter) {
-  let repoPath = edited?.repoPath ?? (starter ? openProjectPath() : "");
-  let choiceId = edited?.template.coderChoiceId || usualCoderId();
+  const first = filledIn(edited, starter);
+  let { repoPath } = first;
+  let choiceId = first.choiceId || usualCoderId();
   let saveButton: HTMLButtonElement | undefined;
   let closeSheet = () => {};
 
@@ -61,20 +54,20 @@ function createForm(edited?: Schedule, starter?: Starter) {
     maxlength: 8000,
     placeholder: "For example: check the prod logs for new errors and tell me what changed.",
   });
-  task.value = edited?.prompt ?? starter?.prompt ?? "";
+  task.value = first.prompt;
   const name = h("input", { class: "t-field", maxlength: 80, placeholder: "Made from what the agent does" });
-  name.value = edited?.name ?? "";
+  name.value = first.name;
   const project = popup("Project", "scheduler_project_menu", projectItems);
   const projectHint = h("p", { class: "schedule-hint" });
   const model = popup("Agent", "scheduler_model_menu", modelItems);
-  const approvals = createLevelField(edited, { choiceId: () => choiceId, refresh });
-  const when = createWhenFields(edited?.when ?? starter?.when(Date.now()), refresh);
-  const apps = createAppFields(edited?.connectorConnectionIds, () => closeSheet());
+  const approvals = createLevelField(edited, { first: first.level, choiceId: () => choiceId, refresh });
+  const when = createWhenFields(first.when, refresh);
+  const apps = createAppFields(first.apps, () => closeSheet());
   const isChat = edited !== undefined && edited.target !== "new-chat";
 
   const element = h(
     "div",
-    { class: "schedule-sheet", input: refresh, change: refresh },
+    { class: "schedule-sheet", input: refresh, change: refresh, click: refresh },
     field("What should the agent do?", task),
     field("Name", name),
     h(
@@ -141,7 +134,18 @@ function createForm(edited?: Schedule, starter?: Starter) {
     };
   }
 
+  const written = (): FilledIn => ({
+    prompt: task.value.trim(),
+    name: name.value.trim(),
+    repoPath,
+    when: when.read() ?? undefined,
+    choiceId,
+    level: approvals.level(),
+    apps: apps.chosenByUser(),
+  });
+
   function refresh(): void {
+    if (!edited) keepDraft(starter, written());
     project.showValue(repoPath ? projectName(repoPath) : "Select project");
     project.element.classList.toggle("is-placeholder", !repoPath);
     const isDefault = repoPath !== "" && repoPath === defaultPath();
@@ -163,7 +167,10 @@ function createForm(edited?: Schedule, starter?: Starter) {
       when.sayError(answer?.error || "The schedule was not saved. Try again.");
       return false;
     }
-    if (!edited) Object.assign(scheduler, { tab: "schedules", detailId: "" });
+    if (!edited) {
+      keepDraft(starter, null);
+      Object.assign(scheduler, { tab: "schedules", detailId: "" });
+    }
     tellSchedulesChanged();
     return true;
   }
