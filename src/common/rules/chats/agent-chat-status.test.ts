@@ -26,6 +26,9 @@ test("a chat's status and its words", () => {
     [unseen, { jobRunning: true }, "working", "A job is running"],
     [asking, { jobRunning: true }, "waiting", "Waiting for you: Ship it?"],
     [failed, { jobRunning: true }, "error", "Last turn ended in an error"],
+    [unseen, { holdsMessage: true, jobRunning: true }, "waiting", "Waiting for you"],
+    [unseen, { holdsMessage: true, answering: true }, "working", "Answering now"],
+    [failed, { holdsMessage: true }, "error", "Last turn ended in an error"],
   ];
   for (const [chat, live, ...wanted] of cases) {
     const state = chatDotState(chat, live);

@@ -23,11 +23,14 @@ export interface LiveFacts {
   asksUser?: boolean;
   /** A job that the chat's turn left behind is still going. */
   jobRunning?: boolean;
+  /** A message that the user has written waits for their "Send now". */
+  holdsMessage?: boolean;
 }
 
 export function chatDotState(chat?: LastTurn | null, live: LiveFacts = {}): ChatDotState {
   if (live.answering) return live.asksUser ? "waiting" : "working";
   const resting = restingState(chat ?? {});
+  if (live.holdsMessage && resting !== "error") return "waiting";
   // A job must not cover a question or a failure that nobody has seen.
   return live.jobRunning && resting !== "waiting" && resting !== "error" ? "working" : resting;
 }

@@ -12,7 +12,7 @@ import { takeBackThen } from "../model/sending/join-turn.ts";
 import { editQueued, removeQueued } from "../model/sending/queue.ts";
 import { steerTo } from "../model/sending/stop-answering.ts";
 import type { PanePart } from "../model/view-part.ts";
-import { isSteering, queueFor, queueIsHeld } from "../model/work/send-state.ts";
+import { isHeld, isSteering, queueFor } from "../model/work/send-state.ts";
 import type { ComposerMessage } from "../model/work/unsent.ts";
 import { viewOf } from "./pane-view.ts";
 
@@ -76,7 +76,7 @@ function statusOf(chatId: string, message: ComposerMessage): Status {
   if (isSteering(chatId) && queueFor(chatId)[0] === message) return "steering";
   if (message.joining) return "joining";
   if (message.asking) return "asking";
-  return message.parked || queueIsHeld(chatId) ? "held" : "waiting";
+  return isHeld(chatId, message) ? "held" : "waiting";
 }
 
 function queuedRow(chatId: string, message: ComposerMessage, entering: boolean): HTMLElement {

@@ -7,7 +7,7 @@ import {
 import { shownSpaces } from "../projects/shown-projects.ts";
 import { type ChatRow, state } from "../state.ts";
 import { workOf } from "../work/chat-work.ts";
-import { streamingFor } from "../work/send-state.ts";
+import { isHeld, queueFor, streamingFor } from "../work/send-state.ts";
 
 /** When the running turn began; 0 when none runs. */
 export function agentStartedAt(chat: ChatRow): number {
@@ -20,6 +20,7 @@ export function dotFacts(chat: ChatRow): Required<LiveFacts> {
     answering: agentStartedAt(chat) > 0,
     asksUser: workOf(chat.id).asksUser ?? chat.asksUser ?? false,
     jobRunning: workOf(chat.id).jobRunning ?? chat.jobRunning,
+    holdsMessage: queueFor(chat.id).some((message) => isHeld(chat.id, message)),
   };
 }
 

@@ -163,8 +163,11 @@ test("after a stop the messages wait for the user, and Send now sets them going"
   assert.ok(note!.bottom <= first!.top, "the note leaves them free");
   await person.resize(1000, 700);
   assert.deepEqual([queue(), sent()], [["one: Not sent yet", "two: Not sent yet"], ["go"]]);
+  const rowSays = () => drawn(".agent-item-when").textContent;
+  await becomes(rowSays, "Needs you");
 
   await person.click(queueButton(1, "send"));
+  await until(() => rowSays() !== "Needs you");
   (await runningTurn("two")).end("Done.");
   await runningTurn("one");
 });

@@ -170,6 +170,7 @@ export function otherTurnRuns(chatId: string): void {
 export function holdQueue(chatId: string): void {
   change(chatId).due = 0;
   redraw.composer();
+  redraw.soon.lists();
 }
 
 /** Counts a loop of this window that sends the chat's messages, until the function that is answered is called. */
@@ -425,6 +426,8 @@ function setQueue(chatId: string, messages: readonly ComposerMessage[]): void {
   change(chatId).queue = messages;
   saveUnsent();
   redraw.composer();
+  // A chat whose message waits for the user says so in its row.
+  redraw.soon.lists();
   // In an empty chat the queue takes the welcome's place.
   redraw.chatLive(chatId);
 }

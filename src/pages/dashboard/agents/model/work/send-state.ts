@@ -47,6 +47,11 @@ export function queueIsHeld(chatId: string): boolean {
   return !isAnswering(chatId) && workOf(chatId).due === 0;
 }
 
+/** The message goes only when the user sends it. */
+export function isHeld(chatId: string, { joining, asking, parked }: ComposerMessage): boolean {
+  return !joining && !asking && (parked || queueIsHeld(chatId));
+}
+
 /** The running turn is being stopped, or has just been, so that the chat's first message can go. */
 export function isSteering(chatId: string): boolean {
   const { phase, due } = workOf(chatId);
