@@ -57,6 +57,8 @@ Object.assign(process.env, backend.env, SCENES[first].env, {
   ZP_USER_DATA_DIR: dataDir,
   TAMSEL_LOG_DIR: join(stage.env.HOME!, "logs"),
   TAMSEL_AGENT_AUTOUPDATE: "off",
+  // With a mail and a calendar to connect.
+  TAMSEL_DEMO: "1",
   ZP_APPLE_SPEECH_HELPER: provideSpeechHelper(),
   TAMSEL_OPENAI_URL: openAi.url,
 });

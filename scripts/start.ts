@@ -22,9 +22,9 @@ const built = buildWhenChanged().catch(({ message }: Error) => {
 // Loaded only now, while the bundler works in its own process.
 const served = Promise.all([
   import("../src/account-service/provide.ts"),
-  import("../stand-ins/connected-apps.ts"),
-]).then(([{ provideCloud }, { openConnectedApps }]) =>
-  provideCloud(process.env, { say: console.log, openApps: openConnectedApps }),
+  process.env.TAMSEL_DEMO === "1" ? import("../stand-ins/connected-apps.ts") : undefined,
+]).then(([{ provideCloud }, played]) =>
+  provideCloud(process.env, { say: console.log, openApps: played?.openConnectedApps }),
 );
 await Promise.all([provideBrowser(), served, built]);
 // The bundler's own process would live as long as the app.

@@ -1,7 +1,8 @@
 /** A test's side of the cloud service: what it was sent, the codes it would mail, and a network that misbehaves. */
 import { type ConnectedApps, openConnectedApps } from "../../stand-ins/connected-apps.ts";
+import { fieldsOf, textOf } from "../common/rules/loose-json.ts";
 import type { Clock } from "../main/base/clock.ts";
-import type { Reply } from "./replies.ts";
+import { emailOf, type Reply } from "./replies.ts";
 import { type Call, type CloudService, startCloudService } from "./service.ts";
 
 /** A call that the service deals with at once, and whose answer stays on its way back. */
@@ -21,6 +22,8 @@ export interface CloudStage extends CloudService {
   /** It runs in the process of whoever made it, whose memory the calls would fill over hours. */
   forgetCalls(): void;
   lastCode(email: string): string | undefined;
+  /** The file that holds the last ticket or logs. */
+  lastKept(): string;
   /** From now on the path answers this and does nothing. Without a reply it is served again. */
   answer(path: string, reply?: Reply): void;
   /** Holds back the answer to the path's next call. */
@@ -31,6 +34,7 @@ export async function stageCloud(clock?: Clock): Promise<CloudStage> {
   const calls: Call[] = [];
   const codes = new Map<string, string>();
   const replies = new Map<string, Reply | undefined>();
+  let lastKept = "";
   const holds = new Map<string, () => Promise<void>>();
 
   let apps!: ConnectedApps;
@@ -43,6 +47,9 @@ export async function stageCloud(clock?: Clock): Promise<CloudStage> {
       const wait = holds.get(call.path);
       holds.delete(call.path);
       const reply = stage.isOnline ? (replies.get(call.path) ?? serve()) : null;
+      const { code, keptAt, ticket } = fieldsOf(reply?.body);
+      if (code) codes.set(emailOf(call.body), textOf(code));
+      lastKept = textOf(keptAt) || textOf(fieldsOf(ticket).keptAt) || lastKept;
       await wait?.();
       return stage.isOnline ? reply : null;
     },
@@ -56,6 +63,7 @@ export async function stageCloud(clock?: Clock): Promise<CloudStage> {
     forgetCalls: () => void calls.splice(0),
     calls: (path) => calls.filter((call) => call.path === path),
     lastCode: (email) => codes.get(email),
+    lastKept: () => lastKept,
     answer: (path, reply) => replies.set(path, reply),
     hold(path) {
       const arrival = Promise.withResolvers<void>();

@@ -19,5 +19,5 @@ export async function provideCloud(
     sendCode: (email, code) => say(`\n  Your Tamsel code for ${email} is ${code}\n`),
   });
   Object.assign(env, service.variablesFor(env));
-  say("Accounts live on this computer only. No e-mail is sent: sign-in codes appear here.");
+  say("Accounts live on this computer only. No e-mail is sent: the code for a new password appears here.");
 }

@@ -57,7 +57,6 @@ export function createRoutes({
     const code = String(randomInt(1_000_000)).padStart(6, "0");
     const wrongAt = codes.get(email)?.wrongAt ?? [];
     codes.set(email, { code, expiresAt: clock.now() + CODE_LIFE_MS, tries: 0, wrongAt, details });
-    sendCode(email, code);
     return code;
   }
 
@@ -91,7 +90,7 @@ export function createRoutes({
       if (!/^\S+@\S+$/.test(email)) return refuse(400, "Enter a valid email.");
       if (password.length < 8) return SHORT_PASSWORD;
       if (accounts.has(email)) return refuse(409, "Email already registered");
-      // Without mail the code proves nothing about the address, so the app may show it. That of a new password is only
+      // Without mail the code proves nothing about the address, so the app is given it. That of a new password is only
       // printed: it opens an account that somebody has closed with one.
       return ok({ pending: true, code: issueCode(signUps, email, { name: textOf(body.name), password }) });
     },
@@ -104,7 +103,8 @@ export function createRoutes({
       return tokensOr(tokens, "Invalid email or password");
     },
     "POST /auth/forgot"(body) {
-      if (accounts.has(emailOf(body))) issueCode(resets, emailOf(body));
+      const email = emailOf(body);
+      if (accounts.has(email)) sendCode(email, issueCode(resets, email));
       return ok({ ok: true });
     },
     "POST /auth/reset"(body) {
@@ -126,6 +126,8 @@ export function createRoutes({
       return ok({ ...tokens, user: { ...tokens.user, isNewAccount } });
     },
 
+    // Without others who bring some, there are no apps to connect.
+    "GET /connectors/composio/catalog": () => ok({ version: "1", apps: [] }),
     "POST /me/usage": signedIn(({ hours }, user) =>
       ok({
         features: features.get(user.email) ?? EVERY_FEATURE,

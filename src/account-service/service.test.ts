@@ -12,13 +12,15 @@ import { asNeighbour, skip } from "../platform/neighbour.fixture.ts";
 import { consentPage } from "./consent-pages.ts";
 import { provideCloud } from "./provide.ts";
 
-test("the service of `npm start` prints its codes, and knows accounts and tokens at the next start", async (t) => {
+test("the service of `npm start` prints the code for a new password, and knows accounts and tokens at the next start", async (t) => {
   const env: NodeJS.ProcessEnv = { ZP_USER_DATA_DIR: scratchFolder(t) };
   const lines: string[] = [];
   const post = (path: string, body: object) => createCloudFetch(cloudConfig(env).api)("POST", path, { body });
   await provideCloud(env, { say: (line) => lines.push(line) });
-  await post("/auth/signup", ADA);
-  const { refreshToken } = await post("/auth/verify", { ...ADA, code: lines.at(-1)!.match(/\d{6}/)![0] });
+  const { code } = await post("/auth/signup", ADA);
+  const { refreshToken } = await post("/auth/verify", { ...ADA, code });
+  await post("/auth/forgot", ADA);
+  assert.match(lines.at(-1)!, /\d{6}/);
   const kept = readFileSync(join(env.ZP_USER_DATA_DIR!, "local-cloud.json"), "utf8");
   assert.ok(!kept.includes(ADA.password) && !kept.includes(String(refreshToken)));
 

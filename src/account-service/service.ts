@@ -49,7 +49,7 @@ export interface ServiceOptions {
   clock?: Clock;
   /** Without them, no account can connect an app. */
   openApps?(place: AppsPlace): Apps;
-  /** Shows the code to the user, as no e-mail is sent. */
+  /** Shows the user the code for a new password, as no e-mail is sent. */
   sendCode(email: string, code: string): void;
   /** Stands between a call and the service, for tests. Null cuts the connection. */
   network?(call: Call, serve: () => Reply): Promise<Reply | null>;

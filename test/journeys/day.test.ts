@@ -97,8 +97,6 @@ test("a newcomer's first day leads from the account to the phone, and all of it 
   await newcomer.sees("#authName:focus");
   await display.picture("day-01-welcome");
   await newcomer.fill(GRACE.name, GRACE.email, GRACE.password);
-  await newcomer.reads(".auth-view", "your code is filled in");
-  await newcomer.enter();
   await newcomer.use('[aria-label="Sign in to Claude Code"]');
   await newcomer.sees("#agentLoginCode:focus");
   await newcomer.fill(GRACE.email);

@@ -25,8 +25,6 @@ test("a newcomer chooses dictation in set-up, finds what was said, and teaches i
   const newcomer = await visit(await open.pane("onboarding"));
   await newcomer.sees("#authName:focus");
   await newcomer.fill("Grace Hopper", "grace@example.com", "a bug in relay 70");
-  await newcomer.reads(".auth-view", "your code is filled in");
-  await newcomer.enter();
   await passSetup(open);
   await newcomer.sees("#dictationTitle:focus");
   await newcomer.use("[aria-label='Set up dictation']");

@@ -14,8 +14,6 @@ test("a newcomer goes from the first start to a streamed answer with the keyboar
   const signUp = await visit(await open.pane("onboarding"));
   await signUp.sees("#authName:focus");
   await signUp.fill("Grace Hopper", "grace@example.com", "a bug in relay 70");
-  await signUp.reads(".auth-view", "your code is filled in");
-  await signUp.enter();
   await signUp.reads("#setupLede", "Your agents are ready.");
   await signUp.sees("#setupContinue:focus");
   await signUp.enter();

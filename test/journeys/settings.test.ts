@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { test } from "node:test";
 import { accountFolder } from "../../src/main/backend/index.ts";
 import { OWNER, openApp } from "../app.ts";
@@ -26,7 +26,7 @@ async function searchSettings(visitor: Visitor, words: string): Promise<void> {
 }
 
 test("the settings", async (t) => {
-  const first = await openApp(t);
+  const first = await openApp(t, { env: { TAMSEL_CLOUD_IS_LOCAL: "" } });
   const before = await visit(await first.dashboard());
   // The screen has not been read yet.
   await before.press(SETTINGS);
@@ -80,9 +80,8 @@ test("the settings", async (t) => {
     await visitor.use(".help > :not([hidden]) > .settings-row .t-btn");
     await visitor.fill("It hangs", "For ever.");
     await visitor.choose("Send ticket");
-    await visitor.sees(".help-ticket-note");
-    const [keptAt] = await visitor.texts(".help-ticket-note p");
-    assert.match(readFileSync(keptAt!, "utf8"), /It hangs/);
+    await visitor.reads(".help-ticket", "It hangs");
+    const keptAt = cloud.lastKept();
 
     await searchSettings(visitor, "delete account");
     await visitor.sees("#settings-account .t-btn--destructive:enabled");
@@ -92,7 +91,7 @@ test("the settings", async (t) => {
     await visitor.choose("Delete account");
     await open.pane("onboarding");
     assert.deepEqual(
-      [cloud.accounts.has(OWNER.email), existsSync(own), existsSync(keptAt!)],
+      [cloud.accounts.has(OWNER.email), existsSync(own), existsSync(keptAt)],
       [false, false, false],
     );
     assert.deepEqual(stage.pids("claude").filter(isRunning), []);

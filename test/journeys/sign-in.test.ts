@@ -35,7 +35,7 @@ async function startAfresh({ app, computer }: OpenApp): Promise<void> {
 async function beginWithGoogle(open: OpenApp, email: string): Promise<() => Promise<unknown>> {
   const { opened } = open.app.desktop.records;
   const before = opened.length;
-  const visitor = await atSignIn(open, "#authName");
+  const visitor = await atSignIn(open);
   await visitor.press("Shift+Tab");
   await visitor.choose("Continue with Google");
   const consent = new URL(await until(() => opened[before], "the browser"));
@@ -55,8 +55,6 @@ test("signing in and out", async (t) => {
   await t.test("a newcomer makes an account and stands before the agents", async () => {
     const newcomer = await atSignIn(today, "#authName");
     await newcomer.fill(GRACE.name, GRACE.email, GRACE.password);
-    await newcomer.reads(".auth-view", "your code is filled in");
-    await newcomer.enter();
     await passSetup(today);
 
     await (await atDashboard(today, GRACE.email)).sees("#agentComposerInput:focus");
@@ -83,8 +81,10 @@ test("signing in and out", async (t) => {
   });
 
   rmSync(join(computer.dataDir, "onboarded.json"));
+  // From now on as with a service on the internet: Google and mailed codes are there.
   const open = await computer.open({
     clock: { ...systemClock, now: () => systemClock.now() + DAY_MS },
+    env: { TAMSEL_CLOUD_IS_LOCAL: "" },
   });
   const { app } = open;
 
@@ -142,10 +142,11 @@ test("signing in and out", async (t) => {
 
   await t.test("a newcomer whose session ends during set-up signs in again, and is there", async () => {
     await startAfresh(open);
-    const newcomer = await atSignIn(open, "#authName");
+    const newcomer = await atSignIn(open);
+    await newcomer.choose("Create an account");
     await newcomer.fill(ALAN.name, ALAN.email, ALAN.password);
-    await newcomer.reads(".auth-view", "your code is filled in");
-    await newcomer.enter();
+    await newcomer.sees("#verifyCode:focus");
+    await newcomer.fill(computer.cloud.lastCode(ALAN.email)!);
     await newcomer.sees("#setupContinue");
     app.cloud.auth.signOut();
     await passSetup(open);

@@ -140,6 +140,8 @@ export const zpDash = bridgeObject("zpDash", ["dashboard"], {
   requestNotifications: request<[], NotificationSettings>(),
   openNotificationSettings: request<[], { ok: boolean }>(),
 
+  /** There is no account service but the one on this computer, so nothing is shown that needs a real one. */
+  cloudIsLocal: given<boolean>(),
   authStatus: request<[], AuthStatus>(),
   /** Refused while a meeting is recorded, which would end with it. */
   signOut: request<[], Done>(),
@@ -154,10 +156,9 @@ export const zpDash = bridgeObject("zpDash", ["dashboard"], {
     [payload: NewTicket],
     CloudAnswer<{ ticket: SupportTicket | null; remainingToday: number | null; emailed: boolean }>
   >(),
-  /** With `keptAt` the logs reached nobody, and lie in that file. */
   supportSendLogs: request<
     [],
-    CloudAnswer<{ remainingToday: number | null; files: number; bytes: number; keptAt?: string }>
+    CloudAnswer<{ remainingToday: number | null; files: number; bytes: number }>
   >(),
 
   /** Whether this copy can put a newer one in its place. */

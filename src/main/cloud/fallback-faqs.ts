@@ -63,18 +63,20 @@ export const FALLBACK_FAQS: readonly FaqEntry[] = [
     id: "offline",
     cat: "Privacy",
     q: "What leaves my computer?",
-    a: "Tamsel's service receives your sign-in, counts of what you use and, unless you turn them off, crash reports. Your chats are saved in your projects; what you ask an agent goes to that agent's provider.",
+    a: "What you ask an agent goes to that agent's provider. Your chats are saved in your projects. An account service, where you use one, receives your sign-in, counts of what you use and, unless you turn them off, crash reports.",
   },
   {
     id: "tickets",
     cat: "Support",
     q: "How do I reach a person?",
-    a: "Open a support ticket on this page. Where a support team is connected, the reply appears beside it.",
+    a: "Open a support ticket on this page. The reply appears beside it.",
+    needs: "support team",
   },
   {
     id: "send-logs",
     cat: "Support",
     q: "How do I send the log files?",
     a: "Choose Send logs in Settings, under General. They tell what the app did, and never hold your words.",
+    needs: "support team",
   },
 ];

@@ -2,7 +2,6 @@
 import { promisify } from "node:util";
 import { gzip } from "node:zlib";
 import type { CloudAnswer } from "../../common/contract/records/app.ts";
-import { textOf } from "../../common/rules/loose-json.ts";
 import { logFolders } from "../base/files/log-tail.ts";
 import type { Host } from "../base/host.ts";
 import { messageOf } from "../base/page-registry.ts";
@@ -16,7 +15,7 @@ const SEND_LOGS_MAX_BYTES = 8 * 1024 * 1024;
 const MAIL_MS = 30_000;
 const SYSTEMS = { darwin: "macOS", win32: "Windows", linux: "Linux" };
 
-type Sent = CloudAnswer<{ remainingToday: number | null; files: number; bytes: number; keptAt?: string }>;
+type Sent = CloudAnswer<{ remainingToday: number | null; files: number; bytes: number }>;
 
 export async function sendLogs(host: Host, cloud: SupportCloud): Promise<Sent> {
   const { app } = host.desktop;
@@ -54,12 +53,7 @@ export async function sendLogs(host: Host, cloud: SupportCloud): Promise<Sent> {
     const answer = await ask(cloud, "/support/logs", { key, ...about }, MAIL_MS);
     const sizes = { files: bundle.files, bytes: packed.length };
     host.analytics.track("support_logs_sent", sizes);
-    return {
-      ok: true,
-      remainingToday: remainingIn(answer),
-      ...sizes,
-      ...(cloud.config.isLocal && { keptAt: textOf(answer.keptAt) }),
-    };
+    return { ok: true, remainingToday: remainingIn(answer), ...sizes };
   } catch (error) {
     const status = statusOf(error);
     host.log(`[send-logs] failed: HTTP ${status} ${messageOf(error)}`);

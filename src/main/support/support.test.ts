@@ -25,11 +25,11 @@ async function open(t: TestContext) {
   return { ...opened, home, host: hostIn(home, { logDir: join(home, "logs"), desktop: { app } }) };
 }
 
-test("a ticket is kept with its image where the answer says, and only its own account lists it", async (t) => {
-  const { host, cloud, signIn } = await open(t);
+test("a ticket goes with its image, and only its own account lists it", async (t) => {
+  const { host, cloud, signIn, service } = await open(t);
   const answer = await createTicket(host, cloud, image(TICKET_ATTACH_MAX_BYTES));
   assert.ok(answer.ok && !answer.emailed);
-  const kept = JSON.parse(readFileSync(answer.ticket!.keptAt!, "utf8"));
+  const kept = JSON.parse(readFileSync(service.lastKept(), "utf8"));
   assert.deepEqual(
     [kept.subject, kept.category, readFileSync(kept.attachment.file).length],
     ["It hangs", "Other", TICKET_ATTACH_MAX_BYTES],
@@ -38,7 +38,6 @@ test("a ticket is kept with its image where the answer says, and only its own ac
     signedIn: true,
     tickets: [answer.ticket],
     remainingToday: null,
-    isLocal: true,
   });
   await signIn(GRACE);
   assert.deepEqual((await listTickets(cloud)).tickets, []);
@@ -85,7 +84,7 @@ test("only an image on the cloud's own storage is given to the page", async (t) 
 });
 
 test("the logs go scrubbed, oldest first, without a cut line and without what a link leads to", async (t) => {
-  const { host, cloud, home } = await open(t);
+  const { host, cloud, home, service } = await open(t);
   assert.deepEqual(await sendLogs(host, cloud), { ok: false, error: "No log files found on this Mac." });
   writeWhole(join(home, "Library/Logs/ZenPod/backend.log"), "from the earlier product");
   assert.partialDeepStrictEqual(await sendLogs(host, cloud), { ok: true, files: 1 });
@@ -97,7 +96,7 @@ test("the logs go scrubbed, oldest first, without a cut line and without what a 
 
   const answer = await sendLogs(host, cloud);
   assert.ok(answer.ok && answer.files === 2);
-  const text = gunzipSync(readFileSync(answer.keptAt!)).toString();
+  const text = gunzipSync(readFileSync(service.lastKept())).toString();
   assert.match(
     text,
     /Log folder: <HOME>\/<PATH>\n\n===== backend.log.1 .* kept\) =====\nolder\n\n\n===== backend.log .*\nopened <HOME>\/<PATH>\n$/,

@@ -11,19 +11,16 @@ import { ask, remainingIn, type SupportCloud, upload } from "./support-calls.ts"
 type Created = CloudAnswer<{ ticket: SupportTicket | null; remainingToday: number | null; emailed: boolean }>;
 
 export async function listTickets(cloud: SupportCloud): Promise<SupportTickets> {
-  const { isLocal } = cloud.config;
-  if (!(await cloud.auth.getValidSession()))
-    return { signedIn: false, tickets: [], remainingToday: 0, isLocal };
+  if (!(await cloud.auth.getValidSession())) return { signedIn: false, tickets: [], remainingToday: 0 };
   try {
     const answer = await ask(cloud, "/support/tickets");
     const tickets = recordsOf(answer.tickets).map((ticket) => ticketFrom(cloud, ticket));
-    return { signedIn: true, tickets, remainingToday: remainingIn(answer), isLocal };
+    return { signedIn: true, tickets, remainingToday: remainingIn(answer) };
   } catch (error) {
     return {
       signedIn: true,
       tickets: [],
       remainingToday: null,
-      isLocal,
       error: messageOf(error) || "unreachable",
     };
   }
@@ -80,7 +77,6 @@ function ticketFrom({ config }: SupportCloud, sent: Fields): SupportTicket {
     ...(isFields(sent.attachment) && {
       attachment: isViewAddress(url, config.attachmentHost) ? { url } : {},
     }),
-    ...(config.isLocal && { keptAt: textOf(sent.keptAt) }),
   };
 }
 

@@ -6,13 +6,14 @@ import { followAppTheme, followTone } from "./theme-bootstrap.ts";
 
 export const install: InstallBridge = (transport) => {
   const modes = outputModes(transport.startArguments);
+  const cloudIsLocal = transport.startArguments.includes("--zp-local-cloud=1");
   const filePath = (file: unknown) => transport.pathOfFile(file);
   runEach([
     () => reportErrors(transport),
     () => reportClicks(transport, "dashboard"),
     () =>
       exposeObjects(transport, {
-        zpDash: { platform: transport.os, filePath },
+        zpDash: { platform: transport.os, cloudIsLocal, filePath },
         zpAgent: { ...modes, filePath },
         zpWebView: { filePath },
       }),

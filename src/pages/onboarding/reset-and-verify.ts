@@ -25,16 +25,11 @@ interface ViewParts {
   back(): void;
 }
 
-/** For a sign-up whose first code has gone out. With the accounts of this computer it is `known`, and is filled in. */
-export function openVerifyView(
-  signUp: SignUp,
-  known: string,
-  { panel, proceedAfterSignIn, back }: ViewParts,
-): void {
+/** For a sign-up whose first code has gone out. */
+export function openVerifyView(signUp: SignUp, { panel, proceedAfterSignIn, back }: ViewParts): void {
   const { zp } = window;
   const message = messageLine();
   const code = codeField("verifyCode");
-  code.input.value = known;
   const resendLink = link("Resend code", resend);
   const form = authForm({
     fields: [code],
@@ -53,30 +48,24 @@ export function openVerifyView(
     resendLink.textContent = "Resend code";
     if (!answer) return message.say("Could not resend the code. Try again.");
     if (!answer.ok) return message.say(prettyAuthError(answer.error));
-    message.say(answer.code ? "A new code is filled in." : "New code sent. Check your email.", "news");
-    code.input.value = answer.code;
+    message.say("New code sent. Check your email.", "news");
+    code.input.value = "";
     code.input.focus();
   }
 
   const view = h(
     "div",
     { class: "auth-view" },
-    localServiceNote(
-      "This account never leaves your computer, so no email is sent and your code is filled in.",
-    ),
     form.element,
     message.element,
     h(
       "p",
       { class: "auth-foot auth-foot--apart" },
-      h("span", {}, known ? "Too late? " : "Didn't get it? ", resendLink),
+      h("span", {}, "Didn't get it? ", resendLink),
       link("Back", back),
     ),
   );
-  const request = zp.cloudIsLocal
-    ? `This is the 6-digit code for ${signUp.email}.`
-    : `We sent a code to ${signUp.email}. Enter the 6-digit code we emailed you.`;
-  const subtitle = `${request} It expires in 5 minutes.`;
+  const subtitle = `We sent a code to ${signUp.email}. Enter the 6-digit code we emailed you. It expires in 5 minutes.`;
   panel.present(view, { title: "Verify your email", subtitle }, code.input);
 }
 

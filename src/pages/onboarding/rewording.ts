@@ -9,5 +9,8 @@ export function forThisComputer(text: string): string {
 /** No mail comes for the accounts of this computer. */
 export function forTheseAccounts(text: string): string {
   if (!window.zp.cloudIsLocal) return text;
-  return text.replace(" from your email", "").replace("Check your email or request", "Request");
+  return text
+    .replace(" from your email", "")
+    .replace("Check your email or request", "Request")
+    .replace("Sending code…", "Creating account…");
 }

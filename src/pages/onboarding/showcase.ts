@@ -6,13 +6,75 @@ import { h } from "../design/elements.ts";
 import { type IconName, iconElement } from "../design/icons.ts";
 import type { Slide } from "./carousel.ts";
 
-export function showcaseSlides(withDictation: boolean): Slide[] {
-  return [agents(), connectors(), schedules(), reviewer(), ...(withDictation ? [dictation()] : [])];
+type Computer = Pick<Window["zp"], "cloudIsLocal" | "dictationSupported">;
+
+/** Apps are connected through the service, so without one there are none to promise. */
+export function showcaseSlides({ cloudIsLocal, dictationSupported }: Computer): Slide[] {
+  const slides = cloudIsLocal
+    ? [sideBySide(), page(), review()]
+    : [agents(), connectors(), schedules(), reviewer()];
+  return dictationSupported ? [...slides, dictation()] : slides;
 }
 
 /** For someone who knows the app, and waits for a download. */
 export function tourSlides(): Slide[] {
   return [agentsAtWork(), dictation(), alerts()];
+}
+
+function sideBySide(): Slide {
+  const pane = (cli: AgentCli, branch: string, task: string, ...steps: Node[]) =>
+    card(
+      h("div", { class: "mock__title" }, agentMarkElement(cli), branch),
+      h("p", { class: "mock__message" }, task),
+      ...steps,
+    );
+  const step = (icon: IconName, text: string) =>
+    h("div", { class: "mock__step" }, iconElement(icon, 12), text);
+  return {
+    name: "Side by side",
+    title: "Several agents, side by side",
+    body: "Claude Code, Codex and others work at once, each on a branch of its own.",
+    picture: h(
+      "div",
+      { class: "mock-panes" },
+      pane("claude", "prices", "Show prices in euros", step("check", "shop.ts +24 -6"), badge("Done")),
+      pane("codex", "search", "Add a search", step("terminal", "npm test"), badge("Working", "accent")),
+    ),
+  };
+}
+
+function page(): Slide {
+  const line = (name: string, price: string) => h("div", { class: "mock__line" }, name, h("b", {}, price));
+  return {
+    name: "Page",
+    title: "See the change at once",
+    body: "The page that your agent works on stands beside the chat, and follows each edit.",
+    picture: h(
+      "div",
+      { class: "mock-stack" },
+      h("p", { class: "mock mock--said" }, "The total is a cent too high."),
+      card(
+        h("div", { class: "mock__search" }, iconElement("globe", 14), "localhost:5173"),
+        line("Mug, speckled", "€29.97"),
+        line("Enamel pin", "€4.20"),
+        line("Total", "€34.17"),
+      ),
+    ),
+  };
+}
+
+function review(): Slide {
+  return {
+    name: "Review",
+    title: "A second pair of eyes",
+    body: "Another model reads what has changed, and your agent mends what it finds.",
+    picture: card(
+      h("div", { class: "mock__title" }, "1 thing to fix", badge("Ask agent to fix", "accent")),
+      h("p", { class: "mock__message" }, "Books are taxed at 7 %, so their total is now too high."),
+      h("code", { class: "mock__code is-removed" }, "- return net * 1.19;"),
+      h("code", { class: "mock__code" }, "+ return net * (1 + line.tax);"),
+    ),
+  };
 }
 
 function agentsAtWork(): Slide {

@@ -101,6 +101,9 @@ test("every view of the panel is accessible, also with an error", async () => {
   await press("Back to sign in");
   await press("Create an account");
   await assertAccessible("a new account");
+
+  await open();
+  await press("Create an account");
   await submit("Sam", "s@x.y", "12345678");
   await titled("Verify your email");
   await assertAccessible("the code");
@@ -162,27 +165,17 @@ test("a code can be sent again and pasted with its whole line, and Back keeps wh
   );
 });
 
-test("an account of this computer needs no mail: its code is filled in, and Enter goes on", async () => {
+test("an account of this computer needs neither mail nor Google: its code goes on by itself", async () => {
   const calls = await open({
     cloudIsLocal: true,
     isOnboarded: false,
     signupEmail: { ok: true, pending: true, code: "012345" },
   });
+  assert.deepEqual([button("Continue with Google"), button("Connectors")], [undefined, undefined]);
   await submit("Sam", "s@x.y", "12345678");
-  await titled("Verify your email");
-  assert.equal(one<HTMLInputElement>("#verifyCode").value, "012345");
-  await picture("local-code");
-  one<HTMLInputElement>("#verifyCode").value = "lost";
-  await press("Resend code");
-  await says("A new code is filled in.");
-  const code = one<HTMLInputElement>("#verifyCode");
-  code.value = "lost";
-  await person.press("Enter");
-  await says("Enter the 6-digit code.");
-  code.value = "012345";
-  await person.press("Enter");
   await until(() => calls.length > 2);
-  assert.deepEqual(calls[2], ["verifyEmail", "s@x.y", "012345"]);
+  assert.deepEqual(calls[1], ["verifyEmail", "s@x.y", "012345"]);
+  await titled("Set up Tamsel");
 });
 
 test("a forgotten password is replaced in two steps, and leads in", async () => {

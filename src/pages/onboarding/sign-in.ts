@@ -13,8 +13,9 @@ import {
 import { googleButton } from "./google-button.ts";
 import { createPanel } from "./panel.ts";
 import { createResetView, openVerifyView } from "./reset-and-verify.ts";
+import { forTheseAccounts } from "./rewording.ts";
 import { showcaseSlides } from "./showcase.ts";
-import { checkName, prettyAuthError } from "./sign-in-checks.ts";
+import { checkName, prettyAuthError, prettyResetError } from "./sign-in-checks.ts";
 
 const MODES = {
   login: {
@@ -62,7 +63,7 @@ export function createSignInScreen({ proceedAfterSignIn }: { proceedAfterSignIn(
 
   const form = authForm({
     fields: [name, email, password],
-    labels: () => [MODES[mode].submit, MODES[mode].waiting],
+    labels: () => [MODES[mode].submit, forTheseAccounts(MODES[mode].waiting)],
     message,
     send: () => (mode === "login" ? logIn() : signUp()),
   });
@@ -71,8 +72,8 @@ export function createSignInScreen({ proceedAfterSignIn }: { proceedAfterSignIn(
   const view = h(
     "div",
     { class: "auth-view" },
-    googleButton(message, proceedAfterSignIn),
-    h("p", { class: "auth-or" }, "or use your email"),
+    !zp.cloudIsLocal && googleButton(message, proceedAfterSignIn),
+    !zp.cloudIsLocal && h("p", { class: "auth-or" }, "or use your email"),
     form.element,
     message.element,
     foot,
@@ -110,7 +111,11 @@ export function createSignInScreen({ proceedAfterSignIn }: { proceedAfterSignIn(
     };
     const answer = await zp.signupEmail(typed.email, typed.password, typed.name);
     if (!answer.ok) return prettyAuthError(answer.error);
-    openVerifyView(typed, answer.code, { panel, proceedAfterSignIn, back: () => setAuthMode("signup") });
+    if (zp.cloudIsLocal) {
+      const verified = await zp.verifyEmail(typed.email, answer.code);
+      return verified.ok ? proceedAfterSignIn() : prettyResetError(verified.error);
+    }
+    openVerifyView(typed, { panel, proceedAfterSignIn, back: () => setAuthMode("signup") });
     return "";
   }
 
@@ -132,7 +137,7 @@ export function createSignInScreen({ proceedAfterSignIn }: { proceedAfterSignIn(
         localServiceNote("Accounts stay on this computer", anyAddress, ". ", SHARED) ||
           h("p", { class: "auth-local" }, SHARED),
       ),
-      buildCarousel("What Tamsel does", showcaseSlides(zp.dictationSupported)),
+      buildCarousel("What Tamsel does", showcaseSlides(zp)),
     ),
     enter(firstMode: AuthMode) {
       setAuthMode(firstMode);

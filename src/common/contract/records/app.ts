@@ -144,7 +144,7 @@ export interface FaqEntry {
   q: string;
   a: string;
   /** It speaks of something that not every computer has. */
-  needs?: "dictation" | "macOS dictation";
+  needs?: "dictation" | "macOS dictation" | "support team";
 }
 
 export interface SupportTicket {
@@ -157,8 +157,6 @@ export interface SupportTicket {
   attachment?: { url?: string };
   /** The support team's reply. */
   response?: string;
-  /** The file that holds it, where the service is on this computer and nobody reads its tickets. */
-  keptAt?: string;
 }
 
 export interface SupportTickets {
@@ -166,8 +164,6 @@ export interface SupportTickets {
   tickets: SupportTicket[];
   /** Null when the cloud could not say. */
   remainingToday: number | null;
-  /** The service is the one on this computer, so a ticket reaches nobody. */
-  isLocal: boolean;
   error?: string;
 }
 

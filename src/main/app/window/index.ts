@@ -18,7 +18,7 @@ import { buildApplicationMenu } from "./menu/application-menu.ts";
 import { registerChatNavigation } from "./menu/chat-navigation.ts";
 import { type ChatSwitchKeys, createChatSwitchKeys } from "./menu/chat-switch-keys.ts";
 import { createPaneRouter, type PaneRouter } from "./open-dashboard.ts";
-import { onboardingArgs } from "./pane-arguments.ts";
+import { cloudArgs, onboardingArgs } from "./pane-arguments.ts";
 import { registerWindowOperations } from "./window-operations.ts";
 
 const TOOLTIP_DELAY_MS = 400;
@@ -55,7 +55,7 @@ export function createWindow(host: Host, { cloud, dictation, themeChanged }: Win
     isQuietLaunch: host.isQuietLaunch,
     bridgesFolder: join(desktop.app.resourcesPath, "bridges"),
     paneArguments: (name) =>
-      name === "dashboard" ? [modesArgument()] : onboardingArgs({ cloud, dictation }),
+      name === "dashboard" ? [modesArgument(), ...cloudArgs(cloud)] : onboardingArgs({ cloud, dictation }),
   });
   const router = createPaneRouter({
     mainWindow,

@@ -13,6 +13,11 @@ export function onboardingArgs({
   return [
     `--zp-dictation-supported=${support.supported ? 1 : 0}`,
     ...(support.supported && support.assetsInstalled ? ["--zp-dictation-assets=1"] : []),
-    ...(cloud.config.isLocal ? ["--zp-local-cloud=1"] : []),
+    ...cloudArgs(cloud),
   ];
+}
+
+/** Without an account service of its own, a page shows nothing that needs one. */
+export function cloudArgs({ config }: Pick<Cloud, "config">): string[] {
+  return config.isLocal ? ["--zp-local-cloud=1"] : [];
 }

@@ -59,6 +59,7 @@ export const createScreen: CreateScreen = (place) => {
     query = typed.trim().toLowerCase();
     drawApps();
   });
+  const offered = section("Apps", search.element, apps);
   const addServer = h(
     "button",
     { type: "button", class: "t-btn", click: () => askForServer() },
@@ -81,7 +82,7 @@ export const createScreen: CreateScreen = (place) => {
       ),
       waiting,
       section("Your accounts", accounts),
-      section("Apps", search.element, apps),
+      offered,
     ),
   );
   window.zpConnectors.onChanged(() => isShown && load());
@@ -101,13 +102,16 @@ export const createScreen: CreateScreen = (place) => {
     cancel.hidden = failure !== "";
     close.hidden = failure === "";
     setText(waitingFor, failure || `Sign in to ${name} in your browser. Tamsel waits for you.`);
+    // Apps come with an account service.
+    offered.hidden = state?.providers.length === 0 && !state.catalogueError;
     drawAccounts();
     drawApps();
   }
 
   function drawAccounts(): void {
     const { connections = [] } = state ?? {};
-    const none = error || (state ? "No account yet. Connect an app below, or add a server." : "");
+    const begin = offered.hidden ? "Add a server to begin." : "Connect an app below, or add a server.";
+    const none = error || (state ? `No account yet. ${begin}` : "");
     keepingFocus(accounts, () =>
       accounts.replaceChildren(...(connections.length > 0 ? connections.map(accountRow) : [note(none)])),
     );

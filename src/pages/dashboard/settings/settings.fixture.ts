@@ -38,7 +38,11 @@ export async function openDashboard({ platform = "linux", features, prepare }: S
   installDesign(window);
   localStorage.clear();
   bridge.reset();
-  Object.assign(window.zpDash, { platform, authStatus: async () => ({ authenticated: true, user: ADA }) });
+  Object.assign(window.zpDash, {
+    platform,
+    cloudIsLocal: false,
+    authStatus: async () => ({ authenticated: true, user: ADA }),
+  });
   bridge.answer("getVersion", () => "1.2.3");
   bridge.answer("getThemeSchedule", () => SCHEDULE);
   bridge.answer("setAgentTheme", (theme) => {

@@ -14,6 +14,8 @@ const COUNTED_TOPICS = ["Agents", "Dictation", "Meetings", "Account", "General"]
 const SEARCH_SETTLES_MS = 350;
 const LONGEST_QUERY = 48;
 
+/** Without an account service, nobody reads a ticket, nor whether an answer was helpful. */
+const hasTeam = () => !window.zpDash.cloudIsLocal;
 const topicOf = (entry: FaqEntry) => entry.cat?.trim() ?? "";
 
 export function createFaqs(has: { meetings(): boolean; dictation(): boolean }): {
@@ -42,6 +44,7 @@ export function createFaqs(has: { meetings(): boolean; dictation(): boolean }): 
   function isOffered(entry: FaqEntry): boolean {
     const topic = topicOf(entry);
     if (topic === "Meetings") return has.meetings();
+    if (entry.needs === "support team") return hasTeam();
     if (entry.needs === "macOS dictation" && !onMac()) return false;
     return has.dictation() || !(entry.needs || topic === "Dictation");
   }
@@ -125,7 +128,7 @@ export function createFaqs(has: { meetings(): boolean; dictation(): boolean }): 
         topic === ALL && h("small", {}, topicOf(entry)),
       ),
       h("p", {}, entry.a),
-      helpfulRow(),
+      hasTeam() && helpfulRow(),
     );
     return fold;
   }
@@ -148,13 +151,9 @@ function helpfulRow(): HTMLElement {
 }
 
 function noResults(query: string): HTMLElement {
-  if (!query)
-    return emptyState(
-      "search",
-      "No articles on this topic yet",
-      "Pick another topic, or open a ticket below.",
-    );
+  const orAsk = hasTeam() ? ", or open a ticket below." : ".";
+  if (!query) return emptyState("search", "No articles on this topic yet", `Pick another topic${orAsk}`);
   const letters = [...query];
   const shown = letters.length > LONGEST_QUERY ? `${letters.slice(0, LONGEST_QUERY - 1).join("")}…` : query;
-  return emptyState("search", `No results for “${shown}”`, "Try other words, or open a ticket below.");
+  return emptyState("search", `No results for “${shown}”`, `Try other words${orAsk}`);
 }

@@ -37,7 +37,6 @@ async function openHelp(tickets: Partial<SupportTickets> = {}) {
     signedIn: true,
     tickets: [],
     remainingToday: null,
-    isLocal: false,
     ...tickets,
   }));
   await frame.showView("help");
@@ -124,18 +123,13 @@ test("a failed send keeps what was typed and picked, and a good one puts the tic
   assert.equal(document.activeElement, control("View image for ticket #6"));
 });
 
-test("where a ticket reaches nobody, no reply is promised and its card says where it is kept", async () => {
-  await openHelp({ isLocal: true });
-  bridge.answer("helpCreateTicket", () => ({
-    ok: true,
-    ticket: { ...TICKET, keptAt: "/data/ticket-7.json" },
-    remainingToday: null,
-    emailed: false,
-  }));
-  assert.ok(!seen(".help")[0]!.textContent.includes("our team"));
-  await writeTicket();
-  await person.click(control("Send ticket"));
-  await until(() => texts(".t-badge, .help-ticket-note p").join() === "Not sent,/data/ticket-7.json");
+test("where nobody would read a ticket, none is offered", async () => {
+  const frame = await openDashboard({ prepare: () => Object.assign(window.zpDash, { cloudIsLocal: true }) });
+  bridge.answer("helpFaqs", () => [...FAQS, { ...FAQS[0]!, q: "Who helps me?", needs: "support team" }]);
+  await frame.showView("help");
+  await until(() => questions().length > 0);
+  assert.ok(!/Who helps me|ticket|helpful/.test(seen(".help")[0]!.innerText));
+  await picture("help-without-team");
 });
 
 test("a list that can't be read is not called empty, and can be tried again", async () => {
@@ -145,7 +139,7 @@ test("a list that can't be read is not called empty, and can be tried again", as
     [texts(".t-empty__title"), control("Create a ticket").disabled],
     [["Couldn't load your tickets"], false],
   );
-  bridge.answer("helpTickets", () => ({ signedIn: true, tickets: [], remainingToday: 2, isLocal: false }));
+  bridge.answer("helpTickets", () => ({ signedIn: true, tickets: [], remainingToday: 2 }));
   await person.click(control("Try again"));
   await until(() => texts(".t-empty__title")[0] === "No tickets yet");
 });

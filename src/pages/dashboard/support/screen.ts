@@ -12,21 +12,11 @@ import { CAPPED_NOTE, createTicketForm } from "./ticket-form.ts";
 
 type Tab = "issues" | "tickets";
 
-const WITH_TEAM = {
-  subtitle: "Find answers fast, or open a ticket and our team will get back to you.",
-  offer: "Open a ticket and a person on our team will reply, usually within a few hours.",
-  form: "Tell us what's going on. The more detail you add, the faster we can help.",
-  noTickets: "When you open a ticket, it shows up here with our reply.",
-};
-/** With the service that runs on this computer, nobody is there to read a ticket. */
-const WITHOUT_TEAM: typeof WITH_TEAM = {
-  subtitle: "Find answers fast, or write down what went wrong.",
-  offer: "No support team is connected. A ticket is kept as a file on this computer, for you to pass on.",
-  form: "No support team is connected, so this ticket reaches nobody. It is kept as a file on this computer.",
-  noTickets: "When you open a ticket, it shows up here with the place where it is kept.",
-};
+const OFFER = "Open a ticket and a person on our team will reply, usually within a few hours.";
 
 export const createScreen: CreateScreen = (place, dashboard) => {
+  // Without an account service, nobody is there to read a ticket.
+  const hasTeam = !window.zpDash.cloudIsLocal;
   let tab: Tab = "issues";
   let isWriting = false;
   /** Null until the main process has answered. */
@@ -58,11 +48,18 @@ export const createScreen: CreateScreen = (place, dashboard) => {
     value: tab,
     onChange: showTab,
   });
-  const subtitle = h("p", { class: "t-page-sub" });
+  const subtitle = hasTeam
+    ? "Find answers fast, or open a ticket and our team will get back to you."
+    : "Find answers fast.";
   const tickets = h("div", { class: "help-stack" });
   const writing = h("div", { class: "help-stack" });
   const offer = h("div", { class: "t-group" });
-  const head = h("div", {}, h("h2", { class: "t-page-title" }, "Help and support"), subtitle);
+  const head = h(
+    "div",
+    {},
+    h("h2", { class: "t-page-title" }, "Help and support"),
+    h("p", { class: "t-page-sub" }, subtitle),
+  );
   place.append(h("div", { class: "help" }, head, tabs.el, faqs.element, tickets, writing, offer));
 
   const back = button("Back to help", () => showTab(tab), "t-btn--plain t-btn--sm help-back", "chevron-left");
@@ -93,7 +90,6 @@ export const createScreen: CreateScreen = (place, dashboard) => {
       signedIn: true,
       tickets: [],
       remainingToday: null,
-      isLocal: known?.isLocal ?? false,
       error: "failed",
     };
     const answer = await window.zpDash.helpTickets().catch(() => failed);
@@ -113,7 +109,7 @@ export const createScreen: CreateScreen = (place, dashboard) => {
     });
   }
 
-  function ticketsPane(texts: typeof WITH_TEAM): Node[] {
+  function ticketsPane(): Node[] {
     if (!known) return [];
     if (!known.signedIn)
       return [
@@ -138,32 +134,25 @@ export const createScreen: CreateScreen = (place, dashboard) => {
       emptyState(
         "chat",
         "No tickets yet",
-        isCapped() ? CAPPED_NOTE : texts.noTickets,
+        isCapped() ? CAPPED_NOTE : "When you open a ticket, it shows up here with our reply.",
         createButton("t-btn--lg"),
       ),
     ];
   }
 
   function draw(): void {
-    const texts = known?.isLocal ? WITHOUT_TEAM : WITH_TEAM;
     const hasOwnButton = tab === "tickets" && !known?.error && !known?.tickets.length;
-    // Nothing is promised before it is known who would answer.
-    subtitle.textContent = known ? texts.subtitle : "Find answers fast.";
-    tabs.el.hidden = isWriting;
+    tabs.el.hidden = isWriting || !hasTeam;
     tabs.setCount("tickets", known?.tickets.length || "");
     faqs.element.hidden = isWriting || tab !== "issues";
     tickets.hidden = isWriting || tab !== "tickets";
-    tickets.replaceChildren(...ticketsPane(texts));
+    tickets.replaceChildren(...ticketsPane());
     offer.hidden = isWriting || hasOwnButton || !known;
     offer.replaceChildren(
-      row(
-        { title: "Still need help?", description: isCapped() ? CAPPED_NOTE : texts.offer },
-        createButton(""),
-      ),
+      row({ title: "Still need help?", description: isCapped() ? CAPPED_NOTE : OFFER }, createButton("")),
     );
 
     writing.hidden = !isWriting;
-    form.explain(texts.form);
     if (known?.signedIn === false) {
       const why = "Tickets are tied to your Tamsel account, so our reply reaches you.";
       writing.replaceChildren(back, emptyState("person", "Sign in to open a ticket", why, toAccount()));
@@ -175,7 +164,7 @@ export const createScreen: CreateScreen = (place, dashboard) => {
       isWriting = false;
       draw();
       void faqs.load();
-      void loadTickets();
+      if (hasTeam) void loadTickets();
     },
     featuresChanged: faqs.draw,
   };

@@ -43,10 +43,8 @@ export function ticketCards(): (tickets: SupportTicket[]) => HTMLElement[] {
 }
 
 function ticketCard(ticket: SupportTicket): HTMLElement {
-  const { ticketId, subject, message, category, createdAt = "", attachment, response, keptAt } = ticket;
-  const { label, look } = keptAt
-    ? { label: "Not sent", look: "t-badge--amber" }
-    : (STATUSES.get(statusOf(ticket)) ?? OPEN);
+  const { ticketId, subject, message, category, createdAt = "", attachment, response } = ticket;
+  const { label, look } = STATUSES.get(statusOf(ticket)) ?? OPEN;
   const number = ticketId ? `#${ticketId}` : "";
   const time = Date.parse(createdAt);
   const date = Number.isNaN(time) ? "" : fullDate(time);
@@ -67,13 +65,8 @@ function ticketCard(ticket: SupportTicket): HTMLElement {
       ...facts,
       attachment && (attachment.url ? viewButton(attachment.url, number) : h("span", {}, "Image attached")),
     ),
-    response && note("Tamsel replied", response),
-    keptAt && note("Kept on this computer", keptAt),
+    response && h("div", { class: "help-ticket-note" }, h("h4", {}, "Tamsel replied"), h("p", {}, response)),
   );
-}
-
-function note(title: string, text: string): HTMLElement {
-  return h("div", { class: "help-ticket-note" }, h("h4", {}, title), h("p", {}, text));
 }
 
 function viewButton(url: string, number: string): HTMLElement {

@@ -2,13 +2,14 @@
 import type { NewTicket, SupportTicket } from "../../../common/contract/records/app.ts";
 import { TICKET_ATTACH_MAX_BYTES, TICKET_ATTACH_TYPES } from "../../../common/rules/support/ticket-images.ts";
 import { busy, isBusy } from "../../design/busy.ts";
-import { h, setText } from "../../design/elements.ts";
+import { h } from "../../design/elements.ts";
 import { inlineResult } from "../../design/hud.ts";
 import { iconElement } from "../../design/icons.ts";
 import { answerOf } from "../../shared/main-answers.ts";
 import { choiceButton } from "../../shared/settings-rows.ts";
 import { button } from "./support-parts.ts";
 
+const INTRO = "Tell us what's going on. The more detail you add, the faster we can help.";
 export const CAPPED_NOTE = "You’ve opened 2 tickets today, the daily limit. You can open another tomorrow.";
 
 /** Each topic with the example that the Subject field shows. */
@@ -52,7 +53,6 @@ export function createTicketForm(owner: TicketFormOwner) {
     placeholder: "What happened, what you expected, and the steps that make it happen",
   });
   const image = imageField();
-  const intro = h("p", { class: "t-page-sub" });
   const result = h("div", { class: "t-spacer", role: "alert" });
   const send = h("button", { type: "submit", class: "t-btn t-btn--primary" }, "Send ticket");
   const cancel = button("Cancel", () => {
@@ -62,7 +62,12 @@ export function createTicketForm(owner: TicketFormOwner) {
   const element = h(
     "form",
     { class: "t-card help-form", input: checkFilled, submit },
-    h("div", {}, h("h3", { class: "t-section-title" }, "Open a ticket"), intro),
+    h(
+      "div",
+      {},
+      h("h3", { class: "t-section-title" }, "Open a ticket"),
+      h("p", { class: "t-page-sub" }, INTRO),
+    ),
     h("div", {}, caption("Topic"), topic.element),
     h("label", {}, caption("Subject"), subject),
     h("label", {}, caption("Description"), message),
@@ -113,7 +118,6 @@ export function createTicketForm(owner: TicketFormOwner) {
   clear();
   return {
     element,
-    explain: (text: string) => setText(intro, text),
     open() {
       result.replaceChildren();
       subject.focus();

@@ -41,6 +41,10 @@ export function followUpdates(): void {
   zpDash.onUpdateStage(showStep);
   zpDash.onUpdateInstalling(() => showStep({ stage: "installing", version: update.version }));
   zpDash.onUpdateError(({ message }) => showFailure(message));
+  zpDash.canUpdate().then(
+    (can) => can || change({ check: "no updater" }),
+    () => {},
+  );
 }
 
 /** Answers the function that ends the subscription. */

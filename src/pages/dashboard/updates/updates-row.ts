@@ -20,6 +20,7 @@ export function updatesRow(): HTMLElement {
 
   function draw(): void {
     button.textContent = labelOf();
+    button.hidden = update.check === "no updater";
     // It is marked as disabled and not made so, which would take the keyboard's focus away.
     button.ariaDisabled = isUpdating() || update.check === "running" ? "true" : null;
     const offer = update.version && `Version ${update.version} is available.`;

@@ -101,7 +101,6 @@ test("with nothing on offer the cue looks for a version in Settings, whose row t
   for (const [found, label, told] of [
     [{ available: false, error: "HTTP 500" }, "Try again", /^Couldn't check/],
     [{ available: false }, "You're up to date", /^$/],
-    [{ available: false, noUpdater: true }, "Check for updates", /^$/],
   ] as const) {
     one("#toast").textContent = "";
     bridge.answer("checkUpdate", () => found);
@@ -109,14 +108,22 @@ test("with nothing on offer the cue looks for a version in Settings, whose row t
     await until(() => control(label), label);
     assert.match(toast() ?? "", told, label);
   }
-  assert.match(texts("#settings-general")[0]!, /This copy doesn't update itself/);
 
   bridge.answer("checkUpdate", () => ({ ...OFFER, available: true, current: "1", dmg: "", sha256: "" }));
-  await person.click(control("Check for updates", "#settings-general"));
+  await person.click(control("You're up to date", "#settings-general"));
   await until(() => notes().includes("Version 1.3.0"));
   await person.press("Escape");
   bridge.push("onUpdateStage", { stage: "downloading", version: "1.3.0" });
   assert.equal(control("Downloading update...").ariaDisabled, "true");
+});
+
+test("a copy that doesn't update itself says so, and offers no check", async () => {
+  const dashboard = await openDashboard();
+  bridge.answer("canUpdate", () => false);
+  showUpdateCue(dashboard);
+  await dashboard.showView("settings", "general");
+  await until(() => /This copy doesn't update itself/.test(texts("#settings-general")[0]!));
+  assert.throws(() => control("Check for updates"));
 });
 
 test("What's New lists what the version brings, and a click beside it closes it", async () => {

@@ -166,22 +166,15 @@ test("a permission turns to granted while Settings is open, also when only the b
   assert.deepEqual(texts(".settings-controls button"), ["Open settings"]);
 });
 
-test("logs that reach nobody are not called sent, and a copy without an updater is not called up to date", async () => {
-  await openSettings("general");
-  bridge.answer("supportSendLogs", () => ({
-    ok: true,
-    remainingToday: null,
-    files: 1,
-    bytes: 9,
-    keptAt: "/data/logs.gz",
-  }));
-  bridge.answer("checkUpdate", () => ({ available: false, noUpdater: true }));
-  await person.click(control("Send logs"));
-  await person.click(control("Check for updates"));
-  await until(() =>
-    /doesn't update itself.*nothing was sent.*\/data\/logs\.gz/.test(texts("#settings-general")[0]!),
-  );
-  assert.equal(toast(), "");
+test("logs and reports are offered only where somebody gets them", async () => {
+  for (const cloudIsLocal of [false, true]) {
+    await openSettings("general", { prepare: () => Object.assign(window.zpDash, { cloudIsLocal }) });
+    const titles = ["Share crash and error reports", "Send logs to Tamsel"];
+    assert.deepEqual(
+      titles.map((title) => texts(".settings-row-title").includes(title)),
+      [!cloudIsLocal, !cloudIsLocal],
+    );
+  }
 });
 
 test("an account is deleted only after the exact word, and a refusal keeps the dialog open", async () => {

@@ -1,12 +1,10 @@
 /** The cards of General. */
-import { inlineResult } from "../../../design/hud.ts";
 import { answerOf } from "../../../shared/main-answers.ts";
 import { here, onMac } from "../../../shared/platform-words.ts";
 import type { CreateCard } from "../../../shared/settings-card.ts";
 import {
   group,
   groups,
-  resultLine,
   row,
   rowButton,
   rowValue,
@@ -29,10 +27,10 @@ export const general: CreateCard = () => {
   const system = onMac() ? "macOS version and Mac type" : "system version and computer type";
   const reports = storedSwitchRow("shareCrashReports", {
     title: "Share crash and error reports",
-    description: `When Tamsel fails, it sends the error message and call stack, recent app log lines, app and ${system}. A crash snapshot can include fragments of what the app was working on. Kept for 90 days. Without a real account service they stay on your computer.`,
+    description: `When Tamsel fails, it sends the error message and call stack, recent app log lines, app and ${system}. A crash snapshot can include fragments of what the app was working on. Kept for 90 days.`,
   });
   return {
-    element: groups(group("App", login.element), group("Privacy", reports)),
+    element: groups(group("App", login.element), !window.zpDash.cloudIsLocal && group("Privacy", reports)),
     show: () =>
       window.zpDash.getLoginItem().then(
         (on) => login.show(on === true),
@@ -54,16 +52,12 @@ export const support: CreateCard = () => {
   const logs = row(
     {
       title: "Send logs to Tamsel",
-      description:
-        "Email your logs to us. While no support team is connected, they stay on your computer. Dictation text is never sent.",
+      description: "Email your logs to us. Dictation text is never sent.",
     },
     workingButton("Send logs", "Sending…", send),
   );
-  const result = resultLine(logs);
-  result.style.userSelect = "text";
 
   async function send(): Promise<Outcome> {
-    result.replaceChildren();
     const answer = await answerOf(window.zpDash.supportSendLogs());
     if (!answer.ok) {
       showToast(
@@ -72,18 +66,12 @@ export const support: CreateCard = () => {
       );
       return {};
     }
-    if (answer.keptAt) {
-      inlineResult(
-        result,
-        `No support team is connected, so nothing was sent. The logs are in ${answer.keptAt}`,
-      );
-      return { passes: "Saved" };
-    }
     showToast("Logs sent to the Tamsel team");
     return { passes: "Sent" };
   }
 
-  return { element: group("Support", logs) };
+  // Without an account service, nobody would get them.
+  return { element: groups(!window.zpDash.cloudIsLocal && group("Support", logs)) };
 };
 
 interface Outcome {
