@@ -82,7 +82,7 @@ test("an agent starts on its saved default, or on the nearest thing to it", () =
       missing,
     });
   }
-  assert.equal(resolveDefault(CHOICES, normalize({}), "claude").effort, "high");
+  assert.equal(resolveDefault(CHOICES, normalize({}), "claude").choiceId, FALLBACK_CHOICE_ID);
   assert.equal(resolveDefault(CHOICES, normalize({}), "muse").choiceId, "");
 });
 
@@ -106,8 +106,8 @@ test("a new chat's agent", () => {
     [{}, "codex:small", undefined],
     [{}, "", undefined],
     [{ newAgent: "default" }, "codex:small", "codex:big"],
-    [{ newAgent: "default" }, "grok:one", "claude:quick"],
-    [{ disabledClis: ["kimi"] }, "kimi:one", "claude:quick"],
+    [{ newAgent: "default" }, "grok:one", FALLBACK_CHOICE_ID],
+    [{ disabledClis: ["kimi"] }, "kimi:one", FALLBACK_CHOICE_ID],
     [{ disabledClis: ["kimi", "claude"] }, "kimi:one", "codex:big"],
     [{ disabledClis: ["kimi", "claude", "codex"] }, "kimi:one", undefined],
   ];

@@ -98,7 +98,8 @@ export function resolveDefault(choices: readonly Choice[], prefs: ModelPrefs, cl
   const own = choices.filter((choice) => choice.cli === cli);
   const models = own.filter((choice) => !choice.auto);
   const chosen = own.find((choice) => choice.id === saved?.choiceId);
-  const pick = chosen ?? models.find((model) => !prefs.hidden.includes(model.id)) ?? models[0];
+  const shown = models.filter((model) => !prefs.hidden.includes(model.id));
+  const pick = chosen ?? shown.find(({ id }) => id === FALLBACK_CHOICE_ID) ?? shown[0] ?? models[0];
   return {
     choiceId: pick?.id ?? "",
     effort: pick && !pick.auto ? startingLevel(pick, chosen && saved?.effort) : "",

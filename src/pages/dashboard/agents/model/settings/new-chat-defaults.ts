@@ -8,6 +8,7 @@ import {
   type ModelPrefs,
   newChatCoder,
   newChatReviewer,
+  resolveDefault,
 } from "../../../../../common/rules/clis/agent-model-prefs.ts";
 import { ownState } from "../own-state.ts";
 import { readLastModels, saveLastModels } from "./last-models.ts";
@@ -57,12 +58,14 @@ export function newChatCoderId(): string {
   return picked && isEnabled(modelPrefs(), cliOf(picked)) ? picked : usualCoderId();
 }
 
-/** The model last used, or the nearest thing to it that is on offer. */
+/** The model last used. In its place, and for a first chat, the one that Settings calls the default. */
 export function usualCoderId(): string {
   const prefs = modelPrefs();
-  const offered = runnableChoices().flatMap(({ id, cli }) => (isEnabled(prefs, cli) ? id : []));
-  const wanted = [readLastModels().coderChoiceId, FALLBACK_CHOICE_ID];
-  return wanted.find((id) => id && offered.includes(id)) ?? offered[0] ?? "";
+  const offered = runnableChoices().filter(({ cli }) => isEnabled(prefs, cli));
+  const find = (wanted = "") => offered.find(({ id }) => id === wanted);
+  const last = find(readLastModels().coderChoiceId);
+  const agent = find(FALLBACK_CHOICE_ID) ?? offered[0];
+  return last?.id ?? (agent ? resolveDefault(offered, prefs, agent.cli).choiceId : "");
 }
 
 /** A change to the hidden models alone leaves the user's picks as they are. */
