@@ -186,7 +186,9 @@ export function modelCheckLine({ label, state, reason, at }: ModelCheck, now: nu
   if (state === "hidden")
     return `${label} is not in the model list: ${why || "your Claude Code did not run it"} (checked ${age}). Refresh asks again.`;
   if (!why) return `${label} is being checked with your Claude Code now.`;
-  return `${label} is still being checked. The last try could not tell: ${why} (${age}). Tamsel tries again by itself.`;
+  // What the CLI printed stands behind the colon, for the log.
+  const [inShort] = why.split(": ");
+  return `${label} is still being checked. The last try could not tell: ${inShort} (${age}). Tamsel tries again by itself.`;
 }
 
 function checkedAgo(ms: number): string {

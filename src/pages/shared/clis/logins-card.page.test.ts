@@ -81,7 +81,12 @@ test("each login says how it stands and offers what fits, and a read that fails 
     ".agent-model-check",
     "Opus <9> is not in the model list: your Claude Code did not run it (checked 2 days ago).",
   );
-  const unsure = { ...check, state: "checking", reason: "The service is busy.", at: Date.now() };
+  const unsure = {
+    ...check,
+    state: "checking",
+    reason: 'The service is busy: {"is_error":true}',
+    at: Date.now(),
+  };
   bridge.push("onModelsChecked", { checks: [unsure] });
   await reads(".agent-model-check", "could not tell: The service is busy (just now). Tamsel tries again");
   await assertAccessible("agent logins");

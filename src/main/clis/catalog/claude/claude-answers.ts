@@ -103,7 +103,7 @@ export function readProbe(model: string, { code, stdout, stderr }: RunResult): P
   const unclear = (reason: string, isPaidInVain = false) => ({ accepted: null, reason, isPaidInVain });
   if (/unrecognized_model/i.test(output)) return no("Claude does not know this model");
   const result = recordsIn(output).find((record) => "modelUsage" in record || "is_error" in record);
-  if (!result) return unclear(`no answer (exit ${code}): ${lastWords(output) || "no output"}`);
+  if (!result) return unclear(`Claude gave no answer: exit ${code}, ${lastWords(output) || "no output"}`);
 
   const said = textOf(result.result);
   const usage = fieldsOf(result.modelUsage);
@@ -114,7 +114,7 @@ export function readProbe(model: string, { code, stdout, stderr }: RunResult): P
     // Only the words count. The record is one line, in which any error stands near some "model".
     return MODEL_REJECTED.test(`${said}\n${textOf(result.errors)}\n${stderr}`)
       ? no(`Claude refused the model: ${words}`)
-      : unclear(`an error not about the model: ${words}`, ranAs !== undefined);
+      : unclear(`Claude ended in an error: ${words}`, ranAs !== undefined);
   }
 
   if (!ranAs) return no(`another model answered: ${Object.keys(usage).join(", ") || "none"}`);
@@ -122,7 +122,7 @@ export function readProbe(model: string, { code, stdout, stderr }: RunResult): P
   if (model.endsWith("[1m]") && window < 1_000_000)
     return no(`ran at a ${window || "unknown"} window, not 1M`);
   if (said.trim() === "OK") return { accepted: true, reason: `ran as ${ranAs}` };
-  return unclear(`ran, but answered: ${lastWords(said)}`, true);
+  return unclear(`Claude did not answer as asked: ${lastWords(said)}`, true);
 }
 
 function recordsIn(output: string) {
