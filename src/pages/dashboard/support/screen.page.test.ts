@@ -128,7 +128,7 @@ test("where nobody would read a ticket, none is offered", async () => {
   bridge.answer("helpFaqs", () => [...FAQS, { ...FAQS[0]!, q: "Who helps me?", needs: "support team" }]);
   await frame.showView("help");
   await until(() => questions().length > 0);
-  assert.ok(!/Who helps me|ticket|helpful/.test(seen(".help")[0]!.innerText));
+  assert.ok(!/Who helps me|ticket|helpful/.test(texts(".help :not(:has(*))").join()));
   await picture("help-without-team");
 });
 

@@ -16,11 +16,11 @@ import {
 
 const fill = (text: string) => fillComposer({ text, attachments: [], pastes: [] });
 
-test("the composer shows for a chat and under the welcome, and not otherwise", async () => {
+test("an empty project has its composer, under the welcome and later", async () => {
   await openWelcome();
   assert.equal(drawn("#agentComposer").hidden, false);
   await openWelcome({ stored: { tamsel_agents_welcome_done: "1" } });
-  assert.equal(drawn("#agentComposer").hidden, true);
+  assert.equal(drawn("#agentComposer").hidden, false);
 });
 
 test("the box grows with its text up to its cap, and shrinks again", async () => {

@@ -37,6 +37,7 @@ test("an empty pane names what is missing", async () => {
     "Pick one on the left, or start another agent.",
     "or press Ctrl+T",
   ]);
+  assert.ok(!element("agentComposer")!.checkVisibility());
   show({ activeWorktreeId: "wt" });
   assert.match(says().join(" / "), /^No agents in trial \/ A worktree is a separate copy/);
   show({ activeWorktreeId: "dir" });
@@ -44,6 +45,7 @@ test("an empty pane names what is missing", async () => {
   const { chats } = state;
   show({ activeWorktreeId: null, chats: [] });
   assert.match(says()[0]!, /^No agents in /);
+  assert.ok(element("agentComposer")!.checkVisibility(), "a first message makes the chat");
   state.chats = chats;
   redraw.lists();
   redraw.now();
@@ -108,8 +110,10 @@ test("a chat whose file is damaged comes back from its copy with one press", asy
 
 test("the button of an empty project starts an agent there", async () => {
   await openAgentsView({ projects: [SHOP], stored });
+  await picture("empty-project");
   await person.click(layer().querySelector("button")!);
-  await until(() => layer().hidden);
+  await until(() => says()[0] === `New agent in ${SHOP.name}`);
+  await picture("empty-chat");
   assert.equal(bridge.calls("chatCreate")[0]?.[0].repoPath, SHOP.path);
 });
 
@@ -165,7 +169,7 @@ test("what an agent may do is said before the first message, and only then", asy
   assert.ok(!isSaid(), "these agents ask");
   await openAgentsView({ projects: [SHOP], stored });
   await person.click(layer().querySelector("button")!);
-  await until(() => layer().hidden);
+  await until(() => state.activeChatId);
   assert.ok(!isSaid(), "the user has met an agent before");
 });
 
@@ -199,5 +203,5 @@ test("who has a chat with messages is never welcomed", async () => {
     chats: [chatRecord({ messages: exchanges(1) }), fresh],
     open: fresh.id,
   });
-  assert.deepEqual(says(), []);
+  assert.equal(says()[0], `New agent in ${SHOP.name}`);
 });

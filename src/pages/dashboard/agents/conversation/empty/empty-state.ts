@@ -11,11 +11,10 @@ import { createUntitledAgent } from "../../model/actions/new-chat.ts";
 import { typeAheadOf } from "../../model/actions/typing-ahead.ts";
 import { chatLists, retryChats, viewHasStarted } from "../../model/chats/chat-list-loading.ts";
 import { loadChat } from "../../model/chats/chat-loading.ts";
-import { chatsForSpace, chatWorktreeId } from "../../model/chats/listed-chats.ts";
 import { loaded } from "../../model/chats/loaded-chats.ts";
 import { comebackOf } from "../../model/chats/lost-chats.ts";
-import { activeSpace, activeWorktree } from "../../model/chats/selection.ts";
-import { welcomePending, welcomeWanted } from "../../model/chats/welcome-state.ts";
+import { activeSpace, activeWorktree, currentTarget } from "../../model/chats/selection.ts";
+import { hasChatsHere, welcomePending, welcomeWanted } from "../../model/chats/welcome-state.ts";
 import type { Pane } from "../../model/panes.ts";
 import { openAgentSettings } from "../../model/settings/agent-settings.ts";
 import { noAgentInstalled, supportedAgents } from "../../model/settings/model-choices.ts";
@@ -30,7 +29,7 @@ interface EmptyState {
   icon: IconName;
   title: string;
   note: string;
-  action?: { label: string; run: () => unknown; icon?: IconName; hint?: string };
+  action?: { label: string; run: () => unknown; icon?: IconName; hint?: string; isBesideBox?: true };
 }
 
 const NEW_AGENT = { label: "New agent", run: () => typeAheadOf(createUntitledAgent), hint: "⌘T" };
@@ -68,6 +67,12 @@ export function paintFirstRun(pane: Pane, chat: OpenedChat): void {
   const untouched = !hasWords && !isAnswering(chat.id) && pane.isFocused;
   if (untouched && noAgentInstalled()) paintAddAgentFirst(empty);
   else if (untouched && welcomePending()) paintWelcome(pane);
+  else if (untouched)
+    paintEmptyState(empty, {
+      icon: "terminal",
+      title: `New agent in ${currentTarget()?.label}`,
+      note: "Write below what it should do.",
+    });
   else empty.hidden = true;
 }
 
@@ -99,10 +104,9 @@ function paintAddAgentFirst(empty: HTMLElement): void {
   });
 }
 
-/** Only the selected row counts, however many chats the project's other rows hold. */
 function noAgentsIn(space: ProjectSpace): EmptyState | null {
   const row = activeWorktree();
-  if (chatsForSpace(space.id).some((chat) => chatWorktreeId(chat) === (row?.id ?? ""))) return null;
+  if (hasChatsHere()) return null;
   const reason = chatLists.errors.get(space.id);
   if (reason !== undefined)
     return {
@@ -118,7 +122,8 @@ function noAgentsIn(space: ProjectSpace): EmptyState | null {
     row && row.isWorktree !== false
       ? "A worktree is a separate copy on its own Git branch. Use it to experiment or work in parallel."
       : `Each chat is one agent, in this ${row ? "folder" : "project"}.`;
-  return { icon: "terminal", title: `No agents in ${(row ?? space).name}`, note, action: NEW_AGENT };
+  const action = { ...NEW_AGENT, isBesideBox: true } as const;
+  return { icon: "terminal", title: `No agents in ${(row ?? space).name}`, note, action };
 }
 
 function paintEmptyState(empty: HTMLElement, { icon, title, note, action }: EmptyState): void {
@@ -133,7 +138,8 @@ function paintEmptyState(empty: HTMLElement, { icon, title, note, action }: Empt
         "button",
         {
           type: "button",
-          class: "t-btn t-btn--primary",
+          // The message box already works.
+          class: action.isBesideBox ? "t-btn" : "t-btn t-btn--primary",
           click: (event: MouseEvent) => isSecondClick(event) || action.run(),
         },
         iconElement(action.icon ?? "plus", 14),

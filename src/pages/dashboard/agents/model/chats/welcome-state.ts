@@ -3,7 +3,8 @@ import { ownState } from "../own-state.ts";
 import type { Pane } from "../panes.ts";
 import { redraw } from "../redraw.ts";
 import { state } from "../state.ts";
-import { activeSpace } from "./selection.ts";
+import { chatsForSpace, chatWorktreeId } from "./listed-chats.ts";
+import { activeSpace, activeWorktree } from "./selection.ts";
 
 export const WELCOME_DONE_KEY = "tamsel_agents_welcome_done";
 
@@ -38,7 +39,14 @@ export const justSaved = ownState(() => ({
   spaceId: "",
 }));
 
+/** Only the selected row counts, however many chats the project's other rows hold. */
+export function hasChatsHere(): boolean {
+  const rowId = activeWorktree()?.id ?? "";
+  return chatsForSpace(state.activeSpaceId).some((chat) => chatWorktreeId(chat) === rowId);
+}
+
 /** Without a chat, the composer shows only where a first message is the next step. That message makes the chat. */
 export function awaitsFirstMessage(pane: Pane): boolean {
-  return welcomeWanted(pane) || (pane.isFocused && !pane.chatId && state.activeSpaceId === justSaved.spaceId);
+  if (!pane.isFocused || pane.chatId || !activeSpace()) return false;
+  return welcomePending() || !hasChatsHere() || state.activeSpaceId === justSaved.spaceId;
 }
