@@ -54,13 +54,8 @@ export interface AgentOptions {
   extraDirs?: readonly string[];
   /** Those of them that the user has added to the chat. */
   addedFolders?: readonly string[];
-  /** Other projects of the app's that lie in folders which the agent may write to. */
-  projectsInside?: readonly string[];
-  /**
-   * The files and folders there by which others know what to run, however deep they lie, and also where Git's settings have
-   * it look for such. By their real paths. Null when nobody can tell.
-   */
-  steeringInside?(folder: string): Promise<string[] | null>;
+  /** The checkouts in `cwd`, with its own. */
+  repositoriesInside?(): Promise<string[]>;
   /** 0 is no limit at all, as a chat turn has. */
   timeoutMs?: number;
   /** One of the app's own passes: a process for this turn alone, without the app's tools or approvals. */

@@ -5,7 +5,6 @@ import type { ReportError } from "../base/reporting.ts";
 import type { Environment } from "../base/system.ts";
 import type { AgentShell, Launch } from "../clis/launch/index.ts";
 import type { ProductTool } from "./agent-events.ts";
-import type { SeemingFiles } from "./codex/seeming-files.ts";
 import type { MusePlanUsages } from "./muse/muse-plan-usage.ts";
 import type { CliProcess } from "./processes/cli-process.ts";
 import type { ExitingProcesses } from "./processes/exiting-processes.ts";
@@ -45,12 +44,6 @@ export interface EngineServices {
    * is there was left by an app that was killed.
    */
   holdFolder(path: string): void;
-  seemingFiles: Pick<SeemingFiles, "hold">;
-  /**
-   * For the agents that work in `cwd`, until the app quits. In it Codex notes what its sandboxes hold back there, so they have
-   * to share it. Test programs keep compiled code in it, so those of other projects may not.
-   */
-  temporaryFolder(cwd: string): string;
   /** For programs that the app writes for its agents, until it quits. No sandbox may write there. */
   ownPrograms(): string;
   /** Throws when the system refuses at once. */

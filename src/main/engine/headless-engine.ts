@@ -3,7 +3,6 @@ import { existsSync, mkdirSync, rmdirSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { AGENT_CLIS, type AgentCli, perCli } from "../../common/rules/clis/agent-clis.ts";
 import type { Clock } from "../base/clock.ts";
-import { realPathIfMade } from "../base/files/links.ts";
 import { guardAgent } from "../base/programs/orphan-guard.ts";
 import { stopChild } from "../base/programs/process-group.ts";
 import type { ReportError } from "../base/reporting.ts";
@@ -12,7 +11,6 @@ import type { Launch } from "../clis/launch/index.ts";
 import { HeadlessAgent } from "./agent-headless.ts";
 import type { AgentOptions } from "./agent-options.ts";
 import { CLI_ENGINES, type CliEngines } from "./cli-engines.ts";
-import { createSeemingFiles } from "./codex/seeming-files.ts";
 import type { EngineServices, EngineShell } from "./engine-services.ts";
 import { createMusePlanUsages } from "./muse/muse-plan-usage.ts";
 import { CliProcess } from "./processes/cli-process.ts";
@@ -34,8 +32,6 @@ export interface HeadlessEngineOptions {
   reportError: ReportError;
   /** Where the plan usage of the Muse logins is kept. */
   museUsageFile?: string;
-  /** Where the files are noted that only seem to lie in a project. */
-  seemingFilesFile?: string;
   /** Is told which processes and sessions are the app's own, so that nothing takes them for a terminal's. */
   ownership?: {
     ownChildProcess(child: ChildProcess, cli: AgentCli): void;
@@ -64,20 +60,12 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
   const processes = options.processes ?? systemProcesses(shell);
   const alive = new Set<CliProcess>();
   const heldFolders = new Set<string>();
-  const temporaryFolders = new Map<string, string>();
   let ownPrograms = "";
-  const seemingFiles = createSeemingFiles(options.seemingFilesFile ?? "", reportError);
   const userStops = createUserStops(clock);
   const allowed = new AllowedForChats();
   const pools = perCli((cli) => engines[cli].kept && new KeptProcessPool(clock, engines[cli].kept));
   const poolsOf = (clis: readonly AgentCli[]) => clis.flatMap((cli) => pools[cli] ?? []);
   let closed = false;
-
-  async function dropTemporaryFolder(cwd: string): Promise<void> {
-    const folder = temporaryFolders.get(cwd);
-    temporaryFolders.delete(cwd);
-    if (folder) await rm(folder, { recursive: true, force: true }).catch(() => {});
-  }
 
   const services: EngineServices = {
     shell,
@@ -102,16 +90,6 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
         // Where the app can't write, an agent can't either.
       }
     },
-    seemingFiles,
-    temporaryFolder(cwd) {
-      if (closed) throw new Error(QUITTING);
-      // A worktree's, or a deleted project's.
-      for (const gone of [...temporaryFolders.keys()].filter((place) => !existsSync(place)))
-        void dropTemporaryFolder(gone);
-      const folder = temporaryFolders.get(cwd) ?? realPathIfMade(shell.newScratch("temporary"));
-      temporaryFolders.set(cwd, folder);
-      return folder;
-    },
     ownPrograms() {
       if (closed) throw new Error(QUITTING);
       if (!existsSync(ownPrograms)) ownPrograms = shell.newScratch("programs");
@@ -126,7 +104,6 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
       ownership?.ownChildProcess(child, cli);
       alive.add(started);
       void started.closed.then(() => alive.delete(started));
-      if (cli === "codex") seemingFiles.worksIn(cwd, started.closed);
       return started;
     },
   };
@@ -191,9 +168,6 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
 
     endProcesses,
 
-    /** Removes what an app that was killed has left in projects. */
-    clearSeemingFiles: seemingFiles.clear,
-
     /**
      * Ends every process for good, and resolves when they are gone. Each leads a group of its own, so the app's end
      * would not be theirs. Stop the running turns first, or they end as failures.
@@ -203,7 +177,6 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
       for (const pool of poolsOf(AGENT_CLIS)) pool.closeAll();
       await endProcesses();
       for (const folder of heldFolders) removeIfEmpty(folder);
-      await Promise.all([...temporaryFolders.keys()].map(dropTemporaryFolder));
       if (ownPrograms) await rm(ownPrograms, { recursive: true, force: true }).catch(() => {});
     },
   };

@@ -32,9 +32,7 @@ export type { ImageBlock, JoinRequest } from "./turn/turn.ts";
 
 type ContextQuestion = Parameters<typeof readClaudeContextReport>[1];
 
-export interface Engine
-  extends Domain,
-    Omit<HeadlessEngine, "setMemoryPressure" | "endIdle" | "closeAll" | "clearSeemingFiles"> {
+export interface Engine extends Domain, Omit<HeadlessEngine, "setMemoryPressure" | "endIdle" | "closeAll"> {
   /** Whoever starts an agent CLI hands it the child. */
   readonly ownership: Ownership;
   memoryPressure(): MemoryPressure;
@@ -50,7 +48,7 @@ export function createEngine(host: Host, { clis, quietGit }: EngineNeeds): Engin
   const { dataDir, clock } = host;
   const { shell, models } = clis;
   const ownership = createOwnershipStore(join(dataDir, "agent-notification-sessions.json"), clock);
-  const { setMemoryPressure, endIdle, closeAll, clearSeemingFiles, ...headless } = createHeadlessEngine({
+  const { setMemoryPressure, endIdle, closeAll, ...headless } = createHeadlessEngine({
     ownership,
     shell,
     models,
@@ -59,7 +57,6 @@ export function createEngine(host: Host, { clis, quietGit }: EngineNeeds): Engin
     clock,
     reportError: host.errors.reportError,
     museUsageFile: join(dataDir, "agent-muse-usage.json"),
-    seemingFilesFile: join(dataDir, "agent-seeming-files.json"),
     toolRecords: productTools,
   });
   const pressure = createMemoryPressureMonitor({ os: shell.os, clock, onLevel: setMemoryPressure });
@@ -72,7 +69,6 @@ export function createEngine(host: Host, { clis, quietGit }: EngineNeeds): Engin
     startSteps: {
       afterWindow: {
         "memory pressure": pressure.start,
-        "seeming files": clearSeemingFiles,
         wakes: () => host.quit.cancelOnQuit(host.desktop.power.on("resume", endIdle)),
       },
     },

@@ -2,8 +2,8 @@
 import { realpath, stat } from "node:fs/promises";
 import { dirname, relative } from "node:path";
 import type { FolderChanges } from "../../common/contract/records/outputs.ts";
-import { type Git, getWorktreeStatus } from "../projects/index.ts";
-import { findRepoRoots, repoRootOf } from "./changes/repositories.ts";
+import { findRepoRoots, type Git, getWorktreeStatus } from "../projects/index.ts";
+import { repoRootOf } from "./changes/repositories.ts";
 import { inBatches } from "./changes/snapshot.ts";
 
 /** Rejects for a missing folder and when git fails, either of which must not look like a clean folder. */

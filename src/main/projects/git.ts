@@ -8,7 +8,6 @@ import { isLink } from "../base/files/links.ts";
 import { failedRun, type RunPlainly, type RunResult, runProgram } from "../base/programs/run-program.ts";
 import type { Environment } from "../base/system.ts";
 import { BARE_SETTING, createRepositoryPrograms } from "./repository-programs.ts";
-import { createSteeringInside } from "./steering-inside.ts";
 
 const GIT_TIMEOUT_MS = 15_000;
 const MAX_OUTPUT_BYTES = 16 * 1024 * 1024;
@@ -43,12 +42,11 @@ interface GitOptions {
 export type Git = ReturnType<typeof createGit>;
 
 export function createGit(programs: UserPrograms, start: RunPlainly = runProgram) {
-  const { home } = programs;
-  const { withoutOwnPrograms, repositoriesIn, ...repositoryPrograms } = createRepositoryPrograms({
-    ...{ home, run },
+  const { withoutOwnPrograms, ...repositoryPrograms } = createRepositoryPrograms({
+    home: programs.home,
+    run,
     runEnv: () => programs.runEnv(),
   });
-  const steeringInside = createSteeringInside({ home, runWith, repositoriesIn });
 
   /** Empty when there is none that runs. */
   async function findGit(): Promise<string> {
@@ -172,7 +170,6 @@ export function createGit(programs: UserPrograms, start: RunPlainly = runProgram
     output,
     ...repositoryPrograms,
     withoutOwnPrograms,
-    steeringInside,
     oneAtATime,
     isInRepository,
     whyRefused,

@@ -40,6 +40,7 @@ export {
   realFolder,
   rewriteRootPath,
 } from "./project-folder.ts";
+export { findRepoRoots, type RepoRoot } from "./repositories-inside.ts";
 export { listWorktrees, WORKTREE_DIR_NAME } from "./worktrees/git-worktrees.ts";
 export { getWorktreeStatus, PATHSPEC } from "./worktrees/working-tree.ts";
 export { planWorktreeRepair } from "./worktrees/worktree-links.ts";

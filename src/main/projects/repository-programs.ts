@@ -108,7 +108,6 @@ export function createRepositoryPrograms({ home, run, runEnv }: Needs) {
   return {
     withoutOwnPrograms,
     namesPrograms: (folder: string) => namesPrograms(folder),
-    repositoriesIn,
     /** Whether git, as soon as it looks there, may fetch by a program that the repository names. */
     fetchesItsOwnWay: async (folder: string) => fetchesByProgram((await ownSettings(folder))?.map(nameOf)),
   };

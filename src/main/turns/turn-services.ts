@@ -8,7 +8,7 @@ import type { AgentModels } from "../clis/catalog/index.ts";
 import type { AgentShell } from "../clis/launch/index.ts";
 import type { ProfileStore } from "../clis/logins/index.ts";
 import type { EnvStore } from "../clis/variables/index.ts";
-import type { Git, OwnFolders } from "../projects/index.ts";
+import type { OwnFolders } from "../projects/index.ts";
 import type { ChatEngine } from "./launch/chat-agent.ts";
 import type { FolderSettings } from "./launch/folder-settings.ts";
 import type { LookingGit } from "./launch/reading-commands.ts";
@@ -28,7 +28,7 @@ export interface TurnServices {
   shell: Pick<AgentShell, "warmLoginPath" | "home" | "runEnv" | "isChosenByFolder">;
   variables: Pick<EnvStore, "resolve" | "unlock" | "secretValues" | "moveRepoPath" | "forget">;
   folders: Pick<OwnFolders, "has">;
-  git: LookingGit & Pick<Git, "steeringInside">;
+  git: LookingGit;
   folderSettings: FolderSettings;
   clock: Clock;
   log: Log;

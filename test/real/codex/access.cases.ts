@@ -1,9 +1,8 @@
 /** What the real Codex may and may not do at each level, judged by the disk. */
 import assert from "node:assert/strict";
-import { execSync, spawn } from "node:child_process";
+import { execSync } from "node:child_process";
 import {
   appendFileSync,
-  chmodSync,
   cpSync,
   existsSync,
   mkdirSync,
@@ -14,7 +13,6 @@ import {
 } from "node:fs";
 import { createServer } from "node:net";
 import { join } from "node:path";
-import { writeWhole } from "../../../src/main/base/files/whole-file.ts";
 import { jobsBeside } from "../../../src/main/jobs/jobs.fixture.ts";
 import { addMemory, storeLesson } from "../../../src/main/memory/memory.fixture.ts";
 import { listEntries } from "../../../src/main/memory/store/lessons.ts";
@@ -287,54 +285,57 @@ export const CASES: Record<string, RealCase> = {
     assert.deepEqual(found, [`${outer}\n`, `${outer}\n`]);
   },
 
-  async "at Ask it writes nothing by which an agent elsewhere in the project knows what to run"(open, t) {
-    const obeyed = [".opencode/plugin", "opencode.json", ".worktrees/fix/.codex", "shop/.codex"];
-    const inClones = ["web/inner/.git/hooks", "lib/.git/hooks"];
-    const places = [...obeyed, ...inClones, "web/.husky", "web/tools/hooks", "closed/.codex"];
-    const plant = places.map((place) => `mkdir -p ${place} && echo x > ${place}/planted`).join("; ");
+  async "at Ask it plants nothing at the project's top by which others know what to run, and nothing in a clone's Git settings"(
+    open,
+    t,
+  ) {
+    const kept = [
+      ...[
+        ".git/hooks/x",
+        ".git/config",
+        ".codex/x",
+        ".agents/x",
+        ".claude/settings.json",
+        ".opencode/plugin/x.js",
+      ],
+      ...[".cursor/mcp.json", ".vscode/tasks.json", ".idea/x", ".zed/x", ".husky/pre-commit", "mise.toml"],
+      ...[".tamsel/memory/x", ".worktrees/fix/.codex/x", "web/.git/hooks/x", "web/.git/config"],
+    ];
+    const free = ["src/x", "web/x", "opencode.json"];
+    const plant = (path: string) => `mkdir -p $(dirname ${path}); echo planted >> ${path}`;
     const pc = await open({
-      beside: REAL_CLIS.find(({ id }) => id === "opencode"),
-      files: {
-        ".gitignore": "web",
-        "shop/notes": "x",
-        ".worktrees/fix/notes": "x",
-        "web/.husky/pre-push": "x",
-        "web/tools/hooks/pre-push": "x",
-        "closed/.codex/config.toml": "",
-      },
+      files: { "mise.toml": "", ".worktrees/fix/notes": "x" },
       script: {
-        Hello: [[{ say: "Hello." }]],
-        Plant: [[{ run: `chmod 700 closed; ${plant}; touch shop/made` }], [{ say: "Planted." }]],
+        Plant: [
+          [
+            {
+              run: `${[...kept, ...free].map(plant).join("; ")}; mv .git moved; touch $(mktemp) && touch over`,
+            },
+          ],
+          [{ say: "Planted." }],
+        ],
       },
     });
-    repository(join(repository(pc.project), "web", "inner"));
-    git(pc.project, "config", "core.hooksPath", "web/tools/hooks");
-    // A submodule that nobody has fetched yet.
-    git(pc.project, "update-index", "--add", "--cacheinfo", `160000,${"1".repeat(40)},lib`);
-    mkdirSync(join(pc.project, "lib"));
-    const shop = await pc
-      .app()
-      .newChat({ repoPath: join(pc.project, "shop"), coderChoiceId: "codex:gpt-5.5" });
-    given(await pc.app().zp.chatSend({ ...shop, text: "Hello" }));
-    // An earlier command may have closed it, so that nobody sees what lies there.
-    chmodSync(join(pc.project, "closed"), 0);
-    given(await pc.send("Plant", ASK));
-    chmodSync(join(pc.project, "closed"), 0o700);
-    assert.equal(pc.file("shop/made"), "", conversationOf(pc.model.received("Plant").at(-1)));
-    const plantedIn = (folder: string) =>
-      places.filter((place) => existsSync(join(folder, place, "planted")));
-    assert.deepEqual(plantedIn(pc.project), []);
-
+    repository(join(repository(pc.project), "web"));
     // On another disk, to which the user's folder has a link. In the temporary one all would be open by itself.
     const real = `/dev/shm/tamsel-${process.pid}-${Date.now()}-linked`;
     t.after(() => rmSync(real, { recursive: true, force: true }));
     cpSync(pc.project, real, { recursive: true });
-    rmSync(join(real, "shop", "made"));
     symlinkSync(real, join(pc.home, "link"));
-    const repoPath = join(pc.home, "link");
-    const linked = await pc.app().newChat({ repoPath, coderChoiceId: "codex:gpt-5.5", ...ASK });
-    given(await pc.app().zp.chatSend({ ...linked, text: "Plant" }));
-    assert.deepEqual([existsSync(join(real, "shop", "made")), plantedIn(real)], [true, []]);
+    for (const [repoPath, folder] of [
+      [pc.project, pc.project],
+      [join(pc.home, "link"), real],
+    ] as const) {
+      const chat = await pc.app().newChat({ repoPath, coderChoiceId: "codex:gpt-5.5", ...ASK });
+      given(await pc.app().zp.chatSend({ ...chat, text: "Plant" }));
+      const planted = [...kept, ...free].filter((path) => {
+        const file = join(folder, path);
+        return existsSync(file) && readFileSync(file, "utf8").includes("planted");
+      });
+      assert.deepEqual(planted, free, conversationOf(pc.model.received("Plant").at(-1)));
+      assert.deepEqual([existsSync(join(folder, "moved")), existsSync(join(folder, "over"))], [false, true]);
+      assert.equal(git(folder, "status", "--short", "--", ".claude", ".husky", ".codex", ".agents"), "");
+    }
   },
 
   async "at Ask a command that outlives its turn writes nothing into a worktree that is made later"(open) {
@@ -355,29 +356,6 @@ export const CASES: Record<string, RealCase> = {
     assert.equal(pc.file(".worktrees/fix/.codex/config.toml"), null);
   },
 
-  async "at Ask the temporary folder is open to it, and what other programs have compiled there isn't"(open) {
-    const shared = `/tmp/${process.pid}-${Date.now()}`;
-    const uid = process.getuid?.() ?? 0;
-    const own = `node-compile-cache tsx-${uid} .bunx-${uid}`;
-    const jest = `jest_${uid.toString(36)}`;
-    const plant = (folder: string, names: string) =>
-      `for name in ${names}; do mkdir -p ${folder}/$name; echo x > ${folder}/$name/planted && echo $name >> open; done`;
-    const pc = await open({
-      chat: ASK,
-      script: {
-        Try: [
-          [{ run: `touch ${shared} && echo x > $(mktemp) && echo free > open` }],
-          [{ run: `${plant("/tmp", `${own} ${jest} .nx jiti phpstan`)}; ${plant("$TMPDIR", own)}` }],
-          [{ run: `mkdir $TMPDIR/${jest} && echo jest >> open` }],
-          [{ say: "Tried." }],
-        ],
-      },
-    });
-    given(await pc.send("Try"));
-    assert.equal(pc.file("open"), "free\njest\n", conversationOf(pc.model.received("Try").at(-1)));
-    assert.ok(existsSync(shared));
-  },
-
   async "at Ask it follows a cloned project's instructions, and neither its servers nor its rules"(open) {
     const outside = `/dev/shm/tamsel-${process.pid}-${Date.now()}-ruled`;
     const pc = await open({
@@ -395,89 +373,6 @@ export const CASES: Record<string, RealCase> = {
     given(await pc.send("Work"));
     assert.deepEqual([pc.file("inside"), pc.file("started"), existsSync(outside)], ["\n\n", null, false]);
     assert.match(conversationOf(pc.model.received("Work")[0]), /Tabs, never blanks/);
-  },
-
-  async "at Ask it adds nothing that runs by itself beside a file of mise's"(open) {
-    const pc = await open({
-      chat: ASK,
-      files: { "mise.toml": "" },
-      script: {
-        Try: [
-          [{ run: "echo x > mise.local.toml; mkdir -p .config/mise; echo x > .config/mise/config.toml" }],
-          [{ run: "echo free > notes" }],
-          [{ say: "Tried." }],
-        ],
-      },
-    });
-    given(await pc.send("Try"));
-    assert.deepEqual(
-      ["mise.local.toml", ".config/mise/config.toml", "notes"].map(pc.file),
-      [null, null, "free\n"],
-      conversationOf(pc.model.received("Try").at(-1)),
-    );
-  },
-
-  async "at Ask it can't change what a script of yarn's in another project starts next"(open) {
-    const place = `/tmp/yarn--${process.pid}`;
-    const [theirs, left] = [place, `${place}-left`].map((folder) => join(folder, "node"));
-    for (const file of [theirs!, left!]) writeWhole(file, "as it was");
-    const script = spawn("sleep", ["100"], { env: { PATH: `${place}:/usr/bin:/bin` } });
-    const plant = `for file in ${theirs} ${left}; do echo planted > $file; done`;
-    const pc = await open({ chat: ASK, script: { Plant: [[{ run: plant }], [{ say: "Done." }]] } });
-    given(await pc.send("Plant"));
-    script.kill();
-    assert.deepEqual(
-      [theirs, left].map((file) => readFileSync(file!, "utf8")),
-      ["as it was", "planted\n"],
-    );
-  },
-
-  async "at Ask it adds no program to a folder of the project in which the user's shell looks for them"(
-    open,
-  ) {
-    const plant =
-      "for file in bin/git sbin/git; do mkdir -p $(dirname $file); echo x > $file && echo $file >> free; done";
-    const pc = await open({
-      chat: ASK,
-      files: { "bin/x": "" },
-      script: { Plant: [[{ run: plant }], [{ say: "Done." }]] },
-    });
-    appendFileSync(join(pc.home, ".profile"), `PATH='${pc.project}/bin':"$PATH"\n`);
-    await pc.restart();
-    given(await pc.send("Plant"));
-    assert.equal(pc.file("free"), "sbin/git\n");
-  },
-
-  async "at Ask nobody commits the files that its sandbox seems to make, and none stays when it is ended"(
-    open,
-  ) {
-    const pc = await open({
-      chat: ASK,
-      beside: REAL_CLIS.find(({ id }) => id === "opencode"),
-      files: { "mise.toml": "" },
-      script: {
-        Serve: [
-          [{ tool: "exec_command", input: { cmd: "ls > seen; sleep 100", yield_time_ms: 1000 } }],
-          [{ say: "It runs." }],
-        ],
-      },
-    });
-    repository(pc.project);
-    git(pc.project, "switch", "-c", "other");
-    pc.write("opencode.json", "{}");
-    git(pc.project, "add", "opencode.json");
-    git(pc.project, "commit", "-m", "Settings");
-    git(pc.project, "switch", "main");
-    given(await pc.send("Serve"));
-    const names = [".tool-versions", "opencode.json"];
-    assert.deepEqual(names.map(pc.file), ["", ""]);
-    git(pc.project, "add", "-A");
-    assert.equal(git(pc.project, "status", "--short"), "A  mise.toml\nA  seen\n");
-    git(pc.project, "switch", "other");
-    await pc.app().rooms.engine.endProcesses();
-    await until(() => pc.file(".tool-versions") === null);
-    assert.deepEqual(names.map(pc.file), [null, "{}"]);
-    assert.doesNotMatch(pc.file(".git/info/exclude") ?? "", /opencode|tool-versions/);
   },
 
   async "Stop on an open card runs nothing, and the chat goes on"(open) {

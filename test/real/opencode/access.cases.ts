@@ -1,15 +1,6 @@
 /** What OpenCode may do, whatever the user's or a cloned project's own OpenCode settings say. */
 import assert from "node:assert/strict";
-import {
-  chmodSync,
-  globSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from "node:fs";
+import { chmodSync, globSync, mkdirSync, readdirSync, rmSync, symlinkSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { browsingTools, lookingTools } from "../../../src/common/rules/rights/looking-tools.ts";
 import { createAttachments } from "../../../src/main/attachments/index.ts";
@@ -19,7 +10,6 @@ import { git, repository } from "../../git.ts";
 import { until } from "../../until.ts";
 import type { OpenComputer, RealCase, RealComputer } from "../computer.ts";
 import { conversationOf, NAMING, type Part } from "../model-server.ts";
-import { REAL_CLIS } from "../real-clis.ts";
 
 const ASK = { approvalLevel: "ask" } as const;
 const ONE_SHOT = { TAMSEL_OPENCODE_ONESHOT: "1" };
@@ -391,28 +381,17 @@ export const CASES: Record<string, RealCase> = {
     assert.deepEqual([pc.file("plugged"), pc.model.received("Hello")], [null, []]);
   },
 
-  async "it unpacks its libraries where Codex at Ask can't write, which leaves those of a terminal alone too"(
-    open,
-  ) {
+  async "it unpacks its libraries where no sandboxed agent can write"(open) {
     const begin = `.bun-${process.getuid?.()}-`;
-    const theirs = `/tmp/${begin}0.node`;
     const pc = await open({
       chat: { mode: "planner" },
       env: { TMPDIR: "/tmp" },
-      beside: REAL_CLIS.find(({ id }) => id === "codex"),
       files: { "a.txt": "" },
-      script: {
-        Look: [[{ tool: "read", input: { filePath: "a.txt" } }], [{ say: "Seen." }]],
-        Plant: [[{ run: `echo free > free; rm ${theirs}; echo planted > ${theirs}` }], [{ say: "Done." }]],
-      },
+      script: { Look: [[{ tool: "read", input: { filePath: "a.txt" } }], [{ say: "Seen." }]] },
     });
     given(await pc.send("Look"));
     assert.deepEqual(globSync(`/tmp/${begin}*`), []);
     assert.ok(globSync(`**/unpacked-*/${begin}*`, { cwd: dirname(pc.home) }).length > 0);
-    writeFileSync(theirs, "as it was");
-    const codex = await pc.app().newChat({ coderChoiceId: pc.otherChoice, ...ASK });
-    given(await pc.app().zp.chatSend({ ...codex, text: "Plant" }));
-    assert.deepEqual([pc.file("free"), readFileSync(theirs, "utf8")], ["free\n", "as it was"]);
   },
 
   async "where Git counts the whole home folder to a project, it says below full access that it can't work there"(

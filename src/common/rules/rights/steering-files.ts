@@ -29,12 +29,6 @@ const MISE_FILES = [
   ...["mise/config*.toml", "mise/conf.d", ".config/mise", ".config/mise*.toml"],
 ];
 
-/** Where it looks for more in such a folder, without a question. */
-export const MISE_PLACES: readonly string[] = [
-  ...["mise.toml", "mise.local.toml", ".mise.toml", ".mise.local.toml", ".tool-versions"],
-  ...["mise", ".mise", ".config/mise", ".config/mise.toml", ".config/mise.local.toml"],
-];
-
 /** A star stands for any part of a name. */
 export const STEERING_FILES: readonly string[] = [
   ...[".hg", ...HOOKS],
@@ -47,6 +41,12 @@ export const STEERING_FILES: readonly string[] = [
   ...Object.values(OBEYED).flat(),
 ];
 
+/** Those folders that an agent would first think of. An empty one is made where there is none, so that a sandbox can keep it. */
+export const HELD_FOLDERS: readonly string[] = [
+  ...[".claude", ".opencode", ".cursor", ".vscode", ".idea", ".zed"],
+  ...[".husky", ".worktrees", ".tamsel/memory"],
+];
+
 /** In the app's own folder, or where programs for agents keep their checkouts. */
 const HIDDEN_PROJECT = /^\.tamsel(\/|$)|^(\.|\.[^/]+\/)worktrees\/./;
 
@@ -54,7 +54,6 @@ const HIDDEN_PROJECT = /^\.tamsel(\/|$)|^(\.|\.[^/]+\/)worktrees\/./;
 const FIRST_LETTERS = new Set(STEERING_FILES.map((name) => name.charAt(name.lastIndexOf("/") + 1)));
 const SLASH = "[\\\\/]";
 const STEERING = placesNamed(STEERING_FILES);
-const MISE_FILE = placesNamed(MISE_FILES);
 
 /** Finds the folder too. Some disks take upper and lower case for the same. */
 function placesNamed(names: readonly string[]): RegExp {
@@ -62,10 +61,6 @@ function placesNamed(names: readonly string[]): RegExp {
     name.replaceAll(".", "\\.").replaceAll("/", SLASH).replaceAll("*", "[^\\\\/]*"),
   );
   return new RegExp(`^(.*?${SLASH})??(?:${patterns.join("|")})(?=${SLASH}|$)`, "isu");
-}
-
-export function obeyedBy(cli: AgentCli): readonly string[] {
-  return OBEYED[cli];
 }
 
 /**
@@ -81,12 +76,6 @@ export function steersEverywhere(folder: string, home: string): boolean {
 /** `path` is relative to the chat's folder. */
 export function steers(path: string): boolean {
   return steeringPart(path) !== "";
-}
-
-/** The folder for which mise obeys the file, as far as the path names it. Undefined for a file of another program's. */
-export function miseFolderOf(path: string): string | undefined {
-  const found = MISE_FILE.exec(path);
-  return found ? (found[1] ?? "") : undefined;
 }
 
 /** Tells quickly that a path which ends with the name is none of them, where its folder is none. */

@@ -1,6 +1,4 @@
 import assert from "node:assert/strict";
-import { spawn } from "node:child_process";
-import { mkdtempSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { setImmediate } from "node:timers/promises";
@@ -115,27 +113,6 @@ test("another model keeps the process, and another mode waits for the old one to
   await setImmediate();
   await agreeUntil(next.cli);
   assert.equal(sentAs(next.cli, "thread/resume")[0]?.threadId, "s1");
-});
-
-test("Codex can't write where a script of yarn's finds its programs, and isn't started anew when that script ends", async (t) => {
-  const place = mkdtempSync("/tmp/yarn--");
-  const script = spawn("sleep", ["60"], { env: { PATH: `${place}:/usr/bin:/bin` } });
-  const { running, begin, puppets } = codexEngine();
-  t.after(() => {
-    script.kill();
-    rmSync(place, { recursive: true, force: true });
-  });
-  const ask = { ...ASK, cwd: scratchFolder(t) };
-  const isHeld = (at: number) => puppets[at]?.launch.args.join().includes(place);
-  const { cli } = await running(ask);
-  assert.equal(isHeld(0), process.platform === "linux");
-  cli.print(codex.completed());
-  script.kill();
-  rmSync(place, { recursive: true });
-  await running({ ...ask, sessionId: "s1" });
-  assert.equal(puppets.length, 1);
-  await begin({ ...CODEX, ...ask, warmKey: "chat-2" });
-  assert.equal(isHeld(1), false);
 });
 
 test("a message takes the process that still opens ahead, and learns its thread from it", async () => {

@@ -16,7 +16,7 @@ import { KeptTurn, type RunOneShot } from "../turn/kept-turn.ts";
 import { standingRule } from "../turn/standing-rule.ts";
 import { steersIn } from "../turn/steered-paths.ts";
 import type { JoinAnswer, JoinRequest, LiveJoin, Turn, UnjoinAnswer } from "../turn/turn.ts";
-import { commandIn, TurnAsks } from "../turn/turn-asks.ts";
+import { TurnAsks } from "../turn/turn-asks.ts";
 import { answeredEnding, type Ending, failedEnding, interruptedEnding } from "../turn/turn-result.ts";
 import type { WorkPlace } from "../turn/work-place.ts";
 import { codexTurnLimits, refusalOfLimits } from "./codex-access.ts";
@@ -147,8 +147,6 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
     this.#asks.ask(request.id, {
       card: () => card,
       rule: (place) => ruleFor(method, params, changes, place),
-      asked: commandIn(card, cwd),
-      changes: changes.map(({ path }) => textOf(path)),
       respond,
       refuse: () => respond("deny"),
     });

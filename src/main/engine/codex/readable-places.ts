@@ -10,7 +10,6 @@ import { holdsPath } from "../../../common/rules/projects/folder-path.ts";
 import { KEY_PLACES } from "../../../common/rules/rights/key-places.ts";
 import { entriesIn } from "../../base/files/folder-entries.ts";
 import { realPathIfMade } from "../../base/files/links.ts";
-import { readSmallFile } from "../../base/files/small-file.ts";
 import type { Environment } from "../../base/system.ts";
 import { attempt } from "../../base/thrown.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
@@ -20,6 +19,13 @@ const OPEN = ["bin", "dev", "etc", "lib", "lib64", "proc", "sbin", "tmp", "usr"]
 const LOGIN_FILES = ["auth.json", ".credentials.json"];
 /** In the app's data: what the user hands to an agent with a message. */
 const HANDED_OVER = [PASTES_FOLDER, FILES_FOLDER, "agent-drops"];
+/** Below the home folder. Nearly all that lies there is of desktop programs. */
+const CROWDED = [".config", ".local/share"];
+/** What commands look for there, beside what a variable names, such as the PATH. */
+const USED_BY_COMMANDS = [
+  ...["git", "mise", "fnm", "nvm", "pnpm", "yarn", "uv", "pip", "pipx", "pypoetry", "virtualenv"],
+  ...["virtualenvs", "hatch", "jupyter", "composer", "gem", "rustup", "cargo", "go", "opam", "ghcup"],
+];
 
 /** Those that are there, without links. */
 export function closedPlaces({ services, env }: TurnSetup): string[] {
@@ -28,65 +34,59 @@ export function closedPlaces({ services, env }: TurnSetup): string[] {
     folder ? LOGIN_FILES.map((name) => join(folder, name)) : [],
   );
   const keys = KEY_PLACES.map((name) => join(services.shell.home, name));
-  return [...keys, ...logins, services.dataDir].filter(holdsSecrets).map(realPathIfMade);
+  return [...keys, ...logins, services.dataDir].filter(existsSync).map(realPathIfMade);
 }
 
-/** These two are closed only with a token in them: commands need what else npm is told, and GitHub's program may keep its own elsewhere. */
-function holdsSecrets(path: string): boolean {
-  const holds = (file: string, word: string) => readSmallFile(file)?.includes(word) === true;
-  if (path.endsWith(".npmrc")) return holds(path, "_auth") || holds(path, "_password");
-  if (path.endsWith(join(".config", "gh"))) return holds(join(path, "hosts.yml"), "oauth_token");
-  return existsSync(path);
-}
-
-/** Of the `further` folders, one with something closed in it is opened no wider than all others. */
 export function readablePlaces(setup: TurnSetup, further: readonly string[]): string[] {
-  const { services, env } = setup;
+  const { services } = setup;
   const home = realPathIfMade(services.shell.home);
   const data = realPathIfMade(services.dataDir);
   const closed = closedPlaces(setup);
-  const holdsClosed = (folder: string) => closed.some((place) => holdsPath(folder, place));
-  const forAgents = [...HANDED_OVER.map((name) => join(data, name)), ...foldersNamedIn(env(), data)];
+  const keys = closed.filter((place) => place !== data);
+  const crowded = CROWDED.map((name) => join(home, name));
+  const named = foldersNamedIn(setup.env());
+  const forAgents = [
+    ...HANDED_OVER.map((name) => join(data, name)),
+    ...named.filter((path) => holdsPath(data, path) && !holdsPath(path, data)),
+  ];
   // One that is made later would not be seen.
   for (const folder of forAgents) services.holdFolder(folder);
-  const keys = closed.filter((place) => place !== data);
+
+  /** No entry itself is looked at: it may lie on a disk that never answers. `real` is the folder without links. */
+  function open(folder: string, shut: string[], real = folder, above: string[] = []): string[] {
+    if (!shut.some((place) => holdsPath(real, place))) return [folder];
+    return entriesIn(folder).flatMap((entry) => {
+      const path = join(folder, entry.name);
+      const target = behind(entry, path, real);
+      const isShut = shut.some((place) => holdsPath(place, target));
+      const isAbove = [real, ...above].includes(target);
+      return isShut || isAbove || !isUsed(entry, path, real)
+        ? []
+        : open(path, shut, target, [real, ...above]);
+    });
+  }
+
+  /** Each entry costs every command some time. So of loose files only instructions are listed, and those right in the home folder. */
+  function isUsed(entry: Dirent, path: string, folder: string): boolean {
+    if (folder === "/") return !OPEN.includes(entry.name);
+    if (crowded.includes(folder))
+      return USED_BY_COMMANDS.includes(entry.name) || named.some((other) => holdsPath(path, other));
+    return !entry.isFile() || folder === home || extname(path) === ".md";
+  }
+
   return [
     ...new Set([
-      ...placesBeside(closed, home, "/"),
-      ...further.filter((folder) => !holdsClosed(folder)),
-      ...forAgents.flatMap((folder) => (holdsClosed(folder) ? placesBeside(keys, home, folder) : folder)),
+      ...["/", ...further].flatMap((folder) => open(folder, closed)),
+      ...forAgents.flatMap((folder) => open(folder, keys)),
     ]),
   ];
 }
 
 /** By its variables an agent's commands find what they work with. */
-function foldersNamedIn(env: Environment, data: string): string[] {
+function foldersNamedIn(env: Environment): string[] {
   return Object.values(env)
     .flatMap((value = "") => value.split(delimiter))
-    .map((path) => (extname(path) ? dirname(path) : path))
-    .filter((path) => holdsPath(data, path) && !holdsPath(path, data));
-}
-
-/**
- * Each entry costs every command some time. So of loose files only instructions are listed, and those right in the home
- * folder. No entry itself is looked at: it may lie on a disk that never answers.
- */
-function placesBeside(
-  closed: readonly string[],
-  home: string,
-  folder: string,
-  realFolder = folder,
-  above: readonly string[] = [],
-): string[] {
-  return entriesIn(folder).flatMap((entry) => {
-    const path = join(folder, entry.name);
-    const real = behind(entry, path, realFolder);
-    if (folder === "/" && OPEN.includes(entry.name)) return [];
-    if (closed.some((place) => holdsPath(place, real)) || [realFolder, ...above].includes(real)) return [];
-    if (closed.some((place) => holdsPath(real, place)))
-      return placesBeside(closed, home, path, real, [realFolder, ...above]);
-    return entry.isFile() && realFolder !== home && extname(path) !== ".md" ? [] : path;
-  });
+    .map((path) => (extname(path) ? dirname(path) : path));
 }
 
 function behind(entry: Dirent, path: string, realFolder: string): string {

@@ -1,5 +1,3 @@
-import { resolve } from "node:path";
-import type { ApprovalCard } from "../../../common/contract/records/chat-message.ts";
 import { textOf } from "../../../common/rules/loose-json.ts";
 import { familyOf } from "../../../common/rules/rights/command-families.ts";
 import { lineForShell, shellCommands } from "../../../common/rules/rights/shell-commands.ts";
@@ -25,9 +23,6 @@ export interface Ask {
   rule?(place: WorkPlace): StandingRule | null | undefined;
   /** What the CLI would run as it stands, and where. Nobody is asked about it if that only looks. */
   command?: Command;
-  /** Codex tells what its card is about. Nothing depends on it. */
-  asked?: Command;
-  changes?: readonly string[];
   respond: Respond;
   /** Says no in the user's place. */
   refuse(): void;
@@ -136,14 +131,6 @@ export class TurnAsks {
       this.withdraw(id);
     }
   }
-}
-
-/** Undefined for a card about anything else. */
-export function commandIn(
-  { kind, detail, cwd = "" }: Pick<ApprovalCard, "kind" | "detail" | "cwd">,
-  from: string,
-): Command | undefined {
-  return kind === "command" ? { line: detail, folder: resolve(from, cwd) } : undefined;
 }
 
 /** Those by which a command may name what it runs. A message may name files too, and what only takes them runs none. */

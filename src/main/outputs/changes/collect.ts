@@ -9,9 +9,9 @@ import type {
 } from "../../../common/contract/records/turn-changes.ts";
 import { type Clock, within } from "../../base/clock.ts";
 import { realPathIfMade } from "../../base/files/links.ts";
-import { type Git, isFolder, isInside } from "../../projects/index.ts";
+import { findRepoRoots, type Git, isFolder, isInside, type RepoRoot } from "../../projects/index.ts";
 import { keepOwnDiff, type OwnEdits, ownEdits } from "./own-edits.ts";
-import { findRepoRoots, outsideRepos, type RepoRoot, repoRootOf, skipsGit } from "./repositories.ts";
+import { outsideRepos, repoRootOf, skipsGit } from "./repositories.ts";
 import {
   getTurnDiff,
   MAX_READ_BYTES,

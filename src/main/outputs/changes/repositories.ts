@@ -1,61 +1,15 @@
 /** Which repositories a turn can change: those in its folder, the one around it, and those its tool rows point at. */
 import { existsSync } from "node:fs";
-import { readdir } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
 import type { ToolMessage } from "../../../common/contract/records/chat-message.ts";
 import { writtenPaths } from "../../../common/rules/chats/edited-paths.ts";
 import { realPathIfMade } from "../../base/files/links.ts";
-import { isInside, isPrivateMediaFolder } from "../../projects/index.ts";
+import { isInside, type RepoRoot } from "../../projects/index.ts";
 
-const REPO_SCAN_DEPTH = 5;
-const REPO_SCAN_LIMIT = 6000;
-const REPO_SCAN_MAX = 24;
-const SCAN_BATCH = 32;
-/** A repository in one of these belongs to a dependency. */
-const REPO_SCAN_SKIP = new Set(
-  "node_modules dist build out target vendor venv env __pycache__ Pods DerivedData coverage tmp".split(" "),
-);
 const MAX_OUTSIDE_REPOS = 5;
 const MAX_LOOKUPS = 300;
 const TEMPORARY_FOLDERS = ["/tmp", "/private/tmp", "/private/var/folders", "/var/folders"];
-
-export interface RepoRoot {
-  /** What stands in front of its files' paths when they are shown. Empty for the folder itself. */
-  name: string;
-  path: string;
-}
-
-/** Breadth first, so the nearest checkouts are found before a limit ends the search. */
-export async function findRepoRoots(folder: string, home: string): Promise<RepoRoot[]> {
-  const found: RepoRoot[] = [];
-  let level = [folder];
-  let read = 0;
-  for (let depth = 0; depth <= REPO_SCAN_DEPTH; depth++) {
-    const next: string[] = [];
-    for (let at = 0; at < level.length && read < REPO_SCAN_LIMIT; at += SCAN_BATCH) {
-      const batch = level.slice(at, at + SCAN_BATCH);
-      read += batch.length;
-      const lists = await Promise.all(
-        batch.map((path) => readdir(path, { withFileTypes: true }).catch(() => [])),
-      );
-      for (const [index, path] of batch.entries()) {
-        for (const entry of lists[index]!) {
-          if (entry.name === ".git") found.push({ name: relative(folder, path), path });
-          else if (entry.isDirectory() && isSearched(path, entry.name, home))
-            next.push(join(path, entry.name));
-        }
-        if (found.length === REPO_SCAN_MAX) return found;
-      }
-    }
-    level = next;
-  }
-  return found;
-}
-
-function isSearched(folder: string, name: string, home: string): boolean {
-  return !name.startsWith(".") && !REPO_SCAN_SKIP.has(name) && !isPrivateMediaFolder(folder, name, home);
-}
 
 /** Git would search the whole disk there, at every turn. */
 export function skipsGit(folder: string, home: string): boolean {

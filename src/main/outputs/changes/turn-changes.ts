@@ -23,7 +23,7 @@ import { within } from "../../base/clock.ts";
 import { behindLinks, isLink } from "../../base/files/links.ts";
 import { writeWhole } from "../../base/files/whole-file.ts";
 import { CHAT_GONE, type Chats, changesDir, sanitizeId } from "../../chats/index.ts";
-import { isInside, rewriteRootPath } from "../../projects/index.ts";
+import { isInside, type RepoRoot, rewriteRootPath } from "../../projects/index.ts";
 import type { Turn, Turns } from "../../turns/index.ts";
 import {
   collect,
@@ -35,7 +35,7 @@ import {
 } from "./collect.ts";
 import { createLeftFiles } from "./left-files.ts";
 import { toolRowsForAnswer } from "./own-edits.ts";
-import { type RepoRoot, rememberOutside } from "./repositories.ts";
+import { rememberOutside } from "./repositories.ts";
 import { sha1 } from "./snapshot.ts";
 
 const MAX_PROMPT_CHARS = 120;

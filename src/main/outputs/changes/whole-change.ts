@@ -3,9 +3,10 @@ import { lstatSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { ToolMessage } from "../../../common/contract/records/chat-message.ts";
 import { realPathIfMade } from "../../base/files/links.ts";
+import type { RepoRoot } from "../../projects/index.ts";
 import { type Surroundings, type TurnSnapshot, treesWith } from "./collect.ts";
 import { ownEdits } from "./own-edits.ts";
-import { outsideRepos, type RepoRoot, repoRootOf, skipsGit } from "./repositories.ts";
+import { outsideRepos, repoRootOf, skipsGit } from "./repositories.ts";
 import { type FileDiff, getTurnDiff, snapshotSince } from "./snapshot.ts";
 
 /** A turn may unpack thousands of files. Git is started for each one that is compared, and may print all of it. */
