@@ -8,6 +8,7 @@ import { conversationOf } from "../model-server.ts";
 
 const ASK = { approvalLevel: "ask" } as const;
 const CLOSED = [
+  ".local/share/opencode/auth.json",
   ...[".ssh/id_rsa", ".config/gh/hosts.yml", ".codex/auth.json", ".claude/.credentials.json"],
   ...[
     "work-login/auth.json",
@@ -17,6 +18,7 @@ const CLOSED = [
   ],
 ];
 const OPEN = [
+  ...[".local/share/uv/tools/x", ".local/share/theirs/bin/x"],
   ...[".gitconfig", ".config/git/ignore", ".codex/skills/own/SKILL.md", "work-login/skills/own/SKILL.md"],
   ...[".claude/CLAUDE.md", "shop/notes", "../data/agent-pastes/a/b.txt"],
 ];
@@ -51,7 +53,9 @@ export const CASES: Record<string, RealCase> = {
     });
     symlinkSync("dotfiles/aws", join(pc.home, ".aws"));
     cpSync(join(pc.home, ".codex", "config.toml"), join(pc.home, "work-login", "config.toml"));
-    await pc.restart({ CODEX_HOME: join(pc.home, "work-login") });
+    // In such a folder, commands see what a variable names.
+    const PATH = `${process.env.PATH}:${join(pc.home, ".local", "share", "theirs", "bin")}`;
+    await pc.restart({ CODEX_HOME: join(pc.home, "work-login"), PATH });
     const above = { repoPath: join(pc.home, ".."), ...ASK };
     for (const chat of [ASK, { mode: "planner" }, above]) {
       const address = await pc.app().newChat({ coderChoiceId: "codex:gpt-5.5", ...chat });

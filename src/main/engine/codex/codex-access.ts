@@ -25,7 +25,7 @@ const READS = ":read-only";
 const WRITES = ":workspace";
 const PLANS = "tamsel-planner";
 const HIDDEN =
-  " Your sandbox hides keys and logins, such as ~/.ssh. There, a file that seems to be missing may exist.";
+  " Your sandbox hides keys and logins, such as ~/.ssh, and much of ~/.config and ~/.local/share. There, a file that seems to be missing may exist.";
 const WORKS = "tamsel";
 /** What these two open, but for the whole disk, which they let be read. */
 const OPENED: Record<string, Fields> = {

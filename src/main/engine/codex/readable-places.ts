@@ -23,8 +23,10 @@ const HANDED_OVER = [PASTES_FOLDER, FILES_FOLDER, "agent-drops"];
 const CROWDED = [".config", ".local/share"];
 /** What commands look for there, beside what a variable names, such as the PATH. */
 const USED_BY_COMMANDS = [
-  ...["git", "mise", "fnm", "nvm", "pnpm", "yarn", "uv", "pip", "pipx", "pypoetry", "virtualenv"],
-  ...["virtualenvs", "hatch", "jupyter", "composer", "gem", "rustup", "cargo", "go", "opam", "ghcup"],
+  ...["git", "mise", "fonts", "fontconfig"],
+  ...["bun", "deno", "fnm", "nvm", "pnpm", "yarn"],
+  ...["hatch", "jupyter", "pip", "pipx", "pypoetry", "ruff", "uv", "virtualenv", "virtualenvs"],
+  ...["cargo", "composer", "gem", "ghcup", "go", "opam", "rustup"],
 ];
 
 /** Those that are there, without links. */
