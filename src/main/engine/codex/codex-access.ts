@@ -1,6 +1,7 @@
 /**
- * What a Codex below full access may do, as its own sandbox keeps it: it works in its folders, and writes nothing by
- * which another program knows what to run. From a project it takes words, never programs.
+ * What a Codex below full access may do, as its own sandbox keeps it: it works in its folders, and changes nothing at their
+ * top by which another program knows what to run. Deeper down it may, as it may write a script that the user runs. From a
+ * project it takes words, never programs.
  */
 import { existsSync } from "node:fs";
 import { dirname, isAbsolute, join } from "node:path";
@@ -37,6 +38,7 @@ const OPENED: Record<string, Fields> = {
     ":workspace_roots": { ".": "write", ".git": "read", ".codex": "read", ".agents": "read" },
   },
 };
+
 type Rights = Record<string, "read">;
 
 export async function codexStartFacts(setup: TurnSetup): Promise<StartFacts> {
@@ -151,10 +153,7 @@ async function workingRights(setup: TurnSetup): Promise<Rights | undefined> {
   const inside = (await repositoriesInside?.()) ?? [];
   const steering = [...folders.flatMap(steeringFilesIn), ...inside.map((folder) => join(folder, ".git"))];
   // What a link leads to elsewhere can't be written anyway, and must not be opened by this.
-  const kept = steering
-    .map(realPathIfMade)
-    .filter(
-      (path) => existsSync(path) && folders.some((folder) => holdsPath(folder, path) && folder !== path),
-    );
+  const isInside = (path: string) => folders.some((folder) => holdsPath(folder, path) && folder !== path);
+  const kept = steering.map(realPathIfMade).filter((path) => isInside(path) && existsSync(path));
   return Object.fromEntries(kept.map((path) => [path, "read"]));
 }
