@@ -22,7 +22,7 @@ import { addressOf, CHAT_GONE } from "./chat-address.ts";
 import { AGENT_MAX_CHARS, cleanNotes, nextNotesStamp } from "./chat-notes.ts";
 import { chatPage, renderedChat } from "./chat-pages.ts";
 import { chatProperties, createPropertiesSum } from "./chat-properties.ts";
-import { createOwnChatList } from "./copied-chats.ts";
+import { createOwnChatList } from "./chats-of-copied-projects.ts";
 import { isLinked, LINKED_FOLDER } from "./disk/chat-file-write.ts";
 import { restingRow, summarise } from "./disk/chat-index-row.ts";
 import { indexPath } from "./disk/chat-paths.ts";

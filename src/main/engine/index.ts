@@ -27,7 +27,7 @@ export { createHeadlessEngine, type HeadlessEngineOptions } from "./headless-eng
 export type { AgentWatch, KeptProcess } from "./processes/kept-process.ts";
 export type { Answer as ProcessAnswer } from "./processes/line-protocol.ts";
 export { isFreeLook } from "./turn/free-look.ts";
-export { goesBackUp, staysInside } from "./turn/steered-paths.ts";
+export { goesBackUp, staysInside } from "./turn/start-up-paths.ts";
 export type { ImageBlock, JoinRequest } from "./turn/turn.ts";
 
 type ContextQuestion = Parameters<typeof readClaudeContextReport>[1];

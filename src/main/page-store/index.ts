@@ -1,6 +1,6 @@
 /**
  * A flushed copy of the page store's keys that can't be made again. The browser drops its whole store when it finds
- * it damaged, or can't write it on a full disk, and tells nobody. Which keys are kept is the page's to say: `pages/shared/kept-keys.ts`.
+ * it damaged, or can't write it on a full disk, and tells nobody. Which keys are kept is the page's to say: `pages/shared/kept-in-store.ts`.
  */
 import { join } from "node:path";
 import { crc32 } from "node:zlib";

@@ -11,7 +11,7 @@ import type { EnvStore } from "../clis/variables/index.ts";
 import type { OwnFolders } from "../projects/index.ts";
 import type { ChatEngine } from "./launch/chat-agent.ts";
 import type { FolderSettings } from "./launch/folder-settings.ts";
-import type { LookingGit } from "./launch/reading-commands.ts";
+import type { LookingGit } from "./launch/shell-looks.ts";
 import type { Participants } from "./participant-runner.ts";
 import type { ChatPasses } from "./running/chat-passes.ts";
 import type { ChatRuntimes } from "./running/chat-runtimes.ts";

@@ -1,6 +1,6 @@
 /** The page's lasting store. It may refuse any read or write, and what is in it may be anything. */
 import { type Fields, fieldsOf, parseJson } from "../../common/rules/loose-json.ts";
-import { keepKeys } from "./kept-keys.ts";
+import { keepKeys } from "./kept-in-store.ts";
 
 let noteWritten: ReturnType<typeof keepKeys> | undefined;
 

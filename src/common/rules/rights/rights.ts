@@ -6,8 +6,8 @@
  * Whatever nobody has declared changes something, also a tool that a CLI gets next month.
  */
 
-/** `browses` reads from the internet. `steers` writes a file by which others know what to run: see `steering-files.ts`. */
-export type Effect = "looks" | "browses" | "changes" | "steers";
+/** `browses` reads from the internet. `starts-others` writes a start-up file: see `start-up-files.ts`. */
+export type Effect = "looks" | "browses" | "changes" | "starts-others";
 
 /** "Approve for me" is the CLI's own check, and full access has none. */
 export type Limit = "planner" | "ask";
@@ -16,8 +16,8 @@ export type Limit = "planner" | "ask";
 export type Verdict = "run" | "ask" | "ask-each" | "refuse";
 
 const RIGHTS: Readonly<Record<Limit, Readonly<Record<Effect, Verdict>>>> = {
-  planner: { looks: "run", browses: "run", changes: "refuse", steers: "refuse" },
-  ask: { looks: "run", browses: "ask", changes: "ask", steers: "ask-each" },
+  planner: { looks: "run", browses: "run", changes: "refuse", "starts-others": "refuse" },
+  ask: { looks: "run", browses: "ask", changes: "ask", "starts-others": "ask-each" },
 };
 
 export function verdictOn(limit: Limit, effect: Effect): Verdict {

@@ -11,6 +11,16 @@ import { codeOf, makeFolderWithin, setAside, whenFree } from "../../base/files/w
 import { attempt, messageOf } from "../../base/thrown.ts";
 import { applyChatMutation, type ChatMutation } from "./agent-chat-mutation.ts";
 import {
+  changesBeside,
+  factsOf,
+  halfCopyOf,
+  keepCopy,
+  keepText,
+  matchChanges,
+  matchTime,
+  mayDiffer,
+} from "./backup-copy-file.ts";
+import {
   appendToJournal,
   dropJournal,
   flushFolder,
@@ -20,16 +30,6 @@ import {
   textBeside,
   withJournal,
 } from "./chat-journal.ts";
-import {
-  changesBeside,
-  factsOf,
-  halfCopyOf,
-  keepCopy,
-  keepText,
-  matchChanges,
-  matchTime,
-  mayDiffer,
-} from "./copy-file.ts";
 import { parseLongChat } from "./long-chat.ts";
 
 export const TEMPORARY_ENDING = ".chat-write.tmp";

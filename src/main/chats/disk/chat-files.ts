@@ -17,7 +17,7 @@ import { type NewChatRequest, newChat, revivedChat, worktreeFields } from "../ch
 import { withoutTheirChoices } from "../from-elsewhere.ts";
 import { applyChatMutation, type ChatMutation } from "./agent-chat-mutation.ts";
 import { ChatPersistence, type SaveFailure } from "./agent-chat-persistence.ts";
-import { createChatCopies } from "./chat-copies.ts";
+import { createChatCopies } from "./backup-copies.ts";
 import { CHAT_IS_BACK, isLinked, projectOf, type Refused, readStored, stampOf } from "./chat-file-write.ts";
 import { createChatIndex } from "./chat-index.ts";
 import { lockTurn } from "./chat-locks.ts";

@@ -15,7 +15,7 @@ import { attempt } from "../../base/thrown.ts";
 import { isFolder, isTracked } from "../../projects/index.ts";
 import { newChat, withDefaults, worktreeFields } from "../chat-record.ts";
 import type { ChatPersistence, FileKind, Versions } from "./agent-chat-persistence.ts";
-import type { ChatCopies } from "./chat-copies.ts";
+import type { ChatCopies } from "./backup-copies.ts";
 import { isLinked, projectOf, stampOf, TEMPORARY_ENDING } from "./chat-file-write.ts";
 import { summarise } from "./chat-index-row.ts";
 import { JOURNAL_ENDING, journalOf } from "./chat-journal.ts";

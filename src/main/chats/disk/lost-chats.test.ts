@@ -22,8 +22,8 @@ import { until } from "../../../../test/until.ts";
 import { UNTITLED } from "../../../common/rules/chats/agent-chat-name.ts";
 import { agentsFor, given, type OpenAgents, openAgents, rowsOf } from "../../turns/agents.fixture.ts";
 import { chatPath } from "../index.ts";
+import { keepCopy } from "./backup-copy-file.ts";
 import { stampOf, writeChatFile } from "./chat-file-write.ts";
-import { keepCopy } from "./copy-file.ts";
 
 async function withChats(t: TestContext, ...words: string[]) {
   const app = agentsFor(t);

@@ -10,7 +10,7 @@ import { attempt } from "../../base/thrown.ts";
 import { isFolder } from "../../projects/index.ts";
 import { revivedChat } from "../chat-record.ts";
 import type { ChatPersistence } from "./agent-chat-persistence.ts";
-import type { ChatCopies } from "./chat-copies.ts";
+import type { ChatCopies } from "./backup-copies.ts";
 import { isLinked, readStored } from "./chat-file-write.ts";
 import { CHAT_KIND } from "./chat-merge.ts";
 import { chatFileName, chatsDir, INDEX_FILE, isChatFile } from "./chat-paths.ts";

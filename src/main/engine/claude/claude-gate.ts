@@ -13,7 +13,7 @@ import type { AgentSettings } from "../agent-options.ts";
 import type { KeptProcess } from "../processes/kept-process.ts";
 import { accessOf } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
-import { isUsualIn, staysInside } from "../turn/steered-paths.ts";
+import { isUsualIn, staysInside } from "../turn/start-up-paths.ts";
 import { asksToUseTool, NOT_ASKING } from "./claude-protocol.ts";
 import { readRule } from "./claude-rule.ts";
 import { mayBeAllowed } from "./users-rules.ts";
@@ -163,7 +163,7 @@ function effectOf({ tool, input }: Call, { settings, services }: TurnSetup): Eff
   const isUsual = [cwd, ...addedFolders].some((folder) =>
     isUsualIn(folder, resolve(cwd, path), services.shell.home),
   );
-  return isUsual ? effect : "steers";
+  return isUsual ? effect : "starts-others";
 }
 
 async function inPlanner(call: Call, setup: TurnSetup): Promise<Judgement> {

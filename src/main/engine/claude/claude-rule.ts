@@ -1,7 +1,7 @@
 import { basename, dirname, resolve } from "node:path";
 import { BROWSER, EDITS, fromClaude, SHELLS } from "../../../common/rules/approvals/approval-claude.ts";
 import { type Fields, fieldsOf, jsonOf, textOf } from "../../../common/rules/loose-json.ts";
-import { steersEverywhere } from "../../../common/rules/rights/steering-files.ts";
+import { startsOthersEverywhere } from "../../../common/rules/rights/start-up-files.ts";
 import { parseUrl } from "../../../common/rules/url.ts";
 import { upwardsFrom } from "../../base/files/folders-above.ts";
 import { realPathIfMade } from "../../base/files/links.ts";
@@ -56,7 +56,8 @@ export function readRule(path: string, { place, allowed }: Asker<Pick<WorkPlace,
   const rule = known.map(readingIn).find((each) => allowed.has(each));
   const folder = dirname(real);
   return (
-    rule ?? readingIn(isHidden(real) || steersEverywhere(folder, realPathIfMade(place.home)) ? real : folder)
+    rule ??
+    readingIn(isHidden(real) || startsOthersEverywhere(folder, realPathIfMade(place.home)) ? real : folder)
   );
 }
 

@@ -7,11 +7,11 @@ import { existsSync } from "node:fs";
 import { dirname, isAbsolute, join } from "node:path";
 import { type Fields, fieldsOf } from "../../../common/rules/loose-json.ts";
 import { holdsPath } from "../../../common/rules/projects/folder-path.ts";
-import { HELD_FOLDERS, steersEverywhere } from "../../../common/rules/rights/steering-files.ts";
+import { HELD_FOLDERS, startsOthersEverywhere } from "../../../common/rules/rights/start-up-files.ts";
 import { entriesIn } from "../../base/files/folder-entries.ts";
 import { upwardsFrom } from "../../base/files/folders-above.ts";
 import { realPathIfMade } from "../../base/files/links.ts";
-import { steeringFilesIn } from "../../base/files/steering-files-in.ts";
+import { startUpFilesIn } from "../../base/files/start-up-files-in.ts";
 import type { Environment } from "../../base/system.ts";
 import type { AgentSettings } from "../agent-options.ts";
 import { ownGitEnv, quietGitEnv } from "../setup/own-git.ts";
@@ -135,7 +135,7 @@ function foldersOf({ cwd, extraDirs = [] }: AgentSettings): string[] {
   return [cwd, ...extraDirs].filter(isAbsolute).map(realPathIfMade);
 }
 
-/** Undefined where nobody could name all that steers, or where a key would lie open: there Codex asks before it writes anything. */
+/** Undefined where nobody could name all start-up files, or where a key would lie open: there Codex asks before it writes anything. */
 async function workingRights(setup: TurnSetup): Promise<Rights | undefined> {
   const { settings, services } = setup;
   const { addedFolders = [], repositoriesInside } = settings;
@@ -143,7 +143,7 @@ async function workingRights(setup: TurnSetup): Promise<Rights | undefined> {
   const folders = foldersOf(settings);
   const cwd = realPathIfMade(settings.cwd);
   // The app's own further folders may lie beside the settings of other programs.
-  if ([cwd, ...addedFolders.map(realPathIfMade)].some((folder) => steersEverywhere(folder, home)))
+  if ([cwd, ...addedFolders.map(realPathIfMade)].some((folder) => startsOthersEverywhere(folder, home)))
     return undefined;
   // All of a folder can be read in which it may write.
   if (closedPlaces(setup).some((place) => folders.some((folder) => holdsPath(folder, place))))
@@ -151,9 +151,9 @@ async function workingRights(setup: TurnSetup): Promise<Rights | undefined> {
   for (const path of HELD_FOLDERS.map((name) => join(cwd, name)))
     if (existsSync(dirname(path))) services.holdFolder(path);
   const inside = (await repositoriesInside?.()) ?? [];
-  const steering = [...folders.flatMap(steeringFilesIn), ...inside.map((folder) => join(folder, ".git"))];
+  const startUps = [...folders.flatMap(startUpFilesIn), ...inside.map((folder) => join(folder, ".git"))];
   // What a link leads to elsewhere can't be written anyway, and must not be opened by this.
   const isInside = (path: string) => folders.some((folder) => holdsPath(folder, path) && folder !== path);
-  const kept = steering.map(realPathIfMade).filter((path) => isInside(path) && existsSync(path));
+  const kept = startUps.map(realPathIfMade).filter((path) => isInside(path) && existsSync(path));
   return Object.fromEntries(kept.map((path) => [path, "read"]));
 }

@@ -14,7 +14,7 @@ import { browserRule } from "../turn/browser-rule.ts";
 import { fileNow } from "../turn/file-now.ts";
 import { KeptTurn, type RunOneShot } from "../turn/kept-turn.ts";
 import { standingRule } from "../turn/standing-rule.ts";
-import { steersIn } from "../turn/steered-paths.ts";
+import { startsOthersIn } from "../turn/start-up-paths.ts";
 import type { JoinAnswer, JoinRequest, LiveJoin, Turn, UnjoinAnswer } from "../turn/turn.ts";
 import { TurnAsks } from "../turn/turn-asks.ts";
 import { answeredEnding, type Ending, failedEnding, interruptedEnding } from "../turn/turn-result.ts";
@@ -322,6 +322,6 @@ function ruleFor(method: string, params: Fields, changes: Fields[], place: WorkP
     const { type, move_path } = fieldsOf(kind);
     return path && type !== "delete" && !move_path;
   });
-  if (paths.length === 0 || !isUsual || paths.some((path) => steersIn(cwd, path, home))) return null;
+  if (paths.length === 0 || !isUsual || paths.some((path) => startsOthersIn(cwd, path, home))) return null;
   return { covers: paths.map((path) => `edit ${realPathIfMade(path)}`), words: "edits of these files" };
 }

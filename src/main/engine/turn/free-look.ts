@@ -2,7 +2,7 @@ import { statSync } from "node:fs";
 import { resolve } from "node:path";
 import { placesIn } from "../../../common/rules/rights/looking-commands.ts";
 import { attempt } from "../../base/thrown.ts";
-import { staysInside } from "./steered-paths.ts";
+import { staysInside } from "./start-up-paths.ts";
 
 /**
  * Whether a command that only looks shows nothing from outside of `tops`, and has an end. It is asked for a line that needs

@@ -17,7 +17,7 @@ const ruleIn = (cwd: string) => (detail: string) =>
     hasPosixShell: true,
   });
 
-test("a yes for the chat is for the same line, whatever a script says by then, and never for what steers others", (t) => {
+test("a yes for the chat is for the same line, whatever a script says by then, and never for what starts others", (t) => {
   const cwd = scratchFolder(t);
   const ruleFor = ruleIn(cwd);
   for (const line of ["sh deploy.sh --fast", "X=sub/deploy; sh $X.sh", "npx concurrently 'sh a' 'sh b'"]) {

@@ -13,7 +13,7 @@ import type { StandingRule } from "./allowed-for-chat.ts";
 import { linkedPlace } from "./behind-links.ts";
 import { checkedOut } from "./checked-out.ts";
 import { isFreeLook } from "./free-look.ts";
-import { goesBackUp, isUsualIn, steersByName } from "./steered-paths.ts";
+import { goesBackUp, isUsualIn, startsOthersByName } from "./start-up-paths.ts";
 import type { WorkPlace } from "./work-place.ts";
 
 /** A command, and where it runs. */
@@ -134,7 +134,8 @@ function pushedBranch({ words, folder }: Placed): string {
 function sameLine(line: string, from: string, acting: Placed[], { cwd }: WorkPlace): StandingRule | null {
   const names = line.split(BETWEEN_NAMES);
   const folders = [from, ...acting.map(({ folder }) => folder)];
-  if (folders.some((folder) => names.some((name) => steersByName(cwd, resolve(folder, name))))) return null;
+  if (folders.some((folder) => names.some((name) => startsOthersByName(cwd, resolve(folder, name)))))
+    return null;
   const key = [line, ...folders.map(realPathIfMade), ...acting.map(pushedBranch)];
   return { covers: [keyOf(key)], words: "this command" };
 }

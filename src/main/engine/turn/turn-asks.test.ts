@@ -47,7 +47,7 @@ test("where another shell reads the line, also a look gets its card", async (t) 
   assert.equal(all("approval").length, 1);
 });
 
-test("what only looks needs no card, and what steers others gets one each time", async (t) => {
+test("what only looks needs no card, and what starts others gets one each time", async (t) => {
   const { cli, all, asks, answer } = await chatIn(scratchFolder(t));
   await asks("look", { rawInput: { command: "git log" } });
   assert.deepEqual([repliesTo(cli, "look"), all("approval")], [["allow_once"], []]);

@@ -7,7 +7,7 @@ import { scratchFolder } from "../../../../test/folders.ts";
 import { git, made, repository } from "../../../../test/git.ts";
 import { gitOf } from "../../projects/git.fixture.ts";
 import { getWorktreeStatus } from "../../projects/index.ts";
-import { shellLooks } from "./reading-commands.ts";
+import { shellLooks } from "./shell-looks.ts";
 
 const skip = process.platform === "win32" && "The lines are for a POSIX shell.";
 

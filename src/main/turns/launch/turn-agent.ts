@@ -8,8 +8,8 @@ import { modeTold } from "../heard.ts";
 import type { Launch } from "../participant.ts";
 import { chatSecrets, toolCallMasker } from "../turn-masking.ts";
 import type { TurnServices } from "../turn-services.ts";
-import { shellLooks } from "./reading-commands.ts";
 import { chatFolder, chatRunEnv } from "./run-env.ts";
+import { shellLooks } from "./shell-looks.ts";
 import { settingsPlace } from "./turn-settings.ts";
 
 /**

@@ -3,7 +3,7 @@ import "./buttons.css";
 import { isSecondClick } from "../../../design/double-click.ts";
 import { describe, h } from "../../../design/elements.ts";
 import { type IconName, iconElement } from "../../../design/icons.ts";
-import { keepingKeys } from "../../../shared/keeping-keys.ts";
+import { keepingKeys } from "../../../shared/typed-meanwhile.ts";
 import { element } from "../model/frame.ts";
 import { PREVIEW } from "../model/preview/column.ts";
 import type { ViewPart } from "../model/view-part.ts";

@@ -4,7 +4,7 @@ import type { RemoteProject, RemoteStatus } from "../../../../common/contract/re
 import { h } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { afterStart } from "../../../shared/after-start.ts";
-import { keepingKeys } from "../../../shared/keeping-keys.ts";
+import { keepingKeys } from "../../../shared/typed-meanwhile.ts";
 import { element } from "../model/frame.ts";
 import { state } from "../model/state.ts";
 import type { ViewPart } from "../model/view-part.ts";

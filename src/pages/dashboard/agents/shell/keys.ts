@@ -17,7 +17,6 @@ import { isReloadKey, isReopenTabKey } from "../../../../common/rules/preview/ke
 import { dialog } from "../../../design/dialog.ts";
 import { menu } from "../../../design/menu.ts";
 import { openLayers } from "../../../design/open-layer.ts";
-import { isKept } from "../../../shared/keeping-keys.ts";
 import {
   belongsToInputMethod,
   command,
@@ -28,6 +27,7 @@ import {
   typesText,
 } from "../../../shared/key-presses.ts";
 import { onMac } from "../../../shared/platform-words.ts";
+import { isKept } from "../../../shared/typed-meanwhile.ts";
 import { canStopByKey, stopOrSteer } from "../composer/composer-keys.ts";
 import { attachByKey, canAttach, isAttachKey } from "../composer/files/attachments.ts";
 import { modelMenu } from "../composer/models/model-menu-state.ts";

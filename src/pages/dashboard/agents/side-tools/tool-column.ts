@@ -2,7 +2,7 @@
 import "./tool-column.css";
 import { describe, h } from "../../../design/elements.ts";
 import { type IconName, iconElement } from "../../../design/icons.ts";
-import { keepingKeys } from "../../../shared/keeping-keys.ts";
+import { keepingKeys } from "../../../shared/typed-meanwhile.ts";
 import { copyWholeChat } from "../model/actions/fork-and-copy.ts";
 import { hasUnseenArtifacts } from "../model/artifact-marks.ts";
 import { addressOf, findChat } from "../model/chats/listed-chats.ts";

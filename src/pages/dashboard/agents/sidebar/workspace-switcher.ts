@@ -2,7 +2,7 @@
 import { h, setText } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { type MenuItem, menu } from "../../../design/menu.ts";
-import { keepingKeys } from "../../../shared/keeping-keys.ts";
+import { keepingKeys } from "../../../shared/typed-meanwhile.ts";
 import { element } from "../model/frame.ts";
 import { flashNote } from "../model/notes.ts";
 import { showScreen } from "../model/other-screens.ts";

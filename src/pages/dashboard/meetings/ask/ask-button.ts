@@ -1,8 +1,8 @@
 /** The button that opens the questions about a meeting. Their panel is read on first use. */
 import type { AskedMeeting } from "../../../../common/rules/meetings/ask-words.ts";
-import { keepingKeys } from "../../../shared/keeping-keys.ts";
 import { here } from "../../../shared/platform-words.ts";
 import type { Dashboard } from "../../../shared/screen.ts";
+import { keepingKeys } from "../../../shared/typed-meanwhile.ts";
 import { iconButton } from "../icon-button.ts";
 import type { AskPanel } from "./panel.ts";
 

@@ -2,7 +2,7 @@
 import "./web.css";
 import { normalizeBrowserAddress } from "../../../../../common/rules/preview/address.ts";
 import { iconElement } from "../../../../design/icons.ts";
-import { takeKeptKeys } from "../../../../shared/keeping-keys.ts";
+import { takeKeptKeys } from "../../../../shared/typed-meanwhile.ts";
 import { emptyState, textButton } from "../../model/preview/controls.ts";
 import type { PreviewTab, TabKind, TabView } from "../../model/preview/tabs.ts";
 import { activeTab } from "../tabs/places.ts";

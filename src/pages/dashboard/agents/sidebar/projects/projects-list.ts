@@ -2,8 +2,8 @@
 
 import type { ProjectSpace, WorktreeRow } from "../../../../../common/contract/records/project.ts";
 import { describe, h } from "../../../../design/elements.ts";
-import { keepingKeys } from "../../../../shared/keeping-keys.ts";
 import { switches } from "../../../../shared/switches.ts";
+import { keepingKeys } from "../../../../shared/typed-meanwhile.ts";
 import { openProjectModal } from "../../dialogs/new-project.ts";
 import { element } from "../../model/frame.ts";
 import { childSpaces, topLevelSpaces, worktreesOf } from "../../model/projects/project-tree.ts";

@@ -4,7 +4,7 @@ import type { UserMessage } from "../../../../../common/contract/records/chat-me
 import type { Repeat } from "../../../../../common/contract/records/chat-work.ts";
 import { describe } from "../../../../design/elements.ts";
 import { iconButton, onPress } from "../../../../design/icon-button.ts";
-import { keepingKeys } from "../../../../shared/keeping-keys.ts";
+import { keepingKeys } from "../../../../shared/typed-meanwhile.ts";
 import { repeatState, repeatsOf } from "../../../schedules/repeats.ts";
 import { addressOf } from "../../model/chats/listed-chats.ts";
 

@@ -1,26 +1,26 @@
 import { relative, resolve } from "node:path";
 import { holdsPath } from "../../../common/rules/projects/folder-path.ts";
-import { steers, steersEverywhere } from "../../../common/rules/rights/steering-files.ts";
+import { startsOthers, startsOthersEverywhere } from "../../../common/rules/rights/start-up-files.ts";
 import { upwardsFrom } from "../../base/files/folders-above.ts";
 import { isLink, realPathIfMade } from "../../base/files/links.ts";
 
 /** Also under the harmless name that a link gives it. */
-export function steersIn(cwd: string, path: string, home: string): boolean {
+export function startsOthersIn(cwd: string, path: string, home: string): boolean {
   const [folder, real] = [cwd, path].map(realPathIfMade) as [string, string];
   // What a link that leads nowhere would make may be any file.
-  if (upwardsFrom(real).some(isLink) || steersEverywhere(folder, realPathIfMade(home))) return true;
-  return steers(relative(cwd, path)) || steers(relative(folder, real));
+  if (upwardsFrom(real).some(isLink) || startsOthersEverywhere(folder, realPathIfMade(home))) return true;
+  return startsOthers(relative(cwd, path)) || startsOthers(relative(folder, real));
 }
 
 /** Whether a word of a command names such a file. */
-export function steersByName(cwd: string, path: string): boolean {
-  if (steers(relative(cwd, path))) return true;
-  return holdsPath(cwd, path) && steers(relative(realPathIfMade(cwd), realPathIfMade(path)));
+export function startsOthersByName(cwd: string, path: string): boolean {
+  if (startsOthers(relative(cwd, path))) return true;
+  return holdsPath(cwd, path) && startsOthers(relative(realPathIfMade(cwd), realPathIfMade(path)));
 }
 
 /** Whether the file lies in the folder, also by its real path, and isn't one by which others know what to run. */
 export function isUsualIn(cwd: string, path: string, home: string): boolean {
-  return liesIn(cwd, path) && !steersIn(cwd, path, home);
+  return liesIn(cwd, path) && !startsOthersIn(cwd, path, home);
 }
 
 /** Also by its real path. What isn't there by its name is not looked up: it may lie on a drive that doesn't answer. */

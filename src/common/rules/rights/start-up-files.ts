@@ -30,7 +30,7 @@ const MISE_FILES = [
 ];
 
 /** A star stands for any part of a name. */
-export const STEERING_FILES: readonly string[] = [
+export const START_UP_FILES: readonly string[] = [
   ...[".hg", ...HOOKS],
   // A shell that comes into the folder obeys these, or whatever is started there.
   ...[".envrc", ".direnv", ".tool-versions", "rust-toolchain", "rust-toolchain.toml"],
@@ -51,9 +51,9 @@ export const HELD_FOLDERS: readonly string[] = [
 const HIDDEN_PROJECT = /^\.tamsel(\/|$)|^(\.|\.[^/]+\/)worktrees\/./;
 
 /** What one of their names, or its last part, begins with. */
-const FIRST_LETTERS = new Set(STEERING_FILES.map((name) => name.charAt(name.lastIndexOf("/") + 1)));
+const FIRST_LETTERS = new Set(START_UP_FILES.map((name) => name.charAt(name.lastIndexOf("/") + 1)));
 const SLASH = "[\\\\/]";
-const STEERING = placesNamed(STEERING_FILES);
+const START_UP = placesNamed(START_UP_FILES);
 
 /** Finds the folder too. Some disks take upper and lower case for the same. */
 function placesNamed(names: readonly string[]): RegExp {
@@ -67,24 +67,24 @@ function placesNamed(names: readonly string[]): RegExp {
  * Whether nobody could name all such files of the folder: it holds the home folder, or lies in one where the user's programs
  * keep their settings.
  */
-export function steersEverywhere(folder: string, home: string): boolean {
+export function startsOthersEverywhere(folder: string, home: string): boolean {
   if (holdsPath(folder, home)) return true;
   const path = holdsPath(home, folder) ? pathFrom(home, folder).replaceAll("\\", "/") : "";
   return path.startsWith(".") && !HIDDEN_PROJECT.test(path);
 }
 
 /** `path` is relative to the chat's folder. */
-export function steers(path: string): boolean {
-  return steeringPart(path) !== "";
+export function startsOthers(path: string): boolean {
+  return startUpPart(path) !== "";
 }
 
 /** Tells quickly that a path which ends with the name is none of them, where its folder is none. */
-export function maySteer(name: string): boolean {
+export function mayBeStartUp(name: string): boolean {
   const first = name.charAt(0);
   return FIRST_LETTERS.has(first.toLowerCase()) || first > "~";
 }
 
 /** The path as far as the first such name in it. */
-export function steeringPart(path: string): string {
-  return STEERING.exec(path)?.[0] ?? "";
+export function startUpPart(path: string): string {
+  return START_UP.exec(path)?.[0] ?? "";
 }

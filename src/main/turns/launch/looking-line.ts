@@ -33,7 +33,7 @@ export interface Look extends Call, Pick<ShellCommand, "sign"> {
   found: string[];
 }
 
-export interface ReadingLine {
+export interface LookingLine {
   /** The folder to which it goes first. */
   to?: string;
   looks: Look[];
@@ -54,11 +54,11 @@ const MOST_PATTERNS = 10;
 const SLOW_PATTERN = /\*[^/*]*\*[^/*]*\*|([*?][^*?]*){7}/;
 
 /** Undefined when the line could do anything but read. `from` is where it begins, and in `tops` a `*` may stand for files. */
-export function readingLine(
+export function lookingLine(
   line: string,
   from: string,
   tops: readonly string[] = [from],
-): ReadingLine | undefined {
+): LookingLine | undefined {
   const commands = shellCommands(line) ?? [];
   const patterns = commands.flatMap((command) => command.patterns ?? []);
   const waits = commands.length > 1 && commands.some(({ words }) => words[0] === "sleep");
@@ -76,7 +76,7 @@ export function readingLine(
 }
 
 /** Whether the line shows nothing from outside of `tops`. The app's own commands count as the caller says. */
-export function staysIn(tops: readonly string[], { to, looks }: ReadingLine, areOwnFree: boolean): boolean {
+export function staysIn(tops: readonly string[], { to, looks }: LookingLine, areOwnFree: boolean): boolean {
   const isFree = ({ words, folder, found }: Look) => {
     if (OWN_COMMAND.test(words[0]!)) return areOwnFree;
     // Also a command that opens no file would tell what names there are.

@@ -8,9 +8,6 @@ import { basename, dirname, join, resolve } from "node:path";
 import { fieldsOf, recordsOf } from "../../../common/rules/loose-json.ts";
 import { namesIn } from "../../base/files/folder-entries.ts";
 import { attempt } from "../../base/thrown.ts";
-import { isLinked, projectOf, readStored, stampOf } from "./chat-file-write.ts";
-import { journalOf } from "./chat-journal.ts";
-import { chatsDir, INDEX_FILE } from "./chat-paths.ts";
 import {
   factsOf,
   identityOf,
@@ -22,7 +19,10 @@ import {
   noteFolder,
   PROJECT_FILE,
   shareCopy,
-} from "./copy-file.ts";
+} from "./backup-copy-file.ts";
+import { isLinked, projectOf, readStored, stampOf } from "./chat-file-write.ts";
+import { journalOf } from "./chat-journal.ts";
+import { chatsDir, INDEX_FILE } from "./chat-paths.ts";
 
 export type ChatCopies = ReturnType<typeof createChatCopies>;
 

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { steers, steersEverywhere } from "./steering-files.ts";
+import { startsOthers, startsOthersEverywhere } from "./start-up-files.ts";
 
 test("in a hidden folder of the user's only checkouts are ordinary projects", () => {
   const folders = {
@@ -14,12 +14,12 @@ test("in a hidden folder of the user's only checkouts are ordinary projects", ()
     "/home/ada": true,
     "/home": true,
   };
-  const told = Object.keys(folders).map((folder) => [folder, steersEverywhere(folder, "/home/ada")]);
+  const told = Object.keys(folders).map((folder) => [folder, startsOthersEverywhere(folder, "/home/ada")]);
   assert.deepEqual(Object.fromEntries(told), folders);
 });
 
-test("a version manager's settings steer in each of its spellings, and files that only sound like them don't", () => {
-  const steering = [
+test("a version manager's settings start others in each of its spellings, and files that only sound like them don't", () => {
+  const startUps = [
     ".tool-versions",
     "api/mise.production.toml",
     "mise/config.toml",
@@ -27,5 +27,5 @@ test("a version manager's settings steer in each of its spellings, and files tha
     ".hg/hgrc",
   ];
   const usual = ["mise.md", "mise/notes.toml", "src/mise.ts", "mise.d/a.toml", ".hgignore"];
-  assert.deepEqual([...steering, ...usual].filter(steers), steering);
+  assert.deepEqual([...startUps, ...usual].filter(startsOthers), startUps);
 });

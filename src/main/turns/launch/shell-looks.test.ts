@@ -7,8 +7,8 @@ import { scratchFolder } from "../../../../test/folders.ts";
 import { git as gitIn, made, repository } from "../../../../test/git.ts";
 import { onlyLooks } from "../../../common/rules/rights/looking-commands.ts";
 import { gitOf } from "../../projects/git.fixture.ts";
-import { shellLooks } from "./reading-commands.ts";
-import { readingLine } from "./reading-line.ts";
+import { lookingLine } from "./looking-line.ts";
+import { shellLooks } from "./shell-looks.ts";
 
 const skip = process.platform === "win32" && "The lines are for a POSIX shell.";
 
@@ -133,7 +133,7 @@ test("no line of a Planner writes, or runs another program", () => {
     "cat 'x",
     "",
   ])
-    assert.equal(readingLine(line, "/shop"), undefined, line);
+    assert.equal(lookingLine(line, "/shop"), undefined, line);
 });
 
 test("at Ask a line that only looks goes on in its folder, and one that a shell would change is left alone", {
@@ -324,7 +324,7 @@ test("no pattern for files holds up the app", { skip }, (t) => {
   writeFileSync(join(folder, "a".repeat(250)), "");
   const began = performance.now();
   for (const line of [`ls ${"*a".repeat(8)}*b`, `ls ${"*/../".repeat(1500)}*`, `ls ${"*/* ".repeat(1500)}`])
-    assert.equal(readingLine(line, folder), undefined, line.slice(0, 20));
+    assert.equal(lookingLine(line, folder), undefined, line.slice(0, 20));
   assert.ok(performance.now() - began < 1000);
 });
 

@@ -1,6 +1,6 @@
 import { assert, test } from "../../../test/pages/harness.ts";
 import type { KeptKeys } from "../../common/contract/records/page-store.ts";
-import { keepKeys } from "./kept-keys.ts";
+import { keepKeys } from "./kept-in-store.ts";
 
 const KEY = "tamsel_agent_spaces";
 type Held = [text: string | null, revision: number];

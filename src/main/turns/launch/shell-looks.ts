@@ -2,7 +2,7 @@ import { type AgentShell, quoteLine } from "../../clis/launch/index.ts";
 import { isReadOnly } from "../../clis/modes/index.ts";
 import type { ShellLooks } from "../../engine/index.ts";
 import type { Git } from "../../projects/index.ts";
-import { inOwnFolders, type Look, lineOf, readingLine, staysIn } from "./reading-line.ts";
+import { inOwnFolders, type Look, lineOf, lookingLine, staysIn } from "./looking-line.ts";
 
 /** What has to be known of a repository before git may look at it. */
 export type LookingGit = Pick<Git, "namesPrograms" | "fetchesItsOwnWay">;
@@ -22,7 +22,7 @@ export function shellLooks(
   const tops = [cwd, ...extraDirs];
   return {
     async lineFor(line, from, agentsShell) {
-      const read = readingLine(line, planning ? cwd : from, tops);
+      const read = lookingLine(line, planning ? cwd : from, tops);
       if (!read || read.looks.some(({ words }) => shell.isChosenByFolder(words[0]!))) return undefined;
       const { to = planning ? cwd : undefined, looks } = read;
       if (!staysIn(tops, read, planning)) return undefined;

@@ -1,17 +1,17 @@
 import { lstatSync, readdirSync } from "node:fs";
 import { join } from "node:path";
-import { maySteer, STEERING_FILES, steeringPart } from "../../../common/rules/rights/steering-files.ts";
+import { mayBeStartUp, START_UP_FILES, startUpPart } from "../../../common/rules/rights/start-up-files.ts";
 import { attempt } from "../thrown.ts";
 
 /** Those that lie at the folder's top or just below it, also links that lead nowhere. */
-export function steeringFilesIn(folder: string): string[] {
+export function startUpFilesIn(folder: string): string[] {
   // An agent could close the folder, so that nobody can list what lies there.
-  const named = STEERING_FILES.filter((name) =>
+  const named = START_UP_FILES.filter((name) =>
     attempt(() => lstatSync(join(folder, name), { throwIfNoEntry: false })),
   );
   // For the names with a star.
   const listed = (attempt(() => readdirSync(folder)) ?? []).filter(
-    (name) => maySteer(name) && steeringPart(name) === name,
+    (name) => mayBeStartUp(name) && startUpPart(name) === name,
   );
   return [...new Set([...named, ...listed])].map((name) => join(folder, name));
 }

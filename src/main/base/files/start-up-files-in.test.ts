@@ -3,16 +3,16 @@ import { symlinkSync } from "node:fs";
 import { join, relative } from "node:path";
 import { test } from "node:test";
 import { scratchFolder } from "../../../../test/folders.ts";
-import { steeringFilesIn } from "./steering-files-in.ts";
+import { startUpFilesIn } from "./start-up-files-in.ts";
 import { writeWhole } from "./whole-file.ts";
 
-test("what steers is found at a folder's top and just below it, also as a link that leads nowhere", (t) => {
+test("what starts others is found at a folder's top and just below it, also as a link that leads nowhere", (t) => {
   const folder = scratchFolder(t);
-  const steering = [".cargo/config.toml", ".config/mise/config.toml", "mise.local.toml"];
+  const startUps = [".cargo/config.toml", ".config/mise/config.toml", "mise.local.toml"];
   const others = [".cargo/registry", ".config/notes", "mise/notes", "opencode.json5", "src/.npmrc"];
-  for (const file of [...steering, ...others]) writeWhole(join(folder, file), "");
+  for (const file of [...startUps, ...others]) writeWhole(join(folder, file), "");
   symlinkSync("gone", join(folder, ".envrc"));
-  const found = steeringFilesIn(folder).map((path) => relative(folder, path).replaceAll("\\", "/"));
+  const found = startUpFilesIn(folder).map((path) => relative(folder, path).replaceAll("\\", "/"));
   assert.deepEqual(found.sort(), [".cargo/config.toml", ".config/mise", ".envrc", "mise.local.toml"]);
-  assert.deepEqual(steeringFilesIn(join(folder, "gone")), []);
+  assert.deepEqual(startUpFilesIn(join(folder, "gone")), []);
 });
