@@ -144,7 +144,7 @@ test("a process is started ahead once a minute, just as the message will launch 
 
   await app.zp.chatSend({ ...(await app.newChat()), text: "The first in this project" });
   assert.equal(await ahead(), true);
-  const { maskSecrets: _, shellLooks: _looks, ...launch } = (await until(() => app.engine.agents[1])).options;
+  const launch = (await until(() => app.engine.agents[1])).options;
   await clock.turn(59_000);
   assert.equal(await ahead(), "throttled");
   await clock.turn(1000);
@@ -158,8 +158,8 @@ test("a process is started ahead once a minute, just as the message will launch 
   assert.equal((await app.open(chat)).mode, "build", "nothing is saved");
 
   await app.zp.chatSend({ ...chat, text: "Go", settings });
-  const { maskSecrets: __, shellLooks: __looks, ...sent } = app.engine.last.options;
-  assert.deepEqual(sent, launch);
+  // Functions are made anew each time.
+  assert.equal(JSON.stringify(app.engine.last.options), JSON.stringify(launch));
 });
 
 test("the end line holds the error as one quoted, capped field", () => {

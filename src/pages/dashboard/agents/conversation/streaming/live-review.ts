@@ -81,14 +81,14 @@ function liveReviewRow(chatId: string): HTMLElement {
     toggle.dataset.tip = `${open ? "Hide" : "Watch"} what the reviewer is doing`;
     body.hidden = !open;
     setText(label, `${review.reviewer} is reviewing this answer`);
-    setText(latest, latestLine(review.entries) || lookingLine(review));
+    setText(latest, latestLine(review.entries) || readingLine(review));
     setText(cue, open ? "Hide" : "Watch");
     setText(clock, clockReading(Date.now() - review.startedAt));
     if (open) box.paint(review, true);
   }
 }
 
-function lookingLine({ files, moreFiles }: LiveReview): string {
+function readingLine({ files, moreFiles }: LiveReview): string {
   if (files.length === 0) return "Reading the change…";
   const more = files.length - 1 + moreFiles;
   return `Reading ${files[0]}${more > 0 ? ` and ${more} more` : ""}`;

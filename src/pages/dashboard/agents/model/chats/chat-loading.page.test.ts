@@ -144,10 +144,7 @@ test("the read after a turn keeps the rows on screen, and what was saved while i
   const snapshot = structuredClone(bridge.chats.get(chatId)!);
   // Noted on them during their turn.
   for (const message of snapshot.messages)
-    Object.assign(message, {
-      seal: "s",
-      ...(message.role === "user" && { memoryRetrieval: { mode: "words" } }),
-    });
+    if (message.role === "user") Object.assign(message, { memoryRetrieval: { mode: "words" } });
   bridge.answer("chatOpen", () => {
     bridge.tell(chatId, { kind: "message", message: user("Meanwhile") });
     return { ok: true, chat: snapshot };

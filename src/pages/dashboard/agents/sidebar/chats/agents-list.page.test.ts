@@ -214,7 +214,7 @@ test("a row says how long ago its chat spoke, or that it needs the user", async 
   const whenOf = (chatId: string) => chatButton(chatId).querySelector(".agent-item-when")?.textContent;
   for (const [, when] of cases) assert.equal(whenOf(when), when);
   assert.equal(whenOf("Asks"), "Needs you");
-  assert.equal(chatButton("Asks").ariaLabel, "Asks, builder, needs you");
+  assert.equal(chatButton("Asks").ariaLabel, "Asks, Needs you, builder");
   assert.equal(
     chatButton("Asks").querySelector<HTMLElement>(".t-agent-icon")?.title,
     "Builder. Waiting for you: Ship it?",

@@ -137,10 +137,11 @@ function paintRow(row: HTMLElement, look: ChatLook): void {
   button.classList.toggle("active", look.isSelected);
   button.classList.toggle("is-unread", status === "unread");
   button.ariaCurrent = look.isSelected ? "true" : null;
-  // The accessible name begins with the visible words, so that voice control finds the row. It ends with the state, which
-  // says already that a chat waits for the user.
-  const shown = [name, numbers, status !== "waiting" && whenText].filter(Boolean).join(", ");
-  button.ariaLabel = [agentRowLabel(shown, kind, status), look.location].filter(Boolean).join(", ");
+  // The accessible name begins with the visible words, so that voice control finds the row. Those of a chat that waits for
+  // the user are its state.
+  const shown = [name, numbers, whenText].filter(Boolean).join(", ");
+  const label = agentRowLabel(shown, kind, status === "waiting" ? undefined : status);
+  button.ariaLabel = [label, look.location].filter(Boolean).join(", ");
   button.title = look.tooltip;
 
   const face = part(row, ".t-agent-icon");
