@@ -13,6 +13,8 @@ import { findWindow } from "./window-hints.ts";
 
 /** The windows of one browser. All that it makes are kept off the screen, until one is asked for. */
 interface Browser {
+  /** It stands in the title of its first window, and in that of each page's until the page has its own. */
+  name: string;
   /** Any window of its own, by which the server tells whose another one is. */
   first: number;
   /** Each with what ends the look-out for its title. */
@@ -97,12 +99,13 @@ function keep(around: Surroundings, browser: Browser, window: number): void {
   void match(x, browser);
 }
 
-async function match(x: XConnection, { free, asked }: Browser): Promise<void> {
+async function match(x: XConnection, { name, free, asked }: Browser): Promise<void> {
   for (const [window, stop] of free) {
     const title = String(await x.readProperty(window, "WM_NAME"));
+    if (title === "" || title.includes(name)) continue;
     // One that a page has opened has any title, so it is known only once all others are.
     const hasNamed = [...asked].some((one) => one.title);
-    const one = [...asked].find((ask) => (hasNamed ? ask.title === title : title !== ""));
+    const one = [...asked].find((ask) => !hasNamed || ask.title === title);
     if (!one || !free.delete(window)) continue;
     stop();
     asked.delete(one);
@@ -114,7 +117,7 @@ async function findBrowser(around: Surroundings, id: number, name: string): Prom
   const { x } = around;
   const first = await findWindow(x, async (one) => (await x.readProperty(one, "WM_CLASS")).includes(name));
   if (first === null) return false;
-  const browser: Browser = { first, free: new Map(), asked: new Set() };
+  const browser: Browser = { name, first, free: new Map(), asked: new Set() };
   browsers.set(id, browser);
   // It only opens the others.
   putOnShelf(around, first);

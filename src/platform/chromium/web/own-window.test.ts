@@ -428,6 +428,25 @@ test("what lies in a page opens no other program", { skip }, async () => {
   window.destroy();
 });
 
+test("a page gets its own window, also right after another page was refused one", { skip }, async () => {
+  const { page, window, click, shows } = await openWindow();
+  const views = await desktop.webViews();
+  const first = views.open("one", ownerOf());
+  viewerIn(page, first);
+  await first.load(site.url("/window-leaves"));
+  await shows(RED, 350, 390);
+  await click(350, 390);
+  await shows(GREEN, 350, 390);
+  const next = views.open("one", ownerOf());
+  const { frames } = viewerIn(page, next);
+  await next.load(site.url("/field"));
+  await shows(RED, 350, 390);
+  assert.deepEqual(frames, []);
+  first.close();
+  next.close();
+  window.destroy();
+});
+
 test("a page that is seen as pictures has the size of its view, though it has a window", {
   skip,
 }, async () => {
