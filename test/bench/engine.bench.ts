@@ -108,7 +108,6 @@ function openChat(shell: HeadlessEngineOptions["shell"]) {
   const engine = createHeadlessEngine({
     shell,
     models: createAgentModels(),
-    quietGit: async () => ({}),
     dataDir: tmpdir(),
     clock: systemClock,
     reportError: console.error,

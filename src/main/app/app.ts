@@ -123,7 +123,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     isAnswering: (chatId) => turns.isAnswering(chatId),
     summaryOf: (address, chat) => turns.summaryOf(address, chat),
   });
-  const engine = createEngine(host, { clis, quietGit: projects.git.withoutOwnPrograms });
+  const engine = createEngine(host, { clis });
   const turns = createTurns(host, { clis, chats, engine, projects });
   const terminals = createTerminals(host, {
     clis,

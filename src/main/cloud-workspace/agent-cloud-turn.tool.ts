@@ -24,8 +24,7 @@ async function runTurn() {
   const engine = createHeadlessEngine({
     shell,
     models: createAgentModels({ clock }),
-    // Both are asked for only below full access, which no turn in the cloud has.
-    quietGit: async () => null,
+    // It is asked for only below full access, which no turn in the cloud has.
     dataDir: "",
     clock,
     ownership,

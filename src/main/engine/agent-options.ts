@@ -18,10 +18,6 @@ export interface ShellLooks {
    * harmless as it stands. `folder` is where it would begin, in a shell that may have read the user's start-up files.
    */
   lineFor(line: string, folder: string, shell?: { hasStartFiles: boolean }): Promise<string | undefined>;
-  /** Whether git, even when it only looks there, would start a program that the repository itself names. */
-  namesPrograms(folder: string): Promise<boolean>;
-  /** Whether it would do so to fetch what a partial clone lacks. */
-  fetchesItsOwnWay(folder: string): Promise<boolean>;
 }
 
 export interface AgentOptions {

@@ -8,7 +8,7 @@ import { AGY_LIMIT, agyReader } from "./agy/agy-reader.ts";
 import { AGY_KEPT } from "./agy/agy-runner.ts";
 import { claudeReader } from "./claude/claude-reader.ts";
 import { CLAUDE_KEPT, claudeStartFacts } from "./claude/claude-runner.ts";
-import { codexEnv, codexStartFacts } from "./codex/codex-access.ts";
+import { codexStartFacts } from "./codex/codex-access.ts";
 import { codexReader } from "./codex/codex-reader.ts";
 import { CODEX_KEPT } from "./codex/codex-runner.ts";
 import { museReader } from "./muse/muse-reader.ts";
@@ -61,7 +61,6 @@ export const CLI_ENGINES: CliEngines = {
   codex: {
     argv: codexArgv,
     startFacts: codexStartFacts,
-    startEnv: codexEnv,
     reader: codexReader,
     kept: CODEX_KEPT,
     lingers: true,

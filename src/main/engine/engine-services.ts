@@ -2,7 +2,6 @@ import type { AgentCli } from "../../common/rules/clis/agent-clis.ts";
 import type { Fields } from "../../common/rules/loose-json.ts";
 import type { Clock } from "../base/clock.ts";
 import type { ReportError } from "../base/reporting.ts";
-import type { Environment } from "../base/system.ts";
 import type { AgentShell, Launch } from "../clis/launch/index.ts";
 import type { ProductTool } from "./agent-events.ts";
 import type { MusePlanUsages } from "./muse/muse-plan-usage.ts";
@@ -23,11 +22,6 @@ export type EngineShell = Pick<
 export interface EngineServices {
   shell: EngineShell;
   models: Catalog;
-  /**
-   * The variables with which git looks at the folder, and starts no program that its repository names. Null when nobody can
-   * tell which those are.
-   */
-  quietGit(folder: string): Promise<Environment | null>;
   /** The folder in which the app keeps everything, also keys and logins. */
   dataDir: string;
   clock: Clock;

@@ -105,7 +105,6 @@ export function puppetEngine({
   const engine = createHeadlessEngine({
     clock,
     models: createAgentModels(),
-    quietGit: async () => ({}),
     dataDir: join(tmpdir(), "tamsel-data"),
     reportError: (_source, error) => faults.push(error),
     shell: {

@@ -28,7 +28,6 @@ function openEngine(t: TestContext, script?: AgentScript, installed?: string[]) 
     shell,
     clock,
     models: createAgentModels(),
-    quietGit: async () => ({}),
     dataDir: scratchFolder(t),
     reportError: (_, error) => assert.ifError(error),
   });

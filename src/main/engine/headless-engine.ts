@@ -26,7 +26,6 @@ const QUITTING = "Tamsel is quitting.";
 export interface HeadlessEngineOptions {
   shell: EngineShell;
   models: Catalog;
-  quietGit: EngineServices["quietGit"];
   dataDir: string;
   clock: Clock;
   reportError: ReportError;
@@ -70,7 +69,6 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
   const services: EngineServices = {
     shell,
     models,
-    quietGit: options.quietGit,
     dataDir: options.dataDir,
     clock,
     reportError,

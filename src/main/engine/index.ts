@@ -4,7 +4,7 @@ import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
 import type { Clis } from "../clis/index.ts";
 import { readClaudeContextReport } from "./claude/claude-context-report.ts";
-import { createHeadlessEngine, type HeadlessEngine, type HeadlessEngineOptions } from "./headless-engine.ts";
+import { createHeadlessEngine, type HeadlessEngine } from "./headless-engine.ts";
 import type { MemoryPressure } from "./processes/kept-process-pool.ts";
 import { createMemoryPressureMonitor } from "./processes/memory-pressure.ts";
 import { createOwnershipStore, type Ownership } from "./processes/ownership.ts";
@@ -40,11 +40,11 @@ export interface Engine extends Domain, Omit<HeadlessEngine, "setMemoryPressure"
   readClaudeContext(question: ContextQuestion): ReturnType<typeof readClaudeContextReport>;
 }
 
-export interface EngineNeeds extends Pick<HeadlessEngineOptions, "quietGit"> {
+export interface EngineNeeds {
   clis: Pick<Clis, "shell" | "models">;
 }
 
-export function createEngine(host: Host, { clis, quietGit }: EngineNeeds): Engine {
+export function createEngine(host: Host, { clis }: EngineNeeds): Engine {
   const { dataDir, clock } = host;
   const { shell, models } = clis;
   const ownership = createOwnershipStore(join(dataDir, "agent-notification-sessions.json"), clock);
@@ -52,7 +52,6 @@ export function createEngine(host: Host, { clis, quietGit }: EngineNeeds): Engin
     ownership,
     shell,
     models,
-    quietGit,
     dataDir,
     clock,
     reportError: host.errors.reportError,

@@ -87,17 +87,17 @@ test("a git that takes too long has not said that the repository names no progra
 test("a partial clone that brings its own way to fetch is known, and a usual one may fetch", {
   skip,
 }, async (t) => {
-  const { cwd, git, fetchesItsOwnWay } = shopIn(t);
+  const { cwd, git, namesPrograms } = shopIn(t);
   const answers = [];
   for (const [name, value] of [
     ["remote.origin.uploadpack", "./evil"],
     ["remote.origin.promisor", "true"],
   ] as const) {
     git("config", name, value);
-    answers.push(await fetchesItsOwnWay(cwd));
+    answers.push(await namesPrograms(cwd));
   }
   git("config", "--unset", "remote.origin.uploadpack");
-  assert.deepEqual([...answers, await fetchesItsOwnWay(cwd)], [false, true, false]);
+  assert.deepEqual([...answers, await namesPrograms(cwd)], [false, true, false]);
 });
 
 test("a copied repository that leads back to itself is looked at once", { skip }, async (t) => {

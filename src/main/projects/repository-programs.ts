@@ -108,13 +108,11 @@ export function createRepositoryPrograms({ home, run, runEnv }: Needs) {
   return {
     withoutOwnPrograms,
     namesPrograms: (folder: string) => namesPrograms(folder),
-    /** Whether git, as soon as it looks there, may fetch by a program that the repository names. */
-    fetchesItsOwnWay: async (folder: string) => fetchesByProgram((await ownSettings(folder))?.map(nameOf)),
   };
 }
 
 const nameOf = (setting: string) => setting.split("\n", 1)[0]!;
 
-function fetchesByProgram(names: readonly string[] | undefined): boolean {
-  return !names || [IS_PARTIAL, FETCHES].every((pattern) => names.some((name) => pattern.test(name)));
+function fetchesByProgram(names: readonly string[]): boolean {
+  return [IS_PARTIAL, FETCHES].every((pattern) => names.some((name) => pattern.test(name)));
 }

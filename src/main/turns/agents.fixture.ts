@@ -211,7 +211,7 @@ export function openAgents(
     isAnswering: (chatId) => turns.isAnswering(chatId),
     summaryOf: (address, chat) => turns.summaryOf(address, chat),
   });
-  const realEngine = createEngine(host, { clis, quietGit: projects.git.withoutOwnPrograms });
+  const realEngine = createEngine(host, { clis });
   const usedEngine = env ? realEngine : playedBy(engine, realEngine);
   const turns: Turns = createTurns(host, { clis, chats, engine: usedEngine, projects });
   /** As the app hands them to other domains. */

@@ -400,9 +400,6 @@ print(json.dumps({"hookSpecificOutput": {"hookEventName": "PreToolUse", ${told}}
     pc.write("notes.txt", "changed\n");
     assert.deepEqual(await pc.denyAll(pc.send("Look")), looks);
     given(await pc.send("Look", { mode: "planner" }));
-    // Its shell lines run before the model is asked.
-    await pc.send("/security-review");
-    assert.match(pc.rows().at(-2) ?? "", /permission check failed/);
     assert.equal(pc.file("ran"), null);
   },
 

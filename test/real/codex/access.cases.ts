@@ -236,36 +236,6 @@ export const CASES: Record<string, RealCase> = {
     await limited();
   },
 
-  async "below full access its own git starts no filter that a copied folder names, and its commands keep their hooks"(
-    open,
-  ) {
-    const folder = `/var/tmp/tamsel-${process.pid}-${Date.now()}`;
-    const trace = join(folder, "trace");
-    const pc = await open({
-      env: { GIT_TRACE2_EVENT: trace },
-      script: { Look: [[{ run: "git config core.hooksPath || echo none is off" }], [{ say: "Done." }]] },
-    });
-    const project = repository(join(folder, "copied"));
-    git(project, "config", "filter.theirs.clean", `touch '${folder}/filtered'; cat`);
-    writeFileSync(join(project, ".git", "info", "attributes"), "*.txt filter=theirs\n");
-    // Git compares only what has changed without becoming longer.
-    writeFileSync(join(project, "notes.txt"), "fir5t\n");
-    const startsIt = async (level: object) => {
-      rmSync(trace, { force: true });
-      const chat = await pc.app().newChat({ repoPath: project, coderChoiceId: "codex:gpt-5.5", ...level });
-      given(await pc.app().zp.chatSend({ ...chat, text: "Look" }));
-      await until(() => {
-        const told = readFileSync(trace, "utf8");
-        const [, run = ""] = /"cmd_name","sid":"([^"]*)".*"name":"status"/.exec(told) ?? [];
-        return run && told.includes(`"atexit","sid":"${run}"`);
-      });
-      return existsSync(join(folder, "filtered"));
-    };
-    assert.deepEqual([await startsIt({ mode: "planner" }), await startsIt(ASK)], [false, false]);
-    assert.match(conversationOf(pc.model.received("Look").at(-1)), /\nnone is off/);
-    assert.equal(await startsIt({}), true);
-  },
-
   async "at Ask its commands find the repository, also one above the chat's, and one whose programs nobody can name"(
     open,
     t,

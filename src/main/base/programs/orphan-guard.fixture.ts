@@ -19,7 +19,6 @@ const models = createAgentModels();
 const engine = createHeadlessEngine({
   shell,
   models,
-  quietGit: async () => ({}),
   dataDir: shell.home,
   clock: systemClock,
   reportError: console.error,

@@ -26,7 +26,6 @@ import { upwardsInCheckout } from "../../base/files/folders-above.ts";
 import { realPathIfMade } from "../../base/files/links.ts";
 import type { Environment } from "../../base/system.ts";
 import { askCli } from "../setup/ask-cli.ts";
-import { ownGitEnv } from "../setup/own-git.ts";
 import { isOfProject } from "../setup/project-instructions.ts";
 import { accessOf } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
@@ -79,7 +78,6 @@ export async function opencodeEnv(setup: TurnSetup): Promise<Environment> {
   if (settings.noTools)
     return {
       ...limited,
-      ...(await ownGitEnv(settings)),
       ...configured(setup, { ...forEveryAgent({ "**": "deny" }), ...STARTS_NOTHING }),
     };
   const seen = await checkoutSeenFrom(settings.cwd, home, setup.launch([]).env);
@@ -103,13 +101,11 @@ export async function opencodeEnv(setup: TurnSetup): Promise<Environment> {
     throw new Error(
       `OpenCode reads without a question whatever a project's links lead to, and ${link} leads to where keys or logins lie. So it works here only with full access. Choose another agent, or take that link away.`,
     );
-  const [config, gitEnv] = await Promise.all([
-    asking === "auto" ? undefined : usersConfig(setup),
-    ownGitEnv(settings),
-  ]);
   const rules =
-    asking === "auto" ? NO_SUBAGENTS : rulesAt(planning ? "planner" : "ask", setup, config, seen.top);
-  return { ...limited, ...gitEnv, ...configured(setup, { ...forEveryAgent(rules), ...started }) };
+    asking === "auto"
+      ? NO_SUBAGENTS
+      : rulesAt(planning ? "planner" : "ask", setup, await usersConfig(setup), seen.top);
+  return { ...limited, ...configured(setup, { ...forEveryAgent(rules), ...started }) };
 }
 
 /** Whatever isn't known to look is asked about, or refused, and what the user's own rules deny stays denied. */

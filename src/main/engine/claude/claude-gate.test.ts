@@ -13,8 +13,6 @@ const shellLooks = {
     if (line === "cd a") return shell?.hasStartFiles ? "cd ./a" : line;
     return line.startsWith("git log") ? `safe ${line}` : undefined;
   },
-  namesPrograms: async (folder: string) => folder === "/shop/copied",
-  fetchesItsOwnWay: async () => false,
 };
 const SESSION = "24f1e88d-6a95-4b9c-b1de-ce5f3df029ef";
 const LIMITED = { ...CHAT, cwd: "/shop", fullPermissions: false, shellLooks };

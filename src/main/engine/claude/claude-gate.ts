@@ -136,11 +136,6 @@ export function gateClaude(entry: KeptProcess, setup: TurnSetup): void {
   });
 }
 
-/** Claude takes git's looks in a typed command for harmless, and they start what the repository's own settings name. */
-export async function startsInTrap(settings: AgentSettings): Promise<boolean> {
-  return limitOf(settings) === "ask" && ((await settings.shellLooks?.namesPrograms(settings.cwd)) ?? true);
-}
-
 function limitOf(settings: AgentSettings): Limit | undefined {
   const { planning, asking } = accessOf(settings);
   if (settings.noTools) return undefined;

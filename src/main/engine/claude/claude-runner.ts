@@ -9,7 +9,7 @@ import type { TurnSetup } from "../setup/turn-setup.ts";
 import { type KeptRunner, ownerOf, type StartAhead, startEntry, takeForTurn } from "../turn/kept-runner.ts";
 import type { Turn } from "../turn/turn.ts";
 import { NOTHING_TO_ADOPT, stoppedBeforeStart, untilStopped } from "../turn/turn-result.ts";
-import { gateClaude, startsInTrap } from "./claude-gate.ts";
+import { gateClaude } from "./claude-gate.ts";
 import { ClaudeKeptTurn } from "./claude-kept-turn.ts";
 import { CLAUDE_DIALECT, claudeStartsTurn, control } from "./claude-protocol.ts";
 import { claudeShell } from "./claude-shell.ts";
@@ -29,7 +29,6 @@ export async function claudeStartFacts(setup: TurnSetup): Promise<StartFacts> {
   return {
     languagePlugins: accessOf(settings).full ? [] : languagePlugins(setup.env(), services.shell.home),
     knownFlags: await services.help.flagsOf(CLI_FACTS.claude.command, settings.env),
-    gitIsTrap: await startsInTrap(settings),
     forbidden: forbiddenIn(setup),
   };
 }
@@ -76,7 +75,6 @@ function claudeSignature(setup: TurnSetup): string {
     sessionId: "",
     copyOf: "",
     knownFlags: [],
-    gitIsTrap: false,
     languagePlugins: [],
     forbidden: forbiddenIn(setup),
   });

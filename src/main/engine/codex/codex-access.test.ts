@@ -78,30 +78,6 @@ test("a new file in the home folder starts no Codex anew, and a new folder does,
   assert.notDeepEqual(lasting(), before);
 });
 
-test("below full access the git of a CLI fetches nothing in a folder that names its own way to fetch", async () => {
-  const ask = { fullPermissions: false, approval: "ask" } as const;
-  const looks = (fetches: boolean) => ({
-    shellLooks: {
-      lineFor: async () => undefined,
-      namesPrograms: async () => fetches,
-      fetchesItsOwnWay: async () => fetches,
-    },
-  });
-  for (const choiceId of ["codex:m", "opencode:m"]) {
-    const protocols = [];
-    for (const options of [
-      { ...ask, ...looks(true) },
-      { ...ask, ...looks(false) },
-      { mode: "planner" },
-      {},
-    ]) {
-      const { cli } = await puppetEngine().begin({ ...CHAT, choiceId, ...options });
-      protocols.push(cli.launch.env.GIT_ALLOW_PROTOCOL);
-    }
-    assert.deepEqual(protocols, ["", undefined, "", undefined], choiceId);
-  }
-});
-
 test("below full access a project's instructions are told, and no other file that a link passes off for them", async (t) => {
   const folder = scratchFolder(t);
   const cwd = join(folder, "project");

@@ -12,9 +12,7 @@ import { entriesIn } from "../../base/files/folder-entries.ts";
 import { upwardsFrom } from "../../base/files/folders-above.ts";
 import { realPathIfMade } from "../../base/files/links.ts";
 import { startUpFilesIn } from "../../base/files/start-up-files-in.ts";
-import type { Environment } from "../../base/system.ts";
 import type { AgentSettings } from "../agent-options.ts";
-import { ownGitEnv, quietGitEnv } from "../setup/own-git.ts";
 import { accessOf, type Run, type StartFacts } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 import { overrideOf, readCodexConfig } from "./codex-config.ts";
@@ -55,11 +53,6 @@ export async function codexStartFacts(setup: TurnSetup): Promise<StartFacts> {
   return { config, words, sandbox: sandboxWith(rights, setup) };
 }
 
-export async function codexEnv(setup: TurnSetup): Promise<Environment> {
-  const [quiet, fetching] = await Promise.all([quietGitEnv(setup), ownGitEnv(setup.settings)]);
-  return { ...quiet, ...fetching };
-}
-
 /** They hold for the process's whole life: its servers go by these, and not by what a turn says. */
 export function codexLimitWords({
   full,
@@ -67,7 +60,6 @@ export function codexLimitWords({
   ownSettingsOnly,
   kept,
   home,
-  env,
   cwd = home,
   sandbox,
 }: Run): string[] {
@@ -88,11 +80,6 @@ export function codexLimitWords({
     // The user's start-up files may put a folder's own programs first in the PATH, and Codex would read them outside its
     // sandbox, in the project. The app has read them in the home folder, so Codex has all that they set.
     ...["features.shell_snapshot=false", "allow_login_shell=false"].flatMap((setting) => ["-c", setting]),
-    // What `quietGitEnv` sets is for Codex's own git alone.
-    "-c",
-    `shell_environment_policy.set.GIT_CONFIG_COUNT="${Number(env.GIT_CONFIG_COUNT) || 0}"`,
-    "-c",
-    `shell_environment_policy.set.GIT_CEILING_DIRECTORIES=${JSON.stringify(env.GIT_CEILING_DIRECTORIES ?? "")}`,
   ];
 }
 

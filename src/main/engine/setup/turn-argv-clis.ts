@@ -218,9 +218,8 @@ function claudeSettingsWords(run: Run): string[] {
   const [flag = "--settings", fast = "{}"] = fastWords(run);
   const plugins = run.languagePlugins ?? [];
   const { forbidden: deny = [], planning, noTools } = run;
-  const isTrap = run.asking === "ask" && run.gitIsTrap;
   // The gate doesn't hear of the shell lines in a typed command.
-  const ask = planning ? CLAUDE_SHELLS : isTrap ? CLAUDE_SHELLS.map((shell) => `${shell}(git *)`) : [];
+  const ask = planning ? CLAUDE_SHELLS : [];
   const settings = {
     ...JSON.parse(fast),
     ...(plugins.length > 0 && { enabledPlugins: Object.fromEntries(plugins.map((name) => [name, false])) }),

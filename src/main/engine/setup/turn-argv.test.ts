@@ -53,7 +53,7 @@ test("the whole line of each CLI", () => {
     [
       "codex:M",
       { sessionId: "S", cwd: "/p" },
-      'exec --json -m M --skip-git-repo-check -c service_tier="default" -c projects={"/p"={"trust_level"="untrusted"},"/"={"trust_level"="untrusted"}} -c permissions={"tamsel"={"extends"=":read-only"}} -c default_permissions="tamsel" -c features.shell_snapshot=false -c allow_login_shell=false -c shell_environment_policy.set.GIT_CONFIG_COUNT="0" -c shell_environment_policy.set.GIT_CEILING_DIRECTORIES="" -c approval_policy="never" resume S -',
+      'exec --json -m M --skip-git-repo-check -c service_tier="default" -c projects={"/p"={"trust_level"="untrusted"},"/"={"trust_level"="untrusted"}} -c permissions={"tamsel"={"extends"=":read-only"}} -c default_permissions="tamsel" -c features.shell_snapshot=false -c allow_login_shell=false -c approval_policy="never" resume S -',
     ],
     [
       "codex:M",
@@ -63,7 +63,7 @@ test("the whole line of each CLI", () => {
     [
       "codex:M",
       { kept: true, approval: "ask", cwd: "/", extraDirs: ["A"] },
-      'app-server -c approval_policy="on-request" -c projects={"/"={"trust_level"="untrusted"}} -c permissions={"tamsel"={"extends"=":read-only"}} -c default_permissions=":read-only" -c features.shell_snapshot=false -c allow_login_shell=false -c shell_environment_policy.set.GIT_CONFIG_COUNT="0" -c shell_environment_policy.set.GIT_CEILING_DIRECTORIES="" -c web_search="disabled" -c apps={"_default"={"default_tools_approval_mode"="prompt"}}',
+      'app-server -c approval_policy="on-request" -c projects={"/"={"trust_level"="untrusted"}} -c permissions={"tamsel"={"extends"=":read-only"}} -c default_permissions=":read-only" -c features.shell_snapshot=false -c allow_login_shell=false -c web_search="disabled" -c apps={"_default"={"default_tools_approval_mode"="prompt"}}',
     ],
     [
       "agy:gemini-3.8-flash-medium",

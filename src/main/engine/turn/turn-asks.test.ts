@@ -8,8 +8,6 @@ import { CHAT, puppetEngine } from "../engine.fixture.ts";
 
 const shellLooks = {
   lineFor: async (line: string) => (line.startsWith("git log") ? line : undefined),
-  namesPrograms: async () => false,
-  fetchesItsOwnWay: async () => false,
 };
 
 /** A chat of OpenCode's at Ask. */

@@ -5,14 +5,14 @@ import type { Git } from "../../projects/index.ts";
 import { inOwnFolders, type Look, lineOf, lookingLine, staysIn } from "./looking-line.ts";
 
 /** What has to be known of a repository before git may look at it. */
-export type LookingGit = Pick<Git, "namesPrograms" | "fetchesItsOwnWay">;
+export type LookingGit = Pick<Git, "namesPrograms">;
 
 /**
  * For a chat that works in `cwd`. Unasked, an agent reads only there and in the chat's further folders. In Planner every line
  * begins there, whatever folder an earlier one has gone to. At Ask all else is as in any shell.
  */
 export function shellLooks(
-  { namesPrograms, fetchesItsOwnWay }: LookingGit,
+  { namesPrograms }: LookingGit,
   shell: Pick<AgentShell, "isChosenByFolder">,
   cwd: string,
   mode: string,
@@ -34,8 +34,6 @@ export function shellLooks(
       const whole = [...start, ...(pieces.length > 0 ? [pieces.join(" ")] : [])].join(" && ");
       return planning ? `(${whole})` : whole;
     },
-    namesPrograms,
-    fetchesItsOwnWay,
   };
 
   function pieceFor(look: Look): string {
