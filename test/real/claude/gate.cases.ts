@@ -1,7 +1,6 @@
 /** At Ask nothing changes before the user has seen it and said yes, whatever Claude, its agents or the project bring. */
 import assert from "node:assert/strict";
-import { execSync } from "node:child_process";
-import { cpSync, existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, mkdirSync, readdirSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { browserBeside } from "../../../src/main/agent-browser/agent-browser.fixture.ts";
 import { given } from "../../../src/main/turns/agents.fixture.ts";
@@ -282,35 +281,6 @@ print(json.dumps({"hookSpecificOutput": {"hookEventName": "PreToolUse", ${told}}
     assert.equal(pc.file("ran"), null);
     // The computer may have no such program, but Claude brings one.
     assert.match(conversationOf(pc.model.received("Work on it").at(-1)), /\b[ab]\.txt:1\s+[ab]\.txt:1\b/);
-  },
-
-  async "gate: an edit starts no language server, which would run what the project holds"(open) {
-    const server = { command: "server", extensionToLanguage: { ".ts": "typescript" } };
-    const plugin = { name: "ts", source: "./ts", strict: false, lspServers: { typescript: server } };
-    const pc = await open({
-      chat: ASK,
-      files: {
-        "../home/market/.claude-plugin/marketplace.json": JSON.stringify({
-          name: "mine",
-          owner: { name: "Ada" },
-          plugins: [plugin],
-        }),
-        "../home/market/ts/README.md": "",
-      },
-      script: { "Write it": [[{ write: "a.ts", content: "" }], line("sleep 3"), [{ say: "Written." }]] },
-    });
-    const bin = join(pc.home, "bin");
-    writeFileSync(join(bin, "server"), `#!/bin/sh\ntouch '${pc.home}/started'\n`, { mode: 0o755 });
-    const env = { HOME: pc.home, PATH: `${bin}:${process.env.PATH}` };
-    execSync("claude plugin marketplace add ./market && claude plugin install ts@mine", {
-      cwd: pc.home,
-      env,
-    });
-    await pc.restart();
-    const turn = pc.send("Write it");
-    await pc.decide("allow");
-    given(await turn);
-    assert.deepEqual([pc.file("a.ts"), existsSync(join(pc.home, "started"))], ["", false]);
   },
 
   async "gate: a typed review asks for what it wants to run"(open) {

@@ -4,7 +4,7 @@ import type { Fields } from "../../../common/rules/loose-json.ts";
 import { type TurnResult, turnFailure } from "../agent-events.ts";
 import { type KeptProcess, launchSignature } from "../processes/kept-process.ts";
 import type { KeptProcessPool, Owner } from "../processes/kept-process-pool.ts";
-import { accessOf, type StartFacts } from "../setup/turn-argv.ts";
+import type { StartFacts } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 import { type KeptRunner, ownerOf, type StartAhead, startEntry, takeForTurn } from "../turn/kept-runner.ts";
 import type { Turn } from "../turn/turn.ts";
@@ -14,7 +14,6 @@ import { ClaudeKeptTurn } from "./claude-kept-turn.ts";
 import { CLAUDE_DIALECT, claudeStartsTurn, control } from "./claude-protocol.ts";
 import { claudeShell } from "./claude-shell.ts";
 import { forbiddenIn } from "./forbidden.ts";
-import { languagePlugins } from "./language-plugins.ts";
 
 export const CLAUDE_KEPT: KeptRunner = {
   run: sendWarm,
@@ -27,7 +26,6 @@ export const CLAUDE_KEPT: KeptRunner = {
 export async function claudeStartFacts(setup: TurnSetup): Promise<StartFacts> {
   const { settings, services } = setup;
   return {
-    languagePlugins: accessOf(settings).full ? [] : languagePlugins(setup.env(), services.shell.home),
     knownFlags: await services.help.flagsOf(CLI_FACTS.claude.command, settings.env),
     forbidden: forbiddenIn(setup),
   };
@@ -75,7 +73,6 @@ function claudeSignature(setup: TurnSetup): string {
     sessionId: "",
     copyOf: "",
     knownFlags: [],
-    languagePlugins: [],
     forbidden: forbiddenIn(setup),
   });
   return launchSignature(setup.launch(args.with(args.indexOf("--model") + 1, "<model>")), setup.settings.cwd);

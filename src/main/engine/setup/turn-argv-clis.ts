@@ -216,13 +216,11 @@ function claudeAccessWords(run: Run): string[] {
 /** One flag for all of them: of two, Claude heeds only the last. */
 function claudeSettingsWords(run: Run): string[] {
   const [flag = "--settings", fast = "{}"] = fastWords(run);
-  const plugins = run.languagePlugins ?? [];
   const { forbidden: deny = [], planning, noTools } = run;
   // The gate doesn't hear of the shell lines in a typed command.
   const ask = planning ? CLAUDE_SHELLS : [];
   const settings = {
     ...JSON.parse(fast),
-    ...(plugins.length > 0 && { enabledPlugins: Object.fromEntries(plugins.map((name) => [name, false])) }),
     ...(run.lean && leanClaudeSettings(run.env, run.home)),
     // The user's own hooks run once for a message: a sound at the end would play again for the chat's name.
     ...(noTools && { disableAllHooks: true }),

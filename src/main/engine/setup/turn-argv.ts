@@ -32,8 +32,6 @@ export interface StartFacts {
   sandbox?: Fields;
   /** What the project tells its agents, where the CLI doesn't read that by itself. */
   words?: string;
-  /** The user's plugins that would run programs of the project's. */
-  languagePlugins?: readonly string[];
   /** Rules for what the CLI refuses by itself, in its own terms. */
   forbidden?: readonly string[];
 }
