@@ -50,8 +50,6 @@ export const HELD_FOLDERS: readonly string[] = [
 /** In the app's own folder, or where programs for agents keep their checkouts. */
 const HIDDEN_PROJECT = /^\.tamsel(\/|$)|^(\.|\.[^/]+\/)worktrees\/./;
 
-/** What one of their names, or its last part, begins with. */
-const FIRST_LETTERS = new Set(START_UP_FILES.map((name) => name.charAt(name.lastIndexOf("/") + 1)));
 const SLASH = "[\\\\/]";
 const START_UP = placesNamed(START_UP_FILES);
 
@@ -75,16 +73,5 @@ export function startsOthersEverywhere(folder: string, home: string): boolean {
 
 /** `path` is relative to the chat's folder. */
 export function startsOthers(path: string): boolean {
-  return startUpPart(path) !== "";
-}
-
-/** Tells quickly that a path which ends with the name is none of them, where its folder is none. */
-export function mayBeStartUp(name: string): boolean {
-  const first = name.charAt(0);
-  return FIRST_LETTERS.has(first.toLowerCase()) || first > "~";
-}
-
-/** The path as far as the first such name in it. */
-export function startUpPart(path: string): string {
-  return START_UP.exec(path)?.[0] ?? "";
+  return START_UP.test(path);
 }

@@ -1,17 +1,14 @@
 import { lstatSync, readdirSync } from "node:fs";
 import { join } from "node:path";
-import { mayBeStartUp, START_UP_FILES, startUpPart } from "../../../common/rules/rights/start-up-files.ts";
+import { START_UP_FILES, startsOthers } from "../../../common/rules/rights/start-up-files.ts";
 import { attempt } from "../thrown.ts";
 
 /** Those that lie at the folder's top or just below it, also links that lead nowhere. */
 export function startUpFilesIn(folder: string): string[] {
-  // An agent could close the folder, so that nobody can list what lies there.
   const named = START_UP_FILES.filter((name) =>
     attempt(() => lstatSync(join(folder, name), { throwIfNoEntry: false })),
   );
   // For the names with a star.
-  const listed = (attempt(() => readdirSync(folder)) ?? []).filter(
-    (name) => mayBeStartUp(name) && startUpPart(name) === name,
-  );
+  const listed = (attempt(() => readdirSync(folder)) ?? []).filter(startsOthers);
   return [...new Set([...named, ...listed])].map((name) => join(folder, name));
 }
