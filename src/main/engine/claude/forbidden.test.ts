@@ -29,14 +29,7 @@ function settle(folder: string, name: string, text: unknown): void {
 test("what a project's settings forbid is handed to a Claude that starts without them", async (t) => {
   const folder = scratchFolder(t);
   const cwd = repository(join(folder, "a [b]"));
-  settle(cwd, "settings.json", [
-    "Read(./.env)",
-    "Read(/keys/**)",
-    "Bash(/bin/x)",
-    5,
-    "",
-    "x".repeat(200_000),
-  ]);
+  settle(cwd, "settings.json", ["Read(./.env)", "Read(/keys/**)", "Bash(/bin/x)", 5, ""]);
   settle(cwd, "settings.local.json", ["Read(own)"]);
   const rules = ["Read(./.env)", `Read(/${folder}/a \\[b\\]/keys/**)`, "Bash(/bin/x)", "5", "Read(own)"];
   for (const options of [...BELOW, { withoutProject: true }])

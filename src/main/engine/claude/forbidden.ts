@@ -18,8 +18,6 @@ const PRIVATE_DATA = [
 ];
 /** Of every login of Claude's, wherever it keeps its things. */
 const CLAUDE_LOGINS = "//**/.credentials.json";
-/** A command line has an end, on Windows an early one. */
-const MOST_LETTERS = 10_000;
 
 export function forbiddenIn({ settings, services }: TurnSetup): string[] {
   const { full, ownSettingsOnly } = accessOf(settings);
@@ -47,14 +45,9 @@ function forbiddenByProject(cwd: string): string[] {
     return listOf(fieldsOf(permissions).deny).map(textOf);
   });
   const top = fromTop(cwd);
-  let room = MOST_LETTERS;
   return [...new Set(rules)]
-    .map((rule) => rule.replace(/^(Read|Edit|Write)\((?=\/(?!\/))/, (start) => start + top))
-    .filter((rule) => {
-      const fits = rule !== "" && rule.length <= room;
-      if (fits) room -= rule.length;
-      return fits;
-    });
+    .filter(Boolean)
+    .map((rule) => rule.replace(/^(Read|Edit|Write)\((?=\/(?!\/))/, (start) => start + top));
 }
 
 /** With one slash, a path in Claude's rules begins at the file that holds them. */
