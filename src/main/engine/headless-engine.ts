@@ -2,10 +2,8 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { existsSync, mkdirSync, rmdirSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { AGENT_CLIS, type AgentCli, perCli } from "../../common/rules/clis/agent-clis.ts";
-import type { Clock } from "../base/clock.ts";
 import { guardAgent } from "../base/programs/orphan-guard.ts";
 import { stopChild } from "../base/programs/process-group.ts";
-import type { ReportError } from "../base/reporting.ts";
 import { type Environment, envIn } from "../base/system.ts";
 import type { Launch } from "../clis/launch/index.ts";
 import { HeadlessAgent } from "./agent-headless.ts";
@@ -17,18 +15,14 @@ import { CliProcess } from "./processes/cli-process.ts";
 import { ExitingProcesses } from "./processes/exiting-processes.ts";
 import { KeptProcessPool, type MemoryPressure, type Owner } from "./processes/kept-process-pool.ts";
 import { CliHelp } from "./setup/cli-help.ts";
-import { accessKey, type Catalog } from "./setup/turn-argv.ts";
+import { accessKey } from "./setup/turn-argv.ts";
 import { createUserStops } from "./stopping/agent-user-stops.ts";
 import { AllowedForChats } from "./turn/allowed-for-chat.ts";
 
 const QUITTING = "Tamsel is quitting.";
 
-export interface HeadlessEngineOptions {
-  shell: EngineShell;
-  models: Catalog;
-  dataDir: string;
-  clock: Clock;
-  reportError: ReportError;
+export interface HeadlessEngineOptions
+  extends Pick<EngineServices, "shell" | "models" | "dataDir" | "clock" | "reportError"> {
   /** Where the plan usage of the Muse logins is kept. */
   museUsageFile?: string;
   /** Is told which processes and sessions are the app's own, so that nothing takes them for a terminal's. */
