@@ -17,7 +17,7 @@ export function isFreeLook(tops: readonly string[], words: readonly string[], fo
   const found = places.map((place) => attempt(() => statSync(resolve(folder, place))));
   // Until a pipe's other end lets go, somebody may change what the next command runs.
   if (found.some((file) => file?.isFIFO())) return false;
-  // Both would go on through links.
+  // Between folders it follows links, as `grep -R` does.
   if (words[0] === "diff" && found.some((file) => file?.isDirectory())) return false;
   return words[0] !== "grep" || !words.some((word) => /^-\w*R/.test(word));
 }

@@ -133,7 +133,7 @@ export class TurnAsks {
   }
 }
 
-/** Those by which a command may name what it runs. A message may name files too, and what only takes them runs none. */
+/** The words by which a line may name what it runs: `a.sh` in `sh a.sh`, and none in `git add a.sh`. */
 function wordsOf(line: string): string[] {
   const commands = shellCommands(lineForShell(line));
   // The program itself is often a link, as a project's own Python always is.
