@@ -1,7 +1,7 @@
 /** What of a message is saved: nothing that is empty, and what may be long only up to its limit. */
 import type { ChatMessage, ReviewWork, TurnModel } from "../../common/contract/records/chat-message.ts";
 import { sanitizeMessage } from "../../common/rules/answers/agent-output.ts";
-import { sanitizeRow } from "../../common/rules/approvals/agent-approvals.ts";
+import { sanitizeRow } from "../../common/rules/approvals/approval-card.ts";
 import { sanitize as sanitizeEdit } from "../../common/rules/chats/agent-edit-diff.ts";
 import { fieldsOf, listOf, numberOf, recordsOf, textOf } from "../../common/rules/loose-json.ts";
 import { trimmed } from "../../common/rules/review/review-log.ts";

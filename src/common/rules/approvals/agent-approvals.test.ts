@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { levelObjection, levelsFor, nameOf, normalizeLevel, sanitizeRow } from "./agent-approvals.ts";
-import { card, questionsFit } from "./approval-card.ts";
+import { levelObjection, levelsFor, nameOf, normalizeLevel } from "./agent-approvals.ts";
+import { card, questionsFit, sanitizeRow } from "./approval-card.ts";
 
 test("an agent that can't keep to a level objects to it", () => {
   const cases: [string, unknown, string, boolean][] = [

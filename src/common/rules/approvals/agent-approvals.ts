@@ -2,8 +2,6 @@
 import type { AgentCli, ApprovalLevel } from "../../contract/records/clis.ts";
 import { textOf } from "../loose-json.ts";
 
-export { sanitizeRow } from "./approval-card.ts";
-
 /** In the menu's order. */
 export const LEVELS: readonly ApprovalLevel[] = ["ask", "auto", "full"];
 const DEFAULT_LEVEL: ApprovalLevel = "full";

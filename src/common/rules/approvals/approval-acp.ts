@@ -77,11 +77,6 @@ export function acpReply(params: Fields, decision: Decision): AcpReply {
   return { outcome: { outcome: "selected", optionId: textOf(option.optionId) } };
 }
 
-/** The answer in a run where nobody is asked. Only full access says yes, and only for this once. */
-export function acpUnaskedReply(params: Fields, { fullAccess }: { fullAccess: boolean }): AcpReply {
-  return acpReply(params, fullAccess ? "allow" : "deny");
-}
-
 /** What `acpReply` really tells the CLI, which need not offer what the user chose. */
 export function acpDecisionSent(params: Fields, decision: Decision): Decision {
   if (decision === "cancel") return decision;

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { ApprovalCard } from "../../contract/records/chat-message.ts";
-import { acpDecisionSent, acpReply, acpUnaskedReply, fromAcp } from "./approval-acp.ts";
+import { acpDecisionSent, acpReply, fromAcp } from "./approval-acp.ts";
 import { claudeReply, fromClaude } from "./approval-claude.ts";
 import { codexAnswer, fromCodex } from "./approval-codex.ts";
 import { fromMuse, museDecision, museDecisionSent } from "./approval-muse.ts";
@@ -199,8 +199,6 @@ test("no ACP answer picks a lasting rule, and what is recorded is what was sent"
     );
     assert.equal(answers.join(" "), expected);
   }
-  const unasked = (fullAccess: boolean) => picked(acpUnaskedReply({ options: once }, { fullAccess }));
-  assert.deepEqual([unasked(true), unasked(false)], ["yes", "no"]);
 });
 
 test("Muse's requests as cards, and its decisions", () => {

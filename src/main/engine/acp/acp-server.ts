@@ -1,6 +1,6 @@
 /** One process that speaks the Agent Client Protocol, and the one session that it holds. */
 
-import { acpUnaskedReply } from "../../../common/rules/approvals/approval-acp.ts";
+import { acpReply } from "../../../common/rules/approvals/approval-acp.ts";
 import { type Fields, fieldsOf, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
 import { type Clock, within } from "../../base/clock.ts";
 import { START_TIMEOUT_MS } from "../engine-constants.ts";
@@ -100,7 +100,7 @@ export class AcpServer extends KeptProcess {
   /** The answer to a request that no user sees. Undefined for one that the app does not serve. */
   unaskedReply(request: Fields): object | undefined {
     if (request.method === PERMISSION_REQUEST)
-      return acpUnaskedReply(fieldsOf(request.params), { fullAccess: this.access.full });
+      return acpReply(fieldsOf(request.params), this.access.full ? "allow" : "deny");
     return isCursorRequest(request) ? CANCELLED : undefined;
   }
 

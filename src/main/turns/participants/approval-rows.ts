@@ -1,7 +1,7 @@
 /** The cards on which an agent asks to act: written when it asks, and given their outcome in place. */
 
 import type { ApprovalRow } from "../../../common/contract/records/chat-message.ts";
-import { sanitizeRow } from "../../../common/rules/approvals/agent-approvals.ts";
+import { sanitizeRow } from "../../../common/rules/approvals/approval-card.ts";
 import type { Log } from "../../base/reporting.ts";
 import type { AgentEvent, EventOf } from "../../engine/index.ts";
 import type { TurnHooks, TurnParticipant } from "../participant.ts";
