@@ -17,7 +17,7 @@ export interface ShellLooks {
    * What to run in the place of a line that only looks, and nothing for any other. It is the line itself where that is
    * harmless as it stands. `folder` is where it would begin, in a shell that may have read the user's start-up files.
    */
-  lineFor(line: string, folder: string, shell?: { hasStartFiles: boolean }): Promise<string | undefined>;
+  lineFor(line: string, folder: string): Promise<string | undefined>;
 }
 
 export interface AgentOptions {

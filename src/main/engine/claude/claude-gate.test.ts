@@ -8,9 +8,8 @@ import { type Fields, fieldsOf } from "../../../common/rules/loose-json.ts";
 import { CHAT, type Puppet, puppetEngine, says } from "../engine.fixture.ts";
 
 const shellLooks = {
-  lineFor: async (line: string, _: string, shell?: { hasStartFiles: boolean }) => {
+  lineFor: async (line: string) => {
     if (line === "cat a") return line;
-    if (line === "cd a") return shell?.hasStartFiles ? "cd ./a" : line;
     return line.startsWith("git log") ? `safe ${line}` : undefined;
   },
 };
@@ -66,7 +65,6 @@ test("what a Planner and an agent at Ask may do", async () => {
     ["Bash", { command: "cat a" }, {}, "allow", "allow"],
     // Another hook may change the line after this answer, so the guarded one is settled at the next question.
     ["Bash", { command: "git log" }, {}, "ask: safe git log", "ask: safe git log"],
-    ["Bash", { command: "cd a" }, {}, "ask: cd ./a", "ask: cd ./a"],
     ["Monitor", { command: "git log" }, {}, "deny", "ask"],
   ];
   for (const [tool, input, agent, inPlanner, atAsk] of cases) {

@@ -201,7 +201,7 @@ async function looking(
   { shellLooks }: AgentSettings,
 ): Promise<Judgement | undefined> {
   const { command: typed, description, timeout, run_in_background } = given;
-  const command = await shellLooks?.lineFor(textOf(typed), folder, { hasStartFiles: true });
+  const command = await shellLooks?.lineFor(textOf(typed), folder);
   if (!command) return undefined;
   const input = { command, description, timeout, run_in_background };
   return command === typed ? { verdict: "run" } : { verdict: "run", input };

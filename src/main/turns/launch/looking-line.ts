@@ -45,8 +45,6 @@ export interface LookingLine {
 const OWN_COMMAND = /^tamsel-[a-z]+$/;
 /** Any shell takes it for the name of a folder: no option, and no place where it was before. */
 const FOLDER_NAME = /^([a-z]:)?[\p{L}\p{N}_./\\]/iu;
-/** Whatever the user's `CDPATH` says, it is looked for in the folder itself. */
-const FIXED_NAME = /^(\.{0,2}([\\/]|$)|[a-z]:|-)/i;
 const MOST_FOLDERS = 20;
 const MOST_FILES = 500;
 const MOST_PATTERNS = 10;
@@ -158,12 +156,4 @@ export function lineOf({ words }: Look): string {
   if (OWN_COMMAND.test(words[0]!)) return `"$TAMSEL_COMMANDS_DIR"/${line}`;
   // Outside of the quotes, it is how the last command ended.
   return `command ${words[0] === "echo" ? line.replaceAll("$?", "'$?'") : line}`;
-}
-
-/** The same line, but `cd api` finds no folder of that name elsewhere, by the user's own `CDPATH`. */
-export function inOwnFolders(line: string): string {
-  const [first] = shellCommands(line) ?? [];
-  const [program, name = ""] = first?.words ?? [];
-  if (!first || program !== "cd" || FIXED_NAME.test(name)) return line;
-  return line.slice(0, first.from) + quoteLine(["cd", `./${name}`]) + line.slice(first.to);
 }

@@ -294,19 +294,6 @@ test("at Ask a look may go up to a folder of the project, from where a link lead
   assert.equal(await atAsk.lineFor("cd ..", cwd), undefined);
 });
 
-test("a look goes to the project's folder also where the user's shell knows another one of that name", {
-  skip,
-}, async (t) => {
-  const { cwd, elsewhere, atAsk } = shellIn(t);
-  for (const name of ["notes", ".notes"])
-    for (const folder of [cwd, elsewhere]) writeFileSync(join(made(folder, name), "a.txt"), folder);
-  for (const name of ["notes", ".notes", "./notes"]) {
-    const line = await atAsk.lineFor(`cd ${name} && cat a.txt`, cwd, { hasStartFiles: true });
-    const env = { ...process.env, CDPATH: elsewhere };
-    assert.equal(spawnSync("bash", ["-c", line ?? ""], { cwd, env, encoding: "utf8" }).stdout, cwd);
-  }
-});
-
 test("at Ask a file that comes later, with an option for its name, isn't among those that a look was given", {
   skip,
 }, async (t) => {

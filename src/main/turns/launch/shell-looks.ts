@@ -2,7 +2,7 @@ import { type AgentShell, quoteLine } from "../../clis/launch/index.ts";
 import { isReadOnly } from "../../clis/modes/index.ts";
 import type { ShellLooks } from "../../engine/index.ts";
 import type { Git } from "../../projects/index.ts";
-import { inOwnFolders, type Look, lineOf, lookingLine, staysIn } from "./looking-line.ts";
+import { type Look, lineOf, lookingLine, staysIn } from "./looking-line.ts";
 
 /** What has to be known of a repository before git may look at it. */
 export type LookingGit = Pick<Git, "namesPrograms">;
@@ -21,14 +21,14 @@ export function shellLooks(
   const planning = isReadOnly(mode);
   const tops = [cwd, ...extraDirs];
   return {
-    async lineFor(line, from, agentsShell) {
+    async lineFor(line, from) {
       const read = lookingLine(line, planning ? cwd : from, tops);
       if (!read || read.looks.some(({ words }) => shell.isChosenByFolder(words[0]!))) return undefined;
       const { to = planning ? cwd : undefined, looks } = read;
       if (!staysIn(tops, read, planning)) return undefined;
       const folders = new Set(looks.flatMap((look) => (look.git ? look.folder : [])));
       if ((await Promise.all([...folders].map(namesPrograms))).includes(true)) return undefined;
-      if (!planning && read.isFixed) return agentsShell?.hasStartFiles ? inOwnFolders(line) : line;
+      if (!planning && read.isFixed) return line;
       const start = to ? [`builtin cd -- ${quoteLine([to])}`] : [];
       const pieces = looks.map(pieceFor);
       const whole = [...start, ...(pieces.length > 0 ? [pieces.join(" ")] : [])].join(" && ");
