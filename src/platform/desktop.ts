@@ -544,7 +544,6 @@ export interface Tray {
   isShown(): boolean;
   /** The system draws it, at a right click. */
   setMenu(items: MenuItem[]): void;
-  destroy(): void;
   /** The point is null where the system doesn't say where the click was. */
   readonly onClick: Listen<[at: Point | null]>;
 }

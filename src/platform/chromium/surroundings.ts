@@ -82,10 +82,10 @@ export function createSurroundings(
       const record: RecordedTray = { menu: [], click: (at) => clicked.emit(at) };
       records.trays.push(record);
       let item: TrayItem | undefined;
-      const serving = lastingBus().then(async (found) => {
-        if (!found) return null;
+      void lastingBus().then(async (found) => {
+        if (!found) return;
         const { serveTrayItem } = await import("../dbus/tray.ts");
-        return found.onConnected((connected) => {
+        found.onConnected((connected) => {
           // Trays differ in whether they count pixels or points, so the pointer is asked first.
           item = serveTrayItem(connected, trayOptions, async (at) => clicked.emit((await cursor()) ?? at));
           item.setMenu(record.menu);
@@ -96,13 +96,6 @@ export function createSurroundings(
         setMenu(items) {
           record.menu = items;
           item?.setMenu(items);
-        },
-        destroy() {
-          records.trays = records.trays.filter((other) => other !== record);
-          void serving.then((stop) => {
-            stop?.();
-            item?.destroy();
-          });
         },
         onClick: clicked.listen,
       };

@@ -45,7 +45,6 @@ test("the icon finds a tray that starts later or again, and outlives the bus", {
   await daemon.close();
   await until(() => !item.isShown());
   item.setMenu([]);
-  item.destroy();
 });
 
 /** A program that gives out its ids from 1 on, as each new one does. */

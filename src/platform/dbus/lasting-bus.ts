@@ -9,7 +9,7 @@ export interface LastingBus {
   /** Null while it is away. */
   current(): Bus | null;
   /** Hears the connection that stands now, and each later one. */
-  onConnected(listener: (bus: Bus) => void): () => void;
+  onConnected(listener: (bus: Bus) => void): void;
   close(): void;
 }
 
@@ -42,7 +42,7 @@ export async function keepBusConnected(address: string): Promise<LastingBus | nu
     current: () => current,
     onConnected(listener) {
       if (current) listener(current);
-      return connected.listen(listener);
+      connected.listen(listener);
     },
     close() {
       isClosed = true;

@@ -5,7 +5,6 @@ import { type Bus, type BusObject, THE_BUS, type Variant } from "./connection.ts
 export interface TrayItem {
   isShown(): boolean;
   setMenu(items: MenuItem[]): void;
-  destroy(): void;
 }
 
 const WATCHER: BusObject = {
@@ -20,7 +19,6 @@ export function serveTrayItem(bus: Bus, options: TrayOptions, onClick: (at: Poin
   const name = `org.kde.StatusNotifierItem-${process.pid}-1`;
   const setMenu = serveMenu(bus);
   let isShown = false;
-  let isDestroyed = false;
 
   bus.serve("/StatusNotifierItem", {
     properties: {
@@ -47,7 +45,6 @@ export function serveTrayItem(bus: Bus, options: TrayOptions, onClick: (at: Poin
   });
 
   async function register(): Promise<void> {
-    if (isDestroyed) return;
     try {
       await bus.call(THE_BUS, "RequestName", "su", [name, 0]);
       await bus.call(WATCHER, "RegisterStatusNotifierItem", "s", [name]);
@@ -71,12 +68,8 @@ export function serveTrayItem(bus: Bus, options: TrayOptions, onClick: (at: Poin
   void register();
 
   return {
-    isShown: () => isShown && !isDestroyed,
+    isShown: () => isShown,
     setMenu,
-    destroy() {
-      isDestroyed = true;
-      bus.call(THE_BUS, "ReleaseName", "s", [name]).catch(() => {});
-    },
   };
 }
 

@@ -19,7 +19,6 @@ test("a dashboard that hangs can be reloaded from the tray, until it answers aga
   const page = { kind: "dashboard", ...Object.fromEntries(listeners) } as Page;
   let menu: MenuItem[] = [];
   const tray = {
-    destroy: () => {},
     setMenu(items: MenuItem[]) {
       menu = items;
     },
