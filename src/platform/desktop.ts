@@ -493,12 +493,6 @@ export type MenuRole =
   | "forceReload"
   | "toggleDevTools"
   | "toggleFullScreen"
-  | "undo"
-  | "redo"
-  | "cut"
-  | "copy"
-  | "paste"
-  | "selectAll"
   | "minimize"
   | "close";
 

@@ -2,15 +2,13 @@
 
 import { zpMenu } from "../../../common/contract/menubar.ts";
 import type { DashboardView } from "../../../common/contract/records/app.ts";
+import type { PresentOptions } from "../../base/host.ts";
 import type { PageRegistry } from "../../base/page-registry.ts";
 
 export interface PopoverParts {
   hide(): void;
   /** Shows sign-in or onboarding instead where the user is not that far. False while the app quits. */
-  openDashboard(
-    view: DashboardView,
-    how: { force: boolean; userAsked: boolean; reason: string },
-  ): Promise<boolean>;
+  openDashboard(view: DashboardView, how: PresentOptions): Promise<boolean>;
   /** May ask the user first. */
   quit(): void;
   reportError(source: string, error: unknown): void;
@@ -20,7 +18,7 @@ export function registerPopoverOperations(registry: PageRegistry, popover: Popov
   const open = async (view: DashboardView, reason: string) => {
     popover.hide();
     try {
-      return await popover.openDashboard(view, { force: true, userAsked: true, reason });
+      return await popover.openDashboard(view, { userAsked: true, reason });
     } catch (error) {
       popover.reportError("menubar.open", error);
       return false;
