@@ -83,22 +83,12 @@ export function createSecretStore({
   /** A key in the file needs no asking. */
   const held = () => (key ??= keyFrom(readRecord().key ?? ""));
 
-  async function fromVault(ticket: string): Promise<Buffer | null> {
-    try {
-      return keyFrom(await vault.get(ticket));
-    } catch {
-      return null;
-    }
-  }
+  const fromVault = (ticket: string) => vault.get(ticket).then(keyFrom, () => null);
 
   /** Empty unless the vault took the key and gives it back. */
   async function intoVault(made: Buffer): Promise<string> {
-    try {
-      const ticket = await vault.put(made.toString("hex"));
-      return (await fromVault(ticket))?.equals(made) ? ticket : "";
-    } catch {
-      return "";
-    }
+    const ticket = await vault.put(made.toString("hex")).catch(() => "");
+    return (await fromVault(ticket))?.equals(made) ? ticket : "";
   }
 
   async function fetchKey(): Promise<Buffer | null> {

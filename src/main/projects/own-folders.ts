@@ -8,6 +8,7 @@ import { listOf, textOf } from "../../common/rules/loose-json.ts";
 import { mayLookUp } from "../base/files/network-paths.ts";
 import { openStoreFile } from "../base/files/store-file.ts";
 import type { ReportError } from "../base/reporting.ts";
+import { attempt } from "../base/thrown.ts";
 import { leadsOut, rewriteRootPath } from "./project-folder.ts";
 
 const STORE_FILE = "agent-project-folders.json";
@@ -46,13 +47,7 @@ export function createOwnFolders(dataDir: string, report: ReportError) {
 }
 
 function liesInside(repoPath: string, folder: string): boolean {
-  try {
-    return (
-      isAbsolute(folder) &&
-      mayLookUp(folder) &&
-      !leadsOut(relative(realpathSync.native(repoPath), realpathSync.native(folder)))
-    );
-  } catch {
-    return false;
-  }
+  if (!isAbsolute(folder) || !mayLookUp(folder)) return false;
+  const way = attempt(() => relative(realpathSync.native(repoPath), realpathSync.native(folder)));
+  return way !== undefined && !leadsOut(way);
 }

@@ -2,6 +2,7 @@ import { statSync } from "node:fs";
 import { realpath } from "node:fs/promises";
 import { isAbsolute, join, relative, sep } from "node:path";
 import type { Answer } from "../../common/contract/answers.ts";
+import { attempt } from "../base/thrown.ts";
 
 export const PROJECT_GONE = "That project folder is gone. Pick it again.";
 export const FOLDER_UNREADABLE = "That folder could not be opened.";
@@ -52,9 +53,5 @@ export async function realFolder(path: string): Promise<string> {
 }
 
 export function isFolder(path: string): boolean {
-  try {
-    return statSync(path).isDirectory();
-  } catch {
-    return false;
-  }
+  return attempt(() => statSync(path).isDirectory()) ?? false;
 }

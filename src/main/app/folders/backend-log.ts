@@ -1,5 +1,6 @@
 import nodeFs from "node:fs";
 import { join } from "node:path";
+import { attempt } from "../../base/thrown.ts";
 import { BACKEND_LOG_MAX_BYTES, BACKEND_LOG_NAME } from "./log-paths.ts";
 
 type LogFs = Pick<typeof nodeFs, "appendFileSync" | "chmodSync" | "mkdirSync" | "renameSync" | "statSync">;
@@ -21,17 +22,14 @@ export function createBackendLog({
 }): (line: string) => void {
   if (!dir) return () => {};
   const file = join(dir, BACKEND_LOG_NAME);
-  try {
-    // Earlier versions let every user of the computer read it.
-    fs.chmodSync(file, OWNER_ONLY);
-  } catch {
-    // There is none yet.
-  }
+  // Earlier versions let every user of the computer read it.
+  attempt(() => fs.chmodSync(file, OWNER_ONLY));
 
   return (line) => {
     try {
       fs.mkdirSync(dir, { recursive: true, mode: 0o700 });
-      rotateWhenFull(file, fs);
+      // A full one that can't be moved grows on: the line is worth more than the cap.
+      attempt(() => rotateWhenFull(file, fs));
       fs.appendFileSync(file, `${localTime(now())} ${onOneLine(line)}\n`, { mode: OWNER_ONLY });
     } catch {
       // Logging never breaks the app.
@@ -40,11 +38,7 @@ export function createBackendLog({
 }
 
 function rotateWhenFull(file: string, fs: LogFs): void {
-  try {
-    if (fs.statSync(file).size > BACKEND_LOG_MAX_BYTES) fs.renameSync(file, `${file}.1`);
-  } catch {
-    // No file yet, or one that can't be moved: the line is worth more than the cap.
-  }
+  if (fs.statSync(file).size > BACKEND_LOG_MAX_BYTES) fs.renameSync(file, `${file}.1`);
 }
 
 /** The backend program stamps `timing.log` the same way, so the lines of both files sort together. */

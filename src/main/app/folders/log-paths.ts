@@ -3,6 +3,7 @@ import nodeFs from "node:fs";
 import { homedir } from "node:os";
 import type { Os } from "../../../platform/desktop.ts";
 import { hostOs, pathsOf } from "../../base/system.ts";
+import { attempt } from "../../base/thrown.ts";
 import { type Surroundings, xdgDir } from "./data-dir.ts";
 
 export const BACKEND_LOG_NAME = "backend.log";
@@ -66,8 +67,8 @@ function takesLogs(dir: string, os: Os, fs: LogFolderFs): boolean {
     try {
       fs.writeSync(descriptor, "1");
     } finally {
-      ignoreFailure(() => fs.closeSync(descriptor));
-      ignoreFailure(() => fs.unlinkSync(probe));
+      attempt(() => fs.closeSync(descriptor));
+      attempt(() => fs.unlinkSync(probe));
     }
     return true;
   } catch {
@@ -83,10 +84,4 @@ function isMissingOrWritable(file: string, fs: LogFolderFs): boolean {
   } catch (error) {
     return (error as NodeJS.ErrnoException).code === "ENOENT";
   }
-}
-
-function ignoreFailure(action: () => void): void {
-  try {
-    action();
-  } catch {}
 }

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import type { AppWindow, Desktop, Page, Point, Size } from "../../../platform/desktop.ts";
 import type { PresentOptions } from "../../base/host.ts";
 import type { Log } from "../../base/reporting.ts";
+import { attempt } from "../../base/thrown.ts";
 import { type AgentWindowGlass, createAgentWindowGlass } from "./looks/agent-window-glass.ts";
 import type { ThemeStore } from "./looks/theme-store.ts";
 import { DEFAULT_BUTTON_POSITION, installWindowButtonAlignment } from "./looks/window-button-alignment.ts";
@@ -172,11 +173,7 @@ export function createMainWindow(parts: MainWindowParts): MainWindow {
 
 /** A desktop that can't name its displays gets a window of the usual size. */
 function workArea(desktop: Pick<Desktop, "screen">): Size & Partial<Point> {
-  try {
-    return desktop.screen.primary().workArea;
-  } catch {
-    return USUAL_SIZE;
-  }
+  return attempt(() => desktop.screen.primary().workArea) ?? USUAL_SIZE;
 }
 
 /** A small display at 200 % has less room than the usual least size, and the system's title bar takes some of it. */

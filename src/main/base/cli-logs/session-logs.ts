@@ -78,13 +78,10 @@ export function findCodexRollout(
 }
 
 function readCodexCwd(file: string): string {
-  try {
-    const [firstLine = ""] = readBytes(file, 0, FIRST_LINE_BYTES).toString().split("\n", 1);
-    const cwd = textOf(fieldsOf(fieldsOf(parseJson(firstLine)).payload).cwd);
-    return cwd && resolve(cwd);
-  } catch {
-    return "";
-  }
+  const start = attempt(() => readBytes(file, 0, FIRST_LINE_BYTES).toString()) ?? "";
+  const [firstLine = ""] = start.split("\n", 1);
+  const cwd = textOf(fieldsOf(fieldsOf(parseJson(firstLine)).payload).cwd);
+  return cwd && resolve(cwd);
 }
 
 function rolloutsIn(dir: string, depth: number): string[] {

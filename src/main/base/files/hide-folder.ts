@@ -1,5 +1,6 @@
 import { existsSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { attempt } from "../thrown.ts";
 
 /**
  * Lets a project's state folder itself say that nothing in it is the user's work. So whoever packs or commits the
@@ -17,10 +18,7 @@ export function hideFiles(folder: string, names: readonly string[]): void {
 function hideWithin(folder: string, ...patterns: string[]): void {
   const list = join(folder, ".gitignore");
   if (existsSync(list) || !existsSync(folder)) return;
-  try {
-    // Written only where nothing is, so that no link under this name is followed.
-    writeFileSync(list, `${patterns.join("\n")}\n`, { flag: "wx" });
-  } catch {
-    // A folder that can't be written to takes none of what is hidden either, and whoever saves that says so.
-  }
+  // Written only where nothing is, so that no link under this name is followed. A folder that can't be written to takes
+  // none of what is hidden either, and whoever saves that says so.
+  attempt(() => writeFileSync(list, `${patterns.join("\n")}\n`, { flag: "wx" }));
 }

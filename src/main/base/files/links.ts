@@ -1,24 +1,17 @@
 import { lstatSync, realpathSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { holdsPath, movedPath } from "../../../common/rules/projects/folder-path.ts";
+import { attempt } from "../thrown.ts";
 import { codeOf } from "./whole-file.ts";
 
 /** A cloned repository can hold links, which would have the app read, write and delete files wherever they lead. */
 export function isLink(path: string): boolean {
-  try {
-    return lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink() ?? false;
-  } catch {
-    return false;
-  }
+  return attempt(() => lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink()) ?? false;
 }
 
 /** The path itself for a folder that has just moved or gone. */
 export function behindLinks(path: string): string {
-  try {
-    return path && realpathSync.native(path);
-  } catch {
-    return path;
-  }
+  return attempt(() => realpathSync.native(path)) ?? path;
 }
 
 /**

@@ -1,9 +1,9 @@
-import { existsSync, readdirSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { basename, dirname, join, matchesGlob, relative } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import type { AgentCli } from "../../../common/rules/clis/agent-clis.ts";
 import { isFields } from "../../../common/rules/loose-json.ts";
-import { attempt } from "../thrown.ts";
+import { namesIn } from "./folder-entries.ts";
 import { upwardsInCheckout } from "./folders-above.ts";
 import { readJsonFile } from "./whole-file.ts";
 
@@ -64,8 +64,9 @@ export function startingSettingsIn(
 function lyingAt(path: string): string[] {
   const [folder, names] = [dirname(path), basename(path)];
   if (!names.includes("*")) return existsSync(path) ? [path] : [];
-  const lying = attempt(() => readdirSync(folder)) ?? [];
-  return lying.filter((name) => matchesGlob(name, names)).map((name) => join(folder, name));
+  return namesIn(folder)
+    .filter((name) => matchesGlob(name, names))
+    .map((name) => join(folder, name));
 }
 
 function isHarmless(path: string, ownHooks: object | undefined): boolean {

@@ -11,6 +11,7 @@ import type { Os } from "../../../platform/desktop.ts";
 import { lockFile } from "../../../platform/file-lock.ts";
 import { codeOf } from "../files/whole-file.ts";
 import { hostOs } from "../system.ts";
+import { attempt } from "../thrown.ts";
 
 export type Unlock = () => void;
 
@@ -38,11 +39,8 @@ function lockFolder(): string {
   const user = process.getuid?.();
   const folder = join(tmpdir(), `tamsel-locks-${user}`);
   const look = () => lstatSync(folder, { throwIfNoEntry: false });
-  try {
-    if (!look()) mkdirSync(folder, { mode: 0o700 });
-  } catch {
-    // Another copy was quicker, or another user. Who it was shows below.
-  }
+  // Another copy may be quicker, or another user. Who it was shows below.
+  if (!look()) attempt(() => mkdirSync(folder, { mode: 0o700 }));
   const found = look();
   if (found?.isDirectory() && found.uid === user && (found.mode & 0o077) === 0) return folder;
   const ownFolder = join(homedir(), ".cache", "tamsel-locks");

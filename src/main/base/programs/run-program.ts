@@ -3,6 +3,7 @@ import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
 import { win32 } from "node:path";
 import { type Clock, systemClock } from "../clock.ts";
 import { type Environment, envIn, hostOs } from "../system.ts";
+import { messageOf } from "../thrown.ts";
 import { stopChild } from "./process-group.ts";
 
 export interface Program {
@@ -52,7 +53,7 @@ export const runProgram: RunProgram = async ({ command, args, env, cwd }, limits
     const child = spawn(command, args, { env: envIn(env, cwd), cwd, detached, windowsHide: true });
     return await outcomeOf(child, limits);
   } catch (error) {
-    return failedRun(error instanceof Error ? error.message : String(error));
+    return failedRun(messageOf(error));
   }
 };
 

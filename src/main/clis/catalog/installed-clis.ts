@@ -4,6 +4,7 @@ import { type AgentCli, CLI_FACTS, perCli } from "../../../common/rules/clis/age
 import { fieldsOf } from "../../../common/rules/loose-json.ts";
 import { readJsonFile, writeWhole } from "../../base/files/whole-file.ts";
 import { pathsOf } from "../../base/system.ts";
+import { attempt } from "../../base/thrown.ts";
 import type { AgentShell } from "../launch/index.ts";
 
 /** Each CLI's program; empty for one that wasn't found. */
@@ -38,11 +39,8 @@ export function createInstalledClis(shell: AgentShell, dataDir: string): Install
     const text = JSON.stringify(installed);
     if (text === JSON.stringify(known())) return;
     last = installed;
-    try {
-      writeWhole(file, text);
-    } catch {
-      // Without the saved result, the next start waits for a search of its own.
-    }
+    // Without the saved result, the next start waits for a search of its own.
+    attempt(() => writeWhole(file, text));
   }
 
   return {

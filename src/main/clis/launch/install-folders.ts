@@ -1,7 +1,7 @@
 /** Where installers and package managers put agent CLIs on macOS and Linux, whether or not the PATH knows. */
-import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { isProgram } from "../../../platform/is-program.ts";
+import { namesIn } from "../../base/files/folder-entries.ts";
 import { AGENT_BINARIES } from "./agent-binaries.ts";
 import { mergePath, splitPath } from "./posix-path.ts";
 
@@ -42,12 +42,8 @@ function agentInstallDirs(home: string): string[] {
 
 /** The greatest name first, so that a computer with several nodes doesn't fall back to its oldest. */
 function inEachVersion(parent: string, folder: string): string[] {
-  try {
-    return readdirSync(parent)
-      .sort()
-      .reverse()
-      .map((version) => join(parent, version, folder));
-  } catch {
-    return [];
-  }
+  return namesIn(parent)
+    .sort()
+    .reverse()
+    .map((version) => join(parent, version, folder));
 }

@@ -1,8 +1,8 @@
-import { readdirSync, statSync } from "node:fs";
+import { statSync } from "node:fs";
 import { basename, join } from "node:path";
 import { type Clock, sleep } from "../../base/clock.ts";
+import { namesIn } from "../../base/files/folder-entries.ts";
 import { isLastingRun } from "../../base/programs/run-lasting.ts";
-import { attempt } from "../../base/thrown.ts";
 
 const LOOK_MS = 500;
 
@@ -38,8 +38,7 @@ export function createProgramUpdates({ resolveExecutable, scratch, clock }: Upda
 
   /** The quit leaves an update to finish, and the next start may come before its end. */
   function leftUpdateOf(name: string): Promise<void> | undefined {
-    const folders = attempt(() => readdirSync(scratch)) ?? [];
-    const own = folders.filter((folder) => folder.startsWith(`${updateFolder(name)}-`));
+    const own = namesIn(scratch).filter((folder) => folder.startsWith(`${updateFolder(name)}-`));
     const folder = own.map((found) => join(scratch, found)).find(isLastingRun);
     return folder === undefined ? undefined : endOf(folder);
   }

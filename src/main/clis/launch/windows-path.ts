@@ -3,6 +3,7 @@ import { readFileSync, statSync } from "node:fs";
 import { win32 } from "node:path";
 import { type RunProgram, runProgram } from "../../base/programs/run-program.ts";
 import type { Environment } from "../../base/system.ts";
+import { attempt } from "../../base/thrown.ts";
 import { AGENT_BINARIES } from "./agent-binaries.ts";
 
 /** All that the Windows rules ask of a computer, so that they can be tried on any. */
@@ -27,20 +28,8 @@ export function realWindowsComputer(env: Environment, home: string): WindowsComp
     env,
     home,
     run: runProgram,
-    isFile(file) {
-      try {
-        return statSync(file, { throwIfNoEntry: false })?.isFile() ?? false;
-      } catch {
-        return false;
-      }
-    },
-    readText(file) {
-      try {
-        return readFileSync(file, "utf8");
-      } catch {
-        return "";
-      }
-    },
+    isFile: (file) => attempt(() => statSync(file, { throwIfNoEntry: false })?.isFile()) ?? false,
+    readText: (file) => attempt(() => readFileSync(file, "utf8")) ?? "",
   };
 }
 

@@ -3,6 +3,7 @@ import { existsSync, lstatSync, readdirSync, rmSync, symlinkSync, unlinkSync } f
 import { join } from "node:path";
 import type { AgentCli } from "../../../common/rules/clis/agent-clis.ts";
 import { namesIn } from "../../base/files/folder-entries.ts";
+import { attempt } from "../../base/thrown.ts";
 
 /** What git and npm need to commit, push and install. Never a shell's start-up files: they name the real home. */
 const SHARED_HOME_ENTRIES = [".gitconfig", ".gitignore_global", ".ssh", ".npmrc"];
@@ -34,10 +35,7 @@ export function deleteLoginFolder(folder: string): void {
 function linkInto(folder: string, source: string, names: string[]): void {
   const taken = new Set(namesIn(folder));
   for (const name of names.filter((each) => !taken.has(each))) {
-    try {
-      symlinkSync(join(source, name), join(folder, name));
-    } catch {
-      // A link that can't be made is skipped: that one tool then runs with its defaults.
-    }
+    // A link that can't be made is skipped: that one tool then runs with its defaults.
+    attempt(() => symlinkSync(join(source, name), join(folder, name)));
   }
 }

@@ -10,6 +10,7 @@ import { isFields, listOf } from "../../../common/rules/loose-json.ts";
 import { openStoreFile, type StoreFile } from "../../base/files/store-file.ts";
 import type { ReportError } from "../../base/reporting.ts";
 import type { SecretStore } from "../../base/secret-store.ts";
+import { attempt } from "../../base/thrown.ts";
 import { parseDotenv } from "./dotenv-text.ts";
 import {
   belongsIn,
@@ -123,13 +124,13 @@ export class EnvStore {
     return isSaved ? { ok: true, ...counts } : { ...UNSAVED, ...counts };
   }
 
-  /** A run's variables. A later scope wins, unless its value can't be read. */
   /** Asks for the key, when one of these variables can't be read without it. The user may have to unlock it. */
   async unlock(scopes: readonly Scope[]): Promise<void> {
     const hasSecret = scopes.flatMap((scope) => this.#varsOf(scope)).some(({ enc }) => enc);
     if (hasSecret) await this.#secrets.unlock();
   }
 
+  /** A run's variables. A later scope wins, unless its value can't be read. */
   resolve(scopes: readonly Scope[]): Record<string, string> {
     const all = scopes.flatMap((scope) => this.#varsOf(scope));
     return Object.fromEntries(
@@ -197,11 +198,7 @@ export class EnvStore {
   /** Null for a secret that can't be protected. */
   #encode(name: string, value: string, secret: boolean): Stored | null {
     if (!secret) return { name, secret, value };
-    try {
-      return { name, secret, enc: this.#secrets.encrypt(value) };
-    } catch {
-      return null;
-    }
+    return attempt(() => ({ name, secret, enc: this.#secrets.encrypt(value) })) ?? null;
   }
 
   /** Empty for a secret that was written by another user or on another computer. */

@@ -1,4 +1,5 @@
 import type { EnvScope } from "../../../common/contract/records/clis.ts";
+import { parseJson } from "../../../common/rules/loose-json.ts";
 
 /** A scope as it may arrive. `workspaceId` is what `worktreeId` was called in earlier versions. */
 export interface Scope {
@@ -60,10 +61,6 @@ function keyOf(parts: KeyParts): string {
 }
 
 function partsOf(key: string): KeyParts | null {
-  try {
-    const parts: unknown = JSON.parse(key);
-    return Array.isArray(parts) && parts.length === 3 ? (parts as KeyParts) : null;
-  } catch {
-    return null;
-  }
+  const parts = parseJson(key);
+  return Array.isArray(parts) && parts.length === 3 ? (parts as KeyParts) : null;
 }

@@ -5,6 +5,7 @@ import { getTheme, THEMES } from "../../../../common/rules/looks/agent-appearanc
 import { fieldsOf } from "../../../../common/rules/loose-json.ts";
 import type { CancelTimer, Clock } from "../../../base/clock.ts";
 import type { SettingsStore } from "../../../base/settings-store.ts";
+import { attempt } from "../../../base/thrown.ts";
 import type { ThemeStore } from "./theme-store.ts";
 
 const DEFAULTS: ThemeSchedule = { enabled: false, sunrise: "06:30", sunset: "18:30", darkTheme: "tamsel" };
@@ -36,11 +37,7 @@ export function createThemeSchedule({ clock, settings, theme, publish }: ThemeSc
   let cancelTick: CancelTimer | undefined;
 
   function get(): ThemeSchedule {
-    try {
-      return validateSchedule(settings.readSettings().themeSchedule);
-    } catch {
-      return { ...DEFAULTS };
-    }
+    return attempt(() => validateSchedule(settings.readSettings().themeSchedule)) ?? { ...DEFAULTS };
   }
 
   function set(changes: unknown): ThemeSchedule {
