@@ -77,7 +77,7 @@ export function posixRules({ env, home, clock }: PosixComputer): LaunchRules {
         };
       }
       if (!node?.runtime) return directLauncher(name, resolved);
-      return { command: node.runtime, args: [...node.flags, resolved], resolved, runtime: node.runtime };
+      return { command: node.runtime, args: [...node.flags, resolved], resolved };
     },
   };
 }

@@ -65,12 +65,12 @@ function unwrap(wrapper: string, pathValue: string, computer: WindowsComputer): 
     const runtime = computer.isFile(localNode)
       ? localNode
       : resolveExecutable("node.exe", pathValue, computer);
-    return runtime ? { command: runtime, args: [script], resolved: wrapper, runtime } : null;
+    return runtime ? { command: runtime, args: [script], resolved: wrapper } : null;
   }
   if (target.kind === "exe") {
     const { exe, script } = target;
-    return { command: exe, args: script ? [script] : [], resolved: wrapper, runtime: script ? exe : "" };
+    return { command: exe, args: script ? [script] : [], resolved: wrapper };
   }
   if (!win32.isAbsolute(target.exe)) return null;
-  return { command: target.exe, args: [...POWERSHELL_FLAGS, target.script], resolved: wrapper, runtime: "" };
+  return { command: target.exe, args: [...POWERSHELL_FLAGS, target.script], resolved: wrapper };
 }

@@ -257,7 +257,6 @@ test("what is not a program is passed over, and the failure names it", async (t)
     command: "no-such-agent",
     args: [],
     resolved: "",
-    runtime: "",
   });
 
   const launch = shell.launchFor("no-such-agent", []);

@@ -37,7 +37,6 @@ export interface AgentShell extends Omit<LoginPath, "loginEnv">, ProgramUpdates 
   launchFor(name: string, args: readonly string[], own?: Environment): Answer<Launch>;
   /** What the user's set-up gives to a program, less the app's secrets and an outer agent's markers, and the run's own over it. */
   runEnv(own?: Environment): Variables;
-  mergePath(first: string, second: string): string;
   /** Empty when there is no such program. These two look on the user's PATH unless given another. */
   resolveExecutable(name: string, pathValue?: string): string;
   launcherFor(name: string, pathValue?: string): Launcher;
@@ -102,7 +101,6 @@ export function createAgentShell({
     runEnv,
     launcherFor,
     newScratch: (name) => newScratch(scratch, name),
-    mergePath: rules.mergePath,
     isChosenByFolder: (name) => rules.isChosenByFolder?.(name, userPath.loginPath()) ?? false,
     resolveExecutable,
 

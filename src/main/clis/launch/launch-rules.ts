@@ -8,8 +8,6 @@ export interface Launcher {
   args: string[];
   /** Where the CLI was found; empty when it was not. */
   resolved: string;
-  /** The node that runs a CLI which is a script; else empty. */
-  runtime: string;
   /** Why it must not be started, in words for the user. */
   error?: string;
 }
@@ -41,5 +39,5 @@ export interface LaunchRules {
 
 /** A program that starts as itself. One that wasn't found keeps its name, so the failure names it. */
 export function directLauncher(name: string, resolved: string): Launcher {
-  return { command: resolved || name, args: [], resolved, runtime: "" };
+  return { command: resolved || name, args: [], resolved };
 }
