@@ -14,13 +14,11 @@ export function tellOfLockedSecrets(
       tone: "attention",
       action: "Try again",
       lifeMs: 0,
-      onClick: tryAgain,
+      async onClick() {
+        // The store tells of its refusal only once.
+        if (!(await secrets.unlock())) tell();
+      },
     });
-
-  /** The store tells of its refusal only once. */
-  async function tryAgain(): Promise<void> {
-    if (!(await secrets.unlock())) tell();
-  }
 
   secrets.onRefused(tell);
 }

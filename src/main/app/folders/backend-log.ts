@@ -29,16 +29,12 @@ export function createBackendLog({
     try {
       fs.mkdirSync(dir, { recursive: true, mode: 0o700 });
       // A full one that can't be moved grows on: the line is worth more than the cap.
-      attempt(() => rotateWhenFull(file, fs));
+      attempt(() => fs.statSync(file).size > BACKEND_LOG_MAX_BYTES && fs.renameSync(file, `${file}.1`));
       fs.appendFileSync(file, `${localTime(now())} ${onOneLine(line)}\n`, { mode: OWNER_ONLY });
     } catch {
       // Logging never breaks the app.
     }
   };
-}
-
-function rotateWhenFull(file: string, fs: LogFs): void {
-  if (fs.statSync(file).size > BACKEND_LOG_MAX_BYTES) fs.renameSync(file, `${file}.1`);
 }
 
 /** The backend program stamps `timing.log` the same way, so the lines of both files sort together. */
