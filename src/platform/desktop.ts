@@ -452,7 +452,6 @@ export interface MessageOptions {
 export interface OpenOptions {
   title?: string;
   defaultPath?: string;
-  buttonLabel?: string;
   kind: "file" | "folder" | "file-or-folder";
   multiple?: boolean;
   /** Extensions without the dot; none means every file. */
@@ -464,7 +463,6 @@ export interface OpenOptions {
 export interface SaveOptions {
   title?: string;
   defaultPath?: string;
-  buttonLabel?: string;
   filters?: { name: string; extensions: string[] }[];
 }
 
@@ -503,7 +501,6 @@ export interface MenuItem {
   /** "CmdOrCtrl+Shift+`" */
   accelerator?: string;
   enabled?: boolean;
-  checked?: boolean;
   /** False hides the item; its accelerator goes on working. */
   visible?: boolean;
   submenu?: MenuItem[];

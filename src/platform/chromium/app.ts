@@ -115,21 +115,16 @@ export function createApp(parts: AppParts): HostApp {
     isActive: () => active,
 
     hide() {
-      records.hidden = true;
       hiddenWindows = parts.windows().filter((window) => window.isVisible());
       for (const window of hiddenWindows) window.hide();
     },
     show() {
-      records.hidden = false;
       for (const window of hiddenWindows.splice(0)) if (!window.isDestroyed()) window.showInactive();
     },
     focus: () => parts.frontWindow()?.focus(),
-    setActivationPolicy: (policy) => {
-      records.activationPolicy = policy;
-    },
-    showInDock: () => {
-      records.activationPolicy = "regular";
-    },
+    // A browser has no place in the Dock of its own.
+    setActivationPolicy: () => {},
+    showInDock: () => {},
     registerUserDefault: (name, value) => {
       records.userDefaults[name] = value;
     },

@@ -36,10 +36,8 @@ export interface Records {
   sounds: Uint8Array[];
   /** How many requests keep the computer awake now. */
   keptAwake: number;
-  activationPolicy: "regular" | "accessory";
   userDefaults: Record<string, number>;
   opensAtLogin: boolean;
-  hidden: boolean;
   microphone: MediaAccess;
   screenCapture: MediaAccess;
   notificationSettings: NotificationSettings;
@@ -55,10 +53,8 @@ export function createRecords(): Records {
     notifications: [],
     sounds: [],
     keptAwake: 0,
-    activationPolicy: "regular",
     userDefaults: {},
     opensAtLogin: false,
-    hidden: false,
     microphone: "granted",
     screenCapture: "granted",
     notificationSettings: { status: "authorized", allowed: true, banners: true, sound: true },

@@ -7,8 +7,6 @@ import type {
   Point,
   Rect,
   Size,
-  TitleBarOverlay,
-  WindowLevel,
   WindowOptions,
 } from "../desktop.ts";
 import { prevented, Signal } from "../signal.ts";
@@ -52,17 +50,11 @@ export interface WindowHost {
 
 /**
  * The state of a window as the app has requested it. It changes here at once, and the browser follows. What a browser's window
- * can't be (glass, without a frame) is only recorded.
+ * can't be, such as glass, is left out.
  */
 export class HostWindow implements AppWindow {
   readonly id: number;
-  readonly options: WindowOptions & {
-    level?: WindowLevel | undefined;
-    onEveryDesktop?: boolean;
-    ignoresMouse?: boolean;
-    material?: "under-window" | null;
-    buttonsVisible?: boolean;
-  };
+  readonly options: WindowOptions & { ignoresMouse?: boolean };
 
   readonly #host: WindowHost;
   readonly #signals = {
@@ -361,15 +353,12 @@ export class HostWindow implements AppWindow {
     return this.#parent;
   }
 
-  setAlwaysOnTop = (alwaysOnTop: boolean, level?: WindowLevel) =>
-    void Object.assign(this.options, { alwaysOnTop, level });
-  setOnEveryDesktop = (onEveryDesktop: boolean) => void Object.assign(this.options, { onEveryDesktop });
-  setMaterial = (material: "under-window" | null) => void Object.assign(this.options, { material });
-  setWindowButtonsVisible = (buttonsVisible: boolean) => void Object.assign(this.options, { buttonsVisible });
-  setWindowButtonPosition = (windowButtonPosition: Point | null) =>
-    void Object.assign(this.options, { windowButtonPosition: windowButtonPosition ?? undefined });
-  setTitleBarOverlay = (titleBarOverlay: TitleBarOverlay) =>
-    void Object.assign(this.options, { titleBarOverlay });
+  setAlwaysOnTop = () => {};
+  setOnEveryDesktop = () => {};
+  setMaterial = () => {};
+  setWindowButtonsVisible = () => {};
+  setWindowButtonPosition = () => {};
+  setTitleBarOverlay = () => {};
 
   isDestroyed = () => this.#destroyed;
   isVisible = () => this.#visible;

@@ -129,15 +129,11 @@ function serveMenu(bus: Bus): (items: MenuItem[]) => void {
   };
 }
 
-function propertiesOf({ label = "", separator, enabled = true, checked }: MenuItem): Record<string, Variant> {
+function propertiesOf({ label = "", separator, enabled = true }: MenuItem): Record<string, Variant> {
   if (separator) return { type: ["s", "separator"] };
   return {
     // A single underscore would mark the item's key.
     label: ["s", label.replaceAll("_", "__")],
     enabled: ["b", enabled],
-    ...(checked !== undefined && {
-      "toggle-type": ["s", "checkmark"],
-      "toggle-state": ["i", Number(checked)],
-    }),
   };
 }

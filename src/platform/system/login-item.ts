@@ -18,19 +18,12 @@ export interface LoginItemParts {
   env: Readonly<Record<string, string | undefined>>;
   /** The program and the arguments that start the app. */
   command: string[];
-  run?(program: string, args: string[]): Promise<unknown>;
 }
 
 const RUN_KEY = "HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run";
 const AGENT_LABEL = "app.tamsel.login";
 
-export function createLoginItem({
-  os,
-  home,
-  env,
-  command,
-  run = promisify(execFile),
-}: LoginItemParts): LoginItem {
+export function createLoginItem({ os, home, env, command }: LoginItemParts): LoginItem {
   if (os === "darwin")
     return inFile(join(home, "Library", "LaunchAgents", `${AGENT_LABEL}.plist`), launchAgent(command));
   if (os === "linux")
@@ -39,6 +32,7 @@ export function createLoginItem({
       desktopEntry(command),
     );
 
+  const run = promisify(execFile);
   const reg = (verb: string, ...more: string[]) => run("reg.exe", [verb, RUN_KEY, "/v", "Tamsel", ...more]);
   const isOn = () =>
     reg("query").then(

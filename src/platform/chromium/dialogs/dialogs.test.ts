@@ -220,12 +220,11 @@ test("a folder that one goes back to is taken itself, and not the one that one c
     const answer = desktop.dialog.open(window, {
       kind: "folder",
       defaultPath: join(folder, "shop/packages"),
-      buttonLabel: "Take it",
     });
     await shows("This folder is empty");
     await goBack();
     await shows("packages");
-    await clickOn("Take it");
+    await clickOn("Choose");
     assert.deepEqual(await answer, [join(folder, "shop")], way);
   }
 });

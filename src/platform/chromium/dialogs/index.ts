@@ -251,23 +251,17 @@ export function createDialogs({ os, records, openWindow, workArea }: DialogParts
     },
     message: (parent, options) => askMessage(options, parent),
     open(parent, { defaultPath, ...options }) {
-      const {
-        kind: chooses,
-        multiple = false,
-        filters = [],
-        showHidden = false,
-        canCreateFolder = false,
-      } = options;
-      const { title = OPEN_TITLES[chooses], buttonLabel = chooses === "folder" ? "Choose" : "Open" } =
-        options;
+      const { kind: chooses, multiple = false, filters = [], showHidden = false } = options;
+      const { title = OPEN_TITLES[chooses], canCreateFolder = false } = options;
+      const buttonLabel = chooses === "folder" ? "Choose" : "Open";
       const facts = { title, buttonLabel, chooses, multiple, filters, showHidden, canCreateFolder };
       return askPaths(parent, { kind: "open", ...facts }, defaultPath);
     },
-    async save(parent, { title = "Save", buttonLabel = "Save", filters = [], defaultPath }) {
+    async save(parent, { title = "Save", filters = [], defaultPath }) {
       const rest = { chooses: "file", multiple: false, showHidden: false, canCreateFolder: true } as const;
       const paths = await askPaths(
         parent,
-        { kind: "save", title, buttonLabel, filters, ...rest },
+        { kind: "save", title, buttonLabel: "Save", filters, ...rest },
         defaultPath,
       );
       return paths[0] ?? null;
