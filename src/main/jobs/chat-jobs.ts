@@ -1,8 +1,6 @@
 /** A chat's jobs as the app sees them. */
 import { rmSync } from "node:fs";
-import { basename } from "node:path";
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
-import { removeFormerJobs } from "./former-jobs.ts";
 import {
   cancelJob,
   jobFolder,
@@ -15,7 +13,7 @@ import { type JobFolders, rootOf } from "./records/job-place.ts";
 import { isActive, isSpent, type Job } from "./records/job-record.ts";
 import { processSpace } from "./records/process-space.ts";
 
-export const KEPT_MS = 30 * 24 * 60 * 60_000;
+const KEPT_MS = 30 * 24 * 60 * 60_000;
 
 export type ChatJobs = ReturnType<typeof chatJobs>;
 
@@ -50,7 +48,6 @@ export function chatJobs({ jobsDir, indexDir }: JobFolders, { repoPath, chatId }
         return false;
       }
       rmSync(root, { recursive: true, force: true });
-      removeFormerJobs(repoPath, (name) => name === basename(root));
       return true;
     },
     /** Their commands and logs have served. */

@@ -18,8 +18,7 @@ import { type FolderUser, isInside } from "../projects/index.ts";
 import type { AgentCommand, Tools } from "../tools/index.ts";
 import type { TurnParticipant, Turns } from "../turns/index.ts";
 import { createBackgroundTasks, serverRow } from "./background-tasks.ts";
-import { chatJobs, KEPT_MS } from "./chat-jobs.ts";
-import { removeFormerJobs, takeOverFormerJobs } from "./former-jobs.ts";
+import { chatJobs } from "./chat-jobs.ts";
 import { createJobWatch } from "./job-watch.ts";
 import { createJobParticipant } from "./participant.ts";
 import { addressOf, projectOf, rootOf } from "./records/job-place.ts";
@@ -99,8 +98,6 @@ export function createJobs(host: Host, needs: JobsNeeds): Jobs {
 
   /** Finds what an earlier run of the app left behind. It gives way after each chat: there may be thousands. */
   async function scan(repoPaths: string[]): Promise<number> {
-    const monthAgo = host.clock.now() - KEPT_MS;
-    for (const repoPath of repoPaths) removeFormerJobs(repoPath, (_, changedAt) => changedAt < monthAgo);
     for (const chatId of existsSync(folders.jobsDir) ? readdirSync(folders.jobsDir) : []) {
       await setImmediate();
       if (turns.isAnswering(chatId)) continue;
@@ -188,10 +185,7 @@ export function createJobs(host: Host, needs: JobsNeeds): Jobs {
     },
     operations,
     running: () => ({ tasks: backgroundTasks().length }),
-    startSteps: {
-      prepare: { "jobs of an earlier version": () => takeOverFormerJobs(folders) },
-      afterWindow: { "ended tasks": () => tasks.clearEnded() },
-    },
+    startSteps: { afterWindow: { "ended tasks": () => tasks.clearEnded() } },
     quitSteps: {
       stopIntake: { watch: watch.stop },
       // A chat's jobs go on, and the next start picks them up.

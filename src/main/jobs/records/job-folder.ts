@@ -59,9 +59,7 @@ function readJobs(root: string, keys: string[]): Job[] {
 function jobKeysIn(root: string): string[] {
   if (!fs.existsSync(root)) return [];
   const entries = fs.readdirSync(root, { withFileTypes: true });
-  // A link leads to a job that an earlier version has started: see `job-place.ts`.
-  const isFolder = (entry: fs.Dirent) => entry.isDirectory() || entry.isSymbolicLink();
-  return entries.filter((entry) => isFolder(entry) && isJobKey(entry.name)).map(({ name }) => name);
+  return entries.filter((entry) => entry.isDirectory() && isJobKey(entry.name)).map(({ name }) => name);
 }
 
 export function readJob(root: string, key: string): Job {

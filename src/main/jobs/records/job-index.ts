@@ -24,19 +24,14 @@ export function forgetBackground(indexDir: string, id: string): void {
   rmSync(join(indexDir, `${id}.json`), { force: true });
 }
 
-export function indexedPlaces(indexDir: string): { id: string; root: string; key: string }[] {
+/** Newest first. The entry of a job whose folder is gone is removed. */
+export function listBackground(indexDir: string): IndexedJob[] {
   const names = existsSync(indexDir) ? readdirSync(indexDir).filter((name) => name.endsWith(".json")) : [];
-  return names.flatMap((name) => {
+  const jobs = names.flatMap((name) => {
     const file = readJsonFile(join(indexDir, name));
     const { root, key } = fieldsOf(file.state === "read" && file.value);
     if (typeof root !== "string" || typeof key !== "string" || !isJobKey(key)) return [];
-    return { id: basename(name, ".json"), root, key };
-  });
-}
-
-/** Newest first. The entry of a job whose folder is gone is removed. */
-export function listBackground(indexDir: string): IndexedJob[] {
-  const jobs = indexedPlaces(indexDir).flatMap(({ id, root, key }) => {
+    const id = basename(name, ".json");
     const job = findJob(root, key);
     if (!job) forgetBackground(indexDir, id);
     return job ? { ...job, root, id } : [];
