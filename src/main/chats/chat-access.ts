@@ -55,14 +55,10 @@ export function createChatAccess({ dataDir, report, hasLevels }: ChatAccessOptio
     );
   }
 
-  function enter({ repoPath, chatId }: ChatAddress, access: Entry): void {
+  function put({ repoPath, chatId }: ChatAddress, access: Entry): void {
     const key = repoPath && resolve(repoPath);
     const chats = projects.get(key) ?? new Map<string, Entry>();
     projects.set(key, chats.set(chatId, access));
-  }
-
-  function put(address: ChatAddress, access: Entry): void {
-    enter(address, access);
     save();
   }
 
@@ -163,18 +159,6 @@ export function createChatAccess({ dataDir, report, hasLevels }: ChatAccessOptio
       if (!chats) return;
       projects.delete(resolve(from));
       projects.set(resolve(to), new Map([...(projects.get(resolve(to)) ?? []), ...chats]));
-      save();
-    },
-
-    /**
-     * Until there was this record, the chats' own files decided. At the first start with it, `read` answers the chats of
-     * projects in which this computer has worked, and they stay as they were.
-     */
-    async takeOver(read: () => Promise<(ChatAddress & Shown)[]>): Promise<void> {
-      if (wasThere || !path) return;
-      for (const { repoPath, chatId, approvalLevel, mode } of await read())
-        if (!projects.get(resolve(repoPath))?.has(chatId))
-          enter({ repoPath, chatId }, { approvalLevel, mode, fullPermissions: true });
       save();
     },
   };

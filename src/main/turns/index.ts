@@ -278,10 +278,7 @@ export function createTurns(host: Host, { clis, chats, engine, projects }: Turns
 
     operations: (registry) => registerTurnOperations(registry, services, liveJoins),
     running: () => ({ agents: runtimes.countAtWork() }),
-    startSteps: {
-      recover: { "unsaved words": keptWords.recover },
-      settle: { "approval levels": () => chats.takeOverAccess(folderSettings.known()) },
-    },
+    startSteps: { recover: { "unsaved words": keptWords.recover } },
     quitSteps: {
       stopWork: { turns: stopAll },
       // A turn whose agent ignored the stop ends only now, with its process, and its closing row must be there before

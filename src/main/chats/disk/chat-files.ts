@@ -249,19 +249,6 @@ export function createChatFiles(options: ChatStoreOptions) {
     return rows.map((row) => access.allowed({ repoPath, chatId: row.id }, row));
   }
 
-  /** At the first start with a record of what chats may do, those of these projects stay as they were. */
-  async function takeOverAccess(repoPaths: string[]): Promise<void> {
-    await access.takeOver(async () => {
-      const chats = [];
-      for (const repoPath of repoPaths)
-        for (const row of await index.list(repoPath)) {
-          const address = { repoPath, chatId: row.id };
-          if (!(await isTracked(chatPath(address)))) chats.push({ ...row, ...address });
-        }
-      return chats;
-    });
-  }
-
   /** Makes the chat's second copy alike, with what its turns changed. */
   async function renewCopy(address: ChatAddress): Promise<void> {
     await writer({ file: chatPath(address), baseStamp: "", renewsCopy: true });
@@ -385,7 +372,6 @@ export function createChatFiles(options: ChatStoreOptions) {
     isOwnChat: access.isOwn,
     homeOf: access.homeOf,
     moveAccess: access.move,
-    takeOverAccess,
     lockChat,
     flushChat,
     flushWords,

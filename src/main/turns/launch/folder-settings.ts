@@ -52,7 +52,6 @@ export function createFolderSettings(
     isTrusted,
     isKnown,
     isAnswered: (folder: string) => answerFor(folder) !== undefined,
-    known: () => [...uses.keys()],
     leftOut,
     /** Whatever the answer is. */
     broughtTo: (place: SettingsPlace): BroughtSettings => ({
