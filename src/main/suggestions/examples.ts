@@ -51,10 +51,7 @@ export class Examples {
     const found = readJsonFile(parts.file);
     // Nobody could take words out of a file that can't be read. Examples come again with the next replies.
     if (found.state === "damaged") this.#remove();
-    const stored = recordsOf(fieldsOf(found.state === "read" && found.value).examples).map(exampleFrom);
-    // An earlier version did not note the login, so nobody may be told of these.
-    this.#examples = stored.filter(({ saidTo }) => saidTo.login);
-    if (this.#examples.length < stored.length) this.#save();
+    this.#examples = recordsOf(fieldsOf(found.state === "read" && found.value).examples).map(exampleFrom);
   }
 
   add(example: Example): void {

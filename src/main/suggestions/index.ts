@@ -1,5 +1,4 @@
 /** After an answer, the chat's own agent is asked what this user would say next. The composer offers it. */
-import { readdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import { currentAnswer } from "../../common/rules/composer/current-answer.ts";
@@ -13,8 +12,6 @@ import { learntReply } from "./learnt-reply.ts";
 import { cleanSuggestion, suggestPrompt } from "./suggestion-text.ts";
 
 const EXAMPLES_FILE = "reply-examples.json";
-/** Its examples don't say whose they are, so nobody may be told of them. */
-const OLD_EXAMPLES_FILE = "agent-suggest-examples.json";
 const SUGGEST_TIMEOUT_MS = 60_000;
 
 interface SuggestionNeeds {
@@ -73,12 +70,6 @@ export function createSuggestions(host: Host, { chats, turns, embed }: Suggestio
       chats.sendChatEvent(address.chatId, { kind: "suggestion", text, afterMessageId: answer.id });
   }
 
-  /** Earlier versions kept examples without their owners. */
-  function removeOldExamples(): void {
-    for (const name of readdirSync(host.dataDir).filter((name) => name.startsWith(OLD_EXAMPLES_FILE)))
-      rmSync(join(host.dataDir, name), { force: true });
-  }
-
   return {
     participant: {
       name: "suggestions",
@@ -111,7 +102,6 @@ export function createSuggestions(host: Host, { chats, turns, embed }: Suggestio
         examples().moveProjects((repoPath) => rewriteRootPath(repoPath, source, destination)),
     },
     forgetAccount: () => examples().forget(() => true),
-    startSteps: { afterWindow: { "old examples": removeOldExamples } },
     quitSteps: { exit: { examples: () => store?.flush() } },
   };
 }

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { turnedClock } from "../../../test/clock.ts";
@@ -109,14 +109,13 @@ function suggesting(t: TestContext) {
   return { ...app, domain };
 }
 
-test("an example whose login nobody noted is told to none, and leaves the disk", async (t) => {
+test("an example whose login nobody noted is told to none", async (t) => {
   const file = join(scratchFolder(t), "examples.json");
   const former = { chatId: "c", messageIds: ["m"], maker: "claude", answer: "We sell whales.", reply: "yes" };
   writeFileSync(file, JSON.stringify({ examples: [former, former] }));
   const store = new Examples({ file, clock: turnedClock(), report: assert.fail, embed: noVectors });
   const nobody = { maker: "claude", login: "", repoPath: "" };
   assert.deepEqual(await store.habitsFor("We sell whales.", nobody), { examples: [], often: [] });
-  assert.doesNotMatch(readFileSync(file, "utf8"), /whales/);
 });
 
 test("an answer gets a suggestion in the user's manner, unless the chat has gone on", async (t) => {
@@ -199,16 +198,4 @@ test("another login hears nothing of what was said, and another project no answe
   assert.match(elsewhere, /sends most often: "yes an otter" \(2 times\)/);
   assert.doesNotMatch(elsewhere, /Earlier moments/);
   assert.doesNotMatch(await toldTo("default", shop), /otter|Earlier moments/);
-});
-
-test("examples of an earlier version, whose owners nobody knows, go at the start", (t) => {
-  const { domain, host } = suggesting(t);
-  mkdirSync(host.dataDir, { recursive: true });
-  const old = ["agent-suggest-examples.json", "agent-suggest-examples.json.damaged-2026"];
-  for (const name of [...old, "settings.json"]) writeFileSync(join(host.dataDir, name), "{}");
-  domain.startSteps?.afterWindow?.["old examples"]?.();
-  assert.deepEqual(
-    readdirSync(host.dataDir).filter((name) => name.includes("settings") || name.includes("suggest")),
-    ["settings.json"],
-  );
 });
