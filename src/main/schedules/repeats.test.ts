@@ -55,21 +55,16 @@ function open(t: TestContext) {
   };
 }
 
-test("a clock that was wrong for a moment neither puts a repeat off nor sends it again", async (t) => {
-  for (const daysAhead of [-900, 900]) {
-    const { clock, engine, save, sent, restart } = open(t);
-    await save("one");
-    await clock.turn(daysAhead * DAY);
-    await engine.tick();
-    await setImmediate();
-    for (const { end } of sent.splice(0)) end({ ok: true });
-    await setImmediate();
-    await clock.turn(-daysAhead * DAY);
-    const later = restart();
-    await later.tick();
-    await setImmediate();
-    assert.deepEqual([sent.length, later.list(CHAT)[0]?.nextAt], [0, MONDAY_9], `${daysAhead} days`);
-  }
+test("a clock that starts far behind neither puts a repeat off nor sends it again", async (t) => {
+  const { clock, engine, save, sent, restart } = open(t);
+  await save("one");
+  await clock.turn(-900 * DAY);
+  await engine.tick();
+  await clock.turn(900 * DAY);
+  const later = restart();
+  await later.tick();
+  await setImmediate();
+  assert.deepEqual([sent.length, later.list(CHAT)[0]?.nextAt], [0, MONDAY_9]);
 });
 
 test("a missed time is caught up once, or passed over, as the repeat says", async (t) => {

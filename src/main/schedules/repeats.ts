@@ -9,7 +9,7 @@ import type { UserMessage } from "../../common/contract/records/chat-message.ts"
 import type { Repeat, RepeatRule } from "../../common/contract/records/chat-work.ts";
 import { type Fields, fieldsOf, isFields, listOf, textOf } from "../../common/rules/loose-json.ts";
 import { PlainError } from "../../common/rules/plain-error.ts";
-import { afterWrongClock, nextRun, repeatOptions } from "../../common/rules/schedules/rule-times.ts";
+import { nextRun, repeatOptions } from "../../common/rules/schedules/rule-times.ts";
 import { keepTrying } from "./keep-trying.ts";
 import { MAX_ROWS, type OwnedRow, openRowsFile, type RowHooks } from "./rows-file.ts";
 
@@ -151,7 +151,6 @@ export function createAgentRepeats(hooks: RepeatHooks) {
           rows.push(row);
         }
         delete row.waitingSince;
-        delete row.formerNextAt;
         const nextAt = nextRun(rule, now);
         Object.assign(row, rule, {
           messageHash,
@@ -205,10 +204,6 @@ export function createAgentRepeats(hooks: RepeatHooks) {
     if (isClosed || !ownerId) return;
     for (const row of file.rows())
       if (row.ownerId === ownerId && cutShort.delete(row.id)) hooks.paused(publicRow(row), CUT_SHORT);
-    for (const row of file.rows()) {
-      const setRight = afterWrongClock(row, row, clock.now());
-      if (setRight) changeRow(row.id, (found) => void Object.assign(found, setRight));
-    }
     for (const row of file.rows()) {
       const atWork = [...inFlight.values()].filter((chatId) => !hooks.isWaiting(chatId));
       if (isClosed || atWork.length >= MAX_IN_FLIGHT) return;

@@ -6,7 +6,6 @@ import { existsSync, readdirSync, readFileSync, renameSync, rmSync, statSync } f
 import { basename, dirname, join } from "node:path";
 import { type Fields, fieldsOf, isFields, parseJson } from "../../common/rules/loose-json.ts";
 import { PlainError } from "../../common/rules/plain-error.ts";
-import type { NextTime } from "../../common/rules/schedules/rule-times.ts";
 import type { Clock } from "../base/clock.ts";
 import { setAside, writeWhole } from "../base/files/whole-file.ts";
 import type { ReportError } from "../base/reporting.ts";
@@ -18,7 +17,7 @@ const SPARE_BYTES = 128 * 1024;
 /** Nobody's list is so long, so a larger file is something else. */
 const MAX_READ_BYTES = 16 * 1024 * 1024;
 
-export interface OwnedRow extends Pick<NextTime, "formerNextAt"> {
+export interface OwnedRow {
   id: string;
   ownerId: string;
 }

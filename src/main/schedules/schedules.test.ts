@@ -37,8 +37,8 @@ function numbers(seed: number) {
   };
 }
 
-test("a clock that was wrong for a moment costs no later run, and adds none", async (t) => {
-  for (const daysAhead of [-2500, -75, -4, 2.9, 4, 900]) {
+test("a clock that starts far behind costs no later run, and adds none", async (t) => {
+  for (const daysBehind of [2500, 75, 4]) {
     const { clock, pc, engine } = open(t);
     const when = { frequency: "weekly", time: "09:00", timezone: "UTC", weekday: 6 } as const;
     const ids = [DAILY, { ...DAILY, when }].map((input) => engine.create(input).id);
@@ -48,9 +48,9 @@ test("a clock that was wrong for a moment costs no later run, and adds none", as
       for (const { end } of pc.sent) end({ status: "done" });
       await setImmediate();
     };
-    await clock.turn(daysAhead * DAY);
+    await clock.turn(-daysBehind * DAY);
     await tick(engine);
-    await clock.turn(-daysAhead * DAY);
+    await clock.turn(daysBehind * DAY);
     pc.sent.length = 0;
 
     const next = pc.start();
@@ -64,7 +64,7 @@ test("a clock that was wrong for a moment costs no later run, and adds none", as
     assert.deepEqual(
       [pc.sent.length, ...onTime.map(({ length }) => length)],
       [16, 14, 2],
-      `${daysAhead} days`,
+      `${daysBehind} days`,
     );
   }
 });

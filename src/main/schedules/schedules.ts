@@ -9,14 +9,7 @@ import type { Schedule, ScheduleInput, ScheduleRun } from "../../common/contract
 import { computerWord } from "../../common/rules/computer-word.ts";
 import { type Fields, fieldsOf, numberOf, recordsOf, textOf } from "../../common/rules/loose-json.ts";
 import { PlainError } from "../../common/rules/plain-error.ts";
-import {
-  afterWrongClock,
-  FREQUENCIES,
-  isTime,
-  isWeekday,
-  isZone,
-  type NextTime,
-} from "../../common/rules/schedules/rule-times.ts";
+import { FREQUENCIES, isTime, isWeekday, isZone } from "../../common/rules/schedules/rule-times.ts";
 import { keepTrying } from "./keep-trying.ts";
 import { MAX_ROWS, type OwnedRow, openRowsFile, type RowHooks } from "./rows-file.ts";
 import { checkedInput, clean, nameFrom, nextAtOf } from "./schedule-input.ts";
@@ -139,7 +132,6 @@ export function createAgentSchedules(hooks: ScheduleHooks) {
         const staysOff = found.awaitingOk || (!found.enabled && found.nextAt !== null);
         if (found.repoPath !== fields.repoPath || targetKey(found) !== targetKey(fields)) delete found.chatId;
         delete found.waitingSince;
-        delete found.formerNextAt;
         const nextAt = nextAtOf(fields.when, now - 1);
         return Object.assign(found, fields, { enabled: !staysOff, updatedAt: now, nextAt });
       },
@@ -228,7 +220,6 @@ export function createAgentSchedules(hooks: ScheduleHooks) {
   /** Starts what is due. A row that fails is reported, and the next one has its turn. */
   function tick(): void {
     if (isClosed || !hooks.ownerId()) return;
-    heedWrongClock();
     for (const row of ownRows()) {
       // A run that waits for the user may do so for days, and holds up no other.
       const atWork = [...inFlight.values()].filter(({ chatId }) => !hooks.isWaiting(chatId));
@@ -240,19 +231,6 @@ export function createAgentSchedules(hooks: ScheduleHooks) {
         report("schedule", error);
       }
     }
-  }
-
-  function heedWrongClock(): void {
-    const now = clock.now();
-    const setRight = ({ when, nextAt, formerNextAt }: ScheduleRow): NextTime | undefined =>
-      when.frequency === "once" || nextAt === null
-        ? undefined
-        : afterWrongClock(when, { nextAt, formerNextAt }, now);
-    const changed = file.changeEach(
-      (row) => setRight(row) !== undefined,
-      (row) => ({ ...row, ...setRight(row) }),
-    );
-    if (changed) hooks.changed();
   }
 
   const isDue = ({ enabled, awaitingOk, nextAt }: ScheduleRow) =>

@@ -73,32 +73,6 @@ export function nextRun({ frequency, time, timezone, weekday }: RuleTime, after:
   throw new Error("The next repeat time could not be calculated.");
 }
 
-/** When a row of such a rule runs next. */
-export interface NextTime {
-  nextAt: number;
-  /** The next time as it stood before the clock went back. */
-  formerNextAt?: number;
-}
-
-/**
- * The next time, set right after the computer's clock was wrong. Undefined when there is nothing to set right.
- *
- * A time that passes over two others was worked out while the clock was ahead, or the clock is behind now. Nobody can
- * tell which, so the rule goes on from now. If the clock then jumps to the former time, it was behind, and nothing that
- * seems to have come due on the way was missed.
- */
-export function afterWrongClock(
-  rule: RuleTime,
-  { nextAt, formerNextAt }: NextTime,
-  now: number,
-): NextTime | undefined {
-  const next = nextRun(rule, now);
-  if (nextAt > nextRun(rule, next)) return { nextAt: next, formerNextAt: nextAt };
-  if (formerNextAt === undefined || formerNextAt > next) return undefined;
-  const hasJumped = nextRun(rule, nextAt) < formerNextAt;
-  return { nextAt: hasJumped ? formerNextAt : nextAt, formerNextAt: undefined };
-}
-
 /** When the zone's clock first shows this reading, written as a UTC time. Undefined when it never does. */
 export function instantAt(wall: number, timezone: string): number | undefined {
   return firstInstant(wallClockOf(timezone), wall);
