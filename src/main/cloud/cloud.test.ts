@@ -1,17 +1,13 @@
 import assert from "node:assert/strict";
 import { createHash, randomBytes } from "node:crypto";
-import { getEventListeners, once } from "node:events";
+import { getEventListeners } from "node:events";
 import { mkdirSync, writeFileSync } from "node:fs";
-import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import { join } from "node:path";
-import { pipeline, Readable } from "node:stream";
 import { test } from "node:test";
 import { scratchFolder } from "../../../test/folders.ts";
 import { openCloud } from "./cloud.fixture.ts";
 import { cloudConfig } from "./config.ts";
 import { createDeviceId } from "./device-id.ts";
-import { exchange } from "./exchange.ts";
 import { FALLBACK_FAQS } from "./fallback-faqs.ts";
 import { fileSha256, putPresigned, putPresignedFile } from "./presigned.ts";
 
@@ -61,21 +57,6 @@ test("a refusal has the cloud's sentence and status; silence and a cancellation 
   await assert.rejects(call, ABORTED);
   await assert.rejects(cloudFetch("GET", "/slow", { signal: stop.signal }), ABORTED);
   assert.deepEqual([service.calls("/slow").length, getEventListeners(stop.signal, "abort")], [1, []]);
-});
-
-test("an answer without end is given up", async (t) => {
-  const server = createServer((_, response) => {
-    pipeline(Readable.from(endless()), response, () => {});
-  }).listen(0, "127.0.0.1");
-  t.after(() => server.close());
-  await once(server, "listening");
-  const { port } = server.address() as AddressInfo;
-  const asked = { method: "GET", headers: {}, idle: { ms: 60_000, text: "" } };
-  await assert.rejects(exchange(`http://127.0.0.1:${port}`, asked), { message: "the answer is too long" });
-
-  function* endless() {
-    for (;;) yield Buffer.alloc(1024 * 1024);
-  }
 });
 
 test("storage takes a buffer or a streamed file with its checksum, and no other bytes", async (t) => {

@@ -1,5 +1,6 @@
 /** One request and its answer. Node's `fetch` can't end a connection for being idle, which a slow upload needs. */
 import type { Readable } from "node:stream";
+import { text } from "node:stream/consumers";
 import { freshAgent } from "../base/network-proxy.ts";
 
 export interface Exchange {
@@ -11,9 +12,6 @@ export interface Exchange {
   idle: { ms: number; text: string };
   signal?: AbortSignal;
 }
-
-/** Far more than any answer has. One without an end would fill the memory. */
-const MOST_BYTES = 32 * 1024 * 1024;
 
 interface Reply {
   ok: boolean;
@@ -49,7 +47,7 @@ export async function exchange(
   const options = { method, headers, timeout: idle.ms, agent: freshAgent(client) };
   const request = client.request(url, options, (response) => {
     const status = response.statusCode ?? 0;
-    bodyOf(response).then((body) => resolve({ ok: status >= 200 && status < 300, status, body }), reject);
+    text(response).then((body) => resolve({ ok: status >= 200 && status < 300, status, body }), reject);
   });
   const abort = () => reject(abortError());
   request.on("error", reject).on("timeout", () => reject(new TimeoutError(idle.text)));
@@ -64,17 +62,6 @@ export async function exchange(
     request.destroy();
     stream?.destroy();
   });
-}
-
-async function bodyOf(answer: Readable): Promise<string> {
-  const pieces: Buffer[] = [];
-  let bytes = 0;
-  for await (const piece of answer) {
-    bytes += piece.length;
-    if (bytes > MOST_BYTES) throw new Error("the answer is too long");
-    pieces.push(piece);
-  }
-  return new TextDecoder().decode(Buffer.concat(pieces));
 }
 
 /** Callers know a cancellation by its name, and don't try again. */

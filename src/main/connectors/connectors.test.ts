@@ -1,8 +1,5 @@
 import assert from "node:assert/strict";
-import { once } from "node:events";
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync } from "node:fs";
-import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import { basename, dirname, join } from "node:path";
 import { test } from "node:test";
 import { openStage } from "../../../stand-ins/stage.ts";
@@ -304,28 +301,6 @@ test("a server that can't be connected says why, and opens no browser", async (t
   for (const [name, address, error] of cases) {
     const answer = await ask("connect", { name, address });
     assert.match(answer.ok ? "connected" : answer.error, error);
-  }
-});
-
-test("a server that never ends its answer is given up", async (t) => {
-  const { ask } = await openConnectors(t);
-  for (const type of ["application/json", "text/event-stream"]) {
-    const endless = createServer((request, response) => {
-      if (request.method !== "POST") return void response.writeHead(405).end();
-      response.writeHead(200, { "content-type": type });
-      response.write(type === "application/json" ? '{"jsonrpc":"2.0","id":0,"result":"' : "data: ");
-      const more = Buffer.alloc(1024 * 1024, "x");
-      const goOn = () => {
-        while (!response.destroyed && response.write(more));
-      };
-      response.on("drain", goOn);
-      goOn();
-    }).listen(0, "127.0.0.1");
-    t.after(() => endless.close().closeAllConnections());
-    await once(endless, "listening");
-    const address = `http://127.0.0.1:${(endless.address() as AddressInfo).port}/mcp`;
-    const answer = await ask("connect", { name: "endless", address });
-    assert.match(answer.ok ? "connected" : answer.error, /too long|did not work/, type);
   }
 });
 

@@ -28,9 +28,6 @@ const CALL_MS = 60_000;
 const CLOSE_MS = 2000;
 /** A server that never ends its list must not fill the memory. */
 const MOST_PAGES = 50;
-/** No answer of a server needs more, and one that never ends would take the app's whole memory. */
-const MOST_BYTES = 64 * 1024 * 1024;
-const TOO_LONG = "This server's answer is too long, so Tamsel stopped reading it.";
 const ABOUT_US = { name: "tamsel", version: "1" };
 
 /** Everything that a later call or a renewal needs. All of it is secret. */
@@ -115,19 +112,16 @@ async function readTools(
   transport: StreamableHTTPClientTransport,
   signal: AbortSignal,
 ): Promise<ConnectorTool[]> {
-  const client = newClient();
+  const client = new Client(ABOUT_US);
   const options = { signal, timeout: CALL_MS };
   try {
     await client.connect(transport as Transport, options);
     if (!client.getServerCapabilities()?.tools) return [];
     const tools: ConnectorTool[] = [];
     let cursor: string | undefined;
-    let chars = 0;
     for (let page = 0; page < MOST_PAGES; page++) {
       const answer = await client.listTools({ cursor }, options);
       tools.push(...answer.tools.map(asKept));
-      chars += JSON.stringify(answer).length;
-      if (chars > MOST_BYTES) throw new PlainError(TOO_LONG);
       cursor = answer.nextCursor;
       if (!cursor) break;
     }
@@ -135,15 +129,6 @@ async function readTools(
   } finally {
     await end(client, transport);
   }
-}
-
-/** The library reports a stream that was cut, and lets its calls wait on. After an answer without end nothing comes. */
-function newClient(): Client {
-  const client = new Client(ABOUT_US);
-  client.onerror = ({ message }) => {
-    if (message.includes(TOO_LONG)) void client.close();
-  };
-  return client;
 }
 
 /** What an agent needs of it. Pictures and the shape of results would soon fill the store. */
@@ -183,7 +168,7 @@ export async function openSession(address: string, signing: Signing) {
     return second;
   };
   const transport = new StreamableHTTPClientTransport(new URL(address), { fetch: signed });
-  const client = newClient();
+  const client = new Client(ABOUT_US);
   await client.connect(transport as Transport, { timeout: CALL_MS });
 
   return {
@@ -259,25 +244,8 @@ function safeFetch(address: string, signal?: AbortSignal): FetchLike {
     if (!isSafe(new URL(url), new URL(address))) throw new PlainError(UNSAFE);
     const signals = [signal, init?.signal].filter((one) => one instanceof AbortSignal);
     const redirect = init?.redirect ?? "error";
-    return limited(await fetch(url, { ...init, redirect, signal: AbortSignal.any(signals) }));
+    return fetch(url, { ...init, redirect, signal: AbortSignal.any(signals) });
   };
-}
-
-/** Ends an answer that grows too long. A stream may go on for hours, so each of its events counts for itself. */
-function limited(answer: Response): Response {
-  if (!answer.body) return answer;
-  const isStream = answer.headers.get("content-type")?.includes("text/event-stream");
-  let bytes = 0;
-  const counter = new TransformStream<Uint8Array, Uint8Array>({
-    transform(piece, controller) {
-      const text = Buffer.from(piece.buffer, piece.byteOffset, piece.byteLength);
-      const endsEvent = isStream && (text.includes("\n\n") || text.includes("\r\n\r\n"));
-      bytes = endsEvent ? 0 : bytes + piece.byteLength;
-      if (bytes > MOST_BYTES) controller.error(new PlainError(TOO_LONG));
-      else controller.enqueue(piece);
-    },
-  });
-  return new Response(answer.body.pipeThrough(counter), answer);
 }
 
 /** The server may keep something for the session, so it is told, but nobody waits long for that. */
