@@ -49,7 +49,6 @@ interface AllFacts {
   connectionIds: string[];
   projectConnectionIds: string[];
   selectedConnectionIds: string[];
-  operations: never[];
 }
 
 type Facts<Name extends keyof AllFacts> = Pick<AllFacts, Name>;
@@ -74,7 +73,6 @@ export interface ConnectorActions {
     chatId: string;
     connectionIds: string[];
   }): Facts<"selectedConnectionIds">;
-  operations(): Facts<"operations">;
 }
 
 export type ConnectorAction = keyof ConnectorActions;

@@ -19,9 +19,6 @@ export interface AccountState {
   status: "connected" | "expired" | "missing";
 }
 
-export type SelectedAccount = ConnectorConnection &
-  Pick<ConnectionRow, "settings" | "scopes" | "createdAt" | "updatedAt">;
-
 export interface AccountsParts {
   store: ConnectorStore;
   account: Pick<Account, "currentUser">;
@@ -219,11 +216,6 @@ export function isServer(row: Pick<ConnectionRow, "address">): boolean {
 export function fullName({ name, label, identity }: ConnectionRow): string {
   const own = label || identity.displayName;
   return own ? `${name} (${own})` : name;
-}
-
-export function asSelected(row: ConnectionRow): SelectedAccount {
-  const { settings, scopes, createdAt, updatedAt } = row;
-  return { ...asShown(row), settings, scopes, createdAt, updatedAt };
 }
 
 export function asShown(row: ConnectionRow): ConnectorConnection {

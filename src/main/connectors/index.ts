@@ -4,7 +4,7 @@
  */
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { zpConnectors } from "../../common/contract/connectors.ts";
+import { type ConnectorConnection, zpConnectors } from "../../common/contract/connectors.ts";
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import type { Domain } from "../base/domain.ts";
 import { onFirstUse } from "../base/first-use.ts";
@@ -14,7 +14,7 @@ import { agentToolsDir, toolScript } from "../base/tool-scripts.ts";
 import type { FolderUser } from "../projects/index.ts";
 import type { AgentCommand } from "../tools/index.ts";
 import type { TurnParticipant } from "../turns/index.ts";
-import type { AccountState, SelectedAccount } from "./accounts.ts";
+import type { AccountState } from "./accounts.ts";
 import type { UpcomingMeetings } from "./calendar.ts";
 import { connectorsParticipant } from "./participant.ts";
 import type { ConnectorRuntime, ConnectorsNeeds } from "./runtime.ts";
@@ -30,7 +30,7 @@ export interface Connectors extends Domain {
   /** One for each id, in their order. Apps are asked whether they still take the sign-in. Rejects when the accounts can't be read, as with nobody signed in. */
   accountsFor(connectionIds: readonly string[]): Promise<AccountState[]>;
   /** The accounts that are turned on in the chat, whatever their status. Rejects as `accountsFor` does. */
-  selectedForChat(chat: ChatAddress): Promise<SelectedAccount[]>;
+  selectedForChat(chat: ChatAddress): Promise<ConnectorConnection[]>;
   /** Makes exactly these the chat's accounts, and returns them. The chat must be on disk. */
   selectForChat(chat: ChatAddress, connectionIds: readonly string[]): Promise<string[]>;
   /** Leaves out the accounts on MCP servers, which need no grant. */

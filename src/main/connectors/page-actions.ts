@@ -185,7 +185,6 @@ export function createPageActions(parts: PageActionsParts) {
       count("connector_access_changed", { scope: "chat", operation: "set" });
       return { selectedConnectionIds: selected };
     },
-    operations: async () => ({ operations: [] }),
   };
 
   /** Never rejects. */

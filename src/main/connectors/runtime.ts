@@ -7,7 +7,7 @@ import { PlainError } from "../../common/rules/plain-error.ts";
 import type { Host } from "../base/host.ts";
 import type { Chats } from "../chats/index.ts";
 import type { Cloud } from "../cloud/index.ts";
-import { asSelected, createAccounts, idsIn, isServer } from "./accounts.ts";
+import { asShown, createAccounts, idsIn, isServer } from "./accounts.ts";
 import { createAppStatuses } from "./app-statuses.ts";
 import { createCalendar } from "./calendar.ts";
 import { createChatAccess } from "./chat-access.ts";
@@ -96,7 +96,7 @@ export function createConnectorRuntime(
       return accounts.statesOf(connectionIds);
     },
     selectedForChat: async ({ repoPath, chatId }: ChatAddress) =>
-      (await accounts.selectedFor(repoPath, chatId)).map(asSelected),
+      (await accounts.selectedFor(repoPath, chatId)).map(asShown),
     selectForChat: ({ repoPath, chatId }: ChatAddress, connectionIds: readonly string[]) =>
       accounts.select(repoPath, chatId, connectionIds),
 
