@@ -216,30 +216,27 @@ test("a server that wants more rights for a tool gets them from the user, and it
   });
 });
 
-test("a sign-in that is renewed while the disk is full goes on, and is saved once there is room", async (t) => {
-  const pc = await openConnectors(t);
-  const { ask, connectors, storeFile } = pc;
-  const server = await openNotesServer(t);
+test("a sign-in that ends while the disk is full is found to have ended once there is room", async (t) => {
+  const { ask, connectors, service, storeFile } = await openConnectors(t);
   const calendar = given(await ask("connect", { providerId: "composio:googlecalendar" })).connection;
-  const { connection } = given(await ask("connect", { name: "notes", address: server.address }));
-  const one = await chatWith(pc, [connection.id]);
   const inTheWay = `${storeFile}.${process.pid}.tmp`;
+  mkdirSync(inTheWay);
+  service.apps.expire("ada@mail.example");
+  assert.deepEqual(await connectors.upcomingMeetings(), { meetings: [] });
+  rmSync(inTheWay, { recursive: true });
+  assert.equal((await connectors.accountsFor([calendar.id]))[0]!.status, "expired");
+});
 
+test("after a restart, a server is told to end the access that was renewed last", async (t) => {
+  const pc = await openConnectors(t);
+  const server = await openNotesServer(t);
+  const { connection } = given(await pc.ask("connect", { name: "notes", address: server.address }));
+  const one = await chatWith(pc, [connection.id]);
   await one.during(async () => {
     await one.call();
-    mkdirSync(inTheWay);
-    for (const renewals of [1, 2]) {
-      server.endAccess();
-      assert.match(await one.call(), /"ok":true/);
-      assert.equal(server.renewals, renewals);
-    }
-    pc.service.apps.expire("ada@mail.example");
-    assert.deepEqual(await connectors.upcomingMeetings(), { meetings: [] });
-    rmSync(inTheWay, { recursive: true });
+    server.endAccess();
+    assert.match(await one.call(), /"ok":true/);
   });
-  await connectors.signOut();
-  assert.equal((await connectors.accountsFor([calendar.id]))[0]!.status, "expired");
-
   given(await pc.askAfterRestart("disconnect", { connectionId: connection.id }));
   assert.deepEqual(server.revoked, server.tokens.slice(-2).reverse());
 });

@@ -29,8 +29,6 @@ export function createServerAccounts({
   const remote = () => import("./remote-server.ts");
   const sessions = new Set<OpenSession>();
   const renewals = new Map<string, Promise<string>>();
-  /** Renewed sign-ins that have not been saved yet, by the stored secret that they replace. */
-  const unsaved = new Map<string, { row: ConnectionRow; credentials: Credentials }>();
 
   function seal(credentials: Credentials): string {
     try {
@@ -43,8 +41,6 @@ export function createServerAccounts({
   /** Nothing for a server that asks for no sign-in. */
   function credentialsOf({ secret }: Pick<ConnectionRow, "secret">): Credentials | undefined {
     if (!secret) return undefined;
-    const renewed = unsaved.get(secret);
-    if (renewed) return renewed.credentials;
     const text = secrets.decrypt(secret);
     if (!text)
       throw new PlainError(
@@ -61,31 +57,15 @@ export function createServerAccounts({
     if (held !== refused) return held;
     const renewal = renewals.get(id) ?? renewTokens(accounts.given(id)).finally(() => renewals.delete(id));
     renewals.set(id, renewal);
-    const token = await renewal;
-    saveRenewed();
-    // The user may have signed out meanwhile.
-    accounts.given(id);
-    return token;
+    return renewal;
   }
 
   async function renewTokens(row: ConnectionRow): Promise<string> {
     const credentials = credentialsOf(row);
     if (!credentials) throw new SignedOutError("the server wants a sign-in now");
     const renewed = await (await remote()).renewTokens(row.address!, credentials);
-    unsaved.set(row.secret!, { row, credentials: renewed });
+    accounts.update(row, { secret: seal(renewed) });
     return renewed.tokens.access_token;
-  }
-
-  /** What a full disk or a locked secret store refuses is tried again: the server takes the one before no more. */
-  function saveRenewed(): void {
-    for (const [before, { row, credentials }] of unsaved) {
-      if (renewals.has(row.id)) continue;
-      try {
-        const stored = accounts.find(row.id);
-        if (stored?.secret === before) accounts.update(row, { secret: seal(credentials) });
-        if (stored) unsaved.delete(before);
-      } catch {}
-    }
   }
 
   async function sessionFor({ chatId }: ChatAddress, { id, address }: ConnectionRow): Promise<ServerSession> {
@@ -118,7 +98,6 @@ export function createServerAccounts({
 
     async call(chat: ChatAddress, row: ConnectionRow, tool: string, args: Fields): Promise<unknown> {
       if (row.secret) await secrets.unlock();
-      saveRenewed();
       const before = tokenOf(row.id);
       const masked = <Said>(said: Said) =>
         withoutTokens(said, [before, accounts.find(row.id) ? tokenOf(row.id) : ""]);
@@ -141,10 +120,7 @@ export function createServerAccounts({
 
     chatIsIdle: (chatId: string) => close((one) => one.chatId === chatId),
     accountIsGone: (accountId: string) => close((one) => one.accountId === accountId),
-    closeAll(): void {
-      saveRenewed();
-      close(() => true);
-    },
+    closeAll: () => close(() => true),
   };
 }
 
