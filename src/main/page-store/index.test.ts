@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { existsSync, mkdirSync, readFileSync, rmdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, rmdirSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { turnedClock } from "../../../test/clock.ts";
@@ -44,15 +44,6 @@ test("a change or a removal lasts, and an older one never takes its place", asyn
     projects: { text: "[shop]", revision: 2 },
     name: { text: null, revision: 2 },
   });
-});
-
-test("a key that was damaged in the file counts as the oldest", async (t) => {
-  const folder = scratchFolder(t);
-  const { keep, file, quit } = openCopy(folder);
-  keep({ projects: { text: "[shop]", revision: 2 } });
-  await quit();
-  writeFileSync(file, readFileSync(file, "utf8").replace("shop", "shoq"));
-  assert.deepEqual(openCopy(folder).givenToPage(), { projects: { text: "[shoq]", revision: 0 } });
 });
 
 test("a write that fails is told once, keeps the app open, and is tried again until it works", async (t) => {

@@ -3,7 +3,6 @@
  * it damaged, or can't write it on a full disk, and tells nobody. Which keys are kept is the page's to say: `pages/shared/kept-in-store.ts`.
  */
 import { join } from "node:path";
-import { crc32 } from "node:zlib";
 import { zpDash } from "../../common/contract/app.ts";
 import type { KeptKey } from "../../common/contract/records/page-store.ts";
 import { type Fields, fieldsOf } from "../../common/rules/loose-json.ts";
@@ -43,11 +42,11 @@ export function createPageStoreCopy({ dataDir, clock, desktop, errors }: Host): 
     },
   });
   /** Those changed last come last. */
-  const keys = new Map(usableKeys(file.read(), revivedKey));
+  const keys = new Map(usableKeys(file.read()));
   failure = undefined;
 
   function keep(sent: unknown): void {
-    const newer = usableKeys(fieldsOf(sent), sentKey).filter(
+    const newer = usableKeys(fieldsOf(sent)).filter(
       ([name, { revision }]) => revision > (keys.get(name)?.revision ?? 0),
     );
     if (newer.length === 0) return;
@@ -80,8 +79,7 @@ export function createPageStoreCopy({ dataDir, clock, desktop, errors }: Host): 
     if (!isChanged) return;
     isChanged = false;
     const hasFailedBefore = Boolean(failure);
-    const stored = [...keys].map(([name, key]) => [name, { ...key, checksum: checksumOf(key) }]);
-    if (await file.writeAside(Object.fromEntries(stored))) {
+    if (await file.writeAside(Object.fromEntries(keys))) {
       failure = undefined;
       return;
     }
@@ -112,26 +110,12 @@ export function createPageStoreCopy({ dataDir, clock, desktop, errors }: Host): 
   };
 }
 
-function usableKeys(fields: Fields, read: (key: Fields) => KeptKey | null): [string, KeptKey][] {
+function usableKeys(fields: Fields): [string, KeptKey][] {
   return Object.entries(fields).flatMap(([name, value]) => {
-    const key = read(fieldsOf(value));
-    return key ? [[name, key]] : [];
+    const { text, revision } = fieldsOf(value);
+    const isText = typeof text === "string" || text === null;
+    return isText && Number.isSafeInteger(revision) ? [[name, { text, revision: Number(revision) }]] : [];
   });
-}
-
-function sentKey({ text, revision }: Fields): KeptKey | null {
-  const isText = typeof text === "string" || text === null;
-  return isText && Number.isSafeInteger(revision) ? { text, revision: Number(revision) } : null;
-}
-
-/** A key that was damaged in the file counts as the oldest, so it fills only a store that has lost its own. */
-function revivedKey(stored: Fields): KeptKey | null {
-  const key = sentKey(stored);
-  return key && stored.checksum !== checksumOf(key) ? { ...key, revision: 0 } : key;
-}
-
-function checksumOf({ text, revision }: KeptKey): number {
-  return crc32(JSON.stringify([text, revision]));
 }
 
 function whyNotKept(error: unknown, dataDir: string): string {
