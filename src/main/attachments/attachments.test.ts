@@ -11,7 +11,7 @@ import {
   statSync,
   writeFileSync,
 } from "node:fs";
-import { basename, dirname, join } from "node:path";
+import { dirname, join } from "node:path";
 import { test } from "node:test";
 import { turnedClock } from "../../../test/clock.ts";
 import { scratchFolder } from "../../../test/folders.ts";
@@ -175,17 +175,12 @@ test("a copied project's chat and a fork keep what the first chat was given when
   const { zp, repoPath } = app;
   const chat = await app.newChat();
   const paste = given(await zp.savePastedText("A long list"));
-  const older = given(await zp.savePastedText("From before an update"));
-  given(await zp.chatSend({ ...chat, text: "Sort this", attachments: [paste, older] }));
+  given(await zp.chatSend({ ...chat, text: "Sort this", attachments: [paste] }));
   await app.chats.saveAll();
 
   const copy = `${repoPath}-v2`;
   cpSync(repoPath, copy, { recursive: true });
   const copied = { repoPath: copy, chatId: (await app.list(copy))[0]!.id };
-  // Older versions noted only the chat that a file was sent in.
-  const noted = [basename(older.path), `of-${chat.chatId}`];
-  for (const name of readdirSync(dirname(older.path)))
-    if (!noted.includes(name)) rmSync(join(dirname(older.path), name));
   const fork = await app.newChat();
   given(await zp.chatSetContext({ ...fork, contextChatIds: [chat.chatId], forkOf: chat.chatId }));
   given(await zp.chatSend({ ...fork, text: "Go on", attachments: [paste] }));
@@ -205,7 +200,6 @@ test("a copied project's chat and a fork keep what the first chat was given when
   await clock.turn(60 * 24 * 3600_000);
   given(await zp.keepUnsentFiles([]));
   assert.equal(existsSync(paste.path), false);
-  assert.equal(existsSync(older.path), true, "a copy that nobody noted may have it");
 });
 
 test("a picture goes as it is, redrawn, or not at all", async (t) => {

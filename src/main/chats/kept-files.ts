@@ -16,13 +16,8 @@ import { sanitizeId } from "./disk/chat-paths.ts";
 const CHAT_PREFIX = "of-";
 /** The chat has let go of it. A copy of the project that the app hasn't listed yet may have the same chat. */
 const FORMER_PREFIX = "was-of-";
-/** In a folder whose file no chat has had yet. Older versions made none, and what they left may be in any chat. */
+/** In a folder whose file no chat has had yet. */
 const UNSENT = "unsent";
-/**
- * What that becomes once the file is sent: every chat that has it is named. Where it is missing, an older version may
- * have copied or forked a chat without a note of it, so the folder stays.
- */
-const NAMES_ALL = "names-all-chats";
 const UNSENT_MS = 24 * 60 * 60 * 1000;
 const FORMER_MS = 30 * UNSENT_MS;
 
@@ -69,8 +64,7 @@ export function createKeptFiles(dataDir: string, clock: Clock) {
     for (const folder of folders) {
       writeFileSync(join(folder, CHAT_PREFIX + sanitizeId(chatId)), "", { mode: 0o600 });
       rmSync(join(folder, FORMER_PREFIX + sanitizeId(chatId)), { force: true });
-      const unsent = join(folder, UNSENT);
-      if (existsSync(unsent)) renameSync(unsent, join(folder, NAMES_ALL));
+      rmSync(join(folder, UNSENT), { force: true });
     }
   }
 
@@ -89,9 +83,9 @@ export function createKeptFiles(dataDir: string, clock: Clock) {
   function isOver(folder: string): boolean {
     const names = readdirSync(folder);
     if (names.includes(UNSENT)) return isOlder(join(folder, UNSENT), UNSENT_MS);
-    if (!names.includes(NAMES_ALL) || names.some((name) => name.startsWith(CHAT_PREFIX))) return false;
+    if (names.some((name) => name.startsWith(CHAT_PREFIX))) return false;
     const former = names.filter((name) => name.startsWith(FORMER_PREFIX));
-    return former.every((name) => isOlder(join(folder, name), FORMER_MS));
+    return former.length > 0 && former.every((name) => isOlder(join(folder, name), FORMER_MS));
   }
 
   return {

@@ -27,9 +27,6 @@ export const PROJECT_FILE = "project";
 /** Holds the identity of that project's folder. */
 const FOLDER_FILE = "folder";
 
-/** A copy has its file's time in whole milliseconds. Earlier versions left it with that of its making, a moment later. */
-const COPYING_MS = 100;
-
 /** The time of a copy with words that its project lacks. No file there has it, so none passes for the same. */
 const AWAY_TIME = { atime: new Date(0), mtime: new Date(0) };
 
@@ -129,13 +126,10 @@ export function halfCopyOf(copy: string): string {
   return `${copy}.tmp`;
 }
 
-/** Also when there is nothing to copy. Earlier versions made a second name of the file, which is damaged with it. */
+/** Also when there is nothing to copy. A copy has its file's time in whole milliseconds. */
 export function isAlike(own: Stats | undefined, copy: Stats | undefined): boolean {
   if (!own?.isFile()) return true;
-  if (!copy || (own.ino === copy.ino && own.dev === copy.dev)) return false;
-  const later = copy.mtimeMs - own.mtimeMs;
-  const isEarlierVersions = !Number.isInteger(copy.mtimeMs);
-  return own.size === copy.size && later > -1 && later < (isEarlierVersions ? COPYING_MS : 1);
+  return own.size === copy?.size && Math.abs(own.mtimeMs - copy.mtimeMs) < 1;
 }
 
 /** Whether a chat's copy may hold something else than the file and what lies beside it. */
