@@ -200,7 +200,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
   });
   const plans = createPlans({ chats });
   const attachments = createAttachments(host, { shell, chats });
-  const skills = createSkills(host, { chats, clis, turns });
+  const skills = createSkills(host, { clis, turns });
   const reviews = createReviews(host, {
     chats,
     clis,

@@ -1,46 +1,34 @@
 import { createHash } from "node:crypto";
 import { join } from "node:path";
-import type { AgentCli, Skill } from "../../common/contract/records/clis.ts";
+import type { Skill } from "../../common/contract/records/clis.ts";
 import { cliOf, plansWithShell } from "../../common/rules/clis/agent-clis.ts";
 import { skillsInMessage, slashNames } from "../../common/rules/composer/skill-names.ts";
 import { holdsPath } from "../../common/rules/projects/folder-path.ts";
 import type { Host } from "../base/host.ts";
-import type { Environment } from "../base/system.ts";
-import type { Chats } from "../chats/index.ts";
 import { type Clis, isReadOnly } from "../clis/index.ts";
 import type { Turn, TurnParticipant, Turns } from "../turns/index.ts";
 import type { Catalog } from "./catalog.ts";
 import { GUIDES_HEADING, guideLines } from "./instruction-files.ts";
 import { MENU_HEADING, menuFolders, menuLines, skillInstructions } from "./skill-menu.ts";
 
-/** An added login has a folder of its own, so its CLI sees none of the skills in the user's. */
-function skillsOnLogin(skills: Skill[], cli: AgentCli, login: Environment, home: string): Skill[] {
-  if (Object.keys(login).length === 0) return skills;
-  const usersFolder = join(home, `.${cli}`);
+/** With `native` only where the turn's CLI really has the skill by itself. */
+function skillsSeen(skills: Skill[], { cli, address, settings }: Turn, clis: Clis, home: string): Skill[] {
+  if (cli !== "claude" && cli !== "codex") return skills;
+  const isAddedLogin = Object.keys(clis.logins.envFor(cli, settings.loginId)).length > 0;
+  const unseen = [
+    // An added login has a folder of its own.
+    ...(isAddedLogin ? [join(home, `.${cli}`)] : []),
+    // An agent that starts without the project's own settings has none of the skills beside them.
+    ...(settings.withoutProject ? [address.repoPath] : []),
+  ];
   return skills.map((skill) => {
-    const path = cli === "claude" || cli === "codex" ? skill.paths[cli] : undefined;
-    if (!path || !holdsPath(usersFolder, path)) return skill;
-    return { ...skill, native: skill.native.filter((each) => each !== cli) };
+    const path = skill.paths[cli];
+    const isSeen = !path || !unseen.some((folder) => holdsPath(folder, path));
+    return isSeen ? skill : { ...skill, native: skill.native.filter((each) => each !== cli) };
   });
 }
 
-/** Where Claude and Codex are started without the project's own settings, they have none of the skills beside them. */
-function skillsWithin(
-  { withoutProject }: Turn["settings"],
-  skills: Skill[],
-  cli: AgentCli,
-  repoPath: string,
-): Skill[] {
-  if (!withoutProject || (cli !== "claude" && cli !== "codex")) return skills;
-  return skills.map((skill) =>
-    skill.paths[cli] && holdsPath(repoPath, skill.paths[cli])
-      ? { ...skill, native: skill.native.filter((each) => each !== cli) }
-      : skill,
-  );
-}
-
 export interface SkillsNeeds {
-  chats: Chats;
   clis: Clis;
   turns: Turns;
 }
@@ -49,7 +37,8 @@ export interface SkillsNeeds {
 export function guides({ env, home }: Host, { clis, turns }: SkillsNeeds, catalog: Catalog): TurnParticipant {
   return {
     name: "guides",
-    begin({ address, chat, cli, settings, knows }) {
+    begin(turn) {
+      const { address, chat, cli, settings, knows } = turn;
       if (!cli) return undefined;
       const heard = new Set(knows.told.guides);
       const told: string[] = [];
@@ -65,9 +54,7 @@ export function guides({ env, home }: Host, { clis, turns }: SkillsNeeds, catalo
         brief() {
           const cwd = turns.folderOf(address.repoPath, chat);
           const login = clis.logins.envFor(cli, settings.loginId);
-          const { repoPath } = address;
-          const seen = skillsOnLogin(catalog.fromFolders(repoPath), cli, login, home);
-          const skills = skillsWithin(settings, seen, cli, repoPath);
+          const skills = skillsSeen(catalog.fromFolders(address.repoPath), turn, clis, home);
           const byFile = cli === "claude" || (isReadOnly(settings.mode) && !plansWithShell(cli));
           return (
             block(MENU_HEADING, menuLines(skills, cli, byFile)) +
@@ -88,23 +75,20 @@ export function namedSkills({ home }: Host, { clis, turns }: SkillsNeeds, catalo
 
   return {
     name: "named-skills",
-    begin: ({ address, message, cli, settings }) => ({
+    begin: (turn) => ({
       brief() {
+        const { address, message, cli } = turn;
         const named = cli ? namedIn(message.text, address.repoPath) : [];
         if (!cli || named.length === 0) return undefined;
-        const login = clis.logins.envFor(cli, settings.loginId);
-        const seen = skillsOnLogin(named, cli, login, home);
-        return skillInstructions(skillsWithin(settings, seen, cli, address.repoPath), cli).text;
+        return skillInstructions(skillsSeen(named, turn, clis, home), cli).text;
       },
     }),
     launch({ address: { repoPath }, chat, settings, text }) {
       const cli = cliOf(settings.choiceId);
       // A Planner of OpenCode's is refused files outside its folders, so it is opened what a message points at.
       if (cli !== "opencode" || !isReadOnly(settings.mode)) return undefined;
-      const login = clis.logins.envFor(cli, settings.loginId);
-      const seen = (skills: Skill[]) => skillsOnLogin(skills, cli, login, home);
-      const offered = menuFolders(seen(catalog.fromFolders(repoPath)), cli);
-      const named = skillInstructions(seen(namedIn(text, repoPath)), cli).dirs;
+      const offered = menuFolders(catalog.fromFolders(repoPath), cli);
+      const named = skillInstructions(namedIn(text, repoPath), cli).dirs;
       // A further folder would cost the chat its kept process.
       const open = [turns.folderOf(repoPath, chat), ...offered];
       const further = named.filter((folder) => !open.some((held) => holdsPath(held, folder)));
