@@ -17,7 +17,7 @@ import type { TurnParticipant } from "../turns/index.ts";
 import type { AccountState } from "./accounts.ts";
 import type { UpcomingMeetings } from "./calendar.ts";
 import { connectorsParticipant } from "./participant.ts";
-import type { ConnectorRuntime, ConnectorsNeeds } from "./runtime.ts";
+import type { ConnectorsNeeds } from "./runtime.ts";
 
 /** A tool's result may hold a whole mailbox page. */
 const LONGEST_REQUEST = 1_048_576;
@@ -33,10 +33,6 @@ export interface Connectors extends Domain {
   selectedForChat(chat: ChatAddress): Promise<ConnectorConnection[]>;
   /** Makes exactly these the chat's accounts, and returns them. The chat must be on disk. */
   selectForChat(chat: ChatAddress, connectionIds: readonly string[]): Promise<string[]>;
-  /** Leaves out the accounts on MCP servers, which need no grant. */
-  withoutMcp(connectionIds: readonly string[]): Promise<string[]>;
-  forTurn: ConnectorRuntime["forTurn"];
-  mcpServersForChat(chat: ChatAddress): Promise<string[]>;
   /** Read at most every ten minutes, unless it is forced. */
   upcomingMeetings(how?: { force?: boolean }): Promise<UpcomingMeetings>;
   /** Takes every access back at once, also from turns that run. The accounts stay connected. */
@@ -92,9 +88,6 @@ export function createConnectors(host: Host, needs: ConnectorsNeeds): Connectors
     accountsFor: async (ids) => (await load()).accountsFor(ids),
     selectedForChat: async (chat) => (await load()).selectedForChat(chat),
     selectForChat: async (...selection) => (await load()).selectForChat(...selection),
-    withoutMcp: async (ids) => (await load()).withoutMcp(ids),
-    forTurn: async (...turn) => (await load()).forTurn(...turn),
-    mcpServersForChat: async (chat) => (await load()).mcpServersForChat(chat),
     upcomingMeetings: async (how) => (await loadIfUsed())?.upcomingMeetings(how) ?? { meetings: [] },
     signOut,
 

@@ -69,6 +69,7 @@ export function createConnectorRuntime(
     changed,
   });
 
+  /** Leaves out the accounts on MCP servers, which need no grant. */
   function withoutMcp(connectionIds: readonly string[]): string[] {
     const onServers = accounts.list().filter(isServer);
     return connectionIds.filter((id) => !onServers.some((row) => row.id === id));

@@ -18,8 +18,6 @@ export interface MonitorOptions {
   /** With the login's variables: each login keeps its logs in a folder of its own. */
   env: Environment;
   clock: Clock;
-  pollMs?: number;
-  startedAt?: number;
 }
 
 interface MonitorEvents {
@@ -42,12 +40,12 @@ export class SessionMonitor extends EventEmitter<MonitorEvents> {
   constructor(options: MonitorOptions) {
     super();
     this.#options = options;
-    this.#startedAt = options.startedAt ?? options.clock.now();
+    this.#startedAt = options.clock.now();
   }
 
   start(): void {
     if (this.#cancelTimer) return;
-    this.#cancelTimer = this.#options.clock.every(this.#options.pollMs ?? POLL_MS, () => this.tick());
+    this.#cancelTimer = this.#options.clock.every(POLL_MS, () => this.tick());
     this.tick();
   }
 
