@@ -1,5 +1,5 @@
 /** Correcting a sent message: its bubble becomes a box, and Send takes the chat back to before it. */
-import type { ChatMessage, UserMessage } from "../../../../../common/contract/records/chat-message.ts";
+import type { UserMessage } from "../../../../../common/contract/records/chat-message.ts";
 import { exchangesIn } from "../../../../../common/rules/chats/turns.ts";
 import { filesAfterEdit } from "../../../../../common/rules/composer/paste-tokens.ts";
 import { dialog } from "../../../../design/dialog.ts";
@@ -12,12 +12,9 @@ import { correctionOf, forgetCorrections, keepCorrection } from "../../model/cha
 import { flashNote } from "../../model/notes.ts";
 import { ownState } from "../../model/own-state.ts";
 import type { Pane } from "../../model/panes.ts";
-import { previewColumn } from "../../model/preview/column.ts";
 import { runTurns } from "../../model/sending/run-turns.ts";
 import { state } from "../../model/state.ts";
-import { findQueued } from "../../model/work/send-state.ts";
 import { announceToggle } from "../folds.ts";
-import { renderMarkdown } from "../markdown/blocks.ts";
 import { askAgain, refuseMasked } from "../retry-turn.ts";
 import { makeRoomFor, refuseWhileAnswering } from "../shorten-chat.ts";
 
@@ -150,10 +147,9 @@ async function replaceFrom(edit: Edit, text: string): Promise<void> {
   const space = activeSpace();
   // A turn may have begun while the question was open.
   if (!space || editing.edit !== edit || refuseWhileAnswering(chatId, "edit")) return;
-  const { messages: held = [], cwd = "" } = chatBodyOf(chatId) ?? {};
+  const held = chatBodyOf(chatId)?.messages ?? [];
   const attachments = filesAfterEdit(message.attachments ?? [], message.text, text);
   const correction = askAgain([{ ...message, text, attachments }], held);
-  const replaced = held.slice(held.findIndex(({ id }) => id === message.id));
   edit.isSending = true;
   const rewound = await makeRoomFor(correction, "edit", chatId, message.id);
   edit.isSending = false;
@@ -163,25 +159,4 @@ async function replaceFrom(edit: Edit, text: string): Promise<void> {
   if (editing.edit === edit) editing.edit = null;
   if (chatId === state.activeChatId) focusComposer();
   await runTurns(space, { id: chatId }, correction);
-  if (findQueued(chatId, correction.id)) await showReplaced(`${chatId}:${message.id}`, replaced, cwd);
-}
-
-/** A correction that was refused waits in the queue, but what it was to replace has already left the chat. */
-async function showReplaced(key: string, messages: ChatMessage[], cwd: string): Promise<void> {
-  const page = h("div", { class: "agent-reading-tab", tabindex: 0 }, ...plainRows(messages, cwd));
-  (await previewColumn()).openCustom({
-    id: `replaced:${key}`,
-    label: "Before the edit",
-    title: "The messages that your edit replaces",
-    icon: "undo",
-    render: () => page,
-  });
-}
-
-/** Messages to be read, without anything that could be done to them. */
-function plainRows(messages: readonly ChatMessage[], cwd: string): HTMLElement[] {
-  return messages.flatMap(({ role, kind, text }) => {
-    if (role === "user") return h("div", { class: "agent-msg-user agent-full-question" }, text);
-    return kind === "text" ? h("div", { class: "agent-msg-text" }, renderMarkdown(text, cwd)) : [];
-  });
 }
