@@ -4,6 +4,7 @@
 
 import type { Answer, Done } from "../../../../../common/contract/answers.ts";
 import { oneLine } from "../../../../../common/rules/one-line.ts";
+import { guarded } from "../../../../shared/guarded.ts";
 import { textsByKey } from "../stored-values.ts";
 import { PERSONAL_WORKSPACE } from "./workspace-rules.ts";
 
@@ -162,13 +163,7 @@ export class WorkspaceStore {
   }
 
   #tell(reason: WorkspaceChange["reason"]): void {
-    for (const listener of this.#listeners) {
-      try {
-        listener({ reason, current: this.current().id });
-      } catch (error) {
-        console.error("A listener of the workspaces failed.", error);
-      }
-    }
+    for (const listener of this.#listeners) guarded(() => listener({ reason, current: this.current().id }));
   }
 }
 
