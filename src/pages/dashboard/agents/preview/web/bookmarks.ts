@@ -84,7 +84,6 @@ function toggle(anchor: HTMLElement, firstView: (panel: Panel) => void): void {
     const element = menu.open({ anchor, className, placement: "bottom-end", onClose: redrawPreview });
     element.ariaLabel = "Project bookmarks";
     element.style.maxHeight = `${Math.max(120, innerHeight - element.offsetTop - 8)}px`;
-    element.addEventListener("keydown", (event) => keepFocusIn(element, event));
     firstView({
       project,
       show(title, focus, ...body) {
@@ -100,15 +99,6 @@ function toggle(anchor: HTMLElement, firstView: (panel: Panel) => void): void {
       },
     });
   });
-}
-
-function keepFocusIn(element: HTMLElement, event: KeyboardEvent): void {
-  if (event.key !== "Tab") return;
-  const stops = [...element.querySelectorAll<HTMLElement>(":is(button, input):enabled")];
-  if (event.shiftKey) stops.reverse();
-  if (event.target !== stops.at(-1)) return;
-  event.preventDefault();
-  stops[0]?.focus();
 }
 
 function showList(panel: Panel): void {
