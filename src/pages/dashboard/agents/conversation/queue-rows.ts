@@ -28,9 +28,6 @@ const STATUSES = {
 
 type Status = keyof typeof STATUSES;
 
-/** A transition of zero length fires no end event. */
-const FOLD_SAFETY_MS = 50;
-
 export const queuedMessages: PanePart = { follows: ["composer"], draw: renderQueue };
 
 /** The node that the conversation keeps as the last child of its message list. */
@@ -153,13 +150,9 @@ function leaveQueuedRow(block: HTMLElement, row: HTMLElement): void {
   row.classList.remove("t-enter");
   row.classList.add("is-leaving");
 
-  const remove = () => {
+  // Without motion there is nothing to wait for.
+  void Promise.allSettled(row.getAnimations().map(({ finished }) => finished)).then(() => {
     row.remove();
     block.hidden = block.childElementCount === 0;
-  };
-  row.addEventListener("transitionend", (event) => {
-    if (event.target === row && event.propertyName === "height") remove();
   });
-  const seconds = getComputedStyle(row).transitionDuration.split(",").map(Number.parseFloat);
-  setTimeout(remove, 1000 * Math.max(...seconds) + FOLD_SAFETY_MS);
 }
