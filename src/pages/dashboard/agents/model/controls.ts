@@ -17,3 +17,10 @@ export function fillOnce(holder: HTMLElement, showing: string, build: () => (Nod
   holder.dataset.showing = showing;
   holder.replaceChildren(...build());
 }
+
+/** Where a context menu opens: at the pointer, or under `row` for the keyboard, whose menu key has no place. */
+export function menuSpot(event: MouseEvent, row: Element) {
+  const keyboard = event.button !== 2 && !event.ctrlKey;
+  const { left, bottom } = row.getBoundingClientRect();
+  return { keyboard, point: keyboard ? { x: left, y: bottom } : { x: event.clientX, y: event.clientY } };
+}

@@ -93,8 +93,7 @@ export function openArtifactMenu(
   chatId: string,
   item: Item,
   open: () => unknown,
-  point: Point,
-  keyboard: boolean,
+  spot: { point: Point; keyboard: boolean },
 ): void {
   const entry = (label: string, id: string, act: () => unknown) => ({
     label,
@@ -131,7 +130,7 @@ export function openArtifactMenu(
       entry("Copy path", "copy_path", () => copy(item.path, "Path copied.")),
     );
   }
-  menu.open({ point, keyboard, items });
+  menu.open({ ...spot, items });
 }
 
 /** "now", "4m", "3h", "2d", "Oct 3" */

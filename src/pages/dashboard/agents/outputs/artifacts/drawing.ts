@@ -7,6 +7,7 @@ import { iconElement } from "../../../../design/icons.ts";
 import { spinnerElement } from "../../../../design/markup.ts";
 import { sizeLabel } from "../../../../shared/formats.ts";
 import { here } from "../../../../shared/platform-words.ts";
+import { menuSpot } from "../../model/controls.ts";
 import { emptyState, revealFile, textButton } from "../../model/preview/controls.ts";
 import { ago, artifactContent, ICONS, type Item, isInChat, openArtifactMenu, showInChat } from "./actions.ts";
 import { versionOf } from "./seen.ts";
@@ -118,15 +119,7 @@ function rowOf(
 
   function openMenu(event: MouseEvent): void {
     event.preventDefault();
-    const keyboard = event.button !== 2 && !event.ctrlKey;
-    const { left, bottom } = row.getBoundingClientRect();
-    openArtifactMenu(
-      chatId,
-      item,
-      open,
-      keyboard ? { x: left + 40, y: bottom - 4 } : { x: event.clientX, y: event.clientY },
-      keyboard,
-    );
+    openArtifactMenu(chatId, item, open, menuSpot(event, main));
   }
 
   const age = h("span", { class: "agent-artifact-age" }, ago(item.at));

@@ -6,6 +6,7 @@ import { type MenuItem, menu } from "../../../../design/menu.ts";
 import { dotOf } from "../../../../shared/agent-strip.ts";
 import { here } from "../../../../shared/platform-words.ts";
 import { workFolder } from "../../model/chats/place-on-screen.ts";
+import { menuSpot } from "../../model/controls.ts";
 import { flashNote } from "../../model/notes.ts";
 import { redrawPreview } from "../../model/preview/column.ts";
 import type { PreviewTab } from "../../model/preview/tabs.ts";
@@ -19,7 +20,6 @@ import { canPopOut, popOut, putBack } from "./web-tabs.ts";
 const TAB_DRAG_START = 5;
 /** How far past the row a web tab is pulled before it comes out into a window. */
 const TAB_PULL_OUT = 30;
-const MENU_GAP = 4;
 
 export function createStrip() {
   const row = createTabRow({
@@ -113,13 +113,9 @@ function openTabMenu(tab: PreviewTab, event: MouseEvent, anchor: Element): void 
     disabled: tabsToClose(tab.id, direction).length === 0,
     act: () => closeTabs(tab.id, direction),
   });
-  // The keyboard's menu key has no place of its own.
-  const keyboard = event.button !== 2 && !event.ctrlKey;
-  const { left, bottom } = anchor.getBoundingClientRect();
   menu.open({
     className: PREVIEW_MENU,
-    point: keyboard ? { x: left, y: bottom + MENU_GAP } : { x: event.clientX, y: event.clientY },
-    keyboard,
+    ...menuSpot(event, anchor),
     items: [
       ...(tab.type === "browser" ? webItems(tab) : []),
       { label: "Close tab", kbd: here("⌘W"), act: () => closeTab(tab.id) },

@@ -5,10 +5,9 @@ import { dialog } from "../../../../design/dialog.ts";
 import { h } from "../../../../design/elements.ts";
 import { menu } from "../../../../design/menu.ts";
 import { copyText } from "../../../../shared/clipboard.ts";
+import { menuSpot } from "../../model/controls.ts";
 import { flashNote } from "../../model/notes.ts";
 import { previewColumn } from "../../model/preview/column.ts";
-
-const MENU_GAP = 4;
 
 /** Only web pages, mail and local files can be opened. Any other target is just named, on hover. */
 export function answerLink(target: string, label: Node | string): HTMLElement {
@@ -88,12 +87,8 @@ function openLinkMenu(event: MouseEvent): void {
   const url = webLinkAddress(link.dataset.agentHref ?? "");
   if (!url) return;
   event.preventDefault();
-  // The keyboard's menu key has no place of its own.
-  const keyboard = event.clientX === 0 && event.clientY === 0;
-  const { left, bottom } = link.getBoundingClientRect();
   menu.open({
-    point: keyboard ? { x: left, y: bottom + MENU_GAP } : { x: event.clientX, y: event.clientY },
-    keyboard,
+    ...menuSpot(event, link),
     items: [
       { label: "Copy link", icon: "copy", analyticsId: "chat_link_copy", act: () => copyLink(url) },
       {
