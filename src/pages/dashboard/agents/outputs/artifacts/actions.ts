@@ -29,22 +29,18 @@ const MAX_NAME_CHARS = 120;
 const MAX_FILE_NAME_CHARS = 80;
 
 export const ICONS: Record<ArtifactIcon, IconName> = {
-  ...({
-    answer: "bookmark",
-    pdf: "file",
-    file: "file",
-    markdown: "note",
-    browser: "globe",
-    slides: "window",
-  } as const),
-  ...({
-    spreadsheet: "table",
-    csv: "table",
-    table: "table",
-    image: "image",
-    chart: "image",
-    folder: "folder",
-  } as const),
+  answer: "bookmark",
+  pdf: "file",
+  file: "file",
+  markdown: "note",
+  browser: "globe",
+  slides: "window",
+  spreadsheet: "table",
+  csv: "table",
+  table: "table",
+  image: "image",
+  chart: "image",
+  folder: "folder",
 };
 
 /** It exists only inside the chat's answers, and has no file. */
@@ -78,7 +74,6 @@ export async function openInTab(chatId: string, item: Item): Promise<void> {
   column.openCustom({
     id: `artifact:${chatId}:${id}`,
     label: name,
-    title: name,
     icon: ICONS[icon],
     render: () => node,
   });
