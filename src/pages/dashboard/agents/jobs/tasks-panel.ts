@@ -43,7 +43,6 @@ export async function toggleTab(): Promise<void> {
   column.openCustom({
     id: TAB_ID,
     label: "Tasks",
-    title: "Tasks",
     icon: "tasks",
     hideToolbar: true,
     render: paintPanel,

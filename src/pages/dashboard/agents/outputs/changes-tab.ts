@@ -76,7 +76,6 @@ export function createChangesTab() {
       column.openCustom({
         id: TAB_ID,
         label: "Changes",
-        title: "Changes",
         global: true,
         hideToolbar: true,
         icon: "diff",

@@ -20,8 +20,7 @@ interface PreviewController {
 }
 
 export interface CustomTab
-  extends Pick<PreviewTab, "id" | "title" | "icon" | "global" | "hideToolbar" | "onClose"> {
-  label?: string;
+  extends Pick<PreviewTab, "id" | "label" | "title" | "icon" | "global" | "hideToolbar" | "onClose"> {
   /** The opener keeps the node, and changes it in place. */
   render(): Node;
   /** A column that is closed opens at this share of the view's width. */

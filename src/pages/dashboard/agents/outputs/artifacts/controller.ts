@@ -59,7 +59,6 @@ export function createArtifacts() {
     (await previewColumn()).openCustom({
       id: TAB_ID,
       label: "Artifacts",
-      title: "Artifacts",
       global: true,
       hideToolbar: true,
       icon: "layers",

@@ -56,7 +56,7 @@ test("an opener's share of the view holds only for a closed column, and until th
   const preview = await previewColumn();
   const node = h("p", {}, "Helper");
   const openHelper = async (openShare: number) => {
-    preview.openCustom({ id: "helper", render: () => node, openShare });
+    preview.openCustom({ id: "helper", label: "Helper", render: () => node, openShare });
     await settled();
     return width();
   };

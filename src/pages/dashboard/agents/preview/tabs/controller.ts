@@ -102,23 +102,11 @@ function reloadActive(): void {
   else steerPage(tab, { action: "reload" });
 }
 
-function openCustom({ openShare = 0, label, ...given }: CustomTab): PreviewTab {
+function openCustom({ openShare = 0, ...tab }: CustomTab): PreviewTab {
   if (openShare > 0 && !isWanted()) column.openShare = openShare;
-  const { id, title, icon, render, onClose, hideToolbar, global } = given;
-  const fields = {
-    id,
-    type: "custom",
-    label: label || "Tab",
-    title,
-    icon,
-    render,
-    onClose,
-    hideToolbar,
-    global,
-  };
-  const open = tabInStrip(id);
-  selectTab(id);
-  return open ? Object.assign(open, fields) : addInFront(fields);
+  const open = tabInStrip(tab.id);
+  selectTab(tab.id);
+  return open ? Object.assign(open, tab) : addInFront({ type: "custom", ...tab });
 }
 
 function closeOwnMenu(): void {

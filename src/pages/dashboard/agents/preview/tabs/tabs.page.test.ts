@@ -306,7 +306,7 @@ test("a PDF whose page can't be shown says so, and is loaded anew when it is ope
 test("text that is selected in a tab is copied", async () => {
   await openShop({ switches: { agentSelectionCopy: true } });
   const node = h("p", {}, h("span", {}, "invoice"));
-  (await previewColumn()).openCustom({ id: "note", render: () => node });
+  (await previewColumn()).openCustom({ id: "note", label: "Note", render: () => node });
   await until(() => node.isConnected);
   await person.click(node.firstElementChild!, { count: 2 });
   await until(() => toastText() === "Copied");
