@@ -17,6 +17,7 @@ import { addressOf, findChat } from "../model/chats/listed-chats.ts";
 import { loaded } from "../model/chats/loaded-chats.ts";
 import { focusComposer } from "../model/chats/message-box.ts";
 import { openChat } from "../model/chats/open-chat.ts";
+import { fillOnce } from "../model/controls.ts";
 import { isHelperRunning } from "../model/live/running-helpers.ts";
 import { previewColumn } from "../model/preview/column.ts";
 import { state } from "../model/state.ts";
@@ -160,10 +161,7 @@ export function createHelperView() {
     const clock = `Running ${formatDuration(helper.at && Date.now() - helper.at)}`;
     const steps = total > 0 ? `  ·  ${total} ${total === 1 ? "step" : "steps"}` : "";
     const words = isHelperRunning(helper) ? clock + steps : helperStateText(helper);
-    if (figures.dataset.of !== String(helper.done ?? false) + helper.id) {
-      figures.dataset.of = String(helper.done ?? false) + helper.id;
-      figures.replaceChildren(helperMark(helper), h("span"));
-    }
+    fillOnce(figures, `${helper.id} ${helper.done}`, () => [helperMark(helper), h("span")]);
     setText(figures.lastChild, words);
   }
 

@@ -1,7 +1,7 @@
 /** The bell in the bar. Its panel is read when it is first opened. */
 import "./bell.css";
 import type { NotificationList } from "../../../../common/contract/records/outputs.ts";
-import { h } from "../../../design/elements.ts";
+import { describe, h } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { element } from "../model/frame.ts";
 import { ownState } from "../model/own-state.ts";
@@ -60,7 +60,6 @@ function paint(): void {
   const unseen = isOpen ? 0 : own.list.unseen;
   const label = unseen > 0 ? `Notifications, ${unseen} new` : "Notifications";
   button.classList.toggle("has-unseen", unseen > 0);
-  button.ariaLabel = label;
-  button.dataset.tip = label;
+  describe(button, label);
   button.ariaExpanded = String(isOpen);
 }

@@ -1,7 +1,7 @@
 /** The phone in the bar, for accounts that may share their agents. Its dialog is read when it is first opened. */
 import "./remote-button.css";
 import type { RemoteProject, RemoteStatus } from "../../../../common/contract/remote.ts";
-import { h } from "../../../design/elements.ts";
+import { describe, h } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { afterStart } from "../../../shared/after-start.ts";
 import { keepingKeys } from "../../../shared/typed-meanwhile.ts";
@@ -61,8 +61,7 @@ function changed({ state: now, pending }: RemoteStatus): void {
   const label = isAsked ? "A phone asks to use your agents" : `Remote access is ${isOn ? "on" : "off"}`;
   button.classList.toggle("is-sharing", isOn);
   button.classList.toggle("is-asked", isAsked);
-  button.ariaLabel = label;
-  button.dataset.tip = label;
+  describe(button, label);
   clearTimeout(Number(button.dataset.timer));
   if (isOn) button.dataset.timer = String(setTimeout(follow, POLL_MS));
 }

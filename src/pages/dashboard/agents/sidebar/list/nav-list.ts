@@ -4,6 +4,7 @@
  */
 import { h } from "../../../../design/elements.ts";
 import { type Glide, glide } from "../../../../design/glide.ts";
+import { fillOnce } from "../../model/controls.ts";
 import { redraw } from "../../model/redraw.ts";
 import { fitNames, setName } from "./fit-names.ts";
 import { FOLDS } from "./folds.ts";
@@ -192,20 +193,18 @@ function drawNotice(list: HTMLElement): void {
   const slot = part(list, ".agent-nav-notice");
   const known = lists.get(list)!;
   const { text = "", action } = known.notice ?? {};
-  const words = [text, action?.label].join("\n").trim();
-  if (slot.dataset.words === words) return;
-  slot.dataset.words = words;
-  slot.replaceChildren();
-  if (!text) return;
-  const button =
-    action &&
-    h(
-      "button",
-      { type: "button", class: "t-btn t-btn--link agent-list-action" },
-      h("span", { class: "t-btn__label" }, action.label),
-    );
-  button?.addEventListener("click", () => known.notice?.action?.run(button));
-  slot.append(h("p", { class: "agent-nav-empty" }, text, button));
+  fillOnce(slot, [text, action?.label].join("\n"), () => {
+    if (!text) return [];
+    const button =
+      action &&
+      h(
+        "button",
+        { type: "button", class: "t-btn t-btn--link agent-list-action" },
+        h("span", { class: "t-btn__label" }, action.label),
+      );
+    button?.addEventListener("click", () => known.notice?.action?.run(button));
+    return [h("p", { class: "agent-nav-empty" }, text, button)];
+  });
 }
 
 function placeholder(width: string): HTMLElement {
