@@ -50,12 +50,7 @@ export async function openChat(chatId: string): Promise<Answer> {
 }
 
 /** The words go round the message box, so whatever the user has half written stays as it is. */
-export async function sendToChat(
-  chatId: string,
-  text: string,
-  attachments: Attachment[] = [],
-  note = "",
-): Promise<Sent> {
+export async function sendToChat(chatId: string, text: string): Promise<Sent> {
   if (!text.trim()) return refusal("Nothing to send.");
   const opened = await openChat(chatId);
   if (!opened.ok) return opened;
@@ -65,7 +60,7 @@ export async function sendToChat(
   if (!space || chat?.id !== chatId) return refusal("Could not open that chat.");
   if (noAgentInstalled()) return NO_AGENT;
   const queued = isAnswering(chatId);
-  const message = composeMessage({ text, attachments, pastes: [] }, composerSettings(), note)!;
+  const message = composeMessage({ text, attachments: [], pastes: [] }, composerSettings())!;
   // Answers only when the turn is over.
   void sendTaken(space, chat, message);
   return { ok: true, queued };

@@ -44,15 +44,10 @@ test("words for another chat arrive there as if typed, and both half-written dra
   await openShop({ stored: { "tamsel-composer-draft:login": "and the form" } });
   await person.click(box());
   await person.type("half a thought");
-  const file = { path: "/tmp/screen.png", name: "screen.png" };
-  assert.deepEqual(await host.sendToChat("login", "Add tests", [file], "Seen by the agent only."), {
-    ok: true,
-    queued: false,
-  });
+  assert.deepEqual(await host.sendToChat("login", "Add tests"), { ok: true, queued: false });
   await until(() => bridge.turns.has("login"));
   const [sent] = bridge.calls("chatSend").at(-1)!;
-  assert.equal(sent.display, "Add tests");
-  assert.equal(sent.text, "/tmp/screen.png\n\nAdd tests\n\nSeen by the agent only.");
+  assert.equal(sent.text, "Add tests");
   assert.equal(box().value, "and the form");
 
   // A busy chat takes it into its queue.
@@ -119,8 +114,15 @@ test("what is being written before there is any chat isn't swept into Wren's", a
     [state.activeSpaceId, state.activeChatId, box().value],
     ["space-shop", null, "half a thought"],
   );
-  assert.deepEqual(await host.sendBehind(chatId, "Check my mail"), { ok: true, queued: false });
+  const file = { path: "/tmp/screen.png", name: "screen.png" };
+  assert.deepEqual(await host.sendBehind(chatId, "Check my mail", [file], "Seen by the agent only."), {
+    ok: true,
+    queued: false,
+  });
   await until(() => bridge.turns.has(chatId));
+  const [sent] = bridge.calls("chatSend").at(-1)!;
+  assert.equal(sent.display, "Check my mail");
+  assert.equal(sent.text, "/tmp/screen.png\n\nCheck my mail\n\nSeen by the agent only.");
   assert.deepEqual(await host.sendBehind(chatId, "And my calendar"), { ok: true, queued: true });
   assert.deepEqual([state.activeChatId, box().value], [null, "half a thought"]);
   bridge.turns.get(chatId)!.end("No mail.");
