@@ -4,6 +4,7 @@ import { fieldsOf, textOf } from "../common/rules/loose-json.ts";
 import type { Clock } from "../main/base/clock.ts";
 import { emailOf, type Reply } from "./replies.ts";
 import { type Call, type CloudService, startCloudService } from "./service.ts";
+import { createSupportDesk, type SignedFor } from "./support-desk.fixture.ts";
 
 /** A call that the service deals with at once, and whose answer stays on its way back. */
 export interface HeldAnswer {
@@ -22,8 +23,8 @@ export interface CloudStage extends CloudService {
   /** It runs in the process of whoever made it, whose memory the calls would fill over hours. */
   forgetCalls(): void;
   lastCode(email: string): string | undefined;
-  /** The file that holds the last ticket or logs. */
-  lastKept(): string;
+  uploadAddress(upload: SignedFor): string;
+  lastUpload(): Buffer;
   /** From now on the path answers this and does nothing. Without a reply it is served again. */
   answer(path: string, reply?: Reply): void;
   /** Holds back the answer to the path's next call. */
@@ -34,22 +35,22 @@ export async function stageCloud(clock?: Clock): Promise<CloudStage> {
   const calls: Call[] = [];
   const codes = new Map<string, string>();
   const replies = new Map<string, Reply | undefined>();
-  let lastKept = "";
   const holds = new Map<string, () => Promise<void>>();
 
   let apps!: ConnectedApps;
-  const service = await startCloudService({
+  const desk = createSupportDesk(() => service);
+  const service: CloudService = await startCloudService({
     openApps: (place) => (apps = openConnectedApps(place)),
     clock,
     sendCode: (email, code) => codes.set(email, code),
+    takesUpload: desk.expects,
     async network(call, serve) {
       calls.push(call);
       const wait = holds.get(call.path);
       holds.delete(call.path);
-      const reply = stage.isOnline ? (replies.get(call.path) ?? serve()) : null;
-      const { code, keptAt, ticket } = fieldsOf(reply?.body);
+      const reply = stage.isOnline ? (replies.get(call.path) ?? desk.answer(call) ?? serve()) : null;
+      const { code } = fieldsOf(reply?.body);
       if (code) codes.set(emailOf(call.body), textOf(code));
-      lastKept = textOf(keptAt) || textOf(fieldsOf(ticket).keptAt) || lastKept;
       await wait?.();
       return stage.isOnline ? reply : null;
     },
@@ -63,7 +64,8 @@ export async function stageCloud(clock?: Clock): Promise<CloudStage> {
     forgetCalls: () => void calls.splice(0),
     calls: (path) => calls.filter((call) => call.path === path),
     lastCode: (email) => codes.get(email),
-    lastKept: () => lastKept,
+    uploadAddress: desk.uploadAddress,
+    lastUpload: () => calls.findLast(({ method }) => method === "PUT")!.content,
     answer: (path, reply) => replies.set(path, reply),
     hold(path) {
       const arrival = Promise.withResolvers<void>();

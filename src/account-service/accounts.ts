@@ -1,5 +1,7 @@
 /** The service's accounts and their sessions. They last in one file, which holds no password and no token, only digests. */
 import { createHash, randomBytes, randomUUID, scryptSync, timingSafeEqual } from "node:crypto";
+import { rmSync } from "node:fs";
+import { dirname, join } from "node:path";
 import type { AccountUser } from "../common/contract/records/app.ts";
 import type { Clock } from "../main/base/clock.ts";
 import { openStoreFile } from "../main/base/files/store-file.ts";
@@ -91,7 +93,10 @@ export function openAccounts(file: string, clock: Clock) {
 
     /** Returns whether it is gone from the disk too. Otherwise it stays. */
     remove(email: string): boolean {
+      const { user } = accounts.get(email)!;
       const rest = [...accounts].filter(([address]) => address !== email);
+      // Earlier versions kept tickets, logs and error reports there.
+      if (file) rmSync(join(dirname(file), "local-support", user.sub), { recursive: true, force: true });
       return store.write(Object.fromEntries(rest)) && accounts.delete(email);
     },
 

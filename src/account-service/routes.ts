@@ -7,7 +7,6 @@ import { stateOf } from "../main/base/sign-in-state.ts";
 import type { Accounts, Tokens } from "./accounts.ts";
 import type { Apps } from "./apps.ts";
 import { emailOf, ok, type Reply, refuse } from "./replies.ts";
-import type { Support } from "./support.ts";
 
 const CODE_LIFE_MS = 5 * 60_000;
 const CODE_TRIES = 5;
@@ -24,7 +23,6 @@ export interface RouteParts {
   consents: Map<string, { email: string; name: string }>;
   /** What an admin would have turned on, by e-mail address. Everybody else has every feature. */
   features: Map<string, Fields>;
-  support: Support;
   apps?: Apps;
   sendCode(email: string, code: string): void;
 }
@@ -45,7 +43,6 @@ export function createRoutes({
   clock,
   consents,
   features,
-  support,
   apps,
   sendCode,
 }: RouteParts): Record<string, Route> {
@@ -138,16 +135,15 @@ export function createRoutes({
     "GET /me/stats": signedIn(() => ok({})),
     "DELETE /me": signedIn(({ confirmation, userId }, user) => {
       if (confirmation !== "DELETE" || userId !== user.sub) return refuse(400, "That is not this account.");
-      support.forget(user);
       apps?.forget(user);
       return accounts.remove(user.email)
         ? ok({ ok: true })
         : refuse(500, "The account could not be removed from the disk.");
     }),
-    ...Object.fromEntries(Object.entries(support.routes).map(([name, route]) => [name, signedIn(route)])),
 
-    // Nobody looks at them, so they are taken and not kept.
+    // Nobody looks at them, so they are taken and not kept. Each fault stands in the log too.
     "POST /events": ({ events }) => ok({ accepted: recordsOf(events).length }),
+    "POST /me/errors/init": signedIn(() => ok({ alreadyCompleted: true })),
 
     // No admin has written any: the app falls back on what it brings along.
     "GET /catalog/formatter": () => ok({ faqs: [] }),

@@ -1,14 +1,17 @@
 import assert from "node:assert/strict";
-import { readFileSync } from "node:fs";
+import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { scratchFolder } from "../../test/folders.ts";
 import { until } from "../../test/until.ts";
+import { systemClock } from "../main/base/clock.ts";
+import { writeWhole } from "../main/base/files/whole-file.ts";
 import { stateOf } from "../main/base/sign-in-state.ts";
 import { ADA, GRACE, openCloud } from "../main/cloud/cloud.fixture.ts";
 import { createCloudFetch } from "../main/cloud/cloud-fetch.ts";
 import { cloudConfig } from "../main/cloud/config.ts";
 import { asNeighbour, skip } from "../platform/neighbour.fixture.ts";
+import { openAccounts } from "./accounts.ts";
 import { consentPage } from "./consent-pages.ts";
 import { provideCloud } from "./provide.ts";
 
@@ -33,6 +36,15 @@ test("the service of `npm start` prints the code for a new password, and knows a
   await assert.rejects(post("/auth/refresh", lost), { status: 401 });
   await createCloudFetch(cloudConfig(env).api)("GET", "/me/stats", { token: String(accessToken) });
   await assert.rejects(post("/auth/refresh", { refreshToken }), { status: 401 });
+});
+
+test("with an account goes what earlier versions kept of it: its tickets, and reports with its words", (t) => {
+  const folder = scratchFolder(t);
+  const accounts = openAccounts(join(folder, "local-cloud.json"), systemClock);
+  const [ada, grace] = [ADA, GRACE].map((person) => accounts.admit(person.email, { name: person.name }).user);
+  for (const { sub } of [ada!, grace!]) writeWhole(join(folder, "local-support", sub, "ticket-1.json"), "{}");
+  accounts.remove(ADA.email);
+  assert.deepEqual(readdirSync(join(folder, "local-support")), [grace!.sub]);
 });
 
 test("a real service that the environment names is left in its place", async () => {

@@ -1,10 +1,8 @@
 /** A cloud service for one computer. It listens on loopback, inside the process that starts it. */
 import { randomBytes } from "node:crypto";
 import { once } from "node:events";
-import { mkdtempSync, rmSync } from "node:fs";
 import type { IncomingHttpHeaders, IncomingMessage } from "node:http";
 import type { AddressInfo } from "node:net";
-import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { buffer } from "node:stream/consumers";
 import { type Fields, fieldsOf, parseJson } from "../common/rules/loose-json.ts";
@@ -25,8 +23,6 @@ import {
 } from "./consent-pages.ts";
 import { emailOf, type Reply, refuse } from "./replies.ts";
 import { createRoutes, type RouteParts } from "./routes.ts";
-import { createStorage, type SignedFor, STORAGE_PATH } from "./storage.ts";
-import { createSupport } from "./support.ts";
 
 /** Any web page can add one, so only the latest are kept. */
 const MOST_CONSENTS = 20;
@@ -41,10 +37,7 @@ export interface Call {
 }
 
 export interface ServiceOptions {
-  /**
-   * Where the accounts last, with their connected apps, tickets and logs beside it. Without it they end with the
-   * service.
-   */
+  /** Where the accounts last, with their connected apps beside it. Without it they end with the service. */
   file?: string;
   clock?: Clock;
   /** Without them, no account can connect an app. */
@@ -53,13 +46,15 @@ export interface ServiceOptions {
   sendCode(email: string, code: string): void;
   /** Stands between a call and the service, for tests. Null cuts the connection. */
   network?(call: Call, serve: () => Reply): Promise<Reply | null>;
+  /** Whether the path was signed for an upload, so that its content counts without the key. For tests. */
+  takesUpload?(path: string): boolean;
 }
 
 export interface CloudService extends Pick<RouteParts, "features"> {
   readonly accounts: Accounts;
+  readonly url: string;
   /** The variables that point an app with this environment at the service. */
   variablesFor(env: Environment): Record<string, string>;
-  uploadAddress(upload: SignedFor): string;
   close(): void;
 }
 
@@ -68,30 +63,19 @@ export async function startCloudService(options: ServiceOptions): Promise<CloudS
   // New at every start, and known to the app alone: no page in a browser can call the service.
   const apiKey = randomBytes(20).toString("hex");
   const accounts = openAccounts(file, clock);
-  const storage = createStorage();
-  let scratch: string | undefined;
-  const support = createSupport({ folder: supportFolder, clock, storage, url: () => url });
   const appsFile = file && join(dirname(file), "local-apps.json");
   const apps = options.openApps?.({ file: appsFile, clock, url: () => url });
   const parts: RouteParts = {
     accounts,
     clock,
     sendCode,
-    support,
     apps,
     consents: new Map(),
     features: new Map(),
   };
   const routes = createRoutes(parts);
 
-  function supportFolder(): string {
-    if (file) return join(dirname(file), "local-support");
-    scratch ??= mkdtempSync(join(tmpdir(), "tamsel-support-"));
-    return scratch;
-  }
-
-  function serve({ method, path, query, headers, content, body }: Call): Reply {
-    if (method === "PUT" && path.startsWith(STORAGE_PATH)) return storage.put(path, headers, content);
+  function serve({ method, path, query, headers, body }: Call): Reply {
     if (path === CONSENT_PATH) return { status: 200, body: consentPage(query.get("state") ?? "") };
     if (path === CALLBACK_PATH) return takeConsent(query);
     if (apps && path === ALLOW_PATH) return apps.allow(query);
@@ -102,12 +86,7 @@ export async function startCloudService(options: ServiceOptions): Promise<CloudS
         const user = accounts.userOf(accessToken);
         return user ? apps.answer(method, path, body, user) : refuse(401, "Unauthorized");
       }
-      const reportId = /^\/me\/errors\/([\w-]+)\/complete$/.exec(path)?.[1];
-      const route = reportId ? "/me/errors/complete" : path;
-      return (
-        routes[`${method} ${route}`]?.(reportId ? { ...body, reportId } : body, accessToken) ??
-        refuse(404, "Not found")
-      );
+      return routes[`${method} ${path}`]?.(body, accessToken) ?? refuse(404, "Not found");
     } catch (error) {
       return refuse(500, `The service on this computer failed: ${messageOf(error)}`);
     }
@@ -127,7 +106,7 @@ export async function startCloudService(options: ServiceOptions): Promise<CloudS
   async function readCall(request: IncomingMessage): Promise<Call> {
     const { method = "GET", url = "/", headers } = request;
     const { pathname: path, searchParams: query } = new URL(url, "http://localhost");
-    const isInvited = headers["x-api-key"] === apiKey || storage.expects(path);
+    const isInvited = headers["x-api-key"] === apiKey || options.takesUpload?.(path);
     // Other users of this computer can read the address with which the browser was sent here to sign in.
     if (!isInvited && !(await isOwnCaller(request.socket))) throw new Error("Somebody else's call");
     const content = isInvited ? await buffer(request) : Buffer.alloc(0);
@@ -151,6 +130,7 @@ export async function startCloudService(options: ServiceOptions): Promise<CloudS
 
   return {
     accounts,
+    url,
     features: parts.features,
     variablesFor(env) {
       const names = cloudVariables(env);
@@ -162,10 +142,6 @@ export async function startCloudService(options: ServiceOptions): Promise<CloudS
         [names.consentUrl]: url + CONSENT_PATH,
       };
     },
-    uploadAddress: (upload) => url + storage.presign(upload),
-    close() {
-      server.close().closeAllConnections();
-      if (scratch) rmSync(scratch, { recursive: true, force: true });
-    },
+    close: () => server.close().closeAllConnections(),
   };
 }

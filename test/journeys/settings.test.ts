@@ -81,7 +81,6 @@ test("the settings", async (t) => {
     await visitor.fill("It hangs", "For ever.");
     await visitor.choose("Send ticket");
     await visitor.reads(".help-ticket", "It hangs");
-    const keptAt = cloud.lastKept();
 
     await searchSettings(visitor, "delete account");
     await visitor.sees("#settings-account .t-btn--destructive:enabled");
@@ -90,10 +89,7 @@ test("the settings", async (t) => {
     await visitor.type("Delete");
     await visitor.choose("Delete account");
     await open.pane("onboarding");
-    assert.deepEqual(
-      [cloud.accounts.has(OWNER.email), existsSync(own), existsSync(keptAt)],
-      [false, false, false],
-    );
+    assert.deepEqual([cloud.accounts.has(OWNER.email), existsSync(own)], [false, false]);
     assert.deepEqual(stage.pids("claude").filter(isRunning), []);
     assert.deepEqual(savedRows(folder, chatId), ["go", "Working.", "meta"]);
     await until(() => open.app.backend.status.current() === "ready");

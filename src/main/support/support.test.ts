@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { readFileSync, symlinkSync } from "node:fs";
+import { symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { gunzipSync } from "node:zlib";
@@ -29,9 +29,9 @@ test("a ticket goes with its image, and only its own account lists it", async (t
   const { host, cloud, signIn, service } = await open(t);
   const answer = await createTicket(host, cloud, image(TICKET_ATTACH_MAX_BYTES));
   assert.ok(answer.ok && !answer.emailed);
-  const kept = JSON.parse(readFileSync(service.lastKept(), "utf8"));
+  const [sent] = service.calls("/support/ticket");
   assert.deepEqual(
-    [kept.subject, kept.category, readFileSync(kept.attachment.file).length],
+    [sent!.body.subject, sent!.body.category, service.lastUpload().length],
     ["It hangs", "Other", TICKET_ATTACH_MAX_BYTES],
   );
   assert.deepEqual(await listTickets(cloud), {
@@ -96,7 +96,7 @@ test("the logs go scrubbed, oldest first, without a cut line and without what a 
 
   const answer = await sendLogs(host, cloud);
   assert.ok(answer.ok && answer.files === 2);
-  const text = gunzipSync(readFileSync(service.lastKept())).toString();
+  const text = gunzipSync(service.lastUpload()).toString();
   assert.match(
     text,
     /Log folder: <HOME>\/<PATH>\n\n===== backend.log.1 .* kept\) =====\nolder\n\n\n===== backend.log .*\nopened <HOME>\/<PATH>\n$/,
