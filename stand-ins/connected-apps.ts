@@ -4,7 +4,6 @@
  */
 import { randomUUID } from "node:crypto";
 import { ALLOW_PATH, APPS_PATH, type Apps, type AppsPlace } from "../src/account-service/apps.ts";
-import { EXAMPLE_PERSON, finishedPage, page } from "../src/account-service/consent-pages.ts";
 import { emailOf, ok, type Reply, refuse } from "../src/account-service/replies.ts";
 import type { AccountUser } from "../src/common/contract/records/app.ts";
 import { type Fields, fieldsOf, recordsOf, textOf } from "../src/common/rules/loose-json.ts";
@@ -168,11 +167,38 @@ function allowPage(app: string, ticket: string): string {
     `<p>This page stands in for the app's own sign-in. It is served from your own computer, and nothing leaves it.</p>
     <form action="${ALLOW_PATH}">
       <input type="hidden" name="ticket" value="${ticket}">
-      <label>Email <input name="email" type="email" value="${EXAMPLE_PERSON.email}" autocomplete="off" required></label>
+      <label>Email <input name="email" type="email" value="sam.lee@example.com" autocomplete="off" required></label>
       <button name="answer" value="allow" autofocus>Allow Tamsel</button>
       <button name="answer" value="refuse">Refuse</button>
     </form>`,
   );
+}
+
+function finishedPage(): string {
+  return page("Back to Tamsel", "<p>That is all here. You can close this tab and go back to Tamsel.</p>");
+}
+
+function page(title: string, content: string): string {
+  return `<!doctype html>
+<html lang="en">
+<meta charset="utf-8">
+<meta name="viewport" content="width=device-width">
+<title>${title}</title>
+<style>
+  :root { color-scheme: light dark; font: 14px/22px system-ui, sans-serif; }
+  body { display: grid; place-items: center; min-height: 100vh; margin: 0; background: light-dark(#faf8f5, #141110); }
+  main { width: 320px; }
+  h1 { margin: 0; font-size: 24px; line-height: 32px; font-weight: 500; }
+  p { margin: 8px 0 24px; opacity: 0.7; }
+  form { display: grid; gap: 14px; }
+  label { display: grid; gap: 4px; }
+  input, button { height: 40px; box-sizing: border-box; padding: 0 12px; border-radius: 8px; font: inherit; }
+  input { border: 1px solid #8886; background: none; }
+  button { margin-top: 6px; border: 0; background: #537f62; color: #fff; }
+  :focus-visible { outline: 2px solid #7db391; outline-offset: 2px; }
+</style>
+<main><h1>${title}</h1>${content}</main>
+</html>`;
 }
 
 function appList(): object[] {

@@ -25,13 +25,7 @@ const WINGS: Walls = {
   main: ["common", "platform/*"],
   "main/app": ["common", "platform"],
   pages: ["common", "platform/page-transport.ts"],
-  "account-service": [
-    "common",
-    "main/base/**",
-    "main/cloud/config.ts",
-    "main/app/folders/data-dir.ts",
-    "platform/own-port.ts",
-  ],
+  "account-service": ["common", "main/base/**", "main/cloud/config.ts", "main/app/folders/data-dir.ts"],
 };
 
 const COMMON: Walls = {

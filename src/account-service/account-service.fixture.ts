@@ -1,10 +1,11 @@
 /** A test's side of the cloud service: what it was sent, the codes it would mail, and a network that misbehaves. */
 import { type ConnectedApps, openConnectedApps } from "../../stand-ins/connected-apps.ts";
-import { fieldsOf, textOf } from "../common/rules/loose-json.ts";
+import { type Fields, fieldsOf, textOf } from "../common/rules/loose-json.ts";
 import type { Clock } from "../main/base/clock.ts";
+import { cloudVariables } from "../main/cloud/config.ts";
+import { createInternetService, type SignedFor } from "./internet-service.fixture.ts";
 import { emailOf, type Reply } from "./replies.ts";
 import { type Call, type CloudService, startCloudService } from "./service.ts";
-import { createSupportDesk, type SignedFor } from "./support-desk.fixture.ts";
 
 /** A call that the service deals with at once, and whose answer stays on its way back. */
 export interface HeldAnswer {
@@ -17,6 +18,8 @@ export interface CloudStage extends CloudService {
   readonly apps: ConnectedApps;
   /** While false, every connection is cut: also one whose answer was on its way. */
   isOnline: boolean;
+  /** What an admin has turned on, by e-mail address. Everybody else has every feature. */
+  readonly features: Map<string, Fields>;
   /** Oldest first. */
   calls(path: string): Call[];
   everyCall(): readonly Call[];
@@ -38,17 +41,17 @@ export async function stageCloud(clock?: Clock): Promise<CloudStage> {
   const holds = new Map<string, () => Promise<void>>();
 
   let apps!: ConnectedApps;
-  const desk = createSupportDesk(() => service);
+  const internet = createInternetService(() => service);
   const service: CloudService = await startCloudService({
     openApps: (place) => (apps = openConnectedApps(place)),
     clock,
     sendCode: (email, code) => codes.set(email, code),
-    takesUpload: desk.expects,
+    takesUpload: internet.expects,
     async network(call, serve) {
       calls.push(call);
       const wait = holds.get(call.path);
       holds.delete(call.path);
-      const reply = stage.isOnline ? (replies.get(call.path) ?? desk.answer(call) ?? serve()) : null;
+      const reply = stage.isOnline ? (replies.get(call.path) ?? internet.answer(call) ?? serve()) : null;
       const { code } = fieldsOf(reply?.body);
       if (code) codes.set(emailOf(call.body), textOf(code));
       await wait?.();
@@ -64,7 +67,13 @@ export async function stageCloud(clock?: Clock): Promise<CloudStage> {
     forgetCalls: () => void calls.splice(0),
     calls: (path) => calls.filter((call) => call.path === path),
     lastCode: (email) => codes.get(email),
-    uploadAddress: desk.uploadAddress,
+    variablesFor: (env) => ({
+      ...service.variablesFor(env),
+      [cloudVariables(env).webClientId]: "tests",
+      [cloudVariables(env).consentUrl]: `${service.url}/google/consent`,
+    }),
+    features: internet.features,
+    uploadAddress: internet.uploadAddress,
     lastUpload: () => calls.findLast(({ method }) => method === "PUT")!.content,
     answer: (path, reply) => replies.set(path, reply),
     hold(path) {

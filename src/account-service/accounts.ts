@@ -63,7 +63,6 @@ export function openAccounts(file: string, clock: Clock) {
 
   return {
     has: (email: string) => accounts.has(email),
-    hasPassword: (email: string) => accounts.get(email)?.password !== undefined,
 
     /** For someone who has shown that the address is theirs. A new password ends every earlier session. */
     admit(email: string, { name, password }: { name?: string; password?: string } = {}): Tokens {

@@ -3,7 +3,6 @@ import { randomInt } from "node:crypto";
 import type { AccountUser } from "../common/contract/records/app.ts";
 import { type Fields, recordsOf, textOf } from "../common/rules/loose-json.ts";
 import type { Clock } from "../main/base/clock.ts";
-import { stateOf } from "../main/base/sign-in-state.ts";
 import type { Accounts, Tokens } from "./accounts.ts";
 import type { Apps } from "./apps.ts";
 import { emailOf, ok, type Reply, refuse } from "./replies.ts";
@@ -19,10 +18,6 @@ const EVERY_FEATURE = { meetings: true, wren: true, remoteAccess: true };
 export interface RouteParts {
   accounts: Accounts;
   clock: Clock;
-  /** Who has said yes on the consent page, by the state the app made up. */
-  consents: Map<string, { email: string; name: string }>;
-  /** What an admin would have turned on, by e-mail address. Everybody else has every feature. */
-  features: Map<string, Fields>;
   apps?: Apps;
   sendCode(email: string, code: string): void;
 }
@@ -38,14 +33,7 @@ interface SentCode {
   details: { name?: string; password?: string };
 }
 
-export function createRoutes({
-  accounts,
-  clock,
-  consents,
-  features,
-  apps,
-  sendCode,
-}: RouteParts): Record<string, Route> {
+export function createRoutes({ accounts, clock, apps, sendCode }: RouteParts): Record<string, Route> {
   const signUps = new Map<string, SentCode>();
   const resets = new Map<string, SentCode>();
   let wrongPasswords: number[] = [];
@@ -110,26 +98,11 @@ export function createRoutes({
     },
     "POST /auth/refresh": (body) =>
       tokensOr(accounts.refresh(textOf(body.refreshToken)), "Invalid refresh token"),
-    "POST /auth/exchange"(body) {
-      const state = textOf(body.state);
-      // A stranger's question must not cost the app its answer.
-      if (stateOf(textOf(body.secret)) !== state) return ok({ pending: true });
-      const consent = consents.get(state);
-      consents.delete(state);
-      if (!consent || accounts.hasPassword(consent.email)) return ok({ pending: true });
-      const { email } = consent;
-      const isNewAccount = !accounts.has(email);
-      const tokens = accounts.admit(email, { name: consent.name });
-      return ok({ ...tokens, user: { ...tokens.user, isNewAccount } });
-    },
 
     // Without others who bring some, there are no apps to connect.
     "GET /connectors/composio/catalog": () => ok({ version: "1", apps: [] }),
-    "POST /me/usage": signedIn(({ hours }, user) =>
-      ok({
-        features: features.get(user.email) ?? EVERY_FEATURE,
-        hoursAccepted: recordsOf(hours).map(({ hour }) => hour),
-      }),
+    "POST /me/usage": signedIn(({ hours }) =>
+      ok({ features: EVERY_FEATURE, hoursAccepted: recordsOf(hours).map(({ hour }) => hour) }),
     ),
     // The service keeps no counts. Without a summary the app goes by its own.
     "GET /me/stats": signedIn(() => ok({})),

@@ -3,16 +3,12 @@ import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { scratchFolder } from "../../test/folders.ts";
-import { until } from "../../test/until.ts";
 import { systemClock } from "../main/base/clock.ts";
 import { writeWhole } from "../main/base/files/whole-file.ts";
-import { stateOf } from "../main/base/sign-in-state.ts";
 import { ADA, GRACE, openCloud } from "../main/cloud/cloud.fixture.ts";
 import { createCloudFetch } from "../main/cloud/cloud-fetch.ts";
 import { cloudConfig } from "../main/cloud/config.ts";
-import { asNeighbour, skip } from "../platform/neighbour.fixture.ts";
 import { openAccounts } from "./accounts.ts";
-import { consentPage } from "./consent-pages.ts";
 import { provideCloud } from "./provide.ts";
 
 test("the service of `npm start` prints the code for a new password, and knows accounts and tokens at the next start", async (t) => {
@@ -83,55 +79,13 @@ test("ten wrong guesses end it for five minutes, however many new codes are aske
   assert.ok((await reset(service.lastCode(ADA.email)!)).accessToken);
 });
 
-test("a web page can neither call the service nor put markup into its consent page", async (t) => {
+test("a web page can't call the service", async (t) => {
   const { config } = await openCloud(t);
   const { status } = await fetch(`${config.api.baseUrl}/auth/signup`, {
     method: "POST",
     body: JSON.stringify(ADA),
   });
   assert.equal(status, 403);
-  assert.doesNotMatch(consentPage('"><script>'), /<script/);
-});
-
-test("the page that stands in for Google lets nobody into an account that has a password", async (t) => {
-  const { config, service, cloudFetch } = await openCloud(t);
-  const secret = "made-up";
-  const state = stateOf(secret);
-  const consent = (email: string) =>
-    fetch(`${config.google.callbackUrl}?${new URLSearchParams({ state, email })}`);
-  const exchange = () => cloudFetch("POST", "/auth/exchange", { body: { state, secret } });
-
-  // Also when the password came after the consent.
-  await consent(ADA.email);
-  service.accounts.admit(ADA.email, ADA);
-  assert.deepEqual(await exchange(), { pending: true });
-
-  assert.match(await (await consent(ADA.email.toUpperCase())).text(), /has a password/);
-  assert.deepEqual(await exchange(), { pending: true });
-  await consent("someone.else@example.com");
-  assert.ok((await exchange()).accessToken);
-});
-
-test("whoever reads the address that the browser was given can't fetch the tokens", async (t) => {
-  const { auth, config, cloudFetch, clock, opened } = await openCloud(t);
-  const signedIn = auth.signInGoogle();
-  const state = await until(() => opened[0] && new URL(opened[0]).searchParams.get("state"));
-  await fetch(`${config.google.callbackUrl}?${new URLSearchParams({ state, email: GRACE.email })}`);
-  for (const body of [{ state }, { state, secret: state }])
-    assert.deepEqual(await cloudFetch("POST", "/auth/exchange", { body }), { pending: true });
-  await clock.turn(1000);
-  assert.equal((await signedIn)?.email, GRACE.email);
-});
-
-test("nor can another user of the computer choose as whom the user signs in", { skip }, async (t) => {
-  const { config, cloudFetch } = await openCloud(t);
-  const secret = "made-up";
-  const state = stateOf(secret);
-  const address = `${config.google.callbackUrl}?${new URLSearchParams({ state, email: GRACE.email })}`;
-  await asNeighbour(t, `fetch("${address}").catch(() => {}).then(() => console.log("asked"))`);
-  assert.deepEqual(await cloudFetch("POST", "/auth/exchange", { body: { state, secret } }), {
-    pending: true,
-  });
 });
 
 test("guessing a password stops after ten tries, for a minute", async (t) => {

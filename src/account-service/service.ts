@@ -10,22 +10,10 @@ import { type Clock, systemClock } from "../main/base/clock.ts";
 import { messageOf } from "../main/base/page-registry.ts";
 import type { Environment } from "../main/base/system.ts";
 import { cloudVariables } from "../main/cloud/config.ts";
-import { isOwnCaller } from "../platform/own-port.ts";
 import { type Accounts, openAccounts } from "./accounts.ts";
 import { ALLOW_PATH, APPS_PATH, type Apps, type AppsPlace } from "./apps.ts";
-import {
-  CALLBACK_PATH,
-  CONSENT_PATH,
-  consentPage,
-  EXAMPLE_PERSON,
-  finishedPage,
-  hasPasswordPage,
-} from "./consent-pages.ts";
-import { emailOf, type Reply, refuse } from "./replies.ts";
-import { createRoutes, type RouteParts } from "./routes.ts";
-
-/** Any web page can add one, so only the latest are kept. */
-const MOST_CONSENTS = 20;
+import { type Reply, refuse } from "./replies.ts";
+import { createRoutes } from "./routes.ts";
 
 export interface Call {
   method: string;
@@ -50,7 +38,7 @@ export interface ServiceOptions {
   takesUpload?(path: string): boolean;
 }
 
-export interface CloudService extends Pick<RouteParts, "features"> {
+export interface CloudService {
   readonly accounts: Accounts;
   readonly url: string;
   /** The variables that point an app with this environment at the service. */
@@ -65,19 +53,9 @@ export async function startCloudService(options: ServiceOptions): Promise<CloudS
   const accounts = openAccounts(file, clock);
   const appsFile = file && join(dirname(file), "local-apps.json");
   const apps = options.openApps?.({ file: appsFile, clock, url: () => url });
-  const parts: RouteParts = {
-    accounts,
-    clock,
-    sendCode,
-    apps,
-    consents: new Map(),
-    features: new Map(),
-  };
-  const routes = createRoutes(parts);
+  const routes = createRoutes({ accounts, clock, sendCode, apps });
 
   function serve({ method, path, query, headers, body }: Call): Reply {
-    if (path === CONSENT_PATH) return { status: 200, body: consentPage(query.get("state") ?? "") };
-    if (path === CALLBACK_PATH) return takeConsent(query);
     if (apps && path === ALLOW_PATH) return apps.allow(query);
     if (headers["x-api-key"] !== apiKey) return refuse(403, "Forbidden");
     const accessToken = headers.authorization?.replace(/^Bearer /, "") ?? "";
@@ -92,23 +70,11 @@ export async function startCloudService(options: ServiceOptions): Promise<CloudS
     }
   }
 
-  function takeConsent(query: URLSearchParams): Reply {
-    const email = emailOf({ email: query.get("email") });
-    const person = email ? { email, name: query.get("name") ?? "" } : EXAMPLE_PERSON;
-    if (accounts.hasPassword(person.email)) return { status: 403, body: hasPasswordPage() };
-    const { consents } = parts;
-    consents.set(query.get("state") ?? "", person);
-    for (const state of [...consents.keys()].slice(0, -MOST_CONSENTS)) consents.delete(state);
-    return { status: 200, body: finishedPage() };
-  }
-
   /** Any web page can send a body of any size here, and it would fill the memory of the app itself. */
   async function readCall(request: IncomingMessage): Promise<Call> {
     const { method = "GET", url = "/", headers } = request;
     const { pathname: path, searchParams: query } = new URL(url, "http://localhost");
     const isInvited = headers["x-api-key"] === apiKey || options.takesUpload?.(path);
-    // Other users of this computer can read the address with which the browser was sent here to sign in.
-    if (!isInvited && !(await isOwnCaller(request.socket))) throw new Error("Somebody else's call");
     const content = isInvited ? await buffer(request) : Buffer.alloc(0);
     return { method, path, query, headers, content, body: fieldsOf(parseJson(content.toString())) };
   }
@@ -131,16 +97,9 @@ export async function startCloudService(options: ServiceOptions): Promise<CloudS
   return {
     accounts,
     url,
-    features: parts.features,
     variablesFor(env) {
       const names = cloudVariables(env);
-      return {
-        [names.baseUrl]: url,
-        [names.apiKey]: apiKey,
-        [names.isLocal]: "1",
-        [names.webClientId]: "tamsel-on-this-computer",
-        [names.consentUrl]: url + CONSENT_PATH,
-      };
+      return { [names.baseUrl]: url, [names.apiKey]: apiKey, [names.isLocal]: "1" };
     },
     close: () => server.close().closeAllConnections(),
   };

@@ -39,10 +39,8 @@ async function beginWithGoogle(open: OpenApp, email: string): Promise<() => Prom
   await visitor.press("Shift+Tab");
   await visitor.choose("Continue with Google");
   const consent = new URL(await until(() => opened[before], "the browser"));
-  const form = await (await fetch(consent)).text();
-  const state = /name="state" value="([\w-]+)"/.exec(form)![1]!;
-  const query = new URLSearchParams({ state, email });
-  return () => fetch(`${consent.searchParams.get("redirect_uri")}?${query}`);
+  const { state = "", redirect_uri } = Object.fromEntries(consent.searchParams);
+  return () => fetch(`${redirect_uri}?${new URLSearchParams({ state, email })}`);
 }
 
 test("signing in and out", async (t) => {

@@ -1,12 +1,12 @@
 /** The user signs in in their browser. Google tells the cloud, which keeps the tokens until the app asks for them. */
-import { randomBytes } from "node:crypto";
+import { createHash, randomBytes } from "node:crypto";
 import type { Fields } from "../../common/rules/loose-json.ts";
 import type { Shell } from "../../platform/desktop.ts";
 import { type Clock, sleep } from "../base/clock.ts";
-import { stateOf } from "../base/sign-in-state.ts";
 import type { ApiPost } from "./auth-requests.ts";
 import type { CloudConfig } from "./config.ts";
 
+const STATE_BYTES = 24;
 const POLL_MS = 1000;
 const PATIENCE_MS = 120_000;
 
@@ -48,4 +48,12 @@ function consentAddress(google: CloudConfig["google"], state: string): string {
     prompt: "select_account",
   });
   return `${google.consentUrl}?${query.map(([name, value]) => `${name}=${encodeURIComponent(value)}`).join("&")}`;
+}
+
+/**
+ * The address that a browser is started with can be read by everybody on the computer, so it names the sign-in by this.
+ * Only who knows the secret itself may fetch the tokens.
+ */
+export function stateOf(secret: string): string {
+  return createHash("sha256").update(secret).digest().subarray(0, STATE_BYTES).toString("base64url");
 }

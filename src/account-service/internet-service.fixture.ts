@@ -1,7 +1,8 @@
-/** A test's side of what only a service on the internet has: a support team, and storage behind signed addresses. */
+/** Plays what only a service on the internet has: Google's consent, a support team, and storage behind signed addresses. */
 import { createHash, randomUUID } from "node:crypto";
 import type { AccountUser } from "../common/contract/records/app.ts";
-import { type Fields, numberOf, textOf } from "../common/rules/loose-json.ts";
+import { type Fields, numberOf, recordsOf, textOf } from "../common/rules/loose-json.ts";
+import { stateOf } from "../main/cloud/google-sign-in.ts";
 import { ok, type Reply, refuse } from "./replies.ts";
 import type { Call, CloudService } from "./service.ts";
 
@@ -12,13 +13,17 @@ export interface SignedFor {
   sha256?: string;
 }
 
-export function createSupportDesk(service: () => CloudService) {
+export function createInternetService(service: () => CloudService) {
   const signed = new Map<string, SignedFor>();
   const uploaded = new Set<string>();
   /** By account, newest first. */
   const tickets = new Map<string, Fields[]>();
   /** The upload that each error report waits for. */
   const reports = new Map<unknown, string>();
+  /** Who has said yes in the browser, by the state that the app made up. */
+  const consents = new Map<unknown, string>();
+  /** What an admin has turned on, by e-mail address. */
+  const features = new Map<string, Fields>();
 
   /** The path that takes this upload. */
   function presign(upload: SignedFor): string {
@@ -50,7 +55,22 @@ export function createSupportDesk(service: () => CloudService) {
     return { status: 200 };
   }
 
-  const routes: Record<string, (body: Fields, user: AccountUser) => Reply> = {
+  /** Only who knows the secret behind the state may fetch the tokens. */
+  function exchange({ state, secret }: Fields): Reply {
+    const { accounts } = service();
+    const email = stateOf(textOf(secret)) === state && consents.get(state);
+    if (!email) return ok({ pending: true });
+    consents.delete(state);
+    const isNewAccount = !accounts.has(email);
+    const tokens = accounts.admit(email);
+    return ok({ ...tokens, user: { ...tokens.user, isNewAccount } });
+  }
+
+  const routes: Record<string, (body: Fields, user: AccountUser) => Reply | undefined> = {
+    "POST /me/usage"({ hours }, { email }) {
+      const hoursAccepted = recordsOf(hours).map(({ hour }) => hour);
+      return features.has(email) ? ok({ features: features.get(email), hoursAccepted }) : undefined;
+    },
     "GET /support/tickets": (_, { sub }) => ok({ tickets: tickets.get(sub) ?? [] }),
     "POST /support/ticket/attachment": ({ size, contentType }) => uploadFor(size, textOf(contentType)),
     "POST /support/ticket"({ attachmentKey, ...written }, { sub }) {
@@ -74,13 +94,19 @@ export function createSupportDesk(service: () => CloudService) {
   };
 
   return {
+    features,
     expects: (path: string) => signed.has(path),
     uploadAddress: (upload: SignedFor) => urlOf(presign(upload)),
 
     /** Undefined for what the service answers itself. */
     answer(call: Call): Reply | undefined {
-      const { method, path, headers, body } = call;
+      const { method, path, query, headers, body } = call;
       if (signed.has(path)) return put(call);
+      if (path === "/auth/exchange") return exchange(body);
+      if (path === "/google/auth/callback") {
+        consents.set(query.get("state"), query.get("email") ?? "sam.lee@example.com");
+        return { status: 200 };
+      }
       const reportId = /^\/me\/errors\/([\w-]+)\/complete$/.exec(path)?.[1];
       const route = routes[`${method} ${path}`];
       if (!route && !reportId) return undefined;
