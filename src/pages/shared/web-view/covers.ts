@@ -8,15 +8,12 @@ import type { Cover } from "../../../common/contract/records/web-view.ts";
 /** Behind it nothing can be used, until what lies in its middle is answered. */
 const MODAL = ".t-scrim, .t-sheet-scrim";
 
-const inScreens = new Map<Element, { isModal: boolean }>();
+const inScreens = new Set<Element>();
 const followers = new Set<() => void>();
 
-/**
- * From now on, whenever the element is in the page. Of one without a look of its own, its children count. Around a modal
- * one, nothing can be used.
- */
-export function coversPages(element: Element, { isModal = false } = {}): void {
-  inScreens.set(element, { isModal });
+/** From now on, whenever the element is in the page. Of one without a look of its own, its children count. */
+export function coversPages(element: Element): void {
+  inScreens.add(element);
   for (const follow of followers) follow();
 }
 
@@ -27,7 +24,7 @@ export function followCovers(page: Element, changed: () => void) {
   const looks = new MutationObserver(changed);
 
   function follow(): void {
-    for (const element of [...document.body.children, ...inScreens.keys()]) {
+    for (const element of [...document.body.children, ...inScreens]) {
       if (followed.has(element) || element.contains(page)) continue;
       followed.add(element);
       sizes.observe(element);
@@ -50,8 +47,7 @@ export function followCovers(page: Element, changed: () => void) {
   return (): { covers: Cover[]; isBehind: boolean } => {
     const shown = [...followed].filter((element) => isAbove(element, page));
     const covers = shown.flatMap(boxesOf).map(coverOf).filter(Boolean) as Cover[];
-    const isModal = (element: Element) => element.matches(MODAL) || inScreens.get(element)?.isModal;
-    return { covers, isBehind: shown.some(isModal) };
+    return { covers, isBehind: shown.some((element) => element.matches(MODAL)) };
   };
 }
 
