@@ -5,6 +5,7 @@ import { busy, isBusy } from "../../design/busy.ts";
 import { h } from "../../design/elements.ts";
 import { inlineResult } from "../../design/hud.ts";
 import { iconElement } from "../../design/icons.ts";
+import { sizeLabel } from "../../shared/formats.ts";
 import { answerOf } from "../../shared/main-answers.ts";
 import { choiceButton } from "../../shared/settings-rows.ts";
 import { button } from "./support-parts.ts";
@@ -22,7 +23,6 @@ const TOPICS: Record<string, string> = {
   Other: "Tamsel takes a minute to open",
 };
 const FIRST_TOPIC = "Agents";
-const MB = 1024 * 1024;
 
 type Image = NonNullable<NewTicket["attachment"]>;
 
@@ -187,10 +187,6 @@ function faultOf({ type, size }: File): string {
   if (!TICKET_ATTACH_TYPES.includes(type.toLowerCase())) return "Pick a PNG, JPEG, WebP or GIF image.";
   if (size === 0) return "That image is empty. Pick another one.";
   return size > TICKET_ATTACH_MAX_BYTES ? `That image is ${sizeLabel(size)}. Pick one up to 5 MB.` : "";
-}
-
-function sizeLabel(bytes: number): string {
-  return bytes >= MB ? `${(bytes / MB).toFixed(1)} MB` : `${Math.max(1, Math.round(bytes / 1024))} KB`;
 }
 
 /** The main process writes its own sentences for people, and only the network's words need others. */
