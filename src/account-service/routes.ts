@@ -9,10 +9,6 @@ import { emailOf, ok, type Reply, refuse } from "./replies.ts";
 
 const CODE_LIFE_MS = 5 * 60_000;
 const CODE_TRIES = 5;
-/** Over all the codes of one address within a code's life: room for a second code after typing errors. */
-const ADDRESS_TRIES = 10;
-const PASSWORD_TRIES = 10;
-const PASSWORD_TRIES_MS = 60_000;
 const EVERY_FEATURE = { meetings: true, wren: true, remoteAccess: true };
 
 export interface RouteParts {
@@ -28,20 +24,16 @@ interface SentCode {
   code: string;
   expiresAt: number;
   tries: number;
-  /** When wrong codes were tried for the address. A new code inherits them, or asking for one would buy guesses. */
-  wrongAt: number[];
   details: { name?: string; password?: string };
 }
 
 export function createRoutes({ accounts, clock, apps, sendCode }: RouteParts): Record<string, Route> {
   const signUps = new Map<string, SentCode>();
   const resets = new Map<string, SentCode>();
-  let wrongPasswords: number[] = [];
 
   function issueCode(codes: Map<string, SentCode>, email: string, details: SentCode["details"] = {}): string {
     const code = String(randomInt(1_000_000)).padStart(6, "0");
-    const wrongAt = codes.get(email)?.wrongAt ?? [];
-    codes.set(email, { code, expiresAt: clock.now() + CODE_LIFE_MS, tries: 0, wrongAt, details });
+    codes.set(email, { code, expiresAt: clock.now() + CODE_LIFE_MS, tries: 0, details });
     return code;
   }
 
@@ -49,14 +41,8 @@ export function createRoutes({ accounts, clock, apps, sendCode }: RouteParts): R
     const email = emailOf(body);
     const sent = codes.get(email);
     if (!sent || sent.expiresAt <= clock.now()) return refuse(400, "Code expired or invalid");
-    sent.wrongAt = sent.wrongAt.filter((time) => clock.now() - time < CODE_LIFE_MS);
-    if (sent.wrongAt.length >= ADDRESS_TRIES)
-      return refuse(429, "Ten codes were wrong. Wait five minutes, then request a new one.");
     if (++sent.tries > CODE_TRIES) return refuse(429, "Too many attempts");
-    if (sent.code !== body.code) {
-      sent.wrongAt.push(clock.now());
-      return refuse(400, "Invalid code");
-    }
+    if (sent.code !== body.code) return refuse(400, "Invalid code");
     codes.delete(email);
     return ok(accounts.admit(email, details ?? sent.details));
   }
@@ -80,13 +66,8 @@ export function createRoutes({ accounts, clock, apps, sendCode }: RouteParts): R
       return ok({ pending: true, code: issueCode(signUps, email, { name: textOf(body.name), password }) });
     },
     "POST /auth/verify": (body) => redeemCode(signUps, body),
-    "POST /auth/login"(body) {
-      wrongPasswords = wrongPasswords.filter((time) => clock.now() - time < PASSWORD_TRIES_MS);
-      if (wrongPasswords.length >= PASSWORD_TRIES) return refuse(429, "Too many attempts. Wait a minute.");
-      const tokens = accounts.login(emailOf(body), textOf(body.password));
-      if (!tokens) wrongPasswords.push(clock.now());
-      return tokensOr(tokens, "Invalid email or password");
-    },
+    "POST /auth/login": (body) =>
+      tokensOr(accounts.login(emailOf(body), textOf(body.password)), "Invalid email or password"),
     "POST /auth/forgot"(body) {
       const email = emailOf(body);
       if (accounts.has(email)) sendCode(email, issueCode(resets, email));

@@ -62,23 +62,6 @@ test("a code is good for five minutes and five tries", async (t) => {
   await assert.rejects(verify(), /Too many/);
 });
 
-test("ten wrong guesses end it for five minutes, however many new codes are asked for", async (t) => {
-  const { service, cloudFetch, clock } = await openCloud(t);
-  service.accounts.admit(ADA.email, ADA);
-  const forgot = () => cloudFetch("POST", "/auth/forgot", { body: ADA });
-  const reset = (code: string) => cloudFetch("POST", "/auth/reset", { body: { ...ADA, code } });
-  for (let tries = 0; tries < 10; tries++) {
-    await forgot();
-    await assert.rejects(reset("guess"), /Invalid/);
-  }
-  await forgot();
-  await assert.rejects(reset(service.lastCode(ADA.email)!), /Wait five minutes/);
-
-  await clock.turn(300_000);
-  await forgot();
-  assert.ok((await reset(service.lastCode(ADA.email)!)).accessToken);
-});
-
 test("a web page can't call the service", async (t) => {
   const { config } = await openCloud(t);
   const { status } = await fetch(`${config.api.baseUrl}/auth/signup`, {
@@ -86,16 +69,6 @@ test("a web page can't call the service", async (t) => {
     body: JSON.stringify(ADA),
   });
   assert.equal(status, 403);
-});
-
-test("guessing a password stops after ten tries, for a minute", async (t) => {
-  const { auth, service, clock } = await openCloud(t);
-  service.accounts.admit(ADA.email, ADA);
-  for (let tries = 0; tries < 10; tries++)
-    await assert.rejects(auth.loginEmail(ADA.email, "guess"), /Invalid/);
-  await assert.rejects(auth.loginEmail(ADA.email, ADA.password), /Too many/);
-  await clock.turn(60_000);
-  assert.equal((await auth.loginEmail(ADA.email, ADA.password))?.email, ADA.email);
 });
 
 test("what a stranger sends is not kept: the service lives in the app's own memory", async (t) => {
