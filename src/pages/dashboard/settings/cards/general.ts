@@ -49,48 +49,31 @@ export const about: CreateCard = () => {
 };
 
 export const support: CreateCard = () => {
-  const logs = row(
-    {
-      title: "Send logs to Tamsel",
-      description: "Email your logs to us. Dictation text is never sent.",
-    },
-    workingButton("Send logs", "Sending…", send),
-  );
+  const label = "Send logs";
+  const button = rowButton(label, send);
+  let timer: number | undefined;
 
-  async function send(): Promise<Outcome> {
+  async function send(): Promise<void> {
+    if (button.ariaDisabled) return;
+    clearTimeout(timer);
+    // It is marked as disabled and not made so, which would take the keyboard's focus away.
+    button.ariaDisabled = "true";
+    button.textContent = "Sending…";
     const answer = await answerOf(window.zpDash.supportSendLogs());
-    if (!answer.ok) {
+    button.ariaDisabled = null;
+    button.textContent = answer.ok ? "Sent" : label;
+    if (answer.ok) {
+      timer = window.setTimeout(() => button.replaceChildren(label), OUTCOME_MS);
+      showToast("Logs sent to the Tamsel team");
+    } else
       showToast(
         here(answer.error) || "Could not send the logs. Check your connection and try again.",
         "error",
       );
-      return {};
-    }
-    showToast("Logs sent to the Tamsel team");
-    return { passes: "Sent" };
   }
 
+  const description = "Email your logs to us. Dictation text is never sent.";
+  const logs = row({ title: "Send logs to Tamsel", description }, button);
   // Without an account service, nobody would get them.
   return { element: groups(!window.zpDash.cloudIsLocal && group("Support", logs)) };
 };
-
-interface Outcome {
-  /** What the button reads for a moment after its work. */
-  passes?: string;
-}
-
-/** It is marked as disabled and not made so, which would take the keyboard's focus away. */
-function workingButton(label: string, working: string, work: () => Promise<Outcome>): HTMLElement {
-  let timer: number | undefined;
-  const button = rowButton(label, async () => {
-    if (button.ariaDisabled) return;
-    clearTimeout(timer);
-    button.ariaDisabled = "true";
-    button.textContent = working;
-    const { passes } = await work();
-    button.ariaDisabled = null;
-    button.textContent = passes ?? label;
-    if (passes) timer = window.setTimeout(() => button.replaceChildren(label), OUTCOME_MS);
-  });
-  return button;
-}
