@@ -69,7 +69,7 @@ export const createScreen: CreateScreen = (place) => {
   place.append(
     h(
       "div",
-      { class: "connectors" },
+      { class: "page connectors" },
       h(
         "header",
         {},

@@ -87,7 +87,7 @@ export const createScreen: CreateScreen = (place, dashboard) => {
   place.append(
     h(
       "div",
-      { class: "dictation" },
+      { class: "page" },
       setup.element,
       h(
         "div",

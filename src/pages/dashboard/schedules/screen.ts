@@ -64,7 +64,7 @@ export const createScreen: CreateScreen = (place, dashboard) => {
   for (const option of tabs.el.querySelectorAll<HTMLElement>("[data-value]"))
     option.dataset.analyticsId = `scheduler_tab_${option.dataset.value}`;
   const tools = h("div", { class: "scheduler-tools" }, tabs.el, computerNote());
-  const page = h("div", { class: "scheduler" }, head, tools, body);
+  const page = h("div", { class: "page" }, head, tools, body);
   place.append(page);
 
   function draw(): void {

@@ -46,7 +46,7 @@ export function createSettings(table: Section[], place: HTMLElement, dashboard: 
   );
   const head = h("div", {}, title, subtitle);
   const panels = h("div", {}, ...sections.map(({ panel }) => panel));
-  const content = h("div", { class: "settings-content" }, head, empty, panels);
+  const content = h("div", { class: "page page--beside-list settings-content" }, head, empty, panels);
   const name = h("h1", { class: "t-section-title" }, "Settings");
   const root = h(
     "div",

@@ -60,7 +60,7 @@ export const createScreen: CreateScreen = (place, dashboard) => {
     h("h2", { class: "t-page-title" }, "Help and support"),
     h("p", { class: "t-page-sub" }, subtitle),
   );
-  place.append(h("div", { class: "help" }, head, tabs.el, faqs.element, tickets, writing, offer));
+  place.append(h("div", { class: "page help" }, head, tabs.el, faqs.element, tickets, writing, offer));
 
   const back = button("Back to help", () => showTab(tab), "t-btn--plain t-btn--sm help-back", "chevron-left");
   const toAccount = () => button("Open account settings", () => dashboard.showView("settings", "account"));

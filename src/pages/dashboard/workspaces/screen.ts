@@ -60,7 +60,7 @@ export const createScreen: CreateScreen = (place, dashboard) => {
     ),
     h(
       "div",
-      { id: "workspacePageBody" },
+      { id: "workspacePageBody", class: "page page--beside-list" },
       h(
         "header",
         {},
