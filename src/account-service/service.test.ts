@@ -8,6 +8,8 @@ import { writeWhole } from "../main/base/files/whole-file.ts";
 import { ADA, GRACE, openCloud } from "../main/cloud/cloud.fixture.ts";
 import { createCloudFetch } from "../main/cloud/cloud-fetch.ts";
 import { cloudConfig } from "../main/cloud/config.ts";
+import type { Cloud } from "../main/cloud/index.ts";
+import { uploadErrorReport } from "../main/reports/outbox/upload-report.ts";
 import { openAccounts } from "./accounts.ts";
 import { provideCloud } from "./provide.ts";
 
@@ -30,8 +32,14 @@ test("the service of `npm start` prints the code for a new password, and knows a
   const lost = await post("/auth/refresh", { refreshToken });
   const { accessToken } = await post("/auth/refresh", { refreshToken });
   await assert.rejects(post("/auth/refresh", lost), { status: 401 });
-  await createCloudFetch(cloudConfig(env).api)("GET", "/me/stats", { token: String(accessToken) });
+  const cloudFetch = createCloudFetch(cloudConfig(env).api);
+  await cloudFetch("GET", "/me/stats", { token: String(accessToken) });
   await assert.rejects(post("/auth/refresh", { refreshToken }), { status: 401 });
+
+  // Otherwise the app would send its error reports again and again.
+  const auth = { getValidSession: async () => ({ accessToken }) } as unknown as Cloud["auth"];
+  const report = { reportId: "r", fingerprint: "f", occurrenceCount: 1 };
+  await uploadErrorReport({ auth, cloudFetch }, report, null, new AbortController().signal);
 });
 
 test("with an account goes what earlier versions kept of it: its tickets, and reports with its words", (t) => {
