@@ -73,13 +73,16 @@ export function createMemory(host: Host, needs: MemoryNeeds): Memory {
           recalled = await within(clock, RECALL_LIMIT_MS, (await service()).recall(turn, branch), null);
           if (!recalled) return undefined;
           const { text, retrieval } = recalled;
-          chats.updateMessage(address, turn.userRowId, { memoryRetrieval: retrieval });
           host.analytics.track("shared_memory_retrieved", {
             trigger: turn.trigger,
             result_count: retrieval.selected.filter(({ included }) => included).length,
             duration_ms: retrieval.durationMs,
           });
           return text;
+        },
+        beforeSend() {
+          if (recalled) chats.updateMessage(address, turn.userRowId, { memoryRetrieval: recalled.retrieval });
+          return undefined;
         },
         told: () => recalled?.digests,
         async inBackground({ result }) {

@@ -84,12 +84,12 @@ export interface TurnHooks {
    */
   prepare?(): Awaitable<void>;
   /**
-   * Text for the agent to read before the message, once everybody is prepared. Asked only where a message is sent. All
-   * are asked at once, and their texts joined in order.
+   * Text for the agent to read before the message, once everybody is prepared. The disk may still be taking the message.
+   * Asked only where one is sent. All are asked at once, and their texts joined in order.
    */
   brief?(): Awaitable<string | undefined>;
   /**
-   * Another model of the chat's CLI for this turn. Asked beside the two hooks above, and as `brief` is. Join and
+   * Another model of the chat's CLI for this turn. Asked once the message is saved, and as `brief` is. Join and
    * start-ahead go by the chat's stored model, so the participant stores its choice too.
    */
   chooseModel?(): Awaitable<Pick<ChatRecord, "coderChoiceId" | "effort"> | undefined>;

@@ -212,13 +212,15 @@ async function interception(hooks: TurnRunner): Promise<TurnOutcome | undefined>
 
 /** Goes on while the disk takes the message. Nothing of it reaches an agent. */
 function prepareStart(services: TurnServices, turn: Turn, hooks: TurnRunner) {
-  const { chat, settings } = turn;
+  const { chat, settings, request } = turn;
   const prepared = hooks.together("prepare");
+  // A turn that the CLI began by itself is sent no text.
+  const texts = prepared.then(() => (request.adopt ? [] : hooks.together("brief")));
   const launched = prepared.then(() => launchOf(services, turn));
   // Whoever asks for it is told.
   launched.catch(() => {});
   return {
-    prepared,
+    texts,
     /** Anew when a participant has chosen another model meanwhile. */
     launch: () => (turn.chat === chat && turn.settings === settings ? launched : launchOf(services, turn)),
   };
@@ -298,9 +300,11 @@ async function askAgent(
   const { text, attachments } = turn.message;
   const adopt = turn.request.adopt === true;
 
-  const ready = await unlessStopped(stopped, () => getReady(hooks, start.prepared, adopt));
+  // A turn of the CLI's own runs on the model that it began with.
+  const chosenModel = () => (adopt ? [] : hooks.together("chooseModel"));
+  const ready = await unlessStopped(stopped, () => Promise.all([start.texts, chosenModel()]));
   if (!ready || stopped.aborted) return STOPPED;
-  const { briefing, chosen } = ready;
+  const [texts, [chosen]] = ready;
   if (chosen) turn.settings = chatTurnSettings(services, address.repoPath, { ...chat, ...chosen });
   const { settings } = turn;
   const objection = objectionToAgent(settings) || hooks.call("objection").find(Boolean);
@@ -323,7 +327,7 @@ async function askAgent(
   if (!options || stopped.aborted) return STOPPED;
   services.runtimes.toldLast.set(address.chatId, { ...settings, account: turn.login?.account });
   const answer = agent.send(
-    onlyDrawn(briefing) + text,
+    onlyDrawn(texts.join("")) + text,
     Object.assign({ adopt, attached: attachments.map(({ path }) => path) }, ...options),
   );
   stopped.addEventListener("abort", () => agent.stop());
@@ -331,16 +335,6 @@ async function askAgent(
   const result = await answer;
   noteHeard(result);
   return result.error === undefined ? result : { ...result, error: turn.redact(result.error) };
-}
-
-/** A turn that the CLI began by itself is sent no text, and runs on the model that it began with. */
-async function getReady(hooks: TurnRunner, prepared: Promise<unknown>, adopt: boolean) {
-  if (adopt) return prepared.then(() => ({ briefing: "", chosen: undefined }));
-  const [texts, [chosen]] = await Promise.all([
-    prepared.then(() => hooks.together("brief")),
-    hooks.together("chooseModel"),
-  ]);
-  return { briefing: texts.join(""), chosen };
 }
 
 /** What the work answers, or nothing as soon as Stop is pressed. */
