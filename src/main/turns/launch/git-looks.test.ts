@@ -114,7 +114,8 @@ const EVERYDAY: Record<string, Settings | ((top: string) => unknown)> = {
 };
 
 test("in an everyday repository git looks freely, at Ask and in Planner", { skip }, async (t) => {
-  const asked = Object.entries(EVERYDAY).map(async ([name, change]) => {
+  // One after the other: making the next would hold up the looks of the one before.
+  const asked = await Array.fromAsync(Object.entries(EVERYDAY), async ([name, change]) => {
     const home = scratchFolder(t);
     const top = repository(join(home, "shop"));
     const named = typeof change === "function" ? change(top) : set(top, change);
@@ -122,7 +123,7 @@ test("in an everyday repository git looks freely, at Ask and in Planner", { skip
     const [atAsk, inPlanner] = await lineAtEach(home, cwd, "git status");
     return atAsk === "git status" && inPlanner ? [] : name;
   });
-  assert.deepEqual((await Promise.all(asked)).flat(), []);
+  assert.deepEqual(asked.flat(), []);
 });
 
 interface Trap {
@@ -248,21 +249,24 @@ const TRAPS: Record<string, { line?: string; startsNone?: true; change(trap: Tra
 test("where git would start what a repository names, an agent gets a card, a Planner a no, and the app none of it", {
   skip,
 }, async (t) => {
-  const seen = Object.entries(TRAPS).map(async ([name, { line = "git status", startsNone, change }]) => {
-    const { home, top, started, program } = trapIn(t);
-    change({ top, program });
-    writeFileSync(join(top, "notes.txt"), "other\n");
-    rmSync(started, { force: true });
-    const lines = await lineAtEach(home, top, line);
-    await getWorktreeStatus(gitOf(home), line.startsWith("cd") ? join(top, "docs") : top).catch(() => {});
-    const byApp = existsSync(started);
-    const env = { ...process.env, HOME: home };
-    spawnSync("bash", ["-c", line], { cwd: top, env });
-    const isTrap = existsSync(started) || startsNone;
-    return [name, { isTrap, free: lines.filter(Boolean), byApp }];
-  });
+  const seen = await Array.fromAsync(
+    Object.entries(TRAPS),
+    async ([name, { line = "git status", startsNone, change }]) => {
+      const { home, top, started, program } = trapIn(t);
+      change({ top, program });
+      writeFileSync(join(top, "notes.txt"), "other\n");
+      rmSync(started, { force: true });
+      const lines = await lineAtEach(home, top, line);
+      await getWorktreeStatus(gitOf(home), line.startsWith("cd") ? join(top, "docs") : top).catch(() => {});
+      const byApp = existsSync(started);
+      const env = { ...process.env, HOME: home };
+      spawnSync("bash", ["-c", line], { cwd: top, env });
+      const isTrap = existsSync(started) || startsNone;
+      return [name, { isTrap, free: lines.filter(Boolean), byApp }];
+    },
+  );
   const held = Object.keys(TRAPS).map((name) => [name, { isTrap: true, free: [], byApp: false }]);
-  assert.deepEqual(await Promise.all(seen), held);
+  assert.deepEqual(seen, held);
 });
 
 function trapIn(t: TestContext) {
