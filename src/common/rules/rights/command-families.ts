@@ -18,29 +18,29 @@ interface CommandFamily {
   edits?: true;
 }
 
+/** Each runs what the project says, so a yes to one is a yes to all: those that take files or tests, and Cargo's. */
+const CHECKS = "tests and checks";
 const QUIET = "-[qv]+|--(quiet|verbose)";
 const NEW_BRANCH: CommandFamily = { label: "new branches", options: QUIET, takes: "name" };
 const STASH: CommandFamily = {
   label: "git stash and git stash pop",
   options: `${QUIET}|-u|--(include-untracked|index|keep-index)`,
 };
-const PACKAGE_TEST = (label: string): CommandFamily => ({
-  label,
+const PACKAGE_TEST: CommandFamily = {
   options: "-s|--(silent|run|ci|bail|coverage|verbose|runInBand|watch=false|watchAll=false|no-watch)",
   takes: "tests",
-});
+};
 const PACKAGE_SCRIPT: CommandFamily = { options: "-s|--(silent|quiet)", takes: "script" };
 const VITEST: CommandFamily = {
-  label: "npx vitest",
   options: "--(run|coverage|bail=\\d+|reporter=(default|verbose|dot))",
   takes: "tests",
 };
 const PYTEST: CommandFamily = {
-  label: "pytest",
   options: "-[qvsxl]+|--(lf|ff|quiet|verbose|no-header|exitfirst|maxfail=\\d+|tb=\\w+)",
   takes: "tests",
 };
 const CARGO: CommandFamily = {
+  label: CHECKS,
   options: "-[qv]+|--(quiet|verbose|release|workspace|all|all-targets|lib|nocapture)",
 };
 const MEMORY: CommandFamily = { label: "reading this project's memory", takes: "any" };
@@ -63,14 +63,14 @@ const FAMILIES: Readonly<Record<string, CommandFamily>> = {
   "git stash push": STASH,
   "git stash pop": STASH,
   "git stash apply": STASH,
-  "npm test": PACKAGE_TEST("npm test"),
-  "npm t": PACKAGE_TEST("npm test"),
-  "npm run test": PACKAGE_TEST("npm test"),
-  "pnpm test": PACKAGE_TEST("pnpm test"),
-  "pnpm run test": PACKAGE_TEST("pnpm test"),
-  "yarn test": PACKAGE_TEST("yarn test"),
-  "yarn run test": PACKAGE_TEST("yarn test"),
-  "bun test": PACKAGE_TEST("bun test"),
+  "npm test": PACKAGE_TEST,
+  "npm t": PACKAGE_TEST,
+  "npm run test": PACKAGE_TEST,
+  "pnpm test": PACKAGE_TEST,
+  "pnpm run test": PACKAGE_TEST,
+  "yarn test": PACKAGE_TEST,
+  "yarn run test": PACKAGE_TEST,
+  "bun test": PACKAGE_TEST,
   "npm run": PACKAGE_SCRIPT,
   "pnpm run": PACKAGE_SCRIPT,
   "yarn run": PACKAGE_SCRIPT,
@@ -135,7 +135,8 @@ export function familyOf(command: readonly string[]): FamilyMember | undefined {
   const names = NAMES.filter((name) => name.every((word, at) => word === given[at]));
   const name = names.sort((one, other) => other.length - one.length)[0];
   if (!name) return undefined;
-  const { label = name.join(" "), options = "(?!)", takes, edits = false } = FAMILIES[name.join(" ")]!;
+  const { options = "(?!)", takes, edits = false, ...family } = FAMILIES[name.join(" ")]!;
+  const label = takes === "files" || takes === "tests" ? CHECKS : (family.label ?? name.join(" "));
   const rest = given.slice(name.length);
   const free = rest.filter((word) => !word.startsWith("-"));
   // Also behind "--", which an option that misses its value would take for it.

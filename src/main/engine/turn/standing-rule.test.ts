@@ -119,13 +119,14 @@ test("a yes for the chat covers what is declared beside the command, and nothing
     ["git stash", "git stash and git stash pop", ["git stash pop"], ["git stash drop"]],
     [
       "npm test",
-      "npm test",
+      "tests and checks",
       [
         "CI=1 timeout 60 npm test 2>&1 | tail -5",
         "npm test test/a.js",
         'npm test # It\'s slow; wait\necho "ended with $?"',
         "npm run test | sed -n '1,5p'",
         "npm --prefix . test",
+        "npx tsc --noEmit && cargo build --release",
       ],
       [
         "npm test --script-shell=./a",
@@ -137,18 +138,19 @@ test("a yes for the chat covers what is declared beside the command, and nothing
         // The test program itself makes further names of it.
         "npm test 'test/{a,b}.js'",
         "npm run b",
+        "npx b",
       ],
     ],
     [
       "cd sub && npm test",
-      `npm test in ${join(cwd, "sub")}`,
+      `tests and checks in ${join(cwd, "sub")}`,
       ["npm --prefix sub test"],
       // In a pipe, the `cd` is its own shell's.
       ["cd sub | ls && npm test"],
     ],
     [
       "pytest",
-      "pytest",
+      "tests and checks",
       [
         "pytest ./test/a.js::adds",
         ".venv/bin/python -m pytest -q",
@@ -163,9 +165,19 @@ test("a yes for the chat covers what is declared beside the command, and nothing
       ["npm run -s b", "npm run b -- test/a.js"],
       ["npm run c", "npm run b now", "npm run b -- 'test/{a,b}.js'"],
     ],
-    ["npx vitest run", "npx vitest", ["npx vitest test/a.js"], ["npx vitest -c test/a.js", "npx vitest sub"]],
-    ["npx eslint .", "npx eslint", ["npx eslint sub"], ["npx eslint --fix sub", "npx eslint out/etc"]],
-    ["go test ./...", "go test", ["go test -v ./sub/..."], ["go test -exec=sub/x ./...", "go test ../..."]],
+    [
+      "npx vitest run",
+      "tests and checks",
+      ["npx vitest test/a.js"],
+      ["npx vitest -c test/a.js", "npx vitest sub"],
+    ],
+    ["npx eslint .", "tests and checks", ["npx eslint sub"], ["npx eslint --fix sub", "npx eslint out/etc"]],
+    [
+      "go test ./...",
+      "tests and checks",
+      ["go test -v ./sub/..."],
+      ["go test -exec=sub/x ./...", "go test ../..."],
+    ],
     [
       "mkdir a",
       "edits in this project",
