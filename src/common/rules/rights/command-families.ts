@@ -71,6 +71,7 @@ const FAMILIES: Readonly<Record<string, CommandFamily>> = {
   "yarn test": PACKAGE_TEST,
   "yarn run test": PACKAGE_TEST,
   "bun test": PACKAGE_TEST,
+  "mise run test": PACKAGE_TEST,
   "npm run": PACKAGE_SCRIPT,
   "pnpm run": PACKAGE_SCRIPT,
   "yarn run": PACKAGE_SCRIPT,
@@ -91,6 +92,10 @@ const FAMILIES: Readonly<Record<string, CommandFamily>> = {
   pytest: PYTEST,
   "python -m pytest": PYTEST,
   "python3 -m pytest": PYTEST,
+  "ruff check": { takes: "files" },
+  mypy: { takes: "files" },
+  "source .venv/bin/activate": { label: CHECKS },
+  "source venv/bin/activate": { label: CHECKS },
   "cargo test": { ...CARGO, takes: "any" },
   "cargo build": CARGO,
   "cargo check": CARGO,
@@ -109,8 +114,8 @@ const NAMES = Object.keys(FAMILIES).map((name) => name.split(" "));
 
 const HARMLESS_VARIABLE = /^(CI|NODE_ENV|FORCE_COLOR|NO_COLOR)=[\w-]*$/;
 /** A project's own Python. Anything else there could be a program that an agent has named "git". */
-const IN_VENV = /^(\.\/)?\.?venv\/bin\/(?=py)/;
-const RUN_IN_VENV = /^(uv|poetry|pdm|pipenv) run py/;
+const IN_VENV = /^(\.\/)?\.?venv\/bin\/(?=py|ruff|mypy)/;
+const RUN_IN_VENV = /^(uv|poetry|pdm|pipenv) run (py|ruff|mypy)/;
 const TEST_FILE = /(^|[/._-])(tests?|specs?|__tests__)([/._-]|$)/i;
 /**
  * Perhaps with a test in it, or for all that the folder holds. Programs make more of other signs: `{a,b}` and `*` name
@@ -157,6 +162,7 @@ export function familyOf(command: readonly string[]): FamilyMember | undefined {
 function withoutFrame(command: readonly string[]): readonly string[] {
   const [first = "", second = "", ...more] = command;
   if (HARMLESS_VARIABLE.test(first) || first === "time") return withoutFrame(command.slice(1));
+  if (first === "pnpm" && second === "exec") return ["npx", ...more];
   const isFrame = first === "timeout" ? /^\d+[smh]?$/.test(second) : RUN_IN_VENV.test(command.join(" "));
   return isFrame ? withoutFrame(more) : [first.replace(IN_VENV, ""), ...command.slice(1)];
 }

@@ -126,7 +126,8 @@ test("a yes for the chat covers what is declared beside the command, and nothing
         'npm test # It\'s slow; wait\necho "ended with $?"',
         "npm run test | sed -n '1,5p'",
         "npm --prefix . test",
-        "npx tsc --noEmit && cargo build --release",
+        "pnpm exec tsc --noEmit && cargo build --release",
+        "source .venv/bin/activate && pytest -q",
       ],
       [
         "npm test --script-shell=./a",
@@ -139,6 +140,7 @@ test("a yes for the chat covers what is declared beside the command, and nothing
         "npm test 'test/{a,b}.js'",
         "npm run b",
         "npx b",
+        "source .venv/bin/activate && git add a",
       ],
     ],
     [
@@ -156,6 +158,7 @@ test("a yes for the chat covers what is declared beside the command, and nothing
         ".venv/bin/python -m pytest -q",
         "CI=1 uv run pytest",
         "poetry run python -m pytest",
+        "uv run ruff check test",
       ],
       ["pytest @test/a.js", "pytest ./test/../test/a.js", "uv run --with x pytest", "uv run python a.py"],
     ],
