@@ -7,6 +7,7 @@ import { withoutLineEnd } from "../base/files/lines.ts";
 import { isLink } from "../base/files/links.ts";
 import { failedRun, type RunPlainly, type RunResult, runProgram } from "../base/programs/run-program.ts";
 import type { Environment } from "../base/system.ts";
+import { repositoriesLastFound } from "./repositories-inside.ts";
 import { BARE_SETTING, createRepositoryPrograms } from "./repository-programs.ts";
 
 const GIT_TIMEOUT_MS = 15_000;
@@ -170,6 +171,7 @@ export function createGit(programs: UserPrograms, start: RunPlainly = runProgram
     output,
     ...repositoryPrograms,
     withoutOwnPrograms,
+    repositoriesLastFound: repositoriesLastFound(programs.home),
     oneAtATime,
     isInRepository,
     whyRefused,

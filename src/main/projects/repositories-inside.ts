@@ -43,6 +43,20 @@ export async function findRepoRoots(folder: string, home: string): Promise<RepoR
   return found;
 }
 
+/**
+ * The folders with a repository, as the search before this one has found them, while the next one goes through thousands of
+ * folders. Only the first has to be waited for.
+ */
+export function repositoriesLastFound(home: string): (folder: string) => Promise<string[]> {
+  const searches = new Map<string, Promise<string[]>>();
+  return (folder) => {
+    const last = searches.get(folder);
+    const next = findRepoRoots(folder, home).then((roots) => roots.map(({ path }) => path));
+    searches.set(folder, next);
+    return last ?? next;
+  };
+}
+
 function isSearched(folder: string, name: string, home: string): boolean {
   return !name.startsWith(".") && !REPO_SCAN_SKIP.has(name) && !isPrivateMediaFolder(folder, name, home);
 }

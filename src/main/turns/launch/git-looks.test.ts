@@ -114,16 +114,17 @@ const EVERYDAY: Record<string, Settings | ((top: string) => unknown)> = {
 };
 
 test("in an everyday repository git looks freely, at Ask and in Planner", { skip }, async (t) => {
+  const asked: string[] = [];
   // One after the other: making the next would hold up the looks of the one before.
-  const asked = await Array.fromAsync(Object.entries(EVERYDAY), async ([name, change]) => {
+  for (const [name, change] of Object.entries(EVERYDAY)) {
     const home = scratchFolder(t);
     const top = repository(join(home, "shop"));
     const named = typeof change === "function" ? change(top) : set(top, change);
     const cwd = typeof named === "string" ? named : top;
     const [atAsk, inPlanner] = await lineAtEach(home, cwd, "git status");
-    return atAsk === "git status" && inPlanner ? [] : name;
-  });
-  assert.deepEqual(asked.flat(), []);
+    if (atAsk !== "git status" || !inPlanner) asked.push(name);
+  }
+  assert.deepEqual(asked, []);
 });
 
 interface Trap {
@@ -249,22 +250,20 @@ const TRAPS: Record<string, { line?: string; startsNone?: true; change(trap: Tra
 test("where git would start what a repository names, an agent gets a card, a Planner a no, and the app none of it", {
   skip,
 }, async (t) => {
-  const seen = await Array.fromAsync(
-    Object.entries(TRAPS),
-    async ([name, { line = "git status", startsNone, change }]) => {
-      const { home, top, started, program } = trapIn(t);
-      change({ top, program });
-      writeFileSync(join(top, "notes.txt"), "other\n");
-      rmSync(started, { force: true });
-      const lines = await lineAtEach(home, top, line);
-      await getWorktreeStatus(gitOf(home), line.startsWith("cd") ? join(top, "docs") : top).catch(() => {});
-      const byApp = existsSync(started);
-      const env = { ...process.env, HOME: home };
-      spawnSync("bash", ["-c", line], { cwd: top, env });
-      const isTrap = existsSync(started) || startsNone;
-      return [name, { isTrap, free: lines.filter(Boolean), byApp }];
-    },
-  );
+  const seen: [string, object][] = [];
+  for (const [name, { line = "git status", startsNone, change }] of Object.entries(TRAPS)) {
+    const { home, top, started, program } = trapIn(t);
+    change({ top, program });
+    writeFileSync(join(top, "notes.txt"), "other\n");
+    rmSync(started, { force: true });
+    const lines = await lineAtEach(home, top, line);
+    await getWorktreeStatus(gitOf(home), line.startsWith("cd") ? join(top, "docs") : top).catch(() => {});
+    const byApp = existsSync(started);
+    const env = { ...process.env, HOME: home };
+    spawnSync("bash", ["-c", line], { cwd: top, env });
+    const isTrap = existsSync(started) || startsNone;
+    seen.push([name, { isTrap, free: lines.filter(Boolean), byApp }]);
+  }
   const held = Object.keys(TRAPS).map((name) => [name, { isTrap: true, free: [], byApp: false }]);
   assert.deepEqual(seen, held);
 });

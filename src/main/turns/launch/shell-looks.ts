@@ -4,15 +4,12 @@ import type { ShellLooks } from "../../engine/index.ts";
 import type { Git } from "../../projects/index.ts";
 import { type Look, lineOf, lookingLine, staysIn } from "./looking-line.ts";
 
-/** What has to be known of a repository before git may look at it. */
-export type LookingGit = Pick<Git, "namesPrograms">;
-
 /**
  * For a chat that works in `cwd`. Unasked, an agent reads only there and in the chat's further folders. In Planner every line
  * begins there, whatever folder an earlier one has gone to. At Ask all else is as in any shell.
  */
 export function shellLooks(
-  { namesPrograms }: LookingGit,
+  { namesPrograms }: Pick<Git, "namesPrograms">,
   shell: Pick<AgentShell, "isChosenByFolder">,
   cwd: string,
   mode: string,

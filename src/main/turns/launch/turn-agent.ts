@@ -3,7 +3,7 @@ import { makeFolderWithin } from "../../base/files/whole-file.ts";
 import { isReadOnly, modePaths } from "../../clis/modes/index.ts";
 import { chatScopes } from "../../clis/variables/index.ts";
 import { type AgentOptions, CLAUDE_CHAT_ENV } from "../../engine/index.ts";
-import { findRepoRoots, isInside, unlinkedProjectDir } from "../../projects/index.ts";
+import { isInside, unlinkedProjectDir } from "../../projects/index.ts";
 import { modeTold } from "../heard.ts";
 import type { Launch } from "../participant.ts";
 import { chatSecrets, toolCallMasker } from "../turn-masking.ts";
@@ -63,7 +63,7 @@ export async function chatTurnLaunch(
     shellLooks: shellLooks(git, shell, cwd, mode, extraDirs),
     extraDirs,
     addedFolders: ownDirs,
-    repositoriesInside: async () => (await findRepoRoots(cwd, shell.home)).map(({ path }) => path),
+    repositoriesInside: () => git.repositoriesLastFound(cwd),
     env: {
       ...chatRunEnv(services, repoPath, chat, variables.resolve(scopes)),
       ...Object.assign({}, ...additions.map(({ env }) => env)),
