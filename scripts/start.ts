@@ -3,8 +3,7 @@ import { enableCompileCache } from "node:module";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { stop } from "esbuild";
-import type { App } from "../src/main/app/app.ts";
-import { makeFallbackLaunchers, playedByStandIns, provideBackend } from "../stand-ins/launchers.ts";
+import { provideBackend } from "../stand-ins/launchers.ts";
 import { provideBrowser } from "./browser.ts";
 import { BUILD, buildWhenChanged } from "./build.ts";
 
@@ -31,17 +30,7 @@ await Promise.all([provideBrowser(), served, built]);
 await stop();
 
 provideBackend();
-process.env.TAMSEL_FALLBACK_PATH = makeFallbackLaunchers();
 // Agents would hand these on to npm in other projects, and nvm won't set itself up beside `npm_config_prefix`.
 for (const name of Object.keys(process.env)) if (name.startsWith("npm_")) delete process.env[name];
 
-const main: { running: Promise<App | null> } = await import(pathToFileURL(join(BUILD, "main.js")).href);
-// The app tells of a failed start itself.
-main.running.then(tellOfStandIns, () => {});
-
-async function tellOfStandIns(app: App | null): Promise<void> {
-  if (!app) return;
-  await app.clis.shell.warmLoginPath();
-  const missing = playedByStandIns(app.clis.shell.resolveExecutable);
-  if (missing.length > 0) console.log(`Stand-ins play what this computer lacks: ${missing.join(", ")}`);
-}
+await import(pathToFileURL(join(BUILD, "main.js")).href);

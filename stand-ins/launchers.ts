@@ -6,7 +6,6 @@ import { BACKEND_PROGRAM } from "./backend/scenario.ts";
 
 const isWindows = process.platform === "win32";
 const folder = join(BUILD, "stand-ins");
-const fallbackFolder = join(BUILD, "fallback-stand-ins");
 const programs = join(import.meta.dirname, "programs");
 /** Halves the time that a stand-in takes to start. */
 const KEEP_COMPILED = `NODE_COMPILE_CACHE='${join(BUILD, "compiled-stand-ins")}'`;
@@ -22,12 +21,6 @@ export function makeLaunchersOf(chosen: readonly string[]): string {
   const own = `${folder}-${chosen.join("-")}`;
   for (const name of chosen) writeLauncher(join(own, name), join(programs, `${name}.ts`));
   return own;
-}
-
-/** The folder with the one stand-in that a person may meet. The others serve tests, and never appear as installed. */
-export function makeFallbackLaunchers(): string {
-  writeLauncher(join(fallbackFolder, "claude"), join(programs, "claude.ts"));
-  return fallbackFolder;
 }
 
 /** The backend program is on no PATH: the app looks for it among its own resources. */
@@ -57,11 +50,6 @@ function writeLauncher(program: string, script: string): void {
 
 /** The app starts it too, and so has to read it. */
 export const batchLauncher = (node: string, script: string) => `@"${node}" "${script}" %*\r\n`;
-
-/** The programs for which nothing but their stand-in is found. */
-export function playedByStandIns(findProgram: (name: string) => string): string[] {
-  return names().filter((name) => [folder, fallbackFolder].includes(dirname(findProgram(name))));
-}
 
 function names(): string[] {
   return globSync("*.ts", { cwd: programs, exclude: ["*.test.ts"] }).map((file) => basename(file, ".ts"));

@@ -194,17 +194,6 @@ test("an npm install that no longer runs is put back in its own prefix, after np
   );
 });
 
-test("a stand-in is offered for install, and is neither updated nor probed", async (t) => {
-  const { startApp, script, logged } = setUp(t);
-  const { clock, request } = await startApp({
-    TAMSEL_FALLBACK_PATH: dirname(script("stand-ins/claude", "echo 1.0.0")),
-  });
-  await clock.turn(60_000);
-  const [row] = ((await request("zpAgent.authStatus", { fresh: true })) as { agents: AgentStatus[] }).agents;
-  assert.deepEqual([row?.installed, row?.note], [false, "A stand-in answers until you install Claude Code."]);
-  assert.deepEqual([logged("start"), logged("check")], [[], []]);
-});
-
 test("a Claude model is offered once it has run, is asked about until then, and is not paid for twice", async (t) => {
   const { startApp, claude, logged } = setUp(t);
   claude("2.1.0", { [OPUS]: { is_error: true, result: "Overloaded", modelUsage: {}, subtype: "unknown" } });

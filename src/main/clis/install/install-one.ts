@@ -185,8 +185,7 @@ async function verifyInstalled(cli: AgentCli, parts: InstallParts) {
   const place = { env: shell.runEnv({ PATH: installFolder(cli, parts) }), cwd: shell.home };
   const launcher = shell.launcherFor(CLI_FACTS[cli].command, place.env.PATH);
   const path = launcher.resolved;
-  if (!path || launcher.error || shell.isStandIn(path))
-    return { version: "", path, detail: launcher.error ?? "" };
+  if (!path || launcher.error) return { version: "", path, detail: launcher.error ?? "" };
   if (cli === "cursor" && !(await verifyLauncher(launcher, place)).ok)
     return { version: "", path, detail: "The installed command did not identify itself as Cursor." };
 

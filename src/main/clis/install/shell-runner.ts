@@ -94,8 +94,6 @@ export function parseVersion(text: string): string {
   return /\d+\.\d+\.\d+[\w.-]*/.exec(text)?.[0] ?? "";
 }
 
-/** A stand-in doesn't count: it has no updates, and what it says of models is not worth keeping. */
 export function isInstalled(shell: AgentShell, cli: AgentCli): boolean {
-  const program = shell.resolveExecutable(CLI_FACTS[cli].command);
-  return program !== "" && !shell.isStandIn(program);
+  return shell.resolveExecutable(CLI_FACTS[cli].command) !== "";
 }

@@ -272,16 +272,3 @@ test("a cursor-agent that leads into Grok's folder is refused", (t) => {
     error: "The Cursor command points to Grok. Reinstall Cursor in Settings, Agents.",
   });
 });
-
-test("a CLI in the folder of last resort runs only while the computer has no other agent", async (t) => {
-  const { home, script, write, tell, openShell } = installs(t);
-  script("last/claude", `export WHO=last\n${tell}`);
-  const open = () => openShell({ TAMSEL_FALLBACK_PATH: join(home, "last") });
-  assert.equal((await start(open(), "claude")).env.WHO, "last");
-
-  script("tools/muse", tell);
-  write(".profile", 'PATH="$PATH:$HOME/tools"');
-  const shell = open();
-  await shell.warmLoginPath();
-  assert.equal(shell.resolveExecutable("claude"), "");
-});

@@ -1,6 +1,4 @@
-import { dirname } from "node:path";
 import { type Clock, within } from "../../base/clock.ts";
-import { AGENT_BINARIES } from "./agent-binaries.ts";
 import type { LaunchRules } from "./launch-rules.ts";
 import type { Variables } from "./session-markers.ts";
 
@@ -17,8 +15,6 @@ export interface LoginPath {
   loginEnv(): Variables;
   /** Waits for the first read, or with `fresh` for a new one, but not on a shell that hangs. Never rejects. */
   warmLoginPath(options?: { fresh?: boolean }): Promise<string>;
-  /** Whether this program is a stand-in, found only because the computer lacks the real one. */
-  isStandIn(file: string): boolean;
   /** Forgets the answer, and ends a shell that is still being asked. */
   resetLoginPath(): void;
 }
@@ -28,7 +24,6 @@ const PATIENCE_MS = 10_000;
 
 export function createLoginPath(rules: LaunchRules, env: Variables, clock: Clock): LoginPath {
   const appPath = rules.pathOf(env);
-  const lastResort = env.TAMSEL_FALLBACK_PATH ?? "";
   let answered = "";
   let variables = env;
   let known: string | undefined;
@@ -39,14 +34,8 @@ export function createLoginPath(rules: LaunchRules, env: Variables, clock: Clock
   let stop = new AbortController();
 
   function loginPath(): string {
-    known ??= withLastResort(answered || rules.withAgentDirs(appPath));
+    known ??= answered || rules.withAgentDirs(appPath);
     return known;
-  }
-
-  /** The folder of a stand-in, which plays only on a computer without any agent. */
-  function withLastResort(path: string): string {
-    const isNeeded = lastResort && !AGENT_BINARIES.some((name) => rules.resolveExecutable(name, path));
-    return rules.mergePath(path, isNeeded ? lastResort : "");
   }
 
   function startReading(): Promise<void> {
@@ -80,7 +69,6 @@ export function createLoginPath(rules: LaunchRules, env: Variables, clock: Clock
   return {
     loginPath,
     loginEnv: () => variables,
-    isStandIn: (file) => lastResort !== "" && dirname(file) === lastResort,
 
     async warmLoginPath({ fresh = false } = {}) {
       if (fresh || !hasRead) {

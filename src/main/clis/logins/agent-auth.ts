@@ -39,7 +39,7 @@ export function createLoginChecks(shell: AgentShell, store: ProfileStore, clock:
       return status ?? { ...statusOf(store, profile, UNDETERMINED), isLate: true as const };
     });
     const profiles = await Promise.all(logins);
-    const note = installed ? "" : missingNote(label, shell.isStandIn(path));
+    const note = installed ? "" : `You need to install ${label} first.`;
     return { id: cli, label, installed, path, canLogin: true, canLogout: true, profiles, note };
   }
 
@@ -55,20 +55,12 @@ export function createLoginChecks(shell: AgentShell, store: ProfileStore, clock:
   };
 }
 
-function missingNote(label: string, hasStandIn: boolean): string {
-  return hasStandIn
-    ? `A stand-in answers until you install ${label}.`
-    : `You need to install ${label} first.`;
-}
-
-/** A stand-in doesn't count, or the real CLI could never be installed from the app. */
 export async function locate(
   shell: AgentShell,
   cli: AgentCli,
 ): Promise<{ installed: boolean; path: string }> {
   const launcher = shell.launcherFor(CLI_FACTS[cli].command);
   const path = launcher.resolved;
-  if (shell.isStandIn(path)) return { installed: false, path };
   if (cli !== "cursor" || !path) return { installed: path !== "", path };
   if (launcher.error) return { installed: false, path: "" };
   return { installed: (await verifyLauncher(launcher, shell.runEnv())).ok, path };
