@@ -16,10 +16,12 @@ export function agentStartedAt(chat: ChatRow): number {
 }
 
 export function dotFacts(chat: ChatRow): Required<LiveFacts> {
+  const { jobRunning = chat.jobRunning, background } = workOf(chat.id);
   return {
     answering: agentStartedAt(chat) > 0,
     asksUser: workOf(chat.id).asksUser ?? chat.asksUser ?? false,
-    jobRunning: workOf(chat.id).jobRunning ?? chat.jobRunning,
+    // A command may be a server, which goes on for days.
+    jobRunning: jobRunning || background.some(({ shell }) => !shell),
     holdsMessage: queueFor(chat.id).some((message) => isHeld(chat.id, message)),
   };
 }

@@ -153,6 +153,7 @@ function noteNotesSent(chatId: string, messageId: string): void {
 function noteBackgroundWait(chatId: string, items: WaitItem[]): void {
   // In the middle of a turn it waits for the turn's end, which draws it.
   if (!backgroundWaits(chatId, items) || isAnswering(chatId)) return;
+  redraw.lists();
   redraw.chat(chatId);
   redraw.composer();
 }

@@ -226,6 +226,12 @@ test("a row says how long ago its chat spoke, or that it needs the user", async 
     redraw.now();
     assert.equal(whenOf("1h") === "Needs you", waiting, "a card of the running turn");
   }
+  for (const shell of [true, false]) {
+    bridge.tell("59m", { kind: "background-wait", items: [{ name: "Look", shell, startedAt: Date.now() }] });
+    redraw.now();
+    const face = chatButton("59m").querySelector<HTMLElement>(".t-agent-icon");
+    assert.equal(face?.dataset.state === "working", !shell, "an agent works on, and a server only runs");
+  }
 });
 
 test("a long name is cut in the middle, and again for another width once a drag is over", async () => {
