@@ -117,6 +117,20 @@ test("a branch that was checked out elsewhere shows when the user comes back to 
   await until(() => element("agentCrumbBranch")!.textContent === "hotfix");
 });
 
+test("what was written at another computer shows when the user comes back to the window", async () => {
+  await openAgentsView({ projects, chats: [chat], open: chat.id });
+  const { now } = Date;
+  Date.now = () => now() - 60_000;
+  window.dispatchEvent(new Event("blur"));
+  Date.now = now;
+  bridge.chats.get(chat.id)!.messages.push(...exchange("And the tax?", "Rounded."));
+  const other = chatRecord({ agentName: "Invoices" });
+  bridge.chats.set(other.id, { ...other, repoPath: projects[0]!.path });
+  window.dispatchEvent(new Event("focus"));
+  await until(() => element("agentChatMessages")!.textContent.includes("Rounded."));
+  await until(() => element("agentNavList")!.textContent.includes("Invoices"));
+});
+
 test("a branch that an agent has just checked out shows when its turn is over", async () => {
   await openAgentsView({ projects, chats: [chat], open: chat.id });
   await until(() => branches.byFolder.get("/work/shop")?.asking === false);

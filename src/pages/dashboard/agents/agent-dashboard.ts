@@ -5,14 +5,15 @@ import { followPresses } from "../../shared/presses.ts";
 import { onSwitchChange } from "../../shared/switches.ts";
 import { takeEarlyWords } from "./early-words.ts";
 import { loadProjects, settleWorkspace } from "./model/actions/projects-start.ts";
-import { loadChats, readFailedListsAgain } from "./model/chats/chat-list-loading.ts";
+import { loadChats, readFailedListsAgain, retryChats } from "./model/chats/chat-list-loading.ts";
+import { loadChat } from "./model/chats/chat-loading.ts";
 import { editDraft } from "./model/chats/draft-edits.ts";
 import { focusComposer, keyboardIsElsewhere } from "./model/chats/message-box.ts";
 import { buildPanesWith, restorePanes } from "./model/chats/split.ts";
 import { reportVisibleChats } from "./model/chats/visible-chats.ts";
 import { viewIsShown } from "./model/frame.ts";
 import { adoptRunningTurns } from "./model/live/turn-events.ts";
-import { focusedPane } from "./model/panes.ts";
+import { focusedPane, visibleChatIds } from "./model/panes.ts";
 import { redraw } from "./model/redraw.ts";
 import { state } from "./model/state.ts";
 import { passEventsTo } from "./model/view-events.ts";
@@ -22,6 +23,9 @@ import { notifyHome } from "./shell/home-hook.ts";
 import { bindKeys } from "./shell/keys.ts";
 import { keepModelCurrent, loadModels, loadUnsent } from "./shell/model-start.ts";
 import { bindPushes } from "./shell/push-subscriptions.ts";
+
+/** Nobody writes at another computer in less. After a year of chats, reading the lists takes a while. */
+const ELSEWHERE_MS = 10_000;
 
 /** What the view asks of the page around it. */
 export interface ViewHost {
@@ -90,11 +94,21 @@ function followVisibility(): void {
     redraw.now();
     focusComposer();
   }).observe(document.body, { attributeFilter: ["class"] });
+  let leftAt = Number.POSITIVE_INFINITY;
   window.addEventListener("focus", () => {
     reportVisibleChats();
     // The user may come from a terminal, with another branch checked out.
     redraw.lists();
-    void readFailedListsAgain();
+    void (Date.now() - leftAt > ELSEWHERE_MS ? readAgain() : readFailedListsAgain());
   });
-  window.addEventListener("blur", () => window.zpAgent.setVisibleChat(""));
+  window.addEventListener("blur", () => {
+    leftAt = Date.now();
+    window.zpAgent.setVisibleChat("");
+  });
+}
+
+/** The user may have gone on with these chats at another computer. */
+async function readAgain(): Promise<void> {
+  await Promise.all(visibleChatIds().map((chatId) => loadChat(chatId, { live: true })));
+  await retryChats();
 }

@@ -1,10 +1,15 @@
 /** What deleting, retrying and editing have in common: all take messages out of a chat that is at rest. */
 import type { Shortened } from "../../../../common/contract/turns.ts";
+import { exchangesIn } from "../../../../common/rules/chats/turns.ts";
+import { dialog } from "../../../design/dialog.ts";
+import { countLabel } from "../../../shared/formats.ts";
 import { answerOf } from "../../../shared/main-answers.ts";
 import { refreshChats } from "../model/chats/chat-list-loading.ts";
 import { loadChat } from "../model/chats/chat-loading.ts";
 import { addressOf } from "../model/chats/listed-chats.ts";
+import { chatBodyOf } from "../model/chats/selection.ts";
 import { flashNote } from "../model/notes.ts";
+import { redraw } from "../model/redraw.ts";
 import { replaceBegins, replaceEnds } from "../model/work/chat-work.ts";
 import { isAnswering } from "../model/work/send-state.ts";
 import type { ComposerMessage } from "../model/work/unsent.ts";
@@ -45,8 +50,8 @@ export async function shortenChat(
 }
 
 /**
- * Shortens the chat for a message that the caller then sends. Until that, a reload or a restart finds its words in the
- * queue.
+ * Shortens the chat for a message that the caller then sends, and asks when more than one exchange would go. Until it is
+ * sent, a reload or a restart finds its words in the queue.
  */
 export async function makeRoomFor(
   replacement: ComposerMessage,
@@ -54,6 +59,8 @@ export async function makeRoomFor(
   chatId: string,
   messageId: string,
 ): Promise<boolean> {
+  // A turn may have begun while the question was open.
+  if (!(await mayTakeOutAfter(chatId, messageId)) || refuseWhileAnswering(chatId, action)) return false;
   let isGone = false;
   replaceBegins(chatId, replacement);
   try {
@@ -62,4 +69,28 @@ export async function makeRoomFor(
     replaceEnds(chatId, replacement, { isSent: isGone });
   }
   return isGone;
+}
+
+/** The user may have gone on with the chat at another computer. They see that before they are asked. */
+async function mayTakeOutAfter(chatId: string, messageId: string): Promise<boolean> {
+  await loadChat(chatId, { live: true });
+  redraw.now();
+  const messages = chatBodyOf(chatId)?.messages ?? [];
+  const at = messages.findIndex(({ id }) => id === messageId);
+  const later = at < 0 ? 0 : exchangesIn(messages.slice(at + 1));
+  if (later === 0) return true;
+  const { promise, resolve } = Promise.withResolvers<boolean>();
+  dialog.open({
+    kind: "alert",
+    icon: "undo",
+    title: `Take ${countLabel(later, "later exchange")} out of this chat?`,
+    text: "The chat goes back to your message. Files keep the changes that were made since.",
+    buttons: [
+      { label: "Take out and send", danger: true, act: () => resolve(true) },
+      // Both Return and Escape leave the chat as it is.
+      { label: "Cancel", primary: true, default: true, cancel: true },
+    ],
+    onClose: () => resolve(false),
+  });
+  return promise;
 }

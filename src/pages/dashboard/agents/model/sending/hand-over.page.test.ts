@@ -258,9 +258,9 @@ test("so is a correction, though the message that it replaces has left the chat 
   drawn('[aria-label="Edit and send again"]').click();
   await person.press("Control+A");
   await person.type("go on");
-  bridge.hold("chatOpen");
   await person.press("Enter");
   await until(() => document.querySelector(".t-dialog"));
+  bridge.hold("chatOpen");
   document.querySelector<HTMLElement>(".t-dialog__foot button")!.click();
   await until(() => saved().length === 0);
   await restart();

@@ -1,10 +1,7 @@
 /** Correcting a sent message: its bubble becomes a box, and Send takes the chat back to before it. */
 import type { UserMessage } from "../../../../../common/contract/records/chat-message.ts";
-import { exchangesIn } from "../../../../../common/rules/chats/turns.ts";
 import { filesAfterEdit } from "../../../../../common/rules/composer/paste-tokens.ts";
-import { dialog } from "../../../../design/dialog.ts";
 import { h } from "../../../../design/elements.ts";
-import { countLabel } from "../../../../shared/formats.ts";
 import { belongsToInputMethod, command } from "../../../../shared/key-presses.ts";
 import { focusComposer } from "../../model/chats/message-box.ts";
 import { activeSpace, chatBodyOf } from "../../model/chats/selection.ts";
@@ -113,43 +110,16 @@ function putBubbleBack(): void {
   editing.edit = null;
 }
 
-function submitMessageEdit(): void {
+async function submitMessageEdit(): Promise<void> {
   const { edit } = editing;
-  if (!edit || edit.isSending || edit.chatId !== state.activeChatId) return;
+  const space = activeSpace();
+  if (!edit || !space || edit.isSending || edit.chatId !== state.activeChatId) return;
   const { chatId, message, box } = edit;
   const text = box.value.trim();
-  if (!text) return void flashNote(EMPTY, "error");
+  if (!text) return flashNote(EMPTY, "error");
   if (refuseWhileAnswering(chatId, "edit")) return;
-  const later = laterExchanges(chatId, message.id);
-  const send = () => void replaceFrom(edit, text);
-  if (later === 0) return void send();
-  dialog.open({
-    kind: "alert",
-    icon: "undo",
-    title: `Take ${countLabel(later, "later exchange")} out of this chat?`,
-    text: "Your edit takes the chat back to this message. Files keep the changes that were made since.",
-    buttons: [
-      { label: "Edit and send", danger: true, act: send },
-      // Both Return and Escape leave the chat as it is.
-      { label: "Cancel", primary: true, default: true, cancel: true },
-    ],
-  });
-}
-
-function laterExchanges(chatId: string, messageId: string): number {
-  const messages = chatBodyOf(chatId)?.messages ?? [];
-  const at = messages.findIndex(({ id }) => id === messageId);
-  return exchangesIn(messages.slice(at + 1));
-}
-
-async function replaceFrom(edit: Edit, text: string): Promise<void> {
-  const { chatId, message } = edit;
-  const space = activeSpace();
-  // A turn may have begun while the question was open.
-  if (!space || editing.edit !== edit || refuseWhileAnswering(chatId, "edit")) return;
-  const held = chatBodyOf(chatId)?.messages ?? [];
   const attachments = filesAfterEdit(message.attachments ?? [], message.text, text);
-  const correction = askAgain([{ ...message, text, attachments }], held);
+  const correction = askAgain([{ ...message, text, attachments }], chatBodyOf(chatId)?.messages ?? []);
   edit.isSending = true;
   const rewound = await makeRoomFor(correction, "edit", chatId, message.id);
   edit.isSending = false;

@@ -278,6 +278,31 @@ test("an edit that takes later exchanges along asks first", async () => {
   await picture("edited");
 });
 
+test("what was written at another computer meanwhile is shown and asked about before an edit or a retry takes it", async () => {
+  const error = { ...said("The connection was lost."), kind: "error" } as ChatMessage;
+  for (const [messages, button] of [
+    [exchange("One", "First."), "Edit and send again"],
+    [[user("One"), error, closing()], "Try again"],
+  ] as const) {
+    const chatId = await openWith([...messages]);
+    allowRewind();
+    bridge.chats.get(chatId)!.messages.push(...exchange("Two", "Second."));
+    all("button")
+      .find((found) => [found.ariaLabel, found.textContent].includes(button))!
+      .click();
+    if (editBox()) await person.press("Enter");
+    await until(() => dialog.isOpen());
+    assert.equal(texts(".agent-question").at(-1), "Two");
+    assert.match(
+      document.querySelector(".t-dialog")!.textContent,
+      /Take 1 later exchange out of this chat\?/,
+    );
+    await person.press("Escape");
+    await until(() => !document.querySelector(".t-dialog"));
+    assert.deepEqual([bridge.calls("chatRewind"), sent()], [[], []]);
+  }
+});
+
 test("when a correction is refused, its words wait in the queue", async () => {
   const chatId = await openWith(exchange("Why?", "The old answer."));
   allowRewind();
