@@ -79,7 +79,6 @@ export function createChatFiles(options: ChatStoreOptions) {
     onError: (failure) => options.onSaveError(failure, { isAnswered: answered.has(failure.file) }),
     onSaved: options.onSaved,
   });
-  const lost = createLostChats({ copies, queue, writer });
   const index = createChatIndex({
     queue,
     copies,
@@ -88,6 +87,7 @@ export function createChatFiles(options: ChatStoreOptions) {
     bringHome,
     onRebuilt: options.onIndexRebuilt,
   });
+  const lost = createLostChats({ copies, queue, writer, deletedIn: index.deletedIn });
   /** The chats that this copy has locked, by file. Each resolves when its lock is free. */
   const locks = new Map<string, Promise<void>>();
 

@@ -7,7 +7,7 @@ import { readdirSync, rm, type Stats, statSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import type { ChatIndexRow, ChatRecord } from "../../../common/contract/records/chat.ts";
-import { fieldsOf, recordsOf } from "../../../common/rules/loose-json.ts";
+import { fieldsOf, listOf, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
 import type { Clock } from "../../base/clock.ts";
 import { hideStateFolder } from "../../base/files/hide-folder.ts";
 import { codeOf } from "../../base/files/whole-file.ts";
@@ -37,8 +37,13 @@ const OTHER_VERSION =
 /** A chat that the system refuses for now is looked for again after so long. */
 const LOOK_AGAIN_AFTER_MS = 10_000;
 
+/** Whoever deletes more before another computer sees the folder is asked there whether the first ones should come back. */
+const MAX_DELETED = 500;
+
 interface Index {
   chats: ChatIndexRow[];
+  /** The ids of the chats that the user has deleted last, for their other computers: there too, these aren't lost. */
+  deleted: string[];
 }
 
 /** Yields the file of each chat that it is about to open. Others may go on before it is asked to. */
@@ -85,7 +90,11 @@ export function createChatIndex(options: ChatIndexOptions) {
    * Changes the rows at once, which holds up the main process while they are read. When the folder can't be asked, the
    * index is mended from the chats as soon as it can.
    */
-  function change(repoPath: string, changed: (rows: ChatIndexRow[]) => ChatIndexRow[]): void {
+  function change(
+    repoPath: string,
+    changed: (rows: ChatIndexRow[]) => ChatIndexRow[],
+    deleted: string[] = [],
+  ): void {
     if (!isFolder(repoPath)) return;
     let rows: ChatIndexRow[] | string;
     try {
@@ -95,7 +104,7 @@ export function createChatIndex(options: ChatIndexOptions) {
       return;
     }
     const next = changed(rows);
-    if (next !== rows) save(repoPath, next);
+    if (next !== rows) save(repoPath, next, deleted);
   }
 
   /** The rows, or the file of the chat that is read next. */
@@ -127,7 +136,7 @@ export function createChatIndex(options: ChatIndexOptions) {
     else refusing.delete(repoPath);
     if (damaged && unread.length === 0) onRebuilt(repoPath);
     if (!index) return outdated || damaged ? save(repoPath, rows) : rows;
-    const matched = outdated ? newestFirst(rows) : index;
+    const matched = outdated ? indexWith(rows, index.deleted) : index;
     checked.add(matched);
     if (outdated) {
       queue.hold(file, matched);
@@ -144,14 +153,16 @@ export function createChatIndex(options: ChatIndexOptions) {
   }
 
   function remove(repoPath: string, chatId: string): void {
-    change(repoPath, (rows) => {
-      const others = rows.filter((row) => row.id !== chatId);
-      return others.length < rows.length ? others : rows;
-    });
+    change(repoPath, (rows) => rows.filter((row) => row.id !== chatId), [chatId]);
   }
 
-  function save(repoPath: string, rows: ChatIndexRow[]): ChatIndexRow[] {
-    const index = newestFirst(rows);
+  /** The chats that the user has deleted, at whichever computer. */
+  function deletedIn(repoPath: string): string[] {
+    return queue.read(indexPath(repoPath), kind)?.deleted ?? [];
+  }
+
+  function save(repoPath: string, rows: ChatIndexRow[], deleted: string[] = []): ChatIndexRow[] {
+    const index = indexWith(rows, [...deletedIn(repoPath), ...deleted]);
     checked.add(index);
     queue.write(indexPath(repoPath), kind, index);
     return index.chats;
@@ -207,7 +218,7 @@ export function createChatIndex(options: ChatIndexOptions) {
       const isAgreed = isDeepStrictEqual(ourRows.get(id), theirRows.get(id));
       return isAgreed ? row : (rowFrom(join(dirname(file), chatFileName(id))) ?? []);
     });
-    return newestFirst(rows);
+    return indexWith(rows, [...theirs.deleted, ...ours.deleted]);
   }
 
   function rowFrom(file: string): ChatIndexRow | null {
@@ -255,19 +266,27 @@ export function createChatIndex(options: ChatIndexOptions) {
     }
   }
 
-  return { list, put, remove };
+  return { list, put, remove, deletedIn };
 }
 
 function revivedIndex(stored: unknown): Index | null {
-  const { chats } = fieldsOf(stored);
+  const { chats, deleted } = fieldsOf(stored);
   if (!Array.isArray(chats)) return null;
   const blank = summarise(newChat({}, 0));
   const rows = recordsOf(chats).filter((row) => typeof row.id === "string");
-  return { chats: rows.map((row) => ({ ...withDefaults(blank, row), ...worktreeFields(row) })) };
+  return {
+    chats: rows.map((row) => ({ ...withDefaults(blank, row), ...worktreeFields(row) })),
+    deleted: listOf(deleted).map(textOf),
+  };
 }
 
-function newestFirst(rows: ChatIndexRow[]): Index {
-  return { chats: rows.toSorted((one, other) => (other.updatedAt || 0) - (one.updatedAt || 0)) };
+/** The newest chats first. One that is here again was not deleted. */
+function indexWith(rows: ChatIndexRow[], deleted: string[]): Index {
+  const here = new Set(rows.map(({ id }) => id));
+  return {
+    chats: rows.toSorted((one, other) => (other.updatedAt || 0) - (one.updatedAt || 0)),
+    deleted: [...new Set(deleted)].filter((id) => !here.has(id)).slice(-MAX_DELETED),
+  };
 }
 
 function rowsById({ chats }: Index): Map<string, ChatIndexRow> {

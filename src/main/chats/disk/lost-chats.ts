@@ -27,17 +27,23 @@ export interface LostChat {
 
 interface LostParts {
   copies: ChatCopies;
-  queue: Pick<ChatPersistence, "read" | "unread">;
+  queue: Pick<ChatPersistence, "read" | "remove" | "unread">;
   writer: ChatWriter;
+  /** The ids of the chats that the user has deleted, at whichever computer. */
+  deletedIn(repoPath: string): string[];
 }
 
-export function createLostChats({ copies, queue, writer }: LostParts) {
+export function createLostChats({ copies, queue, writer, deletedIn }: LostParts) {
   async function find(repoPath: string): Promise<LostChat[]> {
     const folder = chatsDir(repoPath);
     if (!isFolder(repoPath) || isLinked(folder)) return [];
     const here = existsSync(folder) ? readdirSync(folder).filter((name) => name.endsWith(".json")) : [];
     await makeMissingCopies(repoPath, here);
     const vanished = copies.names(repoPath).filter((name) => !here.includes(name));
+    const deleted = new Set(deletedIn(repoPath).map(chatFileName));
+    // Their copies go too, unless this computer has words that the other one didn't.
+    for (const file of vanished.filter((name) => deleted.has(name)).map((name) => join(folder, name)))
+      if (!queue.read(file, CHAT_KIND)) await queue.remove(file, "");
     const unread = [...queue.unread.keys()]
       .filter((file) => dirname(file) === folder && basename(file) !== INDEX_FILE)
       .map((file) => basename(file));

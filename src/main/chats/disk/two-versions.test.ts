@@ -294,6 +294,38 @@ test("what was deleted on the other computer is gone here too, also from the sec
     assert.ok(!readFileSync(join(parentPath, name), "utf8").includes("Secret"), name);
 });
 
+test("a chat that was deleted on the other computer isn't called lost here, unless it came back and then vanished", async (t) => {
+  const here = await withChat(t, "Secret");
+  const kept = await here.newChat();
+  given(await here.zp.chatSend({ ...kept, text: "Kept" }));
+  await here.chats.saveAll();
+  const there = openAgents(scratchFolder(t));
+  t.after(there.close);
+  const sync = (from: OpenAgents, to: OpenAgents) => {
+    const [source, target] = [from, to].map(({ repoPath }) => join(repoPath, ".tamsel"));
+    rmSync(target!, { recursive: true, force: true });
+    cpSync(source!, target!, { recursive: true, preserveTimestamps: true });
+  };
+  const lostIn = async (app: OpenAgents) =>
+    given(await app.zp.chatTrouble({ repoPath: app.repoPath })).lost.map(({ id }) => id);
+  sync(here, there);
+  given(await there.zp.chatDelete({ ...here.chat, repoPath: there.repoPath }));
+  await there.chats.saveAll();
+  const deleted = readFileSync(here.file);
+  sync(there, here);
+  rmSync(chatPath(kept));
+  assert.deepEqual(await lostIn(here), [kept.chatId]);
+  assert.deepEqual(globSync(join(here.host.dataDir, "chat-copies", "*", `${here.chat.chatId}*`)), []);
+
+  writeFileSync(here.file, deleted);
+  const restarted = openAgents(here.folder);
+  t.after(restarted.close);
+  assert.equal((await restarted.list()).length, 1);
+  assert.deepEqual(await lostIn(restarted), [kept.chatId]);
+  rmSync(here.file);
+  assert.deepEqual((await lostIn(restarted)).sort(), [here.chat.chatId, kept.chatId].sort());
+});
+
 test("a chat that is back in its folder is no longer deleted as a lost one", async (t) => {
   const app = await withChat(t, "One");
   const away = `${app.folder}/away.json`;
