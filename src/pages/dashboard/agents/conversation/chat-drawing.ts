@@ -49,7 +49,8 @@ function drawChat(pane: Pane, chat: OpenedChat, keep: boolean, endsOpening = fal
   keep &&= view.isForeign === chat.isForeign;
   view.isForeign = chat.isForeign;
   const asked = messageOnItsWay(chat);
-  const turns = turnsOf(asked ? [...chat.messages, asked] : chat.messages);
+  const messages = asked ? [...chat.messages, asked] : chat.messages;
+  const turns = turnsOf(messages);
   const drawn = new Set(keep ? view.turnDom : outdated(pane.shownChatId === chat.id ? view.turnDom : []));
   const top = view.turnDom[0]?.host;
   const scroll = planScrolling(pane, chat, turns);
@@ -96,7 +97,7 @@ function drawChat(pane: Pane, chat: OpenedChat, keep: boolean, endsOpening = fal
   offerReplies(
     view.column,
     rows.filter((row) => !settled.has(row)),
-    chat,
+    { ...chat, messages },
   );
   fitQuestionPreviews(
     redrawn.map(({ host }) => host),

@@ -44,8 +44,14 @@ test("a digit picks an option of the newest question, and in the message box it 
   box.focus();
   await person.type("2");
   assert.equal(box.value, "2");
+  const letThrough = bridge.hold("chatSend");
   await person.press("Enter");
   await until(() => sent().at(-1) === "2");
+  await atRest();
+  letThrough();
+  await until(() => bridge.turns.has(chatId));
+  await atRest();
+  assert.deepEqual(all(".agent-choice-group.is-live"), [], "answered in one's own words");
   bridge.turns.get(chatId)!.end(asking("Red", "Blue"));
   await atRest();
 
