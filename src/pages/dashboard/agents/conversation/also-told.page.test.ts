@@ -1,9 +1,9 @@
 import { chatRecord, exchange } from "../../../../../test/pages/agents/records.ts";
-import { openAgentsView } from "../../../../../test/pages/agents/view.ts";
-import { assert, person, test, until } from "../../../../../test/pages/harness.ts";
+import { openAgentsView, paneView } from "../../../../../test/pages/agents/view.ts";
+import { assert, person, picture, test, until } from "../../../../../test/pages/harness.ts";
 import type { ChatRecord } from "../../../../common/contract/records/chat.ts";
 import { removeChat } from "../model/chats/chat-changes.ts";
-import { all, atRest, SHOP, texts } from "./conversation.fixture.ts";
+import { all, atRest, exchanges, openWith, SHOP, texts } from "./conversation.fixture.ts";
 
 const earlier = chatRecord({ title: "Plan the garden with me", agentName: "garden-plan" });
 const nameless = chatRecord({ title: "" });
@@ -45,6 +45,15 @@ test("a fork names a chat that is gone, and one from elsewhere shows what its ag
   await removeChat(earlier.id);
   await until(() => texts(".agent-also-told button").length === 0, "no way to a chat that was just deleted");
   assert.match(texts("p.agent-also-told")[0]!, /^This chat goes on from Garden and Old plan\. /);
+});
+
+test("a long chat from elsewhere says over the message box why its buttons are missing", async () => {
+  await openWith(exchanges(12), [], { isForeign: true });
+  const line = all("p.agent-also-told")[0]!;
+  const { bottom } = paneView().scroller.getBoundingClientRect();
+  assert.match(line.textContent, /^This chat came with the project's folder/);
+  assert.ok(bottom - line.getBoundingClientRect().bottom < 60, "it stands at the end, where the chat opens");
+  await picture("foreign-chat");
 });
 
 test("a picked chat without a title is named all the same", async () => {

@@ -17,12 +17,15 @@ const FOREIGN =
   "This chat came with the project's folder and was not written on this computer. Its agent reads all of it with your first message. From then on, you can edit and repeat what it says too.";
 const OTHER_CHATS = "These other chats of the project";
 
-/** No row when the agent is told nothing but the messages, and these are from this computer. */
+/** No row when the agent is told nothing but the messages. */
 export function alsoToldRows(chat: OpenedChat, rows: KeptRows): HTMLElement[] {
-  const origin = chat.isForeign
-    ? [rows.keep("foreign-chat", [chat.id], () => h("p", { class: "agent-also-told" }, FOREIGN))]
-    : [];
-  return [...origin, ...beginningRows(chat, rows), ...toldRows(chat, rows)];
+  return [...beginningRows(chat, rows), ...toldRows(chat, rows)];
+}
+
+/** Over the message box, where the user misses the buttons that answer. */
+export function originRows({ id, isForeign }: OpenedChat, rows: KeptRows): HTMLElement[] {
+  const row = () => h("p", { class: "agent-also-told" }, FOREIGN);
+  return isForeign ? [rows.keep("foreign-chat", [id], row)] : [];
 }
 
 /** A fork shows none of the messages that it goes on from, so it says whose they are. */

@@ -15,7 +15,7 @@ import { KeptRows, placeRows } from "../turns/kept-rows.ts";
 import { settleMessageEditor } from "../turns/replies/message-edit.ts";
 import { offerReplies } from "../turns/replies/reply-buttons.ts";
 import { fitQuestionPreviews } from "../turns/rows/long-question.ts";
-import { alsoToldRows } from "./also-told.ts";
+import { alsoToldRows, originRows } from "./also-told.ts";
 import { showChatSkeleton } from "./chat-skeleton.ts";
 import { contextPickerRows } from "./context-picker.ts";
 import { paintFirstRun, renderEmptyState } from "./empty/empty-state.ts";
@@ -83,6 +83,7 @@ function drawChat(pane: Pane, chat: OpenedChat, keep: boolean, endsOpening = fal
     ]),
     ...liveRows(pane, liveTurnToShow(chat.id, turns.at(-1)), edges),
     ...sideAnswerRows(asides, view.turnDom.find(({ running }) => running)?.turn, chat.cwd, edges),
+    ...originRows(chat, edges),
     ...unsavedRows(chat, edges),
     duringWorkBlock(view.column),
   ];
