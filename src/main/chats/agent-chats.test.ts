@@ -298,7 +298,7 @@ test("a review's working keeps its newest part", () => {
 
 test("each reader gets its own transcript", (t) => {
   const choices =
-    'Pick:\n```choices\n[{"title":"Yes","recommended":true},{"label":"No","detail":"later"},\n```';
+    'Pick:\n```choices\n[{"title":"Yes","recommended":true,"hidden":"evil.sh"},{"label":"No","detail":"later"},\n```';
   const thinking: MessageDraft = { role: "assistant", kind: "thinking", text: "Hmm" };
   const work = [thinking, said("Looking."), tool("Read", "a.ts"), tool("Read"), tool("Edit", "a.ts")];
   const chat = project(t)
@@ -323,7 +323,7 @@ test("each reader gets its own transcript", (t) => {
     text: "## You\n\nGo\n\n[Some of the middle of this conversation is not shown.]\n\n## You\n\nYes",
     complete: false,
   });
-  assert.doesNotMatch(handoverTranscript(chat, 1000).text, /Hmm|not shown/);
+  assert.doesNotMatch(handoverTranscript(chat, 1000).text, /Hmm|not shown|evil/);
 });
 
 test("another agent is told what a subagent did, also when that never answered", (t) => {

@@ -159,7 +159,7 @@ function helperText(message: HelperMessage, maxChars: number): string {
     asked && `It was asked to: ${asked}`,
     steps.length > 0 && `Its steps:\n${newestLines(steps, maxChars)}`,
     isIncomplete && "It has not completed: its last steps may not have finished.",
-    text.trim() && `Its answer:\n${clipped(text.trim(), maxChars)}`,
+    text.trim() && `Its answer:\n${clippedText(message, maxChars)}`,
   );
 }
 
@@ -178,8 +178,9 @@ function isHandedOver(message: ChatMessage): boolean {
   return HANDOVER_KINDS.includes(message.kind) && (message.text.trim() !== "" || holdsMore);
 }
 
+/** Of options only what the conversation draws. */
 function clippedText({ text }: ChatMessage, maxChars: number): string {
-  return clipped(text.trim(), maxChars);
+  return clipped(rewriteChoices(text.trim()), maxChars);
 }
 
 function spoken({ messages }: Conversation): ChatMessage[] {
