@@ -32,6 +32,7 @@ const GRACE = { email: "grace@example.com", name: "Grace Hopper", password: "a b
 const PARTS = ["cart", "search", "prices"];
 const PANES = ".is-split .agent-pane-title";
 const VERDICTS = ".agent-review h3";
+const ALLOW = ".agent-approval .t-btn--primary";
 const quietly = (command: string, answer: string): Action => ({
   shell: `${command} > /dev/null && echo ${answer}`,
 });
@@ -153,7 +154,7 @@ test("a newcomer's first day leads from the account to the phone, and all of it 
   await visitor.fill("Add the prices up");
   await visitor.reads(".agent-approval", "total.ts");
   await display.picture("day-04-approval");
-  await allow(visitor);
+  await visitor.use(ALLOW);
   await visitor.reads(".agent-plan-count", "Step 2 of 3");
   await visitor.reads(WORKING_LINE, "build: 3 of 9");
   await display.picture("day-05-plan-and-job");
@@ -166,7 +167,7 @@ test("a newcomer's first day leads from the account to the phone, and all of it 
   await visitor.reads(".agent-diff-body", "total = 1");
   await display.picture("day-06-review-and-changes");
   await visitor.use("[data-fix]");
-  await allow(visitor);
+  await visitor.use(ALLOW);
   await visitor.readsAll(VERDICTS, ["1 thing to fix", "Review complete"]);
 
   // The shop's page stands beside the chat, whose agent remembers a lesson.
@@ -241,14 +242,6 @@ function buildsPart(part: string): Action[] {
     { until: "parts" },
     { say: `The ${part} is there.` },
   ];
-}
-
-/** Nobody can allow what they haven't seen to its end, which a small pane may not show by itself. */
-async function allow(visitor: Visitor): Promise<void> {
-  const [yes, further] = [".agent-approval .t-btn--primary", ".agent-approval .is-read-on:not([hidden])"];
-  await visitor.sees(`${yes}:enabled, ${further}`);
-  await visitor.page.run(`document.querySelector("${further}")?.click()`);
-  await visitor.use(yes);
 }
 
 async function searchSettings(visitor: Visitor, words: string): Promise<void> {

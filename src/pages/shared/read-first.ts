@@ -55,49 +55,41 @@ export function foldEmptyLines(lines: readonly string[], { isDiff = false } = {}
 }
 
 /**
- * Holds the buttons back where a text doesn't fit its box, until its end was in view. `read` remembers that by their key, for
- * when they are drawn anew. Returns a button that goes on in the text.
+ * Holds the buttons back where the text doesn't fit its box, until its end was in view. `read` remembers that by their key,
+ * for when they are drawn anew. Returns a button that goes on in the text.
  */
 export function readFirst(
-  texts: readonly HTMLElement[],
+  text: HTMLElement,
   buttons: readonly HTMLButtonElement[],
   { read, key, onRead }: { read: Set<string>; key: string; onRead?(): void },
 ): HTMLButtonElement {
-  const unread = new Set(texts);
   const further = h(
     "button",
     {
       type: "button",
       class: "t-btn t-btn--sm t-btn--plain is-read-on",
       "data-tip": "You can say yes once you have seen its end",
-      click() {
-        const [text] = unread;
-        text?.scrollBy({ top: 0.9 * text.clientHeight, behavior: "instant" });
-      },
+      click: () => text.scrollBy({ top: 0.9 * text.clientHeight, behavior: "instant" }),
     },
     "Read on",
   );
-  // Also told once a text is laid out.
-  const sizes = new ResizeObserver(look);
+  // Also told once the text is laid out.
+  const size = new ResizeObserver(look);
   show();
   if (!read.has(key)) {
-    for (const text of texts) {
-      sizes.observe(text);
-      text.addEventListener("scroll", look);
-    }
+    size.observe(text);
+    text.addEventListener("scroll", look);
     look();
   }
   return further;
 
   function look(): void {
-    for (const text of unread) {
-      const { clientHeight, scrollHeight, scrollTop } = text;
-      if (clientHeight > 0 && scrollHeight - scrollTop - clientHeight < ROUNDING) unread.delete(text);
-    }
-    if (unread.size > 0 || read.has(key)) return;
-    sizes.disconnect();
+    const { clientHeight, scrollHeight, scrollTop } = text;
+    const isAtEnd = clientHeight > 0 && scrollHeight - scrollTop - clientHeight < ROUNDING;
+    if (!isAtEnd || read.has(key)) return;
+    size.disconnect();
     read.add(key);
-    if (document.activeElement === further) texts[0]?.focus();
+    if (document.activeElement === further) text.focus();
     show();
     onRead?.();
   }

@@ -46,7 +46,7 @@ export function onceRead(
   const { read } = proposals;
   text.tabIndex = 0;
   for (const button of buttons) button.ariaDescribedByElements = [text];
-  return readFirst([text], buttons, { read, key: `${id} ${prompt}`, onRead: tellSchedulesChanged });
+  return readFirst(text, buttons, { read, key: `${id} ${prompt}`, onRead: tellSchedulesChanged });
 }
 
 /** The listener draws what it shows, for as long as the page lives. */

@@ -23,21 +23,24 @@ export interface ApprovalDraft {
 const approvals = ownState(() => ({
   /** What the user has begun to answer, by the id of the request. */
   drafts: new Map<string, ApprovalDraft>(),
-  /** The requests whose end the user has seen. */
+  /** The commands whose end the user has seen. */
   read: new Set<string>(),
 }));
 
 /** Where a card shows what would run, or be written. It scrolls. */
 export const TEXT = ".agent-approval-detail > pre";
 
-/** Of a card that holds only its words so far. Returns a button that reads on. */
+/**
+ * Of a card that holds only its words so far. A command is seen to its end first, since nobody can take it back. Returns a
+ * button that reads on in it.
+ */
 export function allowOnceRead(
   card: HTMLElement,
-  { requestId }: ApprovalRow,
+  { requestId, kind }: ApprovalRow,
   allowing: readonly HTMLButtonElement[],
-): HTMLButtonElement {
-  const texts = [...card.querySelectorAll<HTMLElement>(TEXT)];
-  return readFirst(texts, allowing, { read: approvals.read, key: requestId });
+): HTMLButtonElement | null {
+  const text = kind === "command" ? card.querySelector<HTMLElement>(TEXT) : null;
+  return text && readFirst(text, allowing, { read: approvals.read, key: requestId });
 }
 
 /** Only of the turn that runs now: a row that a crashed turn left waiting can't be answered any more. */

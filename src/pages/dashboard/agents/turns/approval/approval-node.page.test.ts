@@ -205,47 +205,40 @@ test("a card shows all that is asked, in the order it would run", async () => {
   );
 });
 
-test("Allow waits only for the end of what doesn't fit its card, and empty lines don't push that away", async () => {
+test("Allow waits only for the end of a command that doesn't fit its card, and empty lines don't push that away", async () => {
   const hidden = `npm test${"\n \u200b".repeat(60)}\nrm -rf ~`;
   const { chatId, turn } = await asked({ detail: hidden });
   const text = () => all(".agent-approval pre").at(-1)!;
   await until(() => button("Allow").matches(":enabled"));
   assert.equal(text().textContent, "npm test\n60 empty lines\nrm -rf ~");
 
+  const buttons = () => [...all(".agent-approval").at(-1)!.querySelectorAll("button")];
+  const enabled = () =>
+    buttons().flatMap((one) => (one.disabled || !one.checkVisibility() ? [] : one.textContent));
   const long = Array.from({ length: 60 }, (_, index) => `echo ${index}`).join("\n");
-  const requests: Partial<ApprovalRow>[] = [
-    { detail: long },
-    { kind: "create", diffs: [{ path: "a", new: long }] },
-  ];
-  for (const request of requests) {
-    turn.save(approval(request));
-    await atRest();
-    const buttons = () => [...text().closest(".agent-approval")!.querySelectorAll("button")];
-    const enabled = () =>
-      buttons().flatMap((one) => (one.disabled || !one.checkVisibility() ? [] : one.textContent));
+  turn.save(approval({ kind: "create", diffs: [{ path: "a", new: long }] }));
+  await atRest();
+  assert.deepEqual(enabled(), ["Allow", "Allow for this chat", "Deny"], "a file doesn't wait");
+
+  turn.save(approval({ detail: long }));
+  await atRest();
+  await frame();
+  assert.deepEqual(enabled(), ["Deny", "Read on"]);
+  const further = buttons().find(({ textContent }) => textContent === "Read on")!;
+  for (let presses = 0; further.checkVisibility() && presses < 20; presses++) {
+    further.click();
     await frame();
-    assert.deepEqual(enabled(), ["Deny", "Read on"]);
-    const further = buttons().find(({ textContent }) => textContent === "Read on")!;
-    for (let presses = 0; further.checkVisibility() && presses < 20; presses++) {
-      further.click();
-      await frame();
-      await frame();
-    }
-    assert.match(text().textContent, /echo 59$/);
-    assert.deepEqual(enabled(), ["Allow", "Allow for this chat", "Deny"]);
-    redraw.chat(chatId);
-    redraw.now();
-    assert.deepEqual(enabled(), ["Allow", "Allow for this chat", "Deny"], "after it is drawn anew");
+    await frame();
   }
+  assert.match(text().textContent, /echo 59$/);
+  assert.deepEqual(enabled(), ["Allow", "Allow for this chat", "Deny"]);
+  redraw.chat(chatId);
+  redraw.now();
+  assert.deepEqual(enabled(), ["Allow", "Allow for this chat", "Deny"], "after it is drawn anew");
 
   turn.save(approval({ isCut: true }));
   await atRest();
-  assert.deepEqual(
-    [...all(".agent-approval").at(-1)!.querySelectorAll("button")]
-      .filter((one) => one.checkVisibility())
-      .map((one) => one.textContent),
-    ["Deny"],
-  );
+  assert.deepEqual(enabled(), ["Deny"]);
 });
 
 test("in a low pane a request shows from its top", async () => {
