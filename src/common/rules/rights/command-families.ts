@@ -30,13 +30,15 @@ const PACKAGE_TEST: CommandFamily = {
   options: "-s|--(silent|run|ci|bail|coverage|verbose|runInBand|watch=false|watchAll=false|no-watch)",
   takes: "tests",
 };
+/** Before the dashes, npm would take the option for itself, and hand on its text as a file. */
+const PICKED_TEST: CommandFamily = { ...PACKAGE_TEST, options: `-t|${PACKAGE_TEST.options}` };
 const PACKAGE_SCRIPT: CommandFamily = { options: "-s|--(silent|quiet)", takes: "script" };
 const VITEST: CommandFamily = {
-  options: "--(run|coverage|bail=\\d+|reporter=(default|verbose|dot))",
+  options: "-t|--(run|coverage|bail=\\d+|reporter=(default|verbose|dot))",
   takes: "tests",
 };
 const PYTEST: CommandFamily = {
-  options: "-[qvsxl]+|--(lf|ff|quiet|verbose|no-header|exitfirst|maxfail=\\d+|tb=\\w+)",
+  options: "-[qvsxl]+|-k|--(lf|ff|quiet|verbose|no-header|exitfirst|maxfail=\\d+|tb=\\w+)",
   takes: "tests",
 };
 const CARGO: CommandFamily = {
@@ -64,6 +66,8 @@ const FAMILIES: Readonly<Record<string, CommandFamily>> = {
   "git stash pop": STASH,
   "git stash apply": STASH,
   "npm test": PACKAGE_TEST,
+  "npm test --": PICKED_TEST,
+  "npm run test --": PICKED_TEST,
   "npm t": PACKAGE_TEST,
   "npm run test": PACKAGE_TEST,
   "pnpm test": PACKAGE_TEST,
@@ -82,7 +86,7 @@ const FAMILIES: Readonly<Record<string, CommandFamily>> = {
   "node --test": { options: "--test-(only|reporter=(spec|dot|tap))", takes: "tests" },
   "npx vitest": VITEST,
   "npx vitest run": VITEST,
-  "npx jest": { options: "--(ci|bail|coverage|verbose|silent|runInBand|no-cache)|-i", takes: "tests" },
+  "npx jest": { options: "--(ci|bail|coverage|verbose|silent|runInBand|no-cache)|-[it]", takes: "tests" },
   "npx playwright test": { options: "--reporter=(list|line|dot)", takes: "tests" },
   "npx biome check": { takes: "files" },
   "npx eslint": { options: "--quiet", takes: "files" },
@@ -122,6 +126,10 @@ const TEST_FILE = /(^|[/._-])(tests?|specs?|__tests__)([/._-]|$)/i;
  * further files, `@` brings options.
  */
 const PLAIN_FILE = /^([\p{L}\p{M}\p{N}_./-]+?)(::[\p{L}\p{M}\p{N}_:]+|\/\.\.\.)?$/u;
+/** Behind these stands what the names of the tests hold. */
+const NAMES_TESTS = /^-[kt]$/;
+/** It picks the tests whose file's name holds it. */
+const FILTER = /^[\p{L}\p{M}\p{N}_-]+$/u;
 
 interface FamilyMember {
   /** Alike for all that one yes covers. */
@@ -131,6 +139,8 @@ interface FamilyMember {
   files: readonly string[];
   /** They must be there already. */
   areMade: boolean;
+  /** Its words that pick tests, unless there is a file of that name. */
+  filters: readonly string[];
   edits: boolean;
 }
 
@@ -143,19 +153,22 @@ export function familyOf(command: readonly string[]): FamilyMember | undefined {
   const { options = "(?!)", takes, edits = false, ...family } = FAMILIES[name.join(" ")]!;
   const label = takes === "files" || takes === "tests" ? CHECKS : (family.label ?? name.join(" "));
   const rest = given.slice(name.length);
-  const free = rest.filter((word) => !word.startsWith("-"));
+  const isText = (at: number) => takes === "tests" && NAMES_TESTS.test(rest[at - 1] ?? "");
+  const free = rest.filter((word, at) => !word.startsWith("-") && !isText(at));
   // Also behind "--", which an option that misses its value would take for it.
   const allowed = new RegExp(`^(?:--|${options})$`, "s");
   if (!rest.every((word) => !word.startsWith("-") || allowed.test(word))) return undefined;
   const same = takes === "same" ? free : takes === "script" ? free.slice(0, 1) : [];
-  const named = [label, ...same];
-  const member = { covers: named, label: named.join(" "), files: [], areMade: false, edits };
+  const covers = [label, ...same];
+  const member = { covers, label: covers.join(" "), files: [], areMade: false, filters: [], edits };
   if (takes === "same" || takes === "any") return member;
   if (takes === "new files") return { ...member, files: free };
   if (!takes || takes === "name") return free.length === (takes ? 1 : 0) ? member : undefined;
-  const files = free.slice(same.length).map((word) => PLAIN_FILE.exec(word)?.[1] ?? "");
+  const isFilter = (word: string) => takes === "tests" && FILTER.test(word) && !TEST_FILE.test(word);
+  const named = free.slice(same.length);
+  const files = named.filter((word) => !isFilter(word)).map((word) => PLAIN_FILE.exec(word)?.[1] ?? "");
   const isDeclared = files.every((path) => (takes === "files" ? path : TEST_FILE.test(path)));
-  return isDeclared ? { ...member, files, areMade: true } : undefined;
+  return isDeclared ? { ...member, files, areMade: true, filters: named.filter(isFilter) } : undefined;
 }
 
 /** `CI=1 timeout 60` and the like change nothing in what runs, and `uv run pytest` is the project's own `pytest`. */

@@ -36,7 +36,8 @@ export interface ShellCommand {
   patterns?: readonly number[];
   /** What joins it to the next one. Empty for the last. */
   sign: string;
-  /** Where in the line its words end. */
+  /** Where in the line its words begin, and where they end. */
+  from: number;
   to: number;
 }
 
@@ -46,7 +47,7 @@ export function shellCommands(given: string): ShellCommand[] | undefined {
   const line = given.replace(/(?<![ \t\n])[ \t\n]+$/, "");
   if (line.length > MAX_CHARS || /[^\P{Cc}\t\n]/u.test(line)) return undefined;
   const commands: ShellCommand[] = [];
-  const noWords = () => ({ words: [], expands: false, patterns: [], sign: "", to: 0 });
+  const noWords = () => ({ words: [], expands: false, patterns: [], sign: "", from: 0, to: 0 });
   let command: ShellCommand = noWords();
   let at = line.search(/[^ \t\n]|$/);
   const next = (pattern: RegExp) => {
@@ -91,6 +92,7 @@ export function shellCommands(given: string): ShellCommand[] | undefined {
       if (command.words.length === 0) next(LINE_ENDS);
       continue;
     }
+    if (command.words.length === 0) command.from = at;
     let word = nextPart();
     if (word === undefined) return undefined;
     for (let part = nextPart(); part !== undefined; part = nextPart()) word += part;

@@ -42,8 +42,11 @@ test("a yes for the chat covers what the app declares, and never what Claude pro
 test("a yes to read a file elsewhere covers its folder, but none where keys may lie", () => {
   const covered = (yes: string | { attached: string }, later: string[]) => {
     const allowed = new AllowedForChat();
-    const ruleFor = (file_path: string) =>
-      ruleForClaude({ tool_name: "Read", input: { file_path } }, { place, allowed })!;
+    const ruleFor = (asked: string) => {
+      const read = { tool_name: "Read", input: { file_path: asked } };
+      const request = asked.startsWith("/") ? read : { tool_name: "Bash", input: { command: asked } };
+      return ruleForClaude(request, { place, allowed })!;
+    };
     allowed.add(typeof yes === "string" ? ruleFor(yes) : readingIn(yes.attached));
     return later.filter((path) => allowed.has(ruleFor(path)));
   };
@@ -63,4 +66,12 @@ test("a yes to read a file elsewhere covers its folder, but none where keys may 
     "/home/ada/notes.txt",
   ];
   assert.deepEqual(covered("/home/ada/work/a.ts", work), ["/home/ada/work/b/c.ts"]);
+  const shown = ["cat /home/ada/work/b/c.ts", "sed -n '1,9p' /home/ada/work/a.ts"];
+  const more = [
+    ...work.slice(1).map((path) => `cat ${path}`),
+    "cat /home/ada/work/b/../../notes.txt",
+    "cat /home/ada/work/a.ts /home/ada/notes.txt",
+    "cat /home/ada/work/a.ts > /home/ada/work/b.ts",
+  ];
+  assert.deepEqual(covered("/home/ada/work/a.ts", [...shown, ...more]), shown);
 });

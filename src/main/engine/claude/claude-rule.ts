@@ -10,6 +10,9 @@ import { browserRule } from "../turn/browser-rule.ts";
 import { editRule, standingRule } from "../turn/standing-rule.ts";
 import type { WorkPlace } from "../turn/work-place.ts";
 
+/** Shows a file as it stands, and does nothing else. */
+const SHOWS = /^(?:cat|(?:head|tail) -(?:n ?)?\d+|sed -n '[\d,]+p') ((?:\/(?!\.\.)[\w.-]+)+)$/;
+
 interface Asker<Place = WorkPlace> {
   place: Place;
   allowed: Pick<AllowedForChat, "has">;
@@ -28,6 +31,8 @@ export function ruleForClaude(request: Fields, { place, allowed }: Asker): Stand
   if (EDITS.test(tool))
     return decision_reason ? null : editRule([textOf(input.file_path ?? input.notebook_path)], place);
   if (tool === BROWSER) return browserRule(input);
+  const shown = SHELLS.includes(tool) && SHOWS.exec(textOf(input.command))?.[1];
+  if (shown) return readRule(shown, { place, allowed });
   // Claude's own shell is a POSIX one everywhere.
   if (SHELLS.includes(tool))
     return standingRule({ ...fromClaude(request), canSession: true }, { ...place, hasPosixShell: true });

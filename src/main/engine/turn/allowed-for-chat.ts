@@ -11,6 +11,8 @@ interface Asker {
 /** What a yes for the whole chat covers. `words` name it on the button. */
 export interface StandingRule {
   covers: readonly string[];
+  /** What yeses to each part of it by itself cover. Together they are one to the whole. */
+  parts?: readonly string[];
   words: string;
 }
 
@@ -22,8 +24,8 @@ export class AllowedForChat {
     for (const each of covers) this.#covered.add(each);
   }
 
-  has({ covers }: StandingRule): boolean {
-    return covers.every((each) => this.#covered.has(each));
+  has({ covers, parts = covers }: StandingRule): boolean {
+    return [covers, parts].some((all) => all.every((each) => this.#covered.has(each)));
   }
 }
 

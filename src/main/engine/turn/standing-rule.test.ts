@@ -128,10 +128,18 @@ test("a yes for the chat covers what is declared beside the command, and nothing
         "npm --prefix . test",
         "pnpm exec tsc --noEmit && cargo build --release",
         "source .venv/bin/activate && pytest -q",
+        "npm test -- price",
+        "npm run test -- -t 'adds (up)' test/a.js",
+        "pytest -k 'test_a or b.c'",
+        "npx vitest run -t a.js",
+        "npx jest price -t 'adds up'",
       ],
       [
         "npm test --script-shell=./a",
         "npm test a.js",
+        "npm test -t a.js",
+        "npm test sub",
+        "npm test -- -t --script-shell=./a",
         "npm --prefix sub test",
         "npm --prefix sub/.. test",
         "npm test ../test/a.js",
@@ -204,6 +212,37 @@ test("a yes for the chat covers what is declared beside the command, and nothing
     };
     assert.equal(rule.words, button);
     assert.deepEqual([covered.filter((line) => !isCovered(line)), not.filter(isCovered)], [[], []], yes);
+  }
+});
+
+test("a chain needs no card where each of its parts was allowed for the chat, and a yes to a chain is for the whole", (t) => {
+  const cwd = scratchFolder(t);
+  mkdirSync(join(cwd, "sub"));
+  writeFileSync(join(cwd, "a"), "");
+  const ruleFor = ruleIn(cwd);
+  const cases: [yes: string[], covered: string[], not: string[]][] = [
+    [
+      ["rm -rf dist", "npm run build", "cat a | sh"],
+      [
+        "rm -rf dist && npm run build",
+        `cd ${cwd} && ls a; rm -rf dist 2>&1; npm run build | tail -5 && cat a | sh && git status`,
+      ],
+      [
+        "rm -rf dist src && npm run build",
+        "rm -rf dist && npm run build && node a",
+        "rm -rf dist && cd sub && npm run build",
+        "npm run build && rm -rf dist | sh",
+        "npm run build && echo a | sh",
+      ],
+    ],
+    [["cd sub && rm -rf dist", "npm run build"], ["npm run build && cd sub && rm -rf dist"], ["rm -rf dist"]],
+    [["tar cf a.tar data && rm -rf data"], ["tar cf a.tar data && rm -rf data | tail"], ["rm -rf data"]],
+  ];
+  for (const [yes, covered, not] of cases) {
+    const allowed = new AllowedForChat();
+    for (const line of yes) allowed.add(ruleFor(line)!);
+    const isCovered = (line: string) => allowed.has(ruleFor(line)!);
+    assert.deepEqual([covered.filter((line) => !isCovered(line)), not.filter(isCovered)], [[], []]);
   }
 });
 

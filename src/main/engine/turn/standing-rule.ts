@@ -27,8 +27,9 @@ const BETWEEN_NAMES = /[\s"'`;|&<>()=:,@{}$\\+]+/;
 
 /**
  * What a yes for the whole chat covers: the same line in the same folder, but for what only looks behind it, or what
- * `command-families.ts` declares. What the files say by then plays no part: an agent mends a script and runs it again. The
- * app keeps to it by itself, because a CLI's own may cover more than the button says. Null for what is asked about each time.
+ * `command-families.ts` declares. A chain needs none where each of its parts has one. What the files say by then plays no
+ * part: an agent mends a script and runs it again. The app keeps to it by itself, because a CLI's own may cover more than the
+ * button says. Null for what is asked about each time.
  */
 export function standingRule(card: ApprovalCard, place: WorkPlace): StandingRule | null {
   const { canSession, kind, title, detail, diffs = [] } = card;
@@ -59,8 +60,28 @@ function commandRule(line: string, from: string, place: WorkPlace): StandingRule
   const open = acting.filter(({ words }) => !familyOf(words)?.edits).map(({ folder }) => folder);
   const isKnown = placed.every(({ words, folder }) => words[0] !== "git" || open.includes(folder));
   if (!isKnown) return sameLine(line, from, acting, place);
-  // Behind it may come another `| tail -20`.
-  return familyRule(acting, place) ?? sameLine(line.slice(0, acting.at(-1)?.to), from, acting, place);
+  const ruleFor = (commands: readonly Placed[]) => {
+    const [first] = commands;
+    const its = commands.filter((command) => acting.includes(command));
+    // Behind it may come another `| tail -20`.
+    const text = line.slice(first?.from, its.at(-1)?.to);
+    return familyRule(its, place) ?? sameLine(text, first?.folder ?? from, its, place);
+  };
+  const whole = ruleFor(placed);
+  const parts = pipelines(placed)
+    .filter((commands) => commands.some((command) => acting.includes(command)))
+    .map(ruleFor);
+  if (!whole || parts.length === 0 || !parts.every((rule) => rule !== null)) return whole;
+  return { ...whole, parts: parts.flatMap(({ covers }) => covers) };
+}
+
+/** What runs by itself, whatever stands before and behind it. */
+function pipelines(commands: readonly Placed[]): Placed[][] {
+  const found: Placed[][] = [];
+  for (const [at, command] of commands.entries())
+    if (commands[at - 1]?.sign === "|") found.at(-1)!.push(command);
+    else found.push([command]);
+  return found;
 }
 
 /** Beside a command that the user has allowed, it needs no yes of its own. */
@@ -95,6 +116,7 @@ function familyRule(acting: readonly Placed[], { cwd, home }: WorkPlace): Standi
     const { words, expands, folder } = command;
     const family = expands ? undefined : familyOf(words);
     if (!family || family.files.some(goesBackUp)) return undefined;
+    if (family.filters.some((word) => existsSync(resolve(folder, word)))) return undefined;
     const paths = family.files.map((path) => resolve(realPathIfMade(folder), path));
     if (!paths.every((path) => isUsualIn(cwd, path, home))) return undefined;
     if (family.areMade && !paths.every(existsSync)) return undefined;
