@@ -6,7 +6,7 @@ import { type IconName, iconElement } from "../../../design/icons.ts";
 import { parseMarkup } from "../../../design/markup-text.ts";
 import { type MenuAction, menu } from "../../../design/menu.ts";
 import { placeAtAnchor } from "../../../design/menu-placement.ts";
-import { switches } from "../../../shared/switches.ts";
+import { setSwitch, switches } from "../../../shared/switches.ts";
 import { activeChatRecord, chatRecordOf } from "../model/chats/selection.ts";
 import { chip, fillOnce } from "../model/controls.ts";
 import type { Pane } from "../model/panes.ts";
@@ -83,7 +83,12 @@ export function openApprovalMenu(event: MouseEvent): void {
     checked: id === current,
     disabled,
     danger: id === "full",
-    act: () => setApprovalLevel(id),
+    act() {
+      // Opened by "Change" over the first message. The button is the way back from there.
+      if (!switches.agentApprovalPicker && current === "full")
+        setSwitch("agentApprovalPicker", true).catch(() => {});
+      return setApprovalLevel(id);
+    },
   }));
   openChoices(event, choices, `How should ${cli ? nameOf(cli) : "the agent"}'s actions be approved?`);
 }

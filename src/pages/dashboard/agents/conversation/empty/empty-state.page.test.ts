@@ -5,6 +5,7 @@ import { bridge, openAgentsView, paneView, setTheme } from "../../../../../../te
 import { assert, person, picture, test, until } from "../../../../../../test/pages/harness.ts";
 import { LAST_APPROVAL_KEY } from "../../../../../common/rules/approvals/agent-approvals.ts";
 import { FOLDER_AWAY } from "../../../../../common/rules/projects/folder-away.ts";
+import { followSwitches } from "../../../../shared/switches.ts";
 import { chatLists } from "../../model/chats/chat-list-loading.ts";
 import { WELCOME_DONE_KEY } from "../../model/chats/welcome-state.ts";
 import { element } from "../../model/frame.ts";
@@ -160,11 +161,17 @@ test("what an agent may do is said before the first message, and only then", asy
   }
   const bottom = () => element("agentComposer")!.getBoundingClientRect().bottom;
   const before = bottom();
+  followSwitches();
+  bridge.answer("setAgentApprovalPicker", (enabled) => enabled);
   await person.click(element("agentAccessLine")!.querySelector("button")!);
   await person.click([...document.querySelectorAll<HTMLElement>(".t-menu__item")][0]!);
   await until(() => !isSaid());
   assert.ok(element("agentApprovalBtn")!.checkVisibility(), "the level stands in the box instead");
   assert.equal(bottom(), before, "the box stays where it is");
+  await person.click(element("agentApprovalBtn")!);
+  await person.click([...document.querySelectorAll<HTMLElement>(".t-menu__item")][2]!);
+  await until(() => element("agentApprovalBtn")!.dataset.level === "full");
+  assert.ok(element("agentApprovalBtn")!.checkVisibility(), "full access has a way back");
   await openAgentsView({ projects: [SHOP], stored: { [LAST_APPROVAL_KEY]: "ask" } });
   assert.ok(!isSaid(), "these agents ask");
   await openAgentsView({ projects: [SHOP], stored });
