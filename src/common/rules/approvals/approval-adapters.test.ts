@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { ApprovalCard } from "../../contract/records/chat-message.ts";
 import { acpDecisionSent, acpReply, fromAcp } from "./approval-acp.ts";
-import { claudeReply, fromClaude } from "./approval-claude.ts";
+import { BROWSER, claudeReply, fromClaude } from "./approval-claude.ts";
 import { codexAnswer, fromCodex } from "./approval-codex.ts";
 import { fromMuse, museDecision, museDecisionSent } from "./approval-muse.ts";
 
@@ -43,6 +43,16 @@ test("Claude's requests as cards", () => {
     [
       ask("WebFetch", { url: "u", prompt: "prices" }),
       { kind: "fetch", detail: "u", said: "To find: prices" },
+    ],
+    [ask("Read", { file_path: "/notes/a" }), { title: "Read a file", detail: "/notes/a" }],
+    [
+      ask(BROWSER, {
+        steps: [
+          { action: "goto", url: "u" },
+          { action: "upload", ref: "e1", paths: ["a"] },
+        ],
+      }),
+      { title: "Use the browser", detail: 'goto u\nupload e1 ["a"]' },
     ],
     [ask("mcp__x", { a: 1 }, { display_name: "Notes" }), { title: "Use Notes", detail: '{\n  "a": 1\n}' }],
     [fromClaude({}), { title: "Use a tool" }],

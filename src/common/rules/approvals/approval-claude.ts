@@ -63,6 +63,12 @@ function toolFields(request: Fields, now: FileNow): CardFields {
       return { ...file, kind: "edit", title: "Edit a file", diffs: recordsOf(input.edits).map(replacement) };
     case "NotebookEdit":
       return { kind: "edit", detail: input.notebook_path, ...cellChange(input, now) };
+    case "Read":
+      return { ...file, title: "Read a file" };
+    case BROWSER: {
+      const steps = recordsOf(input.steps).map((step) => Object.values(step).map(textOf).join(" "));
+      return { title: "Use the browser", detail: steps.join("\n") };
+    }
     case "WebFetch":
       return {
         kind: "fetch",

@@ -45,8 +45,9 @@ export function spokenApproval(request: ApprovalRow, detail: readonly HTMLElemen
 }
 
 /** The request in one line. */
-export function approvalSubject({ detail, title, cursorRequest }: ApprovalRow): string {
-  if (cursorRequest === "plan") return title;
+export function approvalSubject({ kind, detail, title, cursorRequest }: ApprovalRow): string {
+  // What a tool is given may be data.
+  if (cursorRequest === "plan" || (kind === "other" && detail.startsWith("{"))) return title;
   const line = asItRuns(detail.trimStart().split("\n", 1)[0]!.trim());
   return line.length > SUBJECT_MAX ? `${line.slice(0, SUBJECT_MAX - 3)}...` : line;
 }

@@ -31,7 +31,7 @@ async function asked(more: Partial<ApprovalRow> = {}) {
 }
 
 test("a click allows once what the button names, however often it is repeated, and the card becomes a line", async () => {
-  await asked({ sessionRule: "npm test *\u061c" });
+  await asked({ kind: "other", title: "Use Notes", detail: "{}", sessionRule: "npm test *\u061c" });
   const letThrough = bridge.hold("chatApproval");
   const allow = button("Allow for this chat: npm test *\\u061c");
   await person.click(allow);
@@ -41,7 +41,7 @@ test("a click allows once what the button names, however often it is repeated, a
 
   await until(() => doneLines().length);
   assert.deepEqual(answers(), [["session", ""]]);
-  assert.deepEqual(doneLines(), [["Allowed for this chat", "npm test"]]);
+  assert.deepEqual(doneLines(), [["Allowed for this chat: npm test *\\u061c", "Use Notes"]]);
 });
 
 test("a request that came before the window was opened can be answered in it", async () => {

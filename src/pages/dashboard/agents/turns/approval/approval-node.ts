@@ -8,6 +8,7 @@ import type {
 import { nameOf } from "../../../../../common/rules/approvals/agent-approvals.ts";
 import { h } from "../../../../design/elements.ts";
 import { type IconName, iconElement } from "../../../../design/icons.ts";
+import { asItRuns } from "../../../../shared/read-first.ts";
 import { focusComposer } from "../../model/chats/message-box.ts";
 import type { Pane } from "../../model/panes.ts";
 import { redraw } from "../../model/redraw.ts";
@@ -101,8 +102,9 @@ function focusCard({ requestId }: ApprovalRow): void {
 }
 
 /** What became of a request that no longer waits. */
-export function answerWords({ state, cli, cursorRequest }: ApprovalRow): string {
+export function answerWords({ state, cli, cursorRequest, sessionRule }: ApprovalRow): string {
   if (cursorRequest === "question" && state === "allow") return "Answered";
+  if (state === "session" && sessionRule) return `Allowed for this chat: ${asItRuns(sessionRule)}`;
   return APPROVAL_DONE[state]?.[1] ?? `${nameOf(cli)} stopped before this was answered`;
 }
 
