@@ -60,21 +60,25 @@ function trackFiles(cwd: string): void {
   execFileSync("git", ["update-index", "--index-info"], { cwd, input: rows.join("") });
 }
 
-/** Only the hook that holds the message up runs, since upkeep would cut the lessons down to its cap. */
+/** Only what holds the message up runs, since upkeep would cut the lessons down to its cap. */
 async function pickFigure(app: OpenAgents): Promise<Figure> {
   const { participant } = addMemory(app).memory;
   const times: number[] = [];
   app.turns.setParticipants([
     {
       name: "timed",
-      begin: (turn) => ({
-        async brief() {
-          const began = performance.now();
-          const text = await participant.begin?.(turn)?.brief?.();
-          times.push(performance.now() - began);
-          return text;
-        },
-      }),
+      begin(turn) {
+        const hooks = participant.begin?.(turn);
+        return {
+          async brief() {
+            const began = performance.now();
+            const text = await hooks?.brief?.();
+            times.push(performance.now() - began);
+            return text;
+          },
+          beforeSend: hooks?.beforeSend,
+        };
+      },
     },
   ]);
   const chat = await app.newChat({ branchSlug: "main" });

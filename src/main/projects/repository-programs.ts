@@ -1,12 +1,13 @@
 /** What a repository's own settings and hooks have git start. A clone brings none, but a copied folder may. */
-import { existsSync } from "node:fs";
-import { join, resolve } from "node:path";
+import { existsSync, readFileSync } from "node:fs";
+import { dirname, join, resolve } from "node:path";
 import { holdsPath } from "../../common/rules/projects/folder-path.ts";
 import { upwardsInCheckout } from "../base/files/folders-above.ts";
 import { gitFolderOf } from "../base/files/git-folder.ts";
 import { realPathIfMade } from "../base/files/links.ts";
 import type { RunResult } from "../base/programs/run-program.ts";
 import type { Environment } from "../base/system.ts";
+import { attempt } from "../base/thrown.ts";
 import { repositoriesInIndex } from "./git-index.ts";
 
 /** Without it git takes any folder with `HEAD`, `objects` and `refs` for a repository, and a clone can bring one. */
@@ -25,6 +26,8 @@ const IS_PARTIAL = /^(extensions\.partialclone|remote\..*\.promisor)$/s;
 /** With such a value they start git's own watcher, or the user's Git LFS. */
 const STARTS_NONE =
   /^(core\.fsmonitor(\n(true|false|yes|no|on|off|\d)?)?|filter\..*\.required(\n.*)?|filter\.lfs\.\w+\ngit-lfs [\w-]+( --skip)?( -- %f)?)$/s;
+/** Settings without any of these words start no program when git compares, wherever else they may lead. */
+const MAY_NAME = /include|fsmonitor|filter|lfs|worktree/i;
 /** The only hook that runs when git looks. */
 const HOOK = "hooks/post-index-change";
 /** Each costs two starts of git. */
@@ -40,7 +43,8 @@ interface Needs {
 export function createRepositoryPrograms({ home, run, runEnv }: Needs) {
   /** Git then looks without starting what the repository names. As variables, because `-c` can't name a filter that has "=" in its name. Null when git gave no answer. */
   async function withoutOwnPrograms(folder: string): Promise<Environment | null> {
-    const own = (await ownSettings(folder))?.map(nameOf).filter((name) => COMPARES.test(name));
+    const isPlain = hasPlainSettings(folder);
+    const own = isPlain ? [] : (await ownSettings(folder))?.map(nameOf).filter((name) => COMPARES.test(name));
     // A variable can't name what isn't UTF-8.
     if (!own || own.some((name) => name.includes("\ufffd"))) return null;
     const settings = [["core.hooksPath", "/dev/null"], ...own.map((name) => [name, ""])];
@@ -54,6 +58,8 @@ export function createRepositoryPrograms({ home, run, runEnv }: Needs) {
       GIT_CONFIG_COUNT: String(first + settings.length),
       // A partial clone would fetch what it lacks, with a program of its own choice.
       GIT_ALLOW_PROTOCOL: "",
+      // Should that `.git` be no repository, git must not go on to one above it, whose settings were not read.
+      ...(isPlain && { GIT_CEILING_DIRECTORIES: dirname(folder) }),
     };
   }
 
@@ -109,6 +115,13 @@ export function createRepositoryPrograms({ home, run, runEnv }: Needs) {
     withoutOwnPrograms,
     namesPrograms: (folder: string) => namesPrograms(folder),
   };
+}
+
+/** Most repositories have: to ask git would take as long as many a look. */
+function hasPlainSettings(folder: string): boolean {
+  const inGit = (name: string) => join(folder, ".git", name);
+  const settings = attempt(() => readFileSync(inGit("config"), "latin1"));
+  return settings !== undefined && !MAY_NAME.test(settings) && !existsSync(inGit("commondir"));
 }
 
 const nameOf = (setting: string) => setting.split("\n", 1)[0]!;

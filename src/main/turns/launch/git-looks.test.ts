@@ -222,6 +222,13 @@ const TRAPS: Record<string, { line?: string; startsNone?: true; change(trap: Tra
         git(trap.top, "config", "--file", "docs/config", name, value);
     },
   },
+  "above a folder whose .git is no repository": {
+    line: "cd docs && git status",
+    change(trap) {
+      writeFileSync(join(made(trap.top, "docs", ".git"), "config"), "[core]\n");
+      FSMONITOR(trap.top, trap);
+    },
+  },
   "program for signatures": {
     line: "git log",
     change({ top, program }) {
