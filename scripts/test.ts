@@ -24,8 +24,8 @@ const root = join(import.meta.dirname, "..");
 /** How long each file took in its last run here. */
 const TIMES = join(root, "build", "test-seconds.json");
 const JOURNEYS = join("test", "journeys");
-/** Of the cores. So many journeys run at once, and beside them so many other files: a journey often waits. */
-const SHARE_OF_JOURNEYS = 3 / 8;
+/** A journey has programs enough for three cores. */
+const CORES_FOR_JOURNEYS = 3 / 8;
 /** The developer's own is tried by all other tests. Where this one isn't installed, programs complain about it. */
 const ANOTHER_LANGUAGE = { LANG: "de_DE.UTF-8", LC_ALL: "de_DE.UTF-8" };
 const words = process.argv.slice(2);
@@ -53,13 +53,12 @@ await Promise.all([
 ]);
 
 let pageRunner: ReturnType<typeof openPageRunner> | undefined;
-const places = Math.ceil(cores * SHARE_OF_JOURNEYS);
-const journeys = files.filter(isJourney).values();
-const others = files.filter((file) => !isJourney(file)).values();
-await Promise.all([
-  inPool(journeys, places).then(() => inPool(others, cores - places)),
-  inPool(others, places),
-]);
+// More journeys at once, or anything beside them, would take longer than one after the other.
+await inPool(files.filter(isJourney), Math.ceil(cores * CORES_FOR_JOURNEYS));
+await inPool(
+  files.filter((file) => !isJourney(file)),
+  cores,
+);
 await pageRunner?.then(
   (runner) => runner.close(),
   () => {},
@@ -108,7 +107,8 @@ async function stripTypes(): Promise<void> {
 }
 
 /** A file has one place, whether it gets a process or a browser's window. */
-async function inPool(waiting: Iterable<string>, places: number): Promise<void> {
+async function inPool(all: string[], places: number): Promise<void> {
+  const waiting = all.values();
   await Promise.all(
     Array.from({ length: places }, async () => {
       for (const file of waiting) await runFile(file);
