@@ -14,9 +14,9 @@ const WAKE_EVENT = "tamsel:wake-motion";
 const NEVER_RESTING = ["t-spin", "t-spin-ring", "t-indet", "t-indet-fade", "t-sheen"];
 /** These may stand there for hours: a tab's loader, the mark of the working line, and a plan's wheel. */
 const STEPPING = [ORBIT, "agent-working-pulse", "agent-plan-turn"];
-const STEP_MS = 500;
+const STEP_MS = 1000;
 /** A loader's light then goes on by one dot at a time. At its own speed it would jump across. */
-const SLOWER = 6;
+const SLOWER = 12;
 
 /** For readings that may come less often meanwhile. */
 export const motionRest = { isResting: false };
