@@ -1,7 +1,9 @@
 import assert from "node:assert/strict";
 import { join } from "node:path";
 import { test } from "node:test";
+import { isDeepStrictEqual } from "node:util";
 import { openApp } from "../app.ts";
+import { until } from "../until.ts";
 import { AT_REST, CONVERSATION, openChatId, savedRows, visit, WORKING_LINE } from "./visitor.ts";
 
 test("a newcomer goes from the first start to a streamed answer with the keyboard alone", async (t) => {
@@ -20,8 +22,12 @@ test("a newcomer goes from the first start to a streamed answer with the keyboar
 
   const visitor = await visit(await open.dashboard());
   await visitor.sees("#agentComposerInput:focus");
-  const { data } = await open.app.backend.nudgeAwareRequest("GET", "/api/agent-nudge/config", null, 5000);
-  assert.deepEqual(data, { enabled: false, popup: true, sound: true }, "nobody has asked for notifications");
+  const { nudgeAwareRequest } = open.app.backend;
+  // The backend hears of it once it has started.
+  await until(async () => {
+    const { data } = await nudgeAwareRequest("GET", "/api/agent-nudge/config", null, 5000);
+    return isDeepStrictEqual(data, { enabled: false, popup: true, sound: true });
+  }, "notifications to be off, as nobody has asked for them");
   await visitor.type("hello there\n");
   await visitor.reads(CONVERSATION, "Hello, Grace.");
   await visitor.sees(WORKING_LINE);

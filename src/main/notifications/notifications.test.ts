@@ -74,6 +74,16 @@ test("switches that a busy backend didn't tell in time are read again, so that a
   assert.equal(shown().length, 1);
 });
 
+test("a choice that a busy backend didn't take in time is sent again", async (t) => {
+  const { notifications, world, becomeReady, clock } = await openNotifications(t);
+  await becomeReady();
+  world.isBackendUp = false;
+  await notifications.chooseNotifications(false);
+  world.isBackendUp = true;
+  await clock.turn(5000);
+  assert.equal(world.switches.enabled, false);
+});
+
 test("the bell keeps one unseen entry for each alert, and its fifty newest", async (t) => {
   const { nudge, bell, ask, folder } = await openNotifications(t);
   const entries = async () =>

@@ -7,7 +7,7 @@ import type { Host } from "../base/host.ts";
 import { platformFeatures } from "../base/platform-features.ts";
 
 const READ_MS = 1500;
-const READ_AGAIN_MS = 5000;
+const ASK_AGAIN_MS = 5000;
 const SAVE_MS = 2000;
 
 export interface NudgeSwitches {
@@ -26,18 +26,23 @@ export function createNudgeSwitches(
   const known = { enabled: !platformFeatures(os).localBackend, popup: true, sound: true };
   backend.onNotificationSwitches((heard) => Object.assign(known, heard));
 
-  let cancelRead: CancelTimer = () => {};
-  quit.cancelOnQuit(() => cancelRead());
+  let cancelNext: CancelTimer = () => {};
+  quit.cancelOnQuit(() => cancelNext());
 
-  /** A busy computer can hold the answer up, and until it has come no agent calls the user back. */
-  async function read(): Promise<void> {
-    cancelRead();
-    const { status } = await backend.nudgeAwareRequest("GET", "/api/agent-nudge/config", null, READ_MS);
+  /** A busy computer can hold the answer up, and until it has come the backend and the app may not say the same. */
+  function againUnless(status: number, ask: () => Promise<void>): void {
     if (status !== 200 && backend.status.current() === "ready" && !quit.isQuitting())
-      cancelRead = clock.after(READ_AGAIN_MS, () => void read());
+      cancelNext = clock.after(ASK_AGAIN_MS, () => void ask());
+  }
+
+  async function read(): Promise<void> {
+    cancelNext();
+    const { status } = await backend.nudgeAwareRequest("GET", "/api/agent-nudge/config", null, READ_MS);
+    againUnless(status, read);
   }
 
   async function choose(enabled: boolean): Promise<void> {
+    cancelNext();
     const { status } = await backend.nudgeAwareRequest(
       "POST",
       `/api/agent-nudge?enabled=${enabled}`,
@@ -48,6 +53,7 @@ export function createNudgeSwitches(
     const unsent = status === 200 ? undefined : enabled;
     if (unsent !== settings.readSettings().unsentNotificationChoice)
       settings.writeSettings({ unsentNotificationChoice: unsent });
+    againUnless(status, () => choose(enabled));
   }
 
   return {
