@@ -3,7 +3,7 @@
  * when nothing has happened for a while, pulses and blinks end their round and stand still, and so does the caret. What
  * says that there is work goes on in steps. The user's next move or the next news sets all going again.
  */
-import { after } from "./motion.ts";
+import { after, everySecond } from "./motion.ts";
 
 /** The name of an animation that no style sheet has. */
 export const ORBIT = "orbit";
@@ -14,7 +14,6 @@ const WAKE_EVENT = "tamsel:wake-motion";
 const NEVER_RESTING = ["t-spin", "t-spin-ring", "t-indet", "t-indet-fade", "t-sheen"];
 /** These may stand there for hours: a tab's loader, the mark of the working line, and a plan's wheel. */
 const STEPPING = [ORBIT, "agent-working-pulse", "agent-plan-turn"];
-const STEP_MS = 1000;
 /** A loader's light then goes on by one dot at a time. At its own speed it would jump across. */
 const SLOWER = 12;
 
@@ -40,7 +39,7 @@ export function restMotionWhenQuiet(page: Window): void {
   const paused = new Set<Animation>();
   let caretOwner: HTMLElement | undefined;
   let timer = after(REST_AFTER_MS, rest);
-  let stepper = 0;
+  let stopSteps = () => {};
 
   for (const type of ["pointermove", "pointerdown", "keydown", "input", "wheel", "focus", WAKE_EVENT])
     page.addEventListener(type, wake, { capture: true, passive: true });
@@ -70,7 +69,7 @@ export function restMotionWhenQuiet(page: Window): void {
 
   function rest(): void {
     motionRest.isResting = true;
-    if (signsOfWork().length > 0) stepper = page.setInterval(step, STEP_MS);
+    if (signsOfWork().length > 0) stopSteps = everySecond(step);
     caretOwner = page.document.querySelector<HTMLElement>("input:focus, textarea:focus") ?? undefined;
     caretOwner?.style.setProperty("caret-animation", "manual");
   }
@@ -80,7 +79,7 @@ export function restMotionWhenQuiet(page: Window): void {
     timer = after(REST_AFTER_MS, rest);
     if (!motionRest.isResting) return;
     motionRest.isResting = false;
-    page.clearInterval(stepper);
+    stopSteps();
     for (const animation of signsOfWork()) animation.startTime = 0;
     caretOwner?.style.removeProperty("caret-animation");
     // An animation whose style has gone meanwhile is no longer paused, and playing it would bring it back.

@@ -11,6 +11,7 @@ import { helperHistory, helperPeers } from "../../../../common/rules/helpers/hel
 import { helperSupport } from "../../../../common/rules/helpers/helper-support.ts";
 import { h, setText } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
+import { everySecond } from "../../../design/motion.ts";
 import { loadBackTo } from "../model/chats/chat-loading.ts";
 import { helperNotes } from "../model/chats/helper-notes.ts";
 import { addressOf, findChat } from "../model/chats/listed-chats.ts";
@@ -63,7 +64,7 @@ export function createHelperView() {
   );
   let shown: Shown | undefined;
   let rows = new KeptRows();
-  let timer = 0;
+  let stopClock = () => {};
   /** How often a helper was asked for. Only the last one opens. */
   let asked = 0;
   /** The reader is at the end, and stays there as it grows. */
@@ -108,9 +109,9 @@ export function createHelperView() {
     });
     following = true;
     paint();
-    clearInterval(timer);
+    stopClock();
     // Also while the page rests: a clock that stands still looks stuck.
-    timer = window.setInterval(() => isShown() && paintFigures(), 1000);
+    stopClock = everySecond(() => isShown() && paintFigures());
     if (helperOf(now)?.done) return;
     const answer = await window.zpAgent.chatAgentSteps({ chatId, messageId }).catch(() => null);
     const log = answer?.ok && answer.log;
@@ -120,7 +121,7 @@ export function createHelperView() {
   }
 
   function close(): void {
-    clearInterval(timer);
+    stopClock();
     shown = undefined;
     markWatched("");
   }

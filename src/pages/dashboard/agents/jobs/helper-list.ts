@@ -12,6 +12,7 @@ import { h, setText } from "../../../design/elements.ts";
 import { iconButton, onPress } from "../../../design/icon-button.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { spinnerElement } from "../../../design/markup.ts";
+import { everySecond } from "../../../design/motion.ts";
 import { readStoredJson, writeStoredJson } from "../../../shared/page-store.ts";
 import { helperNotes } from "../model/chats/helper-notes.ts";
 import { ownState } from "../model/own-state.ts";
@@ -22,9 +23,11 @@ import type { PanePart } from "../model/view-part.ts";
 import { TASKS, taskList } from "./task-list.ts";
 
 const STORE_KEY = "tamsel.helperList.v1";
-const TICK_MS = 1000;
 
-const lists = ownState(() => ({ timer: 0, drawn: new WeakMap<Pane, string>() }));
+const lists = ownState(() => ({
+  stopClocks: null as (() => void) | null,
+  drawn: new WeakMap<Pane, string>(),
+}));
 
 export const helperList: PanePart = {
   slot: "foot",
@@ -68,10 +71,10 @@ function draw(pane: Pane): void {
 /** The clocks move, and a list goes some seconds after its last helper has ended. */
 function keepTime(): void {
   const isShown = paneSlots.panes.some((pane) => !pane.part("agentHelperList").hidden);
-  if (isShown) lists.timer ||= window.setInterval(() => redraw.topic(TASKS), TICK_MS);
+  if (isShown) lists.stopClocks ??= everySecond(() => redraw.topic(TASKS));
   else {
-    clearInterval(lists.timer);
-    lists.timer = 0;
+    lists.stopClocks?.();
+    lists.stopClocks = null;
   }
 }
 

@@ -109,7 +109,7 @@ test("a job that outlasts its turn has a line whose clock moves, and no timer is
   await until(() => label() === "Running: docs");
   assert.match(all("#agentJobLine")[0]!.dataset.tip!, /Tokens: 250 in \/ 15 out$/);
   await reports({});
-  await until(() => label() === "" && ticker.timer === 0);
+  await until(() => label() === "" && ticker.stop === null);
 });
 
 test("the working line names the command that runs, whom the agent waits for, and that it writes", async () => {

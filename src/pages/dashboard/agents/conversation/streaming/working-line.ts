@@ -1,4 +1,5 @@
 import { h, setText } from "../../../../design/elements.ts";
+import { everySecond } from "../../../../design/motion.ts";
 import { countLabel } from "../../../../shared/formats.ts";
 import { viewIsShown } from "../../model/frame.ts";
 import { runningHelpers } from "../../model/live/running-helpers.ts";
@@ -21,10 +22,9 @@ import { hasIdleLine, IDLE_LINES, jobWait, paintWait, withJobSummaries } from ".
 import { knownWork } from "./known-work.ts";
 import { workingWords } from "./working-words.ts";
 
-const TICK_MS = 1000;
 const RUNNING_CHECK_TICKS = 30;
 
-export const ticker = ownState(() => ({ timer: 0 }));
+export const ticker = ownState(() => ({ stop: null as (() => void) | null }));
 
 /** The ticker follows the composer, because that is drawn whenever a chat begins or ends answering. */
 export const workingTicker: ViewPart = {
@@ -105,11 +105,11 @@ function waits(chatId: string): boolean {
 
 function startWorkingTicker(): void {
   let ticks = 0;
-  ticker.timer ||= window.setInterval(() => {
+  ticker.stop ??= everySecond(() => {
     moveClocks();
     syncWorkingTicker();
     if (++ticks % RUNNING_CHECK_TICKS === 0) void checkWorkingLines();
-  }, TICK_MS);
+  });
 }
 
 /** Also while the page rests: a clock that stood still would look stuck, and one text a second costs next to nothing. */
@@ -119,6 +119,6 @@ function moveClocks(): void {
 }
 
 function stopWorkingTicker(): void {
-  clearInterval(ticker.timer);
-  ticker.timer = 0;
+  ticker.stop?.();
+  ticker.stop = null;
 }

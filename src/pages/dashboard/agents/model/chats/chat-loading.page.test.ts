@@ -276,7 +276,7 @@ test("a turn whose end was lost is ended by the check, and shows what was saved"
   endSending();
   await checkWorkingLines();
   await until(() => texts(".agent-turn-answer").at(-1) === "Saved unseen.");
-  assert.deepEqual([element("agentWorkingLine"), ticker.timer], [null, 0]);
+  assert.deepEqual([element("agentWorkingLine"), ticker.stop], [null, null]);
 });
 
 test("the check leaves alone a turn that began after its question", async () => {
