@@ -6,7 +6,6 @@ import {
   agentStripText,
 } from "../../common/rules/preview/agent-strip.ts";
 import { h, setText } from "../design/elements.ts";
-import { changedLate } from "../design/late-change.ts";
 
 export function createAgentStrip(changeHands: (command: AgentStripWords["command"]) => unknown) {
   let command: AgentStripWords["command"] = "take-over";
@@ -26,8 +25,6 @@ export function createAgentStrip(changeHands: (command: AgentStripWords["command
       const words = agentStripText(owner);
       element.hidden = !words;
       if (!owner || !words) return;
-      // A message that has waited hands the tab back by itself.
-      if (words.command !== command) changedLate(button);
       command = words.command;
       dot.dataset.state = dotOf(owner);
       text.dataset.tip = words.text;
