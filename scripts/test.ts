@@ -63,7 +63,7 @@ await pageRunner?.then(
   (runner) => runner.close(),
   () => {},
 );
-if (!(await checked)) process.exitCode = 1;
+if (!(await checked)) fail("format, lint or types, as told above");
 keepSeconds();
 printSummary();
 

@@ -11,6 +11,7 @@ import { WELCOME_DONE_KEY } from "../../model/chats/welcome-state.ts";
 import { element } from "../../model/frame.ts";
 import { redraw } from "../../model/redraw.ts";
 import { state } from "../../model/state.ts";
+import { menuItems } from "../../tabs/tabs.fixture.ts";
 import { exchanges, SHOP } from "../conversation.fixture.ts";
 
 const stored = { [WELCOME_DONE_KEY]: "1" };
@@ -164,12 +165,12 @@ test("what an agent may do is said before the first message, and only then", asy
   followSwitches();
   bridge.answer("setAgentApprovalPicker", (enabled) => enabled);
   await person.click(element("agentAccessLine")!.querySelector("button")!);
-  await person.click([...document.querySelectorAll<HTMLElement>(".t-menu:not(.is-closing) .t-menu__item")][0]!);
+  await person.click(menuItems()[0]!);
   await until(() => !isSaid());
   assert.ok(element("agentApprovalBtn")!.checkVisibility(), "the level stands in the box instead");
   assert.equal(bottom(), before, "the box stays where it is");
   await person.click(element("agentApprovalBtn")!);
-  await person.click([...document.querySelectorAll<HTMLElement>(".t-menu:not(.is-closing) .t-menu__item")][2]!);
+  await person.click(menuItems()[2]!);
   await until(() => element("agentApprovalBtn")!.dataset.level === "full");
   assert.ok(element("agentApprovalBtn")!.checkVisibility(), "full access has a way back");
   await openAgentsView({ projects: [SHOP], stored: { [LAST_APPROVAL_KEY]: "ask" } });
