@@ -11,21 +11,20 @@ export const after = (ms: number, run: () => void): number => window.setTimeout(
 
 export const wait = (ms: number): Promise<void> => new Promise((resolve) => after(ms, resolve));
 
-const secondly = new Set<() => unknown>();
+export const secondly = new Set<() => unknown>();
 let second = 0;
 
-/** All that moves once a second does so together, and the browser draws one picture for it. The answer ends it. */
-export function everySecond(run: () => unknown): () => void {
-  second ||= window.setInterval(() => {
-    for (const each of secondly) each();
-  }, 1000);
-  secondly.add(run);
-  return () => {
-    secondly.delete(run);
-    if (secondly.size > 0) return;
+/** All that moves once a second does so together, and the browser draws one picture for it. */
+export function everySecond(run: () => unknown, goesOn: boolean): void {
+  if (goesOn) secondly.add(run);
+  else secondly.delete(run);
+  if (secondly.size === 0) {
     clearInterval(second);
     second = 0;
-  };
+  } else
+    second ||= window.setInterval(() => {
+      for (const each of secondly) each();
+    }, 1000);
 }
 
 /** Plays again the animation that a class starts. */

@@ -39,7 +39,6 @@ export function restMotionWhenQuiet(page: Window): void {
   const paused = new Set<Animation>();
   let caretOwner: HTMLElement | undefined;
   let timer = after(REST_AFTER_MS, rest);
-  let stopSteps = () => {};
 
   for (const type of ["pointermove", "pointerdown", "keydown", "input", "wheel", "focus", WAKE_EVENT])
     page.addEventListener(type, wake, { capture: true, passive: true });
@@ -69,7 +68,7 @@ export function restMotionWhenQuiet(page: Window): void {
 
   function rest(): void {
     motionRest.isResting = true;
-    if (signsOfWork().length > 0) stopSteps = everySecond(step);
+    everySecond(step, signsOfWork().length > 0);
     caretOwner = page.document.querySelector<HTMLElement>("input:focus, textarea:focus") ?? undefined;
     caretOwner?.style.setProperty("caret-animation", "manual");
   }
@@ -79,7 +78,7 @@ export function restMotionWhenQuiet(page: Window): void {
     timer = after(REST_AFTER_MS, rest);
     if (!motionRest.isResting) return;
     motionRest.isResting = false;
-    stopSteps();
+    everySecond(step, false);
     for (const animation of signsOfWork()) animation.startTime = 0;
     caretOwner?.style.removeProperty("caret-animation");
     // An animation whose style has gone meanwhile is no longer paused, and playing it would bring it back.

@@ -64,7 +64,8 @@ export function createHelperView() {
   );
   let shown: Shown | undefined;
   let rows = new KeptRows();
-  let stopClock = () => {};
+  // Also while the page rests: a clock that stands still looks stuck.
+  const tick = () => node.checkVisibility() && paintFigures();
   /** How often a helper was asked for. Only the last one opens. */
   let asked = 0;
   /** The reader is at the end, and stays there as it grows. */
@@ -95,7 +96,6 @@ export function createHelperView() {
     markWatched(messageId);
     const label = helperOf(now)?.name || "Helper";
     const chat = findChat(chatId);
-    const isShown = () => column.isShowing(TAB_ID);
     column.openCustom({
       id: TAB_ID,
       label,
@@ -109,9 +109,7 @@ export function createHelperView() {
     });
     following = true;
     paint();
-    stopClock();
-    // Also while the page rests: a clock that stands still looks stuck.
-    stopClock = everySecond(() => isShown() && paintFigures());
+    everySecond(tick, true);
     if (helperOf(now)?.done) return;
     const answer = await window.zpAgent.chatAgentSteps({ chatId, messageId }).catch(() => null);
     const log = answer?.ok && answer.log;
@@ -121,7 +119,7 @@ export function createHelperView() {
   }
 
   function close(): void {
-    stopClock();
+    everySecond(tick, false);
     shown = undefined;
     markWatched("");
   }

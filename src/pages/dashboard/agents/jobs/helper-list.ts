@@ -24,10 +24,7 @@ import { TASKS, taskList } from "./task-list.ts";
 
 const STORE_KEY = "tamsel.helperList.v1";
 
-const lists = ownState(() => ({
-  stopClocks: null as (() => void) | null,
-  drawn: new WeakMap<Pane, string>(),
-}));
+const lists = ownState(() => ({ drawn: new WeakMap<Pane, string>() }));
 
 export const helperList: PanePart = {
   slot: "foot",
@@ -70,13 +67,13 @@ function draw(pane: Pane): void {
 
 /** The clocks move, and a list goes some seconds after its last helper has ended. */
 function keepTime(): void {
-  const isShown = paneSlots.panes.some((pane) => !pane.part("agentHelperList").hidden);
-  if (isShown) lists.stopClocks ??= everySecond(() => redraw.topic(TASKS));
-  else {
-    lists.stopClocks?.();
-    lists.stopClocks = null;
-  }
+  everySecond(
+    redrawTasks,
+    paneSlots.panes.some((pane) => !pane.part("agentHelperList").hidden),
+  );
 }
+
+const redrawTasks = () => redraw.topic(TASKS);
 
 function head(chatId: string, { lines, summary, folded, settled }: HelperList): HTMLElement {
   const news = lines.filter(({ fresh }) => fresh).length;

@@ -3,13 +3,14 @@ import { closing, exchange, said, tool, user } from "../../../../../../test/page
 import { bridge } from "../../../../../../test/pages/agents/view.ts";
 import { assert, picture, test, until } from "../../../../../../test/pages/harness.ts";
 import type { ChatProcesses, RunningJob } from "../../../../../common/contract/records/chat-work.ts";
+import { secondly } from "../../../../design/motion.ts";
 import { motionRest } from "../../../../design/resting-motion.ts";
 import { redraw } from "../../model/redraw.ts";
 import { refreshChatProcesses } from "../../model/sending/process-poll.ts";
 import { approval } from "../../turns/approval/approval.fixture.ts";
 import { all, ask, openWith, texts } from "../conversation.fixture.ts";
 import { backgroundWords, jobWords } from "./job-words.ts";
-import { ticker } from "./working-line.ts";
+import { tick } from "./working-line.ts";
 
 const NOW = Date.now();
 const NONE = { input: 0, output: 0 };
@@ -109,7 +110,7 @@ test("a job that outlasts its turn has a line whose clock moves, and no timer is
   await until(() => label() === "Running: docs");
   assert.match(all("#agentJobLine")[0]!.dataset.tip!, /Tokens: 250 in \/ 15 out$/);
   await reports({});
-  await until(() => label() === "" && ticker.stop === null);
+  await until(() => label() === "" && !secondly.has(tick));
 });
 
 test("the working line names the command that runs, whom the agent waits for, and that it writes", async () => {

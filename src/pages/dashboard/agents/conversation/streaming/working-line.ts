@@ -24,7 +24,7 @@ import { workingWords } from "./working-words.ts";
 
 const RUNNING_CHECK_TICKS = 30;
 
-export const ticker = ownState(() => ({ stop: null as (() => void) | null }));
+const ticker = ownState(() => ({ ticks: 0 }));
 
 /** The ticker follows the composer, because that is drawn whenever a chat begins or ends answering. */
 export const workingTicker: ViewPart = {
@@ -94,8 +94,7 @@ function paintHelperCount(chip: HTMLButtonElement, chatId: string): void {
 
 /** One ticker moves the clocks of all panes on, for as long as any chat answers or one on screen waits. */
 function syncWorkingTicker(): void {
-  if (anyAnswering() || (viewIsShown() && visibleChatIds().some(waits))) startWorkingTicker();
-  else stopWorkingTicker();
+  everySecond(tick, anyAnswering() || (viewIsShown() && visibleChatIds().some(waits)));
 }
 
 /** Something of the chat goes on without its agent. */
@@ -103,22 +102,14 @@ function waits(chatId: string): boolean {
   return hasIdleLine(chatId) || workOf(chatId).review !== undefined;
 }
 
-function startWorkingTicker(): void {
-  let ticks = 0;
-  ticker.stop ??= everySecond(() => {
-    moveClocks();
-    syncWorkingTicker();
-    if (++ticks % RUNNING_CHECK_TICKS === 0) void checkWorkingLines();
-  });
+export function tick(): void {
+  moveClocks();
+  syncWorkingTicker();
+  if (++ticker.ticks % RUNNING_CHECK_TICKS === 0) void checkWorkingLines();
 }
 
 /** Also while the page rests: a clock that stood still would look stuck, and one text a second costs next to nothing. */
 function moveClocks(): void {
   for (const chatId of visibleChatIds()) if (isAnswering(chatId) || waits(chatId)) redraw.workingLine(chatId);
   paintPlanClocks();
-}
-
-function stopWorkingTicker(): void {
-  ticker.stop?.();
-  ticker.stop = null;
 }

@@ -9,6 +9,7 @@ import {
 } from "../../../../../../test/pages/agents/records.ts";
 import { bridge, openAgentsView, paneView, toastText } from "../../../../../../test/pages/agents/view.ts";
 import { assert, frame, person, test, until } from "../../../../../../test/pages/harness.ts";
+import { secondly } from "../../../../design/motion.ts";
 import {
   all,
   ask,
@@ -22,7 +23,7 @@ import {
   texts,
   topOf,
 } from "../../conversation/conversation.fixture.ts";
-import { ticker } from "../../conversation/streaming/working-line.ts";
+import { tick } from "../../conversation/streaming/working-line.ts";
 import { element } from "../frame.ts";
 import { focusedPane } from "../panes.ts";
 import { redraw } from "../redraw.ts";
@@ -276,7 +277,7 @@ test("a turn whose end was lost is ended by the check, and shows what was saved"
   endSending();
   await checkWorkingLines();
   await until(() => texts(".agent-turn-answer").at(-1) === "Saved unseen.");
-  assert.deepEqual([element("agentWorkingLine"), ticker.stop], [null, null]);
+  assert.deepEqual([element("agentWorkingLine"), secondly.has(tick)], [null, false]);
 });
 
 test("the check leaves alone a turn that began after its question", async () => {
