@@ -3,6 +3,7 @@ import { meetingDuration } from "../../../common/rules/meetings/formats.ts";
 import { isSecondClick } from "../../design/double-click.ts";
 import { describe, h, setText } from "../../design/elements.ts";
 import { changedLate } from "../../design/late-change.ts";
+import { everySecond } from "../../design/motion.ts";
 import { type MeetingsModel, sayWhy } from "./model.ts";
 import { createRecorderDock, type RecorderDock } from "./recorder-dock.ts";
 
@@ -40,7 +41,6 @@ export function createRecordingControls(
   );
   const stopButton = h("button", { type: "button", class: "t-btn t-btn--sm", click: stop }, "Stop");
   const dock = createRecorderDock(stopButton);
-  let clock: number | undefined;
 
   async function record(): Promise<void> {
     button.disabled = recordNow.disabled = true;
@@ -61,17 +61,14 @@ export function createRecordingControls(
 
   function draw(): void {
     const { recording } = state;
-    clearInterval(clock);
+    everySecond(tick, recording !== null && !recording.isStopping);
     // A call that ends by itself leaves a button that would record anew.
     if (!recording && button.classList.contains("is-recording")) changedLate(button);
     button.classList.toggle("is-recording", recording !== null);
     describe(button, !recording ? "Record a call" : recording.isStopping ? "Stopping" : "Stop recording");
     if (!recording) setText(label, "Record");
     else if (recording.isStopping) dock.setTime("Stopping…");
-    else {
-      tick();
-      clock = window.setInterval(tick, 1000);
-    }
+    else tick();
   }
 
   function tick(): void {
