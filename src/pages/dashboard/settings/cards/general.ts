@@ -74,6 +74,8 @@ export const support: CreateCard = () => {
 
   const description = "Email your logs to us. Dictation text is never sent.";
   const logs = row({ title: "Send logs to Tamsel", description }, button);
+  const element = groups(group("Support", logs));
   // Without an account service, nobody would get them.
-  return { element: groups(!window.zpDash.cloudIsLocal && group("Support", logs)) };
+  element.hidden = window.zpDash.cloudIsLocal;
+  return { element };
 };
