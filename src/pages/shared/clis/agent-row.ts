@@ -80,7 +80,7 @@ export function createAgentRow(cli: AgentCli, installs: Installs) {
         button: guide,
       };
     }
-    // A program that was found and doesn't count is a stand-in, or not what its name says.
+    // A program that was found and doesn't count is not what its name says.
     const text = agent.path ? agent.note : "Not installed";
     return { line: text, button: { label: "Install", spoken: `Install ${label}`, act: start } };
   }
