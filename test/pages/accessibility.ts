@@ -26,6 +26,8 @@ export async function assertAccessible(what: string): Promise<void> {
     findings.push(...violations.flatMap((violation) => describe(violation, theme)));
   }
   Object.assign(dataset, before);
+  // A picture taken next would show the colours halfway between two themes.
+  await finishMotion();
   if (findings.length > 0) throw new Error(`Not accessible: ${what}\n${findings.join("\n")}`);
 }
 
