@@ -186,8 +186,7 @@ export function modelCheckLine({ label, state, reason, at }: ModelCheck, now: nu
   if (state === "hidden")
     return `${label} is not in the model list: ${why || "your Claude Code did not run it"} (checked ${age}). Refresh asks again.`;
   if (!why) return `${label} is being checked with your Claude Code now.`;
-  // What the CLI printed stands behind the colon, for the log.
-  const [inShort] = why.split(": ");
+  const [inShort] = why.split("\n");
   return `${label} is still being checked. The last try could not tell: ${inShort} (${age}). Tamsel tries again by itself.`;
 }
 

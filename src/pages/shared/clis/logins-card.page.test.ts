@@ -84,11 +84,14 @@ test("each login says how it stands and offers what fits, and a read that fails 
   const unsure = {
     ...check,
     state: "checking",
-    reason: 'The service is busy: {"is_error":true}',
+    reason: 'Claude ended in an error: The service is busy\n{"is_error":true}',
     at: Date.now(),
   };
   bridge.push("onModelsChecked", { checks: [unsure] });
-  await reads(".agent-model-check", "could not tell: The service is busy (just now). Tamsel tries again");
+  await reads(
+    ".agent-model-check",
+    "could not tell: Claude ended in an error: The service is busy (just now). Tamsel",
+  );
   await assertAccessible("agent logins");
   await picture("agent-logins");
 

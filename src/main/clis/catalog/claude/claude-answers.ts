@@ -25,6 +25,7 @@ export interface ClaudeCliModel {
 export interface ProbeVerdict {
   /** Null when the run said nothing about the model, as when the network was down. */
   accepted: boolean | null;
+  /** The user reads its first line. What a program printed follows on another, for the log. */
   reason: string;
   /** The model ran and was paid for, and yet settled nothing. */
   isPaidInVain?: boolean;
@@ -103,7 +104,7 @@ export function readProbe(model: string, { code, stdout, stderr }: RunResult): P
   const unclear = (reason: string, isPaidInVain = false) => ({ accepted: null, reason, isPaidInVain });
   if (/unrecognized_model/i.test(output)) return no("Claude does not know this model");
   const result = recordsIn(output).find((record) => "modelUsage" in record || "is_error" in record);
-  if (!result) return unclear(`Claude gave no answer: exit ${code}, ${lastWords(output) || "no output"}`);
+  if (!result) return unclear(`Claude gave no answer\nexit ${code}, ${lastWords(output) || "no output"}`);
 
   const said = textOf(result.result);
   const usage = fieldsOf(result.modelUsage);
@@ -114,7 +115,7 @@ export function readProbe(model: string, { code, stdout, stderr }: RunResult): P
     // Only the words count. The record is one line, in which any error stands near some "model".
     return MODEL_REJECTED.test(`${said}\n${textOf(result.errors)}\n${stderr}`)
       ? no(`Claude refused the model: ${words}`)
-      : unclear(`Claude ended in an error: ${words}`, ranAs !== undefined);
+      : unclear(`Claude ended in an error${said ? ": " : "\n"}${words}`, ranAs !== undefined);
   }
 
   if (!ranAs) return no(`another model answered: ${Object.keys(usage).join(", ") || "none"}`);
