@@ -89,6 +89,8 @@ export async function sendMessage(
       return { ...refusal(continuesTurn(request) ? HEARS_WITH_MESSAGE : WAITS_FOR_MESSAGE), moved: true };
     const brings = await settleSettings(services, request, trigger);
     if (brings) return { ...refusal("Tamsel has a question about this folder first."), brings };
+    if (!services.folderSettings.isKnown(address.repoPath))
+      services.folderSettings.note(address.repoPath, "read-only");
     const turn = beginTurn(
       services,
       { request, trigger, errands, tellsOf, stopped: admission.stopped },

@@ -33,6 +33,5 @@ export async function settleSettings(
     if (isObeyed() && trigger === "user" && obeysFolder(chatTurnSettings(services, repoPath, asked)))
       return folderSettings.broughtTo(place);
   }
-  folderSettings.note(place.folder, "read-only");
   return undefined;
 }
