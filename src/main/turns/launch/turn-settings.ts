@@ -1,3 +1,5 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
 import type { ChatAddress, ChatRecord, ComposerSettings } from "../../../common/contract/records/chat.ts";
 import type { TurnModel } from "../../../common/contract/records/chat-message.ts";
 import {
@@ -86,6 +88,7 @@ export function settingsPlace(
   const project = realPathIfMade(repoPath);
   const cwd = chatFolder(services, repoPath, chat);
   const checkout = upwardsInCheckout(cwd).at(-1)!;
+  if (!existsSync(join(checkout, ".git"))) return { folder: repoPath, cwd };
   // That of a worktree lies in the clone from which it was made.
   const clone = gitFolderOf(checkout).replace(/[\\/]\.git([\\/].*)?$/s, "");
   return { folder: clone !== project && isInside(clone, project) ? clone : repoPath, cwd };
