@@ -264,7 +264,7 @@ test("pictures reach a turn and a joined message, and the Planner may read what 
   assert.deepEqual([sendOptions.images?.length, joined[0]?.images?.length], [1, 1]);
   assert.deepEqual(options.extraDirs, []);
 
-  // Claude's Planner reads anywhere.
+  // Claude's Planner may read these files wherever they lie. This one needs their folders.
   const confined = await newChat({ coderChoiceId: "opencode:a/b", mode: "planner" });
   given(await zp.chatSend({ ...confined, text: paste.path, attachments }));
   assert.deepEqual(engine.last.options.extraDirs, [dirname(dirname(paste.path)), folder]);

@@ -36,7 +36,7 @@ const LONGEST_CARD_S = 7 * 24 * 60 * 60;
 
 const ONLY_LOOKS = "This chat is in Planner, which only reads.";
 const ONLY_PROJECT =
-  "This chat is in Planner, which reads only the project, and what the user has attached to a message.";
+  "This chat is in Planner, which reads only the project, and what the user has attached to a message. If this was attached earlier, ask the user to attach it again.";
 const ONLY_READING_COMMANDS = `This chat is in Planner, where only reading commands run, and only on files of the project, without following links: ${LOOKING_NAMES}, joined by pipes, && and ;. There are no redirections, substitutions or other programs. Every line starts in the folder of the chat. Only its first command may be cd, followed by &&. sleep stands alone, and * stands only for files in there. What the user has attached, you open with Read.`;
 const WITHOUT_GATE =
   "This Claude Code doesn't ask Tamsel before it acts, so Tamsel stopped it. Update Claude Code and Tamsel, or choose Full access.";
