@@ -144,12 +144,10 @@ test("a closing yes-or-no question is answered once, or put away for good", asyn
   await until(() => bridge.turns.has(chatId));
   bridge.turns.get(chatId)!.end("Want more?");
   await atRest();
-  await person.type("first the header");
   await person.click(all(".agent-ask button")[1]!);
   redraw.chat(chatId);
   await frame();
   assert.deepEqual([sent(), all(".agent-ask")], [["Yes, go ahead."], []]);
-  assert.equal(messageBox(focusedPane()).value, "No. first the header", "the agent hears of it too");
 });
 
 test("a correction outlasts a redraw and a failed rewind, and then replaces its exchange", async () => {

@@ -7,7 +7,6 @@ import { h } from "../../../../design/elements.ts";
 import { iconElement } from "../../../../design/icons.ts";
 import { hasCommandKey } from "../../../../shared/key-presses.ts";
 import { productEvent } from "../../../../shared/product-events.ts";
-import { editDraft } from "../../model/chats/draft-edits.ts";
 import { focusComposer } from "../../model/chats/message-box.ts";
 import { chatBodyOf } from "../../model/chats/selection.ts";
 import { TURN_ID_PREFIX } from "../../model/frame.ts";
@@ -180,7 +179,7 @@ function yesOrNo(chatId: string, closingId: string): HTMLElement {
     "div",
     { class: "agent-ask" },
     button("Yes, go ahead", "t-btn--primary", `Send "${YES}" to the agent`, agree),
-    button("No", "", "Close this without sending anything", refuse),
+    button("No", "", "Close this without sending anything", dismiss),
   );
   return row;
 
@@ -188,12 +187,6 @@ function yesOrNo(chatId: string, closingId: string): HTMLElement {
     replies.dismissed.add(closingId);
     row.remove();
     focusComposer();
-  }
-
-  /** Left unsaid, the next "OK" would read as the answer. */
-  function refuse(): void {
-    editDraft(focusedPane(), { insert: "No. ", range: [0, 0] });
-    dismiss();
   }
 
   async function agree(): Promise<void> {
