@@ -120,12 +120,12 @@ const KEYS: KeyRow[] = [
   { key: plain("Escape"), when: () => !popupIsOpen() && canStepBack(canStopByKey()), run: once(stepBack) },
   {
     key: (event) => Boolean(choiceButtonForKey(event)),
-    when: typingIsForChat,
+    when: typingIsFree,
     run: (event) => choiceButtonForKey(event)!.click(),
   },
   {
     key: (event) => typesText(event) || command("v")(event),
-    when: typingIsForChat,
+    when: () => noDialog() && !typingIsTaken() && !columnHearsTyping(),
     run: focusComposer,
     leavesKey: true,
   },
@@ -227,10 +227,6 @@ function noDialog(): boolean {
 /** What is typed is for the chat. In the column it may be for a table or a page. */
 function typingIsFree(): boolean {
   return noDialog() && !cursorIsTaken() && !focusIsInColumn();
-}
-
-function typingIsForChat(): boolean {
-  return noDialog() && !typingIsTaken() && !columnHearsTyping();
 }
 
 function goesOnWriting(event: KeyboardEvent): boolean {
