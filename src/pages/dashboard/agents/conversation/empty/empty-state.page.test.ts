@@ -211,5 +211,5 @@ test("who has a chat with messages is never welcomed", async () => {
     chats: [chatRecord({ messages: exchanges(1) }), fresh],
     open: fresh.id,
   });
-  assert.equal(says()[0], `New agent in ${SHOP.name}`);
+  assert.deepEqual(says(), [], "what it could start from stands there");
 });

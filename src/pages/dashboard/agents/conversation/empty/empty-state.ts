@@ -62,12 +62,12 @@ export function renderEmptyState(pane: Pane): void {
 
 /** Over a chat the layer shows only before its first message. */
 export function paintFirstRun(pane: Pane, chat: OpenedChat): void {
-  const { empty } = viewOf(pane);
+  const { column, empty } = viewOf(pane);
   const hasWords = chat.messages.length > 0 || queueFor(chat.id).length > 0 || alsoTold(chat).length > 0;
   const untouched = !hasWords && !isAnswering(chat.id) && pane.isFocused;
   if (untouched && noAgentInstalled()) paintAddAgentFirst(empty);
   else if (untouched && welcomePending()) paintWelcome(pane);
-  else if (untouched)
+  else if (untouched && !column.querySelector(".agent-context-picker"))
     paintEmptyState(empty, {
       icon: "terminal",
       title: `New agent in ${currentTarget()?.label}`,
