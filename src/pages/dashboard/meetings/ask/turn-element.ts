@@ -1,5 +1,6 @@
 /** A question with what became of it: the agent's steps, its answer, and what it asks for meanwhile. */
 import type { ApprovalRow } from "../../../../common/contract/records/chat-message.ts";
+import { isSecondClick } from "../../../design/double-click.ts";
 import { h } from "../../../design/elements.ts";
 import { iconButton } from "../../../design/icon-button.ts";
 import { iconElement } from "../../../design/icons.ts";
@@ -54,7 +55,15 @@ function markdown(
 /** What the agent may not do without the user, such as writing a file. */
 function approvalCard(request: ApprovalRow, { answerApproval, openInAgents }: TurnParts): HTMLElement {
   const button = (label: string, look: string, click: () => unknown) =>
-    h("button", { type: "button", class: `t-btn t-btn--sm ${look}`, click: () => void click() }, label);
+    h(
+      "button",
+      {
+        type: "button",
+        class: `t-btn t-btn--sm ${look}`,
+        click: (event) => isSecondClick(event) || void click(),
+      },
+      label,
+    );
   async function answer(decision: "allow" | "deny"): Promise<void> {
     if (!(await answerApproval(request, decision)))
       showToast("Tamsel could not send your answer. Try again.", "error");
