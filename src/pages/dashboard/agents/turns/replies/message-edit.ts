@@ -1,6 +1,7 @@
 /** Correcting a sent message: its bubble becomes a box, and Send takes the chat back to before it. */
 import type { UserMessage } from "../../../../../common/contract/records/chat-message.ts";
 import { filesAfterEdit } from "../../../../../common/rules/composer/paste-tokens.ts";
+import { isSecondClick } from "../../../../design/double-click.ts";
 import { h } from "../../../../design/elements.ts";
 import { belongsToInputMethod, command } from "../../../../shared/key-presses.ts";
 import { focusComposer } from "../../model/chats/message-box.ts";
@@ -74,13 +75,14 @@ export function settleMessageEditor(pane: Pane): void {
 }
 
 function messageEditor(box: HTMLTextAreaElement): HTMLElement {
-  const button = (label: string, look: string, click: () => unknown) =>
+  const button = (label: string, look: string, click: (event: MouseEvent) => unknown) =>
     h("button", { type: "button", class: `t-btn t-btn--sm ${look}`, click }, label);
   const foot = h(
     "div",
     {},
     button("Cancel", "", closeMessageEdit),
-    button("Send", "t-btn--primary", submitMessageEdit),
+    // It comes up under the pointer that has pressed the pencil.
+    button("Send", "t-btn--primary", (event) => isSecondClick(event) || submitMessageEdit()),
   );
   return h("div", { class: "agent-msg-editor", keydown }, box, foot);
 

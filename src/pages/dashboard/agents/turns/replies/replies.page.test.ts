@@ -307,6 +307,13 @@ test("what was written at another computer meanwhile is shown and asked about be
   }
 });
 
+test("a double click on the pencil opens the correction, and doesn't send it", async () => {
+  await openWith(exchange("Why?", "The old answer."));
+  await person.click(all('[aria-label="Edit and send again"]')[0]!, { count: 2 });
+  await atRest();
+  assert.deepEqual([editBox()?.value, bridge.calls("chatRewind")], ["Why?", []]);
+});
+
 test("when a correction is refused, its words wait in the queue", async () => {
   const chatId = await openWith(exchange("Why?", "The old answer."));
   allowRewind();
