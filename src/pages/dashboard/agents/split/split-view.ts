@@ -41,6 +41,8 @@ function area(): HTMLElement {
 function layoutSplit(): void {
   const { panes } = paneSlots;
   const { classList, style, clientWidth } = area();
+  // While another screen shows, the panes stay as they will be seen again.
+  if (clientWidth === 0) return;
   const { cols, lastSpan } = splitGrid(panes.length, clientWidth);
   classList.toggle("is-split", isSplit());
   style.setProperty("--split-cols", String(cols));
