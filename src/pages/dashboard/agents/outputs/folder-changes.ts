@@ -28,7 +28,7 @@ export async function folderChanges(cwd: string): Promise<HTMLElement | string> 
   const rows = inChunks(summary.files, ({ status, path, fullPath }) =>
     h(
       "button",
-      { type: "button", click: () => column.openPath(fullPath, { status }) },
+      { type: "button", click: () => column.openPath(fullPath, { status, preferDiff: true }) },
       badgeNode(status === "added" ? "new" : "edit"),
       pathNode(path, fullPath),
       iconElement("chevron-right", 12),
