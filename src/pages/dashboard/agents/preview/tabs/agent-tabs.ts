@@ -76,8 +76,9 @@ export async function changeHands(action: "take-over" | "hand-back"): Promise<vo
   if (!answer.ok) flashNote(answer.error || "That did not work. Try again.", "error");
 }
 
-function isOffScreen({ chat }: Opener): boolean {
-  return Boolean(chat && !paneForChat(chat));
+/** With several chats on screen, the strip is that of the focused one's place. */
+function isOffScreen({ chat, place }: Opener): boolean {
+  return Boolean(chat && (!paneForChat(chat) || placeKeyFor({ chat, place }) !== placeKey()));
 }
 
 /** The user writes in the preview, and what came in front would take the rest of their words. */
