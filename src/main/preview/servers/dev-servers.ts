@@ -224,8 +224,11 @@ export function createDevServers({ shell, clock, stateFile, onChange }: DevServe
   async function awaitAnswer(server: Server, since: number): Promise<void> {
     const { entry, state } = server;
     // One that finds its port taken by another user's server may go on with another, and say so.
-    if (entry.port === null || !(await isOwnPort(state.port!)))
-      Object.assign(state, server.output?.address());
+    if (entry.port === null || !(await isOwnPort(state.port!))) {
+      const said = server.output?.address();
+      // Some print a fixed line, whichever port they were given.
+      if (said?.port !== server.takenPort) Object.assign(state, said);
+    }
     const { port } = state;
     // Some name their address before they find it taken.
     const isFree = port !== null && !holderOf(port, server);
