@@ -113,8 +113,8 @@ export function takeOut(tabs: PreviewTab[], key: string): void {
 
 /**
  * Global tabs travel along, and one of them that the user sees stays in front. Whether the panel is open is each place's
- * own, whatever travels. Only with several chats on screen it stays as it is, and may be empty, since going from one to
- * another must not move them.
+ * own, unless it shows a pinned page. With several chats on screen it stays as it is too, and may be empty, since going from
+ * one to another must not move them.
  */
 export function followPlace(): void {
   const from = placeKey();
@@ -131,7 +131,8 @@ export function followPlace(): void {
   const isNew = (tab: PreviewTab) => !strip.tabs.some(({ id }) => id === tab.id);
   strip.tabs = pinnedFirst([...strip.tabs, ...travelling.filter(isNew)]);
   strip.activeId = (staysInFront || activeTab() || strip.tabs[0])?.id ?? "";
-  setOpen("preview", isSplit() ? column.open.preview : strip.open && strip.tabs.length > 0);
+  const stays = isSplit() || (staysInFront || undefined)?.pinned;
+  setOpen("preview", stays ? column.open.preview : strip.open && strip.tabs.length > 0);
 }
 
 /** Nobody is asked about unsaved changes: their folder may be gone. */
