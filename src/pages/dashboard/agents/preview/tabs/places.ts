@@ -8,7 +8,7 @@ import { isSplit } from "../../model/panes.ts";
 import { redrawPreview } from "../../model/preview/column.ts";
 import type { PreviewTab, TabEditor } from "../../model/preview/tabs.ts";
 import { forgetEdit, moveKeptEdits } from "../../model/preview/unsaved-edits.ts";
-import { column, setOpen, showColumn } from "../column-state.ts";
+import { column, isCompact, setOpen, showChat, showColumn } from "../column-state.ts";
 
 export interface PreviewPlaceState {
   /** In the strip's order, the pinned ones first. */
@@ -133,6 +133,8 @@ export function followPlace(): void {
   strip.activeId = (staysInFront || activeTab() || strip.tabs[0])?.id ?? "";
   const stays = isSplit() || (staysInFront || undefined)?.pinned;
   setOpen("preview", stays ? column.open.preview : strip.open && strip.tabs.length > 0);
+  // There the column covers the chats.
+  if (isSplit() && isCompact()) showChat();
 }
 
 /** Nobody is asked about unsaved changes: their folder may be gone. */
