@@ -120,7 +120,7 @@ export function createAgentBrowser(host: Host, { preview, attachments }: AgentBr
       name: "agent-browser",
       begin(turn) {
         const { chatId } = turn.address;
-        if (turn.trigger === "user" || turn.trigger === "phone") handBack(chatId);
+        if (turn.trigger !== "background_continuation") handBack(chatId);
         // A message that the running turn takes in is one of the user's too.
         return {
           onEvent: ({ kind }) => kind === "joined" && handBack(chatId),

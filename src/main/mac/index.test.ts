@@ -74,7 +74,7 @@ test("an agent fills in another app's window, and leaves the last step to the us
   assert.match(sent!, /^This step sends, buys or deletes something \(press Send\).*\n1$/);
 });
 
-test("a chat that the user stops loses the Mac until the user writes again, whatever else starts a turn", async (t) => {
+test("a chat that the user stops loses the Mac until its next message, which a report is not", async (t) => {
   const ended: string[] = [];
   const { mac } = macOn(t, "darwin", {
     backend: { backendRequest: async () => ({ status: 200, data: { ok: true, lines: [] } }) },
@@ -90,9 +90,9 @@ test("a chat that the user stops loses the Mac until the user writes again, what
   assert.equal(await run("open"), true);
   await app.zp.chatStop(chat);
   assert.deepEqual([ended, await run("read")], [["answered"], false]);
-  await app.turns.send({ ...chat, text: "Nightly" }, "schedule");
+  await app.turns.send({ ...chat, text: "Built", origin: "job" }, "background_continuation");
   assert.equal(await run("read"), false);
-  await app.zp.chatSend({ ...chat, text: "Go on" });
+  await app.turns.send({ ...chat, text: "Nightly" }, "schedule");
   assert.equal(await run("read"), true);
 });
 

@@ -127,8 +127,8 @@ export function createMac(host: Host, needs: MacNeeds): Mac {
       name: "mac",
       begin(turn) {
         const { chatId } = turn.address;
-        // Only the user's own words take a stop back.
-        if (turn.trigger === "user" || turn.trigger === "phone") worker.handBack(chatId);
+        // Only the user's own words take a stop back, also those of a schedule.
+        if (turn.trigger !== "background_continuation") worker.handBack(chatId);
         return {
           onEvent: ({ kind }) => void (kind === "joined" && worker.handBack(chatId)),
         };
