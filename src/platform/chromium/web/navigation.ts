@@ -190,11 +190,11 @@ export function followNavigation(
   };
 }
 
-/** A page could show an agent any file of the computer, in a frame or by a link's name. */
+/** A page could show an agent any file of the computer, in a frame or by a link's name. Pictures hold no keys. */
 function isOtherFile(url: string): boolean {
   if (!url.startsWith("file:")) return false;
   try {
-    return !/\.(x?html?|pdf)$/i.test(realpathSync(fileURLToPath(url)));
+    return !/\.(x?html?|pdf|svg|png|jpe?g|gif|webp)$/i.test(realpathSync(fileURLToPath(url)));
   } catch {
     return false;
   }
