@@ -66,7 +66,6 @@ export function createMemory(host: Host, needs: MemoryNeeds): Memory {
     begin(turn) {
       const { address, chat } = turn;
       const branch = memoryBranchOf(chat, chat.cwd || address.repoPath);
-      if (!branch) return undefined;
       let recalled: Recalled | null = null;
       return {
         async brief() {

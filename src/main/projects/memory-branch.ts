@@ -13,10 +13,9 @@ export const UNTITLED_SLUG = "untitled";
 /** Its branch's or its row's. Chats in a plain folder keep their plans apart, each under its own id. */
 export function memoryBranchOf(chat: ChatRecord, folder: string): string {
   const saved = (chat.branchSlug || textOf(chat.env.TAMSEL_MEMORY_BRANCH)).trim();
-  if (!saved) return "";
   const checkout = checkoutOf(resolve(folder));
   if (saved === UNTITLED_SLUG) return checkout && headBranchOf(checkout) === saved ? saved : chat.id;
-  return chat.worktreeId || checkout ? saved : chat.id;
+  return saved && (chat.worktreeId || checkout) ? saved : chat.id;
 }
 
 export function checkoutOf(folder: string): string {
