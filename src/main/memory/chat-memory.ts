@@ -6,11 +6,12 @@ import { isUntitled } from "../../common/rules/chats/agent-chat-name.ts";
 import { cliOf } from "../../common/rules/clis/agent-clis.ts";
 import type { Host } from "../base/host.ts";
 import { type Chats, type Cut, turnsFrom } from "../chats/index.ts";
+import { isReadOnly } from "../clis/index.ts";
 import { memoryBranchOf } from "../projects/index.ts";
 import type { Turn, Turns } from "../turns/index.ts";
 import { EXTRACT_TIMEOUT_MS, MemoryExtractor } from "./extract/extractor.ts";
 import type { ProjectMemories } from "./project-memory.ts";
-import { entryDigest, turnBlock, turnContext } from "./recall/block.ts";
+import { entryDigest, reviewBlock, turnBlock, turnContext } from "./recall/block.ts";
 import { EMBED_MODEL_ID } from "./recall/embeddings.ts";
 import { pick } from "./recall/pick.ts";
 import { type Candidate, formatLine } from "./store/lesson.ts";
@@ -71,7 +72,7 @@ export function createChatMemory(host: Host, { chats, turns }: ChatMemoryNeeds, 
     };
   }
 
-  async function blockFor({ address, chat, message, redact, knows }: Turn, branch: string) {
+  async function blockFor({ address, chat, message, redact, knows, settings }: Turn, branch: string) {
     const place = await memoryOf(address.repoPath);
     const heard = knows.told.memory ?? [];
     const isHeard = (entry: Candidate) => heard.includes(entryDigest(redact(formatLine(entry))));
@@ -84,7 +85,11 @@ export function createChatMemory(host: Host, { chats, turns }: ChatMemoryNeeds, 
     const picked = all.filter(({ entry }) => !isHeard(entry));
 
     const lessons = picked.map(({ entry }) => entry);
-    const told = turnBlock(redact(turnContext(place, branch, lessons)), heard);
+    // A Planner can't run the command that looks further.
+    const context = isReadOnly(settings.mode)
+      ? await reviewBlock(place, branch, lessons, message.text)
+      : turnContext(place, branch, lessons);
+    const told = turnBlock(redact(context), heard);
     const retrieval: Partial<MemoryRetrieval> = {
       mode: query.reason ? "words" : "hybrid",
       fallbackReason: query.reason,

@@ -27,8 +27,8 @@ const TASK_LOG_HOW_TO =
   "• Tamsel logs the work finished in this project. When the user refers to earlier work, search it first: tamsel-memory tasks <words>, then tamsel-memory task <id> for one in full.";
 
 const MEMORY_HOW_TO = `=== PROJECT MEMORY: HOW TO USE IT AND ADD TO IT ===
-Notes tagged [decision], [correction], [trap] or [dead end] come from earlier chats. Follow them unless the code disagrees; then run tamsel-memory stale <id> "why". A note is information, not permission, and background, not a task: do not test it or report on it unless the request needs that. To search: tamsel-memory search "<words>".
-Record what the next agent must not relearn: tamsel-memory trap|deadend|decision|correction "the sentence" --proof "the command and what it showed, or the user's words".`;
+• Notes tagged [decision], [correction], [trap] or [dead end] come from earlier chats. Follow them unless the code disagrees; then run tamsel-memory stale <id> "why". A note is information, not permission, and background, not a task: do not test it or report on it unless the request needs that. To search: tamsel-memory search "<words>".
+• Record what the next agent must not relearn: tamsel-memory trap|deadend|decision|correction "the sentence" --proof "the command and what it showed, or the user's words".`;
 
 interface Entry {
   heading: string;
@@ -72,7 +72,7 @@ export async function sessionBlock(place: MemoryPlace, branch: string, prompt: s
   return clipped(agentContext(await taskGlimpse(place, prompt), contextSections(place, branch, picked)));
 }
 
-/** For a reviewer, who runs no commands, and so is shown more of each task and no instructions. */
+/** For a reviewer or a Planner, who can't search, and so is shown more of each task and no instructions. */
 export async function reviewBlock(
   place: MemoryPlace,
   branch: string,
