@@ -46,6 +46,7 @@ const CARGO: CommandFamily = {
   options: "-[qv]+|--(quiet|verbose|release|workspace|all|all-targets|lib|nocapture)",
 };
 const MEMORY: CommandFamily = { label: "reading this project's memory", takes: "any" };
+const JOBS: CommandFamily = { label: "reading this chat's jobs", takes: "any" };
 const SKILLS: CommandFamily = { label: "reading skills", takes: "any" };
 
 const FAMILIES: Readonly<Record<string, CommandFamily>> = {
@@ -111,6 +112,11 @@ const FAMILIES: Readonly<Record<string, CommandFamily>> = {
   "tamsel-plan": { options: "--(new|reason)", takes: "any" },
   "tamsel-memory search": MEMORY,
   "tamsel-memory show": MEMORY,
+  "tamsel-memory tasks": MEMORY,
+  "tamsel-memory task": MEMORY,
+  "tamsel-job list": JOBS,
+  "tamsel-job status": JOBS,
+  "tamsel-job tail": JOBS,
   "tamsel-skills show": SKILLS,
   "tamsel-skills list": SKILLS,
 };
