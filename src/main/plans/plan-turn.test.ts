@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { existsSync } from "node:fs";
 import { type TestContext, test } from "node:test";
 import { until } from "../../../test/until.ts";
+import { watchedDisk } from "../chats/chats.fixture.ts";
 import { jobsBeside } from "../jobs/jobs.fixture.ts";
 import { agentsFor, given, onDisk, type Script } from "../turns/agents.fixture.ts";
 import { runPlanCommand } from "./plan-command.ts";
@@ -22,8 +23,8 @@ const types =
     return undefined;
   };
 
-async function openChat(t: TestContext) {
-  const app = agentsFor(t);
+async function openChat(t: TestContext, options: Parameters<typeof agentsFor>[1] = {}) {
+  const app = agentsFor(t, options);
   jobsBeside(app);
   const chat = await app.newChat();
   return {
@@ -69,6 +70,16 @@ test("an unfinished plan outlasts a report, is passed to the user's next message
   assert.ok(hasPlan());
   assert.doesNotMatch(await turn(types()), /Your plan/);
   assert.deepEqual([hasPlan(), cards().length], [false, 1]);
+});
+
+test("a message that a full disk refused leaves an unfinished plan to the next one", async (t) => {
+  const disk = watchedDisk();
+  const { app, chat, turn } = await openChat(t, { writer: disk.writer });
+  await turn(types(SET, "tamsel-plan done 2"));
+  disk.refuses = () => "ENOSPC";
+  assert.equal((await app.zp.chatSend({ ...chat, text: "Go on" })).ok, false);
+  disk.refuses = () => "";
+  assert.match(await turn(types()), /next is step 1 "Read it"\./);
 });
 
 test("Stop ends the card as stopped, and the plan goes when its card is cut out", async (t) => {

@@ -17,20 +17,22 @@ export function planTurn(turn: Turn, file: string, chats: Chats): TurnHooks {
   /** Undefined until the turn has begun to follow the file. */
   let stamp: string | undefined;
   let cardId: string | undefined;
+  /** Not before the message goes out: one that could not be saved is written again. */
+  let settle = () => {};
   const isReportTurn = turn.trigger === "background_continuation";
 
   /** An unfinished plan is passed on to one of the user's messages. After that it would only mix with other work. */
   function carry(): string {
     const left = readPlan(file);
     const { planCarry, messages } = turn.chat;
-    if (planCarry) setCarry("");
+    if (planCarry) settle = () => void setCarry("");
     if (!left || isFinished(left)) return "";
     const card = cardOf(left.id, messages);
     // A turn that the app did not outlive has set no mark, and has left its card live.
     const wasCutOff =
       card?.state === "live" && !messages.slice(messages.findLastIndex(isPlanRow)).some(isUsersOwn);
     if (card && (planCarry === left.id || wasCutOff)) return carryLine(card);
-    if (!planCarry) clearPlan(file);
+    if (!planCarry) settle = () => clearPlan(file);
     return "";
   }
 
@@ -59,6 +61,10 @@ export function planTurn(turn: Turn, file: string, chats: Chats): TurnHooks {
       lastSeen = isReportTurn ? keyOf(card && { id: card.planId, rev: card.rev }) : keyOf(found);
     },
     brief: () => (isReportTurn ? "" : carry()),
+    beforeSend() {
+      settle();
+      return undefined;
+    },
     onEvent(event) {
       if (
         event.kind === "tool" ||
