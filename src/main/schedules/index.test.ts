@@ -454,11 +454,11 @@ test("the clock hands no login what another was told, and goes on after the user
 
   const [agents, notices] = [pc.engine.agents.length, pc.notices.length];
   const held = await nextDay();
-  const why = /^Not sent: the chat moved to another agent or login\. Send a message there first\.$/;
+  const why = "Not sent: the chat moved to another agent or login. Send a message there first.";
   assert.deepEqual([held.repeat.enabled, held.repeat.lastRun?.status], [false, "failed"]);
-  assert.match(held.repeat.lastRun!.error!, why);
+  assert.equal(held.repeat.lastRun!.error, `${why} Then press Resume.`);
   assert.equal(held.continued.status, "needs-you");
-  assert.match(held.continued.summary!, why);
+  assert.equal(held.continued.summary, why);
   const asking = pc.notices.slice(notices).filter(({ outcome }) => outcome !== "done");
   assert.deepEqual(asking.map(({ title, target_id }) => [title, target_id]).sort(), [
     ["Continued needs you", `tamsel:chat:${continued.chatId}`],

@@ -301,6 +301,8 @@ export function createAgentRepeats(hooks: RepeatHooks) {
 
     const finishedAt = clock.now();
     const isOwed = outcome.refused && outcome.busy;
+    // The chat has no row of such a message.
+    const heldBack = outcome.refused && outcome.moved && `${outcome.error} Then press Resume.`;
     let paused: Repeat | undefined;
     const written = await keepTrying({ clock, report, isOver: () => isClosed }, () =>
       file.change((rows) => {
@@ -313,11 +315,9 @@ export function createAgentRepeats(hooks: RepeatHooks) {
             lastRun: { status: "waiting", at: finishedAt },
           });
         else {
-          // The chat has no row of a message that was held back.
-          const problem = outcome.refused && outcome.moved ? outcome.error : INCOMPLETE;
           const ending = outcome.ok
             ? ({ status: "completed", error: "" } as const)
-            : ({ status: "failed", error: problem } as const);
+            : ({ status: "failed", error: heldBack || INCOMPLETE } as const);
           found.lastRun = { ...ending, runId, at, finishedAt };
           if (found.enabled && !outcome.ok) paused = publicRow(found);
           found.enabled &&= outcome.ok;
@@ -325,7 +325,7 @@ export function createAgentRepeats(hooks: RepeatHooks) {
         return true;
       }),
     );
-    if (paused) hooks.paused(paused, outcome.error || INCOMPLETE);
+    if (paused) hooks.paused(paused, heldBack || outcome.error || INCOMPLETE);
     if (written && !isOwed) hooks.count("run", { ok: outcome.ok, sec: Math.max(0, finishedAt - at) / 1000 });
   }
 
