@@ -56,6 +56,8 @@ export function createAppFields(stored: string[] | undefined, closeSheet: () => 
       isChosenByUser = true;
       chosen[box.isOn() ? "add" : "delete"](id);
       changed();
+      // The form follows its fields, and a button tells no change by itself.
+      box.element.dispatchEvent(new Event("change", { bubbles: true }));
     });
     box.set(chosen.has(id));
     box.element.disabled = !isUsable;

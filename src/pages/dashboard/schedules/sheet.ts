@@ -67,7 +67,7 @@ function createForm(edited?: Schedule, starter?: Starter) {
 
   const element = h(
     "div",
-    { class: "schedule-sheet", input: refresh, change: refresh, click: refresh },
+    { class: "schedule-sheet", input: refresh, change: refresh },
     field("What should the agent do?", task),
     field("Name", name),
     h(
