@@ -85,7 +85,8 @@ export function createSettingsDialog(
     open(now: PhoneState, { isNew }: { isNew: boolean }): void {
       state = now;
       creating = isNew;
-      const chat = isNew ? null : now.chat;
+      // A new agent begins as the one that is open, or was used last.
+      const chat = now.chat ?? now.chats[0];
       const models = now.models.filter(({ available }) => available);
       placeField.hidden = !isNew || now.places.length <= 2;
       fill(
