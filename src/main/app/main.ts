@@ -42,7 +42,7 @@ export const running = launch({
 running.then(
   (app) => {
     if (!app) {
-      console.log("Tamsel runs already. Its window comes forward.");
+      console.log("Tamsel runs already. Its window comes forward. For a newer version, quit it there first.");
       process.exit(0);
     }
     // Without a tray icon, nothing else tells that the app is still there.
