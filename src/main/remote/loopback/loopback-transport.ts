@@ -89,7 +89,7 @@ export async function openLoopbackTransport(parts: LoopbackParts): Promise<Loopb
       } else if (file) {
         const written = await readFile(join(parts.pagesFolder, file.file), "utf8");
         // The page can't know what it is served by.
-        const content = written.replaceAll("your Mac", `your ${computer}`);
+        const content = written.replaceAll(/\b(your|the) Mac\b/g, `$1 ${computer}`);
         response.writeHead(200, { ...HEADERS, "content-type": file.type }).end(content);
       } else send(response, await route(request, pathname, searchParams));
     } catch (fault) {
