@@ -10,6 +10,8 @@ const FILLERS = new Set(
   to of in on at for with from by about into as chat agent`.split(/\s+/),
 );
 const QUESTION = /[?？؟]/;
+/** An order for all its question mark. */
+const POLITE = /^\W*(can|could|will|would) you\b/i;
 const LEAST_STEM = 3;
 
 /**
@@ -19,7 +21,8 @@ const LEAST_STEM = 3;
 export function isOwnOrder(asked: string, heard: string, aside = ""): boolean {
   const [said, words] = [tellingWords(heard), tellingWords(asked)];
   const allowed = [...words, ...tellingWords(aside)];
-  return words.length > 0 && !QUESTION.test(heard) && areAmong(words, said) && areAmong(said, allowed);
+  const isOrder = !QUESTION.test(heard) || QUESTION.test(asked) || POLITE.test(heard);
+  return words.length > 0 && isOrder && areAmong(words, said) && areAmong(said, allowed);
 }
 
 function areAmong(words: string[], others: string[]): boolean {

@@ -36,7 +36,13 @@ interface Act {
   ask: string;
   /** Its actions that change something; all of them when it has none. */
   actions?: string[];
+  /** What the order may hold besides. */
+  aside?: string;
 }
+
+/** The model writes it in figures. */
+const TIME =
+  "one two three four five six seven eight nine ten eleven twelve half past quarter noon midnight today tonight tomorrow morning afternoon evening am pm clock minutes hours";
 
 /** Not among them: what only shows something, what a click undoes, and what asks for a yes of its own anyway. */
 const ACTS: Record<string, Act> = {
@@ -45,11 +51,15 @@ const ACTS: Record<string, Act> = {
   new_chat: { ask: "Should I start a chat with: {message}?" },
   apps: { ask: "Should I do this in your apps: {job}?" },
   use_mac: { ask: "Should I do this on your Mac: {task}?" },
-  ask_web: { ask: "Should I look this up: {question}?" },
+  ask_web: { ask: "Should I look this up: {question}?", aside: "look up search find" },
   look: { ask: "Should I send your screen to a chat, and ask: {request}?" },
   remember: { ask: "Should I remember this: {note}?" },
   memory: { ask: "Should I forget what I know about {about}?", actions: ["forget"] },
-  reminders: { ask: "Should I change your reminders: {text} {about}?", actions: ["add", "cancel"] },
+  reminders: {
+    ask: "Should I change your reminders: {text} {about}?",
+    actions: ["add", "cancel"],
+    aside: TIME,
+  },
   notes: { ask: "Should I change the chat's notes: {action} {text}?", actions: ["add", "replace", "clear"] },
   env: { ask: "Should I set {name} to {value}?", actions: ["set"] },
   settings: { ask: "Should I set {option} to {value}?", actions: ["set"] },
@@ -60,7 +70,7 @@ const ACTS: Record<string, Act> = {
     actions: ["add_to_chat", "remove_from_chat"],
   },
   preview: { ask: "Should I open {url}?", actions: ["open"] },
-  podcast: { ask: "Should I search YouTube for {topic}?", actions: ["find"] },
+  podcast: { ask: "Should I search YouTube for {topic}?", actions: ["find"], aside: "find search play" },
   control: {
     ask: "Should I do this on your Mac: {action} {app} {url} {text} {keys}?",
     actions: ["open", "press", "menu", "drag", "type", "key", "scroll"],
@@ -90,7 +100,7 @@ export function mustBeAgreed(
   const toolWords = name.replaceAll("_", " ");
   // The chat's real name: the model may have written anything.
   const found = findChat(host?.listChats() ?? [], text("chat"));
-  const aside = `${toolWords} ${found.ok ? found.chat.name : ""}`;
+  const aside = `${toolWords} ${found.ok ? found.chat.name : ""} ${act.aside ?? ""}`;
   // "Stop it" and "clear the notes" say nothing more.
   const order = words || text("action") || toolWords.split(" ")[0]!;
   if (isOwnOrder(order, talk.lastWords(), aside)) return undefined;
