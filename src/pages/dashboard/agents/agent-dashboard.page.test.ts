@@ -3,6 +3,7 @@ import { bridge, openAgentsView } from "../../../../test/pages/agents/view.ts";
 import { assert, frame, person, test, until } from "../../../../test/pages/harness.ts";
 import { earlyWordsField, focusEarlyWords } from "./early-words.ts";
 import { findChat } from "./model/chats/listed-chats.ts";
+import { openChat } from "./model/chats/open-chat.ts";
 import { AGENTS_MODE, element } from "./model/frame.ts";
 import { branches } from "./model/projects/folder-branch.ts";
 import { redraw } from "./model/redraw.ts";
@@ -118,17 +119,23 @@ test("a branch that was checked out elsewhere shows when the user comes back to 
 });
 
 test("what was written at another computer shows when the user comes back to the window", async () => {
-  await openAgentsView({ projects, chats: [chat], open: chat.id });
+  const earlier = chatRecord({ agentName: "Earlier", messages: exchange("Is it done?", "Not yet.") });
+  await openAgentsView({ projects, chats: [chat, earlier], open: earlier.id });
+  await until(() => element("agentChatMessages")!.textContent.includes("Not yet."));
+  await openChat(chat.id);
   const { now } = Date;
   Date.now = () => now() - 60_000;
   window.dispatchEvent(new Event("blur"));
   Date.now = now;
   bridge.chats.get(chat.id)!.messages.push(...exchange("And the tax?", "Rounded."));
+  bridge.chats.get(earlier.id)!.messages.push(...exchange("And now?", "Done."));
   const other = chatRecord({ agentName: "Invoices" });
   bridge.chats.set(other.id, { ...other, repoPath: projects[0]!.path });
   window.dispatchEvent(new Event("focus"));
   await until(() => element("agentChatMessages")!.textContent.includes("Rounded."));
   await until(() => element("agentNavList")!.textContent.includes("Invoices"));
+  await openChat(earlier.id);
+  await until(() => element("agentChatMessages")!.textContent.includes("Done."));
 });
 
 test("a branch that an agent has just checked out shows when its turn is over", async () => {

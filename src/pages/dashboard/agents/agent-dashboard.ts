@@ -8,6 +8,7 @@ import { loadProjects, settleWorkspace } from "./model/actions/projects-start.ts
 import { loadChats, readFailedListsAgain, retryChats } from "./model/chats/chat-list-loading.ts";
 import { loadChat } from "./model/chats/chat-loading.ts";
 import { editDraft } from "./model/chats/draft-edits.ts";
+import { loaded } from "./model/chats/loaded-chats.ts";
 import { focusComposer, keyboardIsElsewhere } from "./model/chats/message-box.ts";
 import { buildPanesWith, restorePanes } from "./model/chats/split.ts";
 import { reportVisibleChats } from "./model/chats/visible-chats.ts";
@@ -109,6 +110,8 @@ function followVisibility(): void {
 
 /** The user may have gone on with these chats at another computer. */
 async function readAgain(): Promise<void> {
+  // The others are read when they are opened.
+  loaded.chatById.trim(0);
   await Promise.all(visibleChatIds().map((chatId) => loadChat(chatId, { live: true })));
   await retryChats();
 }
