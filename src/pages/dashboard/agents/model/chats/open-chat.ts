@@ -28,6 +28,8 @@ export async function setActiveChat(chatId: string): Promise<void> {
   // One that could not be read before is tried again.
   const isOpen = chatId === state.activeChatId && loaded.chatById.has(chatId);
   if (!isOpen || tabMemory.closedChatIds.has(chatId)) return openChat(chatId);
+  // It may have gone on at another computer, while this window was in front all the time.
+  void loadChat(chatId, { live: true });
   announce({ chatId, kind: "chat-opened" });
   // The composer may have been covered, and can't take the caret until it is drawn.
   redraw.now();
