@@ -95,6 +95,9 @@ test("a message whose turn failed can be sent again as it stands, from the error
   await person.click(buttons()[0]!);
   await until(() => sent().join() === "Go");
 
+  await openWith([user("Go"), error({}), user("And this", { joined: true }), closing()]);
+  assert.deepEqual(ways(), ["Try again"]);
+
   await failed();
   await person.click(all('[aria-label="Edit and send again"]')[1]!);
   await person.press("Enter");

@@ -70,7 +70,9 @@ function isWhyTurnFailed({ id, messages }: OpenedChat, message: ErrorMessage): b
   if (isAnswering(id)) return false;
   const turn = messages.slice(messages.findLastIndex(opensTurn) + 1);
   if (turn.at(-1)?.kind === "meta") turn.pop();
-  return visibleTurnItems(turnInOrder(turn)).at(-1) === message && turn.every(({ kind }) => kind !== "meta");
+  // An added message may stand behind it, which failed in the same words.
+  const last = visibleTurnItems(turnInOrder(turn)).findLast(({ role }) => role !== "user");
+  return last === message && turn.every(({ kind }) => kind !== "meta");
 }
 
 /** Sent again, a message would have the finished steps done twice. */
