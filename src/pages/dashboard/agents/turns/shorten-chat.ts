@@ -72,13 +72,13 @@ export async function makeRoomFor(
 }
 
 /** The user may have gone on with the chat at another computer. They see that before they are asked. */
-async function mayTakeOutAfter(chatId: string, messageId: string): Promise<boolean> {
+async function mayTakeOutAfter(chatId: string, messageId: string, agreed = 0): Promise<boolean> {
   await loadChat(chatId, { live: true });
   redraw.now();
   const messages = chatBodyOf(chatId)?.messages ?? [];
   const at = messages.findIndex(({ id }) => id === messageId);
   const later = at < 0 ? 0 : exchangesIn(messages.slice(at + 1));
-  if (later === 0) return true;
+  if (later <= agreed) return true;
   const { promise, resolve } = Promise.withResolvers<boolean>();
   dialog.open({
     kind: "alert",
@@ -92,5 +92,6 @@ async function mayTakeOutAfter(chatId: string, messageId: string): Promise<boole
     ],
     onClose: () => resolve(false),
   });
-  return promise;
+  // Another may have arrived while the question stood there.
+  return (await promise) && mayTakeOutAfter(chatId, messageId, later);
 }

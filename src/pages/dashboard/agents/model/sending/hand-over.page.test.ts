@@ -253,6 +253,7 @@ test("so is a correction, though the message that it replaces has left the chat 
   bridge.answer("chatRewind", ({ chatId }) => {
     const chat = bridge.chats.get(chatId)!;
     chat.messages.length = 0;
+    bridge.hold("chatOpen");
     return { ok: true, chat, dropped: 1 } as never;
   });
   drawn('[aria-label="Edit and send again"]').click();
@@ -260,7 +261,6 @@ test("so is a correction, though the message that it replaces has left the chat 
   await person.type("go on");
   await person.press("Enter");
   await until(() => document.querySelector(".t-dialog"));
-  bridge.hold("chatOpen");
   document.querySelector<HTMLElement>(".t-dialog__foot button")!.click();
   await until(() => saved().length === 0);
   await restart();

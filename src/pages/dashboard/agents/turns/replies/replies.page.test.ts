@@ -301,6 +301,13 @@ test("what was written at another computer meanwhile is shown and asked about be
       document.querySelector(".t-dialog")!.textContent,
       /Take 1 later exchange out of this chat\?/,
     );
+    bridge.chats.get(chatId)!.messages.push(...exchange("Three", "Third."));
+    await person.click(
+      [...document.querySelectorAll(".t-dialog button")].find(
+        ({ textContent }) => textContent === "Take out and send",
+      )!,
+    );
+    await until(() => /Take 2 later/.test(document.querySelector(".t-dialog")?.textContent ?? ""));
     await person.press("Escape");
     await until(() => !document.querySelector(".t-dialog"));
     assert.deepEqual([bridge.calls("chatRewind"), sent()], [[], []]);
