@@ -6,6 +6,7 @@ import { glide } from "../../design/glide.ts";
 import { iconElement } from "../../design/icons.ts";
 import { guarded } from "../../shared/guarded.ts";
 import { command } from "../../shared/key-presses.ts";
+import { onMac } from "../../shared/platform-words.ts";
 import { productEvent } from "../../shared/product-events.ts";
 import type { CreateScreen, Dashboard, Screen } from "../../shared/screen.ts";
 import { searchField } from "../../shared/search-field.ts";
@@ -41,7 +42,7 @@ export function createSettings(table: Section[], place: HTMLElement, dashboard: 
     { class: "t-empty", role: "status", hidden: true },
     iconElement("search", 24),
     nothingFound,
-    h("p", { class: "t-empty__text" }, 'Try one word, like "theme" or "dictation".'),
+    h("p", { class: "t-empty__text" }, `Try one word, like "theme" or "${onMac() ? "dictation" : "sleep"}".`),
     h("button", { type: "button", class: "t-btn", click: search.clear }, "Clear search"),
   );
   const head = h("div", {}, title, subtitle);
