@@ -19,10 +19,10 @@ export interface BatteryWarning {
   registerOperations(registry: PageRegistry): void;
 }
 
-type BatteryHost = Pick<Host, "clock" | "desktop" | "env" | "errors" | "pages" | "smallWindow">;
+type BatteryHost = Pick<Host, "clock" | "desktop" | "env" | "errors" | "os" | "pages" | "smallWindow">;
 
 export function createBatteryWarning(
-  { clock, desktop, env, errors, pages, smallWindow }: BatteryHost,
+  { clock, desktop, env, errors, os, pages, smallWindow }: BatteryHost,
   lowChanged: (isLow: boolean) => void,
 ): BatteryWarning {
   const { notifications, power, screen, windows } = desktop;
@@ -69,6 +69,8 @@ export function createBatteryWarning(
 
   async function warn(now: number): Promise<void> {
     if (percentage === null) lowChanged(true);
+    // Other desktops warn by themselves, and keep each notification in a list.
+    const isNews = os === "darwin" || percentage !== now;
     percentage = now;
     sendState();
     if (dismissedAt !== null && now >= dismissedAt) return;
@@ -79,7 +81,7 @@ export function createBatteryWarning(
       const x = Math.round(workArea.x + (workArea.width - width) / 2);
       popup.show({ x, y: workArea.y + 2, width, height });
     } else dismissedAt = now; // Nobody can dismiss a notification, so each charge is told once.
-    if (notifications.isSupported()) {
+    if (isNews && notifications.isSupported()) {
       const body = `${now}% battery remaining. Plug in now.`;
       notifications.show({ title: "Tamsel", body }, () => {});
     }
