@@ -32,7 +32,7 @@ export function createCatalog({ clock, readFolders, mayAskClaude, askClaude }: C
 
   async function renewClaudeList(repoPath: string): Promise<void> {
     const { dueAt = 0, list = null } = claude.get(repoPath) ?? {};
-    if (clock.steady() < dueAt || !mayAskClaude(repoPath)) return;
+    if (clock.steady() < dueAt) return;
     claude.set(repoPath, { dueAt: Number.POSITIVE_INFINITY, list });
     const fresh = await askClaude(repoPath).catch(() => null);
     claude.set(repoPath, { dueAt: clock.steady() + CLAUDE_LIST_TTL_MS, list: fresh ?? list });
@@ -41,8 +41,15 @@ export function createCatalog({ clock, readFolders, mayAskClaude, askClaude }: C
   return {
     /** With Claude's own list as far as it has arrived. Never waits for it. */
     list(repoPath: string): Skill[] {
-      void renewClaudeList(repoPath);
-      return buildCatalog(foundIn(repoPath), claude.get(repoPath)?.list);
+      const found = foundIn(repoPath);
+      if (mayAskClaude(repoPath)) {
+        void renewClaudeList(repoPath);
+        return buildCatalog(found, claude.get(repoPath)?.list);
+      }
+      // Outside of the project it names all but the project's own.
+      void renewClaudeList("");
+      const elsewhere = claude.get("")?.list;
+      return buildCatalog(found, elsewhere && [...elsewhere, ...found.claude]);
     },
     /** What `tamsel-skills` finds too. */
     fromFolders: (repoPath: string): Skill[] => buildCatalog(foundIn(repoPath)),

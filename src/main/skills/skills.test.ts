@@ -82,24 +82,27 @@ test("the folders give one row a name, and Claude's own list decides which of it
   );
 });
 
-test("Claude is asked once in ten minutes, never in an unused project, and a failure keeps its last list", async () => {
+test("Claude is asked once in ten minutes, not in an unused project but at home, and a failure keeps its last list", async () => {
   const clock = turnedClock();
   const asked: string[] = [];
   const catalog = createCatalog({
     clock,
-    readFolders: () => ({ claude: [], codex: [], tamsel: [] }),
+    readFolders: () => ({ claude: [{ name: "own", description: "", path: "/own" }], codex: [], tamsel: [] }),
     mayAskClaude: (repoPath) => repoPath !== "/clone",
     askClaude: async (repoPath) =>
-      asked.push(repoPath) === 1 ? [{ name: "simplify", description: "" }] : null,
+      asked.push(repoPath) <= 2 ? [{ name: "simplify", description: "" }] : null,
   });
-  async function names(): Promise<string[]> {
-    for (const repoPath of ["/shop", "/shop", "/clone"]) catalog.list(repoPath);
+  async function names(): Promise<string[][]> {
+    const listed = () =>
+      ["/shop", "/shop", "/clone"].map((repoPath) => catalog.list(repoPath).map(({ name }) => name));
+    listed();
     await setImmediate();
-    return catalog.list("/shop").map(({ name }) => name);
+    return listed().slice(1);
   }
-  assert.deepEqual([await names(), asked], [["simplify"], ["/shop"]]);
+  const lists = [["simplify"], ["own", "simplify"]];
+  assert.deepEqual([await names(), asked], [lists, ["/shop", ""]]);
   await clock.turn(600_001);
-  assert.deepEqual([await names(), asked], [["simplify"], ["/shop", "/shop"]]);
+  assert.deepEqual([await names(), asked], [lists, ["/shop", "", "/shop", ""]]);
 });
 
 test("an agent is told the instruction files that it would not load", (t) => {
