@@ -51,8 +51,9 @@ test("only a whole line counts as a hush or a yes", () => {
 });
 
 test("what can't be undone takes a yes without any doubt", () => {
-  for (const line of ["yes, delete it", "go ahead and do it", "sure"])
-    assert.equal(saysYes(line), true, line);
+  for (const line of ["yes, delete it", "go ahead and do it", "sure", "Of course", "Okay, close it"])
+    assert.equal(saysYes(line, "", "Should I close it?"), true, line);
+  assert.equal(saysYes("Close it", "", "Should I run the tests?"), false);
   for (const line of ["yes, but wait", "yes, don't", "okay, open billing", "yesterday", "हाँ लेकिन नहीं"])
     assert.equal(saysYes(line), false, line);
 });

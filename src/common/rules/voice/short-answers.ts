@@ -11,14 +11,16 @@ const HUSHES = linesOf(
 const HUSH_EXTRAS = linesOf("wren|marin|please|ok|okay|just|now|अभी|abhi|ज़रा|zara");
 
 const YESES = linesOf(
-  "yes|yeah|yep|yup|yes please|sure|ok|okay|go|go ahead|do it|please do|switch|switch to it|switch over|open it|" +
+  "yes|yeah|yep|yup|yes please|of course|sure|ok|okay|go|go ahead|do it|please do|switch|switch to it|switch over|open it|" +
     "show me|show it|take me there|lets see|let s see|yes switch|" +
     "हाँ|हाँ जी|जी|जी हाँ|ठीक है|कर दो|हाँ कर दो|चलो|खोलो|दिखाओ|" +
     "haan|han|haa|haan ji|ji|ji haan|theek hai|thik hai|kar do|haan kar do|chalo|kholo|dikhao",
 );
 const YES_EXTRAS = linesOf("please|thanks|now|अभी|abhi");
 
-const YES_STARTS = linesOf("yes|yeah|yep|yup|sure|go ahead|do it|हाँ|जी हाँ|haan|ji haan");
+/** The order once more, which is a yes to whoever has asked about it. */
+const AGAIN = /^(?:(?:ok|okay|of course) )?(close|delete|run) (?:it|them)$/;
+const YES_STARTS = linesOf("yes|yeah|yep|yup|of course|sure|go ahead|do it|हाँ|जी हाँ|haan|ji haan");
 const NO_WORDS = linesOf(
   "no|nope|not|don|dont|wait|cancel|stop|never|keep|hold|hang|but|instead|" +
     "नहीं|नही|ना|मत|रुको|लेकिन|पर|बल्कि|nahi|nahin|na|mat|ruko|lekin|par|balki",
@@ -35,9 +37,10 @@ export function isYes(transcript: string, name = ""): boolean {
 }
 
 /** Yes to something that can't be undone: "yes, delete it", but not "okay, open billing" or "yes, but wait". */
-export function saysYes(transcript: string, name = ""): boolean {
-  if (isYes(transcript, name)) return true;
+export function saysYes(transcript: string, name = "", asked = ""): boolean {
   const words = withoutName(transcript, name);
+  const [, verb] = AGAIN.exec(words.join(" ")) ?? [];
+  if (isYes(transcript, name) || (verb && wordsOf(asked).includes(verb))) return true;
   const line = `${words.join(" ")} `;
   return (
     [...YES_STARTS].some((start) => line.startsWith(`${start} `)) && !words.some((word) => NO_WORDS.has(word))

@@ -23,7 +23,7 @@ export function createConfirmations(now = Date.now) {
       exchange !== null &&
       exchange.askedAt > since &&
       talk.heardSince(Math.max(since, usedAt)) &&
-      saysYes(exchange.answer, exchange.name)
+      saysYes(exchange.answer, exchange.name, exchange.asked)
     );
   }
 
