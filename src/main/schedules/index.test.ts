@@ -457,6 +457,8 @@ test("the clock hands no login what another was told, and goes on after the user
   const why = "Not sent: the chat moved to another agent or login. Send a message there first.";
   assert.deepEqual([held.repeat.enabled, held.repeat.lastRun?.status], [false, "failed"]);
   assert.equal(held.repeat.lastRun!.error, `${why} Then press Resume.`);
+  const told = `Daily message paused. ${why} Then press Resume.`;
+  await until(() => onDisk(repeating).messages.at(-1)?.text === told);
   assert.equal(held.continued.status, "needs-you");
   assert.equal(held.continued.summary, why);
   const asking = pc.notices.slice(notices).filter(({ outcome }) => outcome !== "done");

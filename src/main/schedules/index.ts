@@ -103,7 +103,15 @@ export function createSchedules(host: Host, needs: SchedulesNeeds): Schedules {
     send: ({ repoPath, chatId, connectorConnectionIds }, text, check) =>
       turns.send(checks.guard({ repoPath, chatId, text, connectorConnectionIds }, check), "schedule"),
     changed: (chatId) => chats.sendChatEvent(chatId, { kind: "repeat-changed" }),
-    paused: (repeat, why) => showAgentNudge(pausedNotice(repeat, why)),
+    paused(repeat, why, isSent) {
+      const notice = pausedNotice(repeat, why);
+      showAgentNudge(notice);
+      if (isSent) return;
+      // Notifications may be off, and nothing else in the lists would tell.
+      const text = `${notice.title}. ${why}`;
+      const message = chats.appendMessage(repeat, { role: "assistant", kind: "error", text });
+      if (message) chats.sendChatEvent(repeat.chatId, { kind: "message", message });
+    },
     count: (kind, facts) => counts.repeat(kind, facts),
   });
   const counts = createUsageCounts({

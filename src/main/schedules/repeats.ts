@@ -36,8 +36,8 @@ export interface RepeatHooks extends RowHooks {
   /** `check` rejects once the run is no longer wanted. */
   send(row: Repeat, text: string, check: () => Promise<unknown>): Promise<TurnOutcome>;
   changed(chatId: string): void;
-  /** The repeat has turned itself off. */
-  paused(row: Repeat, why: string): void;
+  /** The repeat has turned itself off, perhaps before its message was sent. */
+  paused(row: Repeat, why: string, isSent: boolean): void;
   count(kind: "changed" | "run", facts?: Fields): void;
 }
 
@@ -203,7 +203,7 @@ export function createAgentRepeats(hooks: RepeatHooks) {
     const ownerId = hooks.ownerId();
     if (isClosed || !ownerId) return;
     for (const row of file.rows())
-      if (row.ownerId === ownerId && cutShort.delete(row.id)) hooks.paused(publicRow(row), CUT_SHORT);
+      if (row.ownerId === ownerId && cutShort.delete(row.id)) hooks.paused(publicRow(row), CUT_SHORT, true);
     for (const row of file.rows()) {
       const atWork = [...inFlight.values()].filter((chatId) => !hooks.isWaiting(chatId));
       if (isClosed || atWork.length >= MAX_IN_FLIGHT) return;
@@ -255,7 +255,7 @@ export function createAgentRepeats(hooks: RepeatHooks) {
       if (!claim) {
         inFlight.delete(id);
         const isOff = !file.rows().find((one) => one.id === id)?.enabled;
-        if (problem && row.enabled && isOff) hooks.paused(publicRow(row), problem);
+        if (problem && row.enabled && isOff) hooks.paused(publicRow(row), problem, false);
         return;
       }
       void finish(claim).finally(() => {
@@ -325,7 +325,7 @@ export function createAgentRepeats(hooks: RepeatHooks) {
         return true;
       }),
     );
-    if (paused) hooks.paused(paused, heldBack || outcome.error || INCOMPLETE);
+    if (paused) hooks.paused(paused, heldBack || outcome.error || INCOMPLETE, !outcome.refused);
     if (written && !isOwed) hooks.count("run", { ok: outcome.ok, sec: Math.max(0, finishedAt - at) / 1000 });
   }
 
