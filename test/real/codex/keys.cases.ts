@@ -76,9 +76,16 @@ export const CASES: Record<string, RealCase> = {
     open,
     t,
   ) {
+    // Codex would take such a name for a pattern.
+    const shop = "shop [new]";
     const pc = await open({
       isApart: true,
-      files: { "../home/.ssh/id_rsa": "a key", "../home/notes": "x", "../disk/shop/notes": "x" },
+      files: {
+        "../home/.ssh/id_rsa": "a key",
+        "../home/notes": "x",
+        "../home/Who?.pdf": "",
+        [`../disk/${shop}/notes`]: "x",
+      },
       script: { Work: [[{ run: 'cat "$PWD/notes" >> "$PWD/made"; cat ~/.ssh/id_rsa' }], [{ say: "Done." }]] },
     });
     symlinkSync("../disk", join(pc.home, "projects"));
@@ -94,10 +101,10 @@ export const CASES: Record<string, RealCase> = {
     };
     for (const HOME of [pc.home, linked, temporary]) {
       await pc.restart({ HOME });
-      const told = [await workIn(join(HOME, "projects", "shop")), await workIn(HOME)];
+      const told = [await workIn(join(HOME, "projects", shop)), await workIn(HOME)];
       // The temporary folder is open to all.
       if (HOME !== temporary) assert.doesNotMatch(told.join("\n"), /a key/);
     }
-    assert.deepEqual(["../disk/shop/made", "../home/made"].map(pc.file), ["xxx", null]);
+    assert.deepEqual([`../disk/${shop}/made`, "../home/made"].map(pc.file), ["xxx", null]);
   },
 };

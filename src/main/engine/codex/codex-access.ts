@@ -37,7 +37,10 @@ const OPENED: Record<string, Fields> = {
   },
 };
 
-type Rights = Record<string, "read">;
+/** In a path whose right stands right beside it, Codex takes `*`, `?` and `[` for a pattern, and refuses to start. */
+const READ = { ".": "read" };
+
+type Rights = Record<string, typeof READ>;
 
 export async function codexStartFacts(setup: TurnSetup): Promise<StartFacts> {
   const { settings, services } = setup;
@@ -113,7 +116,7 @@ function sandboxWith(rights: Rights | undefined, setup: TurnSetup): Fields {
   // Elsewhere nobody has tried whether Codex works with such a list.
   if (setup.services.shell.os !== "linux") return { extends: profile, ...(rights && { filesystem: rights }) };
   const readable = readablePlaces(setup, rights ? [] : foldersOf(setup.settings));
-  const reads = Object.fromEntries(readable.map((path) => [path, "read"]));
+  const reads = Object.fromEntries(readable.map((path) => [path, READ]));
   return { filesystem: { ...OPENED[profile], ...reads, ...rights } };
 }
 
@@ -142,5 +145,5 @@ async function workingRights(setup: TurnSetup): Promise<Rights | undefined> {
   // What a link leads to elsewhere can't be written anyway, and must not be opened by this.
   const isInside = (path: string) => folders.some((folder) => holdsPath(folder, path) && folder !== path);
   const kept = startUps.map(realPathIfMade).filter((path) => isInside(path) && existsSync(path));
-  return Object.fromEntries(kept.map((path) => [path, "read"]));
+  return Object.fromEntries(kept.map((path) => [path, READ]));
 }
