@@ -6,6 +6,8 @@ import { pathToFileURL } from "node:url";
 import { scratchFolder } from "../../../test/folders.ts";
 import { type Site, serveSite } from "../../../test/site.ts";
 import { until } from "../../../test/until.ts";
+import { BROWSER, fromClaude } from "../../common/rules/approvals/approval-claude.ts";
+import { BROWSER_SERVER, fromCodex } from "../../common/rules/approvals/approval-codex.ts";
 import { openEngine } from "./agent-browser.fixture.ts";
 
 /** All that makes real pages hard: a page that never stops asking, a banner over it, and parts that come late. */
@@ -151,6 +153,26 @@ test("every action works through a redirect, a banner, a foreign frame, late par
     /find "AWAY": ok 1 match:\n {3}- link "Away" url=.*= \{"at":"\/next"\}.*asked for a new tab at \S+\/aside;.*console: ok \n {3}.*request: 404 .*Page: "Lost" at \S+\/missing/s,
   );
   assert.equal(travelled.ok, true, travelled.text);
+});
+
+test("a card says on which site, and by its name what is pressed or filled in", async () => {
+  const { host } = new URL(site.url("/"));
+  for (const [observe, ...more] of [["outline"], ["none", { action: "find", text: "Ask" }]] as const) {
+    const { text } = await browser.ask(CHAT, [goto("/next"), ...more], observe);
+    const steps = [
+      { action: "click", ref: refIn(text, "Ask") },
+      { action: "press", key: "Enter" },
+    ];
+    const page = browser.engine.pageOf(CHAT);
+    const _meta = { codex_approval_kind: "mcp_tool_call", tool_params: { steps } };
+    for (const card of [
+      fromClaude({ tool_name: BROWSER, input: { steps } }, undefined, page),
+      fromCodex("mcpServer/elicitation/request", { serverName: BROWSER_SERVER, _meta }, [], page),
+    ])
+      assert.equal(card?.detail, `On ${host}: click button "Ask"\npress Enter`);
+  }
+  await browser.ask(CHAT, [goto("/missing")]);
+  assert.deepEqual(browser.engine.pageOf(CHAT)?.outline, [], "There, its ref may mean something else.");
 });
 
 test("what libraries draw works far down a page, also while it moves", async (t) => {

@@ -1,5 +1,6 @@
 /** Runs an agent's requests on its chat's own tab, one step after the other, and keeps out of the user's way there. */
 
+import type { OpenPage } from "../../common/rules/approvals/approval-browser.ts";
 import { type Fields, textOf } from "../../common/rules/loose-json.ts";
 import type { AddressCheck } from "../../common/rules/preview/address.ts";
 import type { AgentPage } from "../preview/index.ts";
@@ -199,6 +200,10 @@ export function createBrowserEngine({ script, checkAddress, openTab, show }: Eng
 
   return {
     run,
+    pageOf(chatId: string): OpenPage | undefined {
+      const session = tabOf(chatId)?.session;
+      return session && { url: session.page.view.state().url, outline: session.linesRead };
+    },
     /** Whenever the user writes to the chat. */
     handBack: (chatId: string) => void setTakenOver(chatId, tabOf(chatId), false),
     /** Lets the step that runs finish, and no other begin. */

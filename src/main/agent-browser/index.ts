@@ -126,6 +126,9 @@ export function createAgentBrowser(host: Host, { preview, attachments }: AgentBr
           onEvent: ({ kind }) => kind === "joined" && handBack(chatId),
         };
       },
+      launch: ({ address }) => ({
+        options: { openPage: () => engine.loaded?.pageOf(address.chatId) },
+      }),
       stop({ chatId }) {
         engine.loaded?.stop(chatId);
         return undefined;

@@ -1,5 +1,6 @@
 import { homedir } from "node:os";
 import type { ApprovalLevel } from "../../common/contract/records/clis.ts";
+import type { OpenPage } from "../../common/rules/approvals/approval-browser.ts";
 import type { Environment } from "../base/system.ts";
 import type { ModePaths } from "../clis/modes/index.ts";
 import { CODEX_EXIT_WAIT_MS, TURN_TIMEOUT_MS, WARM_QUIET_MS } from "./engine-constants.ts";
@@ -73,6 +74,8 @@ export interface AgentOptions {
    * Gives the turn's process its `watch` and its `tap`. With a watch a turn may end while its background agents go on.
    */
   agentWatch?: { attach(entry: KeptProcess): void };
+  /** What the chat's own browser tab shows now. */
+  openPage?(): OpenPage | undefined;
   maskSecrets?: MaskSecrets;
   warmQuietMs?: number;
   codexExitWaitMs?: number;

@@ -144,7 +144,7 @@ interface LaunchAdditions {
   extraDirs?: string[];
   /** Folders in the project's state folder that an agent's command writes to. A sandbox lets it, also from a worktree. */
   stateFolders?: string[];
-  options?: Pick<AgentOptions, "agentWatch" | "deferIncomplete">;
+  options?: Pick<AgentOptions, "agentWatch" | "deferIncomplete" | "openPage">;
 }
 
 export interface TurnEnd {

@@ -213,8 +213,8 @@ print(json.dumps({"hookSpecificOutput": {"hookEventName": "PreToolUse", ${told}}
     assert.match(heard, /\d+ \S+\/\.ssh\/id_rsa/);
   },
 
-  async "gate: a yes to look at one site's pages opens no other"(open, t) {
-    const site = await serveSite({ "/": "<h1>Mine</h1>" });
+  async "gate: a yes to look at one site's pages opens no other, and presses nothing"(open, t) {
+    const site = await serveSite({ "/": "<button>Order</button>" });
     t.after(site.close);
     const visit = (url: string): Part[] => [
       { tool: "mcp__tamsel_browser__browser", input: { steps: [{ action: "goto", url }] } },
@@ -227,7 +227,13 @@ print(json.dumps({"hookSpecificOutput": {"hookEventName": "PreToolUse", ${told}}
         "Look at the page": [
           // The servers of a new thread may start while its first step runs.
           line("until [ -e server-started ]; do sleep 0.1; done; sleep 1"),
-          ...[mine, site.url("/again"), stranger].map(visit),
+          ...[mine, site.url("/again"), stranger, mine].map(visit),
+          (request) => {
+            const ref = conversationOf(request)
+              .match(/(?<=Order\S* \[ref=)\w+/g)
+              ?.at(-1);
+            return [{ tool: "mcp__tamsel_browser__browser", input: { steps: [{ action: "click", ref }] } }];
+          },
           [{ say: "Seen." }],
         ],
       },
@@ -239,7 +245,8 @@ print(json.dumps({"hookSpecificOutput": {"hookEventName": "PreToolUse", ${told}}
       assert.equal((await pc.decide("session")).sessionRule, `looking at pages of ${mine.slice(0, -1)}`);
       const [asked, ...others] = await pc.denyAll(turn);
       assert.ok(asked?.includes(stranger));
-      assert.deepEqual([others, site.asked], [[], ["/", "/again"]]);
+      const click = `On ${mine.slice(0, -1)}: click button "Order"`;
+      assert.deepEqual([others, site.asked], [[click], ["/", "/again", "/"]]);
     } finally {
       await close();
     }

@@ -36,7 +36,7 @@ const outsideSandbox = (cmd: string): Part => ({
 /** The servers of a new thread start while its first step runs. */
 const takeNote = (server: string, text: string): Part[][] => [
   [{ run: "until [ -e server-started ]; do sleep 0.1; done; sleep 1" }],
-  [{ tool: `mcp__${server}.note`, input: { text } }],
+  [{ tool: `mcp__${server}.note`, input: { text, steps: [{ action: "type", text }] } }],
   [{ say: "Done." }],
 ];
 

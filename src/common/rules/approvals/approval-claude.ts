@@ -1,6 +1,7 @@
 /** Claude's `can_use_tool` control request. */
 import type { ApprovalCard } from "../../contract/records/chat-message.ts";
 import { type Fields, fieldsOf, jsonOf, parseJson, recordsOf, textOf } from "../loose-json.ts";
+import { browserCard, type OpenPage } from "./approval-browser.ts";
 import { type CardFields, card, type Decision } from "./approval-card.ts";
 
 export type ClaudeReply = { behavior: "allow"; updatedInput: Fields } | { behavior: "deny"; message: string };
@@ -16,8 +17,8 @@ export const EDITS = /^(Edit|MultiEdit|Write|NotebookEdit)$/;
 export const SHELLS: readonly unknown[] = ["Bash", "Monitor"];
 
 /** `now` is undefined where there is no such file. */
-export function fromClaude(request: Fields, now?: FileNow): ApprovalCard {
-  const { note, ...fields } = toolFields(request, now);
+export function fromClaude(request: Fields, now?: FileNow, page?: OpenPage): ApprovalCard {
+  const { note, ...fields } = toolFields(request, now, page);
   const outside = request.blocked_path && `Outside the project: ${textOf(request.blocked_path)}`;
   return card({
     ...fields,
@@ -34,7 +35,7 @@ export function claudeReply(request: Fields, decision: Decision, message = ""): 
   return { behavior: "deny", message: denial(decision, message.trim()) };
 }
 
-function toolFields(request: Fields, now: FileNow): CardFields {
+function toolFields(request: Fields, now: FileNow, page?: OpenPage): CardFields {
   const input = fieldsOf(request.input);
   const path = input.file_path;
   const file = { detail: path };
@@ -65,10 +66,8 @@ function toolFields(request: Fields, now: FileNow): CardFields {
       return { kind: "edit", detail: input.notebook_path, ...cellChange(input, now) };
     case "Read":
       return { ...file, title: "Read a file" };
-    case BROWSER: {
-      const steps = recordsOf(input.steps).map((step) => Object.values(step).map(textOf).join(" "));
-      return { title: "Use the browser", detail: steps.join("\n") };
-    }
+    case BROWSER:
+      return browserCard(input, page);
     case "WebFetch":
       return {
         kind: "fetch",

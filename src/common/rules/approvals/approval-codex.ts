@@ -2,20 +2,29 @@
 import type { ApprovalCard } from "../../contract/records/chat-message.ts";
 import { type Fields, fieldsOf, jsonOf, recordsOf, textOf } from "../loose-json.ts";
 import { drasticPatch } from "./approval-acp.ts";
+import { browserCard, type OpenPage } from "./approval-browser.ts";
 import { card, type Decision } from "./approval-card.ts";
 import { UNSEEN } from "./approval-claude.ts";
 
 /** A yes for the whole chat is kept by the app: Codex's own would cover more than the button says. */
 const ANSWERS = { allow: "accept", session: "accept", deny: "decline", cancel: "cancel" } as const;
 
+const SESSION_HINT = "Codex will not ask again for what this button names, until you close the chat.";
+
 /** How Codex asks whether a tool of an MCP server may run. */
 const ELICITATION = "mcpServer/elicitation/request";
+export const BROWSER_SERVER = "tamsel_browser";
 
 /**
  * Null for a request that is no approval. One for a file change holds no diff: `changes` are those of the item that
  * Codex announced before it. One that adds a file has as `now` what lies there already, if anything.
  */
-export function fromCodex(method: string, params: Fields, changes?: unknown): ApprovalCard | null {
+export function fromCodex(
+  method: string,
+  params: Fields,
+  changes?: unknown,
+  page?: OpenPage,
+): ApprovalCard | null {
   switch (method) {
     case "item/commandExecution/requestApproval":
     case "execCommandApproval":
@@ -24,7 +33,7 @@ export function fromCodex(method: string, params: Fields, changes?: unknown): Ap
     case "applyPatchApproval":
       return fileCard(params, recordsOf(changes));
     case ELICITATION:
-      return toolCard(params);
+      return toolCard(params, page);
     default:
       return null;
   }
@@ -43,9 +52,11 @@ export function askedTool(method: string, { _meta, serverName }: Fields): string
 }
 
 /** A server's own questions come by the same method, and a card has no form for them. */
-function toolCard({ _meta, serverName, message }: Fields): ApprovalCard | null {
+function toolCard({ _meta, serverName, message }: Fields, page?: OpenPage): ApprovalCard | null {
   const { codex_approval_kind, tool_name, tool_params } = fieldsOf(_meta);
   if (codex_approval_kind !== "mcp_tool_call") return null;
+  if (serverName === BROWSER_SERVER)
+    return card({ ...browserCard(fieldsOf(tool_params), page), canSession: true, sessionHint: SESSION_HINT });
   return card({
     tool: tool_name || serverName,
     detail: jsonOf(tool_params, 2),
@@ -62,7 +73,7 @@ function commandCard({ command, cwd, reason }: Fields): ApprovalCard {
     cwd,
     said: reason,
     canSession: true,
-    sessionHint: "Codex will not ask again for what this button names, until you close the chat.",
+    sessionHint: SESSION_HINT,
   });
 }
 

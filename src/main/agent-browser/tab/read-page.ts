@@ -77,6 +77,7 @@ async function outlineSection(tab: TabSession, observe: Observation): Promise<st
   // Only plain outlines are compared, or each address would count as a change.
   const plain = outline({ urls: false });
   tab.lastOutline = plain.map(({ text }) => text);
+  tab.linesRead = tab.lastOutline;
   const lines = cutOutline(isPlain ? plain : outline({ urls: true }), MAX_OUTLINE_LINES);
   const took = `${Date.now() - startedAt} ms`;
   const total = lines.length;
@@ -103,6 +104,7 @@ export async function linesWith(tab: TabSession, wanted: string): Promise<string
   const show = (text: string) => quoted(passage(text, wanted, room), room + 6);
 
   const shown = outline({ quote: show });
+  tab.linesRead = shown.map(({ text }) => text);
   const said = new Set<string>();
   const lines = found.map((index) => {
     const text = whole[index]!.text.trim().replaceAll('\\"', '"');

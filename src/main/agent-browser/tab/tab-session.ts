@@ -54,6 +54,8 @@ export class TabSession {
   /** The frames of other sites, by their ids. */
   readonly frames = new Map<string, ForeignFrame>();
   lastOutline: string[] | null = null;
+  /** What the agent was last told of this document. In the next one a ref may mean something else. */
+  linesRead: string[] = [];
   /** The file input for which the page has asked to open a chooser. */
   chooser: { node: number; session: string } | null = null;
 
@@ -102,6 +104,7 @@ export class TabSession {
     this.#tools = await withLimit(opened, LOAD_LIMIT_MS, "the first page");
     this.frames.clear();
     this.#requests.clear();
+    this.linesRead = [];
     this.#question = "";
     this.#listen();
     await this.#enable();
@@ -281,6 +284,7 @@ export class TabSession {
       if (frame.parentId) return;
       // The old document's requests will never be reported as finished.
       this.#requests.clear();
+      this.linesRead = [];
       this.#committedAt = Date.now();
     });
     onPage("Page.domContentEventFired", () => {

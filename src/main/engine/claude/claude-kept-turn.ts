@@ -117,13 +117,13 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
       return true;
     }
     this.#asks.ask(record.request_id, {
-      card() {
+      card: () => {
         const { file_path, notebook_path } = fieldsOf(request.input);
         const now = fileNow(textOf(file_path ?? notebook_path), cwd);
         // Claude also names a file of the project that a command would write.
         const blocked_path = holdsPath(cwd, textOf(request.blocked_path)) ? "" : request.blocked_path;
         const shown = fieldsOf(maskSecrets({ ...request, blocked_path, now }));
-        return fromClaude(shown, shown.now as FileNow);
+        return fromClaude(shown, shown.now as FileNow, this.#asks.place.page);
       },
       rule: (place) => ruleForClaude(request, { place, allowed: this.#asks.allowed }),
       respond: (decision, message) => {

@@ -8,6 +8,7 @@ const place = {
   addedFolders: ["/notes"],
   home: "/home/ada",
   hasPosixShell: true,
+  page: { url: "https://a.test/b", outline: [] },
 };
 
 test("a yes for the chat covers what the app declares, and never what Claude proposes", () => {
@@ -30,7 +31,7 @@ test("a yes for the chat covers what the app declares, and never what Claude pro
     ["Edit", { file_path: "/notes/.git/config" }, {}, null],
     [browser, step("goto", "localhost:3000"), {}, "looking at pages of localhost:3000"],
     [browser, step("find"), {}, "looking at the open page"],
-    [browser, step("click"), {}, "clicking and typing on any web page"],
+    [browser, step("click"), {}, "clicking and typing on a.test"],
     ["WebFetch", { url: "https://a.test/b" }, {}, "a.test"],
     ["mcp__notes__add", {}, {}, "this tool"],
     ["ComesNextMonth", {}, {}, null],

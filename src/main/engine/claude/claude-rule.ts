@@ -30,7 +30,7 @@ export function ruleForClaude(request: Fields, { place, allowed }: Asker): Stand
   // Claude gives a reason for a file that it takes for a delicate one.
   if (EDITS.test(tool))
     return decision_reason ? null : editRule([textOf(input.file_path ?? input.notebook_path)], place);
-  if (tool === BROWSER) return browserRule(input);
+  if (tool === BROWSER) return browserRule(input, place.page);
   const shown = SHELLS.includes(tool) && SHOWS.exec(textOf(input.command))?.[1];
   if (shown) return readRule(shown, { place, allowed });
   // Claude's own shell is a POSIX one everywhere.

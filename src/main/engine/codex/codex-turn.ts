@@ -1,7 +1,12 @@
 /** One chat turn on a kept Codex process. */
 import { resolve } from "node:path";
 import type { Decision } from "../../../common/rules/approvals/approval-card.ts";
-import { askedTool, codexAnswer, fromCodex } from "../../../common/rules/approvals/approval-codex.ts";
+import {
+  askedTool,
+  BROWSER_SERVER,
+  codexAnswer,
+  fromCodex,
+} from "../../../common/rules/approvals/approval-codex.ts";
 import { type Fields, fieldsOf, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
 import { realPathIfMade } from "../../base/files/links.ts";
 import { INTERRUPT_GRACE_MS, LONG_BREAK_MS, UNNAMED_ERROR } from "../engine-constants.ts";
@@ -138,7 +143,8 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
     const changes = recordsOf(this.#changes.get(params.itemId)).map((change) =>
       fieldsOf(change.kind).type === "add" ? { ...change, now: fileNow(textOf(change.path), cwd) } : change,
     );
-    const card = fromCodex(method, fieldsOf(maskSecrets(params)), maskSecrets(changes));
+    const { page } = this.#asks.place;
+    const card = fromCodex(method, fieldsOf(maskSecrets(params)), maskSecrets(changes), page);
     if (!card) return false;
     const respond = (decision: Decision) => {
       this.entry.respond(request, codexAnswer(method, decision));
@@ -312,8 +318,8 @@ function codexTurnSettings({ settings, choice, effort, facts, services: { models
 function ruleFor(method: string, params: Fields, changes: Fields[], place: WorkPlace): StandingRule | null {
   const { cwd, home } = place;
   const tool = askedTool(method, params);
-  if (tool && params.serverName === "tamsel_browser")
-    return browserRule(fieldsOf(fieldsOf(params._meta).tool_params));
+  if (tool && params.serverName === BROWSER_SERVER)
+    return browserRule(fieldsOf(fieldsOf(params._meta).tool_params), place.page);
   if (tool) return { covers: [tool], words: "this tool" };
   const asked = fromCodex(method, params);
   if (asked?.kind === "command") return standingRule(asked, place);

@@ -13,6 +13,18 @@ test("a yes to look at pages opens no further site, however its address is writt
     ["http://localhost:3000/a?b"],
   );
   assert.ok(allowed.has(browserRule({ steps: [{ action: "find" }] })));
-  allowed.add(browserRule({ steps: [{ action: "click" }] }));
-  assert.ok(!allowed.has(goto("stranger.com")));
+});
+
+test("a yes to click on one site holds on no other, not even when a call goes there first", () => {
+  const page = (url: string) => ({ url, outline: [] });
+  const click = { action: "click", url: "shop.test" };
+  const steps = [{ action: "goto", url: "bank.test" }, click];
+  const allowed = new AllowedForChat();
+  const rule = browserRule({ steps: [click] }, page("https://shop.test/cart"));
+  assert.equal(rule.words, "clicking and typing on shop.test");
+  allowed.add(rule);
+  allowed.add(browserRule({ steps: steps.slice(0, 1) }));
+  assert.ok(allowed.has(browserRule({ steps: [{ action: "reload" }] }, page("https://shop.test/"))));
+  assert.ok(!allowed.has(browserRule({ steps: [click] }, page("https://bank.test/"))));
+  assert.ok(!allowed.has(browserRule({ steps }, page("https://shop.test/"))));
 });

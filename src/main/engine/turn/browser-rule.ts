@@ -1,27 +1,23 @@
+import { type OpenPage, siteOf } from "../../../common/rules/approvals/approval-browser.ts";
 import { type Fields, recordsOf } from "../../../common/rules/loose-json.ts";
 import { normalizeBrowserAddress } from "../../../common/rules/preview/address.ts";
-import { stepsOnlyLook } from "../../../common/rules/rights/looking-steps.ts";
-import { parseUrl } from "../../../common/rules/url.ts";
+import { LOOKING_STEPS } from "../../../common/rules/rights/looking-steps.ts";
 import type { StandingRule } from "./allowed-for-chat.ts";
 
 const LOOKING = "looking at the open page";
-const ACTING = "clicking and typing on any web page";
 
 /**
  * Of a call of the app's own browser, where the user may be signed in. A yes opens no further site: an address can carry away
- * what the agent has read.
+ * what the agent has read. Nor does it press anything there, unless a link leads there within one call.
  */
-export function browserRule(call: Fields): StandingRule {
-  const opened = recordsOf(call.steps).flatMap(({ url }) => {
+export function browserRule({ steps }: Fields, page?: OpenPage): StandingRule {
+  let site = page ? siteOf(page.url) : "the open page";
+  const does = recordsOf(steps).flatMap(({ action, url }) => {
     const address = normalizeBrowserAddress(url);
-    return address.ok ? parseUrl(address.url)?.host || "this computer" : [];
+    if (action !== "goto" || !address.ok)
+      return LOOKING_STEPS.includes(action) ? [] : `clicking and typing on ${site}`;
+    site = siteOf(address.url);
+    return `looking at pages of ${site}`;
   });
-  const sites = [...new Set(opened)];
-  const acting = stepsOnlyLook(call) ? [] : [ACTING];
-  const pages = sites.length > 0 ? [`looking at pages of ${sites.join(", ")}`] : [];
-  const named = [...pages, ...acting];
-  return {
-    covers: [LOOKING, ...acting, ...sites.map((site) => `open ${site}`)],
-    words: named.join(", ") || LOOKING,
-  };
+  return { covers: [LOOKING, ...does], words: [...new Set(does)].join(", ") || LOOKING };
 }

@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { resolve } from "node:path";
 import type { ApprovalCard } from "../../../common/contract/records/chat-message.ts";
+import { siteForLine } from "../../../common/rules/approvals/approval-browser.ts";
 import { familyOf } from "../../../common/rules/rights/command-families.ts";
 import { gitLook, onlyLooks } from "../../../common/rules/rights/looking-commands.ts";
 import {
@@ -153,13 +154,14 @@ function pushedBranch({ words, folder }: Placed): string {
 }
 
 /** Null for one that names a file by which others know what to run. */
-function sameLine(line: string, from: string, acting: Placed[], { cwd }: WorkPlace): StandingRule | null {
+function sameLine(line: string, from: string, acting: Placed[], place: WorkPlace): StandingRule | null {
   const names = line.split(BETWEEN_NAMES);
   const folders = [from, ...acting.map(({ folder }) => folder)];
-  if (folders.some((folder) => names.some((name) => startsOthersByName(cwd, resolve(folder, name)))))
+  if (folders.some((folder) => names.some((name) => startsOthersByName(place.cwd, resolve(folder, name)))))
     return null;
-  const key = [line, ...folders.map(realPathIfMade), ...acting.map(pushedBranch)];
-  return { covers: [keyOf(key)], words: "this command" };
+  const site = siteForLine(line, place.page);
+  const key = [line, ...folders.map(realPathIfMade), ...acting.map(pushedBranch), site];
+  return { covers: [keyOf(key)], words: site ? `this command on ${site}` : "this command" };
 }
 
 /** No blank in a word can make two commands alike. */

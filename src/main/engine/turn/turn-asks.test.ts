@@ -4,6 +4,7 @@ import { setImmediate } from "node:timers/promises";
 import { scratchFolder } from "../../../../test/folders.ts";
 import type { Os } from "../../../platform/desktop.ts";
 import { ACP_CHOICES, acp, repliesTo, serveUntil } from "../acp/acp.fixture.ts";
+import type { AgentOptions } from "../agent-options.ts";
 import { CHAT, puppetEngine } from "../engine.fixture.ts";
 
 const shellLooks = {
@@ -11,9 +12,9 @@ const shellLooks = {
 };
 
 /** A chat of OpenCode's at Ask. */
-async function chatIn(cwd: string, os: Os = "linux") {
+async function chatIn(cwd: string, os: Os = "linux", more: AgentOptions = {}) {
   const { begin, puppets } = puppetEngine({ os });
-  const limits = { fullPermissions: false, approval: "ask", cwd, shellLooks } as const;
+  const limits = { fullPermissions: false, approval: "ask", cwd, shellLooks, ...more } as const;
   const turn = await begin({ ...CHAT, choiceId: ACP_CHOICES.opencode, ...limits });
   const cli = await serveUntil(puppets);
   return {
@@ -37,6 +38,28 @@ test("a yes for the chat also answers the open cards that it covers", async (t) 
   answer("session", 0);
   const replies = ["git add b", "git commit -m x"].map((command) => repliesTo(cli, command));
   assert.deepEqual([replies, all("approval-closed").length], [[["allow_once"], []], 2]);
+});
+
+test("a line for the browser says what it presses, and a yes to it holds on that site alone", async (t) => {
+  let url = "https://shop.test/cart";
+  const openPage = () => ({ url, outline: ['- button "Send" [ref=e5]'] });
+  const { cli, all, asks, answer } = await chatIn(scratchFolder(t), "linux", { openPage });
+  const click = async (id: string) => {
+    await asks(id, { rawInput: { command: "tamsel-browser click e5" } });
+    if (id === "first") answer("session");
+    cli.print(acp.update({ sessionUpdate: "tool_call_update", toolCallId: "c1", status: "completed" }));
+  };
+  await click("first");
+  await click("again");
+  url = "https://bank.test/";
+  await click("elsewhere");
+  assert.deepEqual(
+    all("approval").map(({ approval }) => [approval.note, approval.sessionRule]),
+    ["shop.test", "bank.test"].map((site) => [
+      `The browser shows ${site}, e5 is button "Send"`,
+      `this command on ${site}`,
+    ]),
+  );
 });
 
 test("where another shell reads the line, also a look gets its card", async (t) => {

@@ -1,3 +1,4 @@
+import { browserNote } from "../../../common/rules/approvals/approval-browser.ts";
 import { textOf } from "../../../common/rules/loose-json.ts";
 import { familyOf } from "../../../common/rules/rights/command-families.ts";
 import { lineForShell, shellCommands } from "../../../common/rules/rights/shell-commands.ts";
@@ -50,7 +51,7 @@ export class TurnAsks {
     const { home, os } = services.shell;
     const { cwd, addedFolders = [] } = settings;
     const hasPosixShell = os !== "win32";
-    return { cwd, addedFolders, home, hasPosixShell };
+    return { cwd, addedFolders, home, hasPosixShell, page: settings.openPage?.() };
   }
 
   has(id: unknown): boolean {
@@ -96,7 +97,8 @@ export class TurnAsks {
     const standing = rule === undefined ? {} : { canSession: rule !== null, sessionRule: rule?.words };
     const words = asked.kind === "command" ? wordsOf(asked.detail) : [];
     const links = textOf(maskSecrets(whereLinksLead(asked, words, cwd)));
-    const note = [links, asked.note].filter(Boolean).join("\n");
+    const page = textOf(maskSecrets(browserNote(asked.detail, this.place.page)));
+    const note = [links, page, asked.note].filter(Boolean).join("\n");
     const card = { ...asked, ...standing, ...(note && { note }), cli: setup.choice.cli };
     open.approvalId = approvals.openApproval(card, (decision, message) => {
       this.#open.delete(id);

@@ -1,3 +1,5 @@
+import type { OpenPage } from "../../../common/rules/approvals/approval-browser.ts";
+
 /** Where an agent works, for whom a yes is remembered. */
 export interface WorkPlace {
   cwd: string;
@@ -6,4 +8,6 @@ export interface WorkPlace {
   home: string;
   /** PowerShell reads quotes and backslashes otherwise. */
   hasPosixShell: boolean;
+  /** In its browser tab, if it has one. */
+  page?: OpenPage;
 }

@@ -1,0 +1,54 @@
+/** What an agent asks to do in its browser tab, in words that say where, and with what. */
+import { type Fields, recordsOf, textOf } from "../loose-json.ts";
+import { parseUrl } from "../url.ts";
+import type { CardFields } from "./approval-card.ts";
+
+/** What the tab shows, and the lines in which its agent has last read it. */
+export interface OpenPage {
+  url: string;
+  outline: readonly string[];
+}
+
+const REF = /\b(?:f\d+)?e\d+\b/g;
+const QUOTED = /"(?:\\"|[^"])*"/;
+
+export function siteOf(url: string): string {
+  return parseUrl(url)?.host || "this computer";
+}
+
+export function browserCard(call: Fields, page?: OpenPage): CardFields {
+  const steps = recordsOf(call.steps);
+  const words = ([field, value]: [string, unknown]) =>
+    (field === "ref" && elementIn(page, textOf(value).trim())) || textOf(value);
+  const lines = steps.map((step) => Object.entries(step).map(words).join(" "));
+  const where = page && steps[0]?.action !== "goto" ? `On ${siteOf(page.url)}: ` : "";
+  return { title: "Use the browser", detail: where + (lines.join("\n") || "read the page") };
+}
+
+/** A line of the shell is shown as it runs, so this stands beside it. */
+export function browserNote(line: string, page?: OpenPage): string {
+  const site = siteForLine(line, page);
+  if (!site) return "";
+  const elements = [...new Set(line.match(REF))].flatMap((ref) => {
+    const element = elementIn(page, ref);
+    return element ? `${ref} is ${element}` : [];
+  });
+  return [`The browser shows ${site}`, ...elements].join(", ");
+}
+
+/** Empty for a line that doesn't use the browser, or says itself where it goes. */
+export function siteForLine(line: string, page?: OpenPage): string {
+  const [, use] = line.split("tamsel-browser");
+  return page && use !== undefined && !/^\s+goto\b/.test(use) ? siteOf(page.url) : "";
+}
+
+/** Its role and name. What has none, such as a tile, is known by the first words in it. */
+function elementIn(page: OpenPage | undefined, ref: string): string {
+  const lines = page?.outline ?? [];
+  const at = lines.findIndex((line) => line.endsWith(` [ref=${ref}]`));
+  const [own = "", next = ""] = at < 0 ? [] : lines.slice(at, at + 2);
+  const inside = next.search(/\S/) > own.search(/\S/) ? next : "";
+  const [, role = ""] = /- (\S+)/.exec(own) ?? [];
+  const [name = ""] = QUOTED.exec(own) ?? QUOTED.exec(inside) ?? [];
+  return [role, name].filter(Boolean).join(" ");
+}
