@@ -41,6 +41,11 @@ test(
     computer.stage.release("seen");
     await visitor.reads(".agent-plan [data-status=active]", "Build it");
     await visitor.reads(WORKING_LINE, "build: 3 of 9");
+    // A page that opens later knows the same, and a message still goes past the job.
+    open.app.mainWindow.window()!.close();
+    await open.app.router.openDashboard("agents", { userAsked: true });
+    visitor = await visitAgents(open);
+    await visitor.reads(WORKING_LINE, "build: 3 of 9");
     await visitor.fill("What time is it?");
     await visitor.reads(CONVERSATION, "It is noon.");
     await visitor.use("#agentCrumbTasks");

@@ -23,8 +23,8 @@ export const chatOperations = {
   chatsInGitSeen: request<[payload: { repoPath: string }], Done>(),
   chatCreate: request<[payload: NewChat], Answer<{ chat: ChatRecord }>>(),
   chatOpen: request<[payload: ChatAddress & PageOfChat], Answer<{ chat: OpenedChat }>>(),
-  /** For a page that opened in the middle of a turn. What it missed follows as a `streamed` event. */
-  chatCatchUp: request<[payload: { chatId: string }], Done>(),
+  /** For a page that begins to listen. All `ChatStates` of all chats follow as events. */
+  chatCatchUp: request<[], Done>(),
   /** `ifLost`: only while its project has lost it. */
   chatDelete: request<[payload: ChatAddress & { ifLost?: boolean }], Done>(),
   chatRename: request<[payload: ChatAddress & { agentName: string }], ChangedRow>(),

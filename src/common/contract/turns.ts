@@ -29,7 +29,7 @@ export const turnOperations = {
     { ok: true; starting: true } | { ok: false; skipped: string }
   >(),
   chatRunning: request<[], Answer<{ chatIds: string[] }>>(),
-  chatStop: request<[payload: ChatAddress & { closeTab?: boolean; intent?: "steer" }], Answer<Stopped>>(),
+  chatStop: request<[payload: ChatAddress & { closeTab?: boolean; onlyTurn?: boolean }], Answer<Stopped>>(),
   chatReopen: request<[payload: { chatId: string }], Done>(),
   chatJoin: request<[payload: ChatWords & { id: string }], { ok: true } | { ok: false; reason: NotJoined }>(),
   chatJoinCancel: request<

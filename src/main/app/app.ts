@@ -119,7 +119,6 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
   const chats: Chats = createChats(host, {
     clis,
     projects,
-    activityOf: (chatId) => turns.activityOf(chatId),
     isAnswering: (chatId) => turns.isAnswering(chatId),
     summaryOf: (address, chat) => turns.summaryOf(address, chat),
   });

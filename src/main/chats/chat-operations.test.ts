@@ -275,7 +275,7 @@ test("a fault while chats are listed or one is opened is answered with its messa
     keptFiles: { mayLack: () => false, tookOver() {} },
     clock: turnedClock(),
     models: { autoSettings: (_, sent) => sent },
-    activityOf: () => assert.fail(),
+    states: { of: () => assert.fail() },
     isAnswering: () => assert.fail(),
   });
   for (const { name } of [zpAgent.members.chatList, zpAgent.members.chatOpen])

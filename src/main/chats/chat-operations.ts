@@ -22,6 +22,7 @@ import { addressOf, CHAT_GONE } from "./chat-address.ts";
 import { AGENT_MAX_CHARS, cleanNotes, nextNotesStamp } from "./chat-notes.ts";
 import { chatPage, renderedChat } from "./chat-pages.ts";
 import { chatProperties, createPropertiesSum } from "./chat-properties.ts";
+import type { createChatStates } from "./chat-states.ts";
 import { createOwnChatList } from "./chats-of-copied-projects.ts";
 import { isLinked, LINKED_FOLDER } from "./disk/chat-file-write.ts";
 import { restingRow, summarise } from "./disk/chat-index-row.ts";
@@ -40,13 +41,13 @@ export interface ChatOperationParts {
   keptFiles: Pick<KeptFiles, "mayLack" | "tookOver">;
   clock: Clock;
   models: Pick<AgentModels, "autoSettings">;
-  activityOf(chatId: string): Pick<ListedChat, "activeStartedAt" | "jobRunning" | "asksUser">;
+  states: Pick<ReturnType<typeof createChatStates>, "of">;
   /** From the moment a message is let in. */
   isAnswering(chatId: string): boolean;
 }
 
 export function registerChatOperations(registry: PageRegistry, parts: ChatOperationParts): void {
-  const { chats, folders, keptFiles, clock, activityOf } = parts;
+  const { chats, folders, keptFiles, clock, states } = parts;
   const { members } = zpAgent;
   const listOwnChats = createOwnChatList(chats, keptFiles, clock.now);
   const quietly = (payload: ChatAddress, updates: Partial<ChatRecord>) =>
@@ -175,13 +176,12 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
   }
 
   function listedChat(repoPath: string, row: ChatIndexRow): ListedChat {
-    const activity = activityOf(row.id);
     const isForeign = !chats.isOwnChat({ repoPath, chatId: row.id });
     // A job's report carries on the turn that it belongs to, and nobody here saw a foreign chat end.
-    const rests = !parts.isAnswering(row.id) && !activity.jobRunning && !isForeign;
+    const rests = !parts.isAnswering(row.id) && !states.of(row.id, "job-running") && !isForeign;
     return {
       ...inItsProject(repoPath, rests ? restingRow(row) : row),
-      ...activity,
+      activeStartedAt: states.of(row.id, "activity")?.startedAt ?? 0,
       ...(isForeign && { isForeign }),
     };
   }

@@ -12,11 +12,11 @@ import { type Projects, STATE_EXCLUDES } from "../projects/index.ts";
 import { type ChatStore, createChatStore } from "./agent-chats.ts";
 import { createChatAccess } from "./chat-access.ts";
 import { type ChatOperationParts, registerChatOperations } from "./chat-operations.ts";
+import { createChatStates } from "./chat-states.ts";
 import { type ChatWriter, createChatWriter } from "./disk/chat-writer.ts";
 import { whyNoCopy, whyNotSaved } from "./disk/disk-failures.ts";
 import { type ExportParts, registerExportOperations } from "./export-operations.ts";
 import { createKeptFiles } from "./kept-files.ts";
-import { createStreamedTexts } from "./streamed-texts.ts";
 import { pasteReader, type ReadPaste } from "./told-words.ts";
 import { registerTroubleOperations } from "./trouble-operations.ts";
 
@@ -60,9 +60,7 @@ export interface Chats extends Domain, ChatStore {
   saveAll(): Promise<void>;
 }
 
-export interface ChatsNeeds
-  extends Pick<ChatOperationParts, "activityOf" | "isAnswering">,
-    Pick<ExportParts, "summaryOf"> {
+export interface ChatsNeeds extends Pick<ChatOperationParts, "isAnswering">, Pick<ExportParts, "summaryOf"> {
   clis: Pick<Clis, "models" | "profiles">;
   projects: Pick<Projects, "folders" | "git">;
   /** Writes in the place of the disk, for tests. */
@@ -70,19 +68,22 @@ export interface ChatsNeeds
 }
 
 export function createChats(host: Host, needs: ChatsNeeds): Chats {
-  const { clis, projects, activityOf, isAnswering, summaryOf } = needs;
+  const { clis, projects, isAnswering, summaryOf } = needs;
   const { clock, dataDir, desktop, home, log, mainWindow, pages } = host;
   const { reportError } = host.errors;
   const { members } = zpAgent;
 
-  const streamed = createStreamedTexts();
+  const states = createChatStates();
   const listeners = new Set<(event: ChatEvent) => void>();
-  function sendChatEvent(chatId: string, news: ChatNews): void {
-    const event = { chatId, ...news };
-    streamed.hear(event);
+  function tellPage(event: ChatEvent): void {
     // Also while its process is brought back: the queue behind a turn goes on at the turn's end.
     const page = mainWindow.dashboard();
     if (page) pages.pushTo(page, members.onChatEvent, event);
+  }
+  function sendChatEvent(chatId: string, news: ChatNews): void {
+    const event = { chatId, ...news };
+    states.hear(event);
+    tellPage(event);
     for (const listener of listeners) {
       try {
         listener(event);
@@ -144,12 +145,11 @@ export function createChats(host: Host, needs: ChatsNeeds): Chats {
         keptFiles: createKeptFiles(dataDir, clock),
         clock,
         models,
-        activityOf,
+        states,
         isAnswering,
       });
-      registry.handle(members.chatCatchUp, (_, { chatId }) => {
-        const stream = streamed.of(chatId);
-        if (stream) sendChatEvent(chatId, { kind: "streamed", ...structuredClone(stream) });
+      registry.handle(members.chatCatchUp, () => {
+        for (const event of structuredClone(states.all())) tellPage(event);
         return { ok: true };
       });
       registerTroubleOperations(registry, host, { ...store, sendChatEvent });

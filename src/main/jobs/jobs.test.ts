@@ -270,7 +270,7 @@ describe("jobs in a chat", { concurrency: 3, ...POSIX }, () => {
     const pc = await openChat(t);
     pc.plays(pc.says("Have you signed in?", ["start", ...BUILD, `${WAITS}; echo no such file; exit 2`]));
     assert.partialDeepStrictEqual(await pc.send(), { ok: true, waitingForUser: true });
-    await until(async () => (await pc.app().list())[0]?.jobRunning);
+    await until(() => pc.app().events.findLast((event) => event.kind === "job-running")?.running);
     pc.letJobEnd();
     await pc.atRest();
     assert.deepEqual(pc.rows().slice(2), [

@@ -114,7 +114,8 @@ export function createJobParticipant(
     return { text: (ok && texts.at(-1)) || "", tokens, error: ok ? "" : error || "the run did not finish" };
   }
 
-  function stop(address: ChatAddress) {
+  function stop(address: ChatAddress, { onlyTurn = false } = {}) {
+    if (onlyTurn) return undefined;
     const turn = jobTurns.get(address.chatId);
     if (turn) turn.cancelsJobs = true;
     const cancelling = jobsOf(address).cancelAll();

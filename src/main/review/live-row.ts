@@ -6,8 +6,6 @@ import type { Clock } from "../base/clock.ts";
 import type { Chats } from "../chats/index.ts";
 import type { WorkingLog } from "./working-log.ts";
 
-/** A window that begins to listen in the middle of a review builds its row from the next event. */
-const REVIEW_PULSE_MS = 30_000;
 const REVIEW_REPORT_MS = 1000;
 
 interface Place {
@@ -22,7 +20,6 @@ export class LiveRow {
   readonly #place: Place;
   readonly #log: WorkingLog;
   readonly #facts: ReviewScope & Pick<LiveReview, "reviewer" | "startedAt" | "lastAt">;
-  readonly #stopPulse: () => void;
   #toldAt = 0;
   #cancelNext?: () => void;
 
@@ -38,7 +35,6 @@ export class LiveRow {
     this.#place = place;
     this.#log = log;
     this.#facts = { ...scope, reviewer: "", startedAt: clock.now(), lastAt: clock.now() };
-    this.#stopPulse = clock.every(REVIEW_PULSE_MS, () => this.#tell());
   }
 
   name(reviewer: string): void {
@@ -56,7 +52,6 @@ export class LiveRow {
 
   end(): void {
     const { chatId, anchorId } = this.#place;
-    this.#stopPulse();
     this.#cancelNext?.();
     this.#chats.sendChatEvent(chatId, { kind: "review-progress", anchorId, done: true });
   }

@@ -86,7 +86,7 @@ export function createSchedules(host: Host, needs: SchedulesNeeds): Schedules {
     projectExists,
     chatExists: chats.hasChat,
     checkAccounts: (row) => checkAccounts(connectors, row),
-    asksUser: (chatId) => turns.activityOf(chatId).asksUser === true,
+    asksUser: turns.asksUser,
     ...scheduleRuns({ chats, turns, connectors, checks }),
     changed: () => host.pages.push(zpScheduler.members.onChanged, { attention: schedules.attentionCount() }),
     finished(schedule, run) {

@@ -207,7 +207,6 @@ export function openAgents(
     clis,
     projects,
     writer: writer ?? ownWriter,
-    activityOf: (chatId) => turns.activityOf(chatId),
     isAnswering: (chatId) => turns.isAnswering(chatId),
     summaryOf: (address, chat) => turns.summaryOf(address, chat),
   });

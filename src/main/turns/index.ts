@@ -7,7 +7,6 @@ import type {
   ChatAddress,
   ChatRecord,
   ChatSendRequest,
-  ListedChat,
   TurnOutcome,
 } from "../../common/contract/records/chat.ts";
 import type { Stopped } from "../../common/contract/turns.ts";
@@ -130,7 +129,8 @@ export interface Turns extends Domain {
   ): Promise<Answer<{ markdown: string }>>;
   /** The summary that the chat is exported as. */
   readonly summaryOf: Summarise;
-  activityOf(chatId: string): Pick<ListedChat, "activeStartedAt" | "jobRunning" | "asksUser">;
+  /** A card of its running turn waits for the user. */
+  asksUser(chatId: string): boolean;
   isAnyRunning(): boolean;
   running(): { agents: number };
   /** Stops the turns, ends every agent process and saves the chats. New turns may start afterwards. */
@@ -258,11 +258,7 @@ export function createTurns(host: Host, { clis, chats, engine, projects }: Turns
         projectSettings: !chatTurnSettings(services, repoPath, chat).withoutProject,
       }),
     summaryOf: createSummaries(services),
-    activityOf: (chatId) => ({
-      activeStartedAt: runtimes.runtimeOf(chatId)?.startedAt ?? 0,
-      jobRunning: work.of(chatId).some(({ kind }) => kind === "job"),
-      asksUser: runtimes.asksUser(chatId),
-    }),
+    asksUser: (chatId) => runtimes.asksUser(chatId),
     isAnyRunning: () => runtimes.answering().length > 0,
     setParticipants: (list) => participants.set(list),
 

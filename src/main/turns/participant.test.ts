@@ -373,7 +373,6 @@ test("work in the background shows in the chat and keeps a closed tab waiting, a
   const [job, review] = (["job", "review"] as const).map((kind) =>
     work.begin({ chatId: chat.chatId, kind, errands: [] }),
   );
-  assert.equal((await app.list())[0]?.jobRunning, true);
   assert.deepEqual(given(await app.zp.chatProcesses(chat)).jobs, [row]);
   assert.deepEqual(await app.zp.chatStop(chat), { ok: true, stopped: true, cancelling: 2 });
   assert.equal(given(await app.zp.chatStop({ ...chat, closeTab: true })).deferred, true);

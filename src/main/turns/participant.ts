@@ -57,8 +57,11 @@ export interface TurnParticipant {
   ): Awaitable<Partial<Pick<ChatProcesses, "jobs" | "background">> | undefined>;
   /** The chat's tab was closed, whether or not the chat has work to finish first. */
   tabClosed?(address: ChatAddress): void;
-  /** The user stopped the chat, or its closed tab is let go. The turn has been told to stop by then. */
-  stop?(address: ChatAddress, how: { closeTab: boolean }): Awaitable<Stopped | undefined>;
+  /**
+   * The user stopped the chat, or its closed tab is let go. The turn has been told to stop by then. `onlyTurn`: they meant
+   * the answer, and what it has left running goes on.
+   */
+  stop?(address: ChatAddress, how: { closeTab: boolean; onlyTurn?: boolean }): Awaitable<Stopped | undefined>;
   /**
    * The chat has another folder now, or another conversation. What still works for it can report to nobody, and ends.
    */

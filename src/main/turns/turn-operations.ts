@@ -76,7 +76,10 @@ export function registerTurnOperations(
     const address = addressOf(payload);
     if (!runtimes.isAnswering(address.chatId) && !/^[\w-]+$/.test(address.chatId))
       return { ok: false, error: "Could not stop this chat's processes. Try the stop button again." };
-    return { ok: true, ...(await (payload.closeTab ? closeChat : stopChat)(services, address)) };
+    const stopped = payload.closeTab
+      ? closeChat(services, address)
+      : stopChat(services, address, payload.onlyTurn);
+    return { ok: true, ...(await stopped) };
   });
 
   registry.handle(members.chatReopen, (_, { chatId }) => {

@@ -292,23 +292,23 @@ test("a secret reaches the agent and nothing else, however deep it lies or where
 test("a chat whose agent waits at a card is listed so until the card is answered", async (t) => {
   const app = agentsFor(t);
   const chat = await app.newChat();
-  const listed: unknown[] = [];
-  const noteListed = async () => listed.push((await app.list())[0]?.asksUser);
+  const asks: boolean[] = [];
+  const note = () => asks.push(app.turns.asksUser(chat.chatId));
   const ask = { kind: "command", title: "Run", detail: "rm a", canSession: false, denyEnds: false } as const;
   app.engine.next.push(async (agent) => {
     agent.tell({
       kind: "approval",
       approval: { ...ask, cli: "claude", requestId: "r", reasonReaches: true },
     });
-    await noteListed();
+    note();
     agent.tell({ kind: "approval-closed", requestId: "r", outcome: "allow", message: "" });
-    await noteListed();
+    note();
     return agent.tell({ kind: "text", text: "Done." });
   });
   await app.zp.chatSend({ ...chat, text: "Clean up" });
   const told = app.events.flatMap((event) => (event.kind === "asks-user" ? event.waiting : []));
   assert.deepEqual(
-    [listed, told],
+    [asks, told],
     [
       [true, false],
       [true, false],

@@ -188,6 +188,10 @@ export class ScriptedBridge {
       });
       return { ok: true, stopped: turn !== undefined };
     });
+    this.answer("chatCatchUp", () => {
+      for (const chatId of this.turns.keys()) this.tell(chatId, { kind: "activity", startedAt: Date.now() });
+      return { ok: true };
+    });
     this.answer("chatRunning", () => ({ ok: true, chatIds: [...this.turns.keys()] }));
     this.answer("backgroundTasks", () => ({ ok: true, tasks: [], agents: [] }));
     this.answer("chatProcesses", ({ chatId }) => ({

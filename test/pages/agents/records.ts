@@ -108,7 +108,6 @@ export function listed({ messages, ...chat }: ChatRecord, more: Partial<ListedCh
     unfinishedAt: 0,
     changes: { added: 0, removed: 0 },
     activeStartedAt: 0,
-    jobRunning: false,
     ...more,
   };
 }

@@ -1,33 +1,21 @@
 import type { ChatMessage, ReviewLog, ReviewScope } from "./chat-message.ts";
 import type { WaitItem } from "./chat-work.ts";
 
-/** What happens in a chat, by kind. */
-interface ChatHappenings {
-  /** A row was saved; null when the chat is gone. `joinId` names the queued message that the agent just read. */
-  message: { message: ChatMessage | null; joinId?: string };
-  /** A saved row changed. The whole row follows. */
-  "message-update": { message: ChatMessage };
-  /** A fragment for live typing. The whole block follows as a message. */
-  delta: { channel: "text" | "thinking"; text: string };
+/**
+ * What holds in a chat until the next news of its kind, and for the most part no longer than the turn. A page that begins to
+ * listen is told all of it (`main/chats/chat-states.ts`).
+ */
+export interface ChatStates {
+  /** A turn began, or (0) ended. */
+  activity: { startedAt: number };
   /** All that the running turn has streamed and not saved, in the place of what a page has heard of it. */
   streamed: StreamedText;
-  titled: { title: string };
-  renamed: { agentName: string };
   /** What the app does before the agent runs; empty when that is over. */
   working: { text: string };
   /** The tool call of this row has begun or is over. Only of CLIs that tell both. */
   "tool-runs": { messageId: string; running: boolean };
   /** The turn's running totals. */
   "usage-live": { input: number; output: number };
-  /** A line under the composer. With `until`, a time, it is about the chat's login and not only about this message. */
-  note: { text: string; until?: number };
-  "notes-sent": { messageId: string };
-  context: { tokens: number; window: number };
-  "context-note": { writing: boolean };
-  /** Comes once per turn, when everything the turn wrote is on disk. A stopped one is not ok. */
-  "turn-end": { ok: boolean; stopped?: true; waitingForUser?: true };
-  /** A joined message came back unread, to be sent as a turn of its own. */
-  "join-returned": { id: string; reason: "ended" | "stopped" | "closed" | "unread" };
   /** The model is idle and only a job runs, or no longer. */
   "job-wait": { waiting: boolean };
   /** Its agent waits for an answer to a card, or goes on. */
@@ -35,6 +23,29 @@ interface ChatHappenings {
   /** A job that its turn left running started or stopped. */
   "job-running": { running: boolean };
   "background-wait": { items: WaitItem[] };
+  /** `anchorId` is the closing message of the turn under review. */
+  "review-progress": ({ anchorId: string; done?: undefined } & LiveReview) | { anchorId: string; done: true };
+  "context-note": { writing: boolean };
+}
+
+/** What happens in a chat once, by kind. */
+interface ChatHappenings {
+  /** A row was saved; null when the chat is gone. `joinId` names the queued message that the agent just read. */
+  message: { message: ChatMessage | null; joinId?: string };
+  /** A saved row changed. The whole row follows. */
+  "message-update": { message: ChatMessage };
+  /** A fragment for live typing. The whole block follows as a message. */
+  delta: { channel: "text" | "thinking"; text: string };
+  titled: { title: string };
+  renamed: { agentName: string };
+  /** A line under the composer. With `until`, a time, it is about the chat's login and not only about this message. */
+  note: { text: string; until?: number };
+  "notes-sent": { messageId: string };
+  context: { tokens: number; window: number };
+  /** Comes once per turn, when everything the turn wrote is on disk. A stopped one is not ok. */
+  "turn-end": { ok: boolean; stopped?: true; waitingForUser?: true };
+  /** A joined message came back unread, to be sent as a turn of its own. */
+  "join-returned": { id: string; reason: "ended" | "stopped" | "closed" | "unread" };
   /** A helper agent's step or remark. */
   "agent-delta": {
     messageId: string;
@@ -45,8 +56,6 @@ interface ChatHappenings {
     detail?: string;
     stepsTotal?: number;
   };
-  /** `anchorId` is the closing message of the turn under review. */
-  "review-progress": ({ anchorId: string; done?: undefined } & LiveReview) | { anchorId: string; done: true };
   /** A next message the user may want to send. */
   suggestion: { text: string; afterMessageId: string };
   /** A schedule made this chat for its run. */
@@ -54,8 +63,6 @@ interface ChatHappenings {
   "repeat-changed": object;
   /** A note to a helper agent changed; `messageId` is the helper's row. */
   "helper-mailbox": { messageId: string };
-  /** A turn began, or (0) ended. */
-  activity: { startedAt: number };
   "save-error": { text: string };
   /** Why the latest words are in memory alone. Empty once they are on disk. */
   unsaved: { text: string };
@@ -77,9 +84,11 @@ export interface LiveReview extends ReviewLog, ReviewScope {
   lastAt: number;
 }
 
+type NewsOf<All> = { [Kind in keyof All]: { kind: Kind } & All[Kind] }[keyof All];
+
+export type ChatState = NewsOf<ChatStates>;
+
 /** Something that happened in a chat which the listener knows already. */
-export type ChatNews = {
-  [Kind in keyof ChatHappenings]: { kind: Kind } & ChatHappenings[Kind];
-}[keyof ChatHappenings];
+export type ChatNews = ChatState | NewsOf<ChatHappenings>;
 
 export type ChatEvent = { chatId: string } & ChatNews;

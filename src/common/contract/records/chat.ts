@@ -215,9 +215,6 @@ export interface ChatIndexRow extends ChatFacts {
 export interface ListedChat extends ChatIndexRow, Origin {
   /** When the running turn began; 0 when idle. */
   activeStartedAt: number;
-  jobRunning: boolean;
-  /** The running turn stands still until the user has answered a card. */
-  asksUser?: boolean;
 }
 
 export interface NewChat extends Partial<ComposerSettings> {

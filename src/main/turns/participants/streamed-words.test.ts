@@ -189,11 +189,11 @@ test("a window that opens in mid-turn is told each unsaved word once, whatever i
   const chat = await app.newChat();
   app.engine.next.push(async (agent) => {
     agent.tell(piece("Looking."), { kind: "tool", name: "Read", detail: "a.ts" }, piece("Found"));
-    await app.zp.chatCatchUp(chat);
+    await app.zp.chatCatchUp();
     agent.tell(block("Looking."), piece(" it."));
-    await app.zp.chatCatchUp(chat);
+    await app.zp.chatCatchUp();
     await until(() => app.events.at(-1)?.kind === "delta");
-    await app.zp.chatCatchUp(chat);
+    await app.zp.chatCatchUp();
     return untilStopped(agent);
   });
   const sending = app.zp.chatSend({ ...chat, text: "Go" });
@@ -211,7 +211,7 @@ test("a window that opens in mid-turn is told each unsaved word once, whatever i
 
   await app.zp.chatStop(chat);
   await sending;
-  await app.zp.chatCatchUp(chat);
+  await app.zp.chatCatchUp();
   assert.equal(told().length, 3, "nothing is told of a turn that is over");
 });
 

@@ -13,11 +13,11 @@ const DECISIONS: readonly ApprovalAnswer["decision"][] = ["allow", "session", "d
 const MAX_REASON_CHARS = 16_000;
 
 /** Needs nothing from the disk, so it works when the project's folder is gone too. */
-export function stopChat(services: TurnServices, address: ChatAddress): Promise<Stopped> {
+export function stopChat(services: TurnServices, address: ChatAddress, onlyTurn = false): Promise<Stopped> {
   if (services.runtimes.closing.has(address.chatId)) return letGo(services, address);
   const released = releaseProcesses(services, address);
   const turn = services.runtimes.stop(address.chatId);
-  const others = services.participants.together("stop", address, { closeTab: false });
+  const others = services.participants.together("stop", address, { closeTab: false, onlyTurn });
   return sumOfStops(turn !== null || released > 0, others);
 }
 

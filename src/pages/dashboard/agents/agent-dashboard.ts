@@ -13,7 +13,6 @@ import { focusComposer, keyboardIsElsewhere } from "./model/chats/message-box.ts
 import { buildPanesWith, restorePanes } from "./model/chats/split.ts";
 import { reportVisibleChats } from "./model/chats/visible-chats.ts";
 import { viewIsShown } from "./model/frame.ts";
-import { adoptRunningTurns } from "./model/live/turn-events.ts";
 import { focusedPane, visibleChatIds } from "./model/panes.ts";
 import { redraw } from "./model/redraw.ts";
 import { state } from "./model/state.ts";
@@ -63,9 +62,10 @@ async function fill(): Promise<void> {
   // Listing the models may take seconds, and nothing below waits for it. A view that is shown sooner lists them then.
   const models = viewIsShown() ? loadModels() : afterStart().then(loadModels);
   await settleWorkspace();
+  // Before the lists, whose rows show it.
+  await window.zpAgent.chatCatchUp().catch(() => {});
   // This also comes back to the last chat, and has it read.
   await loadChats();
-  adoptRunningTurns();
   await restorePanes();
   redraw.all();
   redraw.now();

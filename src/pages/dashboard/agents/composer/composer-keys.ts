@@ -4,14 +4,14 @@ import { effortLabel } from "../../../../common/rules/clis/effort-levels.ts";
 import { belongsToInputMethod, hasCommandKey } from "../../../shared/key-presses.ts";
 import { chatBodyOf } from "../model/chats/selection.ts";
 import { helpersOut, tasksTab } from "../model/live/tasks-tab.ts";
-import { focusedPane, type Pane } from "../model/panes.ts";
+import type { Pane } from "../model/panes.ts";
 import { steerTo, stopAnswering } from "../model/sending/stop-answering.ts";
 import { activeRole } from "../model/settings/composer-settings.ts";
 import { setEffort } from "../model/settings/settings-changes.ts";
 import { say } from "../model/spoken-line.ts";
 import { state } from "../model/state.ts";
 import { announce } from "../model/view-events.ts";
-import { isAnswering, processesToStop, queueFor } from "../model/work/send-state.ts";
+import { isAnswering, isJobWaiting, queueFor } from "../model/work/send-state.ts";
 import { waitingApprovals } from "../turns/approval/approval-answer.ts";
 import { goToOpenCard } from "../turns/approval/approval-node.ts";
 import { composerEditKey } from "./editing/edit-keys.ts";
@@ -53,18 +53,16 @@ function opensHelpers({ chatId }: Pane, event: KeyboardEvent): boolean {
   );
 }
 
+/** Only an answer. Escape closes things, and must not end a job or a server by accident, which may have run for hours. */
 export function canStopByKey(): boolean {
-  const chatId = state.activeChatId;
-  const isInComposer = focusedPane().part("agentComposer").contains(document.activeElement);
-  // Outside the composer Escape closes things, and must not end a server by accident.
-  return isAnswering(chatId) || (processesToStop(chatId) && isInComposer);
+  return isAnswering(state.activeChatId) && !isJobWaiting(state.activeChatId);
 }
 
 /** Stops the active chat's work. A message that waits behind it goes next. */
 export function stopOrSteer(): void {
   const chatId = state.activeChatId ?? "";
   const next = isAnswering(chatId) && queueFor(chatId).find((message) => !message.parked);
-  void (next ? steerTo(chatId, next) : stopAnswering(chatId));
+  void (next ? steerTo(chatId, next) : stopAnswering(chatId, "key"));
 }
 
 /** The key keeps its usual effect with no levels to step through, and while it is the way up to a waiting request. */

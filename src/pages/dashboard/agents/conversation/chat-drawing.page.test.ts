@@ -6,7 +6,6 @@ import type { ChatMessage } from "../../../../common/contract/records/chat-messa
 import { GO_ON_WORDS } from "../../../../common/rules/chats/going-on.ts";
 import { refreshChats } from "../model/chats/chat-list-loading.ts";
 import { loadChat } from "../model/chats/chat-loading.ts";
-import { findChat } from "../model/chats/listed-chats.ts";
 import { element } from "../model/frame.ts";
 import { focusedPane, paneSlots } from "../model/panes.ts";
 import { redraw } from "../model/redraw.ts";
@@ -117,14 +116,6 @@ for (const [how, items, drawn] of [
     assert.ok(outline().includes(CUT_OFF));
   });
 }
-
-test("a turn that runs is not taken for one that was cut off, also before a new page follows it", async () => {
-  const chatId = await openWith([user("Go"), ls()]);
-  findChat(chatId)!.activeStartedAt = Date.now();
-  redraw.chat(chatId);
-  await frame();
-  assert.deepEqual(texts(".agent-msg-error"), []);
-});
 
 test("a quit that cut off a turn with its subagent is told once", async () => {
   const told = "The subagent “Scout” was stopped when Tamsel closed.";

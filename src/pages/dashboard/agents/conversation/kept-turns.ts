@@ -6,9 +6,7 @@ import { hasChoices } from "../../../../common/rules/answers/agent-choices.ts";
 import { isCutOff } from "../../../../common/rules/chats/going-on.ts";
 import { firstOpenTurn, type Turn } from "../../../../common/rules/chats/turns.ts";
 import { h } from "../../../design/elements.ts";
-import { agentStartedAt } from "../model/chats/chat-activity.ts";
 import { relayedIn } from "../model/chats/helper-notes.ts";
-import { findChat } from "../model/chats/listed-chats.ts";
 import { TURN_ID_PREFIX } from "../model/frame.ts";
 import { streamingFor } from "../model/work/send-state.ts";
 import { KeptRows, rowKeyOf, sameItems } from "../turns/kept-rows.ts";
@@ -43,9 +41,7 @@ export function drawTurns(
   { readAt, newestOnly }: { readAt: () => number; newestOnly: boolean },
 ): DrawnTurn[] {
   const live = streamingFor(chat.id);
-  // A page that has just been loaded lists the chat's running turn before it follows it.
-  const listed = findChat(chat.id);
-  const idle = !live && !(listed && agentStartedAt(listed));
+  const idle = !live;
   const earlier = new Map(drawn.map((entry) => [keyOf(entry.turn), entry]));
 
   const later = newestOnly ? new Set(turns.slice(0, -1)) : putOff(turns, earlier, readAt);

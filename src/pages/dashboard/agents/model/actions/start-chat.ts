@@ -115,6 +115,5 @@ function emptyRow({ messages, ...chat }: ChatRecord, space: ProjectSpace): ChatR
     readAt: 0,
     changes: { added: 0, removed: 0 },
     activeStartedAt: 0,
-    jobRunning: false,
   };
 }

@@ -1,4 +1,4 @@
-/** What a chat is doing now. The main process's pushes are newer than the chat's row, so they win over it. */
+/** What a chat is doing now. */
 import {
   type ChatDotState,
   chatDotState,
@@ -11,15 +11,14 @@ import { isHeld, queueFor, streamingFor } from "../work/send-state.ts";
 
 /** When the running turn began; 0 when none runs. */
 export function agentStartedAt(chat: ChatRow): number {
-  const reported = workOf(chat.id).startedAt ?? chat.activeStartedAt;
-  return reported || (streamingFor(chat.id)?.startedAt ?? 0);
+  return workOf(chat.id).startedAt || (streamingFor(chat.id)?.startedAt ?? 0);
 }
 
 export function dotFacts(chat: ChatRow): Required<LiveFacts> {
-  const { jobRunning = chat.jobRunning, background } = workOf(chat.id);
+  const { asksUser, jobRunning, background } = workOf(chat.id);
   return {
     answering: agentStartedAt(chat) > 0,
-    asksUser: workOf(chat.id).asksUser ?? chat.asksUser ?? false,
+    asksUser,
     // A command may be a server, which goes on for days.
     jobRunning: jobRunning || background.some(({ shell }) => !shell),
     holdsMessage: queueFor(chat.id).some((message) => isHeld(chat.id, message)),

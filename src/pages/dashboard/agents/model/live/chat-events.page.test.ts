@@ -82,10 +82,11 @@ test("a page that opens in the middle of an answer shows it from its first word,
   const turn = bridge.begin(first.id);
   const step = tool("Read", "totals.ts");
   turn.save(step);
-  bridge.answer("chatCatchUp", ({ chatId }) => {
+  bridge.answer("chatCatchUp", () => {
     turn.stream("is the");
     const text = "Let me look.\n\nThe total is the";
-    bridge.tell(chatId, { kind: "streamed", text, thinking: "", marks: [{ id: step.id, at: 14 }] });
+    bridge.tell(first.id, { kind: "activity", startedAt: Date.now() });
+    bridge.tell(first.id, { kind: "streamed", text, thinking: "", marks: [{ id: step.id, at: 14 }] });
     return { ok: true };
   });
   await reloadAgentsView();

@@ -5,12 +5,13 @@ import type { WaitItem } from "../../../../../common/contract/records/chat-work.
 import { samePath } from "../../../../../common/rules/projects/folder-path.ts";
 import { wakeMotion } from "../../../../design/resting-motion.ts";
 import { bringBackDefaultFor } from "../actions/default-project.ts";
-import { refreshChats } from "../chats/chat-list-loading.ts";
+import { refreshChats, refreshChatsBeside, viewHasStarted } from "../chats/chat-list-loading.ts";
 import { patchChat } from "../chats/listed-chats.ts";
 import { loaded } from "../chats/loaded-chats.ts";
 import { flashNote } from "../notes.ts";
 import { redraw } from "../redraw.ts";
 import { noteArrival } from "../sending/hand-over.ts";
+import { sendPastJob } from "../sending/stop-answering.ts";
 import { state } from "../state.ts";
 import { announce } from "../view-events.ts";
 import {
@@ -22,7 +23,7 @@ import {
   reviewRuns,
   workOf,
 } from "../work/chat-work.ts";
-import { isAnswering } from "../work/send-state.ts";
+import { isAnswering, nextQueued } from "../work/send-state.ts";
 import { addMessage, updateMessage } from "./message-events.ts";
 import {
   noteActivity,
@@ -95,14 +96,15 @@ function updateModel(event: ChatEvent): void {
       returnJoined(chatId, event.id);
       break;
     case "job-wait":
-      jobWaits(chatId, event.waiting);
-      redraw.chatLive(chatId);
+      noteJobWait(chatId, event.waiting);
       break;
     case "asks-user":
       agentAsks(chatId, event.waiting);
       break;
     case "job-running":
       jobRuns(chatId, event.running);
+      // Until then its row may say that the end of the app has cut it off.
+      if (viewHasStarted()) void refreshChatsBeside(chatId);
       break;
     case "background-wait":
       noteBackgroundWait(chatId, event.items);
@@ -121,6 +123,14 @@ function updateModel(event: ChatEvent): void {
       flashNote(event.text, "error");
       break;
   }
+}
+
+/** The agent has finished but for the job, which no message waits for. */
+function noteJobWait(chatId: string, isWaiting: boolean): void {
+  jobWaits(chatId, isWaiting);
+  redraw.chatLive(chatId);
+  const next = isWaiting && nextQueued(chatId);
+  if (next) void sendPastJob(chatId, next);
 }
 
 function noteReview(chatId: string, event: Extract<ChatEvent, { kind: "review-progress" }>): void {

@@ -1,6 +1,6 @@
 /** A running turn from its start to its end, as the main process reports it. */
 import type { StreamedText } from "../../../../../common/contract/records/chat-event.ts";
-import { refreshChats, refreshChatsBeside } from "../chats/chat-list-loading.ts";
+import { refreshChats, refreshChatsBeside, viewHasStarted } from "../chats/chat-list-loading.ts";
 import { findChat } from "../chats/listed-chats.ts";
 import { loaded } from "../chats/loaded-chats.ts";
 import { cursorFreeAfterAnswer, focusComposer } from "../chats/message-box.ts";
@@ -9,7 +9,6 @@ import { redraw } from "../redraw.ts";
 import { joinEarlyMessages } from "../sending/join-turn.ts";
 import { noteChatFree } from "../sending/process-poll.ts";
 import { endOrphanedTurn } from "../sending/running-check.ts";
-import { state } from "../state.ts";
 import { chatLetGo, turnBegan, turnEnded, workOf } from "../work/chat-work.ts";
 import type { LiveTurn } from "../work/live-turn.ts";
 import { streamingFor } from "../work/send-state.ts";
@@ -21,7 +20,7 @@ export function noteActivity(chatId: string, startedAt: number): void {
   if (startedAt) {
     // Not sent from this window: a schedule, a job's report, a phone.
     if (turnBegan(chatId, startedAt)) redraw.chatLive(chatId);
-    if (!findChat(chatId)) void refreshChats();
+    if (viewHasStarted() && !findChat(chatId)) void refreshChats();
     redraw.soon.lists();
   } else {
     chatLetGo(chatId);
@@ -38,15 +37,6 @@ async function listFinishedTurn(chatId: string): Promise<void> {
   if (workOf(chatId).senders > 0) return;
   await refreshChatsBeside(chatId);
   if (chatIsWatched(chatId)) await markChatRead(chatId);
-}
-
-/** Turns that began before this page was loaded. A message written now must wait for them too. */
-export function adoptRunningTurns(): void {
-  for (const { id, activeStartedAt } of state.chats) {
-    if (!activeStartedAt || workOf(id).startedAt !== undefined) continue;
-    noteActivity(id, activeStartedAt);
-    window.zpAgent.chatCatchUp({ chatId: id }).catch(() => {});
-  }
 }
 
 /** What the turn wrote before this page heard of it. */

@@ -287,8 +287,8 @@ test("Escape steers to a waiting message, or else stops; with Shift it does neit
   await person.press("Escape");
   await until(() => drawn("#agentStopBtn").hidden);
   assert.deepEqual(
-    bridge.calls("chatStop").map(([{ intent }]) => intent),
-    ["steer", undefined],
+    bridge.calls("chatStop").map(([{ onlyTurn }]) => onlyTurn),
+    [true, true],
   );
 });
 
@@ -409,7 +409,7 @@ test("the queue behind a turn that began elsewhere goes on, also off screen, but
   assert.deepEqual(saved(), ["one"]);
 });
 
-test("a job keeps the square up, a failed read leaves it there, and Escape stops it only from the composer", async () => {
+test("a job keeps the square up, a failed read leaves it there, and Escape never stops it", async () => {
   await openComposer();
   const job = {
     key: "dev",
@@ -435,12 +435,9 @@ test("a job keeps the square up, a failed read leaves it there, and Escape stops
     [false, "Stop process"],
   );
 
-  box().blur();
-  await person.press("Escape");
-  assert.equal(bridge.calls("chatStop").length, 0);
   box().focus();
   await person.press("Escape");
-  assert.equal(bridge.calls("chatStop").length, 1);
+  assert.equal(bridge.calls("chatStop").length, 0);
 });
 
 test("a turn whose end was missed is ended by the poll, once it has been quiet for a while", async () => {

@@ -3,20 +3,13 @@ import type { ProjectSpace } from "../../../../../common/contract/records/projec
 import { switches } from "../../../../shared/switches.ts";
 import type { ShownChat } from "../chats/selection.ts";
 import { announce } from "../view-events.ts";
-import { enqueue, letJobGo } from "../work/chat-work.ts";
-import {
-  findQueued,
-  isAnswering,
-  isJobWaiting,
-  isStopping,
-  nextQueued,
-  queueIsHeld,
-} from "../work/send-state.ts";
+import { enqueue } from "../work/chat-work.ts";
+import { isAnswering, isJobWaiting, isStopping, nextQueued, queueIsHeld } from "../work/send-state.ts";
 import type { ComposerMessage } from "../work/unsent.ts";
 import { askAside, canAskAside, isPlainQuestion } from "./ask-aside.ts";
 import { canJoinLive, joinRunning } from "./join-turn.ts";
 import { runTurns } from "./run-turns.ts";
-import { steerTo } from "./stop-answering.ts";
+import { sendPastJob, steerTo } from "./stop-answering.ts";
 
 /** Sends a message to the chat on screen, or puts it in its queue. The box is left alone. */
 export async function sendTaken(
@@ -32,24 +25,9 @@ export async function sendTaken(
   announce({ kind: "message-placed", chatId: chat.id });
   // It goes when the turn is over.
   if (!isAnswering(chat.id) || isStopping(chat.id)) return;
-  if (isJobWaiting(chat.id)) await sendPastJob(space, chat, message);
+  if (isJobWaiting(chat.id)) await sendPastJob(chat.id, message);
   else if (canJoinLive(chat))
     await (canAskAside(message) && isPlainQuestion(message) ? askAside : joinRunning)(space, chat, message);
   else if (switches.agentSendNow) await steerTo(chat.id, message);
   else if (canAskAside(message)) await askAside(space, chat, message);
-}
-
-/** The job keeps running; only the turn that waits on it ends. */
-async function sendPastJob(
-  space: ProjectSpace,
-  chat: { id: string },
-  message: ComposerMessage,
-): Promise<void> {
-  letJobGo(chat.id, true);
-  announce({ kind: "job-send", chatId: chat.id });
-  await window.zpAgent.chatRelease({ chatId: chat.id }).catch(() => {});
-  letJobGo(chat.id, false);
-  if (!findQueued(chat.id, message.id)) return;
-  if (isAnswering(chat.id)) announce({ kind: "steer-dropped", chatId: chat.id });
-  else await runTurns(space, chat, message);
 }

@@ -3,7 +3,9 @@ import { productEvent } from "../../../../shared/product-events.ts";
 import { spaceOfChat } from "../chats/listed-chats.ts";
 import { answerWithin } from "../late-answers.ts";
 import { flashNote } from "../notes.ts";
+import { announce } from "../view-events.ts";
 import {
+  letJobGo,
   putFirst,
   STOP_HOLD_MS,
   sendFirstNext,
@@ -13,12 +15,19 @@ import {
   stopTaken,
   unparkQueue,
 } from "../work/chat-work.ts";
-import { findQueued, isAnswering, isSteering, nextQueued, queueFor } from "../work/send-state.ts";
+import {
+  findQueued,
+  isAnswering,
+  isJobWaiting,
+  isSteering,
+  nextQueued,
+  queueFor,
+} from "../work/send-state.ts";
 import type { ComposerMessage } from "../work/unsent.ts";
 import { refreshChatProcesses } from "./process-poll.ts";
 import { runTurns } from "./run-turns.ts";
 
-/** Send now: the message goes next, and the running turn is stopped for it. */
+/** Send now: the message goes next, and the running turn is stopped for it, unless it only waits for a job. */
 export async function steerTo(chatId: string, message: ComposerMessage): Promise<void> {
   const space = spaceOfChat(chatId);
   if (!space || isSteering(chatId) || !findQueued(chatId, message.id)) return;
@@ -30,18 +39,35 @@ export async function steerTo(chatId: string, message: ComposerMessage): Promise
     if (nextQueued(chatId) === message) await runTurns(space, { id: chatId }, message);
     return;
   }
+  if (isJobWaiting(chatId)) return sendPastJob(chatId, message);
   sendFirstNext(chatId);
-  const stopped = await stopAnswering(chatId, "steer");
+  const stopped = await stopAnswering(chatId, "message");
   if (stopped) productEvent("agent_message_steered", { queue_depth: queueFor(chatId).length });
 }
 
-/** Returns whether the stop went through. The main process knows what runs, also after this page was reloaded. */
-export async function stopAnswering(chatId: string, intent?: "steer"): Promise<boolean> {
+/** Sends a waiting message while its chat only waits for a job. That keeps running; the turn that waits for it ends. */
+export async function sendPastJob(chatId: string, message: ComposerMessage): Promise<void> {
   const space = spaceOfChat(chatId);
-  const stop = space && stopAsked(chatId, { forMessage: intent === "steer" });
+  if (!space) return;
+  letJobGo(chatId, true);
+  announce({ kind: "job-send", chatId });
+  await window.zpAgent.chatRelease({ chatId }).catch(() => {});
+  letJobGo(chatId, false);
+  if (!findQueued(chatId, message.id)) return;
+  if (isAnswering(chatId)) announce({ kind: "steer-dropped", chatId });
+  else await runTurns(space, { id: chatId }, message);
+}
+
+/**
+ * Returns whether the stop went through. The main process knows what runs, also after this page was reloaded. Only the
+ * Stop button ends the chat's jobs too.
+ */
+export async function stopAnswering(chatId: string, by?: "message" | "key"): Promise<boolean> {
+  const space = spaceOfChat(chatId);
+  const stop = space && stopAsked(chatId, { forMessage: by === "message" });
   if (!stop) return false;
 
-  const asked = window.zpAgent.chatStop({ repoPath: space.path, chatId, intent });
+  const asked = window.zpAgent.chatStop({ repoPath: space.path, chatId, onlyTurn: by !== undefined });
   const answer = await answerWithin(STOP_HOLD_MS, asked);
   if (answer?.ok) stopTaken(chatId, stop);
   else {

@@ -46,12 +46,12 @@ export interface ChatWork {
   /** How many loops of this window send the chat's messages. Each ends its own turn, and then hands the queue on. */
   senders: number;
 
-  /** When the turn began, as the main process last said, and 0 when idle. It is newer than the chat's row. */
-  startedAt?: number;
-  /** A finished turn left a job running. Newer than the chat's row too. */
-  jobRunning?: boolean;
-  /** A card of the running turn waits for the user. Newer than the chat's row too. */
-  asksUser?: boolean;
+  /** When the turn began, as the main process last said, and 0 when idle. */
+  startedAt: number;
+  /** A finished turn left a job running. */
+  jobRunning: boolean;
+  /** A card of the running turn waits for the user. */
+  asksUser: boolean;
   /** What the agent left running, and will go on from by itself. */
   background: readonly WaitItem[];
   /** As the last poll found them. */
@@ -74,6 +74,9 @@ const nothing = (): ChatWork => ({
   handedOver: [],
   replacing: [],
   senders: 0,
+  startedAt: 0,
+  jobRunning: false,
+  asksUser: false,
   background: [],
 });
 const AT_REST: Readonly<ChatWork> = nothing();

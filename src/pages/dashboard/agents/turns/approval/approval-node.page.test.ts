@@ -3,7 +3,6 @@ import { bridge, paneView, toastText } from "../../../../../../test/pages/agents
 import { assert, frame, person, test, until } from "../../../../../../test/pages/harness.ts";
 import type { ApprovalRow } from "../../../../../common/contract/records/chat-message.ts";
 import { all, ask, atRest, openWith, texts } from "../../conversation/conversation.fixture.ts";
-import { patchChat } from "../../model/chats/listed-chats.ts";
 import { redraw } from "../../model/redraw.ts";
 import { approval, QUESTIONS } from "./approval.fixture.ts";
 
@@ -46,13 +45,7 @@ test("a click allows once what the button names, however often it is repeated, a
 
 test("a request that came before the window was opened can be answered in it", async () => {
   const chatId = await openWith([user("Go"), approval()]);
-  const startedAt = Date.now();
-  // The lists tell of the turn first.
-  patchChat(chatId, { activeStartedAt: startedAt });
-  redraw.chatLive(chatId);
-  await atRest();
-  assert.equal(doneLines().length, 1);
-  bridge.tell(chatId, { kind: "activity", startedAt });
+  bridge.tell(chatId, { kind: "activity", startedAt: Date.now() });
   await until(() => all(".agent-approval button").length > 0);
   assert.deepEqual(doneLines(), []);
 });
