@@ -20,6 +20,9 @@ import { onlyLooks } from "./actions.ts";
 import { CALL_LIMIT_MS, MAX_REQUEST_CHARS } from "./commands/limits.ts";
 import type { BrowserReply } from "./engine.ts";
 
+const BROWSES =
+  "opens and tests web pages, local dev servers included, in a panel the user watches. Prefer it for anything web.";
+
 export interface AgentBrowser extends Domain {
   readonly command: AgentCommand;
   readonly participant: TurnParticipant;
@@ -77,6 +80,8 @@ export function createAgentBrowser(host: Host, { preview, attachments }: AgentBr
     command: {
       name: "tamsel-browser",
       reads: onlyLooks,
+      told: `\`tamsel-browser\` ${BROWSES}`,
+      toldForMcp: `The \`tamsel_browser\` tool ${BROWSES}`,
       about: [
         "Written by Tamsel. Drives this chat's tab in the in-app preview:",
         "tamsel-browser goto <url>, read, click <ref>, fill <ref> <text>, screenshot.",

@@ -45,7 +45,7 @@ import { createSkills } from "../skills/index.ts";
 import { createSuggestions } from "../suggestions/index.ts";
 import { createSupport } from "../support/index.ts";
 import { createTerminals } from "../terminals/index.ts";
-import { checksCommand, createTools } from "../tools/index.ts";
+import { type AgentCommand, checksCommand, createTools } from "../tools/index.ts";
 import { createTurns } from "../turns/index.ts";
 import { createUpdates } from "../updates/index.ts";
 import { createUsage } from "../usage/index.ts";
@@ -194,7 +194,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     devServers: preview.devServers,
     shell,
     notifyAgentChat: notifications.notifyAgentChat,
-    hasCommand: (...asked): boolean => tools.has(...asked),
+    commandsOf: (agent): readonly AgentCommand[] => tools.offered(agent),
     rememberProjects: usage.projects.remember,
   });
   const plans = createPlans({ chats });
@@ -238,17 +238,17 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
   });
   const tools = createTools(host, {
     commands: [
-      memory.command,
-      jobs.command,
-      plans.command,
-      skills.command,
-      schedules.command,
-      ...meetings.commands,
-      connectors.command,
       agentBrowser.command,
       preview.command,
       ...mac.commands,
+      ...meetings.commands,
       checksCommand,
+      plans.command,
+      schedules.command,
+      memory.command,
+      jobs.command,
+      skills.command,
+      connectors.command,
     ],
   });
   const projectChanges: ProjectChanges = createProjectChanges(host, {

@@ -33,7 +33,7 @@ export interface JobsNeeds extends Pick<Notifications, "notifyAgentChat">, Pick<
   shell: AgentShell;
   /** The Tasks list shows them too. */
   helpers: Pick<Helpers, "list" | "clearEnded">;
-  hasCommand: Tools["has"];
+  commandsOf: Tools["offered"];
   /** The window has named its projects. */
   rememberProjects(repoPaths: string[]): unknown;
 }
@@ -47,7 +47,7 @@ export interface Jobs extends Domain {
 }
 
 export function createJobs(host: Host, needs: JobsNeeds): Jobs {
-  const { chats, turns, shell, helpers, devServers, hasCommand, notifyAgentChat } = needs;
+  const { chats, turns, shell, helpers, devServers, commandsOf, notifyAgentChat } = needs;
   const folders = { jobsDir: join(host.dataDir, "jobs"), indexDir: join(host.dataDir, "background-tasks") };
   const jobsOf = (address: ChatAddress) => chatJobs(folders, address);
   const variablesOf = (address: ChatAddress) => ({
@@ -74,7 +74,7 @@ export function createJobs(host: Host, needs: JobsNeeds): Jobs {
     turns,
     watch,
     jobsOf,
-    hasCommand,
+    commandsOf,
     notifyAgentChat,
   });
 

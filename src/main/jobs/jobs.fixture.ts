@@ -13,7 +13,7 @@ import type { Host } from "../base/host.ts";
 import type { Environment } from "../base/system.ts";
 import { agentToolsDir, toolScript } from "../base/tool-scripts.ts";
 import { createPlans } from "../plans/index.ts";
-import { createTools } from "../tools/index.ts";
+import { type AgentCommand, createTools } from "../tools/index.ts";
 import type { OpenAgents } from "../turns/agents.fixture.ts";
 import { createJobs } from "./index.ts";
 import { cancelJob, listJobs, readJob } from "./records/job-folder.ts";
@@ -42,7 +42,7 @@ export function jobsBeside(app: OpenAgents, clock = hurried) {
     notifyAgentChat: (_, ...notice) => void notices.push(notice),
     devServers: () => [],
     helpers: { list: () => [], clearEnded: () => 0 },
-    hasCommand: (...asked): boolean => tools.has(...asked),
+    commandsOf: (agent): readonly AgentCommand[] => tools.offered(agent),
   });
   const plans = createPlans(rooms);
   const tools = createTools(host, { commands: [jobs.command, plans.command] });

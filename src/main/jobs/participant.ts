@@ -28,12 +28,12 @@ interface ParticipantParts extends Pick<Notifications, "notifyAgentChat"> {
   turns: Turns;
   watch: JobWatch;
   jobsOf(address: ChatAddress): ChatJobs;
-  hasCommand: Tools["has"];
+  commandsOf: Tools["offered"];
 }
 
 export function createJobParticipant(
   host: Host,
-  { chats, turns, watch, jobsOf, hasCommand, notifyAgentChat }: ParticipantParts,
+  { chats, turns, watch, jobsOf, commandsOf, notifyAgentChat }: ParticipantParts,
 ) {
   const { clock, log } = host;
   const jobTurns = new Map<string, AgentJobTurn>();
@@ -49,8 +49,8 @@ export function createJobParticipant(
       wrap(agent) {
         const jobs = jobsOf(address);
         const onlyReads = isReadOnly(turn.settings.mode);
-        const has = (command: string) => hasCommand(command, { onlyReads });
-        const instructions = threadInstructions({ cli, onlyReads, root: jobs.root, has });
+        const commands = commandsOf({ onlyReads });
+        const instructions = threadInstructions({ cli, onlyReads, root: jobs.root, commands });
         stamp = createHash("sha256").update(instructions).digest("hex");
         const jobTurn = new AgentJobTurn({
           agent,
@@ -67,7 +67,7 @@ export function createJobParticipant(
             if (turn.errands.some(({ isAwaited }) => !isAwaited))
               notifyAgentChat(address, "question", "", settledLine(jobs));
           },
-          canSchedule: has("tamsel-schedule"),
+          canSchedule: commands.some(({ name }) => name === "tamsel-schedule"),
           redact: turn.redact,
           isQuitting: host.quit.isQuitting,
           onResume: (reason, attempt) => log(resumeLine({ chatId, reason, attempt })),

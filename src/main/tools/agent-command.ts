@@ -16,6 +16,10 @@ export interface AgentCommand {
   olderNames?: readonly string[];
   /** Not for Windows. */
   shadow?: Shadow;
+  /** The line by which every thread hears of it. Without one, an agent must know it from elsewhere. */
+  told?: string;
+  /** For Claude and Codex, which get it as an MCP server: see `engine/setup/turn-mcp-servers.ts`. */
+  toldForMcp?: string;
   /** The lines of the comment in its wrapper. */
   about: readonly string[];
   /** While it is false, no agent is told of the command. */

@@ -18,6 +18,7 @@ export type { AgentCommand } from "./agent-command.ts";
 /** It needs nothing of the app. */
 export const checksCommand: AgentCommand = {
   name: "tamsel-checks",
+  told: "`tamsel-checks find <feature>` lists the checks that a repository has for it. Look there before you write a new one.",
   about: ["Written by Tamsel. Finds existing checks, and shows what goes wrong in the pages of one."],
 };
 
@@ -29,8 +30,8 @@ const ONLY_PLANS = "REFUSED. You only read and plan in this turn, so nothing of 
 
 export interface Tools extends Domain {
   readonly participant: TurnParticipant;
-  /** Whether an agent may be told of that command. */
-  has(commandName: string, agent: { onlyReads: boolean }): boolean;
+  /** Those that an agent may be told of. */
+  offered(agent: { onlyReads: boolean }): readonly AgentCommand[];
   /** For an agent that runs outside a chat, and so has no socket. Answers its variables, with the folder as `PATH`. */
   installCommands(): Record<string, string>;
 }
@@ -92,11 +93,8 @@ export function createTools(host: Host, { commands }: { commands: readonly Agent
     Promise.all([...servers.values()].map(step));
 
   return {
-    has: (commandName, { onlyReads }) =>
-      commands.some(
-        ({ name, reads, isOffered }) =>
-          name === commandName && (reads || !onlyReads) && (isOffered?.() ?? true),
-      ),
+    offered: ({ onlyReads }) =>
+      commands.filter(({ reads, isOffered }) => (reads || !onlyReads) && (isOffered?.() ?? true)),
     installCommands() {
       const place = placeFor({ onlyReads: false });
       for (const command of commands) writeToolCommand(place, command);

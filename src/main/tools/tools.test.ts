@@ -96,15 +96,8 @@ test(
       refused("nothing of this command"),
     ]);
     assert.deepEqual(asked, []);
-    const knows = (onlyReads: boolean) =>
-      ["tamsel-greet", "tamsel-paint"].map((name) => tools.has(name, { onlyReads }));
-    assert.deepEqual(
-      [knows(true), knows(false)],
-      [
-        [true, false],
-        [true, true],
-      ],
-    );
+    const knows = (onlyReads: boolean) => tools.offered({ onlyReads }).map(({ name }) => name);
+    assert.deepEqual([knows(true), knows(false)], [["tamsel-greet"], ["tamsel-greet", "tamsel-paint"]]);
   },
 );
 

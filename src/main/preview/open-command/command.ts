@@ -37,6 +37,7 @@ export function createOpenCommand(
     name: "tamsel-open",
     reads: () => true,
     olderNames: ["quenbar-open"],
+    told: "`tamsel-open <file or address>` shows it in the preview panel beside the chat.",
     about: [
       "Written by Tamsel. The BROWSER for this agent: a web page or a local",
       "file the preview reads opens in the in-app preview, anything else in the default app.",
