@@ -1,12 +1,14 @@
 import type { ChatRecord } from "../../../../../common/contract/records/chat.ts";
 import { UNTITLED } from "../../../../../common/rules/chats/agent-chat-name.ts";
+import { newChatCoder, newChatReviewer } from "../../../../../common/rules/clis/agent-model-prefs.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
 import { switches } from "../../../../shared/switches.ts";
 import { activeChatRecord, activeSpace, activeWorktree } from "../chats/selection.ts";
 import { flashNote } from "../notes.ts";
 import { pickedModel } from "../settings/composer-settings.ts";
 import { agentsKnown } from "../settings/model-catalog.ts";
-import { runnableChoices } from "../settings/model-choices.ts";
+import { modelPrefs, runnableChoices } from "../settings/model-choices.ts";
+import { readReviewerModel } from "../settings/model-memory.ts";
 import { isDefaultSpace } from "./default-project.ts";
 import { addAgentWorktree } from "./project-rows.ts";
 import { refuseNewChat, startChat } from "./start-chat.ts";
@@ -38,7 +40,12 @@ export async function createUntitledAgent(
   if (!space.path) return refuse("That project has no folder yet.");
   if (refuseNewChat()) return undefined;
 
-  const coderChoiceId = pickedModel(activeChatRecord(), "agent");
+  const chatOnScreen = activeChatRecord();
+  const picked = pickedModel(chatOnScreen, "agent");
+  // Without a chat on screen, the composer has begun with these.
+  const coder = chatOnScreen && newChatCoder(runnableChoices(), modelPrefs(), picked);
+  const reviewer = chatOnScreen && newChatReviewer(runnableChoices(), modelPrefs(), readReviewerModel());
+  const coderChoiceId = coder?.choiceId ?? picked;
   // Taken now: the user may go elsewhere while the session is prepared.
   const getsWorktree = switches.agentNewWorktree && !isDefaultSpace(space);
   const openRow = space.id === spaceOnScreen ? activeWorktree() : null;
@@ -64,7 +71,9 @@ export async function createUntitledAgent(
     worktreeId: row?.id ?? "",
     branchSlug: row?.branchSlug || session.branchSlug,
     env: session.env,
+    ...(coder && { effort: coder.effort }),
     ...(activeChatRecord() && NO_EXTRAS),
+    ...(reviewer && { reviewerChoiceId: reviewer.choiceId, reviewerEffort: reviewer.effort }),
   };
   return startChat(space, options, isElsewhere);
 }
