@@ -200,13 +200,14 @@ export async function build(): Promise<void> {
   await buildAll(everything(), BUILD);
 }
 
-/** For a start, which a user waits for. */
-export async function buildWhenChanged(): Promise<void> {
+/** For a start, which a user waits for. `before` is called only when there is something to build. */
+export async function buildWhenChanged(before: () => Promise<unknown>): Promise<void> {
   useBuild(BUILD);
   const stamp = join(BUILD, "sources-changed-at");
   // Read before the build, so that a change during it counts as a later one.
   const changedAt = String(lastChange());
   if (existsSync(stamp) && readFileSync(stamp, "utf8") === changedAt) return;
+  await before();
   await build();
   writeFileSync(stamp, changedAt);
 }

@@ -23,10 +23,21 @@ process.env.PATH = folders.slice(lastOfNpm + 1).join(delimiter);
 
 const [, , command, ...options] = process.argv;
 const isInstalled = existsSync(installedLock) && readFileSync(lock).equals(readFileSync(installedLock));
-if (!isInstalled) installPackages();
+if (!isInstalled) {
+  if (["start", "watch"].includes(command)) giveWay();
+  installPackages();
+}
 // The user waits for the app, and another Node would take longer to come up than all that is done here.
 if (command === "start" && isInstalled && process.execPath === node) await runHere();
 else run();
+
+/** The packages that are still there run the script. Without any, no app runs on them. */
+function giveWay() {
+  const { stdout } = spawnSync(node, [join(root, "scripts", "give-way.ts")], { encoding: "utf8" });
+  if (!stdout) return;
+  process.stdout.write(stdout);
+  process.exit();
+}
 
 function installPackages() {
   console.log("Installing packages ...");

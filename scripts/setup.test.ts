@@ -63,6 +63,17 @@ test("packages are installed only when the lock file changed, and then the scrip
   assert.equal(installs(), 2);
 });
 
+test("packages stay as they are while an app runs on them", () => {
+  setUp("hello");
+  write("package-lock.json", "two");
+  write("scripts/start.ts", 'console.log("opened");');
+  write("scripts/give-way.ts", 'console.log("It runs.");');
+  assert.deepEqual(setUp("start"), { status: 0, output: "It runs.\n", errors: "" });
+  assert.equal(installs(), 1);
+  write("scripts/give-way.ts", "");
+  assert.equal(setUp("start").output, "Installing packages ...\nopened\n");
+});
+
 test("npm starts the app with the Node that the packages brought", () => {
   setUp("hello");
   const node = join(folder, "node_modules/node/bin/node");

@@ -13,7 +13,7 @@ sudo chown -R "$USER" '${join(BUILD, "..")}'`;
 // For all that is loaded from here on. Unlike its variable, the call doesn't reach the agents' processes.
 enableCompileCache(join(BUILD, "compiled"));
 
-const built = buildWhenChanged().catch(({ message }: Error) => {
+const built = buildWhenChanged(() => import("./give-way.ts")).catch(({ message }: Error) => {
   const isForeign = /EACCES|permission denied/i.test(message);
   console.error(isForeign ? `${message}\n${NOT_YOURS}` : message);
   process.exit(1);

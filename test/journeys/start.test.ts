@@ -34,6 +34,7 @@ test("an app that is killed leaves nothing running, and the next one opens, is t
   killed.kill("SIGKILL");
   await until(() => browsersOf(dataDir).length === 0 && !isRunning(orphan!), "the end of both");
   assert.ok(existsSync(join(dataDir, "instance.sock")));
+  assert.equal(toldBeforeUpdate(dataDir), "");
 
   const port = await freePort();
   const next = computer.spawn({ TAMSEL_DEVTOOLS_PORT: String(port) });
@@ -45,6 +46,7 @@ test("an app that is killed leaves nothing running, and the next one opens, is t
   );
   if (platform() === "linux") assert.equal(openPorts(dataDir), 1);
 
+  assert.match(toldBeforeUpdate(dataDir), /^Tamsel runs already/);
   assert.deepEqual(await once(computer.spawn(), "exit"), [0, null]);
   await until(() => /reason=second-instance userAsked=true .* plan=activate/.test(computer.log()));
   const [, backend] = await backends(computer, 2);
@@ -55,6 +57,13 @@ test("an app that is killed leaves nothing running, and the next one opens, is t
   assert.match(computer.log(), /stopping what runs.*chats are saved.*backend exit .*reason="app shutdown"/s);
   assert.deepEqual([browsersOf(dataDir), isRunning(backend!)], [[], false]);
 });
+
+/** What `npm start` finds out before it installs packages or builds. */
+function toldBeforeUpdate(dataDir: string): string {
+  const env = { ...process.env, ZP_USER_DATA_DIR: dataDir };
+  const script = join(import.meta.dirname, "../../scripts/give-way.ts");
+  return execFileSync(process.execPath, [script], { encoding: "utf8", env });
+}
 
 /** The process ids of the backends so far, once that many have said their first word. */
 function backends(computer: Computer, count: number): Promise<number[]> {

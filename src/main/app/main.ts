@@ -8,6 +8,7 @@ import { copyLegacyVariables } from "./lifecycle/legacy-variables.ts";
 import { reportUncaughtErrors } from "./lifecycle/process-errors.ts";
 import { forgetMissingTemporaryFolder } from "./lifecycle/temporary-folder.ts";
 import { hasDisplay } from "./open-desktop.ts";
+import { RUNS_ALREADY } from "./running-copy.ts";
 
 /** The build stands in one folder, with this file at its top. */
 const buildFolder = import.meta.dirname;
@@ -42,7 +43,7 @@ export const running = launch({
 running.then(
   (app) => {
     if (!app) {
-      console.log("Tamsel runs already. Its window comes forward. For a newer version, quit it there first.");
+      console.log(RUNS_ALREADY);
       process.exit(0);
     }
     // Without a tray icon, nothing else tells that the app is still there.

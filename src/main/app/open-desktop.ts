@@ -7,8 +7,8 @@ import { findSeats } from "../../platform/chromium/find-browser.ts";
 import type { Os } from "../../platform/desktop.ts";
 import { readJsonFile } from "../base/files/whole-file.ts";
 import type { Log } from "../base/reporting.ts";
-import { createLocalSocketPath } from "../base/sockets/local-socket-path.ts";
 import type { Environment } from "../base/system.ts";
+import { instanceSocket } from "./running-copy.ts";
 import { APP_ICON } from "./tray/app-icon.ts";
 import { hostLook } from "./window/looks/window-looks.ts";
 
@@ -47,7 +47,7 @@ export function openDesktop(options: DesktopOptions, dataDir: string, log: Log):
     version,
     isPackaged: false,
     resourcesPath: buildFolder,
-    instanceSocket: createLocalSocketPath({ dataDir, os })("instance.sock"),
+    instanceSocket: instanceSocket(dataDir, os),
     outside,
     exitProcess,
     log,

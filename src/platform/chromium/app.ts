@@ -179,7 +179,8 @@ function listenAt(socket: string, called: () => void): Promise<Server | null> {
   });
 }
 
-function reaches(socket: string): Promise<boolean> {
+/** Whether a copy of the app listens there. It takes the call for that of a second copy. */
+export function reaches(socket: string): Promise<boolean> {
   return new Promise((resolve) => {
     const call = connect(socket, () => {
       call.end();
