@@ -30,6 +30,8 @@ export interface RunningCounts {
   agents?: number;
   reviews?: number;
   terminals?: number;
+  /** Those that run in the user's own terminals. */
+  commands?: number;
   tasks?: number;
   servers?: number;
   dictation?: boolean;
@@ -77,8 +79,8 @@ export const START_PHASES = {
 } as const satisfies Record<string, PhaseRule>;
 
 export const QUIT_PHASES = {
-  /** Runs at every request to quit, before the question, and so also when the user then cancels. */
-  requested: { waitMs: 0 },
+  /** Runs at every request to quit, also when the user then cancels: the question comes after it. */
+  requested: { waitMs: 3000 },
   /**
    * Stops whatever could start new work: schedules, connectors, the job watch, sockets and remote access. Counts that
    * describe the app as it ran (the analytics checkpoint, the last usage) are taken here.

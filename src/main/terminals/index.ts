@@ -54,7 +54,10 @@ export function createTerminals(host: Host, needs: AgentTerminalNeeds): Terminal
         (shells.sessionOf(id) ?? agents.sessionOf(id))?.noteDrawn(seq),
       );
     },
-    running: () => ({ terminals: agents.runningCount() }),
-    quitSteps: { release: { "agent terminals": agents.stopAll, shells: shells.stopAll } },
+    running: () => ({ terminals: agents.runningCount(), commands: shells.commands() }),
+    quitSteps: {
+      requested: { "shells' commands": shells.countCommands },
+      release: { "agent terminals": agents.stopAll, shells: shells.stopAll },
+    },
   };
 }

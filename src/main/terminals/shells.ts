@@ -11,6 +11,7 @@ const { members } = zpAgent;
 
 export function createShells(host: Host, use: TerminalUse) {
   const shells = new Map<string, { session: TerminalSession; summary(): Shell }>();
+  let commands = 0;
 
   async function create({ cwd: asked, cols, rows }: { cwd?: unknown; cols?: unknown; rows?: unknown }) {
     const id = `shell-${randomUUID()}`;
@@ -31,6 +32,12 @@ export function createShells(host: Host, use: TerminalUse) {
     if (!host.quit.isQuitting() && (await session.start())) return { ok: true, shell: summary() } as const;
     shells.delete(id);
     return NOT_STARTED;
+  }
+
+  /** The system takes a moment to tell, so the question at the quit is asked of the last count. */
+  async function countCommands(): Promise<void> {
+    const busy = await Promise.all([...shells.values()].map(({ session }) => session.isBusy()));
+    commands = busy.filter(Boolean).length;
   }
 
   async function close(id: string): Promise<void> {
@@ -69,6 +76,8 @@ export function createShells(host: Host, use: TerminalUse) {
 
   return {
     operations,
+    countCommands,
+    commands: () => commands,
     folders: () => [...shells.values()].map(({ summary }) => summary().cwd),
     sessionOf: (id: string) => shells.get(id)?.session,
     stopAll: () => Promise.all([...shells.keys()].map(close)),

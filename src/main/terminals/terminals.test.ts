@@ -114,8 +114,8 @@ test(
   },
 );
 
-test("a shell tells whether a command runs in front of it", async (t) => {
-  const { ask, tell } = open(t);
+test("a command that runs in front of a shell is told, and counts for the quit; a prompt doesn't", async (t) => {
+  const { ask, tell, terminals } = open(t);
   const made = await ask("createShell", {});
   assert.ok(made.ok);
   const { id } = made.shell;
@@ -125,8 +125,14 @@ test("a shell tells whether a command runs in front of it", async (t) => {
   };
   tell("writeShell", { id, data: "sleep 60\r" });
   await until(isBusy);
+  const commandsAtQuit = async () => {
+    await Promise.all(Object.values(terminals.quitSteps!.requested!).map((look) => look()));
+    return terminals.running!().commands;
+  };
+  assert.equal(await commandsAtQuit(), 1);
   tell("writeShell", { id, data: "\x03" });
   await until(async () => !(await isBusy()));
+  assert.equal(await commandsAtQuit(), 0);
   assert.equal((await ask("shellIsBusy", "gone")).ok, false);
 });
 
@@ -162,7 +168,7 @@ test("an agent's terminal types its launch line on its login, counts for the qui
   assert.ok(first.ok && second.ok);
   assert.deepEqual([first.terminal.title, second.terminal.branchSlug], ["Ada", "b1"]);
   await prints(first.terminal.id, "claude/work prepared");
-  assert.deepEqual(terminals.running!(), { terminals: 2 });
+  assert.deepEqual(terminals.running!(), { terminals: 2, commands: 0 });
 
   await terminals.stopAgentTerminals();
   assert.deepEqual((await ask("listTerminals")).terminals, []);

@@ -7,6 +7,7 @@ const COUNTED = [
   { kind: "agents", one: "agent is", more: "agents are", doing: "working on a reply." },
   { kind: "reviews", one: "review is", more: "reviews are", doing: "running." },
   { kind: "terminals", one: "agent terminal is", more: "agent terminals are", doing: "open." },
+  { kind: "commands", one: "command is", more: "commands are", doing: "running in the terminal." },
   { kind: "tasks", one: "background task is", more: "background tasks are", doing: "running." },
   { kind: "servers", one: "dev server is", more: "dev servers are", doing: "running." },
 ] as const;

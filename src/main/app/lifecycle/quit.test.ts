@@ -177,6 +177,19 @@ test("stopped turns get two seconds for their last rows before their processes g
   assert.deepEqual([happened, clock.waiting()], [["chats", "chats", "backend", "gone"], 0]);
 });
 
+test("what only a look at the system tells is named too", async () => {
+  const counts: RunningCounts = {};
+  const { boxes, askToQuit } = runningApp([counts], {
+    requested: {
+      async look() {
+        counts.commands = await Promise.resolve(1);
+      },
+    },
+  });
+  await askToQuit();
+  assert.match(boxes[0]!.detail!, /• 1 command is running in the terminal\.$/);
+});
+
 test("a quit that is cancelled has run only the steps for every request", async () => {
   const { happened, askToQuit, press } = runningApp([{ agents: 1 }], {
     requested: { lessons: () => happened.push("lessons") },

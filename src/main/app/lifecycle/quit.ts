@@ -36,15 +36,16 @@ export function setupQuitHandler(services: Services, parts: QuitParts): Quit {
   app.onBeforeQuit((event) => {
     if (state === "done") return;
     event.preventDefault();
-    void runPhase("requested");
-    void (state === "running" && mayAsk ? askThenClose() : close());
+    const looked = runPhase("requested");
+    void (state === "running" && mayAsk ? askThenClose(looked) : close());
   });
 
-  async function askThenClose(): Promise<void> {
+  async function askThenClose(looked: Promise<unknown>): Promise<void> {
     // The window with the question may have been minimised since.
     if (isAsking) return comeForward();
     isAsking = true;
     try {
+      await looked;
       if (await confirmQuit(currentRunningCounts(parts.domains()), askToQuit)) void close();
     } catch (error) {
       errors.reportError("quit: question", error);
