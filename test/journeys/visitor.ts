@@ -144,11 +144,16 @@ export async function pickItem(visitor: Visitor, label: string): Promise<void> {
 
 /** Makes a worktree of a project that has Git. It is the open place then. */
 export async function makeWorktree(visitor: Visitor, project: string, name: string): Promise<void> {
+  await nameWorktree(visitor, project, name);
+  await visitor.reads("#agentCrumbBranchName", name);
+}
+
+/** Git is still at work then. */
+export async function nameWorktree(visitor: Visitor, project: string, name: string): Promise<void> {
   await pickFromMenu(visitor, projectRow(project), "New worktree...");
   await visitor.sees("#agentWorktreeName:focus");
   await visitor.sees("#agentWorktreeSave:enabled");
   await visitor.type(`${name}\n`);
-  await visitor.reads("#agentCrumbBranchName", name);
 }
 
 /** Says yes on the page that the app has opened in the browser, to connect an account. */

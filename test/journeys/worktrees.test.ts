@@ -1,6 +1,15 @@
 import assert from "node:assert/strict";
-import { existsSync, mkdirSync, readdirSync, readFileSync, realpathSync, renameSync, rmSync } from "node:fs";
-import { join } from "node:path";
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
+import { dirname, join } from "node:path";
 import { test } from "node:test";
 import { openApp } from "../app.ts";
 import { git, repository } from "../git.ts";
@@ -10,12 +19,14 @@ import {
   makeProject,
   makeWorktree,
   middleOf,
+  nameWorktree,
   newChat,
   pickFromMenu,
   projectRow,
   visitAgents,
 } from "./visitor.ts";
 
+const ROW_NAMES = ".agent-worktree-item [data-full]";
 const LINUX = { skip: process.platform !== "linux" };
 
 test(
@@ -124,4 +135,41 @@ test("a project whose folder was moved on the disk is picked again, and all its 
     await visitor.type("Where\n");
     await visitor.reads(CONVERSATION, folder);
   }
+});
+
+test("a worktree is listed though its window was closed, or loaded again, while git made it", async (t) => {
+  const open = await openApp(t);
+  const { home } = open.computer;
+  const hook = join(repository(join(home, "code", "shop")), ".git", "hooks", "post-checkout");
+  const go = join(home, "go");
+  mkdirSync(dirname(hook), { recursive: true });
+  writeFileSync(hook, `#!/bin/sh\nuntil rm '${go}'; do sleep 0.1; done 2> /dev/null`, { mode: 0o755 });
+  let visitor = await visitAgents(open);
+  const shop = await makeProject(open, visitor, "shop");
+  async function beginWorktree(name: string): Promise<void> {
+    await nameWorktree(visitor, "shop", name);
+    await until(() => existsSync(join(shop, ".worktrees", name, "notes.txt")));
+  }
+
+  await beginWorktree("left");
+  open.app.mainWindow.window()!.close();
+  writeFileSync(go, "");
+  await until(() => !existsSync(go), "the hook's end");
+  await open.app.router.openDashboard("agents", { userAsked: true });
+  visitor = await visitAgents(open);
+  await visitor.use(projectRow("shop"));
+  await visitor.readsAll(ROW_NAMES, ["left"]);
+
+  await beginWorktree("right");
+  await visitor.page.run("window.isOld = true");
+  visitor.page.reload();
+  await until(
+    async () => (await visitor.page.run("window.isOld").catch(() => true)) !== true,
+    "the new page",
+  );
+  visitor = await visitAgents(open);
+  await visitor.use(projectRow("shop"));
+  await visitor.readsAll(ROW_NAMES, ["left"]);
+  writeFileSync(go, "");
+  await visitor.readsAll(ROW_NAMES, ["left", "right"]);
 });

@@ -13,8 +13,10 @@ export const projectOperations = {
   prepareAgent: request<[payload: SessionRequest], Answer<PreparedSession>>(),
   createProjectWorktree: request<
     [payload: { repoPath: string; name: string; useWorktree?: boolean; takenSlugs?: string[] }],
-    Answer<Omit<WorktreeRow, "id"> & { notes: string[] }>
+    MadeRow
   >(),
+  /** Those whose page had gone before they were made. It waits for what is still being made. */
+  unlistedRows: request<[], { repoPath: string; made: MadeRow }[]>(),
   /** What a folder of the project is, for a row that the list has lost. It may have moved, when the project's was renamed. */
   inspectProjectRow: request<
     [payload: { repoPath: string; folder: string }],
@@ -63,6 +65,8 @@ export interface SessionRequest {
   reviewerChoiceId?: string;
   fullPermissions?: boolean;
 }
+
+export type MadeRow = Answer<Omit<WorktreeRow, "id"> & { notes: string[] }>;
 
 /** Mostly there is a reason to leave the folder alone, and that is no failure. */
 export interface GitStart {

@@ -4,7 +4,7 @@ import { createPageRegistry, type PageRegistry } from "./page-registry.ts";
 
 /** A caller as the host describes it: the top frame of one of the app's pages, unless told otherwise. */
 export function senderFrom(kind: PageKind, { isAppPage = true, isTopFrame = true } = {}): Sender {
-  const page = { id: 7, kind, isAppPage } as Page;
+  const page = { id: 7, kind, isAppPage, isDestroyed: () => false } as Page;
   return { page, kind, isTopFrame, url: `app://${kind}` };
 }
 

@@ -213,6 +213,7 @@ export class ScriptedBridge {
     this.answer("envList", () => ({ ok: true, vars: [] }));
     this.answer("previewShowNative", done);
     this.answer("previewFilledIn", () => []);
+    this.answer("unlistedRows", () => []);
     this.answer("listShells", () => ({ ok: true, shells: [] }));
     this.#answers.set("watch", () => ({ zoom: 1, pictures: "/none?" }));
     this.answer("formerProjectFolder", () => ({ ok: true, path: "" }));

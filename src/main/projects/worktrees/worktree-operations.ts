@@ -1,4 +1,5 @@
 import { zpAgent } from "../../../common/contract/agents.ts";
+import type { MadeRow } from "../../../common/contract/projects.ts";
 import { listOf, textOf } from "../../../common/rules/loose-json.ts";
 import { type PageRegistry, refusalOf } from "../../base/page-registry.ts";
 import { createWorktree, listWorktrees } from "./git-worktrees.ts";
@@ -14,15 +15,28 @@ import { followRenamedProject } from "./worktree-links.ts";
 export function registerWorktreeOperations(registry: PageRegistry, parts: WorktreeParts): void {
   const { git } = parts;
   const { members } = zpAgent;
+  /** A repository's hook may take minutes, and the page that asked can be closed by then. */
+  const unlisted = new Set<Promise<{ repoPath: string; made: MadeRow }>>();
 
-  registry.handle(members.createProjectWorktree, (_, request) =>
-    createProjectWorktree(parts, {
-      repoPath: textOf(request.repoPath),
+  registry.handle(members.createProjectWorktree, async ({ page }, request) => {
+    const repoPath = textOf(request.repoPath);
+    const making = createProjectWorktree(parts, {
+      repoPath,
       name: textOf(request.name),
       useWorktree: request.useWorktree !== false,
       takenSlugs: listOf(request.takenSlugs).map(textOf),
-    }).catch(refusalOf),
-  );
+    });
+    const row = making.catch(refusalOf).then((made) => ({ repoPath, made }));
+    unlisted.add(row);
+    const { made } = await row;
+    if (!page.isDestroyed()) unlisted.delete(row);
+    return made;
+  });
+  registry.handle(members.unlistedRows, () => {
+    const rows = [...unlisted];
+    unlisted.clear();
+    return Promise.all(rows);
+  });
   registry.handle(members.inspectProjectRow, async (_, asked) => {
     const repoPath = textOf(asked.repoPath);
     const folder = await followRenamedProject(git, repoPath, textOf(asked.folder));

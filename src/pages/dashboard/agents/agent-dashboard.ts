@@ -4,6 +4,7 @@ import { afterStart } from "../../shared/after-start.ts";
 import { followPresses } from "../../shared/presses.ts";
 import { onSwitchChange } from "../../shared/switches.ts";
 import { takeEarlyWords } from "./early-words.ts";
+import { listUnlistedRows } from "./model/actions/project-rows.ts";
 import { loadProjects, settleWorkspace } from "./model/actions/projects-start.ts";
 import { loadChats, readFailedListsAgain, retryChats } from "./model/chats/chat-list-loading.ts";
 import { loadChat } from "./model/chats/chat-loading.ts";
@@ -62,6 +63,7 @@ async function fill(): Promise<void> {
   // Listing the models may take seconds, and nothing below waits for it. A view that is shown sooner lists them then.
   const models = viewIsShown() ? loadModels() : afterStart().then(loadModels);
   await settleWorkspace();
+  void listUnlistedRows();
   // Before the lists, whose rows show it.
   await window.zpAgent.chatCatchUp().catch(() => {});
   // This also comes back to the last chat, and has it read.

@@ -1,5 +1,6 @@
 /** Making the folder and worktree rows of a project. */
 import type { Answer } from "../../../../../common/contract/answers.ts";
+import type { MadeRow } from "../../../../../common/contract/projects.ts";
 import type { ProjectSpace, WorktreeRow } from "../../../../../common/contract/records/project.ts";
 import { folderName, movedPath, samePath } from "../../../../../common/rules/projects/folder-path.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
@@ -16,9 +17,19 @@ export async function addRow(
   request: { repoPath: string; name: string; useWorktree: boolean },
 ): Promise<Answer<{ row: WorktreeRow; notes: string[] }>> {
   const takenSlugs = worktreesOf(space).map(({ branchSlug }) => branchSlug);
-  const answer = await answerOf(window.zpAgent.createProjectWorktree({ ...request, takenSlugs }));
-  if (!answer.ok) return answer;
+  return listRow(space, await answerOf(window.zpAgent.createProjectWorktree({ ...request, takenSlugs })));
+}
 
+/** Their window was closed while they were made. */
+export async function listUnlistedRows(): Promise<void> {
+  for (const { repoPath, made } of await window.zpAgent.unlistedRows()) {
+    const space = state.spaces.find(({ path }) => samePath(path, repoPath));
+    if (space) listRow(space, made);
+  }
+}
+
+function listRow(space: ProjectSpace, answer: MadeRow): Answer<{ row: WorktreeRow; notes: string[] }> {
+  if (!answer.ok) return answer;
   const { ok, notes, ...made } = answer;
   const row = { id: newId("wt"), ...made };
   space.workspaces = [...worktreesOf(space), row];
