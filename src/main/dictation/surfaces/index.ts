@@ -16,6 +16,7 @@ import type { PageRegistry } from "../../base/page-registry.ts";
 import { createChangeLog } from "../focus-trace.ts";
 import { showsAnimation } from "./animation-switch.ts";
 import {
+  bottomCenterBounds,
   type DictationPlacement,
   displayOf,
   type FocusReading,
@@ -23,6 +24,7 @@ import {
   pillSize,
   placeDictation,
   readFocusEvent,
+  USUAL_PILL,
 } from "./placement.ts";
 
 const MAX_WORDS_CHARS = 12_000;
@@ -31,6 +33,8 @@ const DISPLAY_SETTLE_MS = 150;
 /** Displays may tell their last place only a while after the computer woke. */
 const WAKE_SETTLE_MS = 350;
 const SECOND_LOOK_MS = 1500;
+/** Between the pill that waits and the edge of its screen. */
+const WAITING_GAP = 2;
 
 export interface DictationSurfaces {
   /** Takes the events of whatever dictates: the backend program, or a road that makes the same events. */
@@ -83,7 +87,8 @@ export function createDictationSurfaces(host: SurfaceHost, parts: SurfaceParts):
   let cancelSecondLook: CancelTimer | undefined;
   let requests = { visible: 0, size: 0 };
 
-  const pill = host.smallWindow("overlay", ({ page }) => {
+  const pill = host.smallWindow("overlay", ({ window, page }) => {
+    window.setBounds(bottomCenterBounds(screen.primary().workArea, USUAL_PILL, WAITING_GAP) ?? {});
     page.onLoaded(() => {
       pages.pushTo(page, zpBackend.members.onEvent, parts.current());
       // The page may load, or load again, in the middle of a dictation.

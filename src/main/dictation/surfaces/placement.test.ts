@@ -1,6 +1,13 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { pillBounds, pillSize, placeDictation, readFocusEvent } from "./placement.ts";
+import {
+  bottomCenterBounds,
+  dictationSpacePlan,
+  pillBounds,
+  pillSize,
+  placeDictation,
+  readFocusEvent,
+} from "./placement.ts";
 
 test("the pill stands at the bottom of the work area and the box over it, also where there is little room", () => {
   assert.deepEqual(placeDictation({ x: 0, y: 25, width: 1440, height: 875 }), {
@@ -27,6 +34,35 @@ test("a new size keeps the pill's centre, and the pill on its display", () => {
   const at = (x: number, y: number) => pillBounds({ x, y }, { width: 200, height: 72 }, area);
   assert.deepEqual([at(1940, 664).x, at(1940, 664).y], [1840, 628]);
   assert.deepEqual([at(1450, 690).x, at(1450, 690).y], [1440, 628]);
+});
+
+test("a hidden window waits at the bottom of any screen, and never outside it", () => {
+  const beside = { x: -1080, y: -300, width: 1080, height: 1920 };
+  const cases: [width: number, height: number, gap: number, bounds: number[] | null][] = [
+    [100, 60, 2, [-590, 1558, 100, 60]],
+    [2000, 60, -5, [-1080, 1560, 1080, 60]],
+    [100, 1919, 30, [-590, -300, 100, 1919]],
+    [100, 60, Number.NaN, [-590, 1560, 100, 60]],
+    [0, 60, 0, null],
+    [Number.POSITIVE_INFINITY, 60, 0, null],
+  ];
+  for (const [width, height, gap, bounds] of cases) {
+    const found = bottomCenterBounds(beside, { width, height }, gap);
+    assert.deepEqual(found && Object.values(found), bounds, `${width}x${height}, ${gap}`);
+  }
+  assert.equal(bottomCenterBounds({ ...beside, height: 0 }, { width: 100, height: 60 }), null);
+});
+
+test("the windows of a dictation join the main one only while it has the keyboard", () => {
+  const focused = { mainVisible: true, mainFocused: true };
+  assert.equal(dictationSpacePlan(focused), "main-window");
+  for (const state of [
+    undefined,
+    { mainVisible: true },
+    { ...focused, mainVisible: false },
+    { ...focused, mainMinimized: true },
+  ])
+    assert.equal(dictationSpacePlan(state), "every-space", JSON.stringify(state));
 });
 
 test("what has the focus is read from every shape of the event, and an unusable one changes nothing", () => {

@@ -19,7 +19,7 @@ const BOX_TOP_GAP = 8;
 
 const MIN_PILL: Size = { width: 48, height: 40 };
 const MAX_PILL: Size = { width: 360, height: 96 };
-const USUAL_PILL: Size = { width: 100, height: 60 };
+export const USUAL_PILL: Size = { width: 100, height: 60 };
 const FURTHEST = 100_000;
 
 export interface DictationPlacement {
@@ -58,6 +58,34 @@ export function pillBounds(centre: Point, size: Size, workArea: Rect): Rect {
     width,
     height,
   };
+}
+
+/** Where a window waits, still hidden, until it is known on which screen it is needed. Null where no window fits. */
+export function bottomCenterBounds(workArea: Rect, size: Size, edgeGap = 0): Rect | null {
+  const sides = [workArea.width, workArea.height, size.width, size.height];
+  if (![workArea.x, workArea.y, ...sides].every(Number.isFinite) || Math.min(...sides) <= 0) return null;
+  const width = Math.round(Math.min(size.width, workArea.width));
+  const height = Math.round(Math.min(size.height, workArea.height));
+  const gap = Math.max(0, Math.round(edgeGap) || 0);
+  return {
+    x: Math.round(workArea.x + (workArea.width - width) / 2),
+    y: Math.max(Math.round(workArea.y), Math.round(workArea.y + workArea.height - height - gap)),
+    width,
+    height,
+  };
+}
+
+/**
+ * On which of a Mac's Spaces the windows of a dictation show. One that is attached to the main window is seen over it
+ * in full screen too, but stays behind with it when the user goes to another app. So they are attached only while the
+ * main window has the keyboard.
+ */
+export function dictationSpacePlan({
+  mainVisible = false,
+  mainFocused = false,
+  mainMinimized = false,
+} = {}): "main-window" | "every-space" {
+  return mainVisible && mainFocused && !mainMinimized ? "main-window" : "every-space";
 }
 
 /** What the backend has last said of the keyboard's focus. */
