@@ -10,6 +10,11 @@ const PLAIN_SHARE = 0.6;
 const CLEAR_SHARE = 0.3;
 const CLEAR_ALPHA = 16;
 const FIT_MARGIN = 0.08;
+/** Enough to find a picture's main colour, and at once. */
+const SAMPLE_SIZE = 32;
+const SEEN_ALPHA = 128;
+/** The difference between the channels from which on a pixel has a colour, and is no grey. */
+const COLOURED = 32;
 
 export type PictureMode = "fit" | "fill";
 export type Background = "removed" | "clear" | "busy" | "kept";
@@ -46,6 +51,30 @@ export function toIcon(picture: HTMLImageElement, { removeBg = true, mode = "" a
   return { dataUrl: icon.canvas.toDataURL("image/png"), state, mode: usedMode };
 }
 
+/** The colour to go with a picture, such as for a ring around it. Empty for one that can't be read or shows nothing. */
+export function imageColor(picture: CanvasImageSource): string {
+  try {
+    const sample = surface(SAMPLE_SIZE, SAMPLE_SIZE);
+    sample.drawImage(picture, 0, 0, SAMPLE_SIZE, SAMPLE_SIZE);
+    return mainColor(sample.getImageData(0, 0, SAMPLE_SIZE, SAMPLE_SIZE));
+  } catch {
+    return "";
+  }
+}
+
+/** A logo is often mostly black or white, so a grey counts only where there is nothing else. */
+export function mainColor({ data, width, height }: ImageData): string {
+  const pixels = Array.from({ length: width * height }, (_, pixel) => pixel);
+  const seen = pixels.filter((pixel) => data[pixel * 4 + 3]! >= SEEN_ALPHA);
+  if (seen.length === 0) return "";
+  const coloured = seen.filter((pixel) => {
+    const channels = data.subarray(pixel * 4, pixel * 4 + 3);
+    return Math.max(...channels) - Math.min(...channels) >= COLOURED;
+  });
+  const colour = commonestColour(data, coloured.length > 0 ? coloured : seen, 3);
+  return `rgb(${colour.map(Math.round).join(", ")})`;
+}
+
 /** Only what is joined to the edges goes, so the white inside a logo stays. */
 function removeBackground({ data, width, height }: ImageData): Background {
   const border = borderOf(width, height);
@@ -53,7 +82,7 @@ function removeBackground({ data, width, height }: ImageData): Background {
   if (border.filter((pixel) => data[alphaAt(pixel)]! < CLEAR_ALPHA).length > border.length * CLEAR_SHARE)
     return "clear";
 
-  const [red = 0, green = 0, blue = 0] = commonestColour(data, border);
+  const [red = 0, green = 0, blue = 0] = commonestColour(data, border, 4);
   const distance = (pixel: number) =>
     Math.hypot(data[pixel * 4]! - red, data[pixel * 4 + 1]! - green, data[pixel * 4 + 2]! - blue);
   const waiting = border.filter((pixel) => distance(pixel) < TOLERANCE);
@@ -82,10 +111,10 @@ function borderOf(width: number, height: number): number[] {
   return [...new Set([...columns, ...rows].flat())];
 }
 
-/** The mean of the largest group of like pixels. */
-function commonestColour(data: Uint8ClampedArray, pixels: number[]): number[] {
+/** The mean of the largest group of like pixels, which are alike in the first `bits` of each channel. */
+function commonestColour(data: Uint8ClampedArray, pixels: number[], bits: number): number[] {
   const colours = pixels.map((pixel) => [...data.subarray(pixel * 4, pixel * 4 + 3)]);
-  const groups = Map.groupBy(colours, (colour) => colour.map((channel) => channel >> 4).join());
+  const groups = Map.groupBy(colours, (colour) => colour.map((channel) => channel >> (8 - bits)).join());
   const largest = [...groups.values()].reduce((best, group) => (group.length > best.length ? group : best));
   return [0, 1, 2].map(
     (channel) => largest.reduce((sum, colour) => sum + colour[channel]!, 0) / largest.length,

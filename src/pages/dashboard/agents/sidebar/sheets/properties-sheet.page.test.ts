@@ -20,7 +20,7 @@ import {
   row,
   withStoreRefusing,
 } from "../sidebar.fixture.ts";
-import { toIcon } from "./icon-picture.ts";
+import { imageColor, toIcon } from "./icon-picture.ts";
 import { openProjectProperties } from "./properties-sheet.ts";
 
 const FIGURES = {
@@ -183,6 +183,21 @@ test("a plain background goes and what a logo encloses stays, while a photo fill
     const diagonal = [5, 20, 64].map((at) => pen.getImageData(at, at, 1, 1).data.join());
     assert.deepEqual([state, mode, ...diagonal].slice(0, expected.length), expected);
   }
+});
+
+test("a picture's main colour is that of its mark, however much white, black or nothing is around it", async () => {
+  const colorOf = (...bands: string[]) => {
+    const pen = Object.assign(document.createElement("canvas"), { width: 32, height: 32 }).getContext("2d")!;
+    for (const [at, colour] of bands.entries()) fill(pen, colour, 0, at * 8, 32, 8);
+    return imageColor(pen.canvas);
+  };
+  assert.equal(colorOf("white", "white", "black", "#2040a0"), "rgb(32, 64, 160)");
+  assert.equal(colorOf("#2040a0", "#2242a2", "red"), "rgb(33, 65, 161)");
+  assert.equal(colorOf("#888", "#888", "white", "rgb(255 0 0 / 0.4)"), "rgb(136, 136, 136)");
+  assert.equal(colorOf(), "");
+  const broken = Object.assign(new Image(), { src: "data:image/png,none" });
+  await broken.decode().catch(() => {});
+  assert.equal(imageColor(broken), "");
 });
 
 test("only a real emoji, two letters or a small PNG count as an icon", () => {
