@@ -5,6 +5,7 @@ import { WebLinksAddon } from "@xterm/addon-web-links";
 import { type ITerminalOptions, Terminal } from "@xterm/xterm";
 import type { TerminalChunk } from "../../../../../common/contract/records/terminals.ts";
 import { h } from "../../../../design/elements.ts";
+import { followTerminalColours, TERMINAL_LOOK } from "../../../../design/terminal-look.ts";
 import { copyText } from "../../../../shared/clipboard.ts";
 import { command, commandShift } from "../../../../shared/key-presses.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
@@ -13,38 +14,12 @@ import { previewColumn } from "../../model/preview/column.ts";
 import { isCloseShellKey } from "./close-key.ts";
 
 const SETTINGS: ITerminalOptions = {
+  ...TERMINAL_LOOK,
   linkHandler: { activate: openLink },
   cursorBlink: true,
-  fontFamily: 'Menlo, Monaco, "SF Mono", SFMono-Regular, Consolas, monospace',
-  fontSize: 13,
-  lineHeight: 1.2,
   macOptionIsMeta: true,
   rightClickSelectsWord: true,
   scrollback: 10_000,
-  // Green on black in every theme of the app. Plain text is a quiet green, or an added line would look like all others.
-  theme: {
-    background: "#000000",
-    foreground: "#8fb582",
-    cursor: "#8bff5c",
-    cursorAccent: "#000000",
-    selectionBackground: "#2f5f22",
-    black: "#000000",
-    red: "#ef5350",
-    green: "#71e949",
-    yellow: "#e6c56a",
-    blue: "#6fa8ff",
-    magenta: "#c99bff",
-    cyan: "#5ad1d1",
-    white: "#c9f5b6",
-    brightBlack: "#3a6a2a",
-    brightRed: "#ff6f6f",
-    brightGreen: "#8bff5c",
-    brightYellow: "#f4d77f",
-    brightBlue: "#9cc4ff",
-    brightMagenta: "#e0b6ff",
-    brightCyan: "#8ee2e5",
-    brightWhite: "#e9ffdc",
-  },
 };
 
 const CONTROL_CHARACTERS = /[^\P{Cc}\t\n\r]/gu;
@@ -71,6 +46,10 @@ export class Screen {
     if (!this.#isInSight) return;
     this.#draw?.();
     this.fit();
+  });
+  readonly #stopColours = followTerminalColours((colours) => {
+    this.#terminal.options.theme = colours;
+    this.element.style.background = colours.background!;
   });
 
   constructor(id: string) {
@@ -157,6 +136,7 @@ export class Screen {
   }
 
   dispose(): void {
+    this.#stopColours();
     this.#sight.disconnect();
     this.#terminal.dispose();
     this.element.remove();

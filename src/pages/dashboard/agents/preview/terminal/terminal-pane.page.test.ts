@@ -1,6 +1,6 @@
 import { assertAccessible } from "../../../../../../test/pages/accessibility.ts";
 import { chatRecord } from "../../../../../../test/pages/agents/records.ts";
-import { bridge, type Scene, toastText } from "../../../../../../test/pages/agents/view.ts";
+import { bridge, type Scene, setTheme, toastText } from "../../../../../../test/pages/agents/view.ts";
 import { assert, person, picture, test, until } from "../../../../../../test/pages/harness.ts";
 import { announce } from "../../model/view-events.ts";
 import {
@@ -119,6 +119,31 @@ test("an added line and a passed test stand out from plain text", async () => {
   const [plain, added] = [colourOf("const"), colourOf("+return")];
   const apart = plain.reduce((sum, part, at) => sum + Math.abs(part - added[at]!), 0);
   assert.ok(apart > 100, `${plain} and ${added}`);
+});
+
+test("an open terminal goes with the theme to its very edge, and what was meant for a dark one can be read", async () => {
+  await openWithShells();
+  await openTerminal();
+  bridge.push("onShellData", { id: "s1", seq: 3, data: "\x1b[38;2;240;240;200m# pale\x1b[m" });
+  await until(() => screenText()?.includes("pale"));
+  const screen = document.querySelector<HTMLElement>(".agent-shell-screen")!;
+  const colours = () =>
+    [
+      getComputedStyle(screen.querySelector(".xterm-rows")!).color,
+      getComputedStyle(screen).backgroundColor,
+    ].join();
+  for (const [theme, expected] of [
+    ["green", "rgb(113, 233, 73),rgb(0, 0, 0)"],
+    ["light", "rgb(35, 32, 27),rgb(255, 255, 255)"],
+  ] as const) {
+    setTheme(theme);
+    await until(() => colours() === expected, `${theme}: ${expected}`);
+    await picture(`terminal-${theme}`);
+  }
+  const pale = [...screen.querySelectorAll("span")].find(({ textContent }) => textContent.includes("pale"))!;
+  const channels = getComputedStyle(pale).color.match(/\d+/g)!.map(Number);
+  assert.ok(Math.max(...channels) < 130, String(channels));
+  assert.equal(screen.offsetHeight, screen.parentElement!.offsetHeight);
 });
 
 test("output that overtakes the replay waits for it, and every chunk is drawn once", async () => {
