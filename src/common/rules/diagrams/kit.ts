@@ -1,4 +1,7 @@
-/** Draws boxes, lines, labels and tables as SVG, on a canvas that fits them. Every text goes in as text. */
+/**
+ * Draws boxes, lines, labels and tables as SVG, on a canvas that fits them. Every text goes in as text. This is what the
+ * diagrams of answers need; `hand-drawing.ts` has the rest.
+ */
 import type { FieldKey, Table } from "./diagram-spec.ts";
 import {
   type Anchor,
@@ -26,19 +29,27 @@ export const PALETTE = {
   ink: "#143352",
   body: "#3A5571",
   muted: "#56708A",
+  faint: "#9AACBF",
   line: "#7D93AB",
   border: "#CAD6E2",
   rule: "#DFE7EF",
+  wash: "#F5F8FB",
 };
 
-const TONES = {
-  navy: { base: "#143352", deep: "#143352", tint: "#E8EEF4", edge: "#B5C3D2" },
-  blue: { base: "#3274B4", deep: "#1F5C96", tint: "#EAF2FA", edge: "#A9C8E6" },
-  amber: { base: "#E3A135", deep: "#835600", tint: "#FDF3E1", edge: "#EBC782" },
-  red: { base: "#CB3D28", deep: "#A5301E", tint: "#FBEAE7", edge: "#EBAA9F" },
-  green: { base: "#20834B", deep: "#17673A", tint: "#E6F3EB", edge: "#9CCDB0" },
-  teal: { base: "#087681", deep: "#055D66", tint: "#E2F2F3", edge: "#93CBD0" },
+/** Purple and teal only tell two related things apart. `onBase` is for the text on `base`. */
+export const TONES = {
+  navy: tone("#143352", "#143352", "#E8EEF4", "#B5C3D2", "#F5F8FB"),
+  blue: tone("#3274B4", "#1F5C96", "#EAF2FA", "#A9C8E6", "#F3F8FD"),
+  amber: tone("#E3A135", "#835600", "#FDF3E1", "#EBC782", "#FEF9F0", PALETTE.ink),
+  red: tone("#CB3D28", "#A5301E", "#FBEAE7", "#EBAA9F", "#FDF5F3"),
+  green: tone("#20834B", "#17673A", "#E6F3EB", "#9CCDB0", "#F3FAF6"),
+  purple: tone("#7851AD", "#5B3B8C", "#F1ECF8", "#C9B6E3", "#F8F5FC"),
+  teal: tone("#087681", "#055D66", "#E2F2F3", "#93CBD0", "#F1F9FA"),
 };
+
+function tone(base: string, deep: string, tint: string, edge: string, wash: string, onBase = PALETTE.canvas) {
+  return { base, deep, tint, edge, wash, onBase };
+}
 
 const KEY_COLOR: Record<FieldKey, Color> = { PK: "amber", FK: "blue", UK: "teal" };
 
@@ -48,34 +59,49 @@ const MARKERS = {
   one: { size: 16, refX: 16, path: "M6 2V14M10 2V14" },
 };
 
-const RADIUS = 10;
+export const RADIUS = 10;
 const CANVAS_MARGIN = 28;
 
+export const DEFAULT_ENDS = [null, "arrow"] as const;
+
 /** An arrowhead's tip lies this far beyond the end of its line. */
-const ARROW_TIP = 3;
+export const ARROW_TIP = 3;
 
 export type Color = keyof typeof TONES;
-type End = "one" | "many";
+export type End = keyof typeof MARKERS | null;
+export type Attributes = Record<string, string | number | false | null | undefined>;
 
 export interface NodeLook {
-  tone: "plain" | "tint" | "solid";
-  color: Color;
+  tone?: "plain" | "tint" | "solid" | "outline";
+  color?: Color;
   shape?: "pill";
+  mono?: boolean;
 }
 
-interface LineLook {
+export interface LineLook {
   color?: Color;
   dashed?: boolean;
-  /** What stands at each end in place of the arrowhead. */
-  ends?: readonly [End | null, End];
+  width?: number;
+  /** How round its corners are. */
+  radius?: number;
+  /** Without them it ends in an arrowhead. */
+  ends?: readonly [End, End];
 }
 
-interface TextLook {
-  size: number;
+export interface LabelLook {
+  anchor?: Anchor;
+  color?: Color;
+  mono?: boolean;
+}
+
+export interface TextLook {
+  size?: number;
   weight?: number;
   color?: string;
   anchor?: Anchor;
   mono?: boolean;
+  /** Capitals, a little apart. */
+  caps?: boolean;
   /** Keeps it readable over a line. */
   halo?: boolean;
 }
@@ -83,59 +109,79 @@ interface TextLook {
 export class Diagram {
   /** What has been drawn so far lies within this. */
   box: Extent | null = null;
-  readonly #id: string;
+  protected readonly id: string;
+  /** In the order of drawing. */
+  protected readonly layers = { back: "", lines: "", front: "", top: "" };
   readonly #title: string;
   readonly #description: string;
-  readonly #layers = { lines: "", front: "", top: "" };
   readonly #definitions = new Map<string, string>();
 
   /** `id` begins every id in the markup, so that two drawings in a page share no marker. */
   constructor(id: string, title: string, description: string) {
-    this.#id = id;
+    this.id = id;
     this.#title = title;
     this.#description = description;
   }
 
-  node(box: Box, step: { id: string; title: string; sub: string }, { tone, color, shape }: NodeLook): void {
-    const { x, y, w, h } = box;
+  node(box: Box, step: { id: string; title: string; sub: string }, look: NodeLook = {}): this {
+    const w = textWidth(box, look);
+    const area = { ...box, x: box.x + (box.w - w) / 2, w };
+    const anchor = look.shape ? "middle" : "start";
+    this.layers.front += tag(
+      "g",
+      { "data-node": step.id },
+      this.frame(box, look),
+      this.words(area, step, look, anchor),
+    );
+    return this;
+  }
+
+  protected frame(box: Box, { tone = "plain", color = "navy", shape }: NodeLook): string {
     const { base, tint, edge } = TONES[color];
     const [fill, stroke] = {
       plain: [PALETTE.canvas, PALETTE.border],
       tint: [tint, edge],
       solid: [base, base],
+      outline: [PALETTE.canvas, base],
     }[tone];
-    const solid = tone === "solid";
-    const width = shape ? pillTextWidth(w, h) : w - 2 * BOX_MARGIN;
-    const { titles, subs, height } = textBlock(step, width);
-    const top = y + (h - height) / 2;
-    const row = (text: string, baseline: number, size: number, weight: number, ink: string) =>
-      this.#text([x + (shape ? w / 2 : BOX_MARGIN), top + baseline], text, {
-        // A word is never broken, so one that is wider than the box is set smaller.
-        size: Math.min(size, Math.floor((10 * width) / measure(text, 1) + 1e-6) / 10),
-        weight,
-        color: solid ? PALETTE.canvas : ink,
-        anchor: shape ? "middle" : "start",
-      });
-    this.#layers.front += tag(
-      "g",
-      { "data-node": step.id },
-      this.#rect(box, {
-        rx: shape ? h / 2 : RADIUS,
-        fill,
-        stroke,
-        "stroke-width": 1.25,
-        filter: !solid && this.#shadow(),
-      }),
-      ...titles.map((text, index) => row(text, 15 + 20 * index, TITLE_SIZE, 600, PALETTE.ink)),
-      ...subs.map((text, index) =>
-        row(text, 20 * titles.length + 16 + 17 * index, SUB_SIZE, 400, PALETTE.body),
-      ),
-    );
+    return this.rect(box, {
+      rx: shape ? box.h / 2 : RADIUS,
+      fill,
+      stroke,
+      "stroke-width": 1.25,
+      filter: tone !== "solid" && this.#shadow(),
+    });
   }
 
-  table(box: Box, table: Table): void {
+  /** In the middle of the area's height. */
+  protected words(
+    { x, y, w, h }: Box,
+    step: { title: string; sub: string },
+    { tone, color = "navy", mono }: NodeLook,
+    anchor: Anchor,
+  ): string {
+    const { titles, subs, height } = textBlock(step, w);
+    const top = y + (h - height) / 2;
+    const row = (text: string, baseline: number, look: TextLook & { size: number }) =>
+      this.textSvg([x + (anchor === "middle" ? w / 2 : 0), top + baseline], text, {
+        ...look,
+        // A word is never broken, so one that is wider than the box is set smaller.
+        size: Math.min(look.size, Math.floor((10 * w) / measure(text, 1) + 1e-6) / 10),
+        color: tone === "solid" ? TONES[color].onBase : look.color,
+        anchor,
+      });
+    const rows = [
+      ...titles.map((text, index) => row(text, 15 + 20 * index, { size: TITLE_SIZE, weight: 600, mono })),
+      ...subs.map((text, index) =>
+        row(text, 20 * titles.length + 16 + 17 * index, { size: SUB_SIZE, color: PALETTE.body }),
+      ),
+    ];
+    return rows.join("");
+  }
+
+  table(box: Box, table: Table, color: Color = "blue"): this {
     const { x, y, w } = box;
-    const { tint, edge } = TONES.blue;
+    const { tint, edge } = TONES[color];
     const { nameAt } = tableSize(table);
     const rule = (inset: number, top: number, stroke: string) =>
       tag("path", { d: `M${pair([x + inset, top])}H${rounded(x + w - inset)}`, stroke });
@@ -144,14 +190,14 @@ export class Diagram {
       return [
         index ? rule(12, top, PALETTE.rule) : rule(0, top, edge),
         ...keys.map((key, place) => this.#keyChip([x + 14 + 32 * place, top + 7], key)),
-        this.#text([x + nameAt, top + 20], name, { size: 13, mono: true }),
-        type && this.#text([x + w - 14, top + 20], type, { size: 12, color: PALETTE.muted, anchor: "end" }),
+        this.textSvg([x + nameAt, top + 20], name, { size: 13, mono: true }),
+        type && this.textSvg([x + w - 14, top + 20], type, { size: 12, color: PALETTE.muted, anchor: "end" }),
       ];
     });
-    this.#layers.front += tag(
+    this.layers.front += tag(
       "g",
       { "data-node": table.id },
-      this.#rect(box, {
+      this.rect(box, {
         rx: RADIUS,
         fill: PALETTE.canvas,
         stroke: edge,
@@ -159,39 +205,52 @@ export class Diagram {
         filter: this.#shadow(),
       }),
       tag("path", { d: titleBarPath(box, rows.length > 0), fill: tint }),
-      this.#text([x + 16, y + 25.5], table.title, { size: TITLE_SIZE, weight: 600 }),
+      this.textSvg([x + 16, y + 25.5], table.title, { size: TITLE_SIZE, weight: 600 }),
       ...rows,
     );
+    return this;
   }
 
-  line(points: Point[], { color, dashed, ends }: LineLook = {}): void {
-    for (const [x, y] of points) this.#grow([x, y, x, y]);
-    const path = ends ? points : points.with(-1, toward(points.at(-1)!, points.at(-2)!, ARROW_TIP));
-    this.#layers.lines += tag("path", {
-      d: roundedRoute(path),
+  line(points: Point[], look: LineLook = {}): this {
+    for (const [x, y] of points) this.grow([x, y, x, y]);
+    const path = [...points];
+    const [start, end] = look.ends ?? DEFAULT_ENDS;
+    if (start === "arrow") path[0] = toward(points[0]!, points[1]!, ARROW_TIP);
+    if (end === "arrow") path[path.length - 1] = toward(points.at(-1)!, points.at(-2)!, ARROW_TIP);
+    return this.path(roundedRoute(path, look.radius), look);
+  }
+
+  protected path(d: string, look: LineLook, more: Attributes = {}): this {
+    const { color, dashed, width = color ? 1.75 : 1.5, ends: [start, end] = DEFAULT_ENDS } = look;
+    this.layers.lines += tag("path", {
+      d,
       fill: "none",
       stroke: lineColor(color),
-      "stroke-width": color ? 1.75 : 1.5,
+      "stroke-width": width,
       "stroke-linejoin": "round",
       "stroke-dasharray": dashed && "5 4",
-      "marker-start": ends?.[0] && this.#marker(ends[0], color),
-      "marker-end": this.#marker(ends?.[1] ?? "arrow", color),
+      "marker-start": start && this.#marker(start, color),
+      "marker-end": end && this.#marker(end, color),
+      ...more,
     });
+    return this;
   }
 
-  label(at: Point, text: string, anchor: Anchor, color?: Color): void {
-    const ink = color ? TONES[color].deep : PALETTE.body;
-    this.#layers.top += this.#text(at, text, {
+  label(at: Point, text: string, { anchor = "middle", color, mono }: LabelLook = {}): this {
+    this.layers.top += this.textSvg(at, text, {
       size: LABEL_SIZE,
       weight: 500,
-      color: ink,
+      color: color ? TONES[color].deep : PALETTE.body,
       anchor,
+      mono,
       halo: true,
     });
+    return this;
   }
 
-  text(at: Point, text: string, look: TextLook): void {
-    this.#layers.front += this.#text(at, text, look);
+  text(at: Point, text: string, look: TextLook = {}): this {
+    this.layers.front += this.textSvg(at, text, look);
+    return this;
   }
 
   viewBox(): Box {
@@ -202,8 +261,8 @@ export class Diagram {
 
   svg(): string {
     const { x, y, w: width, h: height } = this.viewBox();
-    const [titleId, descriptionId] = [`${this.#id}-title`, `${this.#id}-desc`];
-    const { lines, front, top } = this.#layers;
+    const [titleId, descriptionId] = [`${this.id}-title`, `${this.id}-desc`];
+    const { back, lines, front, top } = this.layers;
     const font = `font-family:var(--diagram-font,${PALETTE.font});text-rendering:geometricPrecision`;
     return tag(
       "svg",
@@ -219,13 +278,13 @@ export class Diagram {
       tag("desc", { id: descriptionId }, esc(this.#description)),
       tag("defs", {}, ...this.#definitions.values()),
       tag("rect", { x, y, width, height, fill: PALETTE.canvas }),
-      tag("g", { "font-family": PALETTE.font, style: font }, lines, front, top),
+      tag("g", { "font-family": PALETTE.font, style: font }, back, lines, front, top),
     );
   }
 
-  #text(at: Point, text: string, look: TextLook): string {
-    const { size, weight = 400, color = PALETTE.ink, anchor = "start", mono, halo } = look;
-    this.#grow(textExtent(at, text, size, anchor));
+  protected textSvg(at: Point, text: string, look: TextLook): string {
+    const { size = 14, weight = 400, color = PALETTE.ink, anchor = "start", mono, caps, halo } = look;
+    this.grow(textExtent(at, text, size, anchor, caps));
     const attributes = {
       x: rounded(at[0]),
       y: rounded(at[1]),
@@ -234,6 +293,7 @@ export class Diagram {
       fill: color,
       "text-anchor": anchor,
       ...(mono && { "font-family": PALETTE.mono, style: `font-family:var(--diagram-mono,${PALETTE.mono})` }),
+      "letter-spacing": caps && (0.08 * size).toFixed(2),
       ...(halo && {
         stroke: PALETTE.canvas,
         "stroke-width": 5,
@@ -241,19 +301,25 @@ export class Diagram {
         "paint-order": "stroke",
       }),
     };
-    return tag("text", attributes, esc(text));
+    return tag("text", attributes, esc(caps ? text.toUpperCase() : text));
   }
 
-  #rect({ x, y, w, h }: Box, look: Attributes): string {
-    this.#grow([x, y, x + w, y + h]);
+  protected rect({ x, y, w, h }: Box, look: Attributes): string {
+    this.grow([x, y, x + w, y + h]);
     return tag("rect", { x: rounded(x), y: rounded(y), width: w, height: h, ...look });
   }
 
   #keyChip([x, y]: Point, key: FieldKey): string {
     const { tint, edge, deep } = TONES[KEY_COLOR[key]];
     return (
-      this.#rect({ x, y, w: 28, h: 16 }, { rx: 4, fill: tint, stroke: edge, "stroke-width": 0.75 }) +
-      this.#text([x + 14, y + 12], key, { size: 10, weight: 700, color: deep, anchor: "middle", mono: true })
+      this.rect({ x, y, w: 28, h: 16 }, { rx: 4, fill: tint, stroke: edge, "stroke-width": 0.75 }) +
+      this.textSvg([x + 14, y + 12], key, {
+        size: 10,
+        weight: 700,
+        color: deep,
+        anchor: "middle",
+        mono: true,
+      })
     );
   }
 
@@ -279,12 +345,12 @@ export class Diagram {
   }
 
   #define(name: string, element: string, attributes: Attributes, content: string): string {
-    const id = `${this.#id}-${name}`;
+    const id = `${this.id}-${name}`;
     this.#definitions.set(id, tag(element, { id, ...attributes }, content));
     return `url(#${id})`;
   }
 
-  #grow(extent: Extent): void {
+  protected grow(extent: Extent): void {
     const box = this.box ?? extent;
     this.box = [
       Math.min(box[0], extent[0]),
@@ -295,9 +361,7 @@ export class Diagram {
   }
 }
 
-type Attributes = Record<string, string | number | false | null | undefined>;
-
-function tag(name: string, attributes: Attributes, ...markup: string[]): string {
+export function tag(name: string, attributes: Attributes, ...markup: string[]): string {
   const written = Object.entries(attributes).map(([key, value]) =>
     value || value === 0 ? ` ${key}="${esc(String(value))}"` : "",
   );
@@ -317,14 +381,19 @@ function esc(text: string): string {
   return text.replaceAll(/[&<>"'\p{Cc}]/gu, (character) => ESCAPES[character] ?? " ");
 }
 
+/** The room that a box has for its words. */
+export function textWidth({ w, h }: Box, { shape }: NodeLook): number {
+  return shape ? pillTextWidth(w, h) : w - 2 * BOX_MARGIN;
+}
+
 function lineColor(color: Color | undefined): string {
   return color ? TONES[color].base : PALETTE.line;
 }
 
-function roundedRoute(points: Point[]): string {
+function roundedRoute(points: Point[], roundness = RADIUS): string {
   const corners = points.slice(1, -1).map((corner, index) => {
     const [before, after] = [points[index]!, points[index + 2]!];
-    const radius = Math.min(RADIUS, distance(corner, before) / 2, distance(corner, after) / 2);
+    const radius = Math.min(roundness, distance(corner, before) / 2, distance(corner, after) / 2);
     if (radius < 0.5) return `L${pair(corner)}`;
     return `L${pair(toward(corner, before, radius))}Q${pair(corner)} ${pair(toward(corner, after, radius))}`;
   });
@@ -334,37 +403,41 @@ function roundedRoute(points: Point[]): string {
 /** It lies inside the frame's outline. Its lower corners are round only when no row follows. */
 function titleBarPath({ x, y, w }: Box, hasRows: boolean): string {
   const inset = 0.6;
-  const [left, top, right] = [x + inset, y + inset, x + w - inset];
-  const bottom = hasRows ? top + TABLE_HEAD : y + TABLE_HEAD - inset;
+  const bar = { x: x + inset, y: y + inset, w: w - 2 * inset, h: TABLE_HEAD - (hasRows ? 0 : 2 * inset) };
+  const radius = RADIUS - inset;
+  return roundedBox(bar, hasRows ? [radius, radius, 0, 0] : [radius, radius, radius, radius]);
+}
+
+/** The radii go round from the left upper corner. */
+export function roundedBox({ x, y, w, h }: Box, radii: [number, number, number, number]): string {
   const corners: Point[] = [
-    [left, top],
-    [right, top],
-    [right, bottom],
-    [left, bottom],
+    [x, y],
+    [x + w, y],
+    [x + w, y + h],
+    [x, y + h],
   ];
   const turns = corners.map((corner, index) => {
-    const radius = hasRows && index > 1 ? 0 : RADIUS - inset;
     const [from, to] = [corners.at(index - 1)!, corners[(index + 1) % 4]!].map((next) =>
-      pair(toward(corner, next, radius)),
+      pair(toward(corner, next, radii[index]!)),
     );
     return `${from}Q${pair(corner)} ${to}`;
   });
   return `M${turns.join("L")}Z`;
 }
 
-function toward(from: Point, to: Point, by: number): Point {
+export function toward(from: Point, to: Point, by: number): Point {
   const share = by / (distance(from, to) || 1);
   return [from[0] + (to[0] - from[0]) * share, from[1] + (to[1] - from[1]) * share];
 }
 
-function distance(one: Point, other: Point): number {
+export function distance(one: Point, other: Point): number {
   return Math.hypot(one[0] - other[0], one[1] - other[1]);
 }
 
-function pair([x, y]: Point): string {
+export function pair([x, y]: Point): string {
   return `${rounded(x)} ${rounded(y)}`;
 }
 
-function rounded(value: number): number {
+export function rounded(value: number): number {
   return Math.round(value * 10) / 10;
 }

@@ -62,7 +62,7 @@ function drawFlow(drawing: Diagram, spec: FlowDiagramSpec): void {
     const { kind } = spec.nodes.find(({ id }) => id === arrow.to)!;
     const color = kind === "good" || kind === "bad" ? STEP_LOOKS[kind].color : undefined;
     drawing.line(points, { color, dashed: arrow.dashed });
-    if (label) drawing.label(label.at, arrow.label, label.anchor, color);
+    if (label) drawing.label(label.at, arrow.label, { anchor: label.anchor, color });
   }
 }
 
@@ -72,7 +72,7 @@ function drawEntities(drawing: Diagram, spec: EntityDiagramSpec): void {
   for (const { edge, points, label } of routes) {
     const link = spec.links[edge]!;
     drawing.line(points, { ends: LINK_ENDS[link.ends], dashed: link.dashed });
-    if (label) drawing.label(label.at, link.label, label.anchor);
+    if (label) drawing.label(label.at, link.label, label);
   }
   if (routes.length) drawLegend(drawing);
 }

@@ -25,6 +25,9 @@ export const BOX_MARGIN = 16;
 /** That of a monospaced font, which one theme uses for everything. No other font is wider on average. */
 const LETTER_WIDTH = 0.62;
 
+/** With the space between them. */
+const CAPITAL_WIDTH = 0.74;
+
 /** A Chinese, Japanese or Korean character is as wide as it is high, whatever the font. */
 const SQUARES =
   /[\u1100-\u115f\u2e80-\ua4cf\uac00-\ud7a3\uf900-\ufaff\ufe30-\ufe4f\uff01-\uff60\uffe0-\uffe6]/g;
@@ -37,28 +40,33 @@ const BOX_MAX = 300;
 const PILL_MAX = 280;
 const TABLE_MIN = 200;
 
-export function measure(text: string, size: number): number {
+export function measure(text: string, size: number, caps = false): number {
   const squares = text.match(SQUARES)?.length ?? 0;
-  return text.length * size * LETTER_WIDTH + squares * size * (1 - LETTER_WIDTH);
+  const letter = caps ? CAPITAL_WIDTH : LETTER_WIDTH;
+  return text.length * size * letter + squares * size * (1 - letter);
 }
 
 /** A word that is wider than `width` stands alone on its line. */
-function wrap(text: string, width: number, size: number): string[] {
+export function wrap(text: string, width: number, size: number, caps = false): string[] {
   const lines: string[] = [];
   for (const word of text.match(/\S+/g) ?? []) {
     for (const [index, piece] of word.split(LINE_START).entries()) {
       const joined = `${lines.at(-1)}${index ? "" : " "}${piece}`;
-      if (lines.length && measure(joined, size) <= width) lines[lines.length - 1] = joined;
+      if (lines.length && measure(joined, size, caps) <= width) lines[lines.length - 1] = joined;
       else lines.push(piece);
     }
   }
   return lines;
 }
 
-export function textExtent([x, y]: Point, text: string, size: number, anchor: Anchor): Extent {
-  const width = measure(text, size);
-  const left = x - width * { start: 0, middle: 0.5, end: 1 }[anchor];
+export function textExtent([x, y]: Point, text: string, size: number, anchor: Anchor, caps = false): Extent {
+  const width = measure(text, size, caps);
+  const left = startOf(x, width, anchor);
   return [left, y - 0.78 * size, left + width, y + 0.24 * size];
+}
+
+export function startOf(x: number, width: number, anchor: Anchor): number {
+  return x - width * { start: 0, middle: 0.5, end: 1 }[anchor];
 }
 
 /** A box's words in lines, and how tall they stand. */
