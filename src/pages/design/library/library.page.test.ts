@@ -1,10 +1,13 @@
 import "./library.css";
 import { assert, frame, person, picture, test, until } from "../../../../test/pages/harness.ts";
+import { overlap } from "../../../common/rules/diagrams/layout.ts";
+import type { Extent } from "../../../common/rules/diagrams/sizes.ts";
 import { THEMES } from "../../../common/rules/looks/agent-appearance.ts";
 import { dialog } from "../dialog.ts";
 import { installDesign } from "../ui.ts";
 import { contrastOf, TEXT_COLOURS } from "./contrast.ts";
 import { openLibrary } from "./library.ts";
+import { sampleDrawing } from "./sample-drawing.ts";
 import { find, findAll } from "./section.ts";
 
 const SYNTAX = ["key", "str", "num", "fn", "com"].map((kind) => `--syn-${kind}`);
@@ -123,6 +126,22 @@ test("the navigation follows the scroll, and a click on it scrolls", async () =>
   assert.deepEqual(
     [selectedSection(), Math.round(find(document, "#fields").getBoundingClientRect().top)],
     ["Fields", 24],
+  );
+});
+
+test("in the sample drawing every word has room, and no label lies over a box or another label", () => {
+  const nodes = [...sampleDrawing().nodes.values()];
+  assert.deepEqual(
+    nodes.filter(({ h, textHeight, widest, inner }) => textHeight > h || widest > inner),
+    [],
+  );
+  const extents = [
+    ...nodes.map(({ x, y, w, h }): Extent => [x, y, x + w, y + h]),
+    ...sampleDrawing().labels.map(({ box }) => box),
+  ];
+  assert.deepEqual(
+    extents.filter((one) => extents.some((other) => one !== other && overlap(one, other))),
+    [],
   );
 });
 

@@ -15,6 +15,7 @@ import { buttons, controls, fields, lists } from "./sections/controls.ts";
 import { agentIcons, icons } from "./sections/drawings.ts";
 import { color, motion, type } from "./sections/foundations.ts";
 import { badges, layers, notices } from "./sections/layers.ts";
+import { drawings, terminals } from "./sections/pictures.ts";
 import { progress, settings } from "./sections/progress.ts";
 
 const SECTIONS = [
@@ -30,6 +31,8 @@ const SECTIONS = [
   progress,
   settings,
   reading,
+  drawings,
+  terminals,
   questions,
   composer,
   empty,
