@@ -21,7 +21,10 @@ const { app, windows } = openDesktop(
   dataDir,
   console.error,
 );
+// Until the browser runs, only questions to the X server are open, and these let a process end.
+const awake = setInterval(() => {}, 1000);
 await app.whenReady();
+clearInterval(awake);
 windows
   .create({ title: "Tamsel Design library", width: 1240, height: 900, minWidth: 820, minHeight: 480 })
   .addView(windows.createPage({ kind: "library", file: "library/library.html" }));
