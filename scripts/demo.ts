@@ -9,6 +9,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
 import { openAccounts } from "../src/account-service/accounts.ts";
 import { signIn } from "../src/account-service/signed-in.ts";
+import { zpAgent } from "../src/common/contract/agents.ts";
 import type { App } from "../src/main/app/app.ts";
 import { systemClock } from "../src/main/base/clock.ts";
 import { AGENT_BINARIES } from "../src/main/clis/launch/agent-binaries.ts";
@@ -17,8 +18,10 @@ import { provideSpeechHelper } from "../stand-ins/launchers.ts";
 import { playTalks } from "../stand-ins/openai/played-talk.ts";
 import { startOpenAi } from "../stand-ins/openai/service.ts";
 import { SCENES } from "../stand-ins/scenes/index.ts";
+import type { Scene } from "../stand-ins/scenes/scene.ts";
 import { TALK } from "../stand-ins/scenes/talk.ts";
 import { openStage } from "../stand-ins/stage.ts";
+import { repository } from "../test/git.ts";
 import { BUILD } from "./build.ts";
 
 const FIRST_SCENE_MS = 7000;
@@ -92,8 +95,16 @@ function play(name: string): void {
     Array.isArray(script) ? script : { ...agents[program], ...script },
   ]);
   if (scripts.length > 0) stage.play({ ...agents, ...Object.fromEntries(scripts) });
+  if (scene?.terminal) void startInTerminal(scene.terminal);
   if (scene) console.log(`Playing ${name}: ${scene.about}.`);
   else if (name) console.log(`There is no scene "${name}". These can be played:\n${listOfScenes()}`);
+}
+
+/** No control of the app starts such an agent. */
+async function startInTerminal(agent: Scene["terminal"]): Promise<void> {
+  const cwd = repository(join(stage.env.HOME!, "shop"));
+  const made = await app!.registry.callForPhone(zpAgent.members.createTerminal, { ...agent, cwd });
+  if (!made.ok) console.error(made.error);
 }
 
 function listOfScenes(): string {

@@ -1,6 +1,7 @@
 import { CLAUDE_LIST_QUESTION } from "../../src/main/clis/catalog/claude/claude-answers.ts";
 import { serveAccountCommand } from "../agent-cli/accounts.ts";
 import { helpText } from "../agent-cli/claude-flags.ts";
+import { showClaudeScreen } from "../agent-cli/claude-screen.ts";
 import { ClaudeSession } from "../agent-cli/claude-session.ts";
 import { readScript } from "../agent-cli/script.ts";
 import { begin, playScenario, scenarioPart } from "../frame.ts";
@@ -21,6 +22,7 @@ else if (wantsLists) console.error("This is a stand-in for Claude Code. It lists
 else if (wantsUsage) tellUsage();
 else if (words.includes("--version")) console.log("2.1.0 (Claude Code)");
 else if (words.includes("stream-json") && !Array.isArray(scenarioPart())) await serve().catch(fail);
+else if (process.stdout.isTTY && readScript()) await showClaudeScreen();
 else await playScenario();
 
 /** Without a script the report has no figures. With none at all, the user would be told to check the sign-in. */

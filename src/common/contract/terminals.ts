@@ -28,6 +28,8 @@ export const terminalOperations = {
   onTerminalExit: push<AgentTerminal>(),
   onUsage: push<{ id: string; usage: SessionUsage; bar: string }>(),
   onState: push<{ id: string; status: string; working: boolean }>(),
+  /** An agent has been started. Whoever draws terminals brings this one on screen. */
+  onFocusSession: push<{ id: string }>(),
   /** Without a folder the shell starts in the home folder. */
   createShell: request<[payload: { cwd?: string; cols?: number; rows?: number }], Answer<{ shell: Shell }>>(),
   /** Shells outlast a page that is closed or loaded again. */

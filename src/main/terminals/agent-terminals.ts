@@ -105,6 +105,7 @@ export function createAgentTerminals(host: Host, needs: AgentTerminalNeeds, use:
     }
     if (prepared.coderCli) monitor.start();
     if (line) held.cancelLaunch = host.clock.after(LAUNCH_DELAY_MS, () => session.write(`${line}\r`));
+    host.pages.push(members.onFocusSession, { id });
     return { ok: true, terminal: summary() };
   }
 

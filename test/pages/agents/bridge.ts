@@ -215,6 +215,7 @@ export class ScriptedBridge {
     this.answer("previewFilledIn", () => []);
     this.answer("unlistedRows", () => []);
     this.answer("listShells", () => ({ ok: true, shells: [] }));
+    this.answer("listTerminals", () => ({ ok: true, terminals: [] }));
     this.#answers.set("watch", () => ({ zoom: 1, pictures: "/none?" }));
     this.answer("formerProjectFolder", () => ({ ok: true, path: "" }));
     this.answer("defaultProject", () => ({ ok: true, id: "default", name: "Default", path: DEFAULT_FOLDER }));

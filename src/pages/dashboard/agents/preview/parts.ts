@@ -71,6 +71,7 @@ function hearPushes(): void {
   zpAgent.onPreviewOpenUrl(async (asked) => (await previewHalf.use()).onOpenUrl(asked));
   zpAgent.onPreviewOpenPath(async (asked) => (await previewHalf.use()).onOpenPath(asked));
   zpAgent.onPreviewAgentTab(async (opened) => (await previewHalf.use()).onAgentTab(opened));
+  zpAgent.onFocusSession(async ({ id }) => (await terminalHalf.use()).showAgent(id));
   zpAgent.onPreviewWindow(async (change) => (await previewHalf.use()).onTabWindow(change));
   zpAgent.onPreviewFileWritten((written) => previewHalf.ifUsed((code) => code.onFileWritten(written)));
   zpAgent.onPreviewAgentState((news) => previewHalf.ifUsed((code) => code.onAgentState(news)));
@@ -80,7 +81,8 @@ function hearPushes(): void {
 /** Shells outlast the page, but not the app. */
 async function bringBackShells(): Promise<void> {
   if (readStored(SHELLS_KEY) === null) return;
-  const { shells } = await window.zpAgent.listShells();
-  if (shells.length > 0) await terminalHalf.use();
+  const { zpAgent } = window;
+  const [{ shells }, { terminals }] = await Promise.all([zpAgent.listShells(), zpAgent.listTerminals()]);
+  if (shells.length + terminals.length > 0) await terminalHalf.use();
   else if (!terminalHalf.code) writeStored(SHELLS_KEY, null);
 }

@@ -1,9 +1,10 @@
-/** One shell's terminal emulator: it draws the shell's output, each chunk once and in order, and sends it the keys. */
+/** One terminal's emulator: it draws the output, each chunk once and in order, and sends the keys. */
 import "@xterm/xterm/css/xterm.css";
 import { FitAddon } from "@xterm/addon-fit";
 import { WebLinksAddon } from "@xterm/addon-web-links";
 import { type ITerminalOptions, Terminal } from "@xterm/xterm";
-import type { TerminalChunk } from "../../../../../common/contract/records/terminals.ts";
+import type { Answer } from "../../../../../common/contract/answers.ts";
+import type { TerminalChunk, TerminalReplay } from "../../../../../common/contract/records/terminals.ts";
 import { h } from "../../../../design/elements.ts";
 import { followTerminalColours, TERMINAL_LOOK } from "../../../../design/terminal-look.ts";
 import { copyText } from "../../../../shared/clipboard.ts";
@@ -24,10 +25,18 @@ const SETTINGS: ITerminalOptions = {
 
 const CONTROL_CHARACTERS = /[^\P{Cc}\t\n\r]/gu;
 
+/** How a screen reaches its terminal. */
+export interface TerminalLine {
+  attach(id: string): Promise<Answer<TerminalReplay>>;
+  write(id: string, data: string): void;
+  resize(id: string, cols: number, rows: number): void;
+}
+
 export class Screen {
   /** The mark leaves keys such as Ctrl+R to the shell, which the application menu would take. */
   readonly element = h("div", { class: "agent-shell-screen", "data-takes-control-keys": true });
   readonly #id: string;
+  readonly #line: TerminalLine;
   readonly #terminal = new Terminal(SETTINGS);
   readonly #fit = new FitAddon();
   #lastSeq = 0;
@@ -52,16 +61,15 @@ export class Screen {
     this.element.style.background = colours.background!;
   });
 
-  constructor(id: string) {
+  constructor(id: string, line: TerminalLine) {
     this.#id = id;
+    this.#line = line;
     this.element.addEventListener("paste", (event) => this.#paste(event), true);
     this.#terminal.loadAddon(this.#fit);
     this.#terminal.loadAddon(new WebLinksAddon(openLink));
     this.#terminal.attachCustomKeyEventHandler((event) => this.#isForShell(event));
-    this.#terminal.onData((data) => this.#isMuted || window.zpAgent.writeShell(id, data));
-    this.#terminal.onResize(
-      ({ cols, rows }) => this.#isReplaying || window.zpAgent.resizeShell(id, cols, rows),
-    );
+    this.#terminal.onData((data) => this.#isMuted || line.write(id, data));
+    this.#terminal.onResize(({ cols, rows }) => this.#isReplaying || line.resize(id, cols, rows));
   }
 
   /**
@@ -69,12 +77,12 @@ export class Screen {
    * were answered then, and a second answer would arrive as typing.
    */
   async attach({ wasDrawnBefore }: { wasDrawnBefore: boolean }): Promise<void> {
-    const replay = await answerOf(window.zpAgent.attachShell(this.#id));
+    const replay = await answerOf(this.#line.attach(this.#id));
     this.#draw = () => this.#replay(replay, wasDrawnBefore);
     if (this.#isInSight) this.#draw();
   }
 
-  #replay(replay: Awaited<ReturnType<typeof window.zpAgent.attachShell>>, wasDrawnBefore: boolean): void {
+  #replay(replay: Answer<TerminalReplay>, wasDrawnBefore: boolean): void {
     this.#draw = null;
     if (replay.ok) this.#terminal.resize(replay.cols, replay.rows);
     else this.#terminal.write(`\r\n[tamsel] ${replay.error || "Terminal session not found"}`);
@@ -117,7 +125,7 @@ export class Screen {
   }
 
   type(text: string): void {
-    if (text) window.zpAgent.writeShell(this.#id, text);
+    if (text) this.#line.write(this.#id, text);
   }
 
   /** Those that hold something, the oldest first. A line that the width has broken is one. */

@@ -1,5 +1,8 @@
-/** The shells of every place. Those of a place that is not on screen go on running. */
-import type { Shell } from "../../../../../common/contract/records/terminals.ts";
+/**
+ * The shells of every place, and the agents that run in a terminal. Those that are not on screen go on running. Nothing
+ * else shows such an agent, so its tab stands in every place.
+ */
+import type { AgentTerminal, Shell } from "../../../../../common/contract/records/terminals.ts";
 import { fieldsOf, numberOf, recordsOf, textOf } from "../../../../../common/rules/loose-json.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
 import { readStoredJson, writeStored } from "../../../../shared/page-store.ts";
@@ -9,7 +12,18 @@ import { ownState } from "../../model/own-state.ts";
 import { isSplit } from "../../model/panes.ts";
 import { redrawPreview } from "../../model/preview/column.ts";
 import { column, SHELLS_KEY, setOpen, showColumn } from "../column-state.ts";
-import { Screen } from "./screen.ts";
+import { Screen, type TerminalLine } from "./screen.ts";
+
+const SHELL_LINE: TerminalLine = {
+  attach: (id) => window.zpAgent.attachShell(id),
+  write: (id, data) => window.zpAgent.writeShell(id, data),
+  resize: (id, cols, rows) => window.zpAgent.resizeShell(id, cols, rows),
+};
+const AGENT_LINE: TerminalLine = {
+  attach: (id) => window.zpAgent.attachTerminal(id),
+  write: (id, data) => window.zpAgent.writeTerminal(id, data),
+  resize: (id, cols, rows) => window.zpAgent.resizeTerminal(id, cols, rows),
+};
 
 export interface ShellTab {
   id: string;
@@ -20,6 +34,8 @@ export interface ShellTab {
   placeKey: string;
   hasEnded: boolean;
   screen: Screen;
+  /** Only for an agent's. */
+  agent?: AgentTerminal;
 }
 
 interface ShellPlace {
@@ -41,7 +57,7 @@ export const shells = ownState(() => ({
 }));
 
 export function shellsOf(placeKey = shells.placeKey): ShellTab[] {
-  return shells.all.filter((shell) => shell.placeKey === placeKey);
+  return shells.all.filter((shell) => shell.agent || shell.placeKey === placeKey);
 }
 
 export function activeShell(): ShellTab | undefined {
@@ -66,10 +82,15 @@ export function followPlace(): void {
   setOpen("terminal", stays ? column.open.terminal : placeOf(key).open && shellsOf().length > 0);
 }
 
-/** A shell can't be moved to another folder, so one that runs elsewhere in the place doesn't do. */
+/**
+ * A shell can't be moved to another folder, so one that runs elsewhere in the place doesn't do. An agent's terminal does
+ * where the user looked at it last.
+ */
 export async function open(grid: Grid): Promise<void> {
   const cwd = workFolder()?.cwd;
-  const fits = (shell?: ShellTab) => shell && (!cwd || (shell.cwd === cwd && !shell.hasEnded));
+  const { activeId } = placeOf(shells.placeKey ?? "");
+  const fits = (shell?: ShellTab) =>
+    shell?.agent ? shell.id === activeId : shell && (!cwd || (shell.cwd === cwd && !shell.hasEnded));
   const shell = [activeShell(), ...shellsOf()].find(fits);
   if (shell) selectSession(shell.id);
   else if (!shells.isStarting) await addSession(grid);
@@ -92,7 +113,7 @@ export async function addSession(grid: Grid): Promise<void> {
 
   const { id, cwd } = made.shell;
   const worktree = folder.inWorktree ? folder.label : "";
-  const screen = new Screen(id);
+  const screen = new Screen(id, SHELL_LINE);
   shells.all.push({
     id,
     cwd,
@@ -110,10 +131,10 @@ export async function addSession(grid: Grid): Promise<void> {
 export function selectSession(id: string): void {
   // It may be the first one of the place that has the focus.
   followPlace();
-  const shell = findShell(id);
+  const shell = shellsOf().find((here) => here.id === id);
   redrawPreview();
-  if (shell?.placeKey !== shells.placeKey) return;
-  placeOf(shell.placeKey).activeId = id;
+  if (!shell) return;
+  placeOf(shells.placeKey ?? "").activeId = id;
   shells.wantsFocus = true;
   setOpen("terminal", true);
   showColumn();
@@ -124,14 +145,15 @@ export function closeSession(id: string): void {
   if (!shell) return;
   const at = shellsOf().indexOf(shell);
   const wasActive = shell === activeShell();
-  window.zpAgent.closeShell(id).catch(() => {});
+  const { closeShell, closeTerminal } = window.zpAgent;
+  (shell.agent ? closeTerminal : closeShell)(id).catch(() => {});
   shells.all = shells.all.filter((other) => other !== shell);
   // The next drawing ends its screen, once the focus has been handed on.
   redrawPreview();
   if (at < 0) return;
   const next = shellsOf()[at] ?? shellsOf().at(-1);
   if (!next) setOpen("terminal", false);
-  else if (wasActive) placeOf(shell.placeKey).activeId = next.id;
+  else if (wasActive) placeOf(shells.placeKey ?? "").activeId = next.id;
 }
 
 export function forgetPlaces(holds: (placeKey: string) => boolean): void {
@@ -152,12 +174,16 @@ export function storeShells(): void {
 }
 
 /** A shell that the store has lost is still given a tab: nobody could close it otherwise, or move its folder. */
-export function restoreShells(running: Shell[]): void {
+export function restoreShells(running: (Shell | AgentTerminal)[]): void {
   const rows = new Map(recordsOf(readStoredJson(SHELLS_KEY)).map((row) => [row.id, row]));
   // The others are named after those that have a title already.
-  for (const { id, cwd, status } of running.toSorted((a, b) => +rows.has(b.id) - +rows.has(a.id))) {
+  for (const shell of running.toSorted((a, b) => +rows.has(b.id) - +rows.has(a.id))) {
+    const { id, cwd, status } = shell;
+    const agent = "agentName" in shell ? shell : undefined;
     const row = rows.get(id);
-    const placeKey = row ? textOf(row.placeKey) : ((placeOfFolder(cwd) ?? placeOnScreen())?.key ?? "");
+    // An agent's worktree is no place of its own.
+    const place = agent ? placeOfFolder(agent.repoPath, agent.spaceId) : placeOfFolder(cwd);
+    const placeKey = row ? textOf(row.placeKey) : ((place ?? placeOnScreen())?.key ?? "");
     if (row) {
       const { activeId, open, titlesGiven } = fieldsOf(row.place);
       shells.places.set(placeKey, {
@@ -166,8 +192,8 @@ export function restoreShells(running: Shell[]): void {
         titlesGiven: numberOf(titlesGiven),
       });
     }
-    const title = textOf(row?.title) || titleFor(placeKey, "");
-    const screen = new Screen(id);
+    const title = textOf(row?.title) || titleFor(placeKey, agent?.title ?? "");
+    const screen = new Screen(id, agent ? AGENT_LINE : SHELL_LINE);
     shells.all.push({
       id,
       cwd,
@@ -176,8 +202,10 @@ export function restoreShells(running: Shell[]): void {
       placeKey,
       hasEnded: status !== "running",
       screen,
+      agent,
     });
-    void screen.attach({ wasDrawnBefore: true });
+    // Nobody has drawn an agent's that has only just been started.
+    void screen.attach({ wasDrawnBefore: !agent || row !== undefined });
   }
 }
 

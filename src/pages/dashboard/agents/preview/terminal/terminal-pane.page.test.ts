@@ -2,6 +2,7 @@ import { assertAccessible } from "../../../../../../test/pages/accessibility.ts"
 import { chatRecord } from "../../../../../../test/pages/agents/records.ts";
 import { bridge, type Scene, setTheme, toastText } from "../../../../../../test/pages/agents/view.ts";
 import { assert, person, picture, test, until } from "../../../../../../test/pages/harness.ts";
+import type { AgentTerminal } from "../../../../../common/contract/records/terminals.ts";
 import { announce } from "../../model/view-events.ts";
 import {
   click,
@@ -235,6 +236,63 @@ test("what is typed while a shell starts goes to that shell, and nowhere when it
     ["s2", "pwd"],
   ]);
   assert.equal((part("agentComposerInput") as HTMLTextAreaElement).value, "");
+});
+
+const CART: AgentTerminal = {
+  id: "t1",
+  spaceId: SHOP.id,
+  cwd: `${SHOP.path}/.worktrees/cart`,
+  title: "Cart",
+  status: "running",
+  startedAt: 0,
+  repoPath: SHOP.path,
+  worktreePath: `${SHOP.path}/.worktrees/cart`,
+  branchSlug: "cart",
+  agentName: "Cart",
+  coderChoiceId: "claude:claude-fable-5-1",
+  reviewerChoiceId: "",
+  usageBar: "",
+  usage: null,
+  agentStatus: "",
+  agentWorking: false,
+  notes: [],
+};
+
+/** It is started as an agent's terminal is: by no control of the view. */
+async function startAgent(): Promise<void> {
+  bridge.answer("listTerminals", () => ({ ok: true, terminals: [CART] }));
+  bridge.answer("attachTerminal", () => ({
+    ok: true,
+    terminal: CART,
+    cols: 80,
+    rows: 24,
+    chunks: [{ seq: 1, data: "Claude " }],
+  }));
+  bridge.push("onFocusSession", { id: CART.id });
+  await until(() => screenText()?.includes("Claude"));
+  await settled();
+}
+
+test("an agent that is started in a terminal comes on screen, stands in every place, and is asked about before it ends", async () => {
+  await openWithShells();
+  await openTerminal();
+  await startAgent();
+  bridge.push("onTerminalData", { id: CART.id, seq: 2, data: "Code" });
+  await until(() => screenText() === "Claude Code");
+  await person.type("Hi\n");
+  assert.deepEqual([tabs(), bridge.calls("writeTerminal").flat().join("")], ["shell 1 [Cart]", "t1Ht1it1\r"]);
+
+  await goTo("blog");
+  await openTerminal();
+  await click("Cart");
+  bridge.push("onState", { id: CART.id, status: "busy", working: true });
+  await until(() => part("agentShellTabs").querySelector('[data-state="busy"]'));
+  await picture("agent-in-terminal");
+  await click("Close Cart");
+  assert.deepEqual([tabs(), bridge.calls("closeTerminal")], ["[Cart] shell 1", []]);
+  await person.press("Enter");
+  await until(() => tabs() === "[shell 1]");
+  assert.deepEqual([bridge.calls("closeTerminal"), bridge.calls("closeShell")], [[[CART.id]], []]);
 });
 
 test("each place has its own shells, open as it left them, until it is deleted", async () => {

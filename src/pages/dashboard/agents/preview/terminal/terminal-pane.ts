@@ -1,4 +1,4 @@
-/** The lower half of the column: login shells in the folder of the chat on screen, as tabs. */
+/** The lower half of the column: login shells in the folder of the chat on screen, and agents in a terminal, as tabs. */
 import "./terminal.css";
 import { h } from "../../../../design/elements.ts";
 import { iconButton } from "../../../../design/icon-button.ts";
@@ -12,6 +12,7 @@ import { columnLayout } from "../column/layout.ts";
 import { dragDivider, heightDivider } from "../column/sizes.ts";
 import { createTabRow } from "../column/tab-row.ts";
 import { column, isCompact, setOpen, showChat } from "../column-state.ts";
+import { closeByUser, followAgents, showAgent } from "./agents.ts";
 import type { Screen } from "./screen.ts";
 import {
   activeShell,
@@ -39,7 +40,7 @@ export async function startTerminal() {
     id: "agentShellTabs",
     label: "Terminals",
     select: selectSession,
-    close: closeSession,
+    close: closeByUser,
   });
   const add = () => keepingKeys(() => addSession(gridFor(host)));
   const empty = emptyState(
@@ -65,13 +66,20 @@ export async function startTerminal() {
   );
   afterResize(host, () => activeShell()?.screen.fit());
 
-  window.zpAgent.onShellData(({ id, ...chunk }) => findShell(id)?.screen.write(chunk));
-  window.zpAgent.onShellExit(({ id }) => {
-    Object.assign(findShell(id) ?? {}, { hasEnded: true });
-    redrawPreview();
-  });
-  const listed = await answerOf(window.zpAgent.listShells());
-  if (listed.ok) restoreShells(listed.shells);
+  const { zpAgent } = window;
+  for (const onData of [zpAgent.onShellData, zpAgent.onTerminalData])
+    onData(({ id, ...chunk }) => findShell(id)?.screen.write(chunk));
+  for (const onExit of [zpAgent.onShellExit, zpAgent.onTerminalExit])
+    onExit(({ id }: { id: string }) => {
+      Object.assign(findShell(id) ?? {}, { hasEnded: true });
+      redrawPreview();
+    });
+  followAgents();
+  const [plain, agents] = await Promise.all([
+    answerOf(zpAgent.listShells()),
+    answerOf(zpAgent.listTerminals()),
+  ]);
+  restoreShells([...(plain.ok ? plain.shells : []), ...(agents.ok ? agents.terminals : [])]);
 
   function draw(): void {
     storeShells();
@@ -80,11 +88,12 @@ export async function startTerminal() {
     if (!column.open.terminal && layout.isDrawn("terminal")) return;
     const hadFocus = pane.contains(document.activeElement);
     const active = activeShell();
-    const rows = shellsOf().map(({ id, title, cwd }) => ({
+    const rows = shellsOf().map(({ id, title, cwd, agent }) => ({
       id,
       label: title,
       tip: cwd,
       icon: "terminal" as const,
+      dot: agent && (agent.agentWorking ? ("busy" as const) : ("idle" as const)),
     }));
     tabs.draw(rows, active?.id ?? "");
     backToChat.hidden = column.open.preview || !isCompact();
@@ -129,7 +138,8 @@ export async function startTerminal() {
         ended: hasEnded,
         lines: screen.lastLines(lines),
       })),
-    closeActive: () => closeSession(activeShell()?.id ?? ""),
+    closeActive: () => closeByUser(activeShell()?.id ?? ""),
+    showAgent,
   };
 }
 
