@@ -16,6 +16,15 @@ const PLAIN_NAME =
   /(?<![\w@\/.:$~+\\\-])(?:~\/)?(?:[[\p{L}\p{M}\p{N}_@.\/$+\-]--[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{VS}]]|\[{1,2}[\w.\-]+\]{1,2}(?=\/|\.\w)|\([\w.@\-]+\)(?=\/)){3,200}(?::\d+(?:[\-:]\d+){0,2}|#L\d+(?:-L?\d+)?|\(\d+(?:, ?\d+)?\))?/gv;
 const FULL_PATH = /(?<![^\s`(["'])~?\/[\w@.-][\w@./-]{0,400}/g;
 
+/**
+ * In a terminal, where nothing marks a path. Its first part needs a letter and its ending two, or times and versions would
+ * be links. A folder is told by its second slash. A name may hold blanks, and ends with its first ending.
+ */
+const PRINTED_PATH =
+  /(?:~\/|\.{0,2}\/|(?<![\w.@-]))[\d_.@-]*[a-z][\w.@-]*(?:\/[\w.@ -]+?)*?\.[a-z][a-z\d]{1,7}(?![\w@/-]|\.\w)|~?\/[\w.@-]+(?:\/[\w.@-]+)+/gi;
+/** A line of a packed file costs too long, and holds nothing to click. */
+const LONGEST_PRINTED_LINE = 4000;
+
 /** Without the reference to lines. */
 export function withoutLines(path: string): string {
   return path.trim().replace(LINES, "");
@@ -49,6 +58,12 @@ export function plainNamesIn(text: string): { name: string; at: number }[] {
     const isFile = EXTENSION.test(path) && !/\/\/|(?:^|\/)\.[^/]*$|^\w\.\w$/.test(path);
     return isFile && !isMail && mayNameFile(path) ? [{ name, at: index }] : [];
   });
+}
+
+/** The paths in a line of a terminal, with where each begins. */
+export function pathsPrintedIn(line: string): { path: string; at: number }[] {
+  if (line.length > LONGEST_PRINTED_LINE) return [];
+  return [...line.matchAll(PRINTED_PATH)].map(({ 0: path, index }) => ({ path, at: index }));
 }
 
 /** Agents name a folder once, and then list the bare names of what they put there. */

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import test from "node:test";
 import { hasChoices, rewriteChoices, withoutChoices } from "./agent-choices.ts";
-import { foldersNamedIn, looksLikePath, plainNamesIn } from "./file-names.ts";
+import { foldersNamedIn, looksLikePath, pathsPrintedIn, plainNamesIn } from "./file-names.ts";
 import { readInline } from "./inline-marks.ts";
 import { asksYesOrNo } from "./quick-replies.ts";
 import { readSourceBlock } from "./sources.ts";
@@ -27,6 +27,24 @@ test("a file's name is told from symbols, versions and addresses", () => {
     plainNamesIn(sentence).map(({ name }) => name),
     ["cart.test.ts", "~/x/b.md", "हिन्दी.md", "../c.py"],
   );
+});
+
+test("a path that an agent prints in a terminal is told from figures, and from the next one", () => {
+  const printed = {
+    "done at 1.29 AM by version 2.1.261, build 3.5.1-beta": [],
+    "Edited src/app/main.rs, ../lib/util.py:42 and archive.tar.gz": [
+      "src/app/main.rs",
+      "../lib/util.py",
+      "archive.tar.gz",
+    ],
+    "file.c in /tmp or ~/code, not in /usr/local/bin": ["/usr/local/bin"],
+    "● Write(docs/my plan.md)": ["docs/my plan.md"],
+  };
+  for (const [line, paths] of Object.entries(printed))
+    assert.deepEqual(
+      pathsPrintedIn(line).map(({ path }) => path),
+      paths,
+    );
 });
 
 test("an address ends where its sentence goes on", () => {

@@ -1,4 +1,5 @@
 /** A row of tabs, each with its close button. An element lasts as long as its tab, so no press or focus is lost. */
+import "../../../../shared/agent-strip.css";
 import { describe, h, setText } from "../../../../design/elements.ts";
 import { type IconName, iconElement } from "../../../../design/icons.ts";
 import { ringElement } from "../../../../design/markup.ts";

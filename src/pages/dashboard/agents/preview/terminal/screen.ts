@@ -30,6 +30,8 @@ export interface TerminalLine {
   attach(id: string): Promise<Answer<TerminalReplay>>;
   write(id: string, data: string): void;
   resize(id: string, cols: number, rows: number): void;
+  /** Beside those for addresses. */
+  addLinks?(terminal: Terminal, id: string): void;
 }
 
 export class Screen {
@@ -67,6 +69,7 @@ export class Screen {
     this.element.addEventListener("paste", (event) => this.#paste(event), true);
     this.#terminal.loadAddon(this.#fit);
     this.#terminal.loadAddon(new WebLinksAddon(openLink));
+    line.addLinks?.(this.#terminal, id);
     this.#terminal.attachCustomKeyEventHandler((event) => this.#isForShell(event));
     this.#terminal.onData((data) => this.#isMuted || line.write(id, data));
     this.#terminal.onResize(({ cols, rows }) => this.#isReplaying || line.resize(id, cols, rows));

@@ -12,6 +12,7 @@ import { ownState } from "../../model/own-state.ts";
 import { isSplit } from "../../model/panes.ts";
 import { redrawPreview } from "../../model/preview/column.ts";
 import { column, SHELLS_KEY, setOpen, showColumn } from "../column-state.ts";
+import { linkPaths } from "./path-links.ts";
 import { Screen, type TerminalLine } from "./screen.ts";
 
 const SHELL_LINE: TerminalLine = {
@@ -23,6 +24,7 @@ const AGENT_LINE: TerminalLine = {
   attach: (id) => window.zpAgent.attachTerminal(id),
   write: (id, data) => window.zpAgent.writeTerminal(id, data),
   resize: (id, cols, rows) => window.zpAgent.resizeTerminal(id, cols, rows),
+  addLinks: linkPaths,
 };
 
 export interface ShellTab {

@@ -295,6 +295,22 @@ test("an agent that is started in a terminal comes on screen, stands in every pl
   assert.deepEqual([bridge.calls("closeTerminal"), bridge.calls("closeShell")], [[[CART.id]], []]);
 });
 
+test("a path that an agent prints opens from its own folder, also where the width has broken it", async () => {
+  await openWithShells();
+  bridge.answer("resolvePath", ({ path }) => ({ ok: true, path: `${CART.cwd}/${path}`, isDirectory: false }));
+  await startAgent();
+  const path = `${"long/".repeat(20)}cart.ts`;
+  bridge.push("onTerminalData", { id: CART.id, seq: 2, data: `\r\nWrote ${path}` });
+  await until(() => screenText()?.includes("cart.ts"));
+  const rows = [...document.querySelectorAll(".agent-shell-screen:not([hidden]) .xterm-rows > div")];
+  const { x, y } = rows.find(({ textContent }) => textContent.includes("cart.ts"))!.getBoundingClientRect();
+  await person.move({ x: x + 20, y: y + 5 });
+  await until(() => document.querySelector(".xterm-cursor-pointer"));
+  await person.click({ x: x + 20, y: y + 5 });
+  await until(() => strip() === "[cart.ts]");
+  assert.deepEqual(bridge.calls("resolvePath")[0], [{ id: CART.id, path }]);
+});
+
 test("each place has its own shells, open as it left them, until it is deleted", async () => {
   await openWithShells();
   await openTerminal();
