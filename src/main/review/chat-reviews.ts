@@ -2,7 +2,6 @@
  * Has each finished turn of a chat reviewed, one after another, and saves what came of it. A review only reports: its
  * findings reach the agent when the user sends them.
  */
-import { createHash } from "node:crypto";
 import type { Done } from "../../common/contract/answers.ts";
 import type { ChatAddress, ChatRecord } from "../../common/contract/records/chat.ts";
 import type { ChatMessage, ReviewMessage } from "../../common/contract/records/chat-message.ts";
@@ -25,7 +24,7 @@ import type { changeReader, TurnSnapshot } from "../outputs/index.ts";
 import { memoryBranchOf, type Projects } from "../projects/index.ts";
 import type { Skills } from "../skills/index.ts";
 import type { Turn, Turns } from "../turns/index.ts";
-import { MAX_REVIEW_ROUNDS, PeerReviewCoordinator, type ReviewDecision } from "./judge.ts";
+import { PeerReviewCoordinator, type ReviewDecision } from "./judge.ts";
 import { buildReviewPrompt, type Change, changeOf, type Exchange, lastExchange } from "./prompt.ts";
 import { isAuto, type ReviewerOutcome, type ReviewerSettings, runChatReviewer } from "./reviewer-run.ts";
 import { clockOf, describeReviewDecision, type Ending, reviewEndingText } from "./texts.ts";
@@ -94,8 +93,6 @@ interface Rounds {
   key: string;
   judge: PeerReviewCoordinator;
   reviewerName: string;
-  diffHash: string;
-  askedForChanges: boolean;
 }
 
 type ChangeReader = Awaited<ReturnType<typeof changeReader>>;
@@ -220,7 +217,7 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
     const chat = chats.readChat(address);
     if (!chat || !isStillThere(turn) || !change.diff.trim()) return;
     const rounds = roundsOf(state, chat, settings, folder);
-    if (!isDue(rounds, change.diff)) return;
+    if (!rounds.judge.isDue(change.diff)) return;
 
     const cli = cliOf(settings.reviewerChoiceId);
     const login = clis.logins.envFor(cli, cli === cliOf(chat.coderChoiceId) ? chat.accountId : "");
@@ -294,8 +291,6 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
       state.rounds = {
         key,
         reviewerName,
-        diffHash: "",
-        askedForChanges: false,
         judge: new PeerReviewCoordinator(reviewerName),
       };
     return state.rounds;
@@ -330,7 +325,6 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
     const { work, usage, model, output, ok } = outcome;
     const decision = judge.processReview(output, { cut: !ok });
     const { action, verdict, stuck, feedbackPrompt } = decision;
-    if (action === "REVISE_ACTOR") rounds.askedForChanges = true;
     analytics.track("agent_review_completed", {
       cli: cliOf(model?.choiceId ?? ""),
       duration_ms: work?.ms ?? 0,
@@ -428,18 +422,6 @@ type ReviewDraft = Omit<ReviewMessage, "id" | "at">;
 
 function hasReviewer({ reviewerChoiceId }: ReviewerSettings): boolean {
   return reviewerChoiceId.trim() !== "";
-}
-
-/** The same change is reviewed again only while it is open. One that was sent back no longer fails on small points. */
-function isDue(rounds: Rounds, diff: string): boolean {
-  const { judge, askedForChanges } = rounds;
-  const diffHash = createHash("sha1").update(diff).digest("hex");
-  if (diffHash === rounds.diffHash) return !judge.isComplete && judge.currentRound < MAX_REVIEW_ROUNDS;
-  rounds.diffHash = diffHash;
-  judge.currentRound = 0;
-  judge.isComplete = false;
-  if (askedForChanges) judge.nitsBlock = false;
-  return true;
 }
 
 /** The title of a notice. None for an approval, nor for what the user has stopped. */

@@ -1,11 +1,11 @@
 /** What becomes of a reviewed change: it may proceed, goes back for fixes, or is handed to the user. */
-
+import { createHash } from "node:crypto";
 import type { ReviewIssue, ReviewMessage } from "../../common/contract/records/chat-message.ts";
 import { oneLine } from "../../common/rules/one-line.ts";
 import { parseReviewVerdict, type ReviewVerdict } from "./verdict.ts";
 
 /** So often one change is reviewed. A changed one gets as many rounds again, so a chat as a whole has no limit. */
-export const MAX_REVIEW_ROUNDS = 2;
+const MAX_REVIEW_ROUNDS = 2;
 /** A point that was raised so often has been fixed twice without success. */
 const STUCK_AFTER = 3;
 const MAX_PREVIOUS_FINDINGS = 10;
@@ -22,7 +22,7 @@ export interface ReviewDecision {
   feedbackPrompt?: string;
 }
 
-/** Remembers one chat's reviews, because a finding counts by how often it came back. */
+/** Remembers one agent's reviews, because a finding counts by how often it came back. */
 export class PeerReviewCoordinator {
   /** Answers to the present change so far. */
   currentRound = 0;
@@ -33,9 +33,22 @@ export class PeerReviewCoordinator {
   readonly #reviewerName: string;
   readonly #seenIssues = new Map<string, number>();
   #latest: ReviewIssue[] = [];
+  #diffHash = "";
+  #hasAskedForChanges = false;
 
   constructor(reviewerName: string) {
     this.#reviewerName = reviewerName;
+  }
+
+  /** The same change is reviewed again only while it is open. One that was sent back no longer fails on small points. */
+  isDue(diff: string): boolean {
+    const diffHash = createHash("sha1").update(diff).digest("hex");
+    if (diffHash === this.#diffHash) return !this.isComplete && this.currentRound < MAX_REVIEW_ROUNDS;
+    this.#diffHash = diffHash;
+    this.currentRound = 0;
+    this.isComplete = false;
+    if (this.#hasAskedForChanges) this.nitsBlock = false;
+    return true;
   }
 
   /** Those of the last review that could be read, for the prompt of the next. */
@@ -86,6 +99,7 @@ export class PeerReviewCoordinator {
       return { action: "ESCALATE_TO_USER", message, verdict, feedbackPrompt };
     }
     this.isComplete = false;
+    this.#hasAskedForChanges = true;
     return { action: "REVISE_ACTOR", message: "", verdict, feedbackPrompt };
   }
 
