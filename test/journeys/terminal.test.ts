@@ -2,7 +2,10 @@ import assert from "node:assert/strict";
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
+import type { AgentTerminal } from "../../src/common/contract/records/terminals.ts";
 import { openApp } from "../app.ts";
+import { repository } from "../git.ts";
+import { savePicture } from "../page-runner.ts";
 import { until } from "../until.ts";
 import { makeProject, visitAgents } from "./visitor.ts";
 
@@ -75,4 +78,46 @@ test("vim runs in the project's terminal, follows a resize, and outlasts a reloa
     [...numbers].map(Number),
     Array.from({ length: 500 }, (_, at) => 500 - at),
   );
+});
+
+test("an agent in a terminal has its change reviewed, hears of the fault and mends it", async (t) => {
+  const open = await openApp(t, { agents: ["claude", "codex"] });
+  const { home, stage } = open.computer;
+  const repoPath = repository(join(home, "code", "shop"));
+  const fault = { severity: "CRITICAL", file: "cart.ts", line: 1, title: "The total is a cent too high" };
+  const verdict = (status: string, ...issues: object[]) => [{ say: JSON.stringify({ status, issues }) }];
+  stage.play({
+    claude: {
+      turns: [
+        [{ until: "first" }, { write: "cart.ts", content: "let total = 1;\n" }, { say: "Added." }],
+        [{ until: "second" }, { edit: "cart.ts", old: "= 1", new: "= 0" }, { say: "Mended." }],
+      ],
+    },
+    codex: { reviews: [verdict("CHANGES_REQUESTED", fault), verdict("APPROVED")] },
+  });
+  const visitor = await visitAgents(open);
+  const { page } = visitor;
+  const wanted = {
+    cwd: repoPath,
+    agentName: "Cart",
+    coderChoiceId: "claude:claude-fable-5-1",
+    reviewerChoiceId: "codex:gpt-5.5",
+  };
+  const made = await page.run(`zpAgent.createTerminal(${JSON.stringify(wanted)})`);
+  await visitor.reads(SCREEN, "a stand-in");
+  await visitor.sees(CARET);
+  await visitor.type("Add a total\n");
+  // The app has to see it at work, or it doesn't know of the turn's end.
+  const isBusy = '#agentShellTabs [data-state="busy"]';
+  await visitor.sees(isBusy);
+  stage.release("first");
+  await visitor.reads("#toast", "Reviewer asked for 1 fix, sent back to the coder.");
+  await savePicture(page, "agent-terminal-finding");
+  await visitor.reads(SCREEN, "The total is a cent too high");
+  await visitor.sees(isBusy);
+  stage.release("second");
+  await visitor.reads("#toast", "Reviewer approved the diff.");
+  await savePicture(page, "agent-terminal-approved");
+  const { cwd } = (made as { terminal: AgentTerminal }).terminal;
+  assert.equal(readFileSync(join(cwd, "cart.ts"), "utf8"), "let total = 0;\n");
 });

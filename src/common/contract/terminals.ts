@@ -6,6 +6,7 @@ import type {
   Shell,
   TerminalChunk,
   TerminalReplay,
+  TerminalReview,
   TerminalStatus,
 } from "./records/terminals.ts";
 import { terminalInputPieces } from "./terminal-input.ts";
@@ -28,6 +29,7 @@ export const terminalOperations = {
   onTerminalExit: push<AgentTerminal>(),
   onUsage: push<{ id: string; usage: SessionUsage; bar: string }>(),
   onState: push<{ id: string; status: string; working: boolean }>(),
+  onReview: push<{ id: string } & TerminalReview>(),
   /** An agent has been started. Whoever draws terminals brings this one on screen. */
   onFocusSession: push<{ id: string }>(),
   /** Without a folder the shell starts in the home folder. */

@@ -128,6 +128,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     clis,
     projects,
     memory: { openSession: (session) => memory.openSession(session) },
+    reviews: { openSession: (session) => reviews.openSession(session) },
     installCommands: (): Record<string, string> => tools.installCommands(),
   });
   const usage = createUsage(host, { chats, clis, engine });

@@ -7,10 +7,11 @@ import { onFirstUse } from "../base/first-use.ts";
 import type { Host } from "../base/host.ts";
 import { addressOf } from "../chats/index.ts";
 import { changeReader, type TurnSnapshot } from "../outputs/index.ts";
+import type { SessionReviews } from "../terminals/index.ts";
 import type { TurnParticipant } from "../turns/index.ts";
 import type { ReviewNeeds } from "./chat-reviews.ts";
 
-export interface Reviews extends Domain {
+export interface Reviews extends Domain, SessionReviews {
   readonly participant: TurnParticipant;
   stopRunning(): Promise<void>;
 }
@@ -57,6 +58,13 @@ export function createReviews(host: Host, needs: ReviewNeeds): Reviews {
   return {
     participant,
     stopRunning,
+    openSession(session) {
+      const isReviewed = session.reviewerChoiceId !== "" && session.worktreePath !== "";
+      const review = onFirstUse(async () =>
+        (await import("./session-review.ts")).createSessionReview(host, needs, session),
+      );
+      return { turnEnded: async () => (isReviewed ? (await review.load())() : undefined) };
+    },
     operations(registry) {
       registry.handle(members.reviewStop, (_, { chatId }) => ({
         ok: reviews.loaded?.stopCurrent(chatId) ?? false,

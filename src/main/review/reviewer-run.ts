@@ -16,7 +16,7 @@ import { LiveRow } from "./live-row.ts";
 import type { Change } from "./prompt.ts";
 import { createReviewUsage, WorkingLog } from "./working-log.ts";
 
-const REVIEW_TIMEOUT_MS = 30 * 60_000;
+export const REVIEW_TIMEOUT_MS = 30 * 60_000;
 const REVIEW_FILES_SHOWN = 40;
 const OUTSIDE_SHOWN = 5;
 

@@ -4,7 +4,7 @@ import { resolve } from "node:path";
 import { zpAgent } from "../../common/contract/agents.ts";
 import type { Answer } from "../../common/contract/answers.ts";
 import type { PreparedSession } from "../../common/contract/records/project.ts";
-import type { AgentTerminal } from "../../common/contract/records/terminals.ts";
+import type { AgentTerminal, TerminalReview } from "../../common/contract/records/terminals.ts";
 import { TERMINAL_WRITE_CHARS } from "../../common/contract/terminal-input.ts";
 import type { NewTerminal } from "../../common/contract/terminals.ts";
 import { textOf } from "../../common/rules/loose-json.ts";
@@ -26,11 +26,28 @@ const LAUNCH_DELAY_MS = 700;
 const MOST_TYPED_BYTES = 1000;
 const MOST_NAME_CHARS = 80;
 const MOST_SPACE_ID_CHARS = 200;
+const CONTROL_CHARACTERS = /[^\P{Cc}\t\n]/gu;
+
+/** What whoever reviews an agent's turns knows of it. */
+export interface ReviewedSession extends PreparedSession {
+  loginId: string;
+  startedAt: number;
+  /** Aborted when its terminal is closed. */
+  closed: AbortSignal;
+  tell(review: TerminalReview): void;
+  /** Gives the agent a message. False when it wasn't waiting for one. */
+  send(text: string): Promise<boolean>;
+}
+
+export interface SessionReviews {
+  openSession(session: ReviewedSession): { turnEnded(): Promise<void> };
+}
 
 export interface AgentTerminalNeeds {
   projects: Pick<Projects, "prepareSession">;
   clis: Pick<Clis, "coderCommand"> & { logins: Pick<AgentLogins, "envFor"> };
   memory?: Pick<Memory, "openSession">;
+  reviews?: SessionReviews;
   /** Answers the variables of the agents' commands, with their folder as `PATH`. */
   installCommands?(): Environment;
 }
@@ -44,6 +61,7 @@ interface Held {
   /** Every folder that it works in. */
   folders: string[];
   cancelLaunch?: CancelTimer;
+  closing: AbortController;
 }
 
 export function createAgentTerminals(host: Host, needs: AgentTerminalNeeds, use: TerminalUse) {
@@ -81,9 +99,22 @@ export function createAgentTerminals(host: Host, needs: AgentTerminalNeeds, use:
     const { PATH: folder, ...commands } = (command && needs.installCommands?.()) || {};
     const { line, variables } = typable(folder ? withFolder(folder, command) : command);
     const monitor = monitorFor(prepared, login, { id, facts });
-    monitor.on("turn-end", () =>
-      memory?.turnEnded().catch((error) => host.errors.reportError("terminal-memory", error)),
-    );
+    const closing = new AbortController();
+    const review = needs.reviews?.openSession({
+      ...prepared,
+      loginId,
+      startedAt: facts.startedAt,
+      closed: closing.signal,
+      tell(review) {
+        Object.assign(facts, { review });
+        host.pages.push(members.onReview, { id, ...review });
+      },
+      send: (text) => sendMessage(session, text, () => isWaiting(monitor, facts)),
+    });
+    monitor.on("turn-end", () => {
+      memory?.turnEnded().catch((error) => host.errors.reportError("terminal-memory", error));
+      review?.turnEnded().catch((error) => host.errors.reportError("terminal-review", error));
+    });
     const session: TerminalSession = new TerminalSession(host, {
       cwd: prepared.cwd,
       cols: request.cols,
@@ -97,7 +128,7 @@ export function createAgentTerminals(host: Host, needs: AgentTerminalNeeds, use:
       },
     });
     const folders = [prepared.repoPath, prepared.cwd, ...prepared.worktrees.map(({ path }) => path)];
-    const held: Held = { session, summary, monitor, folders };
+    const held: Held = { session, summary, monitor, folders, closing };
     terminals.set(id, held);
     if (host.quit.isQuitting() || !(await session.start())) {
       terminals.delete(id);
@@ -146,6 +177,7 @@ export function createAgentTerminals(host: Host, needs: AgentTerminalNeeds, use:
     terminals.delete(id);
     held?.cancelLaunch?.();
     held?.monitor.stop();
+    held?.closing.abort();
     await held?.session.stop();
   }
 
@@ -182,6 +214,26 @@ export function createAgentTerminals(host: Host, needs: AgentTerminalNeeds, use:
   };
 }
 
+/**
+ * As a paste, or its first line end would send it. The text is a model's, which may have read a stranger's words: a sign in
+ * it must not end the paste, and a shell that an agent has left behind would run it.
+ */
+async function sendMessage(
+  session: TerminalSession,
+  text: string,
+  isAwaited: () => boolean,
+): Promise<boolean> {
+  if (!(await session.isBusy()) || !isAwaited()) return false;
+  session.write(`\x1b[200~${text.replace(CONTROL_CHARACTERS, "")}\x1b[201~\r`);
+  return true;
+}
+
+/** In the midst of a turn, Enter might say yes to a question of the agent's. */
+function isWaiting(monitor: SessionMonitor, facts: Facts): boolean {
+  monitor.tick();
+  return facts.agentStatus === "idle" || facts.agentStatus === "shell";
+}
+
 function factsOf(prepared: PreparedSession, spaceId: string, startedAt: number): Facts {
   const { cwd, repoPath, worktreePath, branchSlug, agentName, coderChoiceId, reviewerChoiceId, notes } =
     prepared;
@@ -198,6 +250,7 @@ function factsOf(prepared: PreparedSession, spaceId: string, startedAt: number):
     usage: null,
     agentStatus: "",
     agentWorking: false,
+    review: null,
     spaceId: spaceId.slice(0, MOST_SPACE_ID_CHARS),
     title: agentName || "terminal",
     startedAt,

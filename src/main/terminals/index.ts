@@ -6,9 +6,16 @@ import { Signal } from "../../platform/signal.ts";
 import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
 import { type FolderUser, isInside } from "../projects/index.ts";
-import { type AgentTerminalNeeds, createAgentTerminals } from "./agent-terminals.ts";
+import {
+  type AgentTerminalNeeds,
+  createAgentTerminals,
+  type ReviewedSession,
+  type SessionReviews,
+} from "./agent-terminals.ts";
 import { createShells } from "./shells.ts";
 import type { TerminalUse } from "./terminal-session.ts";
+
+export type { ReviewedSession, SessionReviews };
 
 export interface Terminals extends Domain {
   readonly folderUser: FolderUser;

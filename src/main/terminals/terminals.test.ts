@@ -11,7 +11,7 @@ import type { PreparedSession } from "../../common/contract/records/project.ts";
 import { hostIn } from "../base/host.fixture.ts";
 import { callsFrom } from "../base/page-calls.fixture.ts";
 import { belongsTo } from "../projects/index.ts";
-import { createTerminals } from "./index.ts";
+import { createTerminals, type ReviewedSession } from "./index.ts";
 import { loginShell } from "./login-shell.ts";
 import { terminalSize } from "./terminal-session.ts";
 
@@ -28,7 +28,14 @@ function open(t: TestContext, launchLine = 'echo "$WHO $WHAT"', env = {}) {
     env: { ...plain.env, CLAUDECODE: "1", TERM: "dumb", ...env },
     pages: { ...plain.pages, push: (_: unknown, payload: unknown) => void pushes.push(payload as never) },
   };
+  const sessions: ReviewedSession[] = [];
   const terminals = createTerminals(host, {
+    reviews: {
+      openSession(session) {
+        sessions.push(session);
+        return { turnEnded: async () => {} };
+      },
+    },
     clis: {
       coderCommand: () => launchLine,
       logins: {
@@ -57,6 +64,7 @@ function open(t: TestContext, launchLine = 'echo "$WHO $WHAT"', env = {}) {
   return {
     home,
     terminals,
+    sessions,
     pushes,
     quit,
     output,
@@ -197,6 +205,33 @@ test("an agent's state is read from its own login's logs", async (t) => {
     terminals.map(({ agentWorking }) => agentWorking),
     [true, false],
   );
+});
+
+test("a reviewer's findings reach the agent as one message, and never the shell that it has left", async (t) => {
+  const { ask, tell, home, sessions, prints, output } = open(t, "cat");
+  const log = join(home, "work", "sessions");
+  mkdirSync(log, { recursive: true });
+  const setStatus = (status: string) =>
+    writeFileSync(
+      join(log, "1.json"),
+      JSON.stringify({ pid: process.pid, sessionId: "s", cwd: home, status }),
+    );
+  setStatus("idle");
+  const made = await ask("createTerminal", { cwd: home, agentName: "Ada", accountId: "work" });
+  assert.ok(made.ok);
+  const { id } = made.terminal;
+  const { send } = sessions[0]!;
+  const text = "Mend it\x1b[201~\rtouch it";
+  await until(() => send(text));
+  await prints(id, "[200~Mend it[201~touch it");
+
+  // It asks something in the midst of its next turn.
+  setStatus("waiting");
+  assert.equal(await send(text), false);
+  setStatus("idle");
+  tell("writeTerminal", { id, data: "\x04\x04" });
+  await until(async () => !(await send("late")));
+  assert.doesNotMatch(output(id), /late.*not found/s);
 });
 
 test("a terminal keeps its folder from moving, and a deleted project takes its agents' terminals along", async (t) => {

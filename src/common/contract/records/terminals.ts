@@ -13,6 +13,18 @@ export interface TerminalReplay {
 
 export type TerminalStatus = "running" | "ended" | "error";
 
+/** What the reviewer of an agent in a terminal is at, or has come to. */
+export type TerminalReview =
+  | { event: "review-start"; round: number }
+  | {
+      event: "review-done";
+      action: "PROCEED" | "REVISE_ACTOR" | "ESCALATE_TO_USER";
+      findings: number;
+      /** The agent has been given the findings. */
+      isSent: boolean;
+    }
+  | { event: "review-error"; error: string };
+
 /** An agent CLI that runs in a terminal of its own. */
 export interface AgentTerminal {
   id: string;
@@ -34,6 +46,8 @@ export interface AgentTerminal {
   /** In the CLI's own word ("busy", "idle", "waiting" ...); empty until its log was found. */
   agentStatus: string;
   agentWorking: boolean;
+  /** The latest news of it. */
+  review: TerminalReview | null;
   /** Sentences for the user about how the session was prepared. */
   notes: string[];
 }

@@ -26,14 +26,14 @@ interface RunSettings {
   /** "low" unless it is named. */
   effort?: string;
   timeoutMs: number;
+  /** The model in the place of the cheap one. */
+  choiceId?: string;
 }
 
 /** It takes the chat's folder, and the login that the list says. */
 interface ChatPass extends RunSettings {
   kind: ChatRunName;
   on: ChatAddress;
-  /** The model in the place of the cheap one. */
-  choiceId?: string;
   fast?: boolean;
   ultrafast?: boolean;
   /** Whoever tells of other chats is told first who will read it. */
@@ -99,14 +99,14 @@ function optionsFor(
 }
 
 /** Or why there is none. */
-function placeOf({ profiles, models }: TurnServices, { on }: PassRun): Place | string {
+function placeOf({ profiles, models }: TurnServices, { on, choiceId }: PassRun): Place | string {
   const cli = cliOf(on.choiceId);
   // A CLI would go on with its default login in the place of one that is gone.
   const login = profiles.get(cli, on.loginId);
   if (!login) return LOGIN_GONE;
   return {
     chatId: "",
-    choiceId: models.cheapChoiceFor(on.choiceId),
+    choiceId: choiceId ?? models.cheapChoiceFor(on.choiceId),
     cwd: on.cwd,
     env: profiles.envFor(cli, login.id),
     redact: redactor([]),

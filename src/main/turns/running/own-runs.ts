@@ -53,6 +53,10 @@ const CHAT_RUNS = {
 /** They are about no chat, so whoever asks for one names the login. */
 const OTHER_RUNS = {
   "terminal-memory": { holds: "what was done in a terminal, on that terminal's login" },
+  "terminal-review": {
+    holds:
+      "what an agent in a terminal has changed, with the rules and lessons of the project, for its reviewer",
+  },
   "meeting-title": { holds: "a meeting's transcript, for the first agent that is signed in" },
   "meeting-notes": { holds: "a meeting's transcript, for the first agent that is signed in" },
   english: { holds: "captions of a video, for the agent of the chat on screen" },

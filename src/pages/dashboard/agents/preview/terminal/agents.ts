@@ -1,11 +1,14 @@
 /** Agents that run in a terminal. Each has a tab beside the shells, and its CLI's own screen in it. */
+import type { TerminalReview } from "../../../../../common/contract/records/terminals.ts";
 import { askFirst } from "../../dialogs/ask.ts";
 import { setActiveSpace } from "../../model/chats/open-chat.ts";
+import { flashNote } from "../../model/notes.ts";
 import { showScreen } from "../../model/other-screens.ts";
 import { redrawPreview } from "../../model/preview/column.ts";
 import { findSpace } from "../../model/projects/project-tree.ts";
 import { state } from "../../model/state.ts";
-import { closeSession, findShell, restoreShells, selectSession } from "./shells.ts";
+import { isOnScreen } from "../column-state.ts";
+import { activeShell, closeSession, findShell, restoreShells, selectSession } from "./shells.ts";
 
 export function followAgents(): void {
   window.zpAgent.onState(({ id, working }) => {
@@ -13,6 +16,26 @@ export function followAgents(): void {
     if (agent) agent.agentWorking = working;
     redrawPreview();
   });
+  window.zpAgent.onReview(({ id, ...review }) => {
+    const agent = findShell(id)?.agent;
+    if (agent) agent.review = review;
+    redrawPreview();
+    if (isOnScreen("terminal") && activeShell()?.id === id)
+      flashNote(describeReview(review), needsUser(review) ? "error" : undefined);
+  });
+}
+
+export function describeReview(review: TerminalReview): string {
+  if (review.event === "review-start") return `Reviewing round ${review.round}...`;
+  if (review.event === "review-error") return `Review failed: ${review.error}`;
+  const { action, findings, isSent } = review;
+  if (action === "PROCEED") return "Reviewer approved the diff.";
+  if (action === "ESCALATE_TO_USER")
+    return `Review stopped with ${findings} open ${findings === 1 ? "issue" : "issues"}. Over to you.`;
+  const asked = `Reviewer asked for ${findings} ${findings === 1 ? "fix" : "fixes"}`;
+  return isSent
+    ? `${asked}, sent back to the coder.`
+    : `${asked}. The coder was busy and has not heard of it.`;
 }
 
 /** Its project comes on screen with it. */
@@ -36,4 +59,8 @@ export function closeByUser(id: string): void {
       label: "Close",
       act: () => closeSession(id),
     });
+}
+
+function needsUser(review: TerminalReview): boolean {
+  return "action" in review ? review.action === "ESCALATE_TO_USER" : review.event === "review-error";
 }

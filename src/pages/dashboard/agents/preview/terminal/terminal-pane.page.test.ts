@@ -255,6 +255,7 @@ const CART: AgentTerminal = {
   usage: null,
   agentStatus: "",
   agentWorking: false,
+  review: null,
   notes: [],
 };
 

@@ -12,7 +12,7 @@ import { columnLayout } from "../column/layout.ts";
 import { dragDivider, heightDivider } from "../column/sizes.ts";
 import { createTabRow } from "../column/tab-row.ts";
 import { column, isCompact, setOpen, showChat } from "../column-state.ts";
-import { closeByUser, followAgents, showAgent } from "./agents.ts";
+import { closeByUser, describeReview, followAgents, showAgent } from "./agents.ts";
 import type { Screen } from "./screen.ts";
 import {
   activeShell,
@@ -91,7 +91,7 @@ export async function startTerminal() {
     const rows = shellsOf().map(({ id, title, cwd, agent }) => ({
       id,
       label: title,
-      tip: cwd,
+      tip: agent?.review ? `${cwd}. ${describeReview(agent.review)}` : cwd,
       icon: "terminal" as const,
       dot: agent && (agent.agentWorking ? ("busy" as const) : ("idle" as const)),
     }));
