@@ -1,5 +1,5 @@
 import type { Answer } from "./answers.ts";
-import { inPieces, packedNotice, push, request } from "./operations.ts";
+import { inPieces, notice, packedNotice, push, request } from "./operations.ts";
 import type {
   AgentTerminal,
   SessionUsage,
@@ -30,6 +30,8 @@ export const terminalOperations = {
   onUsage: push<{ id: string; usage: SessionUsage; bar: string }>(),
   onState: push<{ id: string; status: string; working: boolean }>(),
   onReview: push<{ id: string } & TerminalReview>(),
+  /** The agent's terminal that the user sees; empty for none. */
+  setVisibleSession: notice<[id: string]>(),
   /** An agent has been started. Whoever draws terminals brings this one on screen. */
   onFocusSession: push<{ id: string }>(),
   /** Without a folder the shell starts in the home folder. */
@@ -40,7 +42,7 @@ export const terminalOperations = {
   writeShell: packedNotice(packInput),
   resizeShell: packedNotice(packSize),
   closeShell: request<[id: string], { ok: true }>(),
-  /** Whether a command runs in front. Refused where the system doesn't tell. */
+  /** Whether a command runs in front, in a shell or an agent's terminal. Refused where the system doesn't tell. */
   shellIsBusy: request<[id: string], Answer<{ busy: boolean }>>(),
   onShellData: push<{ id: string } & TerminalChunk>(),
   onShellExit: push<Shell>(),

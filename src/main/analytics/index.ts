@@ -42,7 +42,11 @@ export interface AnalyticsParts extends Services {
 /** Domains that are made later. */
 export interface AnalyticsSources {
   backend: { readonly onEvent: Listen<[event: BackendEvent]> };
-  terminals: { readonly onTyped: Listen<[id: string]>; readonly onEnded: Listen<[id: string]> };
+  terminals: {
+    readonly onTyped: Listen<[id: string]>;
+    readonly onEnded: Listen<[id: string]>;
+    isHidden(id: string): boolean;
+  };
   mainWindow: Host["mainWindow"];
 }
 
@@ -115,7 +119,7 @@ export function createAnalytics(parts: AnalyticsParts): AnalyticsDomain {
   }
   const reference = createReferences(readDeviceId);
   const launch = { app: desktop.app, analytics, env, flags, settings };
-  let mainWindow: Host["mainWindow"] | undefined;
+  let others: AnalyticsSources | undefined;
   const timers: CancelTimer[] = [];
 
   const stopWaitingForFirstPane = parts.pages.onLoaded(({ kind }) => {
@@ -125,7 +129,7 @@ export function createAnalytics(parts: AnalyticsParts): AnalyticsDomain {
   });
 
   function isActive(): boolean {
-    if (mainWindow?.window()?.isFocused() !== true) return false;
+    if (others?.mainWindow.window()?.isFocused() !== true) return false;
     try {
       return desktop.power.idleSeconds() < AWAY_SECONDS;
     } catch {
@@ -143,7 +147,7 @@ export function createAnalytics(parts: AnalyticsParts): AnalyticsDomain {
       }),
     },
     listenTo(sources) {
-      mainWindow = sources.mainWindow;
+      others = sources;
       sources.backend.onEvent(
         hearBackendEvent(analytics, join(dataDir, "first-dictation-analytics.json"), clock),
       );
@@ -160,7 +164,11 @@ export function createAnalytics(parts: AnalyticsParts): AnalyticsDomain {
       prepare: { "first launch": () => trackFirstLaunchOnce(launch) },
       afterWindow: {
         "time of use": () => {
-          timers.push(clock.every(1000, () => analytics.tick(isActive())));
+          timers.push(
+            clock.every(1000, () =>
+              analytics.tick(isActive(), (id) => others?.terminals.isHidden(id) === true),
+            ),
+          );
           timers.push(clock.every(COLLECT_MS, () => void collect()));
           desktop.power.on("lock-screen", () => analytics.endSession("lock"));
           desktop.power.on("suspend", () => analytics.endSession("idle"));

@@ -22,7 +22,7 @@ function open() {
   async function passes(ms: number, isActive = true) {
     for (let at = 0; at < ms; at += 1000) {
       await clock.turn(1000);
-      analytics.tick(isActive);
+      analytics.tick(isActive, (id) => id === "hidden");
     }
   }
   const named = (name: string) => events.filter((event) => event.name === name);
@@ -33,7 +33,7 @@ test("a time of use ends where its use ended, and an empty minute is not told", 
   const { clock, analytics, passes, named } = open();
   const began = clock.now();
   analytics.interaction();
-  analytics.tick(true);
+  analytics.tick(true, () => false);
   await passes(3 * MINUTE_MS);
   analytics.track("agent_turn_completed", { has_output: true, trigger: "schedule" });
   analytics.track("agent_turn_completed", { has_output: true, trigger: "phone" });
@@ -62,8 +62,9 @@ test("a time of use ends where its use ended, and an empty minute is not told", 
 
 test("a terminal counts the time in which somebody types, until it ends", async () => {
   const { analytics, passes, named } = open();
-  analytics.tick(true);
+  analytics.tick(true, () => false);
   analytics.terminalInput("one");
+  analytics.terminalInput("hidden");
   await passes(90_000);
   analytics.terminalEnded("one");
   analytics.terminalEnded("one");

@@ -31,7 +31,7 @@ export interface ProductAnalytics extends Analytics {
   /** The user has typed, pointed or spoken. */
   interaction(): void;
   /** Once a second. `isActive`: the user looks at the window, and is not away from the computer. */
-  tick(isActive: boolean): void;
+  tick(isActive: boolean, isHidden: (terminal: string) => boolean): void;
   endSession(reason: EndReason): void;
   /** -1 when none is open. */
   sessionId(): number;
@@ -135,13 +135,13 @@ export function createProductAnalytics(
     session = null;
   }
 
-  function tick(isActive: boolean): void {
+  function tick(isActive: boolean, isHidden: (terminal: string) => boolean): void {
     const now = clock.now();
     const passed = lastTick ? Math.min(now - lastTick, MOST_TICK_MS) : 0;
     lastTick = now;
     if (isActive && session && now - lastInput <= MINUTE_MS) session.activeMs += passed;
-    for (const terminal of terminals.values()) {
-      if (isActive && now - terminal.lastInput < MINUTE_MS) terminal.activeMs += passed;
+    for (const [id, terminal] of terminals) {
+      if (isActive && !isHidden(id) && now - terminal.lastInput < MINUTE_MS) terminal.activeMs += passed;
       if (now - terminal.summedUpAt >= MINUTE_MS && terminal.activeMs > 0) sumUpTerminal(terminal);
     }
     if (!session) return;

@@ -67,6 +67,7 @@ interface Held {
 export function createAgentTerminals(host: Host, needs: AgentTerminalNeeds, use: TerminalUse) {
   const { projects, clis } = needs;
   const terminals = new Map<string, Held>();
+  let visibleId = "";
   const list = () => [...terminals.values()].map(({ summary }) => summary());
   const running = () => list().filter(({ status }) => status === "running");
 
@@ -197,6 +198,9 @@ export function createAgentTerminals(host: Host, needs: AgentTerminalNeeds, use:
     registry.onNotice(members.resizeTerminal, (_, { id, cols, rows }) =>
       terminals.get(id)?.session.resize(cols, rows),
     );
+    registry.onNotice(members.setVisibleSession, (_, id) => {
+      visibleId = textOf(id);
+    });
     registry.handle(members.closeTerminal, (_, id) => {
       void close(id);
       return { ok: true };
@@ -209,6 +213,7 @@ export function createAgentTerminals(host: Host, needs: AgentTerminalNeeds, use:
     close,
     folders: () => [...terminals.values()].flatMap(({ folders }) => folders),
     runningCount: () => running().length,
+    isHidden: (id: string) => terminals.has(id) && id !== visibleId,
     sessionOf: (id: string) => terminals.get(id)?.session,
     stopAll: () => Promise.all([...terminals.keys()].map(close)),
   };

@@ -13,7 +13,7 @@ import {
   type SessionReviews,
 } from "./agent-terminals.ts";
 import { createShells } from "./shells.ts";
-import type { TerminalUse } from "./terminal-session.ts";
+import { NOT_FOUND, type TerminalUse } from "./terminal-session.ts";
 
 export type { ReviewedSession, SessionReviews };
 
@@ -26,6 +26,8 @@ export interface Terminals extends Domain {
   /** The user has typed into a terminal, shells included. What it was is not told. */
   readonly onTyped: Listen<[id: string]>;
   readonly onEnded: Listen<[id: string]>;
+  /** An agent's terminal that isn't on screen. Of shells nobody tells. */
+  isHidden(id: string): boolean;
 }
 
 export function createTerminals(host: Host, needs: AgentTerminalNeeds): Terminals {
@@ -34,6 +36,8 @@ export function createTerminals(host: Host, needs: AgentTerminalNeeds): Terminal
   const use: TerminalUse = { typed: (id) => typed.emit(id), ended: (id) => ended.emit(id) };
   const shells = createShells(host, use);
   const agents = createAgentTerminals(host, needs, use);
+  const sessionOf = (id: string) => shells.sessionOf(id) ?? agents.sessionOf(id);
+  const { members } = zpAgent;
 
   return {
     folderUser: {
@@ -52,14 +56,17 @@ export function createTerminals(host: Host, needs: AgentTerminalNeeds): Terminal
     stopAgentTerminals: agents.stopAll,
     onTyped: typed.listen,
     onEnded: ended.listen,
+    isHidden: agents.isHidden,
     folderOf: (id) => agents.list().find((terminal) => terminal.id === id)?.cwd ?? "",
 
     operations(registry) {
       shells.operations(registry);
       agents.operations(registry);
-      registry.onNotice(zpAgent.members.terminalDrawn, (_, { id, seq }) =>
-        (shells.sessionOf(id) ?? agents.sessionOf(id))?.noteDrawn(seq),
-      );
+      registry.onNotice(members.terminalDrawn, (_, { id, seq }) => sessionOf(id)?.noteDrawn(seq));
+      registry.handle(members.shellIsBusy, async (_, id) => {
+        const busy = await sessionOf(id)?.isBusy();
+        return busy === undefined ? NOT_FOUND : { ok: true, busy };
+      });
     },
     running: () => ({ terminals: agents.runningCount(), commands: shells.commands() }),
     quitSteps: {

@@ -64,10 +64,6 @@ export function createShells(host: Host, use: TerminalUse) {
     registry.onNotice(members.resizeShell, (_, { id, cols, rows }) =>
       shells.get(id)?.session.resize(cols, rows),
     );
-    registry.handle(members.shellIsBusy, async (_, id) => {
-      const busy = await shells.get(id)?.session.isBusy();
-      return busy === undefined ? NOT_FOUND : { ok: true, busy };
-    });
     registry.handle(members.closeShell, (_, id) => {
       void close(id);
       return { ok: true };

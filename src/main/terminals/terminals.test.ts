@@ -224,6 +224,7 @@ test("a reviewer's findings reach the agent as one message, and never the shell 
   const text = "Mend it\x1b[201~\rtouch it";
   await until(() => send(text));
   await prints(id, "[200~Mend it[201~touch it");
+  assert.deepEqual(await ask("shellIsBusy", id), { ok: true, busy: true });
 
   // It asks something in the midst of its next turn.
   setStatus("waiting");

@@ -2,13 +2,17 @@
 import type { TerminalReview } from "../../../../../common/contract/records/terminals.ts";
 import { askFirst } from "../../dialogs/ask.ts";
 import { setActiveSpace } from "../../model/chats/open-chat.ts";
+import { viewIsShown } from "../../model/frame.ts";
 import { flashNote } from "../../model/notes.ts";
 import { showScreen } from "../../model/other-screens.ts";
+import { ownState } from "../../model/own-state.ts";
 import { redrawPreview } from "../../model/preview/column.ts";
 import { findSpace } from "../../model/projects/project-tree.ts";
 import { state } from "../../model/state.ts";
 import { isOnScreen } from "../column-state.ts";
 import { activeShell, closeSession, findShell, restoreShells, selectSession } from "./shells.ts";
+
+const told = ownState(() => ({ visibleId: "" }));
 
 export function followAgents(): void {
   window.zpAgent.onState(({ id, working }) => {
@@ -20,9 +24,19 @@ export function followAgents(): void {
     const agent = findShell(id)?.agent;
     if (agent) agent.review = review;
     redrawPreview();
-    if (isOnScreen("terminal") && activeShell()?.id === id)
+    if (isSeen() && activeShell()?.id === id)
       flashNote(describeReview(review), needsUser(review) ? "error" : undefined);
   });
+}
+
+export function tellVisibleAgent(): void {
+  const id = (isSeen() && activeShell()?.agent?.id) || "";
+  if (id !== told.visibleId) window.zpAgent.setVisibleSession(id);
+  told.visibleId = id;
+}
+
+function isSeen(): boolean {
+  return viewIsShown() && isOnScreen("terminal");
 }
 
 export function describeReview(review: TerminalReview): string {

@@ -289,6 +289,7 @@ test("an agent that is started in a terminal comes on screen, stands in every pl
   bridge.push("onState", { id: CART.id, status: "busy", working: true });
   await until(() => part("agentShellTabs").querySelector('[data-state="busy"]'));
   await picture("agent-in-terminal");
+  assert.deepEqual(bridge.calls("setVisibleSession").flat(), [CART.id, "", CART.id]);
   await click("Close Cart");
   assert.deepEqual([tabs(), bridge.calls("closeTerminal")], ["[Cart] shell 1", []]);
   await person.press("Enter");

@@ -12,7 +12,7 @@ import { columnLayout } from "../column/layout.ts";
 import { dragDivider, heightDivider } from "../column/sizes.ts";
 import { createTabRow } from "../column/tab-row.ts";
 import { column, isCompact, setOpen, showChat } from "../column-state.ts";
-import { closeByUser, describeReview, followAgents, showAgent } from "./agents.ts";
+import { closeByUser, describeReview, followAgents, showAgent, tellVisibleAgent } from "./agents.ts";
 import type { Screen } from "./screen.ts";
 import {
   activeShell,
@@ -83,6 +83,7 @@ export async function startTerminal() {
 
   function draw(): void {
     storeShells();
+    tellVisibleAgent();
     layout.apply();
     // A pane on its way out keeps what it showed.
     if (!column.open.terminal && layout.isDrawn("terminal")) return;
@@ -133,7 +134,7 @@ export async function startTerminal() {
         id: shell.id,
         title: shell.title,
         cwd: shell.cwd,
-        here: shell.placeKey === shells.placeKey,
+        here: shellsOf().some(({ id }) => id === shell.id),
         active: shell.id === activeShell()?.id,
         ended: hasEnded,
         lines: screen.lastLines(lines),
