@@ -7,12 +7,19 @@ import { openApp } from "../app.ts";
 import { repository } from "../git.ts";
 import { savePicture } from "../page-runner.ts";
 import { until } from "../until.ts";
-import { makeProject, visitAgents } from "./visitor.ts";
+import { makeProject, type Visitor, visitAgents } from "./visitor.ts";
 
 const SCREEN = ".agent-shell-screen:not([hidden]) .xterm-rows";
 const CARET = ".agent-shell-screen textarea:focus";
 const VIM = "/usr/bin/vim";
 const skip = ![VIM, "/bin/bash"].every((path) => existsSync(path)) && "needs vim and bash";
+
+async function reload({ page, use }: Visitor): Promise<void> {
+  await page.run("window.isOld = true");
+  page.reload();
+  await until(async () => (await page.run("window.isOld").catch(() => true)) !== true, "the new page");
+  await use(".rail [data-view=agents]");
+}
 
 test("vim runs in the project's terminal, follows a resize, and outlasts a reload with the scrollback", {
   skip,
@@ -51,10 +58,7 @@ test("vim runs in the project's terminal, follows a resize, and outlasts a reloa
   await until(async () => (await rows()).length < 20, "the terminal has made room for the preview");
   const lines = (await rows()).length;
 
-  await page.run("window.isOld = true");
-  page.reload();
-  await until(async () => (await page.run("window.isOld").catch(() => true)) !== true, "the new page");
-  await visitor.use(".rail [data-view=agents]");
+  await reload(visitor);
   await visitor.reads(SCREEN, "~");
   await until(async () => (await rows()).length > lines, "the terminal has the column to itself");
   await page.run(`document.querySelector(".agent-shell-screen textarea").focus()`);
@@ -118,6 +122,8 @@ test("an agent in a terminal has its change reviewed, hears of the fault and men
   stage.release("second");
   await visitor.reads("#toast", "Reviewer approved the diff.");
   await savePicture(page, "agent-terminal-approved");
+  await reload(visitor);
+  await visitor.reads(SCREEN, "Mended.");
   const { cwd } = (made as { terminal: AgentTerminal }).terminal;
   assert.equal(readFileSync(join(cwd, "cart.ts"), "utf8"), "let total = 0;\n");
 });

@@ -54,7 +54,7 @@ export function describeReview(review: TerminalReview): string {
 
 /** Its project comes on screen with it. */
 export async function showAgent(id: string): Promise<void> {
-  void showScreen("agents");
+  await showScreen("agents");
   if (!findShell(id)) {
     const { terminals } = await window.zpAgent.listTerminals();
     restoreShells(terminals.filter((one) => !findShell(one.id)));

@@ -92,7 +92,7 @@ export async function startTerminal() {
     const rows = shellsOf().map(({ id, title, cwd, agent }) => ({
       id,
       label: title,
-      tip: agent?.review ? `${cwd}. ${describeReview(agent.review)}` : cwd,
+      tip: agent?.review ? `${cwd} · ${describeReview(agent.review)}` : cwd,
       icon: "terminal" as const,
       dot: agent && (agent.agentWorking ? ("busy" as const) : ("idle" as const)),
     }));
