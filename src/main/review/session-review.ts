@@ -19,7 +19,8 @@ export async function createSessionReview(
   { clis, turns, projects, memory, skills, keepAwake }: ReviewNeeds,
   session: ReviewedSession,
 ): Promise<() => Promise<void>> {
-  const { repoPath, cwd, branchSlug: branch, reviewerChoiceId: choiceId, closed } = session;
+  const { repoPath, cwd, branchSlug: branch, closed } = session;
+  const choiceId = clis.models.realChoiceId(session.reviewerChoiceId);
   const reader = await changeReader();
   const judge = new PeerReviewCoordinator(nameOf(choiceId));
   const cli = cliOf(choiceId);

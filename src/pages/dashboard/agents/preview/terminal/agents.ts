@@ -47,9 +47,7 @@ export function describeReview(review: TerminalReview): string {
   if (action === "ESCALATE_TO_USER")
     return `Review stopped with ${findings} open ${findings === 1 ? "issue" : "issues"}. Over to you.`;
   const asked = `Reviewer asked for ${findings} ${findings === 1 ? "fix" : "fixes"}`;
-  return isSent
-    ? `${asked}, sent back to the coder.`
-    : `${asked}. The coder was busy and has not heard of it.`;
+  return isSent ? `${asked}, sent back to the coder.` : `${asked}. The coder could not be told.`;
 }
 
 /** Its project comes on screen with it. */

@@ -297,6 +297,29 @@ test("an agent that is started in a terminal comes on screen, stands in every pl
   assert.deepEqual([bridge.calls("closeTerminal"), bridge.calls("closeShell")], [[[CART.id]], []]);
 });
 
+test("an agent's project comes on screen with it, and news of its review is told only beside its terminal", async () => {
+  await openWithShells();
+  await goTo("blog");
+  await startAgent();
+  assert.equal(part("agentCrumbProject").textContent, "shop");
+  const told = "Review stopped with 1 open issue. Over to you.";
+  const tell = () =>
+    bridge.push("onReview", {
+      id: CART.id,
+      event: "review-done",
+      action: "ESCALATE_TO_USER",
+      findings: 1,
+      isSent: false,
+    });
+  await click("New terminal");
+  tell();
+  await until(() => control("Cart").dataset.tip?.endsWith(told));
+  assert.notEqual(toastText(), told);
+  await click("Cart");
+  tell();
+  await until(() => toastText() === told);
+});
+
 test("a path that an agent prints opens from its own folder, also where the width has broken it", async () => {
   await openWithShells();
   bridge.answer("resolvePath", ({ path }) => ({ ok: true, path: `${CART.cwd}/${path}`, isDirectory: false }));
