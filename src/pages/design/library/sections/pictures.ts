@@ -43,7 +43,7 @@ export const terminals: Section = {
   label: "Terminal",
   icon: "terminal",
   about:
-    "A terminal goes with the theme. Colours that a program brings are drawn stronger where they would be too faint.",
+    "An agent's terminal goes with the theme, and the user's own shells are always green. Colours that a program brings are drawn stronger where they would be too faint.",
   samples: () => [
     sample(
       `<div class="terminals">${each(THEMES, ({ id, name }) => `<div>${caption(name)}<div data-terminal="${id}"></div></div>`)}</div>`,

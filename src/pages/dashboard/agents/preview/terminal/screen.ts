@@ -2,11 +2,11 @@
 import "@xterm/xterm/css/xterm.css";
 import { FitAddon } from "@xterm/addon-fit";
 import { WebLinksAddon } from "@xterm/addon-web-links";
-import { type ITerminalOptions, Terminal } from "@xterm/xterm";
+import { type ITerminalOptions, type ITheme, Terminal } from "@xterm/xterm";
 import type { Answer } from "../../../../../common/contract/answers.ts";
 import type { TerminalChunk, TerminalReplay } from "../../../../../common/contract/records/terminals.ts";
 import { h } from "../../../../design/elements.ts";
-import { followTerminalColours, TERMINAL_LOOK } from "../../../../design/terminal-look.ts";
+import { TERMINAL_LOOK } from "../../../../design/terminal-look.ts";
 import { copyText } from "../../../../shared/clipboard.ts";
 import { command, commandShift } from "../../../../shared/key-presses.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
@@ -30,6 +30,8 @@ export interface TerminalLine {
   attach(id: string): Promise<Answer<TerminalReplay>>;
   write(id: string, data: string): void;
   resize(id: string, cols: number, rows: number): void;
+  /** Paints now, and again when the colours change. Returns how to end that. */
+  followColours(paint: (colours: ITheme) => void): () => void;
   /** Beside those for addresses. */
   addLinks?(terminal: Terminal, id: string): void;
 }
@@ -58,14 +60,15 @@ export class Screen {
     this.#draw?.();
     this.fit();
   });
-  readonly #stopColours = followTerminalColours((colours) => {
-    this.#terminal.options.theme = colours;
-    this.element.style.background = colours.background!;
-  });
+  readonly #stopColours: () => void;
 
   constructor(id: string, line: TerminalLine) {
     this.#id = id;
     this.#line = line;
+    this.#stopColours = line.followColours((colours) => {
+      this.#terminal.options.theme = colours;
+      this.element.style.background = colours.background!;
+    });
     this.element.addEventListener("paste", (event) => this.#paste(event), true);
     this.#terminal.loadAddon(this.#fit);
     this.#terminal.loadAddon(new WebLinksAddon(openLink));

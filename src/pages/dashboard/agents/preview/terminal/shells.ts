@@ -4,6 +4,7 @@
  */
 import type { AgentTerminal, Shell } from "../../../../../common/contract/records/terminals.ts";
 import { fieldsOf, numberOf, recordsOf, textOf } from "../../../../../common/rules/loose-json.ts";
+import { followTerminalColours, TERMINAL_COLOURS } from "../../../../design/terminal-look.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
 import { readStoredJson, writeStored } from "../../../../shared/page-store.ts";
 import { placeOfFolder, placeOnScreen, workFolder } from "../../model/chats/place-on-screen.ts";
@@ -19,11 +20,17 @@ const SHELL_LINE: TerminalLine = {
   attach: (id) => window.zpAgent.attachShell(id),
   write: (id, data) => window.zpAgent.writeShell(id, data),
   resize: (id, cols, rows) => window.zpAgent.resizeShell(id, cols, rows),
+  // Green on black in every theme.
+  followColours(paint) {
+    paint(TERMINAL_COLOURS.green);
+    return () => {};
+  },
 };
 const AGENT_LINE: TerminalLine = {
   attach: (id) => window.zpAgent.attachTerminal(id),
   write: (id, data) => window.zpAgent.writeTerminal(id, data),
   resize: (id, cols, rows) => window.zpAgent.resizeTerminal(id, cols, rows),
+  followColours: followTerminalColours,
   addLinks: linkPaths,
 };
 

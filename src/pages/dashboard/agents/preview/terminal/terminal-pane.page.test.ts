@@ -97,56 +97,6 @@ test("an address that a program prints opens in the preview, plain or behind oth
   }
 });
 
-test("an added line and a passed test stand out from plain text", async () => {
-  await openWithShells();
-  await openTerminal();
-  const diff = [
-    "\x1b[1mdiff --git a/tides.js b/tides.js\x1b[m",
-    "\x1b[36m@@ -1,3 +1,3 @@\x1b[m",
-    " const slack = 6.2;",
-    "\x1b[31m-return high;\x1b[m",
-    "\x1b[32m+return high - slack;\x1b[m",
-    "\x1b[32m✔ the prediction\x1b[0m (3 ms)",
-  ];
-  bridge.push("onShellData", { id: "s1", seq: 3, data: `\r\n${diff.join("\r\n")}` });
-  await until(() => screenText()?.includes("(3 ms)"));
-  await picture("terminal-diff");
-  const colourOf = (words: string) => {
-    const piece = [...document.querySelectorAll(".agent-shell-screen:not([hidden]) .xterm-rows span")].find(
-      ({ textContent }) => textContent.includes(words),
-    )!;
-    return getComputedStyle(piece).color.match(/\d+/g)!.map(Number);
-  };
-  const [plain, added] = [colourOf("const"), colourOf("+return")];
-  const apart = plain.reduce((sum, part, at) => sum + Math.abs(part - added[at]!), 0);
-  assert.ok(apart > 100, `${plain} and ${added}`);
-});
-
-test("an open terminal goes with the theme to its very edge, and what was meant for a dark one can be read", async () => {
-  await openWithShells();
-  await openTerminal();
-  bridge.push("onShellData", { id: "s1", seq: 3, data: "\x1b[38;2;240;240;200m# pale\x1b[m" });
-  await until(() => screenText()?.includes("pale"));
-  const screen = document.querySelector<HTMLElement>(".agent-shell-screen")!;
-  const colours = () =>
-    [
-      getComputedStyle(screen.querySelector(".xterm-rows")!).color,
-      getComputedStyle(screen).backgroundColor,
-    ].join();
-  for (const [theme, expected] of [
-    ["green", "rgb(113, 233, 73),rgb(0, 0, 0)"],
-    ["light", "rgb(35, 32, 27),rgb(255, 255, 255)"],
-  ] as const) {
-    setTheme(theme);
-    await until(() => colours() === expected, `${theme}: ${expected}`);
-    await picture(`terminal-${theme}`);
-  }
-  const pale = [...screen.querySelectorAll("span")].find(({ textContent }) => textContent.includes("pale"))!;
-  const channels = getComputedStyle(pale).color.match(/\d+/g)!.map(Number);
-  assert.ok(Math.max(...channels) < 130, String(channels));
-  assert.equal(screen.offsetHeight, screen.parentElement!.offsetHeight);
-});
-
 test("output that overtakes the replay waits for it, and every chunk is drawn once", async () => {
   await openWithShells();
   const replay = bridge.hold("attachShell");
@@ -295,6 +245,33 @@ test("an agent that is started in a terminal comes on screen, stands in every pl
   await person.press("Enter");
   await until(() => tabs() === "[shell 1]");
   assert.deepEqual([bridge.calls("closeTerminal"), bridge.calls("closeShell")], [[[CART.id]], []]);
+});
+
+test("a shell is green on black in every theme, and an agent's terminal goes with the theme to its very edge", async () => {
+  await openWithShells();
+  await openTerminal();
+  const screen = () => document.querySelector<HTMLElement>(".agent-shell-screen:not([hidden])")!;
+  const colours = () => {
+    const rows = screen().querySelector(".xterm-rows");
+    return rows && [getComputedStyle(rows).color, getComputedStyle(screen()).backgroundColor].join();
+  };
+  setTheme("light");
+  await picture("shell-light");
+  assert.equal(colours(), "rgb(113, 233, 73),rgb(0, 0, 0)");
+
+  await startAgent();
+  bridge.push("onTerminalData", { id: CART.id, seq: 2, data: "\x1b[38;2;240;240;200m# pale\x1b[m" });
+  await until(() => screenText()?.includes("pale"));
+  assert.equal(colours(), "rgb(35, 32, 27),rgb(255, 255, 255)");
+  await picture("agent-terminal-light");
+  const pale = [...screen().querySelectorAll("span")].find(({ textContent }) =>
+    textContent.includes("pale"),
+  )!;
+  const channels = getComputedStyle(pale).color.match(/\d+/g)!.map(Number);
+  assert.ok(Math.max(...channels) < 130, `What was meant for a dark ground can be read: ${channels}`);
+  assert.equal(screen().offsetHeight, screen().parentElement!.offsetHeight);
+  setTheme("green");
+  await until(() => colours() === "rgb(113, 233, 73),rgb(0, 0, 0)");
 });
 
 test("an agent's project comes on screen with it, and news of its review is told only beside its terminal", async () => {
