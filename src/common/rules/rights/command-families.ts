@@ -27,12 +27,14 @@ const STASH: CommandFamily = {
   options: `${QUIET}|-u|--(include-untracked|index|keep-index)`,
 };
 const PACKAGE_TEST: CommandFamily = {
-  options: "-s|--(silent|run|ci|bail|coverage|verbose|runInBand|watch=false|watchAll=false|no-watch)",
+  options:
+    "-s|--(silent|run|ci|bail|coverage|verbose|runInBand|watch=false|watchAll=false|no-watch|reporter=(default|verbose|dot))",
   takes: "tests",
 };
 /** Before the dashes, npm would take the option for itself, and hand on its text as a file. */
 const PICKED_TEST: CommandFamily = { ...PACKAGE_TEST, options: `-t|${PACKAGE_TEST.options}` };
 const PACKAGE_SCRIPT: CommandFamily = { options: "-s|--(silent|quiet)", takes: "script" };
+const LINT: CommandFamily = { ...PACKAGE_SCRIPT, takes: "files" };
 const VITEST: CommandFamily = {
   options: "-t|--(run|coverage|bail=\\d+|reporter=(default|verbose|dot))",
   takes: "tests",
@@ -41,6 +43,8 @@ const PYTEST: CommandFamily = {
   options: "-[qvsxl]+|-k|--(lf|ff|quiet|verbose|no-header|exitfirst|maxfail=\\d+|tb=\\w+)",
   takes: "tests",
 };
+/** Any other word would name a module to run. */
+const UNITTEST: CommandFamily = { label: CHECKS, options: "-[vqfbc]+" };
 const CARGO: CommandFamily = {
   label: CHECKS,
   options: "-[qv]+|--(quiet|verbose|release|workspace|all|all-targets|lib|nocapture)",
@@ -77,6 +81,9 @@ const FAMILIES: Readonly<Record<string, CommandFamily>> = {
   "yarn run test": PACKAGE_TEST,
   "bun test": PACKAGE_TEST,
   "mise run test": PACKAGE_TEST,
+  "npm run lint": LINT,
+  "pnpm run lint": LINT,
+  "yarn run lint": LINT,
   "npm run": PACKAGE_SCRIPT,
   "pnpm run": PACKAGE_SCRIPT,
   "yarn run": PACKAGE_SCRIPT,
@@ -97,10 +104,14 @@ const FAMILIES: Readonly<Record<string, CommandFamily>> = {
   pytest: PYTEST,
   "python -m pytest": PYTEST,
   "python3 -m pytest": PYTEST,
+  "python -m unittest": UNITTEST,
+  "python3 -m unittest": UNITTEST,
   "ruff check": { takes: "files" },
   mypy: { takes: "files" },
   "source .venv/bin/activate": { label: CHECKS },
   "source venv/bin/activate": { label: CHECKS },
+  ". .venv/bin/activate": { label: CHECKS },
+  ". venv/bin/activate": { label: CHECKS },
   "cargo test": { ...CARGO, takes: "any" },
   "cargo build": CARGO,
   "cargo check": CARGO,
