@@ -16,6 +16,8 @@ interface CommandFamily {
   takes?: "any" | "name" | "new files" | "files" | "tests" | "same" | "script";
   /** It does less than an edit of a file in the project, so a yes for those covers it. */
   edits?: true;
+  /** The app itself tells agents to look there, so it needs no yes. */
+  isFree?: true;
 }
 
 /** Each runs what the project says, so a yes to one is a yes to all: those that take files or tests, and Cargo's. */
@@ -49,8 +51,8 @@ const CARGO: CommandFamily = {
   label: CHECKS,
   options: "-[qv]+|--(quiet|verbose|release|workspace|all|all-targets|lib|nocapture)",
 };
-const MEMORY: CommandFamily = { label: "reading this project's memory", takes: "any" };
-const JOBS: CommandFamily = { label: "reading this chat's jobs", takes: "any" };
+const MEMORY: CommandFamily = { label: "reading this project's memory", takes: "any", isFree: true };
+const JOBS: CommandFamily = { label: "reading this chat's jobs", takes: "any", isFree: true };
 const SKILLS: CommandFamily = { label: "reading skills", takes: "any" };
 
 const FAMILIES: Readonly<Record<string, CommandFamily>> = {
@@ -148,7 +150,7 @@ const NAMES_TESTS = /^-[kt]$/;
 /** It picks the tests whose file's name holds it. */
 const FILTER = /^[\p{L}\p{M}\p{N}_-]+$/u;
 
-interface FamilyMember {
+interface FamilyMember extends Pick<CommandFamily, "isFree"> {
   /** Alike for all that one yes covers. */
   covers: readonly string[];
   label: string;
@@ -167,7 +169,7 @@ export function familyOf(command: readonly string[]): FamilyMember | undefined {
   const names = NAMES.filter((name) => name.every((word, at) => word === given[at]));
   const name = names.sort((one, other) => other.length - one.length)[0];
   if (!name) return undefined;
-  const { options = "(?!)", takes, edits = false, ...family } = FAMILIES[name.join(" ")]!;
+  const { options = "(?!)", takes, edits = false, isFree, ...family } = FAMILIES[name.join(" ")]!;
   const label = takes === "files" || takes === "tests" ? CHECKS : (family.label ?? name.join(" "));
   const rest = given.slice(name.length);
   const isText = (at: number) => takes === "tests" && NAMES_TESTS.test(rest[at - 1] ?? "");
@@ -177,7 +179,7 @@ export function familyOf(command: readonly string[]): FamilyMember | undefined {
   if (!rest.every((word) => !word.startsWith("-") || allowed.test(word))) return undefined;
   const same = takes === "same" ? free : takes === "script" ? free.slice(0, 1) : [];
   const covers = [label, ...same];
-  const member = { covers, label: covers.join(" "), files: [], areMade: false, filters: [], edits };
+  const member = { covers, label: covers.join(" "), files: [], areMade: false, filters: [], edits, isFree };
   if (takes === "same" || takes === "any") return member;
   if (takes === "new files") return { ...member, files: free };
   if (!takes || takes === "name") return free.length === (takes ? 1 : 0) ? member : undefined;

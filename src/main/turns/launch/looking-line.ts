@@ -11,6 +11,7 @@
 import { accessSync, constants, globSync } from "node:fs";
 import { dirname, resolve } from "node:path";
 import { holdsPath } from "../../../common/rules/projects/folder-path.ts";
+import { familyOf } from "../../../common/rules/rights/command-families.ts";
 import { gitLook, onlyLooks } from "../../../common/rules/rights/looking-commands.ts";
 import { type ShellCommand, shellCommands } from "../../../common/rules/rights/shell-commands.ts";
 import { realPathIfMade } from "../../base/files/links.ts";
@@ -73,12 +74,14 @@ export function lookingLine(
   return to || looks.length > 0 ? { to, looks, isFixed } : undefined;
 }
 
-/** Whether the line shows nothing from outside of `tops`. The app's own commands count as the caller says. */
-export function staysIn(tops: readonly string[], { to, looks }: LookingLine, areOwnFree: boolean): boolean {
+/** Whether the line shows nothing from outside of `tops`. In Planner all of the app's own commands that are there only look. */
+export function staysIn(tops: readonly string[], { to, looks }: LookingLine, planning: boolean): boolean {
   const isFree = ({ words, folder, found }: Look) => {
-    if (OWN_COMMAND.test(words[0]!)) return areOwnFree;
+    const isOwn = OWN_COMMAND.test(words[0]!);
+    if (isOwn && planning) return true;
+    const looksThere = isOwn ? familyOf(words)?.isFree : isFreeLook(tops, words, folder);
     // Also a command that opens no file would tell what names there are.
-    return isFreeLook(tops, words, folder) && staysInside(tops, found, [folder]);
+    return Boolean(looksThere) && staysInside(tops, found, [folder]);
   };
   return staysInside(tops, [], to ? [to] : []) && looks.every(isFree);
 }

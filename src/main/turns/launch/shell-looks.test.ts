@@ -174,6 +174,9 @@ test("at Ask the everyday looks inside the project need no card, and none that r
     "cat ../added/a.txt sub/a.txt",
     "git diff HEAD -- . ':!sub'",
     "echo '--- /etc ---'; ls sub",
+    "tamsel-memory tasks cart total | head -20; tamsel-memory task t-1a2b",
+    "tamsel-memory search '/api/users'; tamsel-memory show",
+    "tamsel-job list; tamsel-job status build && tamsel-job tail build | tail -5",
   ];
   const asked = [
     "cat ../a; git log",
@@ -225,6 +228,17 @@ test("at Ask the everyday looks inside the project need no card, and none that r
     "echo /etc/ssl/*",
     "echo deep/out/*",
     "ls '*'*/a.txt",
+    "tamsel-memory trap 'It is not so' --proof x",
+    "tamsel-memory done 1",
+    "tamsel-job cancel build",
+    "tamsel-job start --key a --command 'touch ran' --verify true",
+    "tamsel-job",
+    "./tamsel-job list",
+    "PATH=sub tamsel-job list",
+    "timeout 9 tamsel-job list",
+    "tamsel-job tail build > sub/a.txt",
+    "tamsel-memory search deep/out/*",
+    "tamsel-browser read",
     // The project decides which program runs by this name.
     "jq . sub/package.json",
   ];
