@@ -58,15 +58,19 @@ export function openPages() {
 
 export function openEngine() {
   const pages = openPages();
+  /** The chats that have less than full access. */
+  const asking = new Set<string>();
   const engine = createBrowserEngine({
     script: scriptFrom("pages/other-sites/agent-browser/in-page.ts"),
     checkAddress: checkAgentBrowserTarget,
     openTab: async (chat, _, driver) => pages.open(chat, driver),
     show: (chat, page, state) => page.setOwner({ agent: "", chatTitle: "", chat, ...state }),
+    isAsking: (chat) => asking.has(chat),
   });
 
   return {
     engine,
+    asking,
     tab: pages.tab,
     close: pages.close,
     /** The reply's text, with every time in it left out. */

@@ -80,6 +80,9 @@ before(async () => {
     "/form": LONG_FORM,
     "/missing": (response) =>
       response.writeHead(404, { "content-type": "text/html" }).end("<title>Lost</title>"),
+    "/home": (response) => response.writeHead(302, { location: site.url("/next") }).end(),
+    "/leave": `<a class="row" href="/out">Leave</a>`,
+    "/out": (response) => response.writeHead(302, { location: site.url("/next", "127.0.0.1") }).end(),
     "/next": `<title>Next</title><h1>Next page</h1><button disabled>Off</button><a class="row" href="/missing">Away</a>
       <a class="row" href="/aside" target="_blank">Aside</a>
       <button class="row" onclick="say(confirm('Sure?'))">Ask</button><button class="row" onclick="alert('Saved'); say('told')">Tell</button>`,
@@ -170,9 +173,42 @@ test("a card says on which site, and by its name what is pressed or filled in", 
       fromCodex("mcpServer/elicitation/request", { serverName: BROWSER_SERVER, _meta }, [], page),
     ])
       assert.equal(card?.detail, `On ${host}: click button "Ask"\npress Enter`);
+    const [click] = steps;
+    const later = fromClaude({ tool_name: BROWSER, input: { steps: [goto("/"), click] } }, undefined, page);
+    assert.match(later.detail, /\nclick e\d+$/, "On the next page, its ref may mean something else.");
   }
   await browser.ask(CHAT, [goto("/missing")]);
-  assert.deepEqual(browser.engine.pageOf(CHAT)?.outline, [], "There, its ref may mean something else.");
+  assert.deepEqual(browser.engine.pageOf(CHAT)?.outline, []);
+});
+
+test("what was allowed on one site presses nothing on another, whichever way the page got there", async (t) => {
+  browser.asking.add(CHAT);
+  t.after(() => browser.asking.delete(CHAT));
+  const press = { action: "click", selector: "button", name: "Tell" };
+  const leave = { action: "click", selector: "a" };
+  const isPressed = async (steps: object[]) => {
+    const { ok, text } = await browser.ask(CHAT, [...steps, press, press]);
+    if (ok) return true;
+    const last = steps.length + 2;
+    assert.match(
+      text,
+      new RegExp(`NOT RUN\\. .* 127\\.0\\.0\\.1:\\d+ .*\\nSteps ${last} to ${last} were not run`),
+    );
+    return false;
+  };
+  assert.equal(await isPressed([goto("/out")]), false);
+  // As it says, a new call goes on there.
+  assert.equal(await isPressed([]), true);
+  assert.equal(await isPressed([goto("/leave"), leave]), false);
+  assert.equal(await isPressed([{ action: "goto", url: site.url("/home", "www.localhost") }]), true);
+  browser.engine.pageOf(CHAT);
+  // While the card waits for its answer.
+  const { view } = browser.tab(CHAT);
+  void view.load(site.url("/out"));
+  await until(() => view.state().url === site.url("/next", "127.0.0.1"));
+  assert.equal(await isPressed([]), false);
+  browser.asking.delete(CHAT);
+  assert.equal(await isPressed([goto("/out")]), true);
 });
 
 test("what libraries draw works far down a page, also while it moves", async (t) => {

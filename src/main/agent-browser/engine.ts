@@ -1,8 +1,9 @@
 /** Runs an agent's requests on its chat's own tab, one step after the other, and keeps out of the user's way there. */
 
-import type { OpenPage } from "../../common/rules/approvals/approval-browser.ts";
+import { type OpenPage, siteOf } from "../../common/rules/approvals/approval-browser.ts";
 import { type Fields, textOf } from "../../common/rules/loose-json.ts";
 import type { AddressCheck } from "../../common/rules/preview/address.ts";
+import { LOOKING_STEPS } from "../../common/rules/rights/looking-steps.ts";
 import type { AgentPage } from "../preview/index.ts";
 import { changesPage, describeStep, readRequest, type Step } from "./request.ts";
 import { type PageAction, runStep } from "./steps.ts";
@@ -33,6 +34,8 @@ export interface EngineNeeds {
   checkAddress(address: unknown): AddressCheck;
   openTab(chatId: string, url: string, driver: TabDriver): Promise<AgentPage>;
   show(chatId: string, page: AgentPage, state: TabOwnerState): void;
+  /** Whether the user is asked before the chat's agent presses anything. */
+  isAsking(chatId: string): boolean;
 }
 
 interface ChatTab {
@@ -40,6 +43,8 @@ interface ChatTab {
   /** The requests that are at work in it: an agent may send several at once. */
   running: number;
   takenOver: boolean;
+  /** On which the last card or answer has shown the page. */
+  site: string;
   rest?: NodeJS.Timeout;
 }
 
@@ -47,6 +52,8 @@ interface ChatTab {
 interface Work {
   readonly chatId: string;
   tab: ChatTab | undefined;
+  /** Where it may press something: on the open page's site, and then on that of each address which it opens itself. */
+  site: string;
   /** A request that only reads is not shown as work. */
   readonly isSeen: boolean;
 }
@@ -60,7 +67,7 @@ const REFUSAL =
 const TAKEN_OVER =
   "The user has taken over this tab. Reading it still works; changing it is refused until they hand it back or send a new message.";
 
-export function createBrowserEngine({ script, checkAddress, openTab, show }: EngineNeeds) {
+export function createBrowserEngine({ script, checkAddress, openTab, show, isAsking }: EngineNeeds) {
   const tabs = new Map<string, ChatTab>();
   /** How often the user has stopped each chat. */
   const stops = new Map<string, number>();
@@ -91,7 +98,7 @@ export function createBrowserEngine({ script, checkAddress, openTab, show }: Eng
       touched: () => void setTakenOver(chatId, tab, true),
       control: (action) => setTakenOver(chatId, tab, action === "take-over"),
     });
-    const tab: ChatTab = { session: new TabSession(page, script), running: 0, takenOver: false };
+    const tab: ChatTab = { session: new TabSession(page, script), running: 0, takenOver: false, site: "" };
     tab.session.isAgentsTurn = () => tab.running > 0 && !tab.takenOver;
     tabs.set(chatId, tab);
     return tab;
@@ -119,8 +126,8 @@ export function createBrowserEngine({ script, checkAddress, openTab, show }: Eng
     const request = readRequest(asked);
     if (typeof request === "string") return { ok: false, text: request };
     const { steps, observe } = request;
-    const work: Work = { chatId, tab: undefined, isSeen: steps.length > 0 };
     const tab = tabOf(chatId);
+    const work: Work = { chatId, tab: undefined, site: tab?.site ?? "", isSeen: steps.length > 0 };
     if (tab) join(work, tab);
     try {
       const { lines, ok, isStopped } = await runSteps(work, steps);
@@ -138,6 +145,7 @@ export function createBrowserEngine({ script, checkAddress, openTab, show }: Eng
         return reply([messageFor(error)], false);
       }
       const read = await readPage(session, observe);
+      work.tab!.site = siteIn(session);
       const errors = steps.some(({ action }) => action === "console") ? [] : errorLines(session);
       const end = work.tab!.takenOver ? ["", TAKEN_OVER] : [];
       return reply([...read.lines, ...errors, ...end], read.ok, read.image);
@@ -162,6 +170,8 @@ export function createBrowserEngine({ script, checkAddress, openTab, show }: Eng
 
   async function runOne(work: Work, step: Step): Promise<{ line: string; ok: boolean }> {
     if (work.tab?.takenOver && changesPage(step)) return { line: REFUSAL, ok: false };
+    const site = siteNotAskedFor(work, step);
+    if (site) return { line: `NOT RUN. The page is on ${site} now. Go on there with a new call.`, ok: false };
     const since = Date.now();
     const took = () => `(${Date.now() - since} ms)`;
     try {
@@ -170,6 +180,16 @@ export function createBrowserEngine({ script, checkAddress, openTab, show }: Eng
     } catch (error) {
       return { line: `FAILED ${took()}: ${messageFor(error)}`, ok: false };
     }
+  }
+
+  /** A link, or a page by itself, may have led to another site than the one that the user has said yes to. */
+  function siteNotAskedFor(work: Work, { action }: Step): string {
+    const session = sessionOf(work);
+    if (!session || LOOKING_STEPS.includes(action) || !isAsking(work.chatId)) return "";
+    const site = siteIn(session);
+    // Many a site sends its visitors from the one name to the other.
+    const [now, asked] = [site, work.site].map((name) => name.replace(/^www\./, ""));
+    return now === asked ? "" : site;
   }
 
   async function noteOf(work: Work, step: Step, since: number): Promise<string> {
@@ -186,6 +206,7 @@ export function createBrowserEngine({ script, checkAddress, openTab, show }: Eng
     const isNew = !sessionOf(work);
     if (isNew) join(work, await open(work.chatId, checked.url));
     const { session } = work.tab!;
+    work.site = siteOf(checked.url);
     const problem = await session.load(checked.url);
     // A new session has heard nothing of the load.
     const unseen = await session.attach();
@@ -200,9 +221,12 @@ export function createBrowserEngine({ script, checkAddress, openTab, show }: Eng
 
   return {
     run,
+    /** For a card. What it allows holds only on the site that it has named. */
     pageOf(chatId: string): OpenPage | undefined {
-      const session = tabOf(chatId)?.session;
-      return session && { url: session.page.view.state().url, outline: session.linesRead };
+      const tab = tabOf(chatId);
+      if (!tab) return undefined;
+      tab.site = siteIn(tab.session);
+      return { url: tab.session.page.view.state().url, outline: tab.session.linesRead };
     },
     /** Whenever the user writes to the chat. */
     handBack: (chatId: string) => void setTakenOver(chatId, tabOf(chatId), false),
@@ -226,6 +250,10 @@ function errorLines(session: TabSession): string[] {
 /** Undefined once the user has closed the tab. */
 function sessionOf({ tab }: Work): TabSession | undefined {
   return tab?.session.page.isOpen() ? tab.session : undefined;
+}
+
+function siteIn({ page }: TabSession): string {
+  return siteOf(page.view.state().url);
 }
 
 function messageFor(error: unknown): string {

@@ -45,6 +45,8 @@ interface AgentBrowserNeeds {
 export function createAgentBrowser(host: Host, { preview, attachments }: AgentBrowserNeeds): AgentBrowser {
   const { resourcesPath } = host.desktop.app;
   const notes = new Map<string, ChatNote>();
+  /** Whether a chat had full access at its last launch. */
+  const full = new Map<string, boolean>();
   const noteOf = (chatId: string) => notes.get(chatId) ?? { agent: "", chatTitle: "", folder: "" };
 
   const engine = onFirstUse(async () => {
@@ -64,6 +66,7 @@ export function createAgentBrowser(host: Host, { preview, attachments }: AgentBr
         const { agent, chatTitle } = noteOf(chat);
         page.setOwner({ agent, chatTitle, chat, ...state });
       },
+      isAsking: (chat) => !full.get(chat),
     });
   });
   const handBack = (chatId: string) => engine.loaded?.handBack(chatId);
@@ -131,9 +134,10 @@ export function createAgentBrowser(host: Host, { preview, attachments }: AgentBr
           onEvent: ({ kind }) => kind === "joined" && handBack(chatId),
         };
       },
-      launch: ({ address }) => ({
-        options: { openPage: () => engine.loaded?.pageOf(address.chatId) },
-      }),
+      launch({ address: { chatId }, settings }) {
+        full.set(chatId, settings.full);
+        return { options: { openPage: () => engine.loaded?.pageOf(chatId) } };
+      },
       stop({ chatId }) {
         engine.loaded?.stop(chatId);
         return undefined;
@@ -141,6 +145,7 @@ export function createAgentBrowser(host: Host, { preview, attachments }: AgentBr
       chatDeleted({ chatId }) {
         engine.loaded?.release(chatId);
         notes.delete(chatId);
+        full.delete(chatId);
       },
     },
   };

@@ -9,6 +9,7 @@ export interface OpenPage {
   outline: readonly string[];
 }
 
+const OPENING: readonly unknown[] = ["goto", "back", "forward", "reload"];
 const REF = /\b(?:f\d+)?e\d+\b/g;
 const QUOTED = /"(?:\\"|[^"])*"/;
 
@@ -18,9 +19,14 @@ export function siteOf(url: string): string {
 
 export function browserCard(call: Fields, page?: OpenPage): CardFields {
   const steps = recordsOf(call.steps);
-  const words = ([field, value]: [string, unknown]) =>
-    (field === "ref" && elementIn(page, textOf(value).trim())) || textOf(value);
-  const lines = steps.map((step) => Object.entries(step).map(words).join(" "));
+  // On the page that another step opens, a ref may mean something else.
+  const opens = steps.findIndex(({ action }) => OPENING.includes(action));
+  const lines = steps.map((step, at) => {
+    const known = opens < 0 || at < opens ? page : undefined;
+    const words = ([field, value]: [string, unknown]) =>
+      (field === "ref" && elementIn(known, textOf(value).trim())) || textOf(value);
+    return Object.entries(step).map(words).join(" ");
+  });
   const where = page && steps[0]?.action !== "goto" ? `On ${siteOf(page.url)}: ` : "";
   return { title: "Use the browser", detail: where + (lines.join("\n") || "read the page") };
 }
