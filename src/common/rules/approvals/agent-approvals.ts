@@ -28,7 +28,7 @@ interface LevelWords {
 const AGENTS: Readonly<Record<AgentCli, LevelWords>> = {
   claude: {
     name: "Claude",
-    ask: "Asks before every edit, command and web request",
+    ask: "Asks before it changes something or goes on the web",
     auto: "Runs safe actions and blocks risky ones, then asks if it keeps being blocked",
   },
   codex: {
@@ -39,7 +39,7 @@ const AGENTS: Readonly<Record<AgentCli, LevelWords>> = {
   agy: { name: "Agy", unavailable: "Not available for Agy yet" },
   grok: {
     name: "Grok",
-    ask: "Asks before every edit, command and web request. Deny ends its turn",
+    ask: "Asks before it changes something or goes on the web. Deny ends its turn",
     auto: "Runs safe actions and blocks risky ones without asking",
   },
   muse: {
@@ -54,7 +54,7 @@ const AGENTS: Readonly<Record<AgentCli, LevelWords>> = {
   },
   opencode: {
     name: "OpenCode",
-    ask: "Asks before every edit, command and web request. Deny ends its turn",
+    ask: "Asks before it changes something or goes on the web. Deny ends its turn",
     auto: "Runs actions OpenCode allows and still asks when its own rules say so",
   },
   cursor: {
