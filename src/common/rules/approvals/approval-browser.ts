@@ -21,11 +21,10 @@ export function browserCard(call: Fields, page?: OpenPage): CardFields {
   const steps = recordsOf(call.steps);
   // On the page that another step opens, a ref may mean something else.
   const opens = steps.findIndex(({ action }) => OPENING.includes(action));
-  const lines = steps.map((step, at) => {
+  const lines = steps.map(({ action, ref, ...more }, at) => {
     const known = opens < 0 || at < opens ? page : undefined;
-    const words = ([field, value]: [string, unknown]) =>
-      (field === "ref" && elementIn(known, textOf(value).trim())) || textOf(value);
-    return Object.entries(step).map(words).join(" ");
+    const element = elementIn(known, textOf(ref).trim()) || ref;
+    return [action, element, ...Object.values(more)].map(textOf).filter(Boolean).join(" ");
   });
   const where = page && steps[0]?.action !== "goto" ? `On ${siteOf(page.url)}: ` : "";
   return { title: "Use the browser", detail: where + (lines.join("\n") || "read the page") };
