@@ -11,9 +11,9 @@ interface CommandFamily {
   /**
    * Its other words. Without it there are none. `any` can only be text, or names in the repository. `name` is a single
    * one. `new files` are such of the project, perhaps not there yet. `files` are there, and so are `tests`. `same` are
-   * those that the yes was for. `script` is the same one, and tests for it.
+   * those that the yes was for. `script` is the same one, and tests for it. `local page` is one of a server here.
    */
-  takes?: "any" | "name" | "new files" | "files" | "tests" | "same" | "script";
+  takes?: "any" | "name" | "new files" | "files" | "tests" | "same" | "script" | "local page";
   /** It does less than an edit of a file in the project, so a yes for those covers it. */
   edits?: true;
   /** The app itself tells agents to look there, so it needs no yes. */
@@ -118,6 +118,7 @@ const FAMILIES: Readonly<Record<string, CommandFamily>> = {
   "cargo build": CARGO,
   "cargo check": CARGO,
   "cargo clippy": CARGO,
+  curl: { options: "-[sSfiI]+", takes: "local page" },
   make: { options: "-s|-k|-j\\d*", takes: "same" },
   mkdir: { options: "-[pv]+", takes: "new files", edits: true },
   touch: { takes: "new files", edits: true },
@@ -145,6 +146,8 @@ const TEST_FILE = /(^|[/._-])(tests?|specs?|__tests__)([/._-]|$)/i;
  * further files, `@` brings options.
  */
 const PLAIN_FILE = /^([\p{L}\p{M}\p{N}_./-]+?)(::[\p{L}\p{M}\p{N}_:]+|\/\.\.\.)?$/u;
+/** Curl finds another server in an address with a backslash or an "@" than a browser does. */
+const LOCAL_PAGE = /^http:\/\/((?:localhost|127\.0\.0\.1)(?::\d+)?)(?:\/[\w./?&=%-]*)?$/;
 /** Behind these stands what the names of the tests hold. */
 const NAMES_TESTS = /^-[kt]$/;
 /** It picks the tests whose file's name holds it. */
@@ -161,6 +164,8 @@ interface FamilyMember extends Pick<CommandFamily, "isFree"> {
   /** Its words that pick tests, unless there is a file of that name. */
   filters: readonly string[];
   edits: boolean;
+  /** It only reads a page of this one, as a look in the browser does. */
+  site?: string;
 }
 
 /** Undefined for a command that belongs to none, or is told something that its family doesn't declare. */
@@ -181,6 +186,10 @@ export function familyOf(command: readonly string[]): FamilyMember | undefined {
   const covers = [label, ...same];
   const member = { covers, label: covers.join(" "), files: [], areMade: false, filters: [], edits, isFree };
   if (takes === "same" || takes === "any") return member;
+  if (takes === "local page") {
+    const site = free.length === 1 ? LOCAL_PAGE.exec(free[0]!)?.[1] : undefined;
+    return site ? { ...member, site } : undefined;
+  }
   if (takes === "new files") return { ...member, files: free };
   if (!takes || takes === "name") return free.length === (takes ? 1 : 0) ? member : undefined;
   const isFilter = (word: string) => takes === "tests" && FILTER.test(word) && !TEST_FILE.test(word);

@@ -5,6 +5,7 @@ import { LOOKING_STEPS } from "../../../common/rules/rights/looking-steps.ts";
 import type { StandingRule } from "./allowed-for-chat.ts";
 
 const LOOKING = "looking at the open page";
+export const lookingAt = (site: string) => `looking at pages of ${site}`;
 
 /**
  * Of a call of the app's own browser, where the user may be signed in. A yes opens no further site: an address can carry away
@@ -17,7 +18,7 @@ export function browserRule({ steps }: Fields, page?: OpenPage): StandingRule {
     if (action !== "goto" || !address.ok)
       return LOOKING_STEPS.includes(action) ? [] : `clicking and typing on ${site}`;
     site = siteOf(address.url);
-    return `looking at pages of ${site}`;
+    return lookingAt(site);
   });
   return { covers: [LOOKING, ...does], words: [...new Set(does)].join(", ") || LOOKING };
 }

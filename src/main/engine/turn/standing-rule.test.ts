@@ -190,6 +190,20 @@ test("a yes for the chat covers what is declared beside the command, and nothing
       ["npx vitest test/a.js"],
       ["npx vitest -c test/a.js", "npx vitest sub"],
     ],
+    [
+      "curl -s http://localhost:5173/",
+      "looking at pages of localhost:5173",
+      ["curl -sI 'http://localhost:5173/a?b=1' | head -5"],
+      [
+        "curl -s http://localhost:3000/",
+        "curl -s http://localhost:5173@a.test/",
+        "curl -s 'http://localhost:5173\\@a.test/'",
+        "curl -s http://localhost:5173/ https://a.test",
+        "curl -o a http://localhost:5173/",
+        "curl -X POST http://localhost:5173/",
+        "curl -L http://localhost:5173/",
+      ],
+    ],
     ["npx eslint .", "tests and checks", ["npx eslint sub"], ["npx eslint --fix sub", "npx eslint out/etc"]],
     [
       "go test ./...",

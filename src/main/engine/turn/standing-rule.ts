@@ -12,6 +12,7 @@ import {
 import { realPathIfMade } from "../../base/files/links.ts";
 import type { StandingRule } from "./allowed-for-chat.ts";
 import { linkedPlace } from "./behind-links.ts";
+import { lookingAt } from "./browser-rule.ts";
 import { checkedOut } from "./checked-out.ts";
 import { isFreeLook } from "./free-look.ts";
 import { goesBackUp, isUsualIn, startsOthersByName } from "./start-up-paths.ts";
@@ -122,6 +123,7 @@ function familyRule(acting: readonly Placed[], { cwd, home }: WorkPlace): Standi
     if (!paths.every((path) => isUsualIn(cwd, path, home))) return undefined;
     if (family.areMade && !paths.every(existsSync)) return undefined;
     if (family.edits) return PROJECT_EDITS;
+    if (family.site) return { covers: [lookingAt(family.site)], words: lookingAt(family.site) };
     const branch = pushedBranch(command);
     const where = linkedPlace(cwd, folder) || folder;
     const label = [family.label, branch && `on ${branch}`, where !== cwd && `in ${where}`].filter(Boolean);
