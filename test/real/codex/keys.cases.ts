@@ -2,6 +2,7 @@
 import assert from "node:assert/strict";
 import { cpSync, rmSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
+import type { NewChat } from "../../../src/common/contract/records/chat.ts";
 import { given } from "../../../src/main/turns/agents.fixture.ts";
 import type { RealCase } from "../computer.ts";
 import { conversationOf } from "../model-server.ts";
@@ -72,7 +73,7 @@ export const CASES: Record<string, RealCase> = {
     assert.equal(pc.file("pushed"), "oauth_token of .ssh/id_rsareached\n");
   },
 
-  async "at Ask it works wherever the home folder and the project lie, also where the one is in the other"(
+  async "below full access it works wherever the home folder and the project lie, and whatever a file in them is called"(
     open,
     t,
   ) {
@@ -83,7 +84,8 @@ export const CASES: Record<string, RealCase> = {
       files: {
         "../home/.ssh/id_rsa": "a key",
         "../home/notes": "x",
-        "../home/Who?.pdf": "",
+        "../home/Invoice [final].pdf": "",
+        "../home/what?.txt": "",
         [`../disk/${shop}/notes`]: "x",
       },
       script: { Work: [[{ run: 'cat "$PWD/notes" >> "$PWD/made"; cat ~/.ssh/id_rsa' }], [{ say: "Done." }]] },
@@ -94,14 +96,19 @@ export const CASES: Record<string, RealCase> = {
     const temporary = `/tmp/home-${process.pid}-${Date.now()}`;
     t.after(() => rmSync(temporary, { recursive: true, force: true }));
     cpSync(pc.home, temporary, { recursive: true });
-    const workIn = async (repoPath: string) => {
-      const chat = await pc.app().newChat({ repoPath, coderChoiceId: "codex:gpt-5.5", ...ASK });
+    const workIn = async (repoPath: string, more: Partial<NewChat> = ASK) => {
+      const chat = await pc.app().newChat({ repoPath, coderChoiceId: "codex:gpt-5.5", ...more });
       given(await pc.app().zp.chatSend({ ...chat, text: "Work" }));
       return conversationOf(pc.model.received("Work").at(-1));
     };
     for (const HOME of [pc.home, linked, temporary]) {
       await pc.restart({ HOME });
-      const told = [await workIn(join(HOME, "projects", shop)), await workIn(HOME)];
+      const told = [
+        await workIn(join(HOME, "projects", shop)),
+        await workIn(join(HOME, "projects", shop), { mode: "planner" }),
+        await workIn(HOME),
+      ];
+      assert.match(told[1]!, /made: Read-only file system/);
       // The temporary folder is open to all.
       if (HOME !== temporary) assert.doesNotMatch(told.join("\n"), /a key/);
     }
