@@ -4,7 +4,7 @@ import { browserBeside } from "../../src/main/agent-browser/agent-browser.fixtur
 import { given } from "../../src/main/turns/agents.fixture.ts";
 import { type Site, serveSite } from "../site.ts";
 import type { RealCase } from "./computer.ts";
-import { conversationOf, type Part } from "./model-server.ts";
+import { conversationOf, type Part, type Received } from "./model-server.ts";
 
 const FORM = `<title>Form</title><form action="/sent"><label>Name <input name="name"></label><button>Send</button></form>`;
 const HEADER = `<header style="position: sticky; top: 0; height: 120px; background: #ddd">Harbour inn</header>`;
@@ -14,6 +14,18 @@ const BOOKING = `<title>Booking</title>${HEADER}<form action="/booked">
 const ARTICLE = `<title>The wreck</title>${HEADER}
   ${`<p>${"The sea was calm that day, and nobody spoke. ".repeat(12)}</p>`.repeat(80)}
   <p>${"Then the wind rose. ".repeat(12)}The bell was found in <b>nine</b> fathoms of water.</p>`;
+
+/** A call whose `ref`s are names, for which stands what the agent has last read. */
+export const stepsOn =
+  (tool: string) =>
+  (...steps: { action: string; ref?: string; [field: string]: unknown }[]) =>
+  (request: Received): Part[] => {
+    const heard = conversationOf(request);
+    const refOf = (name: string) =>
+      [...heard.matchAll(new RegExp(`${name}\\S* \\[ref=(\\w+)`, "g"))].at(-1)?.[1];
+    const found = steps.map(({ ref, ...step }) => ({ ...step, ...(ref && { ref: refOf(ref) }) }));
+    return [{ tool, input: { steps: found } }];
+  };
 
 /** Makes one call after the other. Answers the end of what the model heard, which says why a step failed. */
 async function browse(
@@ -82,4 +94,55 @@ export const booksAndReads =
       },
     ]);
     assert.match(heard, /\/booked\?arrival=2026-03-14.*The bell was found in nine fathoms of water\./s);
+  };
+
+/** At Ask. The pages are those of two sites, since a browser takes each name of this computer for another. */
+export const asksOnceForEachSite =
+  (tool: string): RealCase =>
+  async (open) => {
+    const away = `document.links[0].href = location.origin.replace("localhost", "127.0.0.1") + "/shop"`;
+    const site = await serveSite({
+      "/form": FORM,
+      "/sent": `<form action="/again"><button>Again</button></form>`,
+      "/again": `<a href="/">Shop</a><script>${away}</script>`,
+      "/shop": `<form action="/ordered"><button>Order</button></form>`,
+    });
+    const call = stepsOn(tool);
+    const press = (name: string) => ({ action: "click", ref: name });
+    const order = { action: "click", selector: "button" };
+    const pc = await open({
+      chat: { approvalLevel: "ask" },
+      script: {
+        "Fill it in": [
+          [{ run: "until [ -e server-started ]; do sleep 0.1; done; sleep 1" }],
+          call({ action: "goto", url: site.url("/form") }),
+          call({ action: "fill", ref: "Name", text: "Ada" }, press("Send")),
+          call(press("Again")),
+          call(press("Shop"), order),
+          call(order),
+          [{ say: "Done." }],
+        ],
+      },
+    });
+    const close = await browserBeside(pc.app());
+    try {
+      const turn = pc.send("Fill it in");
+      const cards = await pc.answerAll(turn, () => "session");
+      given(await turn);
+      const [here, there] = ["localhost", "127.0.0.1"].map((host) => new URL(site.url("/", host)).host);
+      assert.deepEqual(
+        cards
+          .filter(({ kind }) => kind !== "command")
+          .map(({ detail, sessionRule }) => [detail, sessionRule]),
+        [
+          [`goto ${site.url("/form")}`, `looking at pages of ${here}`],
+          [`On ${here}: fill textbox "Name" Ada\nclick button "Send"`, `clicking and typing on ${here}`],
+          [`On ${there}: click button`, `clicking and typing on ${there}`],
+        ],
+      );
+      assert.deepEqual(site.asked, ["/form", "/sent", "/again", "/shop", "/ordered"]);
+    } finally {
+      site.close();
+      await close();
+    }
   };

@@ -4,6 +4,8 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { TestContext } from "node:test";
 import type { ChatAddress, ComposerSettings, NewChat } from "../../src/common/contract/records/chat.ts";
+import type { ApprovalRow } from "../../src/common/contract/records/chat-message.ts";
+import type { ApprovalAnswer } from "../../src/common/contract/turns.ts";
 import { CLI_FACTS } from "../../src/common/rules/clis/agent-clis.ts";
 import { helpersBeside } from "../../src/main/helpers/helpers.fixture.ts";
 import type { Helpers } from "../../src/main/helpers/index.ts";
@@ -112,7 +114,15 @@ export async function realComputer(t: TestContext, cli: RealCli, setting: Settin
 
     /** Says no to every card until the turn is over. Returns what they asked for. */
     async denyAll(turn: Promise<unknown>): Promise<string[]> {
-      const denied: string[] = [];
+      return (await this.answerAll(turn, () => "deny")).map(({ detail }) => detail);
+    },
+
+    /** Returns the cards that came until the turn was over. */
+    async answerAll(
+      turn: Promise<unknown>,
+      answerTo: (card: ApprovalRow) => ApprovalAnswer["decision"],
+    ): Promise<ApprovalRow[]> {
+      const answered: ApprovalRow[] = [];
       let isOver = false;
       void turn.finally(() => {
         isOver = true;
@@ -121,11 +131,11 @@ export async function realComputer(t: TestContext, cli: RealCli, setting: Settin
         const cards = (await app.open(chat)).messages.filter((row) => row.kind === "approval");
         const card = cards.find(({ approval }) => approval.state === "waiting")?.approval;
         if (!card) return isOver;
-        const answer = { ...chat, requestId: card.requestId, decision: "deny" } as const;
-        if ((await app.zp.chatApproval(answer)).ok) denied.push(card.detail);
+        const answer = { ...chat, requestId: card.requestId, decision: answerTo(card) };
+        if ((await app.zp.chatApproval(answer)).ok) answered.push(card);
         return false;
-      }, "the end of a turn whose every card is denied");
-      return denied;
+      }, "the end of a turn whose every card is answered");
+      return answered;
     },
 
     /** With further variables from now on. */
