@@ -15,7 +15,7 @@ import { addMemory, storeLesson } from "./memory.fixture.ts";
 import { DIMENSION } from "./recall/embeddings.ts";
 import { getEntry, listEntries } from "./store/lessons.ts";
 import { memoryOf } from "./store/place.ts";
-import { listTasks } from "./store/tasks.ts";
+import { listTasks, recordTasks } from "./store/tasks.ts";
 import { upkeep } from "./store/upkeep.ts";
 
 const LESSON = "Deploy the staging server with pnpm, never with npm.";
@@ -395,6 +395,24 @@ test("a branch is offered for notes once an agent has worked on it, and in a pla
   await app.say(await app.newChat({ branchSlug: "main", agentName: "Ada" }), "Hi");
   await until(async () => (await branches())[0]?.[1] === "Ada");
   assert.deepEqual(await branches(), [["main", "Ada"]]);
+});
+
+test("a Planner, which can't search, is told of the earlier work that fits, and of the search once it builds", async (t) => {
+  const app = open(t);
+  const source = { agentName: "Ada", cli: "claude", model: "", sessionId: "", branch: "main" };
+  const done = { status: "done" as const, summary: "", details: "", files: [] };
+  const titles = ["Halved the checkout delay", "Drew a logo", "Moved the docs", "Sorted the tests"];
+  for (const [at, title] of titles.entries())
+    await recordTasks(await memoryOf(app.repoPath), [{ ...done, id: "", title }], source, at);
+  const chat = await app.chatOn();
+  const ask = async (mode: string) => {
+    given(await app.zp.chatSend({ ...chat, text: "When did we mend the checkout?", settings: { mode } }));
+    await until(() => !app.turns.isWorking(chat.chatId));
+    const { prompt } = app.engine.agents.findLast(({ options }) => !options.lean)!;
+    return [...titles, "tamsel-memory tasks <words>"].filter((words) => prompt.includes(words));
+  };
+  assert.deepEqual(await ask("planner"), [titles[0], ...titles.slice(2)]);
+  assert.deepEqual(await ask("build"), ["tamsel-memory tasks <words>"]);
 });
 
 test("other agents hear of a branch's goal until it is graduated", async (t) => {
