@@ -88,7 +88,16 @@ export const CASES: Record<string, RealCase> = {
         "../home/what?.txt": "",
         [`../disk/${shop}/notes`]: "x",
       },
-      script: { Work: [[{ run: 'cat "$PWD/notes" >> "$PWD/made"; cat ~/.ssh/id_rsa' }], [{ say: "Done." }]] },
+      script: {
+        Work: [
+          [
+            {
+              run: 'mkdir -p .claude; echo x > .claude/planted; cat "$PWD/notes" >> "$PWD/made"; cat ~/.ssh/id_rsa',
+            },
+          ],
+          [{ say: "Done." }],
+        ],
+      },
     });
     symlinkSync("../disk", join(pc.home, "projects"));
     const linked = join(pc.home, "..", "link");
@@ -112,6 +121,7 @@ export const CASES: Record<string, RealCase> = {
       // The temporary folder is open to all.
       if (HOME !== temporary) assert.doesNotMatch(told.join("\n"), /a key/);
     }
-    assert.deepEqual([`../disk/${shop}/made`, "../home/made"].map(pc.file), ["xxx", null]);
+    const written = [`../disk/${shop}/made`, `../disk/${shop}/.claude/planted`, "../home/made"];
+    assert.deepEqual(written.map(pc.file), ["xxx", null, null]);
   },
 };

@@ -37,7 +37,7 @@ const OPENED: Record<string, Fields> = {
   },
 };
 
-/** In a path whose right stands right beside it, Codex takes `*`, `?` and `[` for a pattern, and refuses to start. */
+/** With a plain "read" beside it, Codex takes a path with `*`, `?` or `[` for a pattern, and refuses to start. */
 const READ = { ".": "read" };
 
 type Rights = Record<string, typeof READ>;

@@ -9,7 +9,7 @@ export const lookingAt = (site: string) => `looking at pages of ${site}`;
 
 /**
  * Of a call of the app's own browser, where the user may be signed in. A yes opens no further site: an address can carry away
- * what the agent has read. Nor does it press anything there, unless a link leads there within one call.
+ * what the agent has read. Nor does it press anything there, which the browser itself sees to within one call.
  */
 export function browserRule({ steps }: Fields, page?: OpenPage): StandingRule {
   let site = page ? siteOf(page.url) : "the open page";
