@@ -249,6 +249,11 @@ test("a long name is cut in the middle, and again for another width once a drag 
   assert.match(title().textContent, /…/);
   holdFitting(false);
   assert.deepEqual([title().textContent, title().title], [name, ""]);
+  // As when a scroll bar comes: the rows change their width, and the list doesn't.
+  find("#agentNavList").style.paddingRight = "150px";
+  await until(() => title().textContent.includes("…"));
+  find("#agentNavList").style.paddingRight = "";
+  await until(() => title().textContent === name);
   pane.style.width = "";
   await until(() => title().textContent.includes("…"));
 });

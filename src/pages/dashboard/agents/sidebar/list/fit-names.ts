@@ -3,6 +3,7 @@ import { fitEach } from "../../../../design/fit-middle.ts";
 import { whenFontChanges } from "../../../../shared/text-sizes.ts";
 import { ownState } from "../../model/own-state.ts";
 import { redraw } from "../../model/redraw.ts";
+import { part } from "./lines.ts";
 
 export const fitting = ownState(() => ({
   /** A divider is being dragged, so long names wait to be cut. */
@@ -17,7 +18,8 @@ export function setName(name: HTMLElement, text: string): void {
 
 /** Fitting lays the page out, so it is done only for lines that were painted, and for all when the width changed. */
 export function fitNames(list: HTMLElement, painted: HTMLElement[]): void {
-  const width = fitting.held ? "" : String(list.clientWidth);
+  // The list's own width has the margins in it, which change when either list gets a scroll bar.
+  const width = fitting.held ? "" : String(part(list, ".agent-nav-lines").clientWidth);
   const scopes = list.dataset.fittedAt === width ? painted : [list];
   list.dataset.fittedAt = width;
   if (fitting.held) return;
