@@ -17,6 +17,7 @@ export interface OrbArea {
   composers: Rect[];
   /** The buttons at the pane's right edge. */
   tools: Rect[];
+  scrollBars: Rect[];
 }
 
 export interface OrbPosition {
@@ -39,7 +40,7 @@ export interface OrbSpot {
 const share = (value: number) => Math.min(Math.max(value, 0), 1);
 const freeHeight = ({ height, top }: OrbArea) => Math.max(height - top - TAKEN, 0);
 
-/** At the bottom right, or just above a message box that reaches into that corner, and beside tools that end there. */
+/** At the bottom right, or above a message box that reaches into that corner, and beside tools and scroll bars there. */
 export function restingPosition(area: OrbArea): OrbPosition {
   const free = freeHeight(area);
   const left = area.width - ORB_EDGE - ORB_SIZE;
@@ -54,9 +55,9 @@ export function restingPosition(area: OrbArea): OrbPosition {
   const withRoom = above.filter((y) => y >= highest);
   const y = Math.min(highest + free, ...(withRoom.length > 0 ? withRoom : above.map(() => highest)));
   let x = left;
-  for (const tools of area.tools) {
-    const isInWay = tools.x + tools.width > left && tools.y < y + ORB_SIZE && tools.y + tools.height > y;
-    if (isInWay) x = Math.min(x, tools.x - ORB_EDGE - ORB_SIZE);
+  for (const box of [...area.tools, ...area.scrollBars]) {
+    const isInWay = box.x + box.width > left && box.y < y + ORB_SIZE && box.y + box.height > y;
+    if (isInWay) x = Math.min(x, box.x - ORB_EDGE - ORB_SIZE);
   }
   return {
     fx: x === left ? 1 : share((x - ORB_EDGE) / (area.width - TAKEN)),

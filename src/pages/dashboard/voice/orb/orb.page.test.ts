@@ -12,7 +12,15 @@ import { quietFlags } from "../talk/flags.ts";
 import { createOrb, type OrbState } from "./orb.ts";
 import { type OrbArea, positionAt, restingPosition, spotOf } from "./orb-place.ts";
 
-const area: OrbArea = { width: 600, height: 500, top: 40, preview: null, composers: [], tools: [] };
+const area: OrbArea = {
+  width: 600,
+  height: 500,
+  top: 40,
+  preview: null,
+  composers: [],
+  tools: [],
+  scrollBars: [],
+};
 const preview = { left: 600, width: 400 };
 
 test("the orb rests at the bottom right, above a message box, and keeps its place over a closed preview", () => {
@@ -26,6 +34,8 @@ test("the orb rests at the bottom right, above a message box, and keeps its plac
   const tall = { ...area, composers: [{ x: 20, y: 200, width: 560, height: 290 }], tools };
   assert.deepEqual(place(spotOf(restingPosition(tall), tall)), [512, 152, "right", "top"]);
   assert.deepEqual(place(spotOf(restingPosition({ ...wide, tools }), wide)), [552, 352, "right", "bottom"]);
+  const scrollBars = [{ x: 590, y: 40, width: 10, height: 360 }];
+  assert.deepEqual(place(spotOf(restingPosition({ ...wide, scrollBars }), wide)).slice(0, 2), [542, 352]);
 
   const withPreview = { ...area, preview };
   const dragged = positionAt({ x: 608, y: 48 }, withPreview);
@@ -162,6 +172,17 @@ test("in a low window the orb rests beside the chat's tools, and leaves a waitin
     "the bin beside the orb",
   );
   await picture("wren-beside-queue");
+  await person.resize(1000, 700);
+});
+
+test("in a low window the orb leaves an answer its buttons, however long the line before them is", async () => {
+  await person.resize(683, 384);
+  const { ball } = await openOrb(() => openTabs("a"));
+  const footer = document.querySelector(".agent-turn-footer")!;
+  footer.querySelector(".agent-msg-meta")!.textContent = "High effort · ".repeat(20);
+  const end = () => footer.lastElementChild!.getBoundingClientRect().right;
+  await until(() => end() > 0 && end() < ball.getBoundingClientRect().left, "Fork beside the orb");
+  await picture("wren-beside-answer");
   await person.resize(1000, 700);
 });
 

@@ -32,6 +32,7 @@ export interface OrbActions {
 /** At rest the ball leaves these free. */
 const BOXES = ".agent-composer, .agent-helper-list";
 const TOOLS = ".agent-chat-tools";
+const SCROLL_BAR_WIDTH = 10;
 
 /** `place` is the Agents view's workspace, in which the chat's pane and the preview column stand. */
 export function createOrb(place: HTMLElement, read: () => OrbState, actions: OrbActions) {
@@ -133,6 +134,11 @@ export function createOrb(place: HTMLElement, read: () => OrbState, actions: Orb
           : null,
       composers: boxesOf(BOXES),
       tools: boxesOf(TOOLS),
+      scrollBars: boxesOf(".agent-chat-scroll").map((box) => ({
+        ...box,
+        x: box.x + box.width - SCROLL_BAR_WIDTH,
+        width: SCROLL_BAR_WIDTH,
+      })),
     };
   }
 
@@ -140,10 +146,9 @@ export function createOrb(place: HTMLElement, read: () => OrbState, actions: Orb
   function putInPlace(): void {
     if (orb.hidden || pane.offsetWidth === 0) return;
     const area = areaOf();
-    const resting = restingPosition(area);
-    const { x, y, side, edge, maxWidth } = spotOf(position ?? resting, area);
+    const { x, y, side, edge, maxWidth } = spotOf(position ?? restingPosition(area), area);
     // The chat's tools keep it from the edge, so it lies over the conversation.
-    orb.toggleAttribute("data-inside", !position && resting.fx < 1);
+    orb.toggleAttribute("data-inside", !position && area.tools.some((box) => x + ball.offsetWidth <= box.x));
     const left = pane.offsetLeft + x;
     const top = pane.offsetTop + y;
     const px = (value: number) => `${Math.round(value)}px`;
