@@ -26,6 +26,8 @@ test("an Enter too many on the button that opens the box doesn't choose the fold
   const steps = [{ name: "ada", path: "/home/ada" }];
   const folder = { path: "/home/ada", steps, places: [], entries: [], selected: "" };
   await justBeforePress(() => box.receive({ kind: "folder", folder }));
+  const list = document.querySelector("[role=listbox]")!;
+  assert.ok(list.matches(":focus:not(:focus-visible)"), "the list has the keyboard, and no frame");
   await person.press("Enter");
   assert.deepEqual(told, [{ kind: "begin" }]);
   for (const key of ["ArrowDown", "Enter"]) await person.press(key);

@@ -245,7 +245,8 @@ export function createFileList(parts: FileListParts): FileList {
     setEmptyText(text) {
       nothing.textContent = text;
     },
-    focus: () => list.focus({ preventScroll: true }),
+    // The box gives it the keyboard, whoever opened that. It is framed for those who come to it by Tab.
+    focus: () => list.focus({ preventScroll: true, focusVisible: false }),
   };
 }
 
