@@ -10,6 +10,7 @@ import { whenFontChanges } from "../../../shared/text-sizes.ts";
 import { createUntitledAgent } from "../model/actions/new-chat.ts";
 import { typeAheadOf } from "../model/actions/typing-ahead.ts";
 import { tabsForSpace } from "../model/chats/tab-memory.ts";
+import { redraw } from "../model/redraw.ts";
 import { state } from "../model/state.ts";
 import type { ViewPart } from "../model/view-part.ts";
 import { tabShortcut } from "./navigation.ts";
@@ -51,7 +52,11 @@ function createStrip() {
   scroller.addEventListener("scroll", markScroll, { passive: true });
   scroller.addEventListener("wheel", ({ deltaY }) => scroller.scrollBy({ left: deltaY }), { passive: true });
   row.addEventListener("keydown", walkTabs);
-  whenFontChanges(() => fitEach([...tabs.values()].map(({ label }) => label)));
+  // In a hidden view nothing can be measured, so the next drawing fits them.
+  whenFontChanges(() => {
+    for (const { label } of tabs.values()) delete label.dataset.full;
+    redraw.lists();
+  });
   bindReordering(row);
 
   function draw(): void {

@@ -4,6 +4,7 @@ import { assert, frame, person, picture, test, until } from "../../../../../test
 import type { ChatRecord } from "../../../../common/contract/records/chat.ts";
 import { dialog } from "../../../design/dialog.ts";
 import { one } from "../../../design/page.fixture.ts";
+import { TEXT_SIZE_CHANGE } from "../../../shared/text-sizes.ts";
 import { closeTab } from "../model/chats/close-tabs.ts";
 import { state } from "../model/state.ts";
 import { followArrowKeys } from "./arrow-keys.ts";
@@ -182,6 +183,18 @@ test("tabs that don't fit scroll, with the open one and the + in sight", async (
   const { scrollLeft } = scroller;
   await person.click(one('[aria-label="Scroll chats left"]'));
   assert.ok(scroller.scrollLeft < scrollLeft);
+});
+
+test("a long name is cut in its middle, also when the text size was changed on another screen", async () => {
+  await openTabs("a", "a", { chats: [chatNamed("b", { agentName: "The long catalogue of everything" })] });
+  const label = () => tab("b").querySelector(".agent-tab-label")!.textContent;
+  await until(() => label().includes("…"));
+  document.querySelector("main")!.hidden = true;
+  window.dispatchEvent(new Event(TEXT_SIZE_CHANGE));
+  await frame();
+  await frame();
+  document.querySelector("main")!.hidden = false;
+  await until(() => label().includes("…"));
 });
 
 test("a fork stands after its source with that as its context, and says so only when it was stored", async () => {
