@@ -20,10 +20,12 @@ import { showChatSkeleton } from "./chat-skeleton.ts";
 import { contextPickerRows } from "./context-picker.ts";
 import { paintFirstRun, renderEmptyState } from "./empty/empty-state.ts";
 import { drawTurns, firstId, hasMoreToDraw, outdated, skipOffScreenTurns } from "./kept-turns.ts";
+import { marksIn } from "./marked-words.ts";
 import { loadOlderAtTop, olderHistorySlot } from "./older-history.ts";
 import { viewOf } from "./pane-view.ts";
 import { duringWorkBlock, renderQueue } from "./queue-rows.ts";
 import { planScrolling } from "./scrolling/draw-scrolling.ts";
+import { successorOf } from "./scrolling/reader-place.ts";
 import { readingSpotFor, rememberReadingSpot } from "./scrolling/reading-spots.ts";
 import { noticeScroll } from "./scrolling/scroll-follow.ts";
 import { dropHold } from "./scrolling/scroll-holds.ts";
@@ -68,6 +70,8 @@ function drawChat(pane: Pane, chat: OpenedChat, keep: boolean, endsOpening = fal
   for (const { host, nodes } of redrawn) placeRows(host, withFoldingWork(view, host, nodes));
   skipOffScreenTurns(redrawn);
 
+  const streamed = view.liveNote?.node;
+  const markAgain = streamed && marksIn(streamed);
   const edges = new KeptRows(view.edgeRows);
   view.edgeRows = edges;
   const asides = sideAnswersOf(chat);
@@ -88,6 +92,8 @@ function drawChat(pane: Pane, chat: OpenedChat, keep: boolean, endsOpening = fal
     duringWorkBlock(view.column),
   ];
   placeRows(view.column, rows);
+  const saved = markAgain && successorOf(streamed, view.column);
+  if (saved && saved !== streamed) markAgain(saved);
   paintLiveReply(view);
   renderQueue(pane);
   paintFirstRun(pane, chat);

@@ -4,6 +4,7 @@ import { assert, frame, person, test, until } from "../../../../../../test/pages
 import { openChat } from "../../model/chats/open-chat.ts";
 import { element } from "../../model/frame.ts";
 import { redraw } from "../../model/redraw.ts";
+import { state } from "../../model/state.ts";
 import { streamingFor } from "../../model/work/send-state.ts";
 import { streamFadeMs } from "../../turns/stream-fade.ts";
 import { all, ask, atRest, exchanges, openWith, RICH_ANSWER, texts } from "../conversation.fixture.ts";
@@ -48,11 +49,13 @@ test("a mark that is still open never shows, and one that stays open does once i
   }
 });
 
-test("a growing answer keeps its nodes, and a selection in them", async () => {
+test("a growing answer keeps its nodes, and a selection in them lasts beyond its end", async () => {
   const turn = await ask(await openWith(exchanges(1)));
-  turn.stream("The `first` paragraph.\n\nThe second is still");
+  const beginning = "The `first` paragraph.\n\nThe second is still";
+  turn.stream(beginning);
   await atRest();
   const [first, second] = all("#agentStreamingText > p");
+  element("agentComposerInput")!.blur();
   getSelection()!.setBaseAndExtent(first!.firstChild!, 0, second!.firstChild!, 10);
   const selected = String(getSelection());
 
@@ -60,6 +63,13 @@ test("a growing answer keeps its nodes, and a selection in them", async () => {
   await atRest();
   assert.ok(first!.isConnected && second!.isConnected);
   assert.equal(String(getSelection()), selected);
+
+  turn.save(said(`${beginning} growing.\n\n${RICH_ANSWER}`));
+  turn.end();
+  await atRest();
+  assert.ok(!first!.isConnected && !streamingFor(state.activeChatId!));
+  assert.equal(String(getSelection()), selected);
+  assert.notEqual(document.activeElement, element("agentComposerInput"));
   getSelection()!.removeAllRanges();
 });
 
