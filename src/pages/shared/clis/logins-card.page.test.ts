@@ -107,6 +107,18 @@ test("each login says how it stands and offers what fits, and a read that fails 
   await reads(".agent-login__sub", "Claude Code could not sign out. Try again.");
 });
 
+test("while the agents are first read, each has its line already, so that what stands below stays about there", async () => {
+  const answer = Promise.withResolvers<{ ok: true; agents: AgentStatus[] }>();
+  await openSettings("agents", { prepare: () => bridge.answer("authStatus", () => answer.promise) });
+  const rows = () => seen("#agentLoginsList .agent-setup-row");
+  const before = rows();
+  assert.equal(before.length, 8);
+  await picture("agent-logins-reading");
+  answer.resolve({ ok: true, agents: agentsWith(TWO_AGENTS) });
+  await settled();
+  assert.deepEqual(rows(), before);
+});
+
 test("a login whose CLI is slow is filled in when it has answered", async () => {
   await open({ claude: [login("Default"), login("Slow", { loggedIn: null, isLate: true, account: "" })] });
   await reads("#agentLoginsList", "Checking…");

@@ -32,6 +32,7 @@ export const agentLogins: CreateCard = (dashboard) => {
   );
   const blocks = perCli((cli) => {
     const head = createAgentRow(cli, installs);
+    head.show({});
     const logins = h("div", { class: "agent-logins" });
     return {
       head,
@@ -136,7 +137,8 @@ export const agentLogins: CreateCard = (dashboard) => {
       notice.replaceChildren(...noticeFor(shown));
       for (const [cli, { element, logins }] of Object.entries(blocks)) {
         const agent = shown.find(({ id }) => id === cli);
-        element.hidden = !agent;
+        // Until the first reading is there, each agent has its line, or what stands below would jump away.
+        element.hidden = agents ? !agent : !isEnabled(readPrefs(), cli);
         if (agent && !logins.querySelector("[data-renaming]")) logins.replaceChildren(...loginsOf(agent));
       }
     });
