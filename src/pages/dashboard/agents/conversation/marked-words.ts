@@ -6,7 +6,8 @@ export function marksIn(words: HTMLElement): ((copy: HTMLElement) => void) | und
   if (isCollapsed || !words.contains(anchorNode) || !words.contains(focusNode)) return undefined;
   const from = lettersBefore(words, anchorNode!, anchorOffset);
   const to = lettersBefore(words, focusNode!, focusOffset);
-  return (copy) => getSelection()!.setBaseAndExtent(...spotAfter(copy, from), ...spotAfter(copy, to));
+  return (copy) =>
+    getSelection()!.setBaseAndExtent(...spotAfter(copy, from, from < to), ...spotAfter(copy, to, to < from));
 }
 
 function lettersBefore(words: HTMLElement, node: Node, offset: number): number {
@@ -16,12 +17,13 @@ function lettersBefore(words: HTMLElement, node: Node, offset: number): number {
   return String(range).length;
 }
 
-function spotAfter(copy: HTMLElement, letters: number): [Node, number] {
+/** Between two paragraphs, a mark begins in the second and ends in the first. */
+function spotAfter(copy: HTMLElement, letters: number, begins: boolean): [Node, number] {
   const texts = document.createTreeWalker(copy, NodeFilter.SHOW_TEXT);
   let left = letters;
   while (texts.nextNode()) {
     const { length } = texts.currentNode as Text;
-    if (left <= length) return [texts.currentNode, left];
+    if (left < length || (left === length && !begins)) return [texts.currentNode, left];
     left -= length;
   }
   return [copy, copy.childNodes.length];

@@ -64,11 +64,12 @@ test("a growing answer keeps its nodes, and a selection in them lasts beyond its
   assert.ok(first!.isConnected && second!.isConnected);
   assert.equal(String(getSelection()), selected);
 
+  getSelection()!.setBaseAndExtent(second!.firstChild!, 10, second!.firstChild!, 0);
   turn.save(said(`${beginning} growing.\n\n${RICH_ANSWER}`));
   turn.end();
   await atRest();
   assert.ok(!first!.isConnected && !streamingFor(state.activeChatId!));
-  assert.equal(String(getSelection()), selected);
+  assert.equal(String(getSelection()), "The second");
   assert.notEqual(document.activeElement, element("agentComposerInput"));
   getSelection()!.removeAllRanges();
 });
