@@ -22,7 +22,6 @@ export {
   type AgentShell,
   createAgentShell,
   gitBashOf,
-  memoryHooks,
   shellQuote,
   stripInheritedAgentSession,
   terminalLine,

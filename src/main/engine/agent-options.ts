@@ -74,6 +74,8 @@ export interface AgentOptions {
    * Gives the turn's process its `watch` and its `tap`. With a watch a turn may end while its background agents go on.
    */
   agentWatch?: { attach(entry: KeptProcess): void };
+  /** What the app adds to Claude's hooks, in the form of its settings. */
+  claudeHooks?: object;
   /** What the chat's own browser tab shows now. */
   openPage?(): OpenPage | undefined;
   maskSecrets?: MaskSecrets;

@@ -1,11 +1,8 @@
 /** What one agent of a project has learnt, no other has to learn again. */
 
-import { existsSync } from "node:fs";
-import { join } from "node:path";
 import { zpAgent } from "../../common/contract/agents.ts";
 import type { Answer } from "../../common/contract/answers.ts";
 import type { ProjectMemory } from "../../common/contract/records/project.ts";
-import { cliOf } from "../../common/rules/clis/agent-clis.ts";
 import { fieldsOf, textOf } from "../../common/rules/loose-json.ts";
 import { within } from "../base/clock.ts";
 import type { Domain } from "../base/domain.ts";
@@ -15,6 +12,7 @@ import { memoryBranchOf } from "../projects/index.ts";
 import type { AgentCommand } from "../tools/index.ts";
 import type { TurnParticipant } from "../turns/index.ts";
 import type { Recalled } from "./chat-memory.ts";
+import { memoryHooks, setMemoryHooks } from "./commands/hook-settings.ts";
 import type { ReviewedChange } from "./project-memory.ts";
 import type { MemoryNeeds, MemoryService } from "./service.ts";
 import type { AgentSession, SessionMemory } from "./terminal-memory.ts";
@@ -38,6 +36,7 @@ export interface Memory extends Domain {
 export function createMemory(host: Host, needs: MemoryNeeds): Memory {
   const { chats, turns, projects } = needs;
   const { clock } = host;
+  const { PostToolUse } = memoryHooks(host.desktop.app);
   let loading: Promise<MemoryService> | undefined;
   let loaded: MemoryService | undefined;
   const service = () =>
@@ -52,17 +51,11 @@ export function createMemory(host: Host, needs: MemoryNeeds): Memory {
 
   const participant: TurnParticipant = {
     name: "memory",
-    async renewSettings(folder) {
-      if (existsSync(join(folder, ".claude", "settings.local.json")))
-        await (await service()).installHook(folder).catch(logFailure);
+    // Earlier versions have left hooks in the folders of their chats.
+    async tidySettings(folder) {
+      await setMemoryHooks(folder, {}, projects.git).catch(logFailure);
     },
-    async launch({ address: { repoPath }, chat, settings }) {
-      if (cliOf(settings.choiceId) === "claude" && !settings.withoutProject) {
-        const folder = projects.folders.has(repoPath, chat.cwd) ? chat.cwd : repoPath;
-        await (await service()).installHook(folder).catch(logFailure);
-      }
-      return undefined;
-    },
+    launch: () => ({ options: { claudeHooks: { PostToolUse } } }),
     begin(turn) {
       const { address, chat } = turn;
       const branch = memoryBranchOf(chat, chat.cwd || address.repoPath);

@@ -434,19 +434,20 @@ test("other agents hear of a branch's goal until it is graduated", async (t) => 
   assert.doesNotMatch(await app.say(await app.chatOn(), "Hi"), /Ada/);
 });
 
-test("Claude's folder gets the hook once, beside the user's own, and unreadable settings stay", async (t) => {
+test("Claude in a terminal finds the hook in its folder once, beside the user's own, and unreadable settings stay", async (t) => {
   const app = open(t);
-  const file = join(app.repoPath, ".claude", "settings.local.json");
-  const chat = await app.chatOn();
-  await app.say(chat, "Hello");
+  const { repoPath } = app;
+  const file = join(repoPath, ".claude", "settings.local.json");
+  const place = { repoPath, agentName: "Ada", useWorktree: false, coderChoiceId: OPUS };
+  const prepared = given(await app.projects.prepareSession(place));
+  const start = () => app.memory.openSession({ ...prepared, id: "terminal-1", loginId: "", login: {} });
   writeWhole(file, "{ half");
-  given(await app.zp.useSettings({ folder: app.repoPath, areUsed: true }));
-  await app.say(chat, "One");
+  await start();
   assert.equal(readFileSync(file, "utf8"), "{ half");
   const hooks = [{ command: "lint" }, { command: "old/quenbar-memory-hook" }];
   writeWhole(file, JSON.stringify({ model: "mine", hooks: { PostToolUse: [{ hooks }] } }));
-  await app.say(chat, "Two");
-  await app.say(chat, "Three");
+  await start();
+  await start();
   assert.deepEqual(readFileSync(file, "utf8").match(/mine|lint|\w+-memory-hook/g), [
     "mine",
     "lint",
@@ -454,16 +455,13 @@ test("Claude's folder gets the hook once, beside the user's own, and unreadable 
     "tamsel-memory-hook",
   ]);
   // A repository that is made only later doesn't take it in.
-  rmSync(join(app.repoPath, ".git"), { recursive: true, force: true });
-  execFileSync("git", ["init", "--quiet"], { cwd: app.repoPath });
-  const untracked = execFileSync("git", ["status", "--short", "-uall"], {
-    cwd: app.repoPath,
-    encoding: "utf8",
-  });
+  rmSync(join(repoPath, ".git"), { recursive: true, force: true });
+  execFileSync("git", ["init", "--quiet"], { cwd: repoPath });
+  const untracked = execFileSync("git", ["status", "--short", "-uall"], { cwd: repoPath, encoding: "utf8" });
   assert.doesNotMatch(untracked, /claude/);
 });
 
-test("nobody is asked about the app's hook in a project from another computer, but what only looks like it never runs", async (t) => {
+test("nobody is asked about a hook that an earlier version left in a project, and what only looks like one never runs", async (t) => {
   const app = open(t);
   const { repoPath } = app;
   const name = ".claude/settings.local.json";
@@ -485,8 +483,7 @@ test("nobody is asked about the app's hook in a project from another computer, b
 
   writeWhole(file, JSON.stringify(copied));
   given(await send());
-  const written = readFileSync(file, "utf8");
-  assert.deepEqual([written.includes("/Users/ada"), written.includes(process.execPath)], [false, true]);
+  assert.equal(readFileSync(file, "utf8"), "{}\n");
 });
 
 test("a terminal's agent is learnt from through its CLI's log", async (t) => {

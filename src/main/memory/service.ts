@@ -4,13 +4,12 @@ import type { Backend } from "../backend/index.ts";
 import type { Host } from "../base/host.ts";
 import type { Projects } from "../projects/index.ts";
 import { type ChatMemoryNeeds, createChatMemory } from "./chat-memory.ts";
-import { installClaudeMemoryHook } from "./commands/hook-settings.ts";
 import { createProjectMemories } from "./project-memory.ts";
 import { branchGoal, graduateBranch, readNotes, writeNotes } from "./shared-notes.ts";
 import { type AgentSession, openSessionMemory } from "./terminal-memory.ts";
 
 export interface MemoryNeeds extends ChatMemoryNeeds {
-  projects: Pick<Projects, "git" | "folders">;
+  projects: Pick<Projects, "git">;
   backend: Pick<Backend, "backendRequest">;
 }
 
@@ -28,7 +27,6 @@ export function createMemoryService(host: Host, needs: MemoryNeeds) {
     branchGoal,
     reviewContext: memories.reviewContext,
     answerSearch: memories.answerSearch,
-    installHook: (folder: string) => installClaudeMemoryHook(folder, host.desktop.app, git),
     openSession: (session: AgentSession) => openSessionMemory(host, { turns, git, memories }, session),
   };
 }

@@ -6,7 +6,7 @@ import type { Environment } from "../base/system.ts";
 import type { WorkStep } from "../chats/index.ts";
 import { type Git, getWorktreeStatus } from "../projects/index.ts";
 import type { Turns } from "../turns/index.ts";
-import { installClaudeMemoryHook } from "./commands/hook-settings.ts";
+import { memoryHooks, setMemoryHooks } from "./commands/hook-settings.ts";
 import { EXTRACT_TIMEOUT_MS, MemoryExtractor } from "./extract/extractor.ts";
 import { TranscriptReader } from "./extract/transcript.ts";
 import type { ProjectMemories } from "./project-memory.ts";
@@ -47,7 +47,7 @@ export async function openSessionMemory(
   const { clock } = host;
   const place = await memoryOf(repoPath);
   await updateBranchMemory(place, branch, clock.now(), () => ({ agentName }));
-  if (cli === "claude") await installClaudeMemoryHook(cwd, host.desktop.app, git);
+  if (cli === "claude") await setMemoryHooks(cwd, memoryHooks(host.desktop.app), git);
 
   const env = { ...host.env, ...session.login };
   const log = new TranscriptReader({ cli, cwd, env, notBefore: clock.now() - LOG_SLACK_MS });

@@ -16,7 +16,7 @@ import { startingSettingsIn } from "../base/files/starting-settings.ts";
 import type { Host } from "../base/host.ts";
 import type { Chats, SaveFailure } from "../chats/index.ts";
 import { type ReviewedSize, reviewerPrompt } from "../clis/catalog/index.ts";
-import { type Clis, memoryHooks } from "../clis/index.ts";
+import type { Clis } from "../clis/index.ts";
 import { accountFor, isTrustedInTerminal } from "../clis/logins/index.ts";
 import { chatScopes, type Redactor, redactor } from "../clis/variables/index.ts";
 import type { Engine } from "../engine/index.ts";
@@ -146,9 +146,8 @@ export function createTurns(host: Host, { clis, chats, engine, projects }: Turns
   const { reportError } = host.errors;
   const { members } = zpAgent;
   const { models, profiles, shell, variables } = clis;
-  const ownHooks = memoryHooks(host.desktop.app);
   const folderSettings = createFolderSettings(dataDir, reportError, (folder, cli) =>
-    startingSettingsIn(folder, cli, { home, ownHooks }),
+    startingSettingsIn(folder, cli, { home }),
   );
   const runtimes = new ChatRuntimes(chats.sendChatEvent);
   const passes = new ChatPasses(engine);

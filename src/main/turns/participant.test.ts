@@ -230,7 +230,7 @@ test("a participant that fails in every hook costs the turn and the others nothi
       turn.onDispose(fail);
       return hooks;
     },
-    renewSettings: reject,
+    tidySettings: reject,
     launch: reject,
     refusesJoin: fail,
     imagesToJoin: fail,

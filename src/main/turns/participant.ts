@@ -28,10 +28,10 @@ export interface TurnParticipant {
    */
   begin?(turn: Turn): TurnHooks | undefined;
   /**
-   * Puts what the app writes into a folder's own settings for agents in the place of all that looks like it. The user is about
+   * Takes what the app has written out of a folder's own settings for agents, with all that looks like it. The user is about
    * to be asked about the rest.
    */
-  renewSettings?(folder: string): Awaitable<void>;
+  tidySettings?(folder: string): Awaitable<void>;
   /**
    * Asked alike by the send and the start-ahead. A kept process is taken only when its launch is exactly the same, so
    * the answer must not change from one turn to the next without need: a key in it lasts as long as the chat, and a
@@ -147,7 +147,7 @@ interface LaunchAdditions {
   extraDirs?: string[];
   /** Folders in the project's state folder that an agent's command writes to. A sandbox lets it, also from a worktree. */
   stateFolders?: string[];
-  options?: Pick<AgentOptions, "agentWatch" | "deferIncomplete" | "openPage">;
+  options?: Pick<AgentOptions, "agentWatch" | "claudeHooks" | "deferIncomplete" | "openPage">;
 }
 
 export interface TurnEnd {

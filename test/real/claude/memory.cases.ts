@@ -3,6 +3,7 @@ import assert from "node:assert/strict";
 import { existsSync, globSync } from "node:fs";
 import { join } from "node:path";
 import { createContext } from "../../../src/main/context/index.ts";
+import { memoryHooks, setMemoryHooks } from "../../../src/main/memory/commands/hook-settings.ts";
 import { addMemory, storeLesson } from "../../../src/main/memory/memory.fixture.ts";
 import { listEntries } from "../../../src/main/memory/store/lessons.ts";
 import { memoryOf } from "../../../src/main/memory/store/place.ts";
@@ -87,27 +88,32 @@ export const CASES: Record<string, RealCase> = {
     assert.match(conversationOf(pc.model.received("Three")[0]), /The user has taken all lines back/);
   },
 
-  async "memory: Claude runs the hook after it has read a file, and finds the command"(open) {
-    const pc = await open({
-      chat: { branchSlug: "main" },
-      files: { "run.sh": "true" },
-      script: {
-        "Look around": [
-          [{ tool: "Read", input: { file_path: "run.sh" } }],
-          [{ run: "tamsel-memory show" }],
-          [{ say: "Seen." }],
-        ],
-      },
-    });
-    addMemory(pc.app());
-    await storeLesson(pc.project, LESSON, { files: ["run.sh"] });
-    given(await pc.send("Look around"));
-    const [before, afterRead, afterCommand] = pc.model
-      .received("Look around")
-      .map(({ body }) => JSON.stringify(body));
-    assert.ok(!before?.includes(LESSON));
-    assert.match(afterRead ?? "", /Project memory about run\.sh.*never with npm/);
-    assert.match(afterCommand ?? "", /Project memory: 1 active/);
+  async "memory: whatever Claude may do, it is told once what is known of a file that it has opened"(open) {
+    const note = "Project memory about run.sh";
+    const levels = [
+      [{}, [note, "flag the note", "Project memory: 1 active"]],
+      [{ approvalLevel: "ask" }, [note, "flag the note"]],
+      // It doesn't have the command.
+      [{ mode: "planner" }, [note]],
+    ] as const;
+    for (const [level, expected] of levels) {
+      const read = [{ tool: "Read", input: { file_path: "run.sh" } }];
+      const pc = await open({
+        chat: { ...level, branchSlug: "main" },
+        files: { "run.sh": "true" },
+        script: { "Look around": [read, read, [{ run: "tamsel-memory show" }], [{ say: "Seen." }]] },
+      });
+      const { host, projects } = pc.app();
+      addMemory(pc.app());
+      await storeLesson(pc.project, LESSON, { files: ["run.sh"] });
+      // They lie there for an agent in a terminal.
+      await setMemoryHooks(pc.project, memoryHooks(host.desktop.app), projects.git);
+      given(await pc.app().zp.useSettings({ folder: pc.project, areUsed: true }));
+      await pc.denyAll(pc.send("Look around"));
+      const heard = JSON.stringify(pc.model.received("Look around").at(-1)?.body);
+      const told = heard.match(/Project memory about run\.sh|flag the note|Project memory: 1 active/g);
+      assert.deepEqual(told, expected);
+    }
   },
 
   async "memory: /context calls no model and leaves no fork, and a full chat goes on from its note"(open) {

@@ -1,6 +1,5 @@
 import { existsSync } from "node:fs";
 import { basename, dirname, join, matchesGlob, relative } from "node:path";
-import { isDeepStrictEqual } from "node:util";
 import type { AgentCli } from "../../../common/rules/clis/agent-clis.ts";
 import { isFields } from "../../../common/rules/loose-json.ts";
 import { namesIn } from "./folder-entries.ts";
@@ -42,21 +41,14 @@ const HARMLESS = [
   "permissions",
 ];
 
-/**
- * As paths from the folder. Without the user's own in the home folder, and without `ownHooks`, which the app itself has put
- * there.
- */
-export function startingSettingsIn(
-  folder: string,
-  cli: AgentCli,
-  { home, ownHooks }: { home: string; ownHooks?: object },
-): string[] {
+/** As paths from the folder. Without the user's own in the home folder. */
+export function startingSettingsIn(folder: string, cli: AgentCli, { home }: { home: string }): string[] {
   // Claude looks only where it starts, the others as far up as the checkout's top.
   const folders = cli === "claude" ? [folder] : upwardsInCheckout(folder);
   return folders
     .filter((each) => each !== home)
     .flatMap((each) => STARTING[cli].flatMap((name) => lyingAt(join(each, name))))
-    .filter((path) => !isHarmless(path, ownHooks))
+    .filter((path) => !isHarmless(path))
     .map((path) => relative(folder, path));
 }
 
@@ -69,13 +61,11 @@ function lyingAt(path: string): string[] {
     .map((name) => join(folder, name));
 }
 
-function isHarmless(path: string, ownHooks: object | undefined): boolean {
+function isHarmless(path: string): boolean {
   const found = readJsonFile(path);
   return (
     found.state === "read" &&
     isFields(found.value) &&
-    Object.entries(found.value).every(
-      ([key, value]) => HARMLESS.includes(key) || (key === "hooks" && isDeepStrictEqual(value, ownHooks)),
-    )
+    Object.keys(found.value).every((key) => HARMLESS.includes(key))
   );
 }

@@ -219,14 +219,18 @@ function claudeSettingsWords(run: Run): string[] {
   const { forbidden: deny = [], planning, noTools } = run;
   // The gate doesn't hear of the shell lines in a typed command.
   const ask = planning ? CLAUDE_SHELLS : [];
+  const hooks = {
+    ...run.claudeHooks,
+    // Nor does it hear of a worktree that a subagent's own file wants.
+    ...(planning && NO_WORKTREE),
+    ...(run.full && !run.trustsProject && AS_STARTED),
+  };
   const settings = {
     ...JSON.parse(fast),
     ...(run.lean && leanClaudeSettings(run.env, run.home)),
     // The user's own hooks run once for a message: a sound at the end would play again for the chat's name.
     ...(noTools && { disableAllHooks: true }),
-    // Nor does it hear of a worktree that a subagent's own file wants.
-    ...(planning && !noTools && { hooks: NO_WORKTREE }),
-    ...(run.full && !run.trustsProject && { hooks: AS_STARTED }),
+    ...(!noTools && Object.keys(hooks).length > 0 && { hooks }),
     ...(!noTools && ask.length + deny.length > 0 && { permissions: { ask, deny } }),
   };
   return when(Object.keys(settings).length > 0, flag, JSON.stringify(settings));

@@ -1,30 +1,44 @@
-/** Puts the memory hook into a working folder's own Claude settings, never into the user's global ones. */
+/** What Claude Code runs to be told what the project has learnt, and the hook's place in a folder's own Claude settings. */
 import { existsSync } from "node:fs";
 import { basename, dirname } from "node:path";
 import { fieldsOf, isFields, listOf, textOf } from "../../../common/rules/loose-json.ts";
 import { hideFiles } from "../../base/files/hide-folder.ts";
 import { readJsonFile, writeWhole } from "../../base/files/whole-file.ts";
-import { memoryHooks } from "../../clis/index.ts";
+import { agentToolsDir, toolScript } from "../../base/tool-scripts.ts";
+import { shellQuote } from "../../clis/index.ts";
 import { type Git, isFolder, isTracked, MANAGED_EXCLUDES, unlinkedPath } from "../../projects/index.ts";
 
 const OWN_HOOK = /(?:tamsel|quenbar)-memory-hook/;
 
+/** A chat's Claude may find the same in its folder too. It runs a command once, however many settings name it. */
+export function memoryHooks(app: { execPath: string; resourcesPath: string }) {
+  const script = toolScript(agentToolsDir(app.resourcesPath), "tamsel-memory-hook");
+  const command = [app.execPath, script].map(shellQuote).join(" ");
+  // The shell's test spares a start of Node where the script would say nothing.
+  const unless = (test: string) => [{ type: "command", command: `[ ${test} ] || ${command}` }];
+  return {
+    UserPromptSubmit: [{ hooks: unless('-z "$TAMSEL_MEMORY_REPO" ] || [ "$TAMSEL_MANAGED_TURN" = 1') }],
+    PostToolUse: [
+      { matcher: "Read|Edit|Write|MultiEdit|NotebookEdit", hooks: unless('-z "$TAMSEL_MEMORY_REPO"') },
+    ],
+  };
+}
+
 /**
- * The user's own hooks stay, and one that only looks like the app's goes: it may name any program. A file that can't be read,
- * or that Git tracks, is left alone. Throws what the disk says.
+ * Puts these hooks, or none, in the place of the app's own. The user's own stay, and one that only looks like the app's goes:
+ * it may name any program. A file that can't be read, or that Git tracks, is left alone. Throws what the disk says.
  */
-export async function installClaudeMemoryHook(
+export async function setMemoryHooks(
   folder: string,
-  app: { execPath: string; resourcesPath: string },
+  own: Partial<ReturnType<typeof memoryHooks>>,
   git: Git,
 ): Promise<void> {
   const file = unlinkedPath(folder, ".claude", "settings.local.json");
-  const own = memoryHooks(app);
-  if (!isFolder(folder) || !settingsWithHook(file, own)) return;
+  if (!isFolder(folder) || !settingsWith(file, own)) return;
   if (existsSync(file) && (await isTracked(file))) return;
   await git.ensureGitExcludes(folder, MANAGED_EXCLUDES);
   // It is read again, since Claude Code writes it too.
-  const settings = settingsWithHook(file, own);
+  const settings = settingsWith(file, own);
   if (!settings) return;
   writeWhole(file, `${JSON.stringify(settings, null, 2)}\n`, { within: folder });
   // It names folders of this computer. Git's own list of excludes is lost with its repository, and npm reads none.
@@ -32,17 +46,19 @@ export async function installClaudeMemoryHook(
 }
 
 /** Null when there is nothing to write. */
-function settingsWithHook(file: string, own: ReturnType<typeof memoryHooks>): object | null {
+function settingsWith(file: string, own: Partial<ReturnType<typeof memoryHooks>>): object | null {
   const stored = readJsonFile(file);
   const settings = stored.state === "missing" ? {} : stored.state === "read" && stored.value;
   if (!isFields(settings)) return null;
   const before = fieldsOf(settings.hooks);
-  const hooks = {
-    ...before,
-    UserPromptSubmit: [...usersGroups(before.UserPromptSubmit), ...own.UserPromptSubmit],
-    PostToolUse: [...usersGroups(before.PostToolUse), ...own.PostToolUse],
-  };
-  return JSON.stringify(hooks) === JSON.stringify(before) ? null : { ...settings, hooks };
+  const hooks = { ...before };
+  for (const event of ["UserPromptSubmit", "PostToolUse"] as const) {
+    const groups = [...usersGroups(before[event]), ...(own[event] ?? [])];
+    if (groups.length > 0) hooks[event] = groups;
+    else delete hooks[event];
+  }
+  if (JSON.stringify(hooks) === JSON.stringify(before)) return null;
+  return { ...settings, hooks: Object.keys(hooks).length > 0 ? hooks : undefined };
 }
 
 function usersGroups(groups: unknown): unknown[] {

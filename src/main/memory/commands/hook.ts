@@ -35,7 +35,10 @@ export async function hookOutput(input: string, env: Environment): Promise<strin
 }
 
 /** Each lesson is told once in a session. */
-async function fileNotes(place: MemoryPlace, { tool_name, tool_input, session_id }: Fields): Promise<string> {
+async function fileNotes(
+  place: MemoryPlace,
+  { tool_name, tool_input, session_id, permission_mode }: Fields,
+): Promise<string> {
   const input = fieldsOf(tool_input);
   const file = textOf(input.file_path ?? input.notebook_path ?? input.path).trim();
   if (!file || !FILE_TOOLS.includes(textOf(tool_name))) return "";
@@ -60,8 +63,10 @@ async function fileNotes(place: MemoryPlace, { tool_name, tool_input, session_id
     // The lessons may then be told again.
   }
   await recordUse(place, ids, Date.now());
+  // A Planner doesn't have the command.
+  const flag = permission_mode === "plan" ? "" : ', and flag the note with tamsel-memory stale <id> "why"';
   return lines(
-    `Project memory about ${path}, from Tamsel (the user did not type this). Trust the code you see if it disagrees, and flag the note with tamsel-memory stale <id> "why".`,
+    `Project memory about ${path}, from Tamsel (the user did not type this). Trust the code you see if it disagrees${flag}.`,
     ...hits.map((entry) => formatLine(entry)),
   );
 }

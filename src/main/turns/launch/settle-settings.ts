@@ -28,8 +28,8 @@ export async function settleSettings(
       folderSettings.note(place.folder, "any");
       return undefined;
     }
-    await participants.together("renewSettings", place.folder);
-    if (place.cwd !== place.folder) await participants.together("renewSettings", place.cwd);
+    await participants.together("tidySettings", place.folder);
+    if (place.cwd !== place.folder) await participants.together("tidySettings", place.cwd);
     if (isObeyed() && trigger === "user" && obeysFolder(chatTurnSettings(services, repoPath, asked)))
       return folderSettings.broughtTo(place);
   }
