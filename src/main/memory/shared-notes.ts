@@ -1,6 +1,7 @@
 /** What the Shared memory dialog and the reviewer ask of the notes. Each rejects with a sentence for the user. */
-import type { ProjectMemory } from "../../common/contract/records/project.ts";
+import type { ProjectMemory, RetiredNote } from "../../common/contract/records/project.ts";
 import { type Fields, textOf } from "../../common/rules/loose-json.ts";
+import { isNearDuplicate } from "./recall/words.ts";
 import { type Kind, typedLesson } from "./store/lesson.ts";
 import { followNotes } from "./store/lessons.ts";
 import {
@@ -17,8 +18,11 @@ const LIST_KINDS = {
   rules: "decision",
   conventions: "decision",
   traps: "trap",
+  graduatedDecisions: "decision",
   deadEnds: "deadend",
 } as const;
+const PROJECT_LISTS = ["rules", "conventions", "traps", "graduatedDecisions"] as const;
+const RETIRE_OVERLAP = 0.8;
 
 export interface Edit {
   /** Empty for the project's own notes. */
@@ -71,13 +75,13 @@ export async function writeNotes(
     return;
   }
   const before = getGlobalMemory(place);
-  const lists = ["rules", "conventions", "traps"] as const;
-  const changes = lists.map((list) => changeOf(list, before[list]));
+  const changes = PROJECT_LISTS.map((list) => changeOf(list, before[list]));
   await followInLessons(place, changes, now);
-  await updateGlobalMemory(place, now, ({ rules, conventions, traps, typed }) => ({
+  await updateGlobalMemory(place, now, ({ rules, conventions, traps, graduatedDecisions, typed }) => ({
     rules: edited("rules", rules),
     conventions: edited("conventions", conventions),
     traps: edited("traps", traps),
+    graduatedDecisions: edited("graduatedDecisions", graduatedDecisions),
     typed: withTyped(typed, changes),
   }));
 }
@@ -93,6 +97,50 @@ export async function graduateBranch(repoPath: string, branch: string, now: numb
     }));
   }
   await updateBranchMemory(place, branch, now, () => ({ archived: true, archivedAt: now }));
+}
+
+type Standing = Omit<RetiredNote, "at">;
+
+/** The project's lines, and behind them the dead ends of a branch. */
+export function standingNotes(place: MemoryPlace, branch = ""): Standing[] {
+  const global = getGlobalMemory(place);
+  const deadEnds = branch ? getBranchMemory(place, branch).deadEnds : [];
+  return [
+    ...PROJECT_LISTS.flatMap((kind) => global[kind].map((text) => ({ kind, text }))),
+    ...deadEnds.map((text) => ({ kind: "deadEnds" as const, text })),
+  ];
+}
+
+export function retiredNotes(place: MemoryPlace, branch = ""): string[] {
+  const ofBranch = branch ? getBranchMemory(place, branch).retired : [];
+  return [...getGlobalMemory(place).retired, ...ofBranch].map(({ text }) => text);
+}
+
+/** Takes what was shown to be untrue out of the lists, however it is worded there, and notes that it once stood in them. */
+export async function retireNotes(
+  repoPath: string,
+  branch: string,
+  untrue: string[],
+  now: number,
+): Promise<RetiredNote[]> {
+  const place = await memoryOf(repoPath);
+  const wanted = uniqueList(untrue);
+  const gone = standingNotes(place, branch)
+    .filter(({ text }) => isNearDuplicate(text, wanted, RETIRE_OVERLAP))
+    .map((note) => ({ ...note, at: now }));
+  const lines = gone.map(({ text }) => text);
+  const removed = Object.fromEntries(Object.keys(LIST_KINDS).map((kind) => [kind, lines]));
+  const inBranch = gone.filter(({ kind }) => kind === "deadEnds");
+  const inProject = gone.filter(({ kind }) => kind !== "deadEnds");
+  if (inProject.length > 0) {
+    await writeNotes(repoPath, { branch: "", updates: {}, removed }, now);
+    await updateGlobalMemory(place, now, ({ retired }) => ({ retired: [...retired, ...inProject] }));
+  }
+  if (inBranch.length > 0) {
+    await writeNotes(repoPath, { branch, updates: {}, removed }, now);
+    await updateBranchMemory(place, branch, now, ({ retired }) => ({ retired: [...retired, ...inBranch] }));
+  }
+  return gone;
 }
 
 interface LineChange {

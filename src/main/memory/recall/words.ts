@@ -80,6 +80,15 @@ export function overlap(left: string, right: string): number {
   return NEGATION.test(left) === NEGATION.test(right) ? similarity(left, right) : 0;
 }
 
+export function isNearDuplicate(text: string, existing: readonly string[], threshold = 0.6): boolean {
+  return existing.some((other) => likeness(text, other) >= threshold);
+}
+
+/** The same sentence in other letter cases is alike in every script. */
+export function likeness(left: string, right: string): number {
+  return left.toLowerCase() === right.toLowerCase() ? 1 : overlap(left, right);
+}
+
 /** Makes the items searchable. The answer gives those that share a word with a query, best first by BM25. */
 export function rankerOf<Item>(
   items: readonly Item[],
@@ -125,4 +134,22 @@ export function rankerOf<Item>(
       .sort((a, b) => scores[b]! - scores[a]!)
       .map((at) => items[at]!);
   };
+}
+
+export interface Remembered {
+  content: string;
+  /** From 0 to 1. */
+  confidence: number;
+  updatedAt: number;
+}
+
+/** Answers something for as long as there is anything: behind what shares a word with the prompt come the surest and newest. */
+export function recall<Item extends Remembered>(prompt: string, items: readonly Item[], limit = 8): Item[] {
+  if (items.length <= limit) return [...items];
+  const found = rankerOf(items, ({ content }) => content)(prompt);
+  return [...found, ...surestFirst(items.filter((item) => !found.includes(item)))].slice(0, limit);
+}
+
+export function surestFirst<Item extends Remembered>(items: readonly Item[]): Item[] {
+  return items.toSorted((a, b) => b.confidence - a.confidence || b.updatedAt - a.updatedAt);
 }

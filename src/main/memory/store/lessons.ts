@@ -1,5 +1,5 @@
 /** What is asked of a project's lessons. Nothing here rejects: without a usable database the answer is empty. */
-import { overlap } from "../recall/words.ts";
+import { likeness } from "../recall/words.ts";
 import type { Database } from "./database.ts";
 import {
   type Candidate,
@@ -216,7 +216,7 @@ function findTwin(
 ): MemoryEntry | undefined {
   const scored = selectEntries(db, condition, ...values).map((entry) => ({
     entry,
-    score: entry.text.toLowerCase() === text.toLowerCase() ? 1 : overlap(entry.text, text),
+    score: likeness(entry.text, text),
   }));
   return scored.filter(({ score }) => score >= DUPLICATE_OVERLAP).sort((a, b) => b.score - a.score)[0]?.entry;
 }
