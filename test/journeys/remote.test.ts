@@ -4,11 +4,11 @@ import { openApp } from "../app.ts";
 import { openPhone } from "../phone.ts";
 import { CONVERSATION, makeProject, newChat, visitAgents } from "./visitor.ts";
 
-test("a project is shared from the window, written to from another browser, and out of reach once sharing stops", async (t) => {
+test("a project is shared from the window, worked in from another browser, and out of reach once sharing stops", async (t) => {
   const open = await openApp(t);
   open.computer.stage.play({ claude: { turns: [[{ say: "The cart is full." }]] } });
   const visitor = await visitAgents(open);
-  await makeProject(open, visitor, "shop");
+  const repoPath = await makeProject(open, visitor, "shop");
   await newChat(visitor);
   await visitor.use("#agentRemoteBtn:not([hidden])");
   await visitor.reads(".remote-state", "Sharing shop");
@@ -21,6 +21,19 @@ test("a project is shared from the window, written to from another browser, and 
   await phone.tap("Send message");
   await phone.sees("The cart is full.");
   await visitor.reads(CONVERSATION, "The cart is full.");
+
+  const rules = ["Never push to main"];
+  await visitor.page.run(`zpAgent.writeMemory(${JSON.stringify({ repoPath, updates: { rules } })})`);
+  await phone.tap("Back to agents");
+  await phone.tap("New agent");
+  await phone.tap("Create agent");
+  await phone.sees("What should this agent work on?");
+  await phone.tap("Message your agent", "textarea");
+  await phone.type("Ship the cart");
+  await phone.tap("Send message");
+  await phone.sees("You said: Ship the cart");
+  const told = open.computer.stage.calls("claude").flatMap(({ input }) => input);
+  assert.match(told.find((line) => line.includes("Ship the cart")) ?? "", /Never push to main/);
 
   await visitor.reads(".remote-state", "1 browser connected");
   await visitor.choose("Stop sharing");

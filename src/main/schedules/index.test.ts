@@ -456,8 +456,8 @@ test("the clock hands no login what another was told, and goes on after the user
   const held = await nextDay();
   const why = "Not sent: the chat moved to another agent or login. Send a message there first.";
   assert.deepEqual([held.repeat.enabled, held.repeat.lastRun?.status], [false, "failed"]);
-  assert.equal(held.repeat.lastRun!.error, `${why} Then press Resume.`);
-  const told = `Daily message paused. ${why} Then press Resume.`;
+  assert.equal(held.repeat.lastRun!.error, `${why} Then press Resume under Manage.`);
+  const told = `Daily message paused. ${why} Then press Resume under Manage.`;
   await until(() => onDisk(repeating).messages.at(-1)?.text === told);
   assert.equal(held.continued.status, "needs-you");
   assert.equal(held.continued.summary, why);

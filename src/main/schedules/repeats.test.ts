@@ -164,7 +164,7 @@ test("runs that wait hold up no other", async (t) => {
 test("a run that doesn't complete turns its repeat off until the user resumes it, and says so", async (t) => {
   const why = "This run did not complete. Check the chat, then resume when ready.";
   const moved = "Send a message there first.";
-  const wayOn = `${moved} Then press Resume.`;
+  const wayOn = `${moved} Then press Resume under Manage.`;
   for (const [outcome, told, kept] of [
     [{ ok: false, error: "API Error: Overloaded" }, "API Error: Overloaded", why],
     [{ ok: false, stopped: true }, why, why],

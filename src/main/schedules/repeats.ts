@@ -302,7 +302,7 @@ export function createAgentRepeats(hooks: RepeatHooks) {
     const finishedAt = clock.now();
     const isOwed = outcome.refused && outcome.busy;
     // The chat has no row of such a message.
-    const heldBack = outcome.refused && outcome.moved && `${outcome.error} Then press Resume.`;
+    const heldBack = outcome.refused && outcome.moved && `${outcome.error} Then press Resume under Manage.`;
     let paused: Repeat | undefined;
     const written = await keepTrying({ clock, report, isOver: () => isClosed }, () =>
       file.change((rows) => {

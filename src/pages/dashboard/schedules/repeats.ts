@@ -66,7 +66,7 @@ export function readRepeats(address: ChatAddress, { fresh = false } = {}): Promi
     .finally(() => answers.asked.delete(chatId));
 }
 
-/** With what the last run says of itself: a notice may have led here, and the chat has no row of an unsent message. */
+/** With what the last run says of itself. */
 export function repeatStatus(repeat: Repeat): string {
   return [repeatState(repeat), repeat.lastRun?.error].filter(Boolean).join(". ");
 }
