@@ -29,7 +29,7 @@ export const turnOperations = {
     { ok: true; starting: true } | { ok: false; skipped: string }
   >(),
   chatRunning: request<[], Answer<{ chatIds: string[] }>>(),
-  chatStop: request<[payload: ChatAddress & { closeTab?: boolean; onlyTurn?: boolean }], Answer<Stopped>>(),
+  chatStop: request<[payload: ChatAddress & { closeTab?: boolean; ends?: StopScope }], Answer<Stopped>>(),
   chatReopen: request<[payload: { chatId: string }], Done>(),
   chatJoin: request<[payload: ChatWords & { id: string }], { ok: true } | { ok: false; reason: NotJoined }>(),
   chatJoinCancel: request<
@@ -48,6 +48,12 @@ export const turnOperations = {
   >(),
   onLoginChanged: push<LoginMove>(),
 };
+
+/**
+ * How much a stop ends, each with what stands before it: the answer that is being written, the chat's servers, which are
+ * started again in a moment, and all that it has left running, such as a job of hours. That is for the Stop button alone.
+ */
+export type StopScope = "answer" | "servers" | "all";
 
 export interface Stopped {
   stopped: boolean;

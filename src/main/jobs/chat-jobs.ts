@@ -3,6 +3,7 @@ import { rmSync } from "node:fs";
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import {
   cancelJob,
+  hasMarker,
   jobFolder,
   listJobs,
   listJobsBefore,
@@ -54,11 +55,12 @@ export function chatJobs({ jobsDir, indexDir }: JobFolders, { repoPath, chatId }
     removeOld(now: number): void {
       for (const job of listJobsBefore(root, now - KEPT_MS)) if (isSpent(job)) remove(job.key);
     },
-    /** Leaves background tasks alone. Answers how many jobs were told to stop. */
-    cancelAll(isMeant: (job: Job) => boolean = () => true): number {
+    /** Leaves background tasks alone. Answers the jobs that hear of it now. */
+    cancelAll(isMeant: (job: Job) => boolean = () => true): Job[] {
       const jobs = listJobs(root).filter((job) => !job.background && isMeant(job));
       markReported(jobs);
-      return jobs.filter(isActive).map(({ key }) => cancelJob(root, key)).length;
+      const isNew = ({ key }: Job) => !hasMarker(jobFolder(root, key), "cancel");
+      return jobs.filter((job) => isActive(job) && isNew(job)).map(({ key }) => cancelJob(root, key));
     },
   };
 }

@@ -181,7 +181,7 @@ export function createJobs(host: Host, needs: JobsNeeds): Jobs {
     stopRunning() {
       const running = tasks.running();
       tasks.stopEach(running);
-      for (const { root } of running) participant.stop?.(addressOf(root), { closeTab: false });
+      for (const { root } of running) participant.stop?.(addressOf(root), "all");
     },
     operations,
     running: () => ({ tasks: backgroundTasks().length }),

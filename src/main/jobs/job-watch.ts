@@ -129,7 +129,6 @@ export function createJobWatch(parts: WatchParts) {
       started.set(chatId, keys.set(key, errands));
     },
     poll,
-    unwatch: (address: ChatAddress) => follow(address, []),
     watching: (chatId: string) => watched.has(chatId),
     count: () => watched.size,
     /** Ends the watch for good. */

@@ -163,6 +163,29 @@ describe("jobs in a chat", { concurrency: 3, ...POSIX }, () => {
     assert.equal(pc.prompts.length, 1);
   });
 
+  test("a job goes on when only the answer or a server is stopped, and the chat names what Stop has ended", async (t) => {
+    const pc = await openChat(t);
+    const shop = ["start", "--key", "shop", "--keep-running", "--verify", "true", "--command", "sleep 600"];
+    pc.plays(pc.says("Have you signed in?", ["start", ...BUILD, WAITS], shop));
+    await pc.send();
+    // The report that the server is up waits for the build.
+    await pc.waits();
+    const stopped = [];
+    for (const ends of ["answer", "servers", "all"] as const) {
+      const { cancelling } = given(await pc.app().zp.chatStop({ ...pc.chat, ends }));
+      await until(() => !pc.app().turns.isAnswering(pc.chat.chatId));
+      const rows = rowsOf(pc.app().chats.readChat(pc.chat)!);
+      stopped.push([cancelling, rows.filter((row) => row.startsWith("note"))]);
+    }
+    const [first, second] = ["note: Stopped: shop.", "note: Stopped: Build app."];
+    assert.deepEqual(stopped, [
+      [0, []],
+      [1, [first]],
+      [1, [first, second]],
+    ]);
+    await pc.atRest();
+  });
+
   test("a message during the wait is answered, and the job goes on to its one report", async (t) => {
     const pc = await openChat(t);
     pc.plays(pc.says("Started.", ["start", ...BUILD, WAITS]), pc.says("It is noon."), pc.says("Built."));

@@ -2,6 +2,8 @@
 import { createHash } from "node:crypto";
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import type { RunningJob } from "../../common/contract/records/chat-work.ts";
+import type { StopScope } from "../../common/contract/turns.ts";
+import { jobName } from "../../common/rules/chats/job-name.ts";
 import { within } from "../base/clock.ts";
 import type { Host } from "../base/host.ts";
 import type { Chats, Cut } from "../chats/index.ts";
@@ -114,13 +116,18 @@ export function createJobParticipant(
     return { text: (ok && texts.at(-1)) || "", tokens, error: ok ? "" : error || "the run did not finish" };
   }
 
-  function stop(address: ChatAddress, { onlyTurn = false } = {}) {
-    if (onlyTurn) return undefined;
-    const turn = jobTurns.get(address.chatId);
-    if (turn) turn.cancelsJobs = true;
-    const cancelling = jobsOf(address).cancelAll();
-    watch.unwatch(address);
-    return { stopped: cancelling > 0, cancelling };
+  function stop(address: ChatAddress, ends: StopScope) {
+    if (ends === "answer") return undefined;
+    const { chatId } = address;
+    const turn = jobTurns.get(chatId);
+    if (turn && ends === "all") turn.cancelsJobs = true;
+    const stopped = jobsOf(address).cancelAll(ends === "all" ? undefined : isReady);
+    watch.watch(address);
+    if (stopped.length === 0) return undefined;
+    const text = `Stopped: ${stopped.map(jobName).join(", ")}.`;
+    const message = chats.appendMessage(address, { role: "assistant", kind: "note", text });
+    if (message) chats.sendChatEvent(chatId, { kind: "message", message });
+    return { stopped: true, cancelling: stopped.length };
   }
 
   /** What a job ran and printed may be why the user deletes its chat. */
@@ -158,7 +165,7 @@ export function createJobParticipant(
     stop,
     chatCut,
     chatDeleted(address) {
-      stop(address);
+      stop(address, "all");
       removeWhenEnded(address);
     },
   };

@@ -50,7 +50,7 @@ export function createReviews(host: Host, needs: ReviewNeeds): Reviews {
         afterTurn: () => judge(),
       };
     },
-    stop: ({ chatId }) => ({ stopped: reviews.loaded?.stopAllOf(chatId) ?? false }),
+    stop: ({ chatId }, ends) => ({ stopped: ends === "all" && (reviews.loaded?.stopAllOf(chatId) ?? false) }),
     chatCut: ({ chatId }, { dropped }) => reviews.loaded?.cut(chatId, dropped),
     chatDeleted: ({ chatId }) => reviews.loaded?.forget(chatId),
   };

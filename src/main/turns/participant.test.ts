@@ -357,8 +357,8 @@ test("work in the background shows in the chat and keeps a closed tab waiting, a
   const jobs: TurnParticipant = {
     name: "jobs",
     processesOf: async () => ({ jobs: [row] }),
-    stop: (_, { closeTab }) => {
-      heard.push(closeTab ? "let go" : "stop");
+    stop: (_, ends) => {
+      heard.push(`stop ${ends}`);
       return { stopped: true, cancelling: 2 };
     },
     chatCut: (_, { from, dropped }) => heard.push(`cut ${dropped.length} from ${from}`),
@@ -377,11 +377,11 @@ test("work in the background shows in the chat and keeps a closed tab waiting, a
   assert.deepEqual(await app.zp.chatStop(chat), { ok: true, stopped: true, cancelling: 2 });
   assert.equal(given(await app.zp.chatStop({ ...chat, closeTab: true })).deferred, true);
   work.close(job!, { isTold: true });
-  assert.deepEqual(heard, ["stop"]);
+  assert.deepEqual(heard, ["stop all"]);
   work.close(review!, { isTold: true });
   await app.zp.chatRewind({ ...chat, messageId: onDisk(chat).messages[0]!.id });
   await app.zp.chatDelete(chat);
-  assert.deepEqual(heard, ["stop", "let go", "cut 3 from 0", "deleted Helper", "null"]);
+  assert.deepEqual(heard, ["stop all", "stop all", "cut 3 from 0", "deleted Helper", "null"]);
 });
 
 test("a listener hears what the window hears, whatever another listener does", async (t) => {

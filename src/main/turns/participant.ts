@@ -8,7 +8,7 @@
 import type { ChatAddress, ChatRecord, RunReport, TurnOutcome } from "../../common/contract/records/chat.ts";
 import type { ChatMessage } from "../../common/contract/records/chat-message.ts";
 import type { ChatProcesses } from "../../common/contract/records/chat-work.ts";
-import type { NotJoined, Stopped } from "../../common/contract/turns.ts";
+import type { NotJoined, Stopped, StopScope } from "../../common/contract/turns.ts";
 import type { Cut, MessageDraft, Usage } from "../chats/index.ts";
 import type { Variables } from "../clis/launch/index.ts";
 import type { AgentEvent, AgentOptions, ImageBlock, SendOptions, TurnResult } from "../engine/index.ts";
@@ -57,11 +57,8 @@ export interface TurnParticipant {
   ): Awaitable<Partial<Pick<ChatProcesses, "jobs" | "background">> | undefined>;
   /** The chat's tab was closed, whether or not the chat has work to finish first. */
   tabClosed?(address: ChatAddress): void;
-  /**
-   * The user stopped the chat, or its closed tab is let go. The turn has been told to stop by then. `onlyTurn`: they meant
-   * the answer, and what it has left running goes on.
-   */
-  stop?(address: ChatAddress, how: { closeTab: boolean; onlyTurn?: boolean }): Awaitable<Stopped | undefined>;
+  /** The user stopped the chat, or its closed tab is let go. The turn has been told to stop by then. */
+  stop?(address: ChatAddress, ends: StopScope): Awaitable<Stopped | undefined>;
   /**
    * The chat has another folder now, or another conversation. What still works for it can report to nobody, and ends.
    */

@@ -78,7 +78,7 @@ export function registerTurnOperations(
       return { ok: false, error: "Could not stop this chat's processes. Try the stop button again." };
     const stopped = payload.closeTab
       ? closeChat(services, address)
-      : stopChat(services, address, payload.onlyTurn);
+      : stopChat(services, address, payload.ends);
     return { ok: true, ...(await stopped) };
   });
 

@@ -221,7 +221,6 @@ export class AgentJobTurn extends EventEmitter<{ event: [AgentEvent] }> implemen
       this.#wake = undefined;
       this.emit("event", { kind: "job-wait", waiting: false });
     }
-    if (this.cancelsJobs) this.#announce(`Stopped: ${running.map(jobName).join(", ")}.`);
   }
 
   #outcomeOf(pending: Job[]): string {

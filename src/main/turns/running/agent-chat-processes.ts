@@ -2,7 +2,7 @@
 import type { Done } from "../../../common/contract/answers.ts";
 import type { ChatAddress, ChatRecord } from "../../../common/contract/records/chat.ts";
 import type { ChatProcesses } from "../../../common/contract/records/chat-work.ts";
-import type { ApprovalAnswer, Stopped } from "../../../common/contract/turns.ts";
+import type { ApprovalAnswer, Stopped, StopScope } from "../../../common/contract/turns.ts";
 import { opensTurn } from "../../../common/rules/chats/turns.ts";
 import { textOf } from "../../../common/rules/loose-json.ts";
 import type { SaveFailure } from "../../chats/index.ts";
@@ -13,11 +13,15 @@ const DECISIONS: readonly ApprovalAnswer["decision"][] = ["allow", "session", "d
 const MAX_REASON_CHARS = 16_000;
 
 /** Needs nothing from the disk, so it works when the project's folder is gone too. */
-export function stopChat(services: TurnServices, address: ChatAddress, onlyTurn = false): Promise<Stopped> {
+export function stopChat(
+  services: TurnServices,
+  address: ChatAddress,
+  ends: StopScope = "all",
+): Promise<Stopped> {
   if (services.runtimes.closing.has(address.chatId)) return letGo(services, address);
   const released = releaseProcesses(services, address);
   const turn = services.runtimes.stop(address.chatId);
-  const others = services.participants.together("stop", address, { closeTab: false, onlyTurn });
+  const others = services.participants.together("stop", address, ends);
   return sumOfStops(turn !== null || released > 0, others);
 }
 
@@ -146,10 +150,7 @@ function letGo(services: TurnServices, address: ChatAddress): Promise<Stopped> {
   const turn = runtimes.stop(address.chatId);
   // A stopped turn keeps its process for a next message, which a closed tab won't send.
   void turn?.then(() => runtimes.closed.has(address.chatId) && releaseProcesses(services, address));
-  return sumOfStops(
-    turn !== null || released > 0,
-    participants.together("stop", address, { closeTab: true }),
-  );
+  return sumOfStops(turn !== null || released > 0, participants.together("stop", address, "all"));
 }
 
 async function sumOfStops(stoppedHere: boolean, others: Promise<Stopped[]>): Promise<Stopped> {

@@ -1,16 +1,18 @@
 /** The keys of the message box, and what the view's Escape does to a running turn. */
 
+import type { StopScope } from "../../../../common/contract/turns.ts";
 import { effortLabel } from "../../../../common/rules/clis/effort-levels.ts";
 import { belongsToInputMethod, hasCommandKey } from "../../../shared/key-presses.ts";
 import { chatBodyOf } from "../model/chats/selection.ts";
 import { helpersOut, tasksTab } from "../model/live/tasks-tab.ts";
-import type { Pane } from "../model/panes.ts";
+import { focusedPane, type Pane } from "../model/panes.ts";
 import { steerTo, stopAnswering } from "../model/sending/stop-answering.ts";
 import { activeRole } from "../model/settings/composer-settings.ts";
 import { setEffort } from "../model/settings/settings-changes.ts";
 import { say } from "../model/spoken-line.ts";
 import { state } from "../model/state.ts";
 import { announce } from "../model/view-events.ts";
+import { workOf } from "../model/work/chat-work.ts";
 import { isAnswering, isJobWaiting, queueFor } from "../model/work/send-state.ts";
 import { waitingApprovals } from "../turns/approval/approval-answer.ts";
 import { goToOpenCard } from "../turns/approval/approval-node.ts";
@@ -53,16 +55,25 @@ function opensHelpers({ chatId }: Pane, event: KeyboardEvent): boolean {
   );
 }
 
-/** Only an answer. Escape closes things, and must not end a job or a server by accident, which may have run for hours. */
-export function canStopByKey(): boolean {
-  return isAnswering(state.activeChatId) && !isJobWaiting(state.activeChatId);
+/** What Escape ends in the active chat. It closes things too, so a server must not end by accident, and a job never. */
+function endsByKey(): StopScope | undefined {
+  const chatId = state.activeChatId;
+  if (isAnswering(chatId)) return isJobWaiting(chatId) ? undefined : "answer";
+  const { processes } = workOf(chatId);
+  const runs = processes?.busy || processes?.jobs.some(({ ready }) => ready);
+  const isInComposer = focusedPane().part("agentComposer").contains(document.activeElement);
+  return runs && isInComposer ? "servers" : undefined;
 }
 
-/** Stops the active chat's work. A message that waits behind it goes next. */
+export const canStopByKey = (): boolean => endsByKey() !== undefined;
+
+/** Stops the active chat's work. A message that waits behind an answer goes next. */
 export function stopOrSteer(): void {
-  const chatId = state.activeChatId ?? "";
-  const next = isAnswering(chatId) && queueFor(chatId).find((message) => !message.parked);
-  void (next ? steerTo(chatId, next) : stopAnswering(chatId, "key"));
+  const chatId = state.activeChatId;
+  const ends = endsByKey();
+  if (!chatId || !ends) return;
+  const next = ends === "answer" && queueFor(chatId).find((message) => !message.parked);
+  void (next ? steerTo(chatId, next) : stopAnswering(chatId, ends));
 }
 
 /** The key keeps its usual effect with no levels to step through, and while it is the way up to a waiting request. */

@@ -1,6 +1,7 @@
 import { user } from "../../../../../../test/pages/agents/records.ts";
 import { bridge, toastText } from "../../../../../../test/pages/agents/view.ts";
 import { assert, frame, person, test, until } from "../../../../../../test/pages/harness.ts";
+import type { RunningJob } from "../../../../../common/contract/records/chat-work.ts";
 import { restingBox, timedTest } from "../../../../design/page.fixture.ts";
 import {
   becomes,
@@ -287,8 +288,8 @@ test("Escape steers to a waiting message, or else stops; with Shift it does neit
   await person.press("Escape");
   await until(() => drawn("#agentStopBtn").hidden);
   assert.deepEqual(
-    bridge.calls("chatStop").map(([{ onlyTurn }]) => onlyTurn),
-    [true, true],
+    bridge.calls("chatStop").map(([{ ends }]) => ends),
+    ["answer", "answer"],
   );
 });
 
@@ -409,25 +410,16 @@ test("the queue behind a turn that began elsewhere goes on, also off screen, but
   assert.deepEqual(saved(), ["one"]);
 });
 
-test("a job keeps the square up, a failed read leaves it there, and Escape never stops it", async () => {
+test("a job keeps the square up, a failed read leaves it there, and Escape stops only a server, from the composer", async () => {
   await openComposer();
-  const job = {
-    key: "dev",
-    status: "running",
-    startedAt: 1,
-    lastOutputAt: 1,
-    deadlineAt: 0,
-    ready: true,
-  } as const;
-  bridge.answer("chatProcesses", () => ({
-    ok: true,
-    busy: false,
-    reviewing: false,
-    jobs: [job],
-    background: [],
-  }));
-  await until(() => !processPoll.pending);
-  await refreshChatProcesses();
+  const job = { key: "dev", status: "running", startedAt: 1, lastOutputAt: 1, deadlineAt: 0 } as const;
+  const finds = async (found: RunningJob) => {
+    const nothing = { busy: false, reviewing: false, background: [] };
+    bridge.answer("chatProcesses", () => ({ ok: true, ...nothing, jobs: [found] }));
+    await until(() => !processPoll.pending);
+    await refreshChatProcesses();
+  };
+  await finds(job);
   bridge.answer("chatProcesses", () => Promise.reject(new Error("broken")));
   await refreshChatProcesses();
   assert.deepEqual(
@@ -437,7 +429,16 @@ test("a job keeps the square up, a failed read leaves it there, and Escape never
 
   box().focus();
   await person.press("Escape");
+  await finds({ ...job, ready: true });
+  box().blur();
+  await person.press("Escape");
   assert.equal(bridge.calls("chatStop").length, 0);
+  box().focus();
+  await person.press("Escape");
+  assert.deepEqual(
+    bridge.calls("chatStop").map(([{ ends }]) => ends),
+    ["servers"],
+  );
 });
 
 test("a turn whose end was missed is ended by the poll, once it has been quiet for a while", async () => {

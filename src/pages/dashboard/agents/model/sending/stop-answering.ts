@@ -1,4 +1,5 @@
 /** Stopping a chat's work: for good, or to send a waiting message next. */
+import type { StopScope } from "../../../../../common/contract/turns.ts";
 import { productEvent } from "../../../../shared/product-events.ts";
 import { spaceOfChat } from "../chats/listed-chats.ts";
 import { answerWithin } from "../late-answers.ts";
@@ -41,7 +42,7 @@ export async function steerTo(chatId: string, message: ComposerMessage): Promise
   }
   if (isJobWaiting(chatId)) return sendPastJob(chatId, message);
   sendFirstNext(chatId);
-  const stopped = await stopAnswering(chatId, "message");
+  const stopped = await stopAnswering(chatId, "answer", { forMessage: true });
   if (stopped) productEvent("agent_message_steered", { queue_depth: queueFor(chatId).length });
 }
 
@@ -58,16 +59,17 @@ export async function sendPastJob(chatId: string, message: ComposerMessage): Pro
   else await runTurns(space, { id: chatId }, message);
 }
 
-/**
- * Returns whether the stop went through. The main process knows what runs, also after this page was reloaded. Only the
- * Stop button ends the chat's jobs too.
- */
-export async function stopAnswering(chatId: string, by?: "message" | "key"): Promise<boolean> {
+/** Returns whether the stop went through. The main process knows what runs, also after this page was reloaded. */
+export async function stopAnswering(
+  chatId: string,
+  ends: StopScope = "all",
+  { forMessage = false } = {},
+): Promise<boolean> {
   const space = spaceOfChat(chatId);
-  const stop = space && stopAsked(chatId, { forMessage: by === "message" });
+  const stop = space && stopAsked(chatId, { forMessage });
   if (!stop) return false;
 
-  const asked = window.zpAgent.chatStop({ repoPath: space.path, chatId, onlyTurn: by !== undefined });
+  const asked = window.zpAgent.chatStop({ repoPath: space.path, chatId, ends });
   const answer = await answerWithin(STOP_HOLD_MS, asked);
   if (answer?.ok) stopTaken(chatId, stop);
   else {
