@@ -44,11 +44,12 @@ export function createChatStates() {
         if ((HOLDS[news.kind] as (state: ChatState) => boolean)(news)) states.set(key, news);
         else states.delete(key);
       }
-      if (news.kind === "activity") {
-        // A turn whose thread was lost begins a second time.
-        if (news.startedAt) states.set("streamed", { kind: "streamed", ...(stream ?? nothingStreamed()) });
-        else for (const [key, { kind }] of states) if (!OUTLAST_TURN.includes(kind)) states.delete(key);
-      }
+      // A turn whose thread was lost begins a second time.
+      if (news.kind === "activity" && news.startedAt)
+        states.set("streamed", { kind: "streamed", ...(stream ?? nothingStreamed()) });
+      // One that was stopped before it had an agent tells of no activity.
+      else if (news.kind === "activity" || news.kind === "turn-end")
+        for (const [key, { kind }] of states) if (!OUTLAST_TURN.includes(kind)) states.delete(key);
       if (states.size === 0) chats.delete(chatId);
     },
   };

@@ -65,8 +65,8 @@ test("a background subagent outlives its turn, is listed, and is reported once",
   );
   const [view] = helpers.list();
   assert.deepEqual([view?.name, view?.running, view?.messageId], ["Scout", true, helperRow().id]);
-  const { background } = given(await app.zp.chatProcesses(chat));
-  assert.deepEqual(background, [{ name: "Scout", shell: false, startedAt: view?.startedAt }]);
+  const waits = app.events.findLast((event) => event.kind === "background-wait");
+  assert.deepEqual(waits?.items, [{ name: "Scout", shell: false, startedAt: view?.startedAt }]);
   const stepsOf = () => app.zp.chatAgentSteps({ chatId: chat.chatId, messageId: helperRow().id });
   const log = await until(async () => {
     const { log } = given(await stepsOf());

@@ -117,7 +117,7 @@ export function createHelpers(host: Host, needs: HelpersNeeds): Helpers {
       // It is asked while the chat opens. Reading a long one at once would hold up the main process, and read it twice.
       if (!tidied.has(address.chatId)) await chats.loadChat(address);
       closeLeftOver(address);
-      return { background: helpers.get(address.chatId)?.waiting() ?? [] };
+      return undefined;
     },
     endProcesses: ({ chatId }) => helpers.get(chatId)?.end(),
     chatDeleted({ chatId }) {

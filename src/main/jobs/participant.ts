@@ -161,7 +161,7 @@ export function createJobParticipant(
     begin,
     // The job turn resumes a run that was cut short, and tells of the cut only when that fails too.
     launch: () => ({ options: { deferIncomplete: true } }),
-    processesOf: (address) => ({ jobs: runningJobs(address) }),
+    processesOf: runningJobs,
     stop,
     chatCut,
     chatDeleted(address) {

@@ -356,7 +356,7 @@ test("work in the background shows in the chat and keeps a closed tab waiting, a
   const heard: string[] = [];
   const jobs: TurnParticipant = {
     name: "jobs",
-    processesOf: async () => ({ jobs: [row] }),
+    processesOf: async () => [row],
     stop: (_, ends) => {
       heard.push(`stop ${ends}`);
       return { stopped: true, cancelling: 2 };

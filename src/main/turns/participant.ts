@@ -7,7 +7,7 @@
 
 import type { ChatAddress, ChatRecord, RunReport, TurnOutcome } from "../../common/contract/records/chat.ts";
 import type { ChatMessage } from "../../common/contract/records/chat-message.ts";
-import type { ChatProcesses } from "../../common/contract/records/chat-work.ts";
+import type { RunningJob } from "../../common/contract/records/chat-work.ts";
 import type { NotJoined, Stopped, StopScope } from "../../common/contract/turns.ts";
 import type { Cut, MessageDraft, Usage } from "../chats/index.ts";
 import type { Variables } from "../clis/launch/index.ts";
@@ -51,10 +51,8 @@ export interface TurnParticipant {
     address: ChatAddress,
   ): Promise<ImageBlock[] | undefined>;
 
-  /** Its rows for the window's poll of a chat that is on screen. */
-  processesOf?(
-    address: ChatAddress,
-  ): Awaitable<Partial<Pick<ChatProcesses, "jobs" | "background">> | undefined>;
+  /** The jobs that it runs for the chat, for the window's poll of one that is on screen. */
+  processesOf?(address: ChatAddress): Awaitable<RunningJob[] | undefined>;
   /** The chat's tab was closed, whether or not the chat has work to finish first. */
   tabClosed?(address: ChatAddress): void;
   /** The user stopped the chat, or its closed tab is let go. The turn has been told to stop by then. */

@@ -197,9 +197,7 @@ export class ScriptedBridge {
     this.answer("chatProcesses", ({ chatId }) => ({
       ok: true,
       busy: this.turns.has(chatId),
-      reviewing: false,
       jobs: [],
-      background: [],
     }));
     this.answer("chatJoin", () => ({ ok: false, reason: "refused" }));
     this.answer("chatPrewarm", () => ({ ok: true, starting: true }));

@@ -100,9 +100,7 @@ export interface RelayLine {
 export interface ChatProcesses {
   /** A turn runs. */
   busy: boolean;
-  reviewing: boolean;
   jobs: RunningJob[];
-  background: WaitItem[];
 }
 
 /** A job the chat waits on. Times are 0 when not known. */

@@ -48,16 +48,11 @@ export function closeIfIdle(services: TurnServices, chatId: string): void {
 }
 
 export async function chatProcesses(
-  { runtimes, participants, work }: TurnServices,
+  { runtimes, participants }: TurnServices,
   address: ChatAddress,
 ): Promise<ChatProcesses> {
-  const lists = await participants.together("processesOf", address);
-  return {
-    busy: runtimes.isAnswering(address.chatId),
-    reviewing: work.of(address.chatId).some(({ kind }) => kind === "review"),
-    jobs: lists.flatMap(({ jobs = [] }) => jobs),
-    background: lists.flatMap(({ background = [] }) => background),
-  };
+  const jobs = await participants.together("processesOf", address);
+  return { busy: runtimes.isAnswering(address.chatId), jobs: jobs.flat() };
 }
 
 /** Returns whether its tab was still waiting to close. */

@@ -16,6 +16,7 @@ import { reportVisibleChats } from "./model/chats/visible-chats.ts";
 import { viewIsShown } from "./model/frame.ts";
 import { focusedPane, visibleChatIds } from "./model/panes.ts";
 import { redraw } from "./model/redraw.ts";
+import { takeUpQueues } from "./model/sending/stop-answering.ts";
 import { state } from "./model/state.ts";
 import { passEventsTo } from "./model/view-events.ts";
 import { anyAnswering } from "./model/work/send-state.ts";
@@ -68,6 +69,7 @@ async function fill(): Promise<void> {
   await window.zpAgent.chatCatchUp().catch(() => {});
   // This also comes back to the last chat, and has it read.
   await loadChats();
+  takeUpQueues();
   await restorePanes();
   redraw.all();
   redraw.now();

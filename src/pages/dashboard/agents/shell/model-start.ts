@@ -5,7 +5,7 @@ import { restoreDraft } from "../model/chats/message-box.ts";
 import { applyChatEvent } from "../model/live/chat-events.ts";
 import { focusedPane } from "../model/panes.ts";
 import { redraw } from "../model/redraw.ts";
-import { PROCESS_POLL_MS, refreshChatProcesses } from "../model/sending/process-poll.ts";
+import { PROCESS_POLL_MS, processPoll, refreshChatProcesses } from "../model/sending/process-poll.ts";
 import { refreshLogins, takeLogins } from "../model/settings/logins.ts";
 import { bindModelCatalogRefresh, loadModelCatalog } from "../model/settings/model-catalog.ts";
 import { followModelPrefs } from "../model/settings/new-chat-defaults.ts";
@@ -14,7 +14,8 @@ import { loadQueues } from "../model/work/chat-work.ts";
 const RESTING_TICKS = 3;
 
 export function keepModelCurrent(): void {
-  setInterval(slowerAtRest(RESTING_TICKS, refreshChatProcesses), PROCESS_POLL_MS);
+  const poll = () => processPoll.pending || refreshChatProcesses();
+  setInterval(slowerAtRest(RESTING_TICKS, poll), PROCESS_POLL_MS);
   for (const event of ["focus", "tamsel:chat-shown"]) window.addEventListener(event, refreshChatProcesses);
   window.zpAgent.onChatEvent(applyChatEvent);
   window.zpAgent.onLoginChanged(refreshLogins);

@@ -26,14 +26,7 @@ const raw = { text: "Linking", kind: "raw", at: NOW - 38_000, tokens: { input: 5
 const label = () => texts(".agent-working-label").join();
 
 function reports(processes: Partial<ChatProcesses>): Promise<void> {
-  bridge.answer("chatProcesses", () => ({
-    ok: true,
-    busy: false,
-    reviewing: false,
-    jobs: [],
-    background: [],
-    ...processes,
-  }));
+  bridge.answer("chatProcesses", () => ({ ok: true, busy: false, jobs: [], ...processes }));
   return refreshChatProcesses();
 }
 

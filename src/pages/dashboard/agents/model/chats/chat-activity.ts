@@ -11,7 +11,7 @@ import { isHeld, queueFor, streamingFor } from "../work/send-state.ts";
 
 /** When the running turn began; 0 when none runs. */
 export function agentStartedAt(chat: ChatRow): number {
-  return workOf(chat.id).startedAt || (streamingFor(chat.id)?.startedAt ?? 0);
+  return streamingFor(chat.id)?.startedAt ?? 0;
 }
 
 export function dotFacts(chat: ChatRow): Required<LiveFacts> {

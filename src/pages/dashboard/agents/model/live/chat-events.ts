@@ -11,7 +11,7 @@ import { loaded } from "../chats/loaded-chats.ts";
 import { flashNote } from "../notes.ts";
 import { redraw } from "../redraw.ts";
 import { noteArrival } from "../sending/hand-over.ts";
-import { sendPastJob } from "../sending/stop-answering.ts";
+import { sendNextPastJob } from "../sending/stop-answering.ts";
 import { state } from "../state.ts";
 import { announce } from "../view-events.ts";
 import {
@@ -23,7 +23,7 @@ import {
   reviewRuns,
   workOf,
 } from "../work/chat-work.ts";
-import { isAnswering, nextQueued } from "../work/send-state.ts";
+import { isAnswering } from "../work/send-state.ts";
 import { addMessage, updateMessage } from "./message-events.ts";
 import {
   noteActivity,
@@ -96,7 +96,9 @@ function updateModel(event: ChatEvent): void {
       returnJoined(chatId, event.id);
       break;
     case "job-wait":
-      noteJobWait(chatId, event.waiting);
+      jobWaits(chatId, event.waiting);
+      redraw.chatLive(chatId);
+      sendNextPastJob(chatId);
       break;
     case "asks-user":
       agentAsks(chatId, event.waiting);
@@ -123,14 +125,6 @@ function updateModel(event: ChatEvent): void {
       flashNote(event.text, "error");
       break;
   }
-}
-
-/** The agent has finished but for the job, which no message waits for. */
-function noteJobWait(chatId: string, isWaiting: boolean): void {
-  jobWaits(chatId, isWaiting);
-  redraw.chatLive(chatId);
-  const next = isWaiting && nextQueued(chatId);
-  if (next) void sendPastJob(chatId, next);
 }
 
 function noteReview(chatId: string, event: Extract<ChatEvent, { kind: "review-progress" }>): void {

@@ -9,7 +9,7 @@ import { redraw } from "../redraw.ts";
 import { joinEarlyMessages } from "../sending/join-turn.ts";
 import { noteChatFree } from "../sending/process-poll.ts";
 import { endOrphanedTurn } from "../sending/running-check.ts";
-import { chatLetGo, turnBegan, turnEnded, workOf } from "../work/chat-work.ts";
+import { turnBegan, turnEnded, workOf } from "../work/chat-work.ts";
 import type { LiveTurn } from "../work/live-turn.ts";
 import { streamingFor } from "../work/send-state.ts";
 import { LIVE_THINKING_CHARS, tailOf } from "./live-text-rules.ts";
@@ -23,7 +23,6 @@ export function noteActivity(chatId: string, startedAt: number): void {
     if (viewHasStarted() && !findChat(chatId)) void refreshChats();
     redraw.soon.lists();
   } else {
-    chatLetGo(chatId);
     void endOrphanedTurn(chatId);
     noteChatFree(chatId);
     void listFinishedTurn(chatId);

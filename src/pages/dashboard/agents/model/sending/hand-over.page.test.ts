@@ -234,6 +234,29 @@ test("after a reload the queue goes on behind the turn that is still running", a
   assert.deepEqual(sent(), ["one"]);
 });
 
+test("after the window was closed the queue goes on too, past a job that the agent waits for by now", async () => {
+  await openComposer({ coderChoiceId: "kimi:one" });
+  const turn = bridge.begin("a");
+  await send("one");
+  sessionStorage.clear();
+  await reloadAgentsView();
+  await becomes(queue, ["one: Waits until the agent finishes"]);
+
+  sessionStorage.clear();
+  bridge.answer("chatCatchUp", () => {
+    bridge.tell("a", { kind: "activity", startedAt: Date.now() });
+    bridge.tell("a", { kind: "job-wait", waiting: true });
+    return { ok: true };
+  });
+  bridge.answer("chatRelease", () => {
+    turn.end("Building.");
+    return { ok: true, released: true };
+  });
+  await reloadAgentsView();
+  await runningTurn("one");
+  assert.deepEqual(sent(), ["one"]);
+});
+
 test("a message on its way when the app dies is in the queue or in the chat, by what the disk says", async () => {
   for (const arrived of [false, true]) {
     await openComposer();

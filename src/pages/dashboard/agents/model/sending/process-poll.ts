@@ -8,14 +8,7 @@ import { ownState } from "../own-state.ts";
 import { visibleChatIds } from "../panes.ts";
 import { redraw } from "../redraw.ts";
 import { announce } from "../view-events.ts";
-import {
-  backgroundWaits,
-  chatsAtWork,
-  holdQueue,
-  processesFound,
-  reviewRuns,
-  workOf,
-} from "../work/chat-work.ts";
+import { chatsAtWork, holdQueue, processesFound, workOf } from "../work/chat-work.ts";
 import { isAnswering, isStopping, nextQueued, streamingFor } from "../work/send-state.ts";
 import { confirmArrivals, settleHandOvers } from "./hand-over.ts";
 import { runTurns } from "./run-turns.ts";
@@ -26,12 +19,13 @@ const READ_TIMEOUT_MS = 8000;
 
 export const processPoll = ownState(() => ({
   pending: false,
-  /** A chat was let go while its answer was on its way, which may still call it busy. */
+  /** Somebody asked while the answers were on their way, which may not tell yet what has happened. */
   outdated: false,
 }));
 
 /** Reads the chats on screen, and those whose messages depend on the answer. */
 export async function refreshChatProcesses(): Promise<void> {
+  processPoll.outdated = processPoll.pending;
   if (processPoll.pending) return;
   const depending = [...chatsAtWork()]
     .filter(([chatId, { handedOver }]) => handedOver.length > 0 || goesByItself(chatId))
@@ -41,16 +35,12 @@ export async function refreshChatProcesses(): Promise<void> {
   processPoll.pending = true;
   await Promise.allSettled([...chatIds].map(readProcesses));
   processPoll.pending = false;
-  if (!processPoll.outdated) return;
-  processPoll.outdated = false;
-  await refreshChatProcesses();
+  if (processPoll.outdated) await refreshChatProcesses();
 }
 
 /** The chat takes messages again. Those that wait need not wait for the next poll too. */
 export function noteChatFree(chatId: string): void {
-  if (!goesByItself(chatId)) return;
-  processPoll.outdated = processPoll.pending;
-  void refreshChatProcesses();
+  if (goesByItself(chatId)) void refreshChatProcesses();
 }
 
 /** A message waits for the chat to be free, and no loop of this window will send it. */
@@ -92,21 +82,16 @@ async function readProcesses(chatId: string): Promise<void> {
 }
 
 function keepReport(chatId: string, report: ChatProcesses): void {
-  const { processes: before, review } = workOf(chatId);
+  const { processes: before } = workOf(chatId);
   processesFound(chatId, report);
-  if (!report.reviewing && review) {
-    reviewRuns(chatId, undefined);
-    redraw.chatLive(chatId);
-  }
   if (JSON.stringify(before) === JSON.stringify(report)) return;
-  backgroundWaits(chatId, report.background);
   if (linesOf(before) !== linesOf(report)) redraw.chatLive(chatId);
   else redraw.workingLine(chatId);
   redraw.composer();
 }
 
 /** Differs when a line under the chat comes or goes. */
-function linesOf({ jobs = [], background = [] }: Partial<ChatProcesses> = {}): string {
+function linesOf({ jobs = [] }: Partial<ChatProcesses> = {}): string {
   const started = jobs.filter(({ startedAt }) => startedAt > 0);
-  return `${started.map(({ progress }) => Boolean(progress?.text))} ${background.length > 0}`;
+  return started.map(({ progress }) => Boolean(progress?.text)).join();
 }

@@ -72,7 +72,7 @@ timedTest(
     bridge.begin("a");
     await send("one");
     await until(() => !processPoll.pending);
-    const busy = { busy: true, reviewing: false, jobs: [], background: [] };
+    const busy = { busy: true, jobs: [] };
     bridge.answer("chatProcesses", () => ({ ok: true, ...busy }));
     const letThrough = bridge.hold("chatProcesses");
     void refreshChatProcesses();
@@ -91,13 +91,10 @@ test("a review holds up no message that waits behind another's turn", async () =
   await openComposer({ coderChoiceId: "kimi:one" });
   const turn = bridge.begin("a");
   await send("one");
-  bridge.answer("chatProcesses", () => ({
-    ok: true,
-    busy: bridge.turns.has("a"),
-    reviewing: true,
-    jobs: [],
-    background: [],
-  }));
+  const scope = { files: [], moreFiles: 0, outside: [] };
+  const log = { entries: [], dropped: 0, tools: 0 };
+  const review = { anchorId: "m", reviewer: "Codex", startedAt: 1, lastAt: 1, ...scope, ...log };
+  bridge.tell("a", { kind: "review-progress", ...review });
   turn.end("Done.");
   await runningTurn("one");
 });
@@ -414,8 +411,7 @@ test("a job keeps the square up, a failed read leaves it there, and Escape stops
   await openComposer();
   const job = { key: "dev", status: "running", startedAt: 1, lastOutputAt: 1, deadlineAt: 0 } as const;
   const finds = async (found: RunningJob) => {
-    const nothing = { busy: false, reviewing: false, background: [] };
-    bridge.answer("chatProcesses", () => ({ ok: true, ...nothing, jobs: [found] }));
+    bridge.answer("chatProcesses", () => ({ ok: true, busy: false, jobs: [found] }));
     await until(() => !processPoll.pending);
     await refreshChatProcesses();
   };

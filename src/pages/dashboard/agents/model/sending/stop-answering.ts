@@ -6,6 +6,7 @@ import { answerWithin } from "../late-answers.ts";
 import { flashNote } from "../notes.ts";
 import { announce } from "../view-events.ts";
 import {
+  chatsAtWork,
   letJobGo,
   putFirst,
   STOP_HOLD_MS,
@@ -44,6 +45,24 @@ export async function steerTo(chatId: string, message: ComposerMessage): Promise
   sendFirstNext(chatId);
   const stopped = await stopAnswering(chatId, "answer", { forMessage: true });
   if (stopped) productEvent("agent_message_steered", { queue_depth: queueFor(chatId).length });
+}
+
+/** The agent has finished but for a job, which no message waits for. */
+export function sendNextPastJob(chatId: string): void {
+  const next = nextQueued(chatId);
+  if (isJobWaiting(chatId) && next) void sendPastJob(chatId, next);
+}
+
+/**
+ * For a page that was just loaded. Only the run of the app in which they were written still has a turn before them, so
+ * they go on as if the window had not been closed.
+ */
+export function takeUpQueues(): void {
+  for (const [chatId, { queue }] of chatsAtWork()) {
+    if (queue.length === 0 || !isAnswering(chatId)) continue;
+    unparkQueue(chatId);
+    sendNextPastJob(chatId);
+  }
 }
 
 /** Sends a waiting message while its chat only waits for a job. That keeps running; the turn that waits for it ends. */

@@ -46,8 +46,6 @@ export interface ChatWork {
   /** How many loops of this window send the chat's messages. Each ends its own turn, and then hands the queue on. */
   senders: number;
 
-  /** When the turn began, as the main process last said, and 0 when idle. */
-  startedAt: number;
   /** A finished turn left a job running. */
   jobRunning: boolean;
   /** A card of the running turn waits for the user. */
@@ -74,7 +72,6 @@ const nothing = (): ChatWork => ({
   handedOver: [],
   replacing: [],
   senders: 0,
-  startedAt: 0,
   jobRunning: false,
   asksUser: false,
   background: [],
@@ -114,7 +111,6 @@ export function turnSent(chatId: string, turn: LiveTurn): void {
 export function turnBegan(chatId: string, startedAt: number): boolean {
   const work = change(chatId);
   const phase = runningPhase(work);
-  work.startedAt = startedAt;
   if (phase.is === "starting") goOn(work, { ...phase, is: "working" });
   if (phase.is !== "resting") return false;
   // That all would go was said of the turn before.
@@ -150,16 +146,9 @@ export function turnEnded(chatId: string, queueGoesOn: boolean): void {
   setSending(work, RESTING);
 }
 
-/** The main process says that the chat takes messages again. */
-export function chatLetGo(chatId: string): void {
-  change(chatId).startedAt = 0;
-}
-
 /** The main process has no such turn, and its end was never told. */
 export function turnLost(chatId: string): void {
-  const work = change(chatId);
-  work.startedAt = 0;
-  setSending(work, RESTING);
+  setSending(change(chatId), RESTING);
 }
 
 /** What was sent was refused, because the chat has a turn already. The working line stands for that one from now on. */

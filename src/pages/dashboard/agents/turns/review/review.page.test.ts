@@ -95,9 +95,6 @@ test("a double click behind a running turn asks for the fixes once", async () =>
 test("a review is watched while it runs, and only it is stopped by its square", async () => {
   const messages = exchange("Add the tax", "Added.");
   const chatId = await openWith(messages);
-  // A row whose end was missed goes when the main process knows of no review.
-  const processes = { busy: false, jobs: [], background: [] };
-  bridge.answer("chatProcesses", () => ({ ok: true, reviewing: true, ...processes }));
   const live: LiveReview = {
     reviewer: "Codex GPT",
     startedAt: Date.now() - 42_000,
