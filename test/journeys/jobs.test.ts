@@ -33,6 +33,8 @@ test(
       [{ say: "It is built." }, startsJob("pack")],
       [{ say: "It is packed." }],
       [...plans("done 1"), startsJob("ship")],
+      [{ say: "Looking." }, { until: "never" }],
+      [{ say: "It is one." }],
     ];
     computer.stage.play({ claude: { turns } });
 
@@ -75,7 +77,17 @@ test(
     await visitor.fill("Go on");
     await visitor.reads(".agent-plan-count", "Step 3 of 3");
     await visitor.reads(WORKING_LINE, "ship: 3 of 9");
+    // Neither Send now nor Escape ends it. At another effort a message can't join the running turn.
+    await visitor.fill("Look around");
+    await visitor.reads(CONVERSATION, "Looking.");
+    await visitor.press("Shift+Tab");
+    await visitor.fill("And now?");
+    await visitor.use(".agent-queued__send");
+    await visitor.reads(CONVERSATION, "It is one.");
+    await visitor.reads(WORKING_LINE, "ship: 3 of 9");
+    await visitor.press("Escape");
     await visitor.use("#agentStopBtn:not([hidden])");
+    await visitor.reads(CONVERSATION, "Stopped: ship.");
     const { status, commandPid } = await ended(root, "ship");
     assert.deepEqual([status, isRunning(commandPid!)], ["cancelled", false]);
   },

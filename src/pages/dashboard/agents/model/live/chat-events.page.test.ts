@@ -2,6 +2,7 @@ import {
   chatRecord,
   closing,
   exchange,
+  listed,
   project,
   said,
   tool,
@@ -13,7 +14,9 @@ import {
   toastText,
 } from "../../../../../../test/pages/agents/view.ts";
 import { assert, frame, picture, test, until } from "../../../../../../test/pages/harness.ts";
+import type { ListedChat } from "../../../../../common/contract/records/chat.ts";
 import { hasUnseen } from "../../../../../common/rules/chats/agent-chat-status.ts";
+import { chatStatus } from "../chats/chat-activity.ts";
 import { refreshChats } from "../chats/chat-list-loading.ts";
 import { findChat } from "../chats/listed-chats.ts";
 import { loaded } from "../chats/loaded-chats.ts";
@@ -51,6 +54,18 @@ test("streamed words show, cost no list redraw, and stand once when they are sav
   turn.stream("too late");
   await until(() => !element("agentWorkingLine"));
   assert.deepEqual([count("A few live words"), count("too late")], [1, 0]);
+});
+
+test("a chat whose job is found after the start no longer counts as cut off", async () => {
+  await open();
+  const lists = (more: Partial<ListedChat>) =>
+    bridge.answer("chatList", () => ({ ok: true, chats: [listed(first, more)] }));
+  lists({ lastKind: "error", lastAt: Date.now() });
+  await refreshChats();
+  assert.equal(chatStatus(findChat(first.id)!), "error");
+  lists({});
+  bridge.tell(first.id, { kind: "job-running", running: true });
+  await until(() => chatStatus(findChat(first.id)!) === "working");
 });
 
 test("the end of one turn leaves another chat's turn running", async () => {
