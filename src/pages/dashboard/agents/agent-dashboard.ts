@@ -65,8 +65,8 @@ async function fill(): Promise<void> {
   const models = viewIsShown() ? loadModels() : afterStart().then(loadModels);
   await settleWorkspace();
   void listUnlistedRows();
-  // Before the lists, whose rows show it.
-  await window.zpAgent.chatCatchUp().catch(() => {});
+  // Told before the lists, whose rows show it, since it is asked before them.
+  window.zpAgent.chatCatchUp().catch(() => {});
   // This also comes back to the last chat, and has it read.
   await loadChats();
   takeUpQueues();

@@ -54,8 +54,8 @@ export function sendNextPastJob(chatId: string): void {
 }
 
 /**
- * For a page that was just loaded. Only the run of the app in which they were written still has a turn before them, so
- * they go on as if the window had not been closed.
+ * For a page that was just loaded. Where a turn still runs, the app was not started anew, and what waits behind it goes on
+ * as if the window had never been closed.
  */
 export function takeUpQueues(): void {
   for (const [chatId, { queue }] of chatsAtWork()) {
