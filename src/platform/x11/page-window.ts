@@ -31,9 +31,10 @@ const ANY_KEY = 0;
 const ANY_MODIFIER = 0x8000;
 /** The wheel is left alone: whoever takes its buttons swallows its turns. */
 const BUTTONS = [1, 2, 3];
-const HOLDS_POINTER = 0;
+const WAITS = 0;
 const GOES_ON = 1;
 const REPLAY_POINTER = 2;
+const KEYS_GO_ON = 3;
 const BUTTON_PRESS = 0x4;
 const KEY_PRESS = 0x1;
 const KEY_RELEASE = 0x2;
@@ -55,6 +56,7 @@ const NOWHERE = [-1, -1, 1, 1];
 /** Of a page in full screen, its upper edge belongs to the window under it. */
 const BELOW_EDGE = [0, 8, 32_767, 32_767];
 const WAY_OUT = "Escape";
+const MODIFIERS = modifierMask({ shift: true, control: true, alt: true, meta: true });
 
 export class PageWindow {
   readonly #around: Surroundings;
@@ -75,6 +77,8 @@ export class PageWindow {
   #escape: number | null = null;
   #isEscapeHeld = false;
   #escapeReleasedAt = 0;
+  /** The keycode of the app's key that was pressed with a modifier, until that is let go. */
+  #keptFor = 0;
   #lastState = Promise.resolve();
 
   constructor(around: Surroundings, window: number, { width, height }: Size, hears: Hears) {
@@ -94,7 +98,7 @@ export class PageWindow {
       client.MapWindow(window);
       client.MapWindow(this.#box);
       for (const button of BUTTONS)
-        client.GrabButton(this.#box, 0, BUTTON_PRESS, HOLDS_POINTER, GOES_ON, 0, 0, button, ANY_MODIFIER);
+        client.GrabButton(this.#box, 0, BUTTON_PRESS, WAITS, GOES_ON, 0, 0, button, ANY_MODIFIER);
     });
     this.#takeAllKeys();
     this.#stops = [
@@ -183,11 +187,31 @@ export class PageWindow {
       this.#focus();
       x.send((client) => client.AllowEvents(REPLAY_POINTER, event.time));
     } else if (event.wid === this.#box && /^Key(?:Press|Release)$/.test(event.name)) {
+      this.#keepModifiers(event);
       if (!this.#leadsOut(event)) this.#passOn(event, event.name === "KeyPress" ? KEY_PRESS : KEY_RELEASE);
     } else if (event.wid === this.#box && event.name === "EnterNotify") {
       this.#passOn(leaving(event), LEAVE);
     } else if (event.wid === this.#parent) {
       this.#hearParent(event);
+    }
+  }
+
+  /**
+   * The server gives the keyboard back to the page as soon as the key itself is let go, and the app would never hear of the
+   * modifier, whose release opens the chat that was switched to. So the box has the keyboard until then. The next keys wait
+   * for that: somebody may let go of all before it is arranged.
+   */
+  #keepModifiers({ name, keycode, buttons, time }: XEvent): void {
+    const { x } = this.#around;
+    const held = buttons & MODIFIERS;
+    if (name === "KeyPress" && held && this.#hasKeyboard) {
+      this.#keptFor = keycode;
+      x.send((client) => client.GrabKeyboard(this.#box, 0, 0, GOES_ON, GOES_ON, () => true));
+    } else if (name === "KeyPress") {
+      x.send((client) => client.AllowEvents(KEYS_GO_ON, time));
+    } else if (this.#keptFor && keycode !== this.#keptFor && (held & (held - 1)) === 0) {
+      this.#keptFor = 0;
+      x.send((client) => client.UngrabKeyboard(0));
     }
   }
 
@@ -284,7 +308,7 @@ export class PageWindow {
       for (const pattern of [...appKeys(), ...(this.#isFullScreen ? [{ key: WAY_OUT }] : [])]) {
         for (const keycode of keyboard.keycodesOf(pattern.key ?? ""))
           for (const lock of LOCKS)
-            client.GrabKey(this.#box, 0, modifierMask(pattern) | lock, keycode, GOES_ON, GOES_ON, () => true);
+            client.GrabKey(this.#box, 0, modifierMask(pattern) | lock, keycode, GOES_ON, WAITS, () => true);
       }
     });
   }

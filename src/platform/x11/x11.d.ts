@@ -115,13 +115,22 @@ declare module "x11" {
     SetInputFocus(window: number, revertTo: number): void;
     QueryPointer(window: number, done: Callback<{ rootX: number; rootY: number }>): void;
     GetKeyboardMapping(first: number, count: number, done: Callback<number[][]>): void;
+    GrabKeyboard(
+      window: number,
+      ownerEvents: 0,
+      time: number,
+      pointerMode: number,
+      keyboardMode: number,
+      done: Callback<unknown>,
+    ): void;
+    UngrabKeyboard(time: number): void;
     GrabKey(
       window: number,
       ownerEvents: 0,
       modifiers: number,
       keycode: number,
       pointerMode: 1,
-      keyboardMode: 1,
+      keyboardMode: 0 | 1,
       done: Callback<undefined>,
     ): void;
     UngrabKey(window: number, keycode: number, modifiers: number): void;

@@ -1,0 +1,69 @@
+import { test } from "node:test";
+import type { XEvent } from "x11";
+import { lacksDisplay, openOwnDisplay } from "../../../test/own-display.ts";
+import { until } from "../../../test/until.ts";
+import { connectToX, type XConnection } from "./connection.ts";
+import { readKeyboard } from "./keyboard.ts";
+import { PageWindow } from "./page-window.ts";
+
+const KEYS = 0x3;
+const SIZE = { width: 400, height: 300 };
+
+/** A window, and what its program hears of the keyboard. */
+async function listenIn(x: XConnection) {
+  const window = x.newId();
+  const { nameOf } = await readKeyboard(x);
+  const heard: string[] = [];
+  x.onEvent(({ name, keycode }: XEvent) => {
+    if (name === "KeyPress" || name === "KeyRelease") heard.push(`${name} ${nameOf(keycode) || "Ctrl"}`);
+  });
+  x.send((client) => {
+    client.CreateWindow(window, x.root, 0, 0, SIZE.width, SIZE.height, 0, 0, 0, 0, {
+      eventMask: KEYS,
+      overrideRedirect: 1,
+    });
+    client.MapWindow(window);
+  });
+  // Other connections know the window only once the server has it.
+  await x.request((client, done) => client.GetGeometry(window, done));
+  return { window, heard };
+}
+
+test("over a page, a key of the app is the app's until its modifier is let go, and what follows is the page's", {
+  skip: lacksDisplay(),
+}, async (t) => {
+  const display = await openOwnDisplay();
+  t.after(display.close);
+  const connect = async () => (await connectToX(display.env.DISPLAY))!;
+  const [x, appsBrowser, pagesBrowser] = await Promise.all([connect(), connect(), connect()]);
+  const app = await listenIn(appsBrowser);
+  const page = await listenIn(pagesBrowser);
+  const shelf = (await listenIn(x)).window;
+  const shape = (await x.extension("shape"))!;
+  const appKeys = () => [{ key: "`", control: true }, { key: "F6" }];
+  const hears = { pressed() {}, escaped() {}, lost() {} };
+  const pageWindow = new PageWindow({ x, shape, shelf, appKeys }, page.window, SIZE, hears);
+  pageWindow.show({ window: app.window, x: 0, y: 0, ...SIZE, covers: [], isBehind: false });
+  await pageWindow.setKeyboard(true);
+  await until(async () => {
+    await display.xdotool("key", "a");
+    return page.heard.includes("KeyRelease a");
+  }, "the page to have the keyboard");
+  const taps: [keys: string[], heard: string[]][] = [
+    [
+      ["keydown", "ctrl", "key", "grave", "keyup", "ctrl"],
+      ["KeyPress `", "KeyRelease `", "KeyRelease Ctrl"],
+    ],
+    [
+      ["key", "F6"],
+      ["KeyPress F6", "KeyRelease F6"],
+    ],
+  ];
+  for (const [keys, heard] of [...taps, ...taps, ...taps]) {
+    app.heard.length = page.heard.length = 0;
+    await display.xdotool(...keys);
+    await until(() => app.heard.join() === heard.join(), `the app to hear ${heard}`);
+    await display.xdotool("key", "b");
+    await until(() => page.heard.includes("KeyRelease b"), "the page to hear what follows");
+  }
+});
