@@ -28,6 +28,7 @@ export { type Cut, lastTextMessage } from "./chat-messages.ts";
 export { notesTurn } from "./chat-notes.ts";
 export { renderedChat } from "./chat-pages.ts";
 export { attachmentsOf } from "./chat-record.ts";
+export { settingsWith } from "./chat-settings.ts";
 export { withoutThread } from "./chat-threads.ts";
 export { titleFrom } from "./chat-titles.ts";
 export { briefChat, exportChat, handoverTranscript } from "./chat-transcripts.ts";

@@ -172,6 +172,8 @@ test("what a phone sends is held to the project's own chats, models and limits",
   assert.deepEqual([made.cwd, made.worktreeId, made.agentName], [rows[0]!.path, "w1", "Remote agent"]);
   assert.equal(made.approvalLevel, "ask", "the level that a new chat in the window would have");
   assert.equal((await app.open(chat)).effort, "low");
+  const told = app.events.find((event) => event.kind === "settings-chosen");
+  assert.equal(told?.settings.effort, "low", "the window would send its own with the next message");
   const { json } = await call({ path: "/api/state?place=ws:w1", headers });
   assert.deepEqual(
     [json.activePlace, (json.places as { id: string }[]).map(({ id }) => id), (json.chats as []).length],

@@ -13,6 +13,7 @@ import {
   CHAT_LOCKED,
   type Cut,
   renderedChat,
+  settingsWith,
   summarise,
   whyNotSaved,
 } from "../chats/index.ts";
@@ -97,6 +98,8 @@ export function registerTurnOperations(
       AGY_LAUNCH_SETTINGS.some((name) => before[name] !== chat[name])
     )
       prewarmChat(services, address);
+    if (sender.kind === "phone")
+      services.sendChatEvent(chat.id, { kind: "settings-chosen", settings: settingsWith(chat, {}) });
     await chats.flushWords(address);
     return { ok: true, chat: summarise(chat) };
   });

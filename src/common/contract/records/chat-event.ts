@@ -1,3 +1,4 @@
+import type { ComposerSettings } from "./chat.ts";
 import type { ChatMessage, ReviewLog, ReviewScope } from "./chat-message.ts";
 import type { WaitItem } from "./chat-work.ts";
 
@@ -38,6 +39,8 @@ interface ChatHappenings {
   delta: { channel: "text" | "thinking"; text: string };
   titled: { title: string };
   renamed: { agentName: string };
+  /** A phone chose some of them. A page would send its own with the next message, and so take the choice back. */
+  "settings-chosen": { settings: ComposerSettings };
   /** A line under the composer. With `until`, a time, it is about the chat's login and not only about this message. */
   note: { text: string; until?: number };
   "notes-sent": { messageId: string };

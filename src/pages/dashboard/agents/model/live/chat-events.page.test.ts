@@ -24,6 +24,7 @@ import { openChat } from "../chats/open-chat.ts";
 import { markChatRead } from "../chats/read-marks.ts";
 import { element } from "../frame.ts";
 import { redraw } from "../redraw.ts";
+import { composerSettings } from "../settings/composer-settings.ts";
 import { state } from "../state.ts";
 import { anyAnswering, isAnswering, streamingFor } from "../work/send-state.ts";
 
@@ -152,6 +153,13 @@ test("a new name reaches the list and the tab, and a failed save is told", async
   assert.match(element("agentTabs")!.textContent, /Cart totals/);
   assert.match(element("agentNavList")!.textContent, /Cart totals/);
   assert.equal(toastText(), "A chat could not be saved.");
+});
+
+test("what a phone has chosen for a chat holds for the next message from the window", async () => {
+  await open();
+  bridge.tell(first.id, { kind: "settings-chosen", settings: { ...first, mode: "planner" } });
+  await until(() => element("agentModeBtn")!.textContent === "Planner");
+  assert.equal(composerSettings().mode, "planner");
 });
 
 test("words that are in memory alone are told of in their chat, until they are on disk", async () => {

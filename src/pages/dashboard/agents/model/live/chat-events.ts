@@ -6,6 +6,7 @@ import { samePath } from "../../../../../common/rules/projects/folder-path.ts";
 import { wakeMotion } from "../../../../design/resting-motion.ts";
 import { bringBackDefaultFor } from "../actions/default-project.ts";
 import { refreshChats, refreshChatsBeside, viewHasStarted } from "../chats/chat-list-loading.ts";
+import { writeChatSettings } from "../chats/chat-settings.ts";
 import { patchChat } from "../chats/listed-chats.ts";
 import { loaded } from "../chats/loaded-chats.ts";
 import { flashNote } from "../notes.ts";
@@ -85,6 +86,9 @@ function updateModel(event: ChatEvent): void {
     case "renamed":
       patchChat(chatId, { agentName: event.agentName });
       redraw.lists();
+      break;
+    case "settings-chosen":
+      writeChatSettings(chatId, event.settings);
       break;
     case "context":
       noteContext(chatId, event);
