@@ -1,5 +1,7 @@
 /** What the column and the kinds of its tabs are both built from. */
 import { h } from "../../../../design/elements.ts";
+import { iconElement } from "../../../../design/icons.ts";
+import { spinnerElement } from "../../../../design/markup.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
 import { here } from "../../../../shared/platform-words.ts";
 import { flashNote } from "../notes.ts";
@@ -38,4 +40,9 @@ export function emptyState(
     h("p", { class: "t-empty__text" }, text),
     buttons.length > 0 && h("div", { class: "agent-preview-actions" }, ...buttons),
   );
+}
+
+export function statusNode({ kind, title, text, action }: TabStatus): HTMLElement {
+  const mark = kind === "loading" ? spinnerElement("lg") : iconElement("warning", 28);
+  return emptyState(mark, title, text, ...(action ? [textButton(action.label, action.run)] : []));
 }

@@ -6,14 +6,13 @@ import { pathFrom } from "../../../../../common/rules/projects/folder-path.ts";
 import { describe, h, setText } from "../../../../design/elements.ts";
 import { iconButton } from "../../../../design/icon-button.ts";
 import { iconElement } from "../../../../design/icons.ts";
-import { spinnerElement } from "../../../../design/markup.ts";
 import { motionScale, reducedMotion } from "../../../../design/motion.ts";
 import { createAgentStrip } from "../../../../shared/agent-strip.ts";
 import { here } from "../../../../shared/platform-words.ts";
 import { workFolder } from "../../model/chats/place-on-screen.ts";
 import { fillOnce } from "../../model/controls.ts";
 import { copySelectionIn } from "../../model/copy-selection.ts";
-import { emptyState, revealFile, textButton } from "../../model/preview/controls.ts";
+import { emptyState, revealFile, statusNode, textButton } from "../../model/preview/controls.ts";
 import type { PreviewTab, TabStatus, TabView } from "../../model/preview/tabs.ts";
 import { followDrag, holdOnly, oncePerFrame } from "../column/controls.ts";
 import { columnLayout } from "../column/layout.ts";
@@ -136,12 +135,8 @@ export function createPanel() {
 
   function nodeOf(body: Node | TabStatus, tab: PreviewTab): Node {
     if (body instanceof Node) return body;
-    const { kind, title, text, action } = body;
-    status.className = `is-${kind}`;
-    fillOnce(status, [tab.id, title, text].join("\n"), () => {
-      const mark = kind === "loading" ? spinnerElement("lg") : iconElement("warning", 28);
-      return [emptyState(mark, title, text, ...(action ? [textButton(action.label, action.run)] : []))];
-    });
+    status.className = `is-${body.kind}`;
+    fillOnce(status, [tab.id, body.title, body.text].join("\n"), () => [statusNode(body)]);
     return status;
   }
 

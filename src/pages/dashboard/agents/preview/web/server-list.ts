@@ -13,8 +13,8 @@ import { workFolder } from "../../model/chats/place-on-screen.ts";
 import { fillOnce } from "../../model/controls.ts";
 import { ownState } from "../../model/own-state.ts";
 import { redrawPreview } from "../../model/preview/column.ts";
-import { emptyState, textButton } from "../../model/preview/controls.ts";
-import type { PreviewTab } from "../../model/preview/tabs.ts";
+import { emptyState, statusNode, textButton } from "../../model/preview/controls.ts";
+import type { PreviewTab, TabStatus } from "../../model/preview/tabs.ts";
 import { activeTab, allTabs } from "../tabs/places.ts";
 import { sendTo } from "../tabs/web-tabs.ts";
 
@@ -71,13 +71,18 @@ export function applyServerState(state: Omit<DevServerState, "name">): void {
 export function createServerList() {
   const element = h("div", { class: "agent-servers" });
 
-  function drawn(): HTMLElement {
+  /** A page that could not be loaded stands above the list: its server may have to be started again. */
+  function drawn(failure?: TabStatus): HTMLElement {
     const folder = workFolder();
     if ((folder?.cwd ?? "") !== servers.cwd) void loadServers();
-    const showing = JSON.stringify([folder, servers.list, [...servers.failures]]);
+    const showing = JSON.stringify([folder, servers.list, [...servers.failures], failure]);
     // A row that is built anew would drop the focus, with which the user has just started its server.
     const focusedRow = element.querySelector<HTMLElement>("[data-server]:focus-within")?.dataset.server;
-    fillOnce(element, showing, () => (servers.list ? listNodes(servers.list, folder?.label) : []));
+    fillOnce(element, showing, () => {
+      const list = servers.list ? listNodes(servers.list, folder?.label) : [];
+      if (!failure) return list;
+      return [statusNode(failure), ...(servers.list?.servers.length ? list : [])];
+    });
     if (focusedRow && !element.contains(document.activeElement))
       element.querySelector<HTMLElement>(`[data-server="${CSS.escape(focusedRow)}"] button`)?.focus();
     return element;

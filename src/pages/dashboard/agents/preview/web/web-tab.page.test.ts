@@ -216,6 +216,35 @@ test("a server that fails says why, and one that comes up opens in the tab that 
   assert.deepEqual(loaded(), ["http://localhost:5173/"]);
 });
 
+test("the page of a server that has died offers to start it, also where an agent had started it", async () => {
+  await openEmptyTab();
+  const [idle] = (await window.zpAgent.previewServers({ cwd: SHOP.path })).servers as [DevServer];
+  const url = "http://localhost:5173/";
+  const list = (server: Partial<DevServer>) =>
+    bridge.answer("previewServers", () => ({
+      ok: true,
+      source: "package",
+      servers: [{ ...idle, ...server }],
+    }));
+  list({ status: "running", url, port: 5173, isForeign: true });
+  bridge.begin("shop").end("It runs.");
+  await until(() => body().includes("Running"));
+  await click("Open");
+  list({});
+  const { id } = places.strip.tabs[0]!;
+  const error = "Nothing answers at localhost:5173. Is its server running?";
+  await push("onPreviewNativeState", { id, url, error, loading: false });
+  await until(() => /Is its server running\?Reloaddev/.test(body()));
+  for (const theme of ["light", "tamsel"] as const) {
+    setTheme(theme);
+    await picture(`preview-server-died-${theme}`);
+  }
+  await assertAccessible("the page of a server that has died");
+  await click("Start dev");
+  await push("onPreviewServerState", { ...DEV, status: "running", url: "http://localhost:5174/" });
+  assert.equal(loaded().at(-1), "http://localhost:5174/");
+});
+
 test("an empty tab offers a server as soon as an agent has made it", async () => {
   await openEmptyTab();
   const made: DevServer = {

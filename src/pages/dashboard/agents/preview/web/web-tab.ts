@@ -1,10 +1,10 @@
 /** A web tab: its page, or in place of that the dev servers, a failure, or the note that it is in its own window. */
 import "./web.css";
-import { normalizeBrowserAddress } from "../../../../../common/rules/preview/address.ts";
+import { isLocalServer, normalizeBrowserAddress } from "../../../../../common/rules/preview/address.ts";
 import { iconElement } from "../../../../design/icons.ts";
 import { takeKeptKeys } from "../../../../shared/typed-meanwhile.ts";
 import { emptyState, textButton } from "../../model/preview/controls.ts";
-import type { PreviewTab, TabKind, TabView } from "../../model/preview/tabs.ts";
+import type { PreviewTab, TabKind, TabStatus, TabView } from "../../model/preview/tabs.ts";
 import { activeTab } from "../tabs/places.ts";
 import { putBack, reloadTab, sendTo, showWindow } from "../tabs/web-tabs.ts";
 import { applyServerState, createServerList, loadServers } from "./server-list.ts";
@@ -21,13 +21,16 @@ export function createWebKind(): TabKind {
     textButton("Put back here", () => putBack(activeTab()!)),
   );
   window.zpAgent.onPreviewServerState(applyServerState);
+  // Of the end of a server that an agent had started, nobody tells.
+  window.zpAgent.onPreviewNativeState(({ error }) => error && void loadServers());
 
   function bodyOf(tab: PreviewTab): TabView["body"] {
     if (!tab.url) return serverList.drawn();
     if (tab.detached) return away;
     if (!tab.error) return "page";
-    const action = { label: "Reload", run: () => reloadTab(tab) };
-    return { kind: "error", title: "Page could not be loaded", text: tab.error, action };
+    const action = { label: "Reload", run: () => reloadTab(activeTab()!) };
+    const failure: TabStatus = { kind: "error", title: "Page could not be loaded", text: tab.error, action };
+    return isLocalServer(tab.url) ? serverList.drawn(failure) : failure;
   }
 
   return {
