@@ -24,11 +24,13 @@ const nothing = () => {};
 
 function fakePage() {
   const [loadStart, destroyed, gone] = [new Signal(), new Signal(), new Signal()];
+  const zoomed = new Signal<[level: number]>();
   const members = {
     onLoadStart: loadStart.listen,
     onDestroyed: destroyed.listen,
     onGone: gone.listen,
     zoomLevel: () => 0,
+    onZoomChange: zoomed.listen,
   };
   const page = {
     ...members,
@@ -36,7 +38,7 @@ function fakePage() {
     close: nothing,
     send: nothing,
   } as unknown as Page;
-  return Object.assign(page, { loadStart, destroyed, gone });
+  return Object.assign(page, { loadStart, destroyed, gone, zoomed });
 }
 
 function fakeWindow(bounds: Partial<Rect>) {
@@ -82,6 +84,7 @@ function setUp(t: TestContext) {
       owner,
       loads: [] as string[],
       inputs: [] as string[],
+      zooms: [] as string[],
       isOpen: true,
       isWatched: false,
       isFormsAnswer: false,
@@ -102,6 +105,7 @@ function setUp(t: TestContext) {
       },
       reload: () => void facts.loads.push(facts.loads.at(-1)!),
       input: ({ type }) => facts.inputs.push(type),
+      zoom: (step) => void facts.zooms.push(step),
       takeSelection: async () => "selected",
       hasEdits: async () => facts.isFilledIn,
       watch: (viewer) => Object.assign(facts, { isWatched: viewer !== null }),
@@ -455,6 +459,17 @@ test("a half-filled form outlives the app's window and waits for the next, and e
   assert.deepEqual(
     told("Window").map((tab) => (tab as { id: string }).id),
     ["filled in"],
+  );
+});
+
+test("the app's key for the actual size also leads back the page that the wheel has zoomed", async (t) => {
+  const { show, dashboard, views } = setUp(t);
+  await show("behind");
+  await show("in front");
+  for (const level of [0.5, 0, 0]) dashboard.zoomed.emit(level);
+  assert.deepEqual(
+    views.map(({ zooms }) => zooms),
+    [[], ["reset", "reset"]],
   );
 });
 

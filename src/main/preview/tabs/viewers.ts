@@ -48,7 +48,11 @@ export function createViewers(host: Host, tabs: ReadonlyMap<string, Tab>, seen: 
 
   /** A web page keeps its own size whatever the app's zoom, so it is laid out in the window's pixels. */
   function watch(page: Page, shown: Watched | null): { zoom: number; pictures: string } {
-    if (!watches.has(page)) page.onLoadStart(() => watch(page, null));
+    if (!watches.has(page)) {
+      page.onLoadStart(() => watch(page, null));
+      // The wheel zooms a web page alone, and Ctrl+0 belongs to the app. It leads both back.
+      page.onZoomChange((level) => level === 0 && tabs.get(watches.get(page)?.id ?? "")?.view.zoom("reset"));
+    }
     const zoom = 1.2 ** page.zoomLevel();
     const side = (length: number) => Math.min(LONGEST_SIDE, Math.max(1, Math.round(length * zoom) || 1));
     const inWindow = <Box extends Rect>(box: Box): Box => ({
