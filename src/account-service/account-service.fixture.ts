@@ -18,7 +18,7 @@ export interface CloudStage extends CloudService {
   readonly apps: ConnectedApps;
   /** While false, every connection is cut: also one whose answer was on its way. */
   isOnline: boolean;
-  /** What an admin has turned on, by e-mail address. Everybody else has every feature. */
+  /** What an admin has turned on, by e-mail address. Everybody else has what the service gives. */
   readonly features: Map<string, Fields>;
   /** Oldest first. */
   calls(path: string): Call[];

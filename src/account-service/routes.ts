@@ -9,7 +9,8 @@ import { emailOf, ok, type Reply, refuse } from "./replies.ts";
 
 const CODE_LIFE_MS = 5 * 60_000;
 const CODE_TRIES = 5;
-const EVERY_FEATURE = { meetings: true, wren: true, remoteAccess: true };
+/** Without remote access: it takes a relay to let a phone in. */
+const FEATURES = { meetings: true, wren: true };
 
 export interface RouteParts {
   accounts: Accounts;
@@ -83,7 +84,7 @@ export function createRoutes({ accounts, clock, apps, sendCode }: RouteParts): R
     // Without others who bring some, there are no apps to connect.
     "GET /connectors/composio/catalog": () => ok({ version: "1", apps: [] }),
     "POST /me/usage": signedIn(({ hours }) =>
-      ok({ features: EVERY_FEATURE, hoursAccepted: recordsOf(hours).map(({ hour }) => hour) }),
+      ok({ features: FEATURES, hoursAccepted: recordsOf(hours).map(({ hour }) => hour) }),
     ),
     // The service keeps no counts. Without a summary the app goes by its own.
     "GET /me/stats": signedIn(() => ok({})),

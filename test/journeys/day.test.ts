@@ -53,6 +53,7 @@ test("a newcomer's first day leads from the account to the phone, and all of it 
   t.after(display.close);
   t.after(site.close);
   const { home, stage } = computer;
+  computer.cloud.features.set(GRACE.email, { meetings: true, wren: true, remoteAccess: true });
   const shop = repository(join(home, "code", "shop"));
   let chatId = "";
   leaveNoJobs(t, () => [join(computer.dataDir, "jobs", chatId)]);

@@ -1,12 +1,14 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { openApp } from "../app.ts";
+import { newComputer, OWNER, openApp } from "../app.ts";
 import { openPhone } from "../phone.ts";
 import { CONVERSATION, makeProject, newChat, visitAgents } from "./visitor.ts";
 
 test("a project is shared from the window, worked in from another browser, and out of reach once sharing stops", async (t) => {
-  const open = await openApp(t);
-  open.computer.stage.play({ claude: { turns: [[{ say: "The cart is full." }]] } });
+  const computer = await newComputer(t);
+  computer.cloud.features.set(OWNER.email, { remoteAccess: true });
+  const open = await computer.open();
+  computer.stage.play({ claude: { turns: [[{ say: "The cart is full." }]] } });
   const visitor = await visitAgents(open);
   const repoPath = await makeProject(open, visitor, "shop");
   await newChat(visitor);
@@ -32,7 +34,7 @@ test("a project is shared from the window, worked in from another browser, and o
   await phone.type("Ship the cart");
   await phone.tap("Send message");
   await phone.sees("You said: Ship the cart");
-  const told = open.computer.stage.calls("claude").flatMap(({ input }) => input);
+  const told = computer.stage.calls("claude").flatMap(({ input }) => input);
   assert.match(told.find((line) => line.includes("Ship the cart")) ?? "", /Never push to main/);
 
   await visitor.reads(".remote-state", "1 browser connected");
