@@ -118,24 +118,32 @@ test("a branch that was checked out elsewhere shows when the user comes back to 
   await until(() => element("agentCrumbBranch")!.textContent === "hotfix");
 });
 
-test("what was written at another computer shows when the user comes back to the window", async () => {
+test("what was written at another computer shows when the user comes back, also to a window that kept the focus", async () => {
   const earlier = chatRecord({ agentName: "Earlier", messages: exchange("Is it done?", "Not yet.") });
+  const conversation = () => element("agentChatMessages")!.textContent;
   await openAgentsView({ projects, chats: [chat, earlier], open: earlier.id });
-  await until(() => element("agentChatMessages")!.textContent.includes("Not yet."));
+  await until(() => conversation().includes("Not yet."));
   await openChat(chat.id);
   const { now } = Date;
-  Date.now = () => now() - 60_000;
-  window.dispatchEvent(new Event("blur"));
+  const comesBack = {
+    "Rounded.": () => person.press("Shift"),
+    "To the cent.": () => window.dispatchEvent(new Event("focus")),
+  };
+  let minutes = 0;
+  for (const [answer, comeBack] of Object.entries(comesBack)) {
+    const other = chatRecord({ agentName: `Invoices ${answer}` });
+    bridge.chats.set(other.id, { ...other, repoPath: projects[0]!.path });
+    bridge.chats.get(chat.id)!.messages.push(...exchange("And the tax?", answer));
+    minutes += 1;
+    Date.now = () => now() + minutes * 60_000;
+    await comeBack();
+    await until(() => conversation().includes(answer));
+    await until(() => element("agentNavList")!.textContent.includes(other.agentName));
+  }
   Date.now = now;
-  bridge.chats.get(chat.id)!.messages.push(...exchange("And the tax?", "Rounded."));
   bridge.chats.get(earlier.id)!.messages.push(...exchange("And now?", "Done."));
-  const other = chatRecord({ agentName: "Invoices" });
-  bridge.chats.set(other.id, { ...other, repoPath: projects[0]!.path });
-  window.dispatchEvent(new Event("focus"));
-  await until(() => element("agentChatMessages")!.textContent.includes("Rounded."));
-  await until(() => element("agentNavList")!.textContent.includes("Invoices"));
   await openChat(earlier.id);
-  await until(() => element("agentChatMessages")!.textContent.includes("Done."));
+  await until(() => conversation().includes("Done."));
 });
 
 test("a branch that an agent has just checked out shows when its turn is over", async () => {

@@ -27,7 +27,7 @@ import { keepModelCurrent, loadModels, loadUnsent } from "./shell/model-start.ts
 import { bindPushes } from "./shell/push-subscriptions.ts";
 
 /** Nobody writes at another computer in less. After a year of chats, reading the lists takes a while. */
-const ELSEWHERE_MS = 10_000;
+const ELSEWHERE_MS = 30_000;
 
 /** What the view asks of the page around it. */
 export interface ViewHost {
@@ -99,23 +99,28 @@ function followVisibility(): void {
     redraw.now();
     focusComposer();
   }).observe(document.body, { attributeFilter: ["class"] });
-  let leftAt = Number.POSITIVE_INFINITY;
+  let seenAt = Date.now();
+  const noteUser = () => {
+    const awayMs = Date.now() - seenAt;
+    seenAt = Date.now();
+    if (awayMs > ELSEWHERE_MS) void readAgain();
+  };
+  // The window may have kept the focus while nobody was there.
+  for (const type of ["pointermove", "pointerdown", "keydown", "wheel"])
+    window.addEventListener(type, noteUser, { capture: true, passive: true });
   window.addEventListener("focus", () => {
+    noteUser();
     reportVisibleChats();
     // The user may come from a terminal, with another branch checked out.
     redraw.lists();
-    void (Date.now() - leftAt > ELSEWHERE_MS ? readAgain() : readFailedListsAgain());
+    void readFailedListsAgain();
   });
-  window.addEventListener("blur", () => {
-    leftAt = Date.now();
-    window.zpAgent.setVisibleChat("");
-  });
+  window.addEventListener("blur", () => window.zpAgent.setVisibleChat(""));
 }
 
 /** The user may have gone on with these chats at another computer. */
 async function readAgain(): Promise<void> {
-  // The others are read when they are opened.
-  loaded.chatById.trim(0);
+  loaded.oldIds = new Set(loaded.chatById.keys());
   await Promise.all(visibleChatIds().map((chatId) => loadChat(chatId, { live: true })));
   await retryChats();
 }

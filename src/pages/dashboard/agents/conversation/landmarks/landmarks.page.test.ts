@@ -84,7 +84,8 @@ test("one step leads to the first message of a chat that is hardly loaded, and d
   await person.click(ticks()[0]!);
   await until(() => all(".agent-question")[0]!.textContent === "Question 0");
   await until(() => paneView().scroller.scrollTop === 0);
-  assert.ok(bridge.calls("chatOpen").length < 6, "the pages are large ones");
+  const pages = bridge.calls("chatOpen").filter(([{ beforeMessageId }]) => beforeMessageId);
+  assert.ok(pages.length < 5, "the pages are large ones");
   await atRest();
   assert.ok(all(".agent-question").length < 100, `${all(".agent-question").length} are drawn`);
   assert.equal(ticks()[0]!.matches(".is-first"), false);

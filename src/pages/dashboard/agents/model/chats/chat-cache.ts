@@ -25,9 +25,9 @@ export class ChatBodyCache extends Map<string, OpenedChat> {
     return this;
   }
 
-  trim(limit = this.inactiveLimit): void {
+  trim(): void {
     const idle = [...this.keys()].filter((chatId) => !this.#keep(chatId));
-    for (const chatId of idle.slice(0, Math.max(0, idle.length - limit))) this.delete(chatId);
+    for (const chatId of idle.slice(0, Math.max(0, idle.length - this.inactiveLimit))) this.delete(chatId);
   }
 
   #putLast(chatId: string, body: OpenedChat): void {

@@ -112,6 +112,7 @@ async function readIntoCache(chatId: string, live: boolean): Promise<void> {
     return announce({ kind: "chat-unread", chatId });
   }
   loaded.failures.delete(chatId);
+  loaded.oldIds.delete(chatId);
 
   const chat = keepNewerSettings(chatId, answer.chat, startedAt);
   const held = loaded.chatById.get(chatId);

@@ -16,6 +16,8 @@ export interface ReadingSpot {
 /** The chats whose messages have been read. */
 export const loaded = ownState(() => ({
   chatById: new ChatBodyCache({ keep: isInUse }),
+  /** Held chats that may have gone on at another computer. They are read again once they are opened. */
+  oldIds: new Set<string>(),
   /** The chat that is being read for the focused pane. */
   loadingChatId: null as string | null,
   /** Why a chat that isn't held could not be read, by its id. */

@@ -28,7 +28,7 @@ export async function setActiveChat(chatId: string): Promise<void> {
   // One that could not be read before is tried again.
   const isOpen = chatId === state.activeChatId && loaded.chatById.has(chatId);
   if (!isOpen || tabMemory.closedChatIds.has(chatId)) return openChat(chatId);
-  // It may have gone on at another computer, while this window was in front all the time.
+  // What was written at another computer may arrive later than the user.
   void loadChat(chatId, { live: true });
   announce({ chatId, kind: "chat-opened" });
   // The composer may have been covered, and can't take the caret until it is drawn.
@@ -96,10 +96,11 @@ export function openNewRow({ id }: ProjectSpace, row: WorktreeRow): void {
 /** Draws the view at once, since the message box is hidden while no chat is drawn, and then can't take the caret. */
 function showActiveChat(): Promise<void> {
   const chatId = state.activeChatId;
-  // A held chat is kept current by the pushes, and needs no read.
+  // A held chat is kept current by the pushes, and needs no read while the user stays.
   const isHeld = chatId !== null && loaded.chatById.has(chatId);
   if (isHeld && focusedPane().shownChatId !== chatId) cutToLastExchanges(chatId);
-  const loading = isHeld ? Promise.resolve() : loadChat(chatId);
+  const isCurrent = isHeld && !loaded.oldIds.has(chatId);
+  const loading = isCurrent ? Promise.resolve() : loadChat(chatId, { live: isHeld });
   redraw.all();
   redraw.now();
   return loading;
