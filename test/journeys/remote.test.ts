@@ -23,6 +23,10 @@ test("a project is shared from the window, worked in from another browser, and o
   await phone.tap("Send message");
   await phone.sees("The cart is full.");
   await visitor.reads(CONVERSATION, "The cart is full.");
+  await phone.tap("▾", ".phone-model");
+  await phone.run(`document.querySelector("option[value=planner]").selected = true`);
+  await phone.tap("Save settings");
+  await visitor.reads("#agentModeBtn", "Planner");
 
   const rules = ["Never push to main"];
   await visitor.page.run(`zpAgent.writeMemory(${JSON.stringify({ repoPath, updates: { rules } })})`);
