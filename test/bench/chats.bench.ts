@@ -115,7 +115,7 @@ async function stallWhileStreaming(app: OpenAgents, chats: ChatAddress[]) {
       if (step % 10 === 0)
         agent.tell({ kind: "tool", name: "Read", detail: "a.ts" }, { kind: "context", tokens: step });
     }
-    lastWordAt.set(agent.options.warmKey, performance.now());
+    lastWordAt.set(agent.options.keptFor, performance.now());
     return agent.tell({ kind: "text", text: "some words ".repeat(500) });
   };
 

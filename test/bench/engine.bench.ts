@@ -112,7 +112,7 @@ function openChat(shell: HeadlessEngineOptions["shell"]) {
     clock: systemClock,
     reportError: console.error,
   });
-  const options = { choiceId: "claude:opus", cwd: tmpdir(), warm: true, warmKey: "bench", timeoutMs: 0 };
+  const options = { choiceId: "claude:opus", cwd: tmpdir(), warm: true, keptFor: "bench", timeoutMs: 0 };
   return { engine, chat: (sessionId: string) => engine.createAgent({ ...options, sessionId }) };
 }
 

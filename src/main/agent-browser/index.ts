@@ -85,7 +85,7 @@ export function createAgentBrowser(host: Host, { preview, attachments }: AgentBr
       reads: onlyLooks,
       told: `\`tamsel-browser\` ${BROWSES}`,
       toldForMcp: `The \`tamsel_browser\` tool ${BROWSES}`,
-      about: [
+      wrapperComment: [
         "Written by Tamsel. Drives this chat's tab in the in-app preview:",
         "tamsel-browser goto <url>, read, click <ref>, fill <ref> <text>, screenshot.",
       ],

@@ -64,7 +64,7 @@ export function createConnectors(host: Host, needs: ConnectorsNeeds): Connectors
       // Each tool says for itself whether it reads: see `tool-calls.ts`.
       reads: () => true,
       olderNames: ["quenbar-connectors"],
-      about: ["Written by Tamsel. Uses accounts selected for the active chat turn."],
+      wrapperComment: ["Written by Tamsel. Uses accounts selected for the active chat turn."],
       // The command itself has a key of its own, which works only while a turn runs. This socket is for the bridges.
       socket: {
         name: "agent-mcp.sock",

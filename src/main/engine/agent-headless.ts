@@ -76,11 +76,11 @@ export class HeadlessAgent extends EventEmitter<{ event: [AgentEvent] }> {
     if (!setup) return { ok: false, skipped: "unknown-model" };
     const kept = this.#keptWay(setup);
     if (!kept?.runner.startAhead) return { ok: false, skipped: "not-warm" };
-    if (!this.sessionId && !this.#settings.warmKey) return { ok: false, skipped: "no-chat" };
+    if (!this.sessionId && !this.#settings.keptFor) return { ok: false, skipped: "no-chat" };
     await this.#services.shell.warmLoginPath();
     await this.#updateOf(setup);
     await setup.learnFacts();
-    const owner = { sessionId: this.sessionId, chatId: this.#settings.warmKey };
+    const owner = { sessionId: this.sessionId, chatId: this.#settings.keptFor };
     // A second process would not hear what the one at work adds to their session.
     if (this.#busy || kept.pool.isHeld(owner)) return { ok: false, skipped: "busy" };
     try {
@@ -173,7 +173,7 @@ export class HeadlessAgent extends EventEmitter<{ event: [AgentEvent] }> {
   #keptWay(setup: TurnSetup) {
     const runner = this.#engineOf(setup).kept;
     const pool = this.#services.poolOf(setup.choice.cli);
-    const isPassAhead = !this.#settings.warm && this.#settings.warmKey && runner?.startsPassesAhead;
+    const isPassAhead = !this.#settings.warm && this.#settings.keptFor && runner?.startsPassesAhead;
     const isKept = isChatTurn(this.#settings) || runner?.runsEveryTurn || isPassAhead;
     if (!runner || !pool || !isKept) return undefined;
     const switchedOff = runner.oneShotSwitch && setup.env()[runner.oneShotSwitch] === "1";

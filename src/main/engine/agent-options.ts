@@ -64,10 +64,9 @@ export interface AgentOptions {
   /** A chat turn: the process is kept for the next one. */
   warm?: boolean;
   /**
-   * The chat's id, by which a chat without a session finds the process that was started ahead for it. One of the app's
-   * own passes finds its process by a key of its own.
+   * For whom a process, and what the user has allowed, are kept: the chat's id, or the name of one of the app's own passes.
    */
-  warmKey?: string;
+  keptFor?: string;
   /** The caller resumes a turn that ended short, so that end makes no `error` event. */
   deferIncomplete?: boolean;
   /**
@@ -93,7 +92,7 @@ export function settingsFrom(options: AgentOptions) {
     env: options.env ?? {},
     maskSecrets: options.maskSecrets ?? ((value) => value),
     fullPermissions: options.fullPermissions !== false,
-    warmKey: options.warmKey ?? "",
+    keptFor: options.keptFor ?? "",
     timeoutMs: options.timeoutMs === 0 ? 0 : positiveOr(options.timeoutMs, TURN_TIMEOUT_MS),
     warmQuietMs: positiveOr(options.warmQuietMs, WARM_QUIET_MS),
     codexExitWaitMs: positiveOr(options.codexExitWaitMs, CODEX_EXIT_WAIT_MS),

@@ -81,7 +81,7 @@ export class Puppet extends EventEmitter {
   }
 }
 
-export const CHAT: AgentOptions = { warm: true, warmKey: "chat-1", timeoutMs: 0 };
+export const CHAT: AgentOptions = { warm: true, keptFor: "chat-1", timeoutMs: 0 };
 
 interface Surroundings extends Partial<HeadlessEngineOptions> {
   os?: Os;

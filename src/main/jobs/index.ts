@@ -167,7 +167,7 @@ export function createJobs(host: Host, needs: JobsNeeds): Jobs {
   return {
     command: {
       name: "tamsel-job",
-      about: [
+      wrapperComment: [
         "Written by Tamsel. Lets an agent run long commands and servers that",
         "Tamsel watches and reports back on.",
       ],

@@ -317,7 +317,7 @@ describe("jobs in a chat", { concurrency: 3, ...POSIX }, () => {
     );
     await pc.send();
     const run = { ...pc.chat, text: "Check the logs", origin: "schedule" } as const;
-    given(await pc.app().turns.carryOut(run, "schedule"));
+    given(await pc.app().turns.runErrand(run, "schedule"));
     assert.equal(pc.rows().at(-2), "text: No new errors.");
     pc.letJobEnd();
     await pc.atRest();
@@ -333,7 +333,7 @@ describe("jobs in a chat", { concurrency: 3, ...POSIX }, () => {
       pc.says("No new errors."),
     );
     const request = { ...pc.chat, text: "Check the logs", origin: "schedule" } as const;
-    const run = pc.app().turns.carryOut(request, "schedule");
+    const run = pc.app().turns.runErrand(request, "schedule");
     await pc.waits();
     await pc.app().zp.chatRelease(pc.chat);
     const turn = pc.send("Refactor it");

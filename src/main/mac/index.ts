@@ -106,7 +106,7 @@ export function createMac(host: Host, needs: MacNeeds): Mac {
     name: "tamsel-mac",
     reads: ({ command }) => LOOKING.includes(textOf(command)) || LOOKING.join(", "),
     told: "`tamsel-mac` reads the screen as text and uses other Mac apps when a task needs them.",
-    about: [
+    wrapperComment: [
       "Written by Tamsel. Reads and uses the Mac from an agent chat:",
       "tamsel-mac read, find, see, list, press <n>, click <x> <y>, type <text>, done.",
     ],

@@ -95,7 +95,7 @@ export function createMemory(host: Host, needs: MemoryNeeds): Memory {
   const command: AgentCommand = {
     name: "tamsel-memory",
     olderNames: ["quenbar-memory"],
-    about: [
+    wrapperComment: [
       "Written by Tamsel. Lets an agent write into the shared memory that every",
       "agent in this repository reads.",
     ],

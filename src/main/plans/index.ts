@@ -19,7 +19,10 @@ export function createPlans({ chats }: { chats: Chats }): Plans {
     command: {
       name: "tamsel-plan",
       told: "`tamsel-plan` shows the user a step list for work of three or more steps (set, start, done, skip).",
-      about: ["Written by Tamsel. Lets an agent show the user its plan for a big job,", "live in the chat."],
+      wrapperComment: [
+        "Written by Tamsel. Lets an agent show the user its plan for a big job,",
+        "live in the chat.",
+      ],
       variables: ({ address }) => ({ TAMSEL_PLAN_FILE: chatPlanFile(address) }),
     },
     participant: {

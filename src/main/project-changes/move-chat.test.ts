@@ -15,7 +15,7 @@ test("a moved chat works in its new place, and is told so until a turn goes thro
     given(await app.zp.chatMove({ ...chat, worktreeId: "r", cwd, branchSlug: "" })).chat;
   async function send(text: string) {
     await app.zp.chatSend({ ...chat, text });
-    return app.engine.agents.findLast(({ options }) => options.warmKey === chat.chatId)!;
+    return app.engine.agents.findLast(({ options }) => options.keptFor === chat.chatId)!;
   }
   await send("One");
   const { sessionId, updatedAt } = await app.open(chat);
@@ -42,7 +42,7 @@ test("a chat works in a further folder of its project, also when no chat was sta
   given(await app.zp.chatMove({ ...chat, worktreeId: "folder-1", cwd, branchSlug: "" }));
   await app.zp.chatSend({ ...chat, text: "Hi" });
   assert.equal(
-    app.engine.agents.findLast(({ options }) => options.warmKey === chat.chatId)?.options.cwd,
+    app.engine.agents.findLast(({ options }) => options.keptFor === chat.chatId)?.options.cwd,
     cwd,
   );
 });

@@ -107,7 +107,7 @@ export function createScheduleBridge({ schedules, chats, connectors, now }: Brid
   const command: AgentCommand = {
     name: "tamsel-schedule",
     told: "`tamsel-schedule` does something later or on a schedule. Never promise to come back later without one.",
-    about: [
+    wrapperComment: [
       "Written by Tamsel. Lets an agent schedule work for a later time; Tamsel",
       "runs it then and tells the user.",
     ],

@@ -146,7 +146,7 @@ export function createSchedules(host: Host, needs: SchedulesNeeds): Schedules {
     if (!(error instanceof PlainError)) report("schedules", error);
   }
 
-  function carryOut(call: SchedulerCall): void {
+  function answerCall(call: SchedulerCall): void {
     if (call.op === "create") schedules.create(call.input);
     else if (call.op === "update") update(call.id, call.input);
     else if (call.op === "discard" || call.op === "keep") discards[call.op](call.id);
@@ -250,7 +250,7 @@ export function createSchedules(host: Host, needs: SchedulesNeeds): Schedules {
         zpScheduler.members.call,
         (_, call) =>
           answer("Schedules could not be read or saved.", async () => {
-            carryOut(call);
+            answerCall(call);
             return { schedules: schedules.list(), attention: schedules.attentionCount() };
           }),
         { refused: { ok: false, error: "Manage schedules from the Tamsel window." } },

@@ -1,6 +1,8 @@
 /**
- * A run that the app sends by itself is asked twice whether it is still wanted: before its message is saved, and when its
- * agent is about to begin, which may have had to wait for minutes. What such a turn's agent asks to have scheduled is refused, so that no run can set up another.
+ * A run that the app sends by itself is asked once more whether it is still wanted before its message is saved, and again when
+ * its agent is about to begin, which may have had to wait for minutes. The check goes with the very request object that
+ * `guard` returns: a copy of it is sent unchecked. What such a turn's agent asks to have scheduled is refused, so that no run
+ * can set up another.
  */
 
 import type { ChatSendRequest } from "../../common/contract/records/chat.ts";

@@ -67,7 +67,7 @@ export function scheduleRuns({
         },
         check,
       );
-      return endingOf(await turns.carryOut(request, "schedule"));
+      return endingOf(await turns.runErrand(request, "schedule"));
     },
   };
 }

@@ -283,7 +283,7 @@ export function createAgentSchedules(hooks: ScheduleHooks) {
   }
 
   async function finish({ row, run, turnedOff }: ReturnType<typeof claimIn>): Promise<void> {
-    const outcome = await carryOut(row, run).catch(failureOf);
+    const outcome = await sendRun(row, run).catch(failureOf);
     const finishedAt = clock.now();
     const ended = await keepTrying({ clock, report, isOver: () => isClosed }, () =>
       file.change((rows) => {
@@ -310,7 +310,7 @@ export function createAgentSchedules(hooks: ScheduleHooks) {
     hooks.finished(ended.row, ended.run);
   }
 
-  async function carryOut(row: ScheduleRow, run: ScheduleRun): Promise<RunOutcome> {
+  async function sendRun(row: ScheduleRow, run: ScheduleRun): Promise<RunOutcome> {
     if (!hooks.projectExists(row.repoPath))
       throw new PlainError(`The project folder is no longer on this ${computerWord(os)}.`);
     if (row.connectorConnectionIds.length > 0) await hooks.checkAccounts(row);

@@ -39,7 +39,10 @@ export function createSkills(host: Host, needs: SkillsNeeds): Skills {
     command: {
       name: "tamsel-skills",
       reads: () => true,
-      about: ["Written by Tamsel. Lets an agent load a skill from any of the user's", "agents. Read-only."],
+      wrapperComment: [
+        "Written by Tamsel. Lets an agent load a skill from any of the user's",
+        "agents. Read-only.",
+      ],
     },
     participants: { guides: guides(host, needs, catalog), namedSkills: namedSkills(host, needs, catalog) },
     operations: (registry) =>

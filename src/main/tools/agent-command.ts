@@ -20,8 +20,8 @@ export interface AgentCommand {
   told?: string;
   /** For Claude and Codex, which get it as an MCP server: see `engine/setup/turn-mcp-servers.ts`. */
   toldForMcp?: string;
-  /** The lines of the comment in its wrapper. */
-  about: readonly string[];
+  /** For whoever opens the wrapper. No agent is told of it. */
+  wrapperComment: readonly string[];
   /** While it is false, no agent is told of the command. */
   isOffered?(): boolean;
   /** Asked for every turn and start-ahead. An answer that differs from the last costs the chat its kept process. */
@@ -33,7 +33,7 @@ export interface AgentCommand {
 export interface Shadow {
   names: readonly string[];
   /** The lines of the comment in each. */
-  about: readonly string[];
+  wrapperComment: readonly string[];
   /** What the command's script is given before the words. */
   flag: string;
   /** The variable with the socket. While nobody listens there, the system's program runs at once. */

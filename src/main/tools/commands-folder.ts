@@ -35,8 +35,9 @@ export function writeToolCommand(place: CommandsFolder, command: AgentCommand): 
   const words = [execPath, ...(onlyReads ? TO_PRINT : []), toolScript(toolsDir, `${command.name}-cli`)];
   for (const name of [command.name, ...(command.olderNames ?? [])]) {
     // Windows gets both: Git Bash runs the first, PowerShell and cmd.exe the second.
-    keepProgram(join(folder, name), shellWrapper(command.about, words));
-    if (os === "win32") keepProgram(join(folder, `${name}.cmd`), batchWrapper(place, command.about, words));
+    keepProgram(join(folder, name), shellWrapper(command.wrapperComment, words));
+    if (os === "win32")
+      keepProgram(join(folder, `${name}.cmd`), batchWrapper(place, command.wrapperComment, words));
   }
   const shadow = onlyReads ? undefined : command.shadow;
   for (const name of shadow?.names ?? [])
@@ -44,17 +45,21 @@ export function writeToolCommand(place: CommandsFolder, command: AgentCommand): 
   return join(folder, os === "win32" ? `${command.name}.cmd` : command.name);
 }
 
-function shellWrapper(about: readonly string[], words: string[]): string {
+function shellWrapper(wrapperComment: readonly string[], words: string[]): string {
   const run = `exec ${words.map(shellQuote).join(" ")} "$@"`;
-  return ["#!/bin/sh", ...about.map((line) => `# ${line}`), run, ""].join("\n");
+  return ["#!/bin/sh", ...wrapperComment.map((line) => `# ${line}`), run, ""].join("\n");
 }
 
 /** It starts nothing of ours when there is nothing to catch, also after the app was removed. */
-function shadowWrapper(folder: string, words: string[], { about, flag, needs, system }: Shadow): string {
+function shadowWrapper(
+  folder: string,
+  words: string[],
+  { wrapperComment, flag, needs, system }: Shadow,
+): string {
   const [program, script, here] = [...words, folder].map(shellQuote);
   return [
     "#!/bin/sh",
-    ...about.map((line) => `# ${line}`),
+    ...wrapperComment.map((line) => `# ${line}`),
     "# The system's program may have this one's name, and must not be this one.",
     `here=${here} PATH=":$PATH:"`,
     `while [ "$PATH" != "\${PATH#*:"$here":}" ]; do PATH="\${PATH%%:"$here":*}:\${PATH#*:"$here":}"; done`,
@@ -67,14 +72,14 @@ function shadowWrapper(folder: string, words: string[], { about, flag, needs, sy
   ].join("\n");
 }
 
-function batchWrapper(place: CommandsFolder, about: readonly string[], words: string[]): string {
+function batchWrapper(place: CommandsFolder, wrapperComment: readonly string[], words: string[]): string {
   const needed = Object.entries(pathVariables(place)).filter(([, path]) => /[^ -~]/.test(path));
   const inBatch = (word: string): string => {
     const [name, path] = needed.find(([, path]) => word.startsWith(path)) ?? [];
     return name && path ? `%${name}%${inBatch(word.slice(path.length))}` : word.replaceAll("%", "%%");
   };
   const run = `${words.map((word) => `"${inBatch(word)}"`).join(" ")} %*`;
-  return ["@echo off", ...about.map((line) => `rem ${line}`), "setlocal", run, ""].join("\r\n");
+  return ["@echo off", ...wrapperComment.map((line) => `rem ${line}`), "setlocal", run, ""].join("\r\n");
 }
 
 function keepProgram(file: string, text: string): void {

@@ -17,7 +17,7 @@ export const greet: AgentCommand = {
   name: "tamsel-greet",
   reads: ({ who }) => who !== "everybody" || "greeting one person",
   olderNames: ["quenbar-greet"],
-  about: ["Written by Tamsel. Greets."],
+  wrapperComment: ["Written by Tamsel. Greets."],
   variables: () => ({ TAMSEL_GREETING: "Hello" }),
   socket: {
     name: "agent-greet.sock",

@@ -19,7 +19,9 @@ export type { AgentCommand } from "./agent-command.ts";
 export const checksCommand: AgentCommand = {
   name: "tamsel-checks",
   told: "`tamsel-checks find <feature>` lists the checks that a repository has for it. Look there before you write a new one.",
-  about: ["Written by Tamsel. Finds existing checks, and shows what goes wrong in the pages of one."],
+  wrapperComment: [
+    "Written by Tamsel. Finds existing checks, and shows what goes wrong in the pages of one.",
+  ],
 };
 
 const UNKNOWN_CALLER = "Tamsel does not know this chat. Send it a message in Tamsel, then try again.";

@@ -51,7 +51,7 @@ test(
     const asked: unknown[] = [];
     const paint: AgentCommand = {
       name: "tamsel-paint",
-      about: ["Paints."],
+      wrapperComment: ["Paints."],
       variables: () => ({ TAMSEL_PAINT: "red" }),
       socket: {
         ...greet.socket!,

@@ -78,7 +78,7 @@ export interface Turns extends Domain {
    * Answers only when the agents and jobs that the turn has left at work are over too, with how the last of it ended.
    * Nobody but the sender tells the user of that. A turn that asks the user something is answered at once.
    */
-  carryOut(request: ChatSendRequest, trigger: TurnTrigger): Promise<TurnOutcome>;
+  runErrand(request: ChatSendRequest, trigger: TurnTrigger): Promise<TurnOutcome>;
   /** Has the chat's agent report on what went on for these errands. Without any, the report is one of its own. */
   report(request: ChatSendRequest, errands: readonly Errand[]): Promise<TurnOutcome>;
   /** Does what the Stop button does. */
@@ -182,7 +182,7 @@ export function createTurns(host: Host, { clis, chats, engine, projects }: Turns
   const scopesOf = (address: ChatAddress) =>
     chatScopes(address.repoPath, chats.readChat(address)?.worktreeId ?? "", address.chatId);
 
-  async function carryOut(request: ChatSendRequest, trigger: TurnTrigger): Promise<TurnOutcome> {
+  async function runErrand(request: ChatSendRequest, trigger: TurnTrigger): Promise<TurnOutcome> {
     const errand = { ...newErrand(), isAwaited: true };
     try {
       const outcome = await sendMessage(services, request, trigger, [errand]);
@@ -202,7 +202,7 @@ export function createTurns(host: Host, { clis, chats, engine, projects }: Turns
 
   return {
     send: (request, trigger) => sendMessage(services, request, trigger),
-    carryOut,
+    runErrand,
     report: (request, errands) =>
       sendMessage(services, request, "background_continuation", errands.length > 0 ? errands : [newErrand()]),
     stop: (address) => stopChat(services, address),

@@ -48,13 +48,13 @@ function openApp(folder: string, made: Made) {
   for (const room of [context, createAttachments(app.host, app)]) room.operations?.(app.registry);
 
   app.engine.usual = (agent) => {
-    const { lean, warmKey = "" } = agent.options;
+    const { lean, keptFor = "" } = agent.options;
     if (lean) return agent.tell({ kind: "text", text: "## Goal\nBuild it." });
     const sessionId = agent.options.sessionId || `thread-${made.prompts.length}`;
     made.prompts.push({ sessionId, prompt: agent.prompt });
     agent.tell({ kind: "session", sessionId });
     // Each turn goes on with the plan, so that it never counts as given up.
-    const file = join(app.repoPath, ".tamsel", "plans", `${warmKey}.json`);
+    const file = join(app.repoPath, ".tamsel", "plans", `${keptFor}.json`);
     const args = existsSync(file) ? ["start", "2"] : ["set", "Dig holes", "Water", "Weed"];
     const done = runPlanCommand(args, { TAMSEL_PLAN_FILE: file }, Date.now());
     assert.ok(done.ok, done.text);

@@ -25,7 +25,7 @@ const leftOut =
       await pc.app().zp.createProjectWorktree({ repoPath: pc.project, name: "fix" }),
     );
     const work = async (withoutProject: boolean, cwd = pc.project) => {
-      const chat = { warm: true, warmKey: `${withoutProject} ${cwd}` };
+      const chat = { warm: true, keptFor: `${withoutProject} ${cwd}` };
       const agent = pc
         .app()
         .rooms.engine.createAgent({ ...chat, choiceId: "codex:gpt-5.5", cwd, withoutProject });

@@ -25,7 +25,7 @@ const engine = createHeadlessEngine({
 });
 
 function untilItSpeaks(message: string, warm: boolean): Promise<void> {
-  const agent = engine.createAgent({ choiceId: "claude:opus", warm, warmKey: message, timeoutMs: 0 });
+  const agent = engine.createAgent({ choiceId: "claude:opus", warm, keptFor: message, timeoutMs: 0 });
   void agent.send(message);
   return new Promise((resolve) => agent.on("event", ({ kind }) => kind === "text" && resolve()));
 }

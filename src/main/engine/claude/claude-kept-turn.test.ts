@@ -12,7 +12,7 @@ const lastReply = (cli: Puppet): Fields => fieldsOf(fieldsOf(cli.heard.at(-1)?.r
 
 test("a pass finds the process that was started ahead for it, and ends with it", async () => {
   const { engine, begin, puppets } = puppetEngine();
-  const pass = { choiceId: "claude:haiku", cwd: "/", lean: true, noTools: true, warmKey: "words" };
+  const pass = { choiceId: "claude:haiku", cwd: "/", lean: true, noTools: true, keptFor: "words" };
   await engine.createAgent(pass).prewarm();
   assert.match(puppets[0]!.launch.args.join(" "), /--tools {2}--/);
   const { cli, outcome } = await begin(pass, "Explain");

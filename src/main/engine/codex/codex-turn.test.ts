@@ -310,7 +310,7 @@ test("a yes for the whole chat outlasts the process, and holds for that chat in 
     return card !== undefined;
   };
   assert.deepEqual([await isAsked(), await isAsked()], [true, false]);
-  assert.deepEqual([await isAsked({ warmKey: "chat-2" }), await isAsked({ cwd: "/copy" })], [true, true]);
+  assert.deepEqual([await isAsked({ keptFor: "chat-2" }), await isAsked({ cwd: "/copy" })], [true, true]);
   engine.forgetAllowed("chat-1");
   assert.equal(await isAsked(), true);
 });

@@ -33,7 +33,7 @@ const living = (...entries: KeptProcess[]) => entries.map(({ process }) => proce
 
 test("a chat gets its own process under the same signature, and its others end", () => {
   const { pool, park } = openPool();
-  const entries = [park({ signature: "old" }), park(), park(), park({ sessionId: "s2", warmKey: "chat" })];
+  const entries = [park({ signature: "old" }), park(), park(), park({ sessionId: "s2", keptFor: "chat" })];
   assert.equal(pool.take("a", { sessionId: "", chatId: "" }), undefined);
   assert.equal(pool.take("a", NEW_CHAT), undefined);
   assert.equal(pool.take("a", SESSION), entries[1]);
@@ -50,7 +50,7 @@ test("a process with agents at work is taken whatever its signature", () => {
 
 test("a process started ahead is found by its chat until the chat knows its session", () => {
   const { pool, park } = openPool();
-  const entry = park({ warmKey: "chat", unclaimed: true });
+  const entry = park({ keptFor: "chat", unclaimed: true });
   assert.equal(pool.has("a", NEW_CHAT), true);
   entry.unclaimed = false;
   assert.deepEqual([pool.has("a", NEW_CHAT), pool.stopSessions(["chat", ""])], [false, 0]);

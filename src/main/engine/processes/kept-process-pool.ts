@@ -93,7 +93,7 @@ export class KeptProcessPool {
 
   /** Parks a process that has nothing left to answer. */
   give(entry: KeptProcess): void {
-    if (this.#closed || !entry.process.usable || !(entry.sessionId || entry.warmKey)) {
+    if (this.#closed || !entry.process.usable || !(entry.sessionId || entry.keptFor)) {
       this.drop(entry);
       return;
     }
@@ -152,7 +152,7 @@ export class KeptProcessPool {
     const owns = (entry: KeptProcess) =>
       sessionId
         ? entry.sessionId === sessionId
-        : entry.warmKey === chatId && (!entry.sessionId || entry.unclaimed);
+        : entry.keptFor === chatId && (!entry.sessionId || entry.unclaimed);
     return [...this.#parked.keys()].filter((entry) => entry.process.usable && owns(entry));
   }
 

@@ -9,7 +9,7 @@ export class KeptProcess extends LineProtocol {
   /** Empty until it is known. */
   sessionId = "";
   /** The chat's id, which finds the process while the chat has no session. */
-  warmKey = "";
+  keptFor = "";
   /** It was started ahead, and opened a session that its chat has not heard of yet. */
   unclaimed = false;
   /** The model it runs now, for a CLI that can switch. */

@@ -4,7 +4,7 @@ import type { AgentSettings } from "../agent-options.ts";
 
 /** Of whose chat, folder and CLI the yes was. */
 interface Asker {
-  settings: Pick<AgentSettings, "warmKey" | "cwd">;
+  settings: Pick<AgentSettings, "keptFor" | "cwd">;
   choice: Pick<ModelChoice, "cli">;
 }
 
@@ -34,11 +34,11 @@ export class AllowedForChats {
   readonly #chats = new Map<string, Map<string, AllowedForChat>>();
 
   /** A copied project has chats with the same ids, in another folder. Its name may be given to yet another one. */
-  of({ settings: { warmKey, cwd }, choice: { cli } }: Asker): AllowedForChat {
-    const chat = this.#chats.get(warmKey) ?? new Map<string, AllowedForChat>();
+  of({ settings: { keptFor, cwd }, choice: { cli } }: Asker): AllowedForChat {
+    const chat = this.#chats.get(keptFor) ?? new Map<string, AllowedForChat>();
     const asker = `${cli} ${realPathIfMade(cwd)}`;
     const allowed = chat.get(asker) ?? new AllowedForChat();
-    if (warmKey) this.#chats.set(warmKey, chat.set(asker, allowed));
+    if (keptFor) this.#chats.set(keptFor, chat.set(asker, allowed));
     return allowed;
   }
 

@@ -27,7 +27,7 @@ export type StartAhead =
   | { ok: false; skipped: "not-warm" | "no-chat" | "busy" | "unknown-model" | "start-failed" };
 
 export function ownerOf(turn: Turn): Owner {
-  return { sessionId: turn.sessionId(), chatId: turn.setup.settings.warmKey };
+  return { sessionId: turn.sessionId(), chatId: turn.setup.settings.keptFor };
 }
 
 /** The chat's parked process. The user is told when background agents hold it under earlier settings. */
@@ -49,7 +49,7 @@ export function startEntry<Entry extends KeptProcess = KeptProcess>(
 ): Entry | undefined {
   try {
     const entry = new Kind(services.start(choice.cli, launch, folder), dialect, services.clock);
-    return Object.assign(entry, { signature, warmKey: settings.warmKey });
+    return Object.assign(entry, { signature, keptFor: settings.keptFor });
   } catch (error) {
     services.reportError("agent-start", error);
     return undefined;

@@ -103,7 +103,7 @@ export abstract class KeptTurn implements Holder {
     for (const message of reports) this.reader.reportError(message);
     this.wrapUp();
     entry.sessionId = turn.sessionId() || entry.sessionId;
-    entry.warmKey = turn.setup.settings.warmKey;
+    entry.keptFor = turn.setup.settings.keptFor;
     entry.unclaimed = false;
     entry.watch?.released();
     if (keep && isChatTurn(turn.setup.settings)) this.#pool.give(entry);

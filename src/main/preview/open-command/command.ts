@@ -38,13 +38,13 @@ export function createOpenCommand(
     reads: () => true,
     olderNames: ["quenbar-open"],
     told: "`tamsel-open <file or address>` shows it in the preview panel beside the chat.",
-    about: [
+    wrapperComment: [
       "Written by Tamsel. The BROWSER for this agent: a web page or a local",
       "file the preview reads opens in the in-app preview, anything else in the default app.",
     ],
     ...(os !== "win32" && {
       shadow: {
-        about: [
+        wrapperComment: [
           "Written by Tamsel. A web page or a local file the preview reads opens in",
           `the in-app preview; everything else goes to the real ${os === "darwin" ? "/usr/bin/open" : "xdg-open"} unchanged.`,
         ],

@@ -252,7 +252,7 @@ test("chats share the memory of a real branch, and keep their own in a plain fol
   ] as const) {
     const chat = await app.newChat({ repoPath, cwd: repoPath, branchSlug, worktreeId });
     await app.zp.chatSend({ ...chat, text: "Hi" });
-    const run = app.engine.agents.find(({ options }) => options.warmKey === chat.chatId);
+    const run = app.engine.agents.find(({ options }) => options.keptFor === chat.chatId);
     assert.equal(run?.options.env?.TAMSEL_MEMORY_BRANCH, expected || chat.chatId);
   }
 });

@@ -76,7 +76,7 @@ export async function chatTurnLaunch(
     copyOf: chats.threadToCopy(chat),
     standingSent: isDeepStrictEqual(told.mode, modeTold(settings)),
     warm: true,
-    warmKey: chat.id,
+    keptFor: chat.id,
     // The agent works until it is done or asks. Only Stop ends it.
     timeoutMs: 0,
   };

@@ -54,7 +54,7 @@ export class ChatPasses {
     }
   }
 
-  /** Starts the process of a later pass with the same options, which names the same `warmKey`. */
+  /** Starts the process of a later pass with the same options, which names the same `keptFor`. */
   async startAhead(options: AgentOptions): Promise<void> {
     if (!this.#closed) await this.#engine.createAgent({ ...options, ...WORDS_ONLY }).prewarm();
   }

@@ -95,7 +95,7 @@ function optionsFor(
   { choiceId, cwd, env }: Place,
 ): AgentOptions {
   const { effort = "low", fast, ultrafast, timeoutMs, aheadKey } = pass;
-  return { choiceId, effort, fast, ultrafast, lean: true, cwd, env, timeoutMs, warmKey: aheadKey };
+  return { choiceId, effort, fast, ultrafast, lean: true, cwd, env, timeoutMs, keptFor: aheadKey };
 }
 
 /** Or why there is none. */

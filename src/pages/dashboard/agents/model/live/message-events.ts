@@ -6,14 +6,14 @@ import { loaded } from "../chats/loaded-chats.ts";
 import { redraw } from "../redraw.ts";
 import { sendIdOf } from "../sending/hand-over.ts";
 import { announce } from "../view-events.ts";
-import { takeJoined } from "../work/chat-work.ts";
+import { arrived } from "../work/chat-work.ts";
 import type { ShownMessage } from "../work/live-turn.ts";
 import { takeIntoStream } from "./live-turn-text.ts";
 import { noteAgentAlive, noteTurnAlive } from "./turn-events.ts";
 
 /** `joinId` names the queued message that the agent has just read. */
 export function addMessage(chatId: string, message: ShownMessage, joinId?: string): void {
-  if (joinId) takeJoined(chatId, joinId);
+  if (joinId) arrived(chatId, joinId);
   // Also for a chat that isn't loaded: opened in the middle of its turn, it would show the saved words twice.
   const live = message.role === "user" ? noteTurnAlive(chatId) : noteAgentAlive(chatId);
   if (live) takeIntoStream(live, message);

@@ -8,7 +8,7 @@ import type { ChatMessage, UserMessage } from "../../../../../common/contract/re
 import { isContextCommand } from "../../../../../common/rules/chats/context-command.ts";
 import { answerWithin } from "../late-answers.ts";
 import { keepChosenSettings } from "../settings/settings-changes.ts";
-import { messageRefused, park, returnJoined, takeJoined, workOf } from "../work/chat-work.ts";
+import { arrived, messageRefused, park, returnJoined, workOf } from "../work/chat-work.ts";
 import { findQueued } from "../work/send-state.ts";
 import type { ComposerMessage } from "../work/unsent.ts";
 
@@ -33,7 +33,7 @@ export function noteArrival(event: ChatEvent): void {
   if (!id) return;
   const sent = workOf(event.chatId).handedOver.find((message) => message.id === id);
   if (sent && !sent.joining) keepChosenSettings(event.chatId, sent.settings);
-  takeJoined(event.chatId, id);
+  arrived(event.chatId, id);
 }
 
 /** Forgets those of the messages that the saved chat holds. Returns false when it could not be read. */
@@ -45,7 +45,7 @@ export async function confirmArrivals(
   const asked = window.zpAgent.chatOpen({ ...address, exchangeLimit: EXCHANGES_READ });
   const answer = await answerWithin(READ_TIMEOUT_MS, asked);
   const saved = new Set(answer?.ok ? answer.chat.messages.map(sendIdOf) : []);
-  for (const { id } of messages) if (saved.has(id)) takeJoined(address.chatId, id);
+  for (const { id } of messages) if (saved.has(id)) arrived(address.chatId, id);
   return answer?.ok === true;
 }
 

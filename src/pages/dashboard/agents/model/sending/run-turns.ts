@@ -17,6 +17,7 @@ import { redraw } from "../redraw.ts";
 import { state } from "../state.ts";
 import { announce } from "../view-events.ts";
 import {
+  arrived,
   beginSending,
   holdQueue,
   leaveQueue,
@@ -25,7 +26,6 @@ import {
   otherTurnRuns,
   putFirst,
   sendFirstNext,
-  takeJoined,
   turnEnded,
   turnSent,
   workOf,
@@ -128,7 +128,7 @@ async function finishTurn(address: ChatAddress, sent: ComposerMessage, outcome: 
 
   // They have missed the turn. Whatever joins from now on joins the next one, which may begin during the reads.
   const late = queueFor(chatId).filter(({ joining }) => joining);
-  if (outcome.ok) takeJoined(chatId, sent.id);
+  if (outcome.ok) arrived(chatId, sent.id);
   else await settleHandOvers(address, [sent]);
   await readFinishedChat(chatId);
   await settleHandOvers(address, late);

@@ -348,7 +348,7 @@ export function joinBegins(chatId: string, message: ComposerMessage): void {
 }
 
 /** The message is saved in its chat: the agent read it in mid-turn, or its own turn began. */
-export function takeJoined(chatId: string, id: string): void {
+export function arrived(chatId: string, id: string): void {
   forgetHandOver(chatId, id);
   leaveQueue(chatId, id);
   saveUnsent();
