@@ -81,7 +81,7 @@ test(
     await visitor.fill("Look around");
     await visitor.reads(CONVERSATION, "Looking.");
     await visitor.press("Shift+Tab");
-    await visitor.fill("And now?");
+    await visitor.fill("Count the pages");
     await visitor.use(".agent-queued__send");
     await visitor.reads(CONVERSATION, "It is one.");
     await visitor.reads(WORKING_LINE, "ship: 3 of 9");

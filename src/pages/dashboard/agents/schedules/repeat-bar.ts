@@ -6,6 +6,7 @@ import { iconElement } from "../../../design/icons.ts";
 import { afterStart } from "../../../shared/after-start.ts";
 import { REPEATS, readRepeats, repeatStatus, repeatsOf } from "../../schedules/repeats.ts";
 import { addressOf } from "../model/chats/listed-chats.ts";
+import { fillOnce } from "../model/controls.ts";
 import { ownState } from "../model/own-state.ts";
 import { type Pane, paneForChat } from "../model/panes.ts";
 import { redraw } from "../model/redraw.ts";
@@ -50,23 +51,27 @@ function drawRepeats(pane: Pane): void {
   }
   const repeats = repeatsOf(address?.chatId);
   bar.hidden = repeats.length === 0;
-  bar.replaceChildren(...(address ? repeats.map((repeat) => repeatRow(address, repeat)) : []));
+  const words = repeats.map((repeat) => `Repeat at ${repeat.time} - ${repeatStatus(repeat)}`);
+  // Lists are drawn often, and a button that is replaced loses the keyboard.
+  fillOnce(bar, JSON.stringify([address, repeats.map(({ messageId }) => messageId), words]), () =>
+    address ? repeats.map(({ messageId }, at) => repeatRow(address, messageId, words[at]!)) : [],
+  );
   labelRepeatButtons(pane.root, repeats);
 }
 
-function repeatRow(address: ChatAddress, repeat: ReturnType<typeof repeatsOf>[number]): HTMLElement {
+function repeatRow(address: ChatAddress, messageId: string, words: string): HTMLElement {
   return h(
     "div",
     {},
     iconElement("calendar", 14),
-    h("span", {}, `Repeat at ${repeat.time} - ${repeatStatus(repeat)}`),
+    h("span", {}, words),
     h(
       "button",
       {
         type: "button",
         class: "t-btn t-btn--plain t-btn--sm",
         "data-analytics-id": "schedule_repeat_manage",
-        click: () => openRepeat(address, repeat.messageId),
+        click: () => openRepeat(address, messageId),
       },
       "Manage",
     ),
