@@ -129,6 +129,13 @@ async function browse(t: TestContext, display?: OwnDisplay): Promise<void> {
   await own.sees("input:focus");
   await ownHands.press("Control+0");
   await until(() => width() === full, "the page at its own size");
+  if (display) {
+    // The browser behind such a page has a zoom of its own.
+    await display.xdotool("keydown", "ctrl", "click", 4, "keyup", "ctrl");
+    await until(() => width() < full, "the wheel to zoom the page");
+    await ownHands.press("Control+0");
+    await until(() => width() === full, "the page at its own size again");
+  }
   await own.fill("mailto:ada");
   await own.reads(".note", "Enter a web address or a local HTML page.");
   await ownHands.press("Escape");

@@ -9,7 +9,8 @@ export function on<Type extends keyof Events>(
 ): void {
   const heard = (event: Event) =>
     event.isTrusted && listener(event as Events[Type], event.composedPath()[0] as Element);
-  addEventListener(type, heard, true);
+  // Unless it is said, a window's listener for the wheel can't prevent anything.
+  addEventListener(type, heard, { capture: true, passive: false });
 }
 
 /**
@@ -23,7 +24,7 @@ export function afterPage(event: Event, run: () => void): void {
     if (!event.defaultPrevented) run();
   };
   for (const stop of event.composedPath())
-    stop.addEventListener(event.type, look, { signal: listening.signal });
+    stop.addEventListener(event.type, look, { signal: listening.signal, passive: false });
   setTimeout(() => listening.abort());
 }
 

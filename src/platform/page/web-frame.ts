@@ -240,7 +240,14 @@ function followZoom(tell: (news: FrameNews) => void): void {
     tell({ kind: "zoom", step: turned > 0 ? "out" : "in" });
     turned = 0;
   };
-  on("wheel", (event) => event.ctrlKey && afterPage(event, () => turn(event.deltaY)));
+  on("wheel", (event) => {
+    if (!event.ctrlKey) return;
+    afterPage(event, () => {
+      // A browser with a window would zoom the page too, and nothing but the wheel would take that back.
+      event.preventDefault();
+      turn(event.deltaY);
+    });
+  });
 }
 
 /** A list box, and a list that the page styles itself, are part of the page's picture. */
