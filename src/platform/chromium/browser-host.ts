@@ -255,6 +255,7 @@ export function createBrowserHost(
     while (!closing) {
       log(`The browser ended (${exitCode}) and starts again${withWindow ? "" : ", without a window"}.`);
       await new Promise((resolve) => setTimeout(resolve, Math.min(quickDeaths, 10) * 500));
+      if (closing) return;
       try {
         await start({ withWindow });
         return onRestarted.emit(exitCode);
