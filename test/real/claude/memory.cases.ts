@@ -92,7 +92,7 @@ export const CASES: Record<string, RealCase> = {
     const note = "Project memory about run.sh";
     const levels = [
       [{}, [note, "flag the note", "Project memory: 1 active"]],
-      [{ approvalLevel: "ask" }, [note, "flag the note"]],
+      [{ approvalLevel: "ask" }, [note, "flag the note", "Project memory: 1 active"]],
       // It doesn't have the command.
       [{ mode: "planner" }, [note]],
     ] as const;
