@@ -200,6 +200,15 @@ export function refusalOf(error: unknown): Refusal {
   return { ok: false, error: reasonOf(error) };
 }
 
+/** For a handler whose work may fail: what the work returns, or why there is nothing. */
+export async function answerWith<Facts>(work: () => Facts | Promise<Facts>) {
+  try {
+    return { ok: true as const, ...(await work()) };
+  } catch (error) {
+    return refusalOf(error);
+  }
+}
+
 /** A page of another site, a frame inside a page or a page without the object may not call an operation. */
 function accepts(operation: Member, sender: Sender): boolean {
   const pages: readonly string[] = operation.pages;

@@ -8,7 +8,7 @@ import { shownName } from "../../common/rules/chats/agent-chat-name.ts";
 import { listOf, textOf } from "../../common/rules/loose-json.ts";
 import { openStoreFile } from "../base/files/store-file.ts";
 import type { Host } from "../base/host.ts";
-import { type PageRegistry, refusalOf } from "../base/page-registry.ts";
+import { answerWith, type PageRegistry, refusalOf } from "../base/page-registry.ts";
 import { isTracked } from "../projects/index.ts";
 import type { ChatStore } from "./agent-chats.ts";
 import { savedMessage } from "./chat-message-fields.ts";
@@ -49,18 +49,16 @@ export function registerTroubleOperations(
 
   registry.handle(members.chatTrouble, (_, payload) => troubleOf(textOf(payload.repoPath)).catch(refusalOf));
 
-  registry.handle(members.bringChatsBack, async (_, payload) => {
-    const note = savedMessage({ role: "assistant", kind: "note", text: BROUGHT_BACK }, clock.now());
-    const chatIds = listOf(payload.chatIds).map(textOf);
-    try {
+  registry.handle(members.bringChatsBack, (_, payload) =>
+    answerWith(async () => {
+      const note = savedMessage({ role: "assistant", kind: "note", text: BROUGHT_BACK }, clock.now());
+      const chatIds = listOf(payload.chatIds).map(textOf);
       const broughtBack = await chats.bringBack(textOf(payload.repoPath), chatIds, note);
       // The window may have held on to some of them.
       for (const chatId of broughtBack) chats.sendChatEvent(chatId, { kind: "message", message: note });
-      return { ok: true, chats: broughtBack.length };
-    } catch (error) {
-      return refusalOf(error);
-    }
-  });
+      return { chats: broughtBack.length };
+    }),
+  );
 
   registry.handle(members.chatsInGitSeen, (_, payload) => {
     told = { ...toldOf(), [textOf(payload.repoPath)]: clock.now() };

@@ -7,7 +7,7 @@ import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import { listOf, textOf } from "../../common/rules/loose-json.ts";
 import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
-import { type PageRegistry, refusalOf } from "../base/page-registry.ts";
+import { answerWith, type PageRegistry } from "../base/page-registry.ts";
 import { agentToolsDir, toolScript } from "../base/tool-scripts.ts";
 import type { Chats } from "../chats/index.ts";
 import { type AgentShell, gitBashOf } from "../clis/index.ts";
@@ -129,7 +129,7 @@ export function createJobs(host: Host, needs: JobsNeeds): Jobs {
       return { ok: true, watching: await scan(repoPaths) };
     });
     registry.handle(members.backgroundTasks, () =>
-      answer(async () => {
+      answerWith(async () => {
         const titled = helpers
           .list()
           .map(async (view) => ({ ...view, chatTitle: await tasks.titleOf(view) }));
@@ -140,24 +140,23 @@ export function createJobs(host: Host, needs: JobsNeeds): Jobs {
       }),
     );
     registry.handle(members.stopBackgroundTask, (_, { id }) =>
-      answer(() => {
+      answerWith(() => {
         const server = serverOf(id);
         if (server) server.stop();
         else tasks.stop(id);
-        return {};
       }),
     );
     registry.handle(members.stopAllBackgroundTasks, () =>
-      answer(() => ({ stopped: tasks.stopEach(backgroundTasks()) })),
+      answerWith(() => ({ stopped: tasks.stopEach(backgroundTasks()) })),
     );
     registry.handle(members.restartBackgroundTask, (_, { id }) =>
-      answer(async () => ({ status: await tasks.restart(id) })),
+      answerWith(async () => ({ status: await tasks.restart(id) })),
     );
     registry.handle(members.backgroundTaskLog, (_, { id }) =>
-      answer(() => ({ text: serverOf(id)?.log() ?? tasks.log(id) })),
+      answerWith(() => ({ text: serverOf(id)?.log() ?? tasks.log(id) })),
     );
     registry.handle(members.clearEndedBackgroundTasks, (_, { ids }) =>
-      answer(() => {
+      answerWith(() => {
         const meant = ids?.slice(0, MAX_CLEARED_IDS);
         return { cleared: tasks.clearEnded(meant), agents: helpers.clearEnded(meant) };
       }),
@@ -192,12 +191,4 @@ export function createJobs(host: Host, needs: JobsNeeds): Jobs {
       release: { "background tasks": () => tasks.stopEach(backgroundTasks()) },
     },
   };
-}
-
-async function answer<Facts extends object>(work: () => Facts | Promise<Facts>) {
-  try {
-    return { ok: true as const, ...(await work()) };
-  } catch (error) {
-    return refusalOf(error);
-  }
 }

@@ -3,7 +3,7 @@
 import type { Done } from "../../common/contract/answers.ts";
 import { zpDash } from "../../common/contract/app.ts";
 import type { Shell } from "../../platform/desktop.ts";
-import { type PageRegistry, refusalOf } from "../base/page-registry.ts";
+import { answerWith, type PageRegistry } from "../base/page-registry.ts";
 
 export interface MeetingLinkParts {
   shell: Pick<Shell, "openExternal">;
@@ -28,13 +28,8 @@ export function createMeetingLinks({ shell, meetHost }: MeetingLinkParts): Meeti
   async function open(url: string): Promise<Done> {
     const address = addressOf(url);
     if (!address) return { ok: false, error: "Invalid Google Meet link" };
-    try {
-      // Not the text that came: what was checked is what gets opened.
-      await shell.openExternal(address.href);
-      return { ok: true };
-    } catch (error) {
-      return refusalOf(error);
-    }
+    // Not the text that came: what was checked is what gets opened.
+    return answerWith(() => shell.openExternal(address.href));
   }
 
   return {

@@ -6,8 +6,9 @@ import type { ProjectMemory } from "../../common/contract/records/project.ts";
 import { fieldsOf, textOf } from "../../common/rules/loose-json.ts";
 import { within } from "../base/clock.ts";
 import type { Domain } from "../base/domain.ts";
+import { onFirstUse } from "../base/first-use.ts";
 import type { Host } from "../base/host.ts";
-import { messageOf, type PageRegistry, refusalOf } from "../base/page-registry.ts";
+import { answerWith, messageOf, type PageRegistry } from "../base/page-registry.ts";
 import { memoryBranchOf } from "../projects/index.ts";
 import type { AgentCommand } from "../tools/index.ts";
 import type { TurnParticipant } from "../turns/index.ts";
@@ -37,12 +38,7 @@ export function createMemory(host: Host, needs: MemoryNeeds): Memory {
   const { chats, turns, projects } = needs;
   const { clock } = host;
   const { PostToolUse } = memoryHooks(host.desktop.app);
-  let loading: Promise<MemoryService> | undefined;
-  let loaded: MemoryService | undefined;
-  const service = () =>
-    (loading ??= import("./service.ts").then(
-      ({ createMemoryService }) => (loaded = createMemoryService(host, needs)),
-    ));
+  const service = onFirstUse(async () => (await import("./service.ts")).createMemoryService(host, needs));
 
   function logFailure(error: unknown): null {
     host.log(`[tamsel] project memory: ${messageOf(error)}`);
@@ -62,7 +58,7 @@ export function createMemory(host: Host, needs: MemoryNeeds): Memory {
       let recalled: Recalled | null = null;
       return {
         async brief() {
-          recalled = await within(clock, RECALL_LIMIT_MS, (await service()).recall(turn, branch), null);
+          recalled = await within(clock, RECALL_LIMIT_MS, (await service.load()).recall(turn, branch), null);
           if (!recalled) return undefined;
           const { text, retrieval } = recalled;
           host.analytics.track("shared_memory_retrieved", {
@@ -80,7 +76,7 @@ export function createMemory(host: Host, needs: MemoryNeeds): Memory {
         async inBackground({ result }) {
           // It is read before any wait, while the next turn's rows are not in it.
           const ended = chats.readChat(address);
-          const memory = await service();
+          const memory = await service.load();
           if (result.ok && recalled) await memory.countUses(address, recalled.retrieval).catch(logFailure);
           if (!ended) return;
           await memory.noteAgent(ended, branch, address).catch(logFailure);
@@ -88,8 +84,8 @@ export function createMemory(host: Host, needs: MemoryNeeds): Memory {
         },
       };
     },
-    chatCut: (address, cut) => loaded?.chatCut(address, cut),
-    chatDeleted: (address) => loaded?.chatDeleted(address),
+    chatCut: (address, cut) => service.loaded?.chatCut(address, cut),
+    chatDeleted: (address) => service.loaded?.chatDeleted(address),
   };
 
   const command: AgentCommand = {
@@ -105,7 +101,7 @@ export function createMemory(host: Host, needs: MemoryNeeds): Memory {
       prefix: "TAMSEL_MEMORY",
       maxRequestChars: 65_536,
       maxAnswerMs: 10_000,
-      answer: async (request, { repoPath }) => (await service()).answerSearch(repoPath, request),
+      answer: async (request, { repoPath }) => (await service.load()).answerSearch(repoPath, request),
     },
   };
 
@@ -115,13 +111,11 @@ export function createMemory(host: Host, needs: MemoryNeeds): Memory {
     step: (memory: MemoryService) => unknown,
   ): Promise<Answer<ProjectMemory>> {
     if (!repoPath) return { ok: false, error: "No project selected" };
-    try {
-      const memory = await service();
+    return answerWith(async () => {
+      const memory = await service.load();
       await step(memory);
-      return { ok: true, ...(await memory.readNotes(repoPath)) };
-    } catch (error) {
-      return refusalOf(error);
-    }
+      return memory.readNotes(repoPath);
+    });
   }
 
   function operations(registry: PageRegistry): void {
@@ -147,9 +141,10 @@ export function createMemory(host: Host, needs: MemoryNeeds): Memory {
     participant,
     command,
     operations,
-    reviewContext: async (change) => (await (await service()).reviewContext(change).catch(logFailure)) ?? "",
+    reviewContext: async (change) =>
+      (await (await service.load()).reviewContext(change).catch(logFailure)) ?? "",
     branchGoal: async (repoPath, branch) =>
-      (await (await service()).branchGoal(repoPath, branch).catch(logFailure)) ?? "",
-    openSession: async (session) => (await service()).openSession(session).catch(logFailure),
+      (await (await service.load()).branchGoal(repoPath, branch).catch(logFailure)) ?? "",
+    openSession: async (session) => (await service.load()).openSession(session).catch(logFailure),
   };
 }

@@ -6,7 +6,7 @@ import { fieldsOf, textOf } from "../../common/rules/loose-json.ts";
 import type { Domain } from "../base/domain.ts";
 import { onFirstUse } from "../base/first-use.ts";
 import type { Host } from "../base/host.ts";
-import { type PageRegistry, refusalOf } from "../base/page-registry.ts";
+import { answerWith, type PageRegistry, refusalOf } from "../base/page-registry.ts";
 import { addressOf, type Chats } from "../chats/index.ts";
 import type { Projects } from "../projects/index.ts";
 import type { Terminals } from "../terminals/index.ts";
@@ -99,10 +99,7 @@ export function createOutputs(
       const folder = terminals.folderOf(textOf(id)) || textOf(cwd);
       if (!folder) return { ok: false, error: "That agent is gone." };
       const { buildPreviewFileSummary } = await import("./file-summary.ts");
-      return buildPreviewFileSummary(git, folder, home).then(
-        (summary) => ({ ok: true as const, ...summary }),
-        refusalOf,
-      );
+      return answerWith(() => buildPreviewFileSummary(git, folder, home));
     });
   }
 

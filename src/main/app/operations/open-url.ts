@@ -1,7 +1,7 @@
 import type { Answer } from "../../../common/contract/answers.ts";
 import { programLink } from "../../../common/rules/preview/program-links.ts";
 import type { Shell } from "../../../platform/desktop.ts";
-import { refusalOf } from "../../base/page-registry.ts";
+import { answerWith } from "../../base/page-registry.ts";
 
 /** An agent may have written the address, and any other scheme could start a program. */
 const SCHEMES = ["http:", "https:", "mailto:"];
@@ -14,11 +14,6 @@ export async function openUrl(shell: Pick<Shell, "openExternal">, url: unknown):
   if (!address) return { ok: false, error: "That link is not a valid address" };
   if (!SCHEMES.includes(address.protocol))
     return { ok: false, error: `Tamsel does not open ${address.protocol} links` };
-  try {
-    // Not the text that came: what was checked is what gets opened.
-    await shell.openExternal(programLink(address.href)?.url ?? address.href);
-    return { ok: true };
-  } catch (error) {
-    return refusalOf(error);
-  }
+  // Not the text that came: what was checked is what gets opened.
+  return answerWith(() => shell.openExternal(programLink(address.href)?.url ?? address.href));
 }

@@ -9,7 +9,7 @@ import { pathSpellings } from "../../../common/rules/projects/path-spellings.ts"
 import type { Shell } from "../../../platform/desktop.ts";
 import type { Clock } from "../../base/clock.ts";
 import { mayLookUp } from "../../base/files/network-paths.ts";
-import { type PageRegistry, reasonOf, refusalOf } from "../../base/page-registry.ts";
+import { answerWith, type PageRegistry, reasonOf, refusalOf } from "../../base/page-registry.ts";
 import { FileSearch } from "./file-search.ts";
 
 const NO_PATH = { ok: false, error: "Path is required" } as const;
@@ -55,15 +55,9 @@ export function registerPathOperations(
     return { ok: false, path: absolute(written) };
   });
 
-  registry.handle(members.revealInFinder, async (_, path) => {
-    if (!path) return NO_PATH;
-    try {
-      await shell.reveal(resolve(path));
-      return { ok: true };
-    } catch (error) {
-      return refusalOf(error);
-    }
-  });
+  registry.handle(members.revealInFinder, (_, path) =>
+    path ? answerWith(() => shell.reveal(resolve(path))) : NO_PATH,
+  );
 
   registry.handle(members.openPath, (_, target) =>
     target ? openOrReveal(shell, target).catch(refusalOf) : NO_PATH,

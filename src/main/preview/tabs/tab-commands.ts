@@ -17,7 +17,7 @@ import {
   zoomKey,
 } from "../../../common/rules/preview/keys.ts";
 import type { Host } from "../../base/host.ts";
-import { refusalOf } from "../../base/page-registry.ts";
+import { answerWith } from "../../base/page-registry.ts";
 import { navigationState, type Tab } from "./tab.ts";
 import { checkAgentBrowserTarget } from "./targets.ts";
 
@@ -107,14 +107,10 @@ export function createTabCommands(host: Host, { load, report }: TabLoads) {
   async function openOutside(tab: Tab): Promise<Answer> {
     const { url = "" } = navigationState(tab);
     if (!/^(?:https?|file):/.test(url)) return { ok: false, error: "This page has no address to open." };
-    try {
-      await (url.startsWith("file:")
-        ? desktop.shell.openPath(fileURLToPath(url))
-        : desktop.shell.openExternal(url));
-      return { ok: true };
-    } catch (error) {
-      return refusalOf(error);
-    }
+    const { shell } = desktop;
+    return answerWith(() =>
+      url.startsWith("file:") ? shell.openPath(fileURLToPath(url)) : shell.openExternal(url),
+    );
   }
 
   /** As the column does with a path that is typed there. */

@@ -1,7 +1,7 @@
 import { zpAgent } from "../../../common/contract/agents.ts";
 import type { MadeRow } from "../../../common/contract/projects.ts";
 import { listOf, textOf } from "../../../common/rules/loose-json.ts";
-import { type PageRegistry, refusalOf } from "../../base/page-registry.ts";
+import { answerWith, type PageRegistry, refusalOf } from "../../base/page-registry.ts";
 import { createWorktree, listWorktrees } from "./git-worktrees.ts";
 import {
   createProjectWorktree,
@@ -51,19 +51,18 @@ export function registerWorktreeOperations(registry: PageRegistry, parts: Worktr
   }));
 
   registry.handle(members.listWorktrees, (_, repoPath) =>
-    listWorktrees(git, textOf(repoPath)).then((worktrees) => ({ ok: true, worktrees }) as const, refusalOf),
+    answerWith(async () => ({ worktrees: await listWorktrees(git, textOf(repoPath)) })),
   );
   registry.handle(members.getWorktreeStatus, (_, folder) =>
-    getWorktreeStatus(git, textOf(folder)).then((status) => ({ ok: true, status }) as const, refusalOf),
+    answerWith(async () => ({ status: await getWorktreeStatus(git, textOf(folder)) })),
   );
   registry.handle(members.getWorktreeDiff, (_, folder) =>
-    getWorktreeDiff(git, textOf(folder)).then((diff) => ({ ok: true, diff }) as const, refusalOf),
+    answerWith(async () => ({ diff: await getWorktreeDiff(git, textOf(folder)) })),
   );
-
   registry.handle(members.createWorktree, (_, { repoPath, branch, commitish }) =>
-    createWorktree(git, textOf(repoPath), textOf(branch), { baseRef: textOf(commitish) || "HEAD" }).then(
-      (worktree) => ({ ok: true, worktree }) as const,
-      refusalOf,
-    ),
+    answerWith(async () => {
+      const baseRef = textOf(commitish) || "HEAD";
+      return { worktree: await createWorktree(git, textOf(repoPath), textOf(branch), { baseRef }) };
+    }),
   );
 }
