@@ -1,7 +1,9 @@
 /** What a chat holds, on disk and in memory, and the news of it that every part of the app hears. */
 import { basename, join } from "node:path";
 import { zpAgent } from "../../common/contract/agents.ts";
+import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import type { ChatEvent, ChatNews } from "../../common/contract/records/chat-event.ts";
+import type { ChatMessage } from "../../common/contract/records/chat-message.ts";
 import { cliOf } from "../../common/rules/clis/agent-clis.ts";
 import { PASTES_FOLDER } from "../../common/rules/composer/attachment-kinds.ts";
 import type { Domain } from "../base/domain.ts";
@@ -11,6 +13,7 @@ import { DEFAULT_ID } from "../clis/logins/index.ts";
 import { type Projects, STATE_EXCLUDES } from "../projects/index.ts";
 import { type ChatStore, createChatStore } from "./agent-chats.ts";
 import { createChatAccess } from "./chat-access.ts";
+import type { MessageDraft } from "./chat-message-fields.ts";
 import { type ChatOperationParts, registerChatOperations } from "./chat-operations.ts";
 import { createChatStates } from "./chat-states.ts";
 import { type ChatWriter, createChatWriter } from "./disk/chat-writer.ts";
@@ -54,6 +57,10 @@ const NOT_SAVED = "A chat could not be saved. Its latest changes are still in me
 export interface Chats extends Domain, ChatStore {
   /** Tells the window and every listener. It is the one way a chat's live state leaves the main process. */
   sendChatEvent(chatId: string, news: ChatNews): void;
+  /** For what is said in a chat outside of its turns: saved, and told to the page. Null when the chat is gone. */
+  addRow(address: ChatAddress, draft: MessageDraft): ChatMessage | null;
+  /** Changes a saved row in the same way. */
+  patchRow(address: ChatAddress, id: string, patch: Partial<ChatMessage>): void;
   /** The listener hears all chat events, also while no window is open. Returns the function that unsubscribes it. */
   onChatEvent(listener: (event: ChatEvent) => void): () => void;
   readonly readPaste: ReadPaste;
@@ -131,6 +138,15 @@ export function createChats(host: Host, needs: ChatsNeeds): Chats {
   return {
     ...store,
     sendChatEvent,
+    addRow(address, draft) {
+      const message = store.appendMessage(address, draft);
+      if (message) sendChatEvent(address.chatId, { kind: "message", message });
+      return message;
+    },
+    patchRow(address, id, patch) {
+      const message = store.updateMessage(address, id, patch);
+      if (message) sendChatEvent(address.chatId, { kind: "message-update", message });
+    },
     onChatEvent(listener) {
       listeners.add(listener);
       return () => void listeners.delete(listener);

@@ -8,7 +8,7 @@ import { opensTurn } from "../../common/rules/chats/turns.ts";
 import { cliOf } from "../../common/rules/clis/agent-clis.ts";
 import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
-import { refusalOf } from "../base/page-registry.ts";
+import { answerWith } from "../base/page-registry.ts";
 import type { Chats } from "../chats/index.ts";
 import type { Engine } from "../engine/index.ts";
 import type { FolderUser } from "../projects/index.ts";
@@ -48,8 +48,7 @@ export function createHelpers(host: Host, needs: HelpersNeeds): Helpers {
     if (names.length === 0) return;
     const [all, were] = names.length > 1 ? ["subagents", "were"] : ["subagent", "was"];
     const text = `The ${all} ${names.map((name) => `“${name}”`).join(", ")} ${were} stopped when Tamsel closed.`;
-    const message = chats.appendMessage(address, { role: "assistant", kind: "error", text, agentsCut: true });
-    if (message) chats.sendChatEvent(address.chatId, { kind: "message", message });
+    chats.addRow(address, { role: "assistant", kind: "error", text, agentsCut: true });
   }
 
   function sayCutByQuit(): void {
@@ -74,11 +73,7 @@ export function createHelpers(host: Host, needs: HelpersNeeds): Helpers {
     const hasClosed = messages.at(-1)?.kind === "meta" && chats.isOwnChat(address);
     const newest = hasClosed ? messages.slice(messages.findLastIndex(opensTurn)) : [];
     const cut = newest.flatMap((row) => (row.kind === "agent" && isOpen(row) ? row.name || "agent" : []));
-    for (const row of messages) {
-      if (!isOpen(row)) continue;
-      const message = chats.updateMessage(address, row.id, { done: true, stranded: true });
-      if (message) chats.sendChatEvent(chatId, { kind: "message-update", message });
-    }
+    for (const { id } of messages.filter(isOpen)) chats.patchRow(address, id, { done: true, stranded: true });
     sayCut(address, cut);
   }
 
@@ -140,14 +135,7 @@ export function createHelpers(host: Host, needs: HelpersNeeds): Helpers {
         ok: true,
         log: helpers.get(chatId)?.logOf(messageId) ?? null,
       }));
-      registry.handle(members.stopBackgroundAgent, async (_, { id }) => {
-        try {
-          await stop(id);
-          return { ok: true };
-        } catch (error) {
-          return refusalOf(error);
-        }
-      });
+      registry.handle(members.stopBackgroundAgent, (_, { id }) => answerWith(() => stop(id)));
     },
     startSteps: { afterWindow: { "helper mailbox": mailbox.start } },
     quitSteps: {

@@ -118,15 +118,13 @@ export function createJobParticipant(
 
   function stop(address: ChatAddress, ends: StopScope) {
     if (ends === "answer") return undefined;
-    const { chatId } = address;
-    const turn = jobTurns.get(chatId);
+    const turn = jobTurns.get(address.chatId);
     if (turn && ends === "all") turn.cancelsJobs = true;
     const stopped = jobsOf(address).cancelAll(ends === "all" ? undefined : isReady);
     watch.watch(address);
     if (stopped.length === 0) return undefined;
     const text = `Stopped: ${stopped.map(jobName).join(", ")}.`;
-    const message = chats.appendMessage(address, { role: "assistant", kind: "note", text });
-    if (message) chats.sendChatEvent(chatId, { kind: "message", message });
+    chats.addRow(address, { role: "assistant", kind: "note", text });
     return { stopped: true, cancelling: stopped.length };
   }
 

@@ -39,11 +39,10 @@ export async function reportSettled(
     return;
   }
 
-  const message = chats.appendMessage(address, {
+  chats.addRow(address, {
     role: "assistant",
     kind: "error",
     text: `${news} Tamsel could not ask the agent to report it. Send a message to check it.`,
   });
-  if (message) chats.sendChatEvent(address.chatId, { kind: "message", message });
   notifyAgentChat(address, "question", news);
 }

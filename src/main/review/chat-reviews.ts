@@ -201,7 +201,7 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
       .then(() => reviewNow(turn, state, stop.signal))
       .catch((error) => {
         const text = `The review could not run: ${masked(turn.address, messageOf(error))}`;
-        addRow(turn.address, { role: "assistant", kind: "error", text });
+        chats.addRow(turn.address, { role: "assistant", kind: "error", text });
         notifyAgentChat(turn.address, "question", text, COULD_NOT_RUN);
       })
       .finally(() => {
@@ -256,7 +256,7 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
     // Unless the user has stopped it, the signal says who did.
     outcome.error = masked(address, typeof stop.reason === "string" ? stop.reason : outcome.error);
     const draft = ending ? endingRow(rounds, outcome, ending) : verdictRow(rounds, outcome, changeFrom(turn));
-    const row = addRow(address, { ...draft, changeFrom: changeFrom(turn) });
+    const row = chats.addRow(address, { ...draft, changeFrom: changeFrom(turn) });
     const news = row?.kind === "review" && newsOf(row);
     if (news) notifyAgentChat(address, "question", "", news);
   }
@@ -351,12 +351,6 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
     };
   }
 
-  function addRow(address: ChatAddress, draft: Parameters<typeof chats.appendMessage>[1]) {
-    const message = chats.appendMessage(address, draft);
-    if (message) chats.sendChatEvent(address.chatId, { kind: "message", message });
-    return message;
-  }
-
   function reviewAgain(address: ChatAddress): Done {
     const chat = chats.readChat(address);
     const last = chat?.messages.at(-1);
@@ -369,8 +363,7 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
     if (last?.kind !== "review" || !endingOf(last) || last.retried)
       return refusal("There is no unfinished review to run again.");
 
-    const message = chats.updateMessage(address, last.id, { retried: true });
-    if (message) chats.sendChatEvent(address.chatId, { kind: "message-update", message });
+    chats.patchRow(address, last.id, { retried: true });
     const start = stateOf(address.chatId).unjudged ?? { before: Promise.resolve(null), requests: [] };
     void review(finish(address, chat, chat, start));
     return { ok: true };

@@ -109,8 +109,7 @@ export function createSchedules(host: Host, needs: SchedulesNeeds): Schedules {
       if (isSent) return;
       // Notifications may be off, and nothing else in the lists would tell.
       const text = `${notice.title}. ${why}`;
-      const message = chats.appendMessage(repeat, { role: "assistant", kind: "error", text });
-      if (message) chats.sendChatEvent(repeat.chatId, { kind: "message", message });
+      chats.addRow(repeat, { role: "assistant", kind: "error", text });
     },
     count: (kind, facts) => counts.repeat(kind, facts),
   });
