@@ -33,6 +33,8 @@ interface ChatNote {
   agent: string;
   chatTitle: string;
   folder: string;
+  /** The user is asked before the agent presses anything. */
+  isAsking: boolean;
 }
 
 const MAX_TITLE_CHARS = 80;
@@ -45,9 +47,8 @@ interface AgentBrowserNeeds {
 export function createAgentBrowser(host: Host, { preview, attachments }: AgentBrowserNeeds): AgentBrowser {
   const { resourcesPath } = host.desktop.app;
   const notes = new Map<string, ChatNote>();
-  /** Whether a chat had full access at its last launch. */
-  const full = new Map<string, boolean>();
-  const noteOf = (chatId: string) => notes.get(chatId) ?? { agent: "", chatTitle: "", folder: "" };
+  const noteOf = (chatId: string) =>
+    notes.get(chatId) ?? { agent: "", chatTitle: "", folder: "", isAsking: true };
 
   const engine = onFirstUse(async () => {
     const { createBrowserEngine } = await import("./engine.ts");
@@ -55,9 +56,9 @@ export function createAgentBrowser(host: Host, { preview, attachments }: AgentBr
       script: readFileSync(join(resourcesPath, "host", "in-page.js"), "utf8"),
       checkAddress: checkAgentBrowserTarget,
       openTab(chat, url, driver) {
-        const { folder, ...owner } = noteOf(chat);
+        const { agent, chatTitle, folder } = noteOf(chat);
         return preview.openAgentTab(url, {
-          owner: { ...owner, chat, busy: true, takenOver: false },
+          owner: { agent, chatTitle, chat, busy: true, takenOver: false },
           folder,
           driver,
         });
@@ -66,7 +67,7 @@ export function createAgentBrowser(host: Host, { preview, attachments }: AgentBr
         const { agent, chatTitle } = noteOf(chat);
         page.setOwner({ agent, chatTitle, chat, ...state });
       },
-      isAsking: (chat) => !full.get(chat),
+      isAsking: (chat) => noteOf(chat).isAsking,
     });
   });
   const handBack = (chatId: string) => engine.loaded?.handBack(chatId);
@@ -89,16 +90,9 @@ export function createAgentBrowser(host: Host, { preview, attachments }: AgentBr
         "Written by Tamsel. Drives this chat's tab in the in-app preview:",
         "tamsel-browser goto <url>, read, click <ref>, fill <ref> <text>, screenshot.",
       ],
-      variables({ address, chat }) {
-        const cli = cliOf(chat.coderChoiceId);
-        const agent = cli && CLI_FACTS[cli].label.replace(/ Code$/, "");
-        notes.set(address.chatId, {
-          agent,
-          chatTitle: isNamed(chat) ? shownName(chat).slice(0, MAX_TITLE_CHARS) : "",
-          folder: chat.cwd || address.repoPath,
-        });
-        return { TAMSEL_BROWSER_MCP: toolScript(agentToolsDir(resourcesPath), "tamsel-browser-mcp") };
-      },
+      variables: () => ({
+        TAMSEL_BROWSER_MCP: toolScript(agentToolsDir(resourcesPath), "tamsel-browser-mcp"),
+      }),
       socket: {
         name: "agent-browser.sock",
         label: "preview browser",
@@ -134,8 +128,14 @@ export function createAgentBrowser(host: Host, { preview, attachments }: AgentBr
           onEvent: ({ kind }) => kind === "joined" && handBack(chatId),
         };
       },
-      launch({ address: { chatId }, settings }) {
-        full.set(chatId, settings.full);
+      launch({ address: { chatId, repoPath }, chat, settings }) {
+        const cli = cliOf(chat.coderChoiceId);
+        notes.set(chatId, {
+          agent: cli && CLI_FACTS[cli].label.replace(/ Code$/, ""),
+          chatTitle: isNamed(chat) ? shownName(chat).slice(0, MAX_TITLE_CHARS) : "",
+          folder: chat.cwd || repoPath,
+          isAsking: !settings.full,
+        });
         return { options: { openPage: () => engine.loaded?.pageOf(chatId) } };
       },
       stop({ chatId }) {
@@ -145,7 +145,6 @@ export function createAgentBrowser(host: Host, { preview, attachments }: AgentBr
       chatDeleted({ chatId }) {
         engine.loaded?.release(chatId);
         notes.delete(chatId);
-        full.delete(chatId);
       },
     },
   };

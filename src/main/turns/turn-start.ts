@@ -318,7 +318,7 @@ async function askAgent(
   const engineAgent = services.engine.createAgent(launch.options);
   const noteHeard = followHearing(services, run, engineAgent);
   const agent = hooks.wrap(engineAgent);
-  admission.register({ agent, startedAt: turn.carried?.startedAt ?? turn.startedAt });
+  admission.register(agent, turn.carried?.startedAt ?? turn.startedAt);
   const { mode, loginId } = settings;
   services.log(
     startLine({ chatId: address.chatId, cli, model: turnModel(services, settings), mode, loginId }),

@@ -97,7 +97,7 @@ export function answerApproval({ runtimes }: TurnServices, answer: ApprovalAnswe
   const { chatId, requestId, decision } = answer;
   if (!requestId || !DECISIONS.includes(decision))
     return { ok: false, error: "Tamsel did not understand that answer." };
-  const agent = runtimes.runtimeOf(chatId)?.agent;
+  const agent = runtimes.agentOf(chatId);
   if (!agent) return { ok: false, error: "The agent stopped before this was answered." };
   return agent.answerApproval(requestId, decision, textOf(answer.message).slice(0, MAX_REASON_CHARS))
     ? { ok: true }

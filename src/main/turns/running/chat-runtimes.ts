@@ -9,19 +9,14 @@ export interface Admission {
   /** Set by Stop at any moment, also while there is no agent to stop yet. */
   readonly stopped: AbortSignal;
   /** The agent exists now, and the window begins its working line. */
-  register(runtime: Runtime): void;
+  register(agent: ChatAgent, startedAt: number): void;
   leave(): void;
-}
-
-export interface Runtime {
-  agent: ChatAgent;
-  startedAt: number;
 }
 
 interface Send {
   stop: AbortController;
   left: PromiseWithResolvers<void>;
-  runtime?: Runtime;
+  agent?: ChatAgent;
   /** Nothing of the turn runs but jobs, which outlive the app, and their outcome is told at its next start. */
   waitsForJob?: boolean;
   /** The requests of the cards that wait for the user. */
@@ -56,9 +51,9 @@ export class ChatRuntimes {
     this.#sends.set(chatId, send);
     return {
       stopped: send.stop.signal,
-      register: (runtime) => {
-        send.runtime = runtime;
-        runtime.agent.on("event", (event) => {
+      register: (agent, startedAt) => {
+        send.agent = agent;
+        agent.on("event", (event) => {
           if (event.kind === "job-wait") send.waitsForJob = event.waiting;
           const { size } = send.asked;
           if (event.kind === "approval") send.asked.add(event.approval.requestId);
@@ -66,18 +61,18 @@ export class ChatRuntimes {
           const waiting = send.asked.size > 0;
           if (waiting !== size > 0) this.#tell(chatId, { kind: "asks-user", waiting });
         });
-        this.#tell(chatId, { kind: "activity", startedAt: runtime.startedAt });
+        this.#tell(chatId, { kind: "activity", startedAt });
       },
       leave: () => {
         this.#sends.delete(chatId);
-        if (send.runtime) this.#tell(chatId, { kind: "activity", startedAt: 0 });
+        if (send.agent) this.#tell(chatId, { kind: "activity", startedAt: 0 });
         send.left.resolve();
       },
     };
   }
 
-  runtimeOf(chatId: string): Runtime | undefined {
-    return this.#sends.get(chatId)?.runtime;
+  agentOf(chatId: string): ChatAgent | undefined {
+    return this.#sends.get(chatId)?.agent;
   }
 
   answering(): string[] {
