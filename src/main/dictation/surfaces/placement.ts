@@ -64,15 +64,9 @@ export function pillBounds(centre: Point, size: Size, workArea: Rect): Rect {
 export function bottomCenterBounds(workArea: Rect, size: Size, edgeGap = 0): Rect | null {
   const sides = [workArea.width, workArea.height, size.width, size.height];
   if (![workArea.x, workArea.y, ...sides].every(Number.isFinite) || Math.min(...sides) <= 0) return null;
-  const width = Math.round(Math.min(size.width, workArea.width));
-  const height = Math.round(Math.min(size.height, workArea.height));
-  const gap = Math.max(0, Math.round(edgeGap) || 0);
-  return {
-    x: Math.round(workArea.x + (workArea.width - width) / 2),
-    y: Math.max(Math.round(workArea.y), Math.round(workArea.y + workArea.height - height - gap)),
-    width,
-    height,
-  };
+  const bottom = workArea.y + workArea.height - Math.max(0, Math.round(edgeGap) || 0);
+  const centre = { x: workArea.x + workArea.width / 2, y: bottom - size.height / 2 };
+  return pillBounds(centre, size, workArea);
 }
 
 /**
