@@ -5,7 +5,7 @@ import { shownName } from "../../../../common/rules/chats/agent-chat-name.ts";
 import { isAgentCli } from "../../../../common/rules/clis/agent-clis.ts";
 import { pathBase } from "../../../../common/rules/projects/folder-path.ts";
 import { listFolder } from "../model/actions/unlisted-folders.ts";
-import { agentStartedAt, chatStatus } from "../model/chats/chat-activity.ts";
+import { chatStatus } from "../model/chats/chat-activity.ts";
 import { refreshChats, viewHasStarted } from "../model/chats/chat-list-loading.ts";
 import { setActiveChat } from "../model/chats/open-chat.ts";
 import { showChatElsewhere } from "../model/chats/visible-chats.ts";
@@ -44,6 +44,7 @@ function snapshot(): HomeChatRow[] {
   const projects = new Map(state.spaces.map(({ id, name, path }) => [id, name || pathBase(path)]));
   const choices = new Map(catalog.choices.map((choice) => [choice.id, choice]));
   return state.chats.map((chat) => {
+    const live = streamingFor(chat.id);
     const choice = choices.get(chat.coderChoiceId);
     const cli = choice?.cli ?? (chat.coderChoiceId ?? "").split(":", 1)[0]!;
     const pinned = chat.accountId && isAgentCli(cli) && loginsOf(cli).find(({ id }) => id === chat.accountId);
@@ -58,10 +59,10 @@ function snapshot(): HomeChatRow[] {
       state: chatStatus(chat),
       kind: chatCategory(chat),
       // While the agent works again, the question of its last answer is no longer what it waits for.
-      question: agentStartedAt(chat) ? "" : (chat.question ?? ""),
+      question: live ? "" : (chat.question ?? ""),
       lastLine: chat.lastLine ?? "",
-      activity: streamingFor(chat.id)?.status ?? "",
-      startedAt: agentStartedAt(chat),
+      activity: live?.status ?? "",
+      startedAt: live?.startedAt ?? 0,
       lastAt: Number(chat.lastAt) || 0,
       contextTokens: Number(chat.contextTokens) || 0,
       contextWindow: Number(chat.contextWindow) || 0,

@@ -5,13 +5,13 @@ import { shownName } from "../../../../common/rules/chats/agent-chat-name.ts";
 import { folderName } from "../../../../common/rules/projects/folder-path.ts";
 import { answerOf } from "../../../shared/main-answers.ts";
 import type { HostChat, ReadChat, SpokenMessage } from "../../voice/talk-tools.ts";
-import { agentStartedAt, chatStatus } from "../model/chats/chat-activity.ts";
+import { chatStatus } from "../model/chats/chat-activity.ts";
 import { addressOf, findChat, spaceOfChat } from "../model/chats/listed-chats.ts";
 import { chatBodyOf } from "../model/chats/selection.ts";
 import { tabsForSpace } from "../model/chats/tab-memory.ts";
 import { chatSubtitle } from "../model/settings/model-choices.ts";
 import { type ChatRow, state } from "../model/state.ts";
-import { streamingFor } from "../model/work/send-state.ts";
+import { isAnswering, streamingFor } from "../model/work/send-state.ts";
 import { waitingApprovals } from "../turns/approval/approval-answer.ts";
 
 const MOST_CHATS = 40;
@@ -51,7 +51,7 @@ export function listChats(): HostChat[] {
       agent: chatSubtitle(chat),
       project: projectOf(chat),
       status: statusOf(chat),
-      working: agentStartedAt(chat) > 0,
+      working: isAnswering(chat.id),
       onScreen: chat.id === state.activeChatId,
       lastLine: (chat.lastLine ?? "").slice(0, LINE_CHARS),
       question: (approvalAsked(chat) || (chat.question ?? "")).slice(0, QUESTION_CHARS),
@@ -79,7 +79,7 @@ export function runningChats(): RunningChat[] {
       name: shownName(chat),
       project: projectOf(chat),
       activity: (streamingFor(chat.id)?.status || chat.lastLine || "").slice(0, LINE_CHARS),
-      minutesRunning: minutesSince(agentStartedAt(chat)),
+      minutesRunning: minutesSince(streamingFor(chat.id)?.startedAt ?? 0),
     }));
 }
 
@@ -110,7 +110,7 @@ export async function readChat(chatId: string, exchanges = 1): Promise<ReadChat>
     ok: true,
     name: shownName(chat),
     status: statusOf(chat),
-    working: agentStartedAt(chat) > 0,
+    working: isAnswering(chat.id),
     lastRequest: lastOf("user"),
     lastReply: lastOf("assistant"),
     messages,

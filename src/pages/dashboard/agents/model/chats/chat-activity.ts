@@ -7,17 +7,12 @@ import {
 import { shownSpaces } from "../projects/shown-projects.ts";
 import { type ChatRow, state } from "../state.ts";
 import { workOf } from "../work/chat-work.ts";
-import { isHeld, queueFor, streamingFor } from "../work/send-state.ts";
-
-/** When the running turn began; 0 when none runs. */
-export function agentStartedAt(chat: ChatRow): number {
-  return streamingFor(chat.id)?.startedAt ?? 0;
-}
+import { isAnswering, isHeld, queueFor } from "../work/send-state.ts";
 
 export function dotFacts(chat: ChatRow): Required<LiveFacts> {
   const { asksUser, jobRunning, background } = workOf(chat.id);
   return {
-    answering: agentStartedAt(chat) > 0,
+    answering: isAnswering(chat.id),
     asksUser,
     // A command may be a server, which goes on for days.
     jobRunning: jobRunning || background.some(({ shell }) => !shell),

@@ -1,6 +1,6 @@
 /** Which chats the Agents list holds, in which order, and under which headings. */
 import type { ProjectSpace } from "../../../../../common/contract/records/project.ts";
-import { agentStartedAt, shownChats, workingAgentsShown } from "../../model/chats/chat-activity.ts";
+import { shownChats, workingAgentsShown } from "../../model/chats/chat-activity.ts";
 import {
   agentLocation,
   agentPlaceName,
@@ -11,6 +11,7 @@ import { activeSpace, listWorktreeId } from "../../model/chats/selection.ts";
 import { worktreesOf } from "../../model/projects/project-tree.ts";
 import { shownSpaces } from "../../model/projects/shown-projects.ts";
 import { type ChatRow, state } from "../../model/state.ts";
+import { streamingFor } from "../../model/work/send-state.ts";
 
 /** Never empty. */
 export interface ChatGroup {
@@ -23,7 +24,8 @@ export interface ChatGroup {
 export function agentsForList(): ChatGroup[] {
   if (state.agentListView === "all") return groupedByLocation(shownSpaces(), shownChats(), agentLocation);
   if (state.agentListView === "active") {
-    const chats = workingAgentsShown().sort((one, other) => agentStartedAt(other) - agentStartedAt(one));
+    const startOf = ({ id }: ChatRow) => streamingFor(id)?.startedAt ?? 0;
+    const chats = workingAgentsShown().sort((one, other) => startOf(other) - startOf(one));
     return chats.length > 0 ? [{ key: "active", heading: "", chats }] : [];
   }
 
