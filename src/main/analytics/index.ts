@@ -13,6 +13,7 @@ import type { EventOptions } from "../base/analytics.ts";
 import type { CancelTimer } from "../base/clock.ts";
 import type { Domain } from "../base/domain.ts";
 import type { Host, Services } from "../base/host.ts";
+import { attempt } from "../base/thrown.ts";
 import { spoolVariables } from "../base/tool-analytics.ts";
 import type { Cloud } from "../cloud/index.ts";
 import type { Turn, TurnParticipant } from "../turns/index.ts";
@@ -130,12 +131,8 @@ export function createAnalytics(parts: AnalyticsParts): AnalyticsDomain {
 
   function isActive(): boolean {
     if (others?.mainWindow.window()?.isFocused() !== true) return false;
-    try {
-      return desktop.power.idleSeconds() < AWAY_SECONDS;
-    } catch {
-      // Where nobody can tell, the last input in our own pages decides.
-      return true;
-    }
+    // Where nobody can tell, the last input in our own pages decides.
+    return (attempt(() => desktop.power.idleSeconds()) ?? 0) < AWAY_SECONDS;
   }
 
   return {

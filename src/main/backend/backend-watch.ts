@@ -4,6 +4,7 @@ import type { BackendResult } from "../../common/contract/records/backend.ts";
 import type { Power } from "../../platform/desktop.ts";
 import { type CancelTimer, type Clock, isRecent, sleep } from "../base/clock.ts";
 import type { ErrorReports } from "../base/error-reports.ts";
+import { attempt } from "../base/thrown.ts";
 import type { BackendEvents } from "./backend-events.ts";
 import {
   BACKEND_HEARTBEAT_STALE_MS,
@@ -77,13 +78,7 @@ export function createBackendWatch(parts: BackendWatchParts): BackendWatch {
     return undefined;
   }
 
-  function idleMs(): number {
-    try {
-      return (power?.idleSeconds() ?? 0) * 1000;
-    } catch {
-      return 0;
-    }
-  }
+  const idleMs = () => (attempt(() => power?.idleSeconds()) ?? 0) * 1000;
 
   async function recoverBackend(reason: string, refreshAudio?: "user" | "background"): Promise<void> {
     if (isQuitting()) return;

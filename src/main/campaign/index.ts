@@ -8,6 +8,7 @@ import { accountDiagnosticsOutbox, type Backend } from "../backend/index.ts";
 import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
 import { messageOf } from "../base/page-registry.ts";
+import { attempt } from "../base/thrown.ts";
 import { type Cloud, statusOf } from "../cloud/index.ts";
 import { createUploader, type Uploader } from "./uploader.ts";
 
@@ -40,13 +41,7 @@ export function createCampaign(host: Host, needs: CampaignNeeds): Domain {
       const { uploadBundle } = await import("./upload-bundle.ts");
       await uploadBundle({ ...cloud, deviceId: account.deviceId }, bundle, signal);
     },
-    idleSeconds() {
-      try {
-        return desktop.power.idleSeconds();
-      } catch {
-        return 0;
-      }
-    },
+    idleSeconds: () => attempt(() => desktop.power.idleSeconds()) ?? 0,
     isPipelineIdle: () =>
       backend.status.current() === "ready" && backend.activity().dictationState === "idle",
     isBlocked: () =>

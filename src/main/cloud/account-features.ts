@@ -7,6 +7,7 @@ import { Signal } from "../../platform/signal.ts";
 import type { AccountFeatures } from "../base/account.ts";
 import type { Clock } from "../base/clock.ts";
 import { readJsonFile, writeWhole } from "../base/files/whole-file.ts";
+import { attempt } from "../base/thrown.ts";
 
 export interface FeatureCache {
   /** Null until the cloud has named them for whoever is signed in now. */
@@ -49,11 +50,10 @@ export function createFeatureCache(parts: {
     store(features) {
       const isNews = jsonOf(features) !== jsonOf(getFeatures());
       held = { owner: currentOwner(), features };
-      try {
-        writeWhole(file, JSON.stringify({ ...held, at: parts.clock.now() }), { ownerOnly: true });
-      } catch {
-        // The copy in memory serves this run.
-      }
+      // Where it can't be written, the copy in memory serves this run.
+      attempt(() =>
+        writeWhole(file, JSON.stringify({ ...held, at: parts.clock.now() }), { ownerOnly: true }),
+      );
       if (isNews) changed.emit();
     },
     resetCaches() {

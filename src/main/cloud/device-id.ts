@@ -7,15 +7,12 @@ import { attempt } from "../base/thrown.ts";
 /** Names this install to the cloud. It is made on first use and outlives updates and sign-outs. */
 export function createDeviceId(dataDir: string): () => string {
   const file = join(dataDir, "device-id");
-  let made: string | undefined;
+  let made = "";
 
   function make(): string {
-    made ??= randomUUID();
-    try {
-      writeWhole(file, made);
-    } catch {
-      // The same id serves from memory, so one computer doesn't count as many.
-    }
+    made ||= randomUUID();
+    // On a full disk the same id serves from memory, so one computer doesn't count as many.
+    attempt(() => writeWhole(file, made));
     return made;
   }
 

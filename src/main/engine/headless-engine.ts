@@ -5,6 +5,7 @@ import { AGENT_CLIS, type AgentCli, perCli } from "../../common/rules/clis/agent
 import { guardAgent } from "../base/programs/orphan-guard.ts";
 import { stopChild } from "../base/programs/process-group.ts";
 import { type Environment, envIn } from "../base/system.ts";
+import { attempt } from "../base/thrown.ts";
 import type { Launch } from "../clis/launch/index.ts";
 import { HeadlessAgent } from "./agent-headless.ts";
 import type { AgentOptions } from "./agent-options.ts";
@@ -75,12 +76,11 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
     holdFolder(path) {
       // A turn whose process was ended may still try another way.
       if (closed) return;
-      try {
+      // Where the app can't write, an agent can't either.
+      attempt(() => {
         mkdirSync(path, { recursive: true });
         heldFolders.add(path);
-      } catch {
-        // Where the app can't write, an agent can't either.
-      }
+      });
     },
     ownPrograms() {
       if (closed) throw new Error(QUITTING);
@@ -168,18 +168,11 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
       closed = true;
       for (const pool of poolsOf(AGENT_CLIS)) pool.closeAll();
       await endProcesses();
-      for (const folder of heldFolders) removeIfEmpty(folder);
+      // Somebody may have put something there, or taken it away.
+      for (const folder of heldFolders) attempt(() => rmdirSync(folder));
       if (ownPrograms) await rm(ownPrograms, { recursive: true, force: true }).catch(() => {});
     },
   };
-}
-
-function removeIfEmpty(folder: string): void {
-  try {
-    rmdirSync(folder);
-  } catch {
-    // Somebody has put something there, or taken it away.
-  }
 }
 
 function systemProcesses({ os }: EngineShell): Processes {

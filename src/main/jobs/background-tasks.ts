@@ -6,6 +6,7 @@ import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import type { BackgroundTask, JobStatus } from "../../common/contract/records/chat-work.ts";
 import { jobName } from "../../common/rules/chats/job-name.ts";
 import type { Clock } from "../base/clock.ts";
+import { attempt } from "../base/thrown.ts";
 import type { RunningServer } from "../preview/index.ts";
 import { isFolder } from "../projects/index.ts";
 import { cancelJob, jobFolder, tailJob } from "./records/job-folder.ts";
@@ -145,12 +146,7 @@ export function serverRow({ id, command, cwd, url, isStarting, startedAt }: Runn
 }
 
 function tryCancel({ root, key }: IndexedJob): boolean {
-  try {
-    cancelJob(root, key);
-    return true;
-  } catch {
-    return false;
-  }
+  return attempt(() => cancelJob(root, key)) !== undefined;
 }
 
 function remove(folder: string): void {

@@ -11,6 +11,7 @@ import {
   placeFor,
 } from "../../common/rules/projects/agent-place.ts";
 import { readJsonFile, writeWhole } from "../base/files/whole-file.ts";
+import { attempt } from "../base/thrown.ts";
 
 export interface PreviewPlaces {
   set(list: unknown): void;
@@ -36,11 +37,8 @@ export function createPreviewPlaces(file: string): PreviewPlaces {
       const compact = compactSpaces(next);
       if (JSON.stringify(compact) === JSON.stringify(list())) return;
       spaces = compact;
-      try {
-        writeWhole(file, JSON.stringify({ version: 1, spaces }));
-      } catch {
-        // The list holds for this run, and the dashboard sends it again in the next.
-      }
+      // In any case the list holds for this run, and the dashboard sends it again in the next.
+      attempt(() => writeWhole(file, JSON.stringify({ version: 1, spaces })));
     },
   };
 }

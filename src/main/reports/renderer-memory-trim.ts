@@ -4,6 +4,7 @@ import type { Page } from "../../platform/desktop.ts";
 import type { CancelTimer, Clock } from "../base/clock.ts";
 import { messageOf } from "../base/page-registry.ts";
 import type { Log } from "../base/reporting.ts";
+import { attempt } from "../base/thrown.ts";
 
 const CHECK_EVERY_MS = 60_000;
 const HIDDEN_FOR_MS = 30_000;
@@ -45,11 +46,7 @@ export function startRendererMemoryTrim(parts: MemoryTrimParts): CancelTimer {
   }
 
   function observe(): void {
-    try {
-      absence.idleSeconds = parts.idleSeconds();
-    } catch {
-      absence.idleSeconds = 0;
-    }
+    absence.idleSeconds = attempt(() => parts.idleSeconds()) ?? 0;
     const window = parts.windowState();
     if (!window) return;
     absence.hiddenSince = window.shown ? null : (absence.hiddenSince ?? clock.now());

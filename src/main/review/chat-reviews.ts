@@ -15,6 +15,7 @@ import { endingOf } from "../../common/rules/review/review-log.ts";
 import { within } from "../base/clock.ts";
 import type { Host } from "../base/host.ts";
 import { messageOf } from "../base/page-registry.ts";
+import { attempt } from "../base/thrown.ts";
 import type { Chats } from "../chats/index.ts";
 import type { Clis } from "../clis/index.ts";
 import type { KeepAwake } from "../keep-awake/index.ts";
@@ -268,11 +269,7 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
 
   /** What can't be masked is not shown. */
   function masked(address: ChatAddress, text: string): string {
-    try {
-      return turns.redactorFor(address)(text);
-    } catch {
-      return "The chat's variables could not be read.";
-    }
+    return attempt(() => turns.redactorFor(address)(text)) ?? "The chat's variables could not be read.";
   }
 
   function roundsOf(

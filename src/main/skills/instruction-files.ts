@@ -5,6 +5,7 @@ import type { AgentCli } from "../../common/contract/records/clis.ts";
 import { upwardsFrom, upwardsInCheckout } from "../base/files/folders-above.ts";
 import { readSmallFile } from "../base/files/small-file.ts";
 import type { Environment } from "../base/system.ts";
+import { attempt } from "../base/thrown.ts";
 
 export const GUIDES_HEADING = "=== OTHER AGENTS' INSTRUCTIONS ===";
 
@@ -120,10 +121,6 @@ function globalFiles({ cli, env, home }: GuidePlace): InstructionFile[] {
 }
 
 function hasContent(file: string): boolean {
-  try {
-    const found = statSync(file);
-    return found.isFile() && found.size > 0;
-  } catch {
-    return false;
-  }
+  const found = attempt(() => statSync(file));
+  return found?.isFile() === true && found.size > 0;
 }

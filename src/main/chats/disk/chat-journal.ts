@@ -26,6 +26,7 @@ import { dirname } from "node:path";
 import { isFields, listOf, parseJson, withinDepth } from "../../../common/rules/loose-json.ts";
 import { isLink } from "../../base/files/links.ts";
 import { codeOf, whenFree } from "../../base/files/whole-file.ts";
+import { attempt } from "../../base/thrown.ts";
 import { applyChatMutation, type ChatMutation } from "./agent-chat-mutation.ts";
 
 export const JOURNAL_ENDING = ".journal";
@@ -141,11 +142,8 @@ function canStandBeside({ fields = {}, cut, message }: ChatMutation): boolean {
 
 /** An older version may have taken out the message that a change is for. */
 function changedBy(chat: unknown, change: unknown): unknown {
-  try {
-    return applyChatMutation(chat as Parameters<typeof applyChatMutation>[0], change as ChatMutation);
-  } catch {
-    return chat;
-  }
+  const chatFile = chat as Parameters<typeof applyChatMutation>[0];
+  return attempt(() => applyChatMutation(chatFile, change as ChatMutation)) ?? chat;
 }
 
 /** As much as a mark needs. Empty when there is no such file. */

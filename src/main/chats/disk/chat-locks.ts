@@ -3,6 +3,7 @@ import { statSync } from "node:fs";
 import { basename } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { takeLock, type Unlock } from "../../base/programs/process-lock.ts";
+import { attempt } from "../../base/thrown.ts";
 import { projectOf } from "./chat-file-write.ts";
 
 const WRITE_PATIENCE_MS = 5000;
@@ -29,10 +30,6 @@ export async function lockWrite(file: string): Promise<Unlock> {
 
 /** Names a chat's file alike by whichever path its project is reached. */
 function fileId(file: string): string {
-  try {
-    const { dev, ino } = statSync(projectOf(file), { bigint: true });
-    return `${dev}:${ino} ${basename(file)}`;
-  } catch {
-    return file;
-  }
+  const project = attempt(() => statSync(projectOf(file), { bigint: true }));
+  return project ? `${project.dev}:${project.ino} ${basename(file)}` : file;
 }

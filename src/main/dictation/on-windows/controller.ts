@@ -9,6 +9,7 @@ import { Signal } from "../../../platform/signal.ts";
 import { type Clock, sleep } from "../../base/clock.ts";
 import { messageOf } from "../../base/page-registry.ts";
 import type { Log } from "../../base/reporting.ts";
+import { attempt } from "../../base/thrown.ts";
 import { followGestures, type Gestures } from "./gestures.ts";
 import { KeptAgy, type KeptAgyParts } from "./kept-agy.ts";
 import { normalizeKey } from "./powershell/dictation-key.ts";
@@ -239,11 +240,7 @@ class Controller implements DictationController {
   }
 
   #rewritten(heard: string): string {
-    try {
-      return this.#parts.rewrite(heard).trim() || heard;
-    } catch {
-      return heard;
-    }
+    return attempt(() => this.#parts.rewrite(heard).trim()) || heard;
   }
 
   /** What agy had heard when it failed is no whole dictation, but it can still be found. */

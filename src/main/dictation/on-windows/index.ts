@@ -15,7 +15,7 @@ import type { Listen } from "../../../platform/desktop.ts";
 import { Signal } from "../../../platform/signal.ts";
 import { readJsonFile, writeWhole } from "../../base/files/whole-file.ts";
 import type { Host } from "../../base/host.ts";
-import { messageOf, type PageRegistry, refusalOf } from "../../base/page-registry.ts";
+import { answerWith, messageOf, type PageRegistry } from "../../base/page-registry.ts";
 import type { AgentLogins, AgentShell } from "../../clis/index.ts";
 import { type AgySpeech, createAgySpeech } from "../agy/agy-speech.ts";
 import { createDictationController, type Dictated } from "./controller.ts";
@@ -240,16 +240,13 @@ export function createWindowsDictation(host: Host, needs: WindowsDictationNeeds)
       microphone.registerOperations(registry);
       registry.handle(
         zpWindowsDictation.members.request,
-        async (_, sent) => {
-          try {
+        (_, sent) =>
+          answerWith(async () => {
             const command = fieldsOf(sent);
-            if (command.action === "agy") return { ok: true, agy: await agyState() };
+            if (command.action === "agy") return { agy: await agyState() };
             await obey(command);
-            return { ok: true, ...controller.status() };
-          } catch (error) {
-            return refusalOf(error);
-          }
-        },
+            return controller.status();
+          }),
         { refused: { ok: false, error: "This page cannot control dictation." } },
       );
     },

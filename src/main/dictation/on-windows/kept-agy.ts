@@ -1,4 +1,5 @@
 import { messageOf } from "../../base/page-registry.ts";
+import { attempt } from "../../base/thrown.ts";
 import type { AgySpeech } from "../agy/agy-speech.ts";
 
 export interface KeptAgyParts {
@@ -63,12 +64,9 @@ export class KeptAgy {
     });
   }
 
+  /** An engine that takes no more sound has failed, and says so itself. */
   append(pcm: Buffer): void {
-    try {
-      this.#listening?.append(pcm);
-    } catch {
-      // An engine that takes no more sound has failed, and says so itself.
-    }
+    attempt(() => this.#listening?.append(pcm));
   }
 
   isListening(): boolean {

@@ -4,6 +4,7 @@ import type { DesktopApp } from "../../../platform/desktop.ts";
 import type { Clock } from "../../base/clock.ts";
 import type { Log } from "../../base/reporting.ts";
 import type { Environment } from "../../base/system.ts";
+import { attempt } from "../../base/thrown.ts";
 import { findSpeechHelper, type ProbeResult, probeSpeechEngine } from "./speech-probe.ts";
 import { type DictationSupport, dictationSupport, isWorthProbing, type Machine } from "./support-rules.ts";
 
@@ -83,10 +84,6 @@ function readMachine({ os, isPackaged }: SpeechEngineParts["app"], env: Environm
 
 /** The kernel's version, which Node knows, counts differently. */
 function macosVersion(): string {
-  try {
-    const facts = readFileSync("/System/Library/CoreServices/SystemVersion.plist", "utf8");
-    return /<key>ProductVersion<\/key>\s*<string>([\d.]+)/.exec(facts)?.[1] ?? "";
-  } catch {
-    return "";
-  }
+  const facts = attempt(() => readFileSync("/System/Library/CoreServices/SystemVersion.plist", "utf8")) ?? "";
+  return /<key>ProductVersion<\/key>\s*<string>([\d.]+)/.exec(facts)?.[1] ?? "";
 }

@@ -1,5 +1,6 @@
 /** Whether a computer can dictate, and the sentence that says why not. Only a real reason takes the feature away. */
 import type { Os } from "../../../platform/desktop.ts";
+import { attempt } from "../../base/thrown.ts";
 import type { ProbeAnswer, ProbeResult } from "./speech-probe.ts";
 
 const MIN_MACOS_MAJOR = 26;
@@ -80,9 +81,5 @@ function shownVersion(version: string): string {
 function languageName(locale: string): string {
   const tag = locale.replaceAll("_", "-");
   if (!tag) return "your language";
-  try {
-    return new Intl.DisplayNames("en", { type: "language" }).of(tag) ?? tag;
-  } catch {
-    return tag;
-  }
+  return attempt(() => new Intl.DisplayNames("en", { type: "language" }).of(tag)) ?? tag;
 }

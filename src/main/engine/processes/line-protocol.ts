@@ -2,6 +2,7 @@
 
 import { type Fields, fieldsOf, isFields, parseJson } from "../../../common/rules/loose-json.ts";
 import type { CancelTimer, Clock } from "../../base/clock.ts";
+import { attempt } from "../../base/thrown.ts";
 import type { CliProcess } from "./cli-process.ts";
 
 /** How one CLI words requests and answers. All else it prints is news for whoever holds the process. */
@@ -124,11 +125,8 @@ export class LineProtocol {
     this.holder?.onClose();
   }
 
+  /** An error in the tap, which only observes, must not stop a turn. */
   #show(record?: Fields): void {
-    try {
-      this.tap?.(record);
-    } catch {
-      // An error in the tap, which only observes, must not stop a turn.
-    }
+    attempt(() => this.tap?.(record));
   }
 }

@@ -7,6 +7,7 @@ import { statSync } from "node:fs";
 import { fieldsOf } from "../../../common/rules/loose-json.ts";
 import type { Clock } from "../../base/clock.ts";
 import { readJsonFile, writeWhole } from "../../base/files/whole-file.ts";
+import { attempt } from "../../base/thrown.ts";
 
 /** A report on a Codex run can come hours after it, and after a restart. */
 const RETENTION_MS = 24 * 3_600_000;
@@ -48,11 +49,9 @@ export function createOwnershipStore(file: string, clock: Pick<Clock, "now">) {
     const before = known().get(id);
     if (before !== undefined && clock.now() - before < REMEMBER_AGAIN_MS) return;
     sessions = pruned(known().set(id, clock.now()));
-    try {
-      writeWhole(file, JSON.stringify(Object.fromEntries(sessions)), { ownerOnly: true });
-    } catch {
-      // The sessions stay known for this run.
-    }
+    const text = JSON.stringify(Object.fromEntries(sessions));
+    // Where they can't be written, the sessions stay known for this run.
+    attempt(() => writeWhole(file, text, { ownerOnly: true }));
   }
 
   function ownChildProcess(child: ChildProcess): void {

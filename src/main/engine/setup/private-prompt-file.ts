@@ -1,6 +1,7 @@
 /** A prompt can hold pasted code and secrets, and any list of processes shows a command line. */
 import { rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { attempt } from "../../base/thrown.ts";
 import type { AgentShell } from "../../clis/index.ts";
 
 /** Returns the file's path; empty when it could not be written. */
@@ -16,10 +17,7 @@ export function writePromptFile({ newScratch }: Pick<AgentShell, "newScratch">, 
   }
 }
 
+/** What is left behind, the next start clears away. */
 export function removePromptFile(file: string): void {
-  try {
-    if (file) rmSync(dirname(file), { recursive: true, force: true });
-  } catch {
-    // The next start clears it away.
-  }
+  if (file) attempt(() => rmSync(dirname(file), { recursive: true, force: true }));
 }

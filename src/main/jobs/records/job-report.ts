@@ -1,4 +1,5 @@
 /** What an agent reads about its jobs. */
+import { attempt } from "../../base/thrown.ts";
 import { tailJob } from "./job-folder.ts";
 import { isReady, type Job, RETRYABLE } from "./job-record.ts";
 
@@ -55,11 +56,7 @@ export function settledReport(root: string, jobs: readonly Job[], options: Repor
 }
 
 export function tailOrNothing(root: string, key: string): string {
-  try {
-    return tailJob(root, key);
-  } catch {
-    return "";
-  }
+  return attempt(() => tailJob(root, key)) ?? "";
 }
 
 /** A long stack must not push the error's own line out. */

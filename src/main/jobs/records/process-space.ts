@@ -4,14 +4,11 @@
  */
 import { readlinkSync } from "node:fs";
 import type { Environment } from "../../base/system.ts";
+import { attempt } from "../../base/thrown.ts";
 
 /** Empty on other systems. */
 export function processSpace(): string {
-  try {
-    return readlinkSync("/proc/self/ns/pid");
-  } catch {
-    return "";
-  }
+  return attempt(() => readlinkSync("/proc/self/ns/pid")) ?? "";
 }
 
 export function isApartFromApp({ TAMSEL_JOB_PROCESS_SPACE: ofApp }: Environment): boolean {

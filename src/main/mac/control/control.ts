@@ -12,6 +12,7 @@ import type {
 import { type Fields, fieldsOf, isFields, textOf } from "../../../common/rules/loose-json.ts";
 import type { Point, Screen, Shortcuts } from "../../../platform/desktop.ts";
 import type { CancelTimer, Clock } from "../../base/clock.ts";
+import { attempt } from "../../base/thrown.ts";
 import type { AgentNotice, NoticeOptions } from "../../notifications/index.ts";
 import { createAccessWatch } from "../access-watch.ts";
 import { bodyOf, factsOf, isEscape, type StepFacts } from "./steps.ts";
@@ -216,13 +217,7 @@ export function createWrenControl(parts: ControlParts) {
 
   const cursor = () => screen.cursor().catch(() => null);
 
-  function displays() {
-    try {
-      return screen.all().map(({ bounds }) => bounds);
-    } catch {
-      return [];
-    }
-  }
+  const displays = () => attempt(() => screen.all().map(({ bounds }) => bounds)) ?? [];
 
   return { step, end, isActive: () => session !== undefined, stopWaiting: accessWatch.stop };
 }

@@ -4,6 +4,7 @@ import { basename, join } from "node:path";
 import { recordsOf, textOf } from "../../../common/rules/loose-json.ts";
 import { paragraphs } from "../../../common/rules/paragraphs.ts";
 import { MASK } from "../../../common/rules/redactor.ts";
+import { attempt } from "../../base/thrown.ts";
 import { jsonIn } from "../extract/answer.ts";
 import { type OldEntry, readLegacyEntries } from "../store/legacy.ts";
 import { type Lesson, normalizeEntry, textHash } from "../store/lesson.ts";
@@ -127,12 +128,8 @@ function parseVerdicts(output: string, batch: OldEntry[]): Map<string, Verdict> 
 
 function readRules(repoPath: string): string {
   const files = ["AGENTS.md", "CLAUDE.md"].map((name) => {
-    try {
-      const text = readFileSync(join(repoPath, name), "utf8").trim();
-      return text && `--- ${name} ---\n${text}`;
-    } catch {
-      return "";
-    }
+    const text = attempt(() => readFileSync(join(repoPath, name), "utf8").trim());
+    return text ? `--- ${name} ---\n${text}` : "";
   });
   const rules = paragraphs(...files);
   return rules.length > MAX_RULES_CHARS ? `${rules.slice(0, MAX_RULES_CHARS)}\n[cut]` : rules;

@@ -15,6 +15,7 @@ import { isFields, parseJson, textOf } from "../../../common/rules/loose-json.ts
 import { pathSpellings } from "../../../common/rules/projects/path-spellings.ts";
 import { realPathIfMade } from "../../base/files/links.ts";
 import { mayLookUp } from "../../base/files/network-paths.ts";
+import { attempt } from "../../base/thrown.ts";
 import { isInside } from "../../projects/index.ts";
 import { absolutePath } from "../changes/repositories.ts";
 import { kindOf } from "./kinds.ts";
@@ -170,11 +171,7 @@ export function resolvePath(text: string, cwd: string, home: string): string {
     return cwd || isAbsolute(path) || path.startsWith("~/")
       ? throughFolder(absolutePath(path, cwd, home), cwd)
       : "";
-  try {
-    return throughFolder(fileURLToPath(path), cwd);
-  } catch {
-    return "";
-  }
+  return attempt(() => throughFolder(fileURLToPath(path), cwd)) ?? "";
 }
 
 /** A chat's folder may lie behind a link, and an agent names its files by either way. One file needs one path. */

@@ -3,6 +3,7 @@ import { statSync, unwatchFile, watchFile } from "node:fs";
 import { dirname } from "node:path";
 import type { PreviewFileKind } from "../../../common/contract/records/preview.ts";
 import { kindForPath } from "../../../common/rules/preview/file-kinds.ts";
+import { attempt } from "../../base/thrown.ts";
 import { commitLogOf } from "../../projects/index.ts";
 
 /** Only one file is on show, so a look costs next to nothing, and it works on every disk. */
@@ -57,10 +58,6 @@ function sourcesOf(path: string): string[] {
 }
 
 function stampOf(file: string): string {
-  try {
-    const { size, mtimeMs } = statSync(file);
-    return `${size}:${mtimeMs}`;
-  } catch {
-    return "none";
-  }
+  const found = attempt(() => statSync(file));
+  return found ? `${found.size}:${found.mtimeMs}` : "none";
 }

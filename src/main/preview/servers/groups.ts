@@ -10,6 +10,7 @@ import { readJsonFile, writeWhole } from "../../base/files/whole-file.ts";
 import { guardGroup } from "../../base/programs/orphan-guard.ts";
 import { isGroupAlive, killProcessGroup, type Leader, leaderOf } from "../../base/programs/process-group.ts";
 import { processStart } from "../../base/programs/process-start.ts";
+import { attempt } from "../../base/thrown.ts";
 
 const STOP_GRACE_MS = 3000;
 /** The system may take a while to end a killed process, and some stay in its table for good. */
@@ -96,10 +97,7 @@ export function createGroups({ stateFile, clock }: { stateFile: string; clock: C
   };
 }
 
+/** The group may have ended already. */
 function signal(leader: Leader, name: NodeJS.Signals): void {
-  try {
-    killProcessGroup(leader, name);
-  } catch {
-    // The group has ended already.
-  }
+  attempt(() => killProcessGroup(leader, name));
 }

@@ -1,5 +1,5 @@
 /** The servers that a folder knows how to run: those of its launch file, or else its package's scripts. */
-import { existsSync, readFileSync, statSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { isAbsolute, join, resolve } from "node:path";
 import type { Answer } from "../../../common/contract/answers.ts";
 import type { DevServer, DevServerList } from "../../../common/contract/records/preview.ts";
@@ -11,6 +11,7 @@ import {
   recordsOf,
   textOf,
 } from "../../../common/rules/loose-json.ts";
+import { readSmallFile } from "../../base/files/small-file.ts";
 import { messageOf } from "../../base/page-registry.ts";
 import { isInside } from "../../projects/index.ts";
 
@@ -32,8 +33,8 @@ const LOCK_FILES = { "pnpm-lock.yaml": "pnpm", "yarn.lock": "yarn", "bun.lockb":
 
 export function listServers(folder: string): ServerEntries {
   if (!isAbsolute(folder)) return { ok: false, error: "Open a project first.", servers: [], source: "" };
-  const launchFile = readText(join(folder, ".claude", "launch.json"));
-  if (launchFile !== null) return launchEntries(launchFile, folder);
+  const launchFile = readSmallFile(join(folder, ".claude", "launch.json"));
+  if (launchFile !== null) return launchEntries(launchFile.replace(/^\uFEFF/, ""), folder);
   const servers = packageEntries(folder);
   return { ok: true, servers, source: servers.length > 0 ? "package" : "" };
 }
@@ -81,7 +82,7 @@ function launchEntry(fields: Fields, folder: string): DevServerEntry {
 }
 
 function packageEntries(folder: string): DevServerEntry[] {
-  const scripts = fieldsOf(fieldsOf(parseJson(readText(join(folder, "package.json")) ?? "")).scripts);
+  const scripts = fieldsOf(fieldsOf(parseJson(readSmallFile(join(folder, "package.json")) ?? "")).scripts);
   const manager = Object.entries(LOCK_FILES).find(([file]) => existsSync(join(folder, file)))?.[1] ?? "npm";
   return PACKAGE_SCRIPTS.filter(
     (script) => typeof scripts[script] === "string" && scripts[script].trim(),
@@ -97,13 +98,4 @@ function packageEntries(folder: string): DevServerEntry[] {
     port: null,
     autoPort: false,
   }));
-}
-
-/** Null for anything but a file: a cloned link to a device would be read without end. */
-function readText(file: string): string | null {
-  try {
-    return statSync(file).isFile() ? readFileSync(file, "utf8").replace(/^\uFEFF/, "") : null;
-  } catch {
-    return null;
-  }
 }

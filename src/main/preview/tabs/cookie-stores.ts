@@ -11,6 +11,7 @@ import {
 } from "../../../common/rules/projects/agent-place.ts";
 import type { WebViews } from "../../../platform/web-view.ts";
 import { readJsonFile, writeWhole } from "../../base/files/whole-file.ts";
+import { attempt } from "../../base/thrown.ts";
 
 export interface CookieStores {
   /** Resolves once the store may load pages. It never rejects. */
@@ -43,11 +44,8 @@ export function createCookieStores(
   }
 
   function save(): void {
-    try {
-      writeWhole(file, JSON.stringify({ version: 1, copied: [...filled] }));
-    } catch {
-      // The next save writes the whole list.
-    }
+    // After a failure, the next save writes the whole list.
+    attempt(() => writeWhole(file, JSON.stringify({ version: 1, copied: [...filled] })));
   }
 
   return {

@@ -9,6 +9,7 @@ import { isLocalServer } from "../../../common/rules/preview/address.ts";
 import { isOwnServer } from "../../../platform/own-port.ts";
 import { type CancelTimer, isRecent } from "../../base/clock.ts";
 import type { Host } from "../../base/host.ts";
+import { attempt } from "../../base/thrown.ts";
 import { createSourceFolders } from "./source-folders.ts";
 import type { Tab } from "./tab.ts";
 
@@ -166,11 +167,7 @@ export function createLocalPages({ os, clock }: Pick<Host, "os" | "clock">, part
 }
 
 function fileOf(url: string): string {
-  try {
-    return url.startsWith("file:") ? fileURLToPath(url) : "";
-  } catch {
-    return "";
-  }
+  return (url.startsWith("file:") && attempt(() => fileURLToPath(url))) || "";
 }
 
 /**

@@ -2,6 +2,7 @@
 import { createPublicKey, verify } from "node:crypto";
 import type { UpdateInfo } from "../../../common/contract/records/app.ts";
 import { fieldsOf, listOf, textOf } from "../../../common/rules/loose-json.ts";
+import { attempt } from "../../base/thrown.ts";
 
 /** What a check found when the feed could be read; it need not be newer than the running version. */
 export type Release = Extract<UpdateInfo, { dmg: string }>;
@@ -49,11 +50,8 @@ export function updateInfoFromManifest(sent: unknown, current: string, publicKey
 
 /** A key that can't be read has signed nothing. */
 function isSigned(message: string, signature: string, publicKey: string): boolean {
-  try {
-    return verify(null, Buffer.from(message), readPublicKey(publicKey), Buffer.from(signature, "base64"));
-  } catch {
-    return false;
-  }
+  const signed = Buffer.from(signature, "base64");
+  return attempt(() => verify(null, Buffer.from(message), readPublicKey(publicKey), signed)) ?? false;
 }
 
 /** The later of those that are newer than the running version. Between equal ones, the first. */

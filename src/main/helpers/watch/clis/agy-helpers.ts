@@ -14,6 +14,7 @@ import {
   textOf,
 } from "../../../../common/rules/loose-json.ts";
 import type { CancelTimer } from "../../../base/clock.ts";
+import { attempt } from "../../../base/thrown.ts";
 import type { Follow } from "../follower.ts";
 
 const POLL_MS = 3000;
@@ -107,11 +108,7 @@ function tailOf(file: string): string | undefined {
 }
 
 function pathOf(uri: string): string {
-  try {
-    return uri.startsWith("file://") ? fileURLToPath(uri) : "";
-  } catch {
-    return "";
-  }
+  return (uri.startsWith("file://") && attempt(() => fileURLToPath(uri))) || "";
 }
 
 /** agy puts its texts in quotes. */
