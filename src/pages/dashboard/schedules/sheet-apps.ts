@@ -14,7 +14,10 @@ export interface AppFields {
   follow(repoPath: string): Promise<void>;
 }
 
-export function createAppFields(stored: string[] | undefined, closeSheet: () => void): AppFields {
+export function createAppFields(
+  stored: string[] | undefined,
+  { changed, closeSheet }: { changed(): void; closeSheet(): void },
+): AppFields {
   let chosen = new Set(stored);
   let isChosenByUser = stored !== undefined;
   let project = "";
@@ -49,15 +52,14 @@ export function createAppFields(stored: string[] | undefined, closeSheet: () => 
     return [...known.accounts.map((account) => accountBox(account, tell)), note];
   }
 
-  function accountBox({ id, status }: (typeof known.accounts)[number], changed: () => void): HTMLElement {
+  function accountBox({ id, status }: (typeof known.accounts)[number], tell: () => void): HTMLElement {
     const isUsable = status === "connected";
     const label = appName(id) + (isUsable ? "" : " (needs to sign in again)");
     const box = checkbox(`scheduleApp-${id}`, label, () => {
       isChosenByUser = true;
       chosen[box.isOn() ? "add" : "delete"](id);
+      tell();
       changed();
-      // The form follows its fields, and a button tells no change by itself.
-      box.element.dispatchEvent(new Event("change", { bubbles: true }));
     });
     box.set(chosen.has(id));
     box.element.disabled = !isUsable;

@@ -62,7 +62,7 @@ function createForm(edited?: Schedule, starter?: Starter) {
   const model = popup("Agent", "scheduler_model_menu", modelItems);
   const approvals = createLevelField(edited, { first: first.level, choiceId: () => choiceId, refresh });
   const when = createWhenFields(first.when, refresh);
-  const apps = createAppFields(first.apps, () => closeSheet());
+  const apps = createAppFields(first.apps, { changed: refresh, closeSheet: () => closeSheet() });
   const isChat = edited !== undefined && edited.target !== "new-chat";
 
   const element = h(
