@@ -7,7 +7,6 @@ import { loadChat } from "../chats/chat-loading.ts";
 import { addressOf, chatsForSpace, findChat, patchChat, spaceOfChat } from "../chats/listed-chats.ts";
 import { flashNote } from "../notes.ts";
 import { redraw } from "../redraw.ts";
-import { pickerIdOf } from "../settings/model-choices.ts";
 import { refuse } from "./new-chat.ts";
 import { startChat } from "./start-chat.ts";
 
@@ -46,21 +45,16 @@ export async function forkChat(
   );
   if (!session.ok) return refuse(session.error || "Could not set up the fork.");
 
-  const { approvalLevel, mode, threadLogin, accountId } = opened.chat;
+  const { threadLogin, accountId } = opened.chat;
   const options = {
     ...fork,
-    // The chat on screen may be another one, whose agent is allowed more.
-    approvalLevel,
-    mode,
     // Another login may be the active one by now, and was never told this conversation.
     accountId: threadLogin || accountId,
     branchSlug: place.branchSlug || session.branchSlug,
     worktreeId: place.worktreeId,
-    coderChoiceId: pickerIdOf(source, "agent"),
-    reviewerChoiceId: pickerIdOf(source, "reviewer"),
     env: session.env,
   };
-  const chat = await startChat(space, options, isElsewhere);
+  const chat = await startChat(space, opened.chat, options, isElsewhere);
   if (!chat) return undefined;
   // What the old chat's agent was told of others is part of the talk.
   if (await setContextChats(chat.id, [...opened.chat.contextChatIds, source.id], source.id)) {

@@ -235,6 +235,19 @@ test("a chat is made where it was asked for, also when the user has moved on mea
   assert.deepEqual([made.repoPath, made.cwd, made.fast], ["/work/docs", "/work/docs", false]);
 });
 
+test("a new chat has the rights of the chat where it was asked for, whichever is on screen once it is made", async () => {
+  const free = chatRecord({ approvalLevel: "full", mode: "build", messages: exchange("Hi", "Hello") });
+  const strict = chatRecord({ approvalLevel: "ask", mode: "planner", messages: exchange("Hi", "Hello") });
+  await openAgentsView({ projects: [shop], chats: [free, strict], open: strict.id });
+  const release = bridge.hold("prepareAgent");
+  const making = createUntitledAgent(() => true);
+  await until(() => bridge.calls("prepareAgent").length > 0);
+  await openChat(free.id);
+  release();
+  const made = await making;
+  assert.deepEqual([made?.approvalLevel, made?.mode], ["ask", "planner"]);
+});
+
 test("Ctrl+T closes a menu, and is not for the view from the moment a dialog opens", async () => {
   await open();
   dialog.open({ title: "Sure?" });

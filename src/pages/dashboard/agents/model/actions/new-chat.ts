@@ -72,10 +72,10 @@ export async function createUntitledAgent(
     branchSlug: row?.branchSlug || session.branchSlug,
     env: session.env,
     ...(coder && { effort: coder.effort }),
-    ...(activeChatRecord() && NO_EXTRAS),
+    ...(chatOnScreen && NO_EXTRAS),
     ...(reviewer && { reviewerChoiceId: reviewer.choiceId, reviewerEffort: reviewer.effort }),
   };
-  return startChat(space, options, isElsewhere);
+  return startChat(space, chatOnScreen, options, isElsewhere);
 }
 
 export function refuse(why: string): undefined {

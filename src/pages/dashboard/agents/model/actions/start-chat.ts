@@ -1,4 +1,4 @@
-/** Makes a chat in a project, with what the composer shows, and opens it, unless the user is elsewhere by then. */
+/** Makes a chat in a project, and opens it, unless the user is elsewhere by then. */
 import type { ChatRecord, NewChat } from "../../../../../common/contract/records/chat.ts";
 import type { ProjectSpace } from "../../../../../common/contract/records/project.ts";
 import { cliOf } from "../../../../../common/rules/clis/agent-clis.ts";
@@ -7,7 +7,7 @@ import { forgetEdits } from "../chats/draft-edits.ts";
 import { loaded } from "../chats/loaded-chats.ts";
 import { draftOf, forgetDraft, saveDraft, setDraft, unmadeChatIn } from "../chats/message-box.ts";
 import { openChat } from "../chats/open-chat.ts";
-import { activeChatRecord } from "../chats/selection.ts";
+import type { ShownChat } from "../chats/selection.ts";
 import { flashNote } from "../notes.ts";
 import { focusedPane } from "../panes.ts";
 import { redraw } from "../redraw.ts";
@@ -25,12 +25,17 @@ import {
 import { type ChatRow, state } from "../state.ts";
 import { typingAhead } from "./typing-ahead.ts";
 
+/**
+ * What the options don't say is as in `from`, the chat that the new one was asked for in. By now another may be on screen,
+ * whose agent is allowed more.
+ */
 export async function startChat(
   space: ProjectSpace,
+  from: ShownChat,
   options: Omit<NewChat, "repoPath">,
   isElsewhere = () => false,
 ): Promise<ChatRecord | undefined> {
-  const answer = await window.zpAgent.chatCreate(newChatIn(space, options)).catch(() => undefined);
+  const answer = await window.zpAgent.chatCreate(newChatIn(space, from, options)).catch(() => undefined);
   if (!answer?.ok) {
     flashNote(answer?.error || "Could not start the chat.", "error");
     return undefined;
@@ -70,12 +75,11 @@ export function refuseNewChat(): boolean {
   return refused;
 }
 
-function newChatIn(space: ProjectSpace, options: Omit<NewChat, "repoPath">): NewChat {
+function newChatIn(space: ProjectSpace, from: ShownChat, options: Omit<NewChat, "repoPath">): NewChat {
   // The main process works the Auto flags out from the ids.
-  const { coderAuto, reviewerAuto, ...shown } = composerSettings();
+  const { coderAuto, reviewerAuto, ...shown } = composerSettings(from);
   const wanted = options.coderChoiceId || shown.coderChoiceId || readLastModels().coderChoiceId || "";
   const prefs = modelPrefs();
-  const onScreen = activeChatRecord();
   const usable = isEnabled(prefs, cliOf(wanted));
   const instead = usable
     ? undefined
@@ -90,10 +94,10 @@ function newChatIn(space: ProjectSpace, options: Omit<NewChat, "repoPath">): New
     ...shown,
     ...options,
     coderChoiceId,
-    effort: instead?.effort ?? options.effort ?? currentEffort(onScreen, "agent", coderChoiceId),
+    effort: instead?.effort ?? options.effort ?? currentEffort(from, "agent", coderChoiceId),
     reviewerEffort:
       options.reviewerEffort ??
-      currentEffort(onScreen, "reviewer", options.reviewerChoiceId ?? shown.reviewerChoiceId ?? ""),
+      currentEffort(from, "reviewer", options.reviewerChoiceId ?? shown.reviewerChoiceId ?? ""),
   };
 }
 
