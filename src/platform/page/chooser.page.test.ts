@@ -3,7 +3,7 @@ import { justBeforePress } from "../../pages/design/page.fixture.ts";
 import type { FromDialog } from "../chromium/dialogs/messages.ts";
 import { drawChooser } from "./chooser.ts";
 
-test("an Enter too many on the button that opens the box doesn't choose the folder it begins in", async () => {
+test("neither an Enter too many nor a name that isn't there chooses the folder that the box begins in", async () => {
   const told: FromDialog[] = [];
   const post = (message: FromDialog) => void told.push(message);
   const box = drawChooser(
@@ -29,6 +29,7 @@ test("an Enter too many on the button that opens the box doesn't choose the fold
   const list = document.querySelector("[role=listbox]")!;
   assert.ok(list.matches(":focus:not(:focus-visible)"), "the list has the keyboard, and no frame");
   await person.press("Enter");
+  await person.type("zebra\n\n");
   assert.deepEqual(told, [{ kind: "begin" }]);
   for (const key of ["ArrowDown", "Enter"]) await person.press(key);
   assert.deepEqual(told.at(-1), { kind: "choose", names: [] });

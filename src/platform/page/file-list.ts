@@ -186,6 +186,7 @@ export function createFileList(parts: FileListParts): FileList {
   list.addEventListener("mousedown", (event) => {
     // The scroll bar belongs to the list, but not to its rows.
     if (event.button !== 0 || event.offsetX > list.clientWidth) return;
+    typed = "";
     const index = entryAt(event);
     const entry = rows[index];
     if (!entry) {
@@ -218,13 +219,17 @@ export function createFileList(parts: FileListParts): FileList {
     const { key, control, meta } = strokeHere(event);
     const withCommand = control || meta;
     const isTyping = typed !== "" && event.timeStamp - typedAt <= TYPING_PAUSE_MS;
-    if (event.key in steps && !withCommand) moveTo(steps[event.key]!, parts.multiple && event.shiftKey);
-    else if (key === "a" && withCommand && parts.multiple) select(rows);
+    // Whoever types a name that isn't here, and then Enter, doesn't mean the whole folder.
+    const isLost = event.key === "Enter" && typed !== "" && selection.size === 0;
+    if (event.key in steps && !withCommand) {
+      typed = "";
+      moveTo(steps[event.key]!, parts.multiple && event.shiftKey);
+    } else if (key === "a" && withCommand && parts.multiple) select(rows);
     else if (event.key === "Enter" && !withCommand && !event.repeat && selection.size === 1) {
       parts.onOpen([...selection][0]!);
     } else if (event.key.length === 1 && !withCommand && (isTyping || !/[\s/~\\]/.test(event.key))) {
       typeAhead(event.key, event.timeStamp);
-    } else return;
+    } else if (!isLost) return;
     event.preventDefault();
   });
 
