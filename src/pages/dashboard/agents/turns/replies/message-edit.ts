@@ -82,7 +82,7 @@ function messageEditor(box: HTMLTextAreaElement): HTMLElement {
     {},
     button("Cancel", "", closeMessageEdit),
     // It comes up under the pointer that has pressed the pencil.
-    button("Send", "t-btn--primary", (event) => isSecondClick(event) || submitMessageEdit()),
+    button("Send", "t-btn--primary", (event) => (isSecondClick(event) ? box.focus() : submitMessageEdit())),
   );
   return h("div", { class: "agent-msg-editor", keydown }, box, foot);
 

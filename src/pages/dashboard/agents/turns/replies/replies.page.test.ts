@@ -319,6 +319,7 @@ test("a double click on the pencil opens the correction, and doesn't send it", a
   await person.click(all('[aria-label="Edit and send again"]')[0]!, { count: 2 });
   await atRest();
   assert.deepEqual([editBox()?.value, bridge.calls("chatRewind")], ["Why?", []]);
+  assert.equal(document.activeElement, editBox());
 });
 
 test("when a correction is refused, its words wait in the queue", async () => {
