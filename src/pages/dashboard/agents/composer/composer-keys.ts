@@ -13,7 +13,7 @@ import { say } from "../model/spoken-line.ts";
 import { state } from "../model/state.ts";
 import { announce } from "../model/view-events.ts";
 import { workOf } from "../model/work/chat-work.ts";
-import { isAnswering, isJobWaiting, queueFor } from "../model/work/send-state.ts";
+import { isAnswering, isWriting, queueFor } from "../model/work/send-state.ts";
 import { waitingApprovals } from "../turns/approval/approval-answer.ts";
 import { goToOpenCard } from "../turns/approval/approval-node.ts";
 import { composerEditKey } from "./editing/edit-keys.ts";
@@ -58,7 +58,7 @@ function opensHelpers({ chatId }: Pane, event: KeyboardEvent): boolean {
 /** What Escape ends in the active chat. It closes things too, so a server must not end by accident, and a job never. */
 function endsByKey(): StopScope | undefined {
   const chatId = state.activeChatId;
-  if (isAnswering(chatId)) return isJobWaiting(chatId) ? undefined : "answer";
+  if (isAnswering(chatId)) return isWriting(chatId) ? "answer" : undefined;
   const { processes } = workOf(chatId);
   const runs = processes?.busy || processes?.jobs.some(({ ready }) => ready);
   const isInComposer = focusedPane().part("agentComposer").contains(document.activeElement);

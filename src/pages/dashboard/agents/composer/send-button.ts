@@ -12,7 +12,7 @@ import type { Pane } from "../model/panes.ts";
 import { stopAnswering } from "../model/sending/stop-answering.ts";
 import type { PanePart } from "../model/view-part.ts";
 import { workOf } from "../model/work/chat-work.ts";
-import { isAnswering, isJobWaiting, isStopping, processesToStop } from "../model/work/send-state.ts";
+import { isAnswering, isStopping, isWriting, processesToStop } from "../model/work/send-state.ts";
 import { syncComposerPlaceholder } from "./placeholder.ts";
 import { composerIsEmpty } from "./take-composer.ts";
 
@@ -53,7 +53,7 @@ function syncSendButton(pane: Pane): void {
   const empty = composerIsEmpty(pane);
   const canStop = isAnswering(chatId) || processesToStop(chatId);
   const stopping = canStop && isStopping(chatId);
-  const queueing = isAnswering(chatId) && !empty && !isJobWaiting(chatId);
+  const queueing = isWriting(chatId) && !empty;
 
   const arrow = pane.part("agentSendBtn");
   present(pane, arrow, {
@@ -86,7 +86,7 @@ function present(
 }
 
 function stopTitle(chatId: string): string {
-  const jobs = workOf(chatId).processes?.jobs.length ?? 0;
+  const jobs = isWriting(chatId) ? 0 : (workOf(chatId).processes?.jobs.length ?? 0);
   const title = ["Stop answering", "Stop process"][jobs] ?? "Stop processes in this chat";
   const taken = helpersStoppedToo(chatId);
   if (taken === 0) return title;

@@ -10,6 +10,8 @@ import { type CloseDirection, closeTab, closeTabs, tabsToClose } from "../model/
 import { openInSplit, SPLIT_MAX } from "../model/chats/split.ts";
 import { paneForChat, paneSlots } from "../model/panes.ts";
 import type { ChatRow } from "../model/state.ts";
+import { workOf } from "../model/work/chat-work.ts";
+import { isJobWaiting } from "../model/work/send-state.ts";
 import type { MenuSpot } from "./line-menu.ts";
 import { moveMenuItem } from "./move-chat.ts";
 
@@ -47,11 +49,12 @@ export function chatMenu(
 
 /** Both Return and Escape keep the chat. */
 export function deleteChat(chat: ChatRow): void {
+  const hasJob = workOf(chat.id).jobRunning || isJobWaiting(chat.id);
   dialog.open({
     kind: "alert",
     icon: "trash",
     title: `Delete "${shownName(chat)}"?`,
-    text: "Its messages are removed from Tamsel. Files the agent changed stay in your project.",
+    text: `Its messages are removed from Tamsel${hasJob ? ", and its job is stopped" : ""}. Files the agent changed stay in your project.`,
     buttons: [
       { spacer: true },
       { label: "Delete", danger: true, act: () => void removeChat(chat.id) },

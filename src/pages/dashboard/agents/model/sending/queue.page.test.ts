@@ -437,6 +437,25 @@ test("a job keeps the square up, a failed read leaves it there, and Escape stops
   );
 });
 
+test("the square ends the answer that is being written, and only then the job that runs beside it", async () => {
+  const turn = await turnWith();
+  const job = { key: "build", status: "running", startedAt: 1, lastOutputAt: 1, deadlineAt: 0 } as const;
+  bridge.answer("chatProcesses", () => ({ ok: true, busy: false, jobs: [job] }));
+  await refreshChatProcesses();
+  assert.equal(drawn("#agentStopBtn").ariaLabel, "Stop answering");
+  const release = bridge.hold("chatStop");
+  await person.click(drawn("#agentStopBtn"));
+  turn.end("", STOPPED);
+  release();
+  await until(() => drawn("#agentStopBtn").ariaLabel === "Stop process");
+  stopSlowly();
+  await person.click(drawn("#agentStopBtn"));
+  assert.deepEqual(
+    bridge.calls("chatStop").map(([{ ends }]) => ends),
+    ["answer", "all"],
+  );
+});
+
 test("a turn whose end was missed is ended by the poll, once it has been quiet for a while", async () => {
   await openComposer();
   bridge.begin("a");

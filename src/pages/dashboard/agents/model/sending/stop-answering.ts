@@ -22,6 +22,7 @@ import {
   isAnswering,
   isJobWaiting,
   isSteering,
+  isWriting,
   nextQueued,
   queueFor,
 } from "../work/send-state.ts";
@@ -78,14 +79,17 @@ export async function sendPastJob(chatId: string, message: ComposerMessage): Pro
   else await runTurns(space, { id: chatId }, message);
 }
 
-/** Returns whether the stop went through. The main process knows what runs, also after this page was reloaded. */
+/**
+ * Returns whether the stop went through. The main process knows what runs, also after this page was reloaded. Unless it is
+ * said, an answer that is being written ends alone: a job of hours may run beside it, which the next stop ends.
+ */
 export async function stopAnswering(
   chatId: string,
-  ends: StopScope = "all",
+  ends: StopScope = isWriting(chatId) ? "answer" : "all",
   { forMessage = false } = {},
 ): Promise<boolean> {
   const space = spaceOfChat(chatId);
-  const stop = space && stopAsked(chatId, { forMessage });
+  const stop = space && stopAsked(chatId, ends, { forMessage });
   if (!stop) return false;
 
   const asked = window.zpAgent.chatStop({ repoPath: space.path, chatId, ends });

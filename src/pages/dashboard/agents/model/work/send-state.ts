@@ -20,6 +20,11 @@ export function isJobWaiting(chatId: ChatId): boolean {
   return runningPhase(workOf(chatId)).is === "waiting";
 }
 
+/** The answer itself is being written, beside whatever else runs for the chat. */
+export function isWriting(chatId: ChatId): boolean {
+  return isAnswering(chatId) && !isJobWaiting(chatId);
+}
+
 export function isStopping(chatId: ChatId): boolean {
   return workOf(chatId).phase.is === "stopping";
 }
