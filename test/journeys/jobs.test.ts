@@ -81,6 +81,11 @@ test(
     await visitor.fill("Look around");
     await visitor.reads(CONVERSATION, "Looking.");
     await visitor.press("Shift+Tab");
+    // A press right after the row above has gone would be dropped.
+    await until(
+      async () => !/\(0s/.test(String(await visitor.texts(WORKING_LINE))),
+      "a second of the answer",
+    );
     await visitor.fill("Count the pages");
     await visitor.use(".agent-queued__send");
     await visitor.reads(CONVERSATION, "It is one.");
