@@ -37,3 +37,17 @@ test("a question that is declined goes to the agent, and one that was removed ge
   await becomes(queue, ["where?: Waits until the agent finishes"]);
   assert.deepEqual([bridge.calls("chatSideCancel").length, bridge.calls("chatSideSave")], [1, []]);
 });
+
+test("a question that is declined after Stop isn't added to a later turn", async () => {
+  await openComposer();
+  await startTurn();
+  bridge.answer("chatSideAsk", () => Promise.reject(new Error("gone")));
+  const release = bridge.hold("chatSideAsk");
+  await send("why?");
+  await person.click(drawn("#agentStopBtn"));
+  await until(() => !bridge.turns.has("a"));
+  bridge.begin("a");
+  release();
+  await becomes(queue, ["why?: Not sent yet"]);
+  assert.deepEqual(bridge.calls("chatJoin"), []);
+});

@@ -34,7 +34,7 @@ import { connectorContext, TamselConnectors } from "../model/settings/connectors
 import { noAgentInstalled } from "../model/settings/model-choices.ts";
 import { state } from "../model/state.ts";
 import { enqueue } from "../model/work/chat-work.ts";
-import { isAnswering, nextQueued, queueIsHeld } from "../model/work/send-state.ts";
+import { isAnswering, nextQueued } from "../model/work/send-state.ts";
 import { chatName, NO_CHAT, readChat } from "./reading-chats.ts";
 
 export type Sent = Answer<{ queued: boolean }>;
@@ -85,7 +85,7 @@ export async function sendBehind(
   bringBackTab(chatId);
   const composed = composeMessage({ text, attachments, pastes: [] }, composerSettings(chat), note)!;
   const message = { ...composed, connectorConnectionIds: TamselConnectors.snapshot(context) };
-  const queued = isAnswering(chatId) || (nextQueued(chatId) !== undefined && !queueIsHeld(chatId));
+  const queued = isAnswering(chatId) || nextQueued(chatId) !== undefined;
   if (queued) enqueue(chatId, message);
   else void runTurns(space, chat, message);
   return { ok: true, queued };

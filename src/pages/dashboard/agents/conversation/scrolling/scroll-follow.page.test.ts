@@ -13,8 +13,9 @@ import { loaded } from "../../model/chats/loaded-chats.ts";
 import { openChat } from "../../model/chats/open-chat.ts";
 import { element } from "../../model/frame.ts";
 import { redraw } from "../../model/redraw.ts";
+import { plainMessage } from "../../model/sending/composer-message.ts";
 import { state } from "../../model/state.ts";
-import { sendFirstNext, stopAsked } from "../../model/work/chat-work.ts";
+import { sendNext, stopAsked } from "../../model/work/chat-work.ts";
 import {
   all,
   ask,
@@ -237,7 +238,7 @@ test("the view stands still between a steered turn's end and the message it was 
   await work(turn, 2);
   turn.stream(prose(3));
   await atRest();
-  sendFirstNext(chatId);
+  sendNext(chatId, plainMessage("Do this instead", {}));
   stopAsked(chatId, "answer", { forMessage: true });
   // No message is queued here, so a poll that found the chat idle would rightly end the wait for one.
   bridge.answer("chatProcesses", () => ({ ok: false, error: "Not now." }));

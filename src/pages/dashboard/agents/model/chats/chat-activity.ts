@@ -16,7 +16,7 @@ export function dotFacts(chat: ChatRow): Required<LiveFacts> {
     asksUser,
     // A command may be a server, which goes on for days.
     jobRunning: jobRunning || background.some(({ shell }) => !shell),
-    holdsMessage: queueFor(chat.id).some((message) => isHeld(chat.id, message)),
+    holdsMessage: queueFor(chat.id).some(isHeld),
   };
 }
 

@@ -5,7 +5,6 @@ import { flashNote } from "../notes.ts";
 import { paneForChat } from "../panes.ts";
 import { redraw } from "../redraw.ts";
 import { type ChatRow, state } from "../state.ts";
-import { holdQueue } from "../work/chat-work.ts";
 import { isAnswering, queueFor } from "../work/send-state.ts";
 import { removeChat } from "./chat-changes.ts";
 import { addressOf, chatWorktreeId, findChat } from "./listed-chats.ts";
@@ -81,7 +80,6 @@ async function stopChatForClose(chatId: string): Promise<boolean> {
     return false;
   }
   closingChatIds.add(chatId);
-  holdQueue(chatId);
   redraw.lists();
   const answer = await answerOf(window.zpAgent.chatStop({ ...address, closeTab: true }));
   closingChatIds.delete(chatId);

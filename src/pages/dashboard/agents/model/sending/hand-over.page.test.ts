@@ -207,8 +207,10 @@ test("after a restart the queue is there and goes nowhere by itself, not even be
   const waiting = ["one: Not sent yet", "two: Not sent yet"];
   assert.deepEqual(places(), { box: "draft", queue: waiting, chat: ["go"] });
 
+  const turn = bridge.begin("a");
+  sessionStorage.clear();
   await reloadAgentsView();
-  bridge.begin("a").end("From a schedule.");
+  turn.end("From a schedule.");
   await poll();
   await person.press("Enter");
   (await runningTurn("draft")).end("Done.");

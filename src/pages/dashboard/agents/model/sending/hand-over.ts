@@ -61,7 +61,7 @@ export async function settleHandOvers(
   for (const message of open()) {
     const joined = findQueued(chatId, message.id);
     // It may be in the chat after all, so only the user sends it again.
-    if (!wasRead) park(joined ?? message);
+    if (joined && !wasRead) park(joined);
     if (joined) returnJoined(chatId, message.id);
     else messageRefused(chatId, message);
   }

@@ -31,6 +31,8 @@ export async function joinRunning(
   { id: chatId }: { id: string },
   message: ComposerMessage,
 ): Promise<void> {
+  // Stop may have come while a side run read it, or the agent started.
+  if (message.parked) return;
   const live = streamingFor(chatId);
   const isEarly = live && !live.hasAgent;
   joinBegins(chatId, message);

@@ -45,8 +45,7 @@ export function noteChatFree(chatId: string): void {
 
 /** A message waits for the chat to be free, and no loop of this window will send it. */
 function goesByItself(chatId: string): boolean {
-  const { due, senders, queue } = workOf(chatId);
-  return due > 0 && senders === 0 && queue.length > 0;
+  return workOf(chatId).senders === 0 && nextQueued(chatId) !== undefined;
 }
 
 /** Hands on the queue behind a turn that no loop of this window sent. */

@@ -149,7 +149,7 @@ test("so does one written before the queue behind a schedule's turn has been han
   await runningTurn("two");
 });
 
-test("after a stop the messages wait for the user, and Send now sets them going", async () => {
+test("after a stop the messages wait for the user, whatever else the agent does, and Send now sets them going", async () => {
   // So low that they stand right over the message box.
   await person.resize(1000, 460);
   await turnWith("one", "two");
@@ -163,6 +163,10 @@ test("after a stop the messages wait for the user, and Send now sets them going"
   assert.deepEqual([queue(), sent()], [["one: Not sent yet", "two: Not sent yet"], ["go"]]);
   const rowSays = () => drawn(".agent-item-when").textContent;
   await becomes(rowSays, "Needs you");
+  bridge.begin("a").end("The job beside it is done.");
+  await until(() => !processPoll.pending);
+  await refreshChatProcesses();
+  assert.deepEqual([queue(), sent()], [["one: Not sent yet", "two: Not sent yet"], ["go"]]);
 
   await person.click(queueButton(1, "send"));
   await until(() => rowSays() !== "Needs you");
@@ -170,7 +174,7 @@ test("after a stop the messages wait for the user, and Send now sets them going"
   await runningTurn("one");
 });
 
-test("a message written after Stop goes by itself once the turn has ended, before those that waited", async () => {
+test("a message written after Stop goes by itself once the turn has ended, and those that waited don't", async () => {
   for (const coderChoiceId of ["kimi:one", "claude:opus"]) {
     for (const begin of [startTurn, async () => bridge.begin("a")]) {
       await openComposer({ coderChoiceId });
@@ -181,7 +185,7 @@ test("a message written after Stop goes by itself once the turn has ended, befor
       await person.click(drawn("#agentStopBtn"));
       await send("instead");
       assert.deepEqual(
-        [queue()[0], queue().length],
+        [queue().at(-1), queue().length],
         ["instead: Stopping the agent to send this", before + 1],
       );
       turn.end("", STOPPED);
@@ -400,7 +404,9 @@ test("the queue behind a turn that began elsewhere goes on, also off screen, but
   await refreshChatProcesses();
   assert.deepEqual([sent(), queue()], [[], ["one: Not sent yet"]]);
 
+  await openComposer({ coderChoiceId: "kimi:one" });
   turn = bridge.begin("a");
+  await send("one");
   await openChat("b");
   turn.end("Done.");
   await runningTurn("one");

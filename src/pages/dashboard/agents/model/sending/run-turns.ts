@@ -25,7 +25,7 @@ import {
   messageRefused,
   otherTurnRuns,
   putFirst,
-  sendFirstNext,
+  sendNext,
   turnEnded,
   turnSent,
   workOf,
@@ -63,16 +63,15 @@ export async function runTurns(
       const outcome = await sendTurn(address, message);
       if (outcome.brings) {
         messageRefused(chatId, message);
-        holdQueue(chatId);
-        if (!(await askAboutSettings(outcome.brings))) return;
+        if (!(await askAboutSettings(outcome.brings))) return holdQueue(chatId);
         // A schedule may have begun a turn meanwhile.
-        if (isAnswering(chatId)) return sendFirstNext(chatId);
+        if (isAnswering(chatId)) return sendNext(chatId, message);
         continue;
       }
       if (outcome.refused) return await refuse(chatId, message, outcome);
       await finishTurn(address, message, outcome);
       // Chosen in the moment in which it is sent: a second loop may have waited for the same reads.
-      message = goesOn(chatId) ? nextQueued(chatId) : undefined;
+      message = goesOn(chatId, outcome) ? nextQueued(chatId) : undefined;
     }
   } finally {
     endSending();
@@ -108,7 +107,7 @@ async function refuse(chatId: string, message: ComposerMessage, outcome: Outcome
   messageRefused(chatId, message);
   announce({ kind: "send-refused", chatId, error, keptIn: "queue" });
   // The end of the turn in its way may have been told already, or never be.
-  if (outcome.busy) return sendFirstNext(chatId);
+  if (outcome.busy) return sendNext(chatId, message);
 
   holdQueue(chatId);
   announce({ kind: "steer-dropped", chatId });
@@ -135,9 +134,10 @@ async function finishTurn(address: ChatAddress, sent: ComposerMessage, outcome: 
 }
 
 /** A turn that began meanwhile takes the queue over. */
-function goesOn(chatId: string): boolean {
+function goesOn(chatId: string, { ok, waitingForUser }: Outcome): boolean {
   if (isAnswering(chatId)) return false;
-  if (workOf(chatId).due > 0 && !tabIsClosed(chatId)) return true;
+  const endedWell = ok && !waitingForUser;
+  if ((endedWell || nextQueued(chatId)) && !tabIsClosed(chatId)) return true;
   announce({ kind: "queue-held", chatId, waiting: queueFor(chatId).length });
   return false;
 }

@@ -5,7 +5,7 @@ import { loadChat } from "../chats/chat-loading.ts";
 import { loaded } from "../chats/loaded-chats.ts";
 import { ownState } from "../own-state.ts";
 import { redraw } from "../redraw.ts";
-import { chatsAtWork, turnLost, turnOf, workOf } from "../work/chat-work.ts";
+import { chatsAtWork, turnEnded, turnOf, workOf } from "../work/chat-work.ts";
 import { isAnswering, streamingFor } from "../work/send-state.ts";
 
 const check = ownState(() => ({ pending: false }));
@@ -32,7 +32,7 @@ export async function checkWorkingLines(): Promise<void> {
 /** Ends a turn as its lost end would have, and reads what was saved. A send of this window ends its own turn. */
 export async function endOrphanedTurn(chatId: string): Promise<void> {
   if (workOf(chatId).senders > 0 || !isAnswering(chatId)) return;
-  turnLost(chatId);
+  turnEnded(chatId, false);
   redraw.chatLive(chatId);
 
   // A held chat opens without a read, so one that is off screen has to catch up too.

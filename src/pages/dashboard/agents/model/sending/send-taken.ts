@@ -4,7 +4,7 @@ import { switches } from "../../../../shared/switches.ts";
 import type { ShownChat } from "../chats/selection.ts";
 import { announce } from "../view-events.ts";
 import { enqueue } from "../work/chat-work.ts";
-import { isAnswering, isJobWaiting, isStopping, nextQueued, queueIsHeld } from "../work/send-state.ts";
+import { isAnswering, isJobWaiting, isStopping, nextQueued } from "../work/send-state.ts";
 import type { ComposerMessage } from "../work/unsent.ts";
 import { askAside, canAskAside, isPlainQuestion } from "./ask-aside.ts";
 import { canJoinLive, joinRunning } from "./join-turn.ts";
@@ -17,8 +17,7 @@ export async function sendTaken(
   chat: NonNullable<ShownChat>,
   message: ComposerMessage,
 ): Promise<void> {
-  const othersGoFirst = nextQueued(chat.id) && !queueIsHeld(chat.id);
-  if (!isAnswering(chat.id) && !othersGoFirst) return runTurns(space, chat, message);
+  if (!isAnswering(chat.id) && !nextQueued(chat.id)) return runTurns(space, chat, message);
 
   // Queued before anything else is tried, so an attempt that fails or hangs leaves it there.
   enqueue(chat.id, message);

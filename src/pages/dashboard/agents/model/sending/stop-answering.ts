@@ -10,21 +10,21 @@ import {
   letJobGo,
   putFirst,
   STOP_HOLD_MS,
-  sendFirstNext,
+  sendNext,
   stopAsked,
   stopAsking,
   stopFailed,
   stopTaken,
-  unparkQueue,
+  unpark,
 } from "../work/chat-work.ts";
 import {
   findQueued,
   isAnswering,
   isJobWaiting,
-  isSteering,
   isWriting,
   nextQueued,
   queueFor,
+  steeredTo,
 } from "../work/send-state.ts";
 import type { ComposerMessage } from "../work/unsent.ts";
 import { refreshChatProcesses } from "./process-poll.ts";
@@ -33,9 +33,9 @@ import { runTurns } from "./run-turns.ts";
 /** Send now: the message goes next, and the running turn is stopped for it, unless it only waits for a job. */
 export async function steerTo(chatId: string, message: ComposerMessage): Promise<void> {
   const space = spaceOfChat(chatId);
-  if (!space || isSteering(chatId) || !findQueued(chatId, message.id)) return;
+  if (!space || steeredTo(chatId) || !findQueued(chatId, message.id)) return;
   stopAsking(message);
-  unparkQueue(chatId);
+  unpark(queueFor(chatId));
   putFirst(chatId, message);
 
   if (!isAnswering(chatId)) {
@@ -43,7 +43,7 @@ export async function steerTo(chatId: string, message: ComposerMessage): Promise
     return;
   }
   if (isJobWaiting(chatId)) return sendPastJob(chatId, message);
-  sendFirstNext(chatId);
+  sendNext(chatId, message);
   const stopped = await stopAnswering(chatId, "answer", { forMessage: true });
   if (stopped) productEvent("agent_message_steered", { queue_depth: queueFor(chatId).length });
 }
@@ -55,13 +55,13 @@ export function sendNextPastJob(chatId: string): void {
 }
 
 /**
- * For a page that was just loaded. Where a turn still runs, the app was not started anew, and what waits behind it goes on
- * as if the window had never been closed.
+ * For a page that was just loaded. Where a turn still runs, the app was not started anew, and what waited behind it goes
+ * on as if the window had never been closed.
  */
 export function takeUpQueues(): void {
   for (const [chatId, { queue }] of chatsAtWork()) {
     if (queue.length === 0 || !isAnswering(chatId)) continue;
-    unparkQueue(chatId);
+    unpark(queue.filter(({ waited }) => waited));
     sendNextPastJob(chatId);
   }
 }

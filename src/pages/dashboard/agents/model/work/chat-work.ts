@@ -37,10 +37,10 @@ interface Stopping {
 
 export interface ChatWork {
   phase: Resting | TurnPhase | Stopping;
-  /** The messages that wait, the next one first. */
+  /** The messages that wait, in their order. Those that aren't parked go by themselves once the chat is free. */
   queue: readonly ComposerMessage[];
-  /** How many of them, from the first, go by themselves when the chat is free. After a turn that ended well all do. */
-  due: number;
+  /** The one of them that goes after the running turn whatever its end, such as the one for which that is stopped. */
+  next?: ComposerMessage;
   /** Given to the main process, and not yet seen in the chat. */
   handedOver: readonly ComposerMessage[];
   /** Sent as soon as the messages that they replace have left the chat. */
@@ -61,7 +61,6 @@ export interface ChatWork {
 
 type Review = LiveReview & { anchorId: string };
 
-const ALL = Number.POSITIVE_INFINITY;
 const RESTING: Resting = { is: "resting" };
 
 /** How long the stop square stays busy for work that doesn't end, before it can be pressed again. */
@@ -70,7 +69,6 @@ export const STOP_HOLD_MS = 10_000;
 const nothing = (): ChatWork => ({
   phase: RESTING,
   queue: [],
-  due: 0,
   handedOver: [],
   replacing: [],
   senders: 0,
@@ -105,7 +103,7 @@ export function turnOf(work: Readonly<ChatWork>): LiveTurn | undefined {
 /** This window gives a message to the main process. */
 export function turnSent(chatId: string, turn: LiveTurn): void {
   const work = change(chatId);
-  work.due = 0;
+  work.next = undefined;
   setSending(work, { is: "starting", turn });
 }
 
@@ -115,8 +113,6 @@ export function turnBegan(chatId: string, startedAt: number): boolean {
   const phase = runningPhase(work);
   if (phase.is === "starting") goOn(work, { ...phase, is: "working" });
   if (phase.is !== "resting") return false;
-  // That all would go was said of the turn before.
-  if (work.due === ALL) work.due = 0;
   setSending(work, { is: "working", turn: newLiveTurn(chatId, startedAt) });
   return true;
 }
@@ -138,19 +134,13 @@ export function letJobGo(chatId: string, isLetGo: boolean): void {
 }
 
 /**
- * What waits behind a turn that failed, was stopped or asks the user something is left to the user, but for what they
- * have sent since.
+ * What waits behind a turn that failed, was stopped, asks the user something or has got lost is left to the user, unless
+ * a message was to follow whatever its end.
  */
 export function turnEnded(chatId: string, queueGoesOn: boolean): void {
   const work = change(chatId);
-  if (queueGoesOn) work.due = ALL;
-  else if (work.due === ALL) work.due = 0;
+  if (!queueGoesOn && !work.next) parkQueue(work);
   setSending(work, RESTING);
-}
-
-/** The main process has no such turn, and its end was never told. */
-export function turnLost(chatId: string): void {
-  setSending(change(chatId), RESTING);
 }
 
 /** What was sent was refused, because the chat has a turn already. The working line stands for that one from now on. */
@@ -162,7 +152,7 @@ export function otherTurnRuns(chatId: string): void {
 
 /** From now on the chat's messages wait for the user. */
 export function holdQueue(chatId: string): void {
-  change(chatId).due = 0;
+  parkQueue(change(chatId));
   redraw.composer();
   redraw.soon.lists();
 }
@@ -213,7 +203,7 @@ export function stopAsked(
   const { phase } = work;
   if (phase.is === "stopping" && phase.giveUp === undefined) return undefined;
   if (phase.is === "stopping") clearTimeout(phase.giveUp);
-  if (!forMessage) work.due = 0;
+  if (!forMessage) parkQueue(work);
   work.phase = { is: "stopping", ends, what: runningPhase(work) };
   redraw.composer();
   return work.phase;
@@ -227,11 +217,11 @@ export function stopTaken(chatId: string, stop: Stopping): void {
   redraw.composer();
 }
 
-/** What runs goes on, and so does the queue behind it. */
+/** What runs goes on. What the stop has left to the user stays with them. */
 export function stopFailed(chatId: string, stop: Stopping): void {
   const work = change(chatId);
   if (work.phase !== stop) return;
-  if (stop.what.is !== "resting") work.due = 0;
+  if (stop.what.is !== "resting") work.next = undefined;
   endStop(work, stop);
 }
 
@@ -282,13 +272,11 @@ export function processesFound(chatId: string, report: ChatProcesses): void {
 
 // The user's messages
 
-/** What is written while the agent is being stopped is what the user wants next, so it goes before what waited. */
+/** What is written while the agent is being stopped is what the user wants instead, so it goes when that has ended. */
 export function enqueue(chatId: string, message: ComposerMessage): void {
   const work = change(chatId);
-  const isNext = work.phase.is === "stopping" && work.phase.what.is !== "resting";
-  const at = isNext ? work.due : work.queue.length;
-  if (isNext) work.due++;
-  setQueue(chatId, work.queue.toSpliced(at, 0, message));
+  if (work.phase.is === "stopping" && work.phase.what.is !== "resting") work.next ??= message;
+  setQueue(chatId, [...work.queue, message]);
   productEvent("agent_message_queued", { queue_depth: work.queue.length });
 }
 
@@ -297,27 +285,27 @@ export function putFirst(chatId: string, message: ComposerMessage): void {
   setQueue(chatId, [message, ...workOf(chatId).queue.filter(({ id }) => id !== message.id)]);
 }
 
-/** The first message goes as soon as the running turn is over, whatever its end. */
-export function sendFirstNext(chatId: string): void {
-  const work = change(chatId);
-  work.due = Math.max(work.due, 1);
+/** The message, which is the first, goes as soon as the running turn is over, whatever its end. */
+export function sendNext(chatId: string, message: ComposerMessage): void {
+  change(chatId).next = message;
+  unpark([message]);
   redraw.composer();
 }
 
-/** Returns whether the message was the last that would have gone by itself, in a queue that is otherwise held. */
+/** Returns whether it was the one that would have gone whatever the turn's end. The others wait for a good one. */
 export function leaveQueue(chatId: string, id: string): boolean {
   const work = change(chatId);
-  const place = work.queue.findIndex((message) => message.id === id);
-  if (place < 0) return false;
-  const wasDue = place < work.due;
-  if (wasDue) work.due--;
-  setQueue(chatId, work.queue.toSpliced(place, 1));
-  return wasDue && work.due === 0;
+  if (!work.queue.some((message) => message.id === id)) return false;
+  const wasNext = work.next?.id === id;
+  if (wasNext) work.next = undefined;
+  if (wasNext && runningPhase(work).is === "resting") parkQueue(work);
+  setQueue(chatId, without(work.queue, id));
+  return wasNext;
 }
 
-/** From now on the queue drains as if it had been written in this run of the app. */
-export function unparkQueue(chatId: string): void {
-  for (const message of workOf(chatId).queue) message.parked = false;
+/** From now on they go by themselves. */
+export function unpark(messages: readonly ComposerMessage[]): void {
+  for (const message of messages) message.parked = false;
   saveUnsent();
 }
 
@@ -342,9 +330,10 @@ export function messageHandedOver(chatId: string, message: ComposerMessage): voi
   saveUnsent();
 }
 
-/** It did not take the message. */
+/** It did not take the message, which waits for the user again. */
 export function messageRefused(chatId: string, message: ComposerMessage): void {
   forgetHandOver(chatId, message.id);
+  park(message);
   putFirst(chatId, message);
 }
 
@@ -417,6 +406,12 @@ export function loadQueues(): void {
   for (const { chatId, message } of handedOver)
     change(chatId).handedOver = [...workOf(chatId).handedOver, message];
   // Stored now, or a reload right after the restart would forget that they are parked.
+  saveUnsent();
+}
+
+function parkQueue(work: ChatWork): void {
+  work.next = undefined;
+  work.queue.forEach(park);
   saveUnsent();
 }
 

@@ -42,31 +42,26 @@ export function findQueued(chatId: string, id: string): ComposerMessage | undefi
   return queueFor(chatId).find((message) => message.id === id);
 }
 
-/** The first message that may go by itself. */
+/** The first message that goes by itself. */
 export function nextQueued(chatId: string): ComposerMessage | undefined {
   return queueFor(chatId).find((message) => !message.parked && !message.joining);
 }
 
-/** Nothing is under way that would send the chat's waiting messages by itself. */
-export function queueIsHeld(chatId: string): boolean {
-  return !isAnswering(chatId) && workOf(chatId).due === 0;
-}
-
 /** The message goes only when the user sends it. */
-export function isHeld(chatId: string, { joining, asking, parked }: ComposerMessage): boolean {
-  return !joining && !asking && (parked || queueIsHeld(chatId));
+export function isHeld({ joining, asking, parked }: ComposerMessage): boolean {
+  return !joining && !asking && parked === true;
 }
 
-/** The running turn is being stopped, or has just been, so that the chat's first message can go. */
-export function isSteering(chatId: string): boolean {
-  const { phase, due } = workOf(chatId);
-  return (phase.is === "stopping" || phase.is === "resting") && due > 0 && Number.isFinite(due);
+/** The message for which the running turn is being stopped, or has just been. */
+export function steeredTo(chatId: string): ComposerMessage | undefined {
+  const { phase, next } = workOf(chatId);
+  return phase.is === "stopping" || phase.is === "resting" ? next : undefined;
 }
 
 /** A turn that ends now ends for a message, which stands in the chat a moment later. */
 export function makesWay(chatId: string): boolean {
   const phase = runningPhase(workOf(chatId));
-  return isSteering(chatId) || (phase.is === "waiting" && phase.isLetGo);
+  return steeredTo(chatId) !== undefined || (phase.is === "waiting" && phase.isLetGo);
 }
 
 /** The last read of the chat's processes found a turn or a job. */

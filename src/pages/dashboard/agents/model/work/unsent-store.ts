@@ -26,7 +26,13 @@ export function readUnsent(): AllUnsent {
       .filter(isUnsent)
       .map(({ chatId, message }) => ({
         chatId,
-        message: { ...message, takingBack: false, asking: false, parked: restarted || message.parked },
+        message: {
+          ...message,
+          takingBack: false,
+          asking: false,
+          parked: restarted || message.parked,
+          waited: !message.parked,
+        },
       }));
   return { queued: restore(queued), handedOver: restore(handedOver) };
 }

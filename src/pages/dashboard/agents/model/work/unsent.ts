@@ -40,8 +40,10 @@ export interface ComposerMessage {
   takingBack?: boolean;
   /** A side run is finding out whether the conversation answers it. */
   asking?: boolean;
-  /** Left from an earlier run of the app, or perhaps in the chat already: it goes only when the user says so. */
+  /** It stands in its chat as not sent yet, and goes only when the user says so. */
   parked?: boolean;
+  /** It was not parked when the page last ended. */
+  waited?: boolean;
 }
 
 export interface Unsent {
