@@ -91,8 +91,12 @@ test(
     await visitor.reads(CONVERSATION, "It is one.");
     await visitor.reads(WORKING_LINE, "ship: 3 of 9");
     await visitor.press("Escape");
-    await visitor.use("#agentStopBtn:not([hidden])");
-    await visitor.reads(CONVERSATION, "Stopped: ship.");
+    // A press right after the end of the answer was meant for that, and is dropped.
+    await until(async () => {
+      await visitor.page.run("document.querySelector('#agentStopBtn').focus()");
+      await visitor.enter();
+      return (await visitor.texts(CONVERSATION)).some((text) => text.includes("Stopped: ship."));
+    });
     const { status, commandPid } = await ended(root, "ship");
     assert.deepEqual([status, isRunning(commandPid!)], ["cancelled", false]);
   },

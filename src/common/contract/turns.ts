@@ -51,7 +51,8 @@ export const turnOperations = {
 
 /**
  * How much a stop ends, each with what stands before it: the answer that is being written, the chat's servers, which are
- * started again in a moment, and all that it has left running, such as a job of hours. That is for the Stop button alone.
+ * started again in a moment, and all that it has left running, such as a job of hours. That is for the Stop button alone,
+ * and while an answer is being written, any stop ends no more than that.
  */
 export type StopScope = "answer" | "servers" | "all";
 

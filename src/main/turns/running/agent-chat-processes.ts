@@ -16,9 +16,11 @@ const MAX_REASON_CHARS = 16_000;
 export function stopChat(
   services: TurnServices,
   address: ChatAddress,
-  ends: StopScope = "all",
+  asked: StopScope = "all",
 ): Promise<Stopped> {
   if (services.runtimes.closing.has(address.chatId)) return letGo(services, address);
+  // A job of hours may run beside it, and takes a stop of its own.
+  const ends = services.runtimes.isWriting(address.chatId) ? "answer" : asked;
   const released = releaseProcesses(services, address);
   const turn = services.runtimes.stop(address.chatId);
   const others = services.participants.together("stop", address, ends);

@@ -88,6 +88,12 @@ export class ChatRuntimes {
     return this.asksUser(chatId) || this.#sends.get(chatId)?.waitsForJob === true;
   }
 
+  /** An answer is being written, or prepared. */
+  isWriting(chatId: string): boolean {
+    const send = this.#sends.get(chatId);
+    return send !== undefined && !send.waitsForJob;
+  }
+
   /** How many answers a quit would cut off. */
   countAtWork(): number {
     return [...this.#sends.values()].filter(({ waitsForJob }) => !waitsForJob).length;

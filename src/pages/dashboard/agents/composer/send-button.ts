@@ -1,5 +1,6 @@
 /** The send arrow and the stop square. Drawn on every key, so it reads nothing but the page's own state. */
 
+import type { StopScope } from "../../../../common/contract/turns.ts";
 import { cliOf } from "../../../../common/rules/clis/agent-clis.ts";
 import { isSecondClick } from "../../../design/double-click.ts";
 import { describe, h } from "../../../design/elements.ts";
@@ -16,7 +17,7 @@ import { isAnswering, isStopping, isWriting, processesToStop } from "../model/wo
 import { syncComposerPlaceholder } from "./placeholder.ts";
 import { composerIsEmpty } from "./take-composer.ts";
 
-/** So long after the end of a turn, somebody may press Stop once more. */
+/** So long after the end of an answer, somebody may press Stop once more. */
 const STOP_AGAIN_MS = 1000;
 
 export const sendButton: PanePart = {
@@ -39,9 +40,10 @@ export const sendButton: PanePart = {
   ],
   bind(pane) {
     messageBox(pane).addEventListener("input", () => syncSendButton(pane));
-    pane.part("agentStopBtn").addEventListener("click", (event) => {
+    const square = pane.part("agentStopBtn");
+    square.addEventListener("click", (event) => {
       // The first has sent the message, and put the square where the arrow was.
-      if (!isSecondClick(event)) void stopAnswering(pane.chatId ?? "");
+      if (!isSecondClick(event)) void stopAnswering(pane.chatId ?? "", square.dataset.ends as StopScope);
     });
   },
   follows: ["composer", "whole", "changed"],
@@ -66,10 +68,15 @@ function syncSendButton(pane: Pane): void {
   const square = pane.part("agentStopBtn");
   // The arrow comes to where the square was, and a press meant for that would send half a message.
   if (!square.hidden && !canStop) changedLate(arrow, STOP_AGAIN_MS);
+  const jobs = stopping || isWriting(chatId) ? 0 : (workOf(chatId).processes?.jobs.length ?? 0);
+  const ends: StopScope = jobs > 0 ? "all" : "answer";
+  // A press that was meant for the answer would end a job of hours.
+  if (square.dataset.ends !== ends) changedLate(square, ends === "all" ? STOP_AGAIN_MS : 0);
+  square.dataset.ends = ends;
   present(pane, square, { shown: canStop, live: !stopping });
   square.classList.toggle("is-working", !stopping);
   square.ariaBusy = String(stopping);
-  describe(square, stopping ? "Stopping..." : stopTitle(chatId));
+  describe(square, stopping ? "Stopping..." : stopTitle(chatId, jobs));
 
   syncComposerPlaceholder(pane);
 }
@@ -85,8 +92,7 @@ function present(
   button.disabled = !live;
 }
 
-function stopTitle(chatId: string): string {
-  const jobs = isWriting(chatId) ? 0 : (workOf(chatId).processes?.jobs.length ?? 0);
+function stopTitle(chatId: string, jobs: number): string {
   const title = ["Stop answering", "Stop process"][jobs] ?? "Stop processes in this chat";
   const taken = helpersStoppedToo(chatId);
   if (taken === 0) return title;

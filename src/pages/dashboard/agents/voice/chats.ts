@@ -95,7 +95,7 @@ export async function stopChat(chatId: string): Promise<Answer<{ note?: string }
   const chat = findChat(chatId);
   if (!chat) return NO_CHAT;
   if (!agentIsBusy(chat)) return { ok: true, note: "It was not working." };
-  return (await stopAnswering(chatId)) ? { ok: true } : refusal("Could not stop it.");
+  return (await stopAnswering(chatId, "all")) ? { ok: true } : refusal("Could not stop it.");
 }
 
 export async function closeChat(chatId: string): Promise<Answer<{ note?: string }>> {

@@ -239,7 +239,7 @@ test("the view stands still between a steered turn's end and the message it was 
   turn.stream(prose(3));
   await atRest();
   sendNext(chatId, plainMessage("Do this instead", {}));
-  stopAsked(chatId, "answer", { forMessage: true });
+  stopAsked(chatId, { forMessage: true });
   // No message is queued here, so a poll that found the chat idle would rightly end the wait for one.
   bridge.answer("chatProcesses", () => ({ ok: false, error: "Not now." }));
   const stop = () => turn.end("", { ok: false, stopped: true });

@@ -2,6 +2,7 @@ import { user } from "../../../../../../test/pages/agents/records.ts";
 import { bridge, toastText } from "../../../../../../test/pages/agents/view.ts";
 import { assert, frame, person, test, until } from "../../../../../../test/pages/harness.ts";
 import type { RunningJob } from "../../../../../common/contract/records/chat-work.ts";
+import { changedJustBefore } from "../../../../design/late-change.ts";
 import { restingBox, timedTest } from "../../../../design/page.fixture.ts";
 import {
   becomes,
@@ -452,13 +453,29 @@ test("the square ends the answer that is being written, and only then the job th
   const release = bridge.hold("chatStop");
   await person.click(drawn("#agentStopBtn"));
   turn.end("", STOPPED);
+  const pressedAgainAt = performance.now();
   release();
   await until(() => drawn("#agentStopBtn").ariaLabel === "Stop process");
+  assert.ok(changedJustBefore(pressedAgainAt, drawn("#agentStopBtn")), "an impatient press is dropped");
   stopSlowly();
+  await until(() => !changedJustBefore(performance.now(), drawn("#agentStopBtn")));
   await person.click(drawn("#agentStopBtn"));
   assert.deepEqual(
     bridge.calls("chatStop").map(([{ ends }]) => ends),
     ["answer", "all"],
+  );
+});
+
+test("a press on the square that the end of the answer overtakes leaves the job beside it alone", async () => {
+  const turn = await turnWith();
+  const job = { key: "build", status: "running", startedAt: 1, lastOutputAt: 1, deadlineAt: 0 } as const;
+  bridge.answer("chatProcesses", () => ({ ok: true, busy: false, jobs: [job] }));
+  await refreshChatProcesses();
+  addEventListener("pointerdown", () => turn.end("Done."), { capture: true, once: true });
+  await person.click(drawn("#agentStopBtn"));
+  assert.deepEqual(
+    bridge.calls("chatStop").map(([{ ends }]) => ends),
+    ["answer"],
   );
 });
 

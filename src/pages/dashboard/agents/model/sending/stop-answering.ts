@@ -21,7 +21,6 @@ import {
   findQueued,
   isAnswering,
   isJobWaiting,
-  isWriting,
   nextQueued,
   queueFor,
   steeredTo,
@@ -80,21 +79,21 @@ export async function sendPastJob(chatId: string, message: ComposerMessage): Pro
 }
 
 /**
- * Returns whether the stop went through. The main process knows what runs, also after this page was reloaded. Unless it is
- * said, an answer that is being written ends alone: a job of hours may run beside it, which the next stop ends.
+ * Returns whether the stop went through. The main process knows what runs, also after this page was reloaded, and ends no
+ * more than the answer while one is being written.
  */
 export async function stopAnswering(
   chatId: string,
-  ends: StopScope = isWriting(chatId) ? "answer" : "all",
+  ends: StopScope,
   { forMessage = false } = {},
 ): Promise<boolean> {
   const space = spaceOfChat(chatId);
-  const stop = space && stopAsked(chatId, ends, { forMessage });
+  const stop = space && stopAsked(chatId, { forMessage });
   if (!stop) return false;
 
   const asked = window.zpAgent.chatStop({ repoPath: space.path, chatId, ends });
   const answer = await answerWithin(STOP_HOLD_MS, asked);
-  if (answer?.ok) stopTaken(chatId, stop);
+  if (answer?.ok) stopTaken(chatId, stop, { endsJobs: Boolean(answer.cancelling) });
   else {
     stopFailed(chatId, stop);
     flashNote(answer?.error || "Could not stop this chat's processes.", "error");

@@ -5,7 +5,6 @@
 import type { ComposerSettings } from "../../../../../common/contract/records/chat.ts";
 import type { LiveReview } from "../../../../../common/contract/records/chat-event.ts";
 import type { ChatProcesses, WaitItem } from "../../../../../common/contract/records/chat-work.ts";
-import type { StopScope } from "../../../../../common/contract/turns.ts";
 import { type AgentCli, cliOf } from "../../../../../common/rules/clis/agent-clis.ts";
 import { productEvent } from "../../../../shared/product-events.ts";
 import { ownState } from "../own-state.ts";
@@ -29,8 +28,9 @@ export type TurnPhase =
 /** Whatever runs when Stop is pressed is still there until its end is told. */
 interface Stopping {
   is: "stopping";
-  ends: StopScope;
   what: Resting | TurnPhase;
+  /** The main process ends jobs too. */
+  endsJobs?: boolean;
   /** Set once the main process has taken the stop. What still runs when it fires can be stopped again. */
   giveUp?: number;
 }
@@ -194,24 +194,21 @@ function goOn(work: ChatWork, phase: TurnPhase): void {
  * Unless it makes way for a message, all that waits is left to the user. Answers what `stopTaken` and `stopFailed` are to
  * be given, or nothing while a stop of the chat is on its way.
  */
-export function stopAsked(
-  chatId: string,
-  ends: StopScope,
-  { forMessage }: { forMessage: boolean },
-): Stopping | undefined {
+export function stopAsked(chatId: string, { forMessage }: { forMessage: boolean }): Stopping | undefined {
   const work = change(chatId);
   const { phase } = work;
   if (phase.is === "stopping" && phase.giveUp === undefined) return undefined;
   if (phase.is === "stopping") clearTimeout(phase.giveUp);
   if (!forMessage) parkQueue(work);
-  work.phase = { is: "stopping", ends, what: runningPhase(work) };
+  work.phase = { is: "stopping", what: runningPhase(work) };
   redraw.composer();
   return work.phase;
 }
 
-export function stopTaken(chatId: string, stop: Stopping): void {
+export function stopTaken(chatId: string, stop: Stopping, { endsJobs }: { endsJobs: boolean }): void {
   const work = change(chatId);
   if (work.phase !== stop) return;
+  stop.endsJobs = endsJobs;
   stop.giveUp = window.setTimeout(() => endStop(work, stop), STOP_HOLD_MS);
   endStopHold(work);
   redraw.composer();
@@ -236,7 +233,7 @@ function endStop(work: ChatWork, stop: Stopping): void {
 function endStopHold(work: ChatWork): void {
   const { phase, processes } = work;
   if (phase.is !== "stopping" || phase.giveUp === undefined) return;
-  const isLeft = turnOf(work) || (phase.ends !== "answer" && (processes?.busy || processes?.jobs.length));
+  const isLeft = turnOf(work) || (phase.endsJobs && processes?.jobs.length);
   if (!isLeft) endStop(work, phase);
 }
 
