@@ -28,3 +28,16 @@ test("a yes to click on one site holds on no other, not even when a call goes th
   assert.ok(!allowed.has(browserRule({ steps: [click] }, page("https://bank.test/"))));
   assert.ok(!allowed.has(browserRule({ steps }, page("https://shop.test/"))));
 });
+
+test("a yes to click on a site gives it no file and runs no script there", () => {
+  const page = { url: "https://shop.test/", outline: [] };
+  const rule = (step: object) => browserRule({ steps: [step] }, page);
+  const upload = (...paths: string[]) => rule({ action: "upload", ref: "e1", paths });
+  const allowed = new AllowedForChat();
+  allowed.add(rule({ action: "click" }));
+  assert.ok(!allowed.has(upload("/home/ann/.ssh/id_rsa")));
+  assert.ok(!allowed.has(rule({ action: "eval", expression: "send()" })));
+  allowed.add(upload("/home/ann/photo.png"));
+  assert.ok(allowed.has(upload("/home/ann/photo.png")));
+  assert.ok(!allowed.has(upload("/home/ann/photo.png", "/home/ann/.netrc")));
+});

@@ -1,5 +1,5 @@
 import { type OpenPage, siteOf } from "../../../common/rules/approvals/approval-browser.ts";
-import { type Fields, recordsOf } from "../../../common/rules/loose-json.ts";
+import { type Fields, listOf, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
 import { normalizeBrowserAddress } from "../../../common/rules/preview/address.ts";
 import { LOOKING_STEPS } from "../../../common/rules/rights/looking-steps.ts";
 import type { StandingRule } from "./allowed-for-chat.ts";
@@ -9,11 +9,15 @@ export const lookingAt = (site: string) => `looking at pages of ${site}`;
 
 /**
  * Of a call of the app's own browser, where the user may be signed in. A yes opens no further site: an address can carry away
- * what the agent has read. Nor does it press anything there, which the browser itself sees to within one call.
+ * what the agent has read. Nor does it press anything there, which the browser itself sees to within one call. What leaves
+ * this computer in another way than by typing has a yes of its own: each file that a site gets, and scripts, which may send
+ * anything anywhere.
  */
 export function browserRule({ steps }: Fields, page?: OpenPage): StandingRule {
   let site = page ? siteOf(page.url) : "the open page";
-  const does = recordsOf(steps).flatMap(({ action, url }) => {
+  const does = recordsOf(steps).flatMap(({ action, url, paths }) => {
+    if (action === "upload") return listOf(paths).map((path) => `giving ${textOf(path)} to ${site}`);
+    if (action === "eval") return `running scripts on ${site}`;
     const address = normalizeBrowserAddress(url);
     if (action !== "goto" || !address.ok)
       return LOOKING_STEPS.includes(action) ? [] : `clicking and typing on ${site}`;
