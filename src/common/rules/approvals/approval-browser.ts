@@ -13,8 +13,10 @@ const OPENING: readonly unknown[] = ["goto", "back", "forward", "reload"];
 const REF = /\b(?:f\d+)?e\d+\b/g;
 const QUOTED = /"(?:\\"|[^"])*"/;
 
+/** A page can give itself a `blob:` address, which names no host. Its origin still does. */
 export function siteOf(url: string): string {
-  return parseUrl(url)?.host || "this computer";
+  const { host, origin = "" } = parseUrl(url) ?? {};
+  return host || parseUrl(origin)?.host || "this computer";
 }
 
 export function browserCard(call: Fields, page?: OpenPage): CardFields {

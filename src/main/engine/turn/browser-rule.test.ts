@@ -27,6 +27,14 @@ test("a yes to click on one site holds on no other, not even when a call goes th
   assert.ok(allowed.has(browserRule({ steps: [{ action: "reload" }] }, page("https://shop.test/"))));
   assert.ok(!allowed.has(browserRule({ steps: [click] }, page("https://bank.test/"))));
   assert.ok(!allowed.has(browserRule({ steps }, page("https://shop.test/"))));
+  assert.equal(
+    browserRule({ steps: [click] }, page("blob:https://bank.test/1")).words,
+    "clicking and typing on bank.test",
+  );
+  assert.equal(
+    browserRule({ steps: [click] }, page("file:///a.html")).words,
+    "clicking and typing on this computer",
+  );
 });
 
 test("a yes to click on a site gives it no file and runs no script there", () => {
