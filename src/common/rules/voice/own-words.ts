@@ -7,7 +7,7 @@
 const FILLERS = new Set(
   `a an the this that these those it its i me my we us our you your them their s d and so then also one please now just
   again ok okay yes thanks thank hey hi want need like let lets get make tell ask say send give take can could will would
-  to of in on at for with from by about into as chat agent`.split(/\s+/),
+  to of in on at for with from by about into as chat agent user likes prefer prefers`.split(/\s+/),
 );
 const QUESTION = /[?？؟]/;
 /** An order for all its question mark. */

@@ -33,8 +33,8 @@ import { composerSettings } from "../model/settings/composer-settings.ts";
 import { connectorContext, TamselConnectors } from "../model/settings/connectors.ts";
 import { noAgentInstalled } from "../model/settings/model-choices.ts";
 import { state } from "../model/state.ts";
-import { enqueue } from "../model/work/chat-work.ts";
-import { isAnswering, nextQueued } from "../model/work/send-state.ts";
+import { enqueue, workOf } from "../model/work/chat-work.ts";
+import { isAnswering, isWriting, nextQueued } from "../model/work/send-state.ts";
 import { chatName, NO_CHAT, readChat } from "./reading-chats.ts";
 
 export type Sent = Answer<{ queued: boolean }>;
@@ -95,7 +95,12 @@ export async function stopChat(chatId: string): Promise<Answer<{ note?: string }
   const chat = findChat(chatId);
   if (!chat) return NO_CHAT;
   if (!agentIsBusy(chat)) return { ok: true, note: "It was not working." };
-  return (await stopAnswering(chatId, "all")) ? { ok: true } : refusal("Could not stop it.");
+  const keepsJob = isWriting(chatId) && workOf(chatId).jobRunning;
+  if (!(await stopAnswering(chatId, "all"))) return refusal("Could not stop it.");
+  return {
+    ok: true,
+    ...(keepsJob && { note: "Only its answer was stopped. Its job goes on until the next stop_chat." }),
+  };
 }
 
 export async function closeChat(chatId: string): Promise<Answer<{ note?: string }>> {

@@ -40,19 +40,20 @@ interface Act {
   aside?: string;
 }
 
-/** The model writes it in figures. */
-const TIME =
-  "one two three four five six seven eight nine ten eleven twelve half past quarter noon midnight today tonight tomorrow morning afternoon evening am pm clock minutes hours";
+/** The model writes it in its own way. */
+const TIME = `one two three four five six seven eight nine ten eleven twelve fifteen twenty thirty forty fifty half past
+  quarter noon midnight today tonight tomorrow next monday tuesday wednesday thursday friday saturday sunday morning
+  afternoon evening am pm clock minutes hours days weeks set ${[...Array(60).keys()].join(" ")}`;
 
 /** Not among them: what only shows something, what a click undoes, and what asks for a yes of its own anyway. */
 const ACTS: Record<string, Act> = {
   send_to_chat: { ask: "Should I tell the chat {chat}: {message}?" },
   stop_chat: { ask: "Should I stop the chat {chat}?" },
-  new_chat: { ask: "Should I start a chat with: {message}?" },
+  new_chat: { ask: "Should I start a chat with: {message}?", aside: "open start" },
   apps: { ask: "Should I do this in your apps: {job}?" },
   use_mac: { ask: "Should I do this on your Mac: {task}?" },
   ask_web: { ask: "Should I look this up: {question}?", aside: "look up search find" },
-  look: { ask: "Should I send your screen to a chat, and ask: {request}?" },
+  look: { ask: "Should I send your screen to a chat, and ask: {request}?", aside: "see at" },
   remember: { ask: "Should I remember this: {note}?" },
   memory: { ask: "Should I forget what I know about {about}?", actions: ["forget"] },
   reminders: {
@@ -63,14 +64,18 @@ const ACTS: Record<string, Act> = {
   notes: { ask: "Should I change the chat's notes: {action} {text}?", actions: ["add", "replace", "clear"] },
   env: { ask: "Should I set {name} to {value}?", actions: ["set"] },
   settings: { ask: "Should I set {option} to {value}?", actions: ["set"] },
-  models: { ask: "Should I change the model to {model}?", actions: ["set"] },
+  models: { ask: "Should I change the model to {model}?", actions: ["set"], aside: "switch change use" },
   schedules: { ask: "Should I {action} the schedule {schedule}?", actions: ["run", "pause", "resume"] },
   connectors: {
     ask: "Should I change which accounts a chat may use: {account}?",
     actions: ["add_to_chat", "remove_from_chat"],
   },
   preview: { ask: "Should I open {url}?", actions: ["open"] },
-  podcast: { ask: "Should I search YouTube for {topic}?", actions: ["find"], aside: "find search play" },
+  podcast: {
+    ask: "Should I search YouTube for {topic}?",
+    actions: ["find"],
+    aside: "find search play listen something",
+  },
   control: {
     ask: "Should I do this on your Mac: {action} {app} {url} {text} {keys}?",
     actions: ["open", "press", "menu", "drag", "type", "key", "scroll"],
@@ -100,7 +105,7 @@ export function mustBeAgreed(
   const toolWords = name.replaceAll("_", " ");
   // The chat's real name: the model may have written anything.
   const found = findChat(host?.listChats() ?? [], text("chat"));
-  const aside = `${toolWords} ${found.ok ? found.chat.name : ""} ${act.aside ?? ""}`;
+  const aside = `${toolWords} ${text("action")} ${found.ok ? found.chat.name : ""} ${act.aside ?? ""}`;
   // "Stop it" and "clear the notes" say nothing more.
   const order = words || text("action") || toolWords.split(" ")[0]!;
   if (isOwnOrder(order, talk.lastWords(), aside)) return undefined;
