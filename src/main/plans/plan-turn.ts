@@ -18,21 +18,20 @@ export function planTurn(turn: Turn, file: string, chats: Chats): TurnHooks {
   let stamp: string | undefined;
   let cardId: string | undefined;
   /** Not before the message goes out: one that could not be saved is written again. */
-  let settle = () => {};
+  let isAbandoned = false;
   const isReportTurn = turn.trigger === "background_continuation";
 
   /** An unfinished plan is passed on to one of the user's messages. After that it would only mix with other work. */
   function carry(): string {
     const left = readPlan(file);
     const { planCarry, messages } = turn.chat;
-    if (planCarry) settle = () => void setCarry("");
     if (!left || isFinished(left)) return "";
     const card = cardOf(left.id, messages);
     // A turn that the app did not outlive has set no mark, and has left its card live.
     const wasCutOff =
       card?.state === "live" && !messages.slice(messages.findLastIndex(isPlanRow)).some(isUsersOwn);
     if (card && (planCarry === left.id || wasCutOff)) return carryLine(card);
-    if (!planCarry) settle = () => clearPlan(file);
+    isAbandoned = !planCarry;
     return "";
   }
 
@@ -62,7 +61,11 @@ export function planTurn(turn: Turn, file: string, chats: Chats): TurnHooks {
     },
     brief: () => (isReportTurn ? "" : carry()),
     beforeSend() {
-      settle();
+      if (isAbandoned) clearPlan(file);
+      return undefined;
+    },
+    told() {
+      if (!isReportTurn && !plan && turn.chat.planCarry) setCarry("");
       return undefined;
     },
     onEvent(event) {
