@@ -124,7 +124,7 @@ export function createJobParticipant(
     watch.watch(address);
     if (stopped.length === 0) return undefined;
     const text = `Stopped: ${stopped.map(jobName).join(", ")}.`;
-    chats.addRow(address, { role: "assistant", kind: "note", text });
+    chats.addRow(address, { role: "assistant", kind: "note", text: turns.redactorFor(address)(text) });
     return { stopped: true, cancelling: stopped.length };
   }
 

@@ -124,7 +124,7 @@ function rowOf(chatId: string, line: HelperLine): HTMLElement {
       "data-analytics-id": "helper_list_open",
     },
     mark(line),
-    h("span", { class: "agent-helper-line-name" }, name),
+    h("span", { class: "agent-helper-line-name", "data-tip": name }, name),
     h("span", { class: "agent-helper-line-text" }),
     h("span", { class: "agent-helper-line-meta" }),
     iconElement("chat", 14),

@@ -6,6 +6,7 @@ import { switches } from "../../../../shared/switches.ts";
 import { activeChatRecord, activeSpace, activeWorktree } from "../chats/selection.ts";
 import { flashNote } from "../notes.ts";
 import { pickedModel } from "../settings/composer-settings.ts";
+import { readLastModels } from "../settings/last-models.ts";
 import { agentsKnown } from "../settings/model-catalog.ts";
 import { modelPrefs, runnableChoices } from "../settings/model-choices.ts";
 import { readReviewerModel } from "../settings/model-memory.ts";
@@ -73,7 +74,10 @@ export async function createUntitledAgent(
     env: session.env,
     ...(coder && { effort: coder.effort }),
     ...(chatOnScreen && NO_EXTRAS),
-    ...(reviewer && { reviewerChoiceId: reviewer.choiceId, reviewerEffort: reviewer.effort }),
+    ...(reviewer && {
+      reviewerChoiceId: reviewer.choiceId,
+      reviewerEffort: reviewer.effort || readLastModels().reviewerEffort,
+    }),
   };
   return startChat(space, chatOnScreen, options, isElsewhere);
 }

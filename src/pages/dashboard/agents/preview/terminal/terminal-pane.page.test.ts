@@ -97,6 +97,31 @@ test("an address that a program prints opens in the preview, plain or behind oth
   }
 });
 
+test("an added line and a passed test stand out from plain text", async () => {
+  await openWithShells();
+  await openTerminal();
+  const diff = [
+    "\x1b[1mdiff --git a/tides.js b/tides.js\x1b[m",
+    "\x1b[36m@@ -1,3 +1,3 @@\x1b[m",
+    " const slack = 6.2;",
+    "\x1b[31m-return high;\x1b[m",
+    "\x1b[32m+return high - slack;\x1b[m",
+    "\x1b[32m✔ the prediction\x1b[0m (3 ms)",
+  ];
+  bridge.push("onShellData", { id: "s1", seq: 3, data: `\r\n${diff.join("\r\n")}` });
+  await until(() => screenText()?.includes("(3 ms)"));
+  await picture("terminal-diff");
+  const colourOf = (words: string) => {
+    const piece = [...document.querySelectorAll(".agent-shell-screen:not([hidden]) .xterm-rows span")].find(
+      ({ textContent }) => textContent.includes(words),
+    )!;
+    return getComputedStyle(piece).color.match(/\d+/g)!.map(Number);
+  };
+  const [plain, added] = [colourOf("const"), colourOf("+return")];
+  const apart = plain.reduce((sum, part, at) => sum + Math.abs(part - added[at]!), 0);
+  assert.ok(apart > 100, `${plain} and ${added}`);
+});
+
 test("output that overtakes the replay waits for it, and every chunk is drawn once", async () => {
   await openWithShells();
   const replay = bridge.hold("attachShell");
@@ -257,7 +282,7 @@ test("a shell is green on black in every theme, and an agent's terminal goes wit
   };
   setTheme("light");
   await picture("shell-light");
-  assert.equal(colours(), "rgb(113, 233, 73),rgb(0, 0, 0)");
+  assert.equal(colours(), "rgb(143, 181, 130),rgb(0, 0, 0)");
 
   await startAgent();
   bridge.push("onTerminalData", { id: CART.id, seq: 2, data: "\x1b[38;2;240;240;200m# pale\x1b[m" });
