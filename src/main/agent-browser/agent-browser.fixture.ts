@@ -14,6 +14,7 @@ import { type AgentPage, checkAgentBrowserTarget } from "../preview/index.ts";
 import { createOpenCommand } from "../preview/open-command/command.ts";
 import { createTools } from "../tools/index.ts";
 import type { OpenAgents } from "../turns/agents.fixture.ts";
+import { isClosedFile } from "./closed-files.ts";
 import { createBrowserEngine, type TabDriver } from "./engine.ts";
 import { createAgentBrowser } from "./index.ts";
 
@@ -32,6 +33,7 @@ export function openPages() {
   const tabs = new Map<string, { view: WebView; driver: TabDriver; isOpen: boolean; states: string[] }>();
 
   return {
+    home: folder,
     tab: (chat: string) => tabs.get(chat)!,
     open(chat: string, driver: TabDriver, changed: () => void = nothing): AgentPage {
       const view = views.open("store", ownerOf({ changed }));
@@ -66,10 +68,12 @@ export function openEngine() {
     openTab: async (chat, _, driver) => pages.open(chat, driver),
     show: (chat, page, state) => page.setOwner({ agent: "", chatTitle: "", chat, ...state }),
     isAsking: (chat) => asking.has(chat),
+    isClosedFile: (path) => isClosedFile(path, { home: pages.home, dataDir: join(pages.home, "data") }),
   });
 
   return {
     engine,
+    home: pages.home,
     asking,
     tab: pages.tab,
     close: pages.close,

@@ -8,6 +8,7 @@ import { type Site, serveSite } from "../../../test/site.ts";
 import { until } from "../../../test/until.ts";
 import { BROWSER, fromClaude } from "../../common/rules/approvals/approval-claude.ts";
 import { BROWSER_SERVER, fromCodex } from "../../common/rules/approvals/approval-codex.ts";
+import { writeWhole } from "../base/files/whole-file.ts";
 import { openEngine } from "./agent-browser.fixture.ts";
 
 /** All that makes real pages hard: a page that never stops asking, a banner over it, and parts that come late. */
@@ -236,6 +237,27 @@ test("what libraries draw works far down a page, also while it moves", async (t)
   assert.equal(done.ok, true, done.text);
   await hears("removed", "paid", "2026-03-14", "09:30", "#ff8800", "guests 4", "Towel+Late", "4.1");
   await hears("breakfast", "country", "guest.png", "sea view", "in the panel");
+});
+
+test("no site gets a key from an agent below full access, not even by a link in the project", async (t) => {
+  const project = scratchFolder(t);
+  const [key, link, photo] = [
+    join(browser.home, ".ssh/id_rsa"),
+    join(project, "logo.txt"),
+    join(project, "a.png"),
+  ];
+  writeWhole(key, "PRIVATE");
+  writeWhole(photo, "");
+  symlinkSync(key, link);
+  await browser.ask(CHAT, [goto("/form")]);
+  const give = (path: string) =>
+    browser.ask(CHAT, [{ action: "upload", selector: "[type=file]", paths: [path] }]);
+  browser.asking.add(CHAT);
+  t.after(() => browser.asking.delete(CHAT));
+  for (const path of [key, link]) assert.match((await give(path)).text, /NOT RUN.* is a key or a login/);
+  assert.equal((await give(photo)).ok, true);
+  browser.asking.delete(CHAT);
+  assert.equal((await give(key)).ok, true);
 });
 
 test("a step that would do nothing fails and says what works", async () => {

@@ -1,7 +1,7 @@
 /** Runs an agent's requests on its chat's own tab, one step after the other, and keeps out of the user's way there. */
 
 import { type OpenPage, siteOf } from "../../common/rules/approvals/approval-browser.ts";
-import { type Fields, textOf } from "../../common/rules/loose-json.ts";
+import { type Fields, listOf, textOf } from "../../common/rules/loose-json.ts";
 import type { AddressCheck } from "../../common/rules/preview/address.ts";
 import { LOOKING_STEPS } from "../../common/rules/rights/looking-steps.ts";
 import type { AgentPage } from "../preview/index.ts";
@@ -36,6 +36,7 @@ export interface EngineNeeds {
   show(chatId: string, page: AgentPage, state: TabOwnerState): void;
   /** Whether the user is asked before the chat's agent presses anything. */
   isAsking(chatId: string): boolean;
+  isClosedFile(path: string): boolean;
 }
 
 interface ChatTab {
@@ -67,7 +68,8 @@ const REFUSAL =
 const TAKEN_OVER =
   "The user has taken over this tab. Reading it still works; changing it is refused until they hand it back or send a new message.";
 
-export function createBrowserEngine({ script, checkAddress, openTab, show, isAsking }: EngineNeeds) {
+export function createBrowserEngine(needs: EngineNeeds) {
+  const { script, checkAddress, openTab, show, isAsking, isClosedFile } = needs;
   const tabs = new Map<string, ChatTab>();
   /** How often the user has stopped each chat. */
   const stops = new Map<string, number>();
@@ -172,6 +174,8 @@ export function createBrowserEngine({ script, checkAddress, openTab, show, isAsk
     if (work.tab?.takenOver && changesPage(step)) return { line: REFUSAL, ok: false };
     const site = siteNotAskedFor(work, step);
     if (site) return { line: `NOT RUN. The page is on ${site} now. Go on there with a new call.`, ok: false };
+    const closed = isAsking(work.chatId) && listOf(step.paths).map(textOf).find(isClosedFile);
+    if (closed) return { line: `NOT RUN. ${closed} is a key or a login, which no site gets.`, ok: false };
     const since = Date.now();
     const took = () => `(${Date.now() - since} ms)`;
     try {

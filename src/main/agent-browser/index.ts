@@ -17,6 +17,7 @@ import { checkAgentBrowserTarget, type Preview } from "../preview/index.ts";
 import type { AgentCommand } from "../tools/index.ts";
 import type { TurnParticipant } from "../turns/index.ts";
 import { onlyLooks } from "./actions.ts";
+import { isClosedFile } from "./closed-files.ts";
 import { CALL_LIMIT_MS, MAX_REQUEST_CHARS } from "./commands/limits.ts";
 import type { BrowserReply } from "./engine.ts";
 
@@ -68,6 +69,7 @@ export function createAgentBrowser(host: Host, { preview, attachments }: AgentBr
         page.setOwner({ agent, chatTitle, chat, ...state });
       },
       isAsking: (chat) => noteOf(chat).isAsking,
+      isClosedFile: (path) => isClosedFile(path, host),
     });
   });
   const handBack = (chatId: string) => engine.loaded?.handBack(chatId);
