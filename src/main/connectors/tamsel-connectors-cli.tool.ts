@@ -1,5 +1,5 @@
 import { type Fields, fieldsOf, isFields, parseJson } from "../../common/rules/loose-json.ts";
-import { askApp } from "../base/sockets/socket-client.ts";
+import { askApp, OUTSIDE_SANDBOX } from "../base/sockets/socket-client.ts";
 
 const USAGE = `Usage:
   tamsel-connectors accounts
@@ -7,9 +7,9 @@ const USAGE = `Usage:
   tamsel-connectors call <account> <tool> '<json>'`;
 const LIMITS = { timeoutMs: 140_000, maxAnswerChars: 64 * 1024 * 1024 };
 
-const SANDBOXED = new Set(["EPERM", "EACCES"]);
 const PROBLEMS = {
   unreachable: "Tamsel could not be reached.",
+  sandboxed: OUTSIDE_SANDBOX,
   "no-answer": "Tamsel closed the connection.",
   timeout: "Tamsel did not answer in time. What you asked for may have been done all the same.",
   "too-large": "The answer is too large. Ask for less.",
@@ -35,8 +35,5 @@ async function run([command, account, tool, json = "{}", ...rest]: string[]): Pr
       text: "No account is turned on for this chat. The user can turn one on under the message box in Tamsel.",
     };
   const asked = await askApp(path, { key, command, account, tool, args }, LIMITS);
-  if (asked.ok) return fieldsOf(asked.answer);
-  if (asked.problem === "unreachable" && SANDBOXED.has(asked.code))
-    return { ok: false, text: "A sandbox keeps this command from Tamsel. Run it outside the sandbox." };
-  return { ok: false, text: PROBLEMS[asked.problem] };
+  return asked.ok ? fieldsOf(asked.answer) : { ok: false, text: PROBLEMS[asked.problem] };
 }

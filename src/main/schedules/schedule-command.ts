@@ -2,7 +2,7 @@
 
 import { computerWord } from "../../common/rules/computer-word.ts";
 import { type Fields, fieldsOf, recordsOf, textOf } from "../../common/rules/loose-json.ts";
-import { askAsChat, type CallResult } from "../base/sockets/socket-client.ts";
+import { askAsChat, type CallResult, OUTSIDE_SANDBOX } from "../base/sockets/socket-client.ts";
 
 const MAX_REQUEST_BYTES = 30 * 1024;
 const LIMITS = { timeoutMs: 30_000, maxAnswerChars: 2_000_000 };
@@ -27,6 +27,7 @@ How to schedule well:
 
 const PROBLEMS: Record<Extract<CallResult, { ok: false }>["problem"], string> = {
   unreachable: "Cannot reach Tamsel. The app must be running.",
+  sandboxed: OUTSIDE_SANDBOX,
   timeout: "Tamsel did not answer. Nothing was changed.",
   "too-large": "Tamsel returned an invalid answer.",
   "not-json": "Tamsel returned an invalid answer.",

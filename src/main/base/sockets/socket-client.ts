@@ -14,8 +14,14 @@ export type CallResult =
   | { ok: true; answer: unknown }
   /** `code` is the system's, such as "ENOENT" when the app is not running. */
   | { ok: false; problem: "unreachable"; code: string }
+  /** A sandbox keeps the command from the app, which runs. */
+  | { ok: false; problem: "sandboxed" }
   /** "no-answer" is a clean close, and so the success of a request that has no answer. */
   | { ok: false; problem: "no-answer" | "timeout" | "too-large" | "not-json" };
+
+const SANDBOXED = ["EPERM", "EACCES"];
+export const OUTSIDE_SANDBOX =
+  "This shell is in a sandbox, which keeps it from Tamsel. Ask to run this same command outside the sandbox.";
 
 /** One request on a connection of its own. `path` must not be empty. */
 export async function askApp(path: string, request: object, limits: CallLimits): Promise<CallResult> {
@@ -27,8 +33,12 @@ export async function askApp(path: string, request: object, limits: CallLimits):
   socket.destroy();
 
   if (!read) return { ok: false, problem: "timeout" };
-  if (read.state === "broken")
-    return { ok: false, problem: "unreachable", code: read.error.code ?? read.error.message };
+  if (read.state === "broken") {
+    const code = read.error.code ?? read.error.message;
+    return SANDBOXED.includes(code)
+      ? { ok: false, problem: "sandboxed" }
+      : { ok: false, problem: "unreachable", code };
+  }
   if (read.state === "too-large") return { ok: false, problem: "too-large" };
   if (read.state === "ended") return { ok: false, problem: "no-answer" };
   const answer = parseJson(read.text);
@@ -50,6 +60,8 @@ export function sentenceFor(
   switch (failure.problem) {
     case "unreachable":
       return `The Tamsel app could not be reached (${failure.code}). Is it still running?`;
+    case "sandboxed":
+      return OUTSIDE_SANDBOX;
     case "timeout":
       return tooSlow;
     case "too-large":
