@@ -197,7 +197,7 @@ test("a message written after Stop goes by itself once the turn has ended, and t
   }
 });
 
-test("after a failure or a question of an agent whose job runs on, the messages wait, and nothing is sent again", async () => {
+test("after a failure or a question of an agent whose job runs on, the messages wait until the user has gone on", async () => {
   const ends = [
     ["", { ok: false, error: "The agent crashed." }],
     ["Shall I delete them?", { ok: true, waitingForUser: true }],
@@ -205,8 +205,13 @@ test("after a failure or a question of an agent whose job runs on, the messages 
   for (const [answer, outcome] of ends) {
     (await turnWith("one")).end(answer, outcome);
     await becomes(queue, ["one: Not sent yet"]);
+    bridge.begin("a").end("The job is done.");
+    await until(() => !streamingFor("a"));
     await refreshChatProcesses();
-    assert.deepEqual(sent(), ["go"]);
+    assert.deepEqual([queue(), sent()], [["one: Not sent yet"], ["go"]]);
+    await send("yes");
+    (await runningTurn("yes")).end("Done.");
+    await runningTurn("one");
     bridge.reset();
   }
 });

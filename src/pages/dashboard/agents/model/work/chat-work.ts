@@ -104,6 +104,7 @@ export function turnOf(work: Readonly<ChatWork>): LiveTurn | undefined {
 export function turnSent(chatId: string, turn: LiveTurn): void {
   const work = change(chatId);
   work.next = undefined;
+  unpark(work.queue.filter(({ parked }) => parked === "paused"));
   setSending(work, { is: "starting", turn });
 }
 
@@ -139,7 +140,7 @@ export function letJobGo(chatId: string, isLetGo: boolean): void {
  */
 export function turnEnded(chatId: string, queueGoesOn: boolean): void {
   const work = change(chatId);
-  if (!queueGoesOn && !work.next) parkQueue(work);
+  if (!queueGoesOn && !work.next) parkQueue(work, "paused");
   setSending(work, RESTING);
 }
 
@@ -406,9 +407,9 @@ export function loadQueues(): void {
   saveUnsent();
 }
 
-function parkQueue(work: ChatWork): void {
+function parkQueue(work: ChatWork, how: ComposerMessage["parked"] = true): void {
   work.next = undefined;
-  work.queue.forEach(park);
+  for (const message of work.queue) message.parked ||= how;
   saveUnsent();
 }
 

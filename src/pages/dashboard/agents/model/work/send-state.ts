@@ -49,7 +49,7 @@ export function nextQueued(chatId: string): ComposerMessage | undefined {
 
 /** The message goes only when the user sends it. */
 export function isHeld({ joining, asking, parked }: ComposerMessage): boolean {
-  return !joining && !asking && parked === true;
+  return !joining && !asking && Boolean(parked);
 }
 
 /** The message for which the running turn is being stopped, or has just been. */

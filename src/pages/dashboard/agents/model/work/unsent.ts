@@ -40,8 +40,11 @@ export interface ComposerMessage {
   takingBack?: boolean;
   /** A side run is finding out whether the conversation answers it. */
   asking?: boolean;
-  /** It stands in its chat as not sent yet, and goes only when the user says so. */
-  parked?: boolean;
+  /**
+   * It stands in its chat as not sent yet, and goes only when the user says so. What a failed turn or a question of the
+   * agent's has paused also goes on behind their next message.
+   */
+  parked?: boolean | "paused";
   /** It was not parked when the page last ended. */
   waited?: boolean;
 }
