@@ -212,7 +212,7 @@ function nothingYet(): HTMLElement {
     h(
       "div",
       { class: "t-empty__text" },
-      "When an agent finishes, needs your approval or fails, it shows up here.",
+      "With notifications on, in Settings > Agents, you see here when an agent finishes, needs your approval or fails.",
     ),
   );
 }
