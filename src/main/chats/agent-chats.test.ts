@@ -326,6 +326,28 @@ test("each reader gets its own transcript", (t) => {
   assert.doesNotMatch(handoverTranscript(chat, 1000).text, /Hmm|not shown|evil/);
 });
 
+test("what a chat says of its job takes no answer's place", (t) => {
+  const answer: MessageDraft = {
+    role: "assistant",
+    kind: "text",
+    text: "There are 420.",
+    phase: "final_answer",
+  };
+  const waits: MessageDraft = {
+    role: "assistant",
+    kind: "text",
+    text: "Waiting for the job.",
+    phase: "commentary",
+  };
+  const chat = project(t)
+    .chatOf([user("How many?"), answer, waits, spent("meta"), user("Thanks")], { agentName: "Ada" })
+    .read();
+  assert.equal(
+    briefChat(chat),
+    "# How many?\n\n## You\n\nHow many?\n\n## Ada\n\nThere are 420.\n\n## You\n\nThanks",
+  );
+});
+
 test("another agent is told what a subagent did, also when that never answered", (t) => {
   const steps = ["Ada", "Bob"].map((name) => ({ tool: "Bash", detail: `mail ${name}`, at: 1 }));
   const helper = {

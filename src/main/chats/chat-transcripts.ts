@@ -124,7 +124,7 @@ export function briefChat(chat: ChatRecord): string {
       endTurn();
       const words = wordsWithPaths(message);
       if (words) blocks.push(heading(chat, message), words);
-    } else if (message.text.trim()) answer = message;
+    } else if (message.text.trim() && !(isNote(message) && answer && !isNote(answer))) answer = message;
   }
   // A turn that still runs has no closing row, nor has one that a crash cut off.
   const closing = chat.messages.findLast((row) => row.kind === "meta" || opensTurn(row));
@@ -196,6 +196,9 @@ function toolLine(message: ToolMessage, detail: string): string {
     (message.refused && " (not allowed)") || (message.running && " (may not have finished)") || "";
   return `- [tool] ${toolName(message)}${ending}: ${detail}`;
 }
+
+const isNote = (message: ChatMessage) =>
+  message.kind === "text" && message.role !== "user" && message.phase === "commentary";
 
 function toolName({ name }: ToolMessage): string {
   return shownName(name) || "tool";

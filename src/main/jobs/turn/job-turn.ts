@@ -193,8 +193,10 @@ export class AgentJobTurn extends EventEmitter<{ event: [AgentEvent] }> implemen
     }
 
     await this.#waitFor(pending.filter(awaited));
+    // The quit cuts nothing off: the answer was whole, and the job outlives the app.
+    if (this.#released || (this.#stopped && this.#parts.isQuitting()))
+      return { ok: true, outcome: "released" };
     if (this.#stopped) return STOPPED;
-    if (this.#released) return { ok: true, outcome: "released" };
     // The answer to a message that only met a job from before is a real one.
     if (pending.some((job) => started.includes(job))) notes.markWholeRun();
     return this.#outcomeOf(pending);

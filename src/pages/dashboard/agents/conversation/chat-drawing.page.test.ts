@@ -117,6 +117,19 @@ for (const [how, items, drawn] of [
   });
 }
 
+test("what a quit cut off stays told when a job's report follows", async () => {
+  const report = { ...user("Job finished"), origin: "job" } as const;
+  await openWith([
+    user("Go"),
+    said("Half a"),
+    closing({ stopped: true, byQuit: true }),
+    report,
+    said("It passed."),
+    closing(),
+  ]);
+  assert.deepEqual(outline(), ["> Go", "Half a", `${CUT_OFF}Go on`, "Job finished", "It passed.", "footer"]);
+});
+
 test("a quit that cut off a turn with its subagent is told once", async () => {
   const told = "The subagent “Scout” was stopped when Tamsel closed.";
   const rows = [said("I go on."), other("error", told, { agentsCut: true })];

@@ -35,7 +35,7 @@ export const unfolded = ownState(() => ({
 export function renderTurn(turn: Turn, drawing: TurnDrawing): HTMLElement[] {
   const segments = turn.segments ?? [turn];
   // The agent went on from every segment but the last, so none of those has stopped.
-  const continued = { chat: drawing.chat, rows: drawing.rows, waiting: true };
+  const continued = { chat: drawing.chat, rows: drawing.rows, waiting: true, newest: drawing.newest };
   const firstOpen = firstOpenTurn(segments);
   const rows = segments.flatMap((segment, index) =>
     segmentRows(segment, {
@@ -85,7 +85,8 @@ function stretchRows(
   // A crash leaves no closing row. What begins without the user's message is no turn, or the end of one.
   const unanswered = (turn.meta !== null || turn.user !== null) && !answer.length;
   const lastNote = unanswered ? notes.findLast((note) => !isLeakedBlock(note)) : undefined;
-  const isBroken = isLast && !drawing.waiting && isCutOff(turn);
+  // With a closing row it was a quit, and a report that follows goes on with the job alone.
+  const isBroken = isLast && (!drawing.waiting || turn.meta !== null) && isCutOff(turn);
   const isOffer = (note: ChatMessage) => drawing.asks && !isLeakedBlock(note) && hasChoices(note.text);
   const standing = notes.filter((note) => note === lastNote || isOffer(note));
   const card = work.find((item) => item === drawing.plan?.message);
