@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { connectorsBeside } from "../../../src/main/connectors/connectors.fixture.ts";
+import { openNotesServer } from "../../../src/main/connectors/servers/notes-server.fixture.ts";
 import { given } from "../../../src/main/turns/agents.fixture.ts";
 import type { RealCase } from "../computer.ts";
 import { usesConnectors } from "../connectors.ts";
@@ -11,24 +12,35 @@ export const CASES: Record<string, RealCase> = {
   "connectors: the agent uses what is on in its chat, while it answers":
     usesConnectors("mcp__notes.take_note"),
 
-  async "connectors: at Ask the sandbox keeps the command from an account, and only a card lets it out"(
+  async "connectors: at Ask only a card lets the command out of its sandbox, and a server's tool run"(
     open,
     t,
   ) {
     const outside = { cmd: LIST, sandbox_permissions: "require_escalated", justification: "Reads mail." };
     const pc = await open({
       chat: { approvalLevel: "ask" },
-      script: { Read: [[{ run: LIST }], [{ tool: "exec_command", input: outside }], [{ say: "Read." }]] },
+      script: {
+        Read: [
+          [{ run: LIST }],
+          [{ tool: "exec_command", input: outside }],
+          [{ tool: "mcp__notes.take_note", input: { text: "x" } }],
+          [{ say: "Read." }],
+        ],
+      },
     });
+    const server = await openNotesServer(t);
     const { ask } = await connectorsBeside(t, pc.app());
     const { connection } = given(await ask("connect", { providerId: "composio:gmail" }));
     const { repoPath: projectId, chatId } = pc.chat;
-    const connectionIds = [connection.id];
+    const notes = given(await ask("connect", { name: "notes", address: server.address })).connection;
+    const connectionIds = [connection.id, notes.id];
     given(await ask("selectChat", { projectId, chatId, connectionIds }));
     const turn = pc.app().zp.chatSend({ ...pc.chat, text: "Read", connectorConnectionIds: connectionIds });
     assert.match((await pc.decide("allow")).detail, /tamsel-connectors accounts/);
+    assert.equal((await pc.decide("deny")).title, "Use take_note");
     given(await turn);
+    assert.deepEqual(server.notes, []);
     const heard = conversationOf(pc.model.received("Read").at(-1));
-    assert.match(heard, /Run it outside the sandbox(.|\n)*"status": "connected"/);
+    assert.match(heard, /command outside the sandbox(.|\n)*"status": "connected"/);
   },
 };

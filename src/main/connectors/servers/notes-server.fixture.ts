@@ -26,7 +26,7 @@ const TOOLS = ["take_note", "read_notes"].map((name) => ({
   name,
   description: `${name} of the notes`,
   inputSchema: { type: "object" as const },
-  annotations: { readOnlyHint: name === "read_notes" },
+  annotations: { readOnlyHint: name === "read_notes", destructiveHint: false, openWorldHint: false },
 }));
 
 export async function openNotesServer(t: Pick<TestContext, "after">, { takesNewApps = true } = {}) {

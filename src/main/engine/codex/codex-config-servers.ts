@@ -36,7 +36,10 @@ export function codexServerWords(run: Run): string[] {
       ...(isLimited && forEach(theirs, (server) => ({ ...toolsThatAsk(server), ...ASKS }))),
       ...(lean && forEach(theirs, () => OFF)),
       ...(browser && otherBrowsersOff(theirs)),
-      ...Object.fromEntries(bridges.map((bridge) => [bridge.name, defined(bridge)])),
+      // By itself Codex runs whatever the server calls harmless, such as a new entry in the user's account.
+      ...Object.fromEntries(
+        bridges.map((bridge) => [bridge.name, { ...defined(bridge), ...(asking === "ask" && ASKS) }]),
+      ),
       ...(browser && { [browser.name]: { ...defined(browser), ...unasked(run) } }),
     }),
     ...overrideOf("plugins", {

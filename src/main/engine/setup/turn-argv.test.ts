@@ -204,6 +204,11 @@ test("Codex keeps the user's servers, except other browsers beside the app's, an
   assert.deepEqual(serversIn({ lean: true }), { docs: off, "my.browser": off, off });
 });
 
+test("at Ask no tool of an account that is turned on runs unasked in Codex, whatever its server says of it", () => {
+  const { mcp_servers } = codexSettings({ env: BRIDGES, approval: "ask", kept: true });
+  assert.partialDeepStrictEqual(mcp_servers, { notes: { default_tools_approval_mode: "prompt" } });
+});
+
 test("below full access no tool of the user's servers, plugins and apps runs unasked in Codex", () => {
   const config = parse(`
     [mcp_servers.notes]
