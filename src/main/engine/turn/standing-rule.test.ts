@@ -121,7 +121,7 @@ test("a yes for the chat covers what is declared beside the command, and nothing
       "npm test",
       "tests and checks",
       [
-        "CI=1 timeout 60 npm test 2>&1 | tail -5",
+        "CI=1 NODE_ENV=test timeout 60 npm test 2>&1 | tail -5",
         "npm test test/a.js",
         'npm test # It\'s slow; wait\necho "ended with $?"',
         "npm run test | sed -n '1,5p'",
@@ -182,7 +182,13 @@ test("a yes for the chat covers what is declared beside the command, and nothing
       "npm run b",
       "npm run b",
       ["npm run -s b", "npm run b -- test/a.js"],
-      ["npm run c", "npm run b now", "npm run b -- 'test/{a,b}.js'"],
+      [
+        "npm run c",
+        "npm run b now",
+        "npm run b -- 'test/{a,b}.js'",
+        "NODE_ENV=production npm run b",
+        "echo 'DROP TABLE users' | npm run b",
+      ],
     ],
     [
       "npx vitest run",

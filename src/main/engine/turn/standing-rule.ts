@@ -65,9 +65,11 @@ function commandRule(line: string, from: string, place: WorkPlace): StandingRule
   const ruleFor = (commands: readonly Placed[]) => {
     const [first] = commands;
     const its = commands.filter((command) => acting.includes(command));
+    // What a script is piped may be a query, or the answer to its question.
+    const isFed = its.some((command) => placed[placed.indexOf(command) - 1]?.sign === "|");
     // Behind it may come another `| tail -20`.
     const text = line.slice(first?.from, its.at(-1)?.to);
-    return familyRule(its, place) ?? sameLine(text, first?.folder ?? from, its, place);
+    return (!isFed && familyRule(its, place)) || sameLine(text, first?.folder ?? from, its, place);
   };
   const whole = ruleFor(placed);
   const parts = pipelines(placed)
