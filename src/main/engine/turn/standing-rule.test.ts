@@ -17,7 +17,7 @@ const ruleIn = (cwd: string) => (detail: string) =>
     hasPosixShell: true,
   });
 
-test("a yes for the chat is for the same line, whatever a script says by then, and never for what starts others", (t) => {
+test("a yes for the chat is for the same line, whatever a script says by then, and never for what starts others or presses what the screen shows", (t) => {
   const cwd = scratchFolder(t);
   const ruleFor = ruleIn(cwd);
   for (const line of ["sh deploy.sh --fast", "X=sub/deploy; sh $X.sh", "npx concurrently 'sh a' 'sh b'"]) {
@@ -32,6 +32,7 @@ test("a yes for the chat is for the same line, whatever a script says by then, a
     "cp -r sub .git/hooks",
     "cp -r sub --target-directory=.vscode",
     "cd .husky && cp -r ../sub .",
+    "tamsel-mac list && tamsel-mac press 3",
   ])
     assert.equal(ruleFor(line), null, line);
 });

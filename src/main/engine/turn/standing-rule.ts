@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { resolve } from "node:path";
 import type { ApprovalCard } from "../../../common/contract/records/chat-message.ts";
-import { siteForLine } from "../../../common/rules/approvals/approval-browser.ts";
+import { browserNote, siteForLine } from "../../../common/rules/approvals/approval-browser.ts";
 import { familyOf } from "../../../common/rules/rights/command-families.ts";
 import { gitLook, onlyLooks } from "../../../common/rules/rights/looking-commands.ts";
 import {
@@ -26,6 +26,8 @@ interface Placed extends ShellCommand {
 const PROJECT_EDITS: StandingRule = { covers: ["edit"], words: "edits in this project" };
 /** A name may follow an option or a variable, without a blank between them, or stand in a line of its own. */
 const BETWEEN_NAMES = /[\s"'`;|&<>()=:,@{}$\\+]+/;
+/** By a number or a place on the screen, where something else may stand by then. */
+const ON_SCREEN = /\btamsel-mac\s+(press|menu|drag|click|type|key)\b/;
 
 /**
  * What a yes for the whole chat covers: the same line in the same folder, but for what only looks behind it, or what
@@ -157,14 +159,17 @@ function pushedBranch({ words, folder }: Placed): string {
   return isNamed ? "" : checkedOut(folder);
 }
 
-/** Null for one that names a file by which others know what to run. */
+/** Null for one that names a file by which others know what to run, or that acts on what the screen shows. */
 function sameLine(line: string, from: string, acting: Placed[], place: WorkPlace): StandingRule | null {
+  if (ON_SCREEN.test(line)) return null;
   const names = line.split(BETWEEN_NAMES);
   const folders = [from, ...acting.map(({ folder }) => folder)];
   if (folders.some((folder) => names.some((name) => startsOthersByName(place.cwd, resolve(folder, name)))))
     return null;
   const site = siteForLine(line, place.page);
-  const key = [line, ...folders.map(realPathIfMade), ...acting.map(pushedBranch), site];
+  // On another page the same ref is another button.
+  const seen = browserNote(line, place.page);
+  const key = [line, ...folders.map(realPathIfMade), ...acting.map(pushedBranch), seen];
   return { covers: [keyOf(key)], words: site ? `this command on ${site}` : "this command" };
 }
 

@@ -40,9 +40,9 @@ test("a yes for the chat also answers the open cards that it covers", async (t) 
   assert.deepEqual([replies, all("approval-closed").length], [[["allow_once"], []], 2]);
 });
 
-test("a line for the browser says what it presses, and a yes to it holds on that site alone", async (t) => {
-  let url = "https://shop.test/cart";
-  const openPage = () => ({ url, outline: ['- button "Send" [ref=e5]'] });
+test("a line for the browser says what it presses, and a yes to it is for that button on that site", async (t) => {
+  let [url, button] = ["https://shop.test/cart", "Send"];
+  const openPage = () => ({ url, outline: [`- button "${button}" [ref=e5]`] });
   const { cli, all, asks, answer } = await chatIn(scratchFolder(t), "linux", { openPage });
   const click = async (id: string) => {
     await asks(id, { rawInput: { command: "tamsel-browser click e5" } });
@@ -53,12 +53,15 @@ test("a line for the browser says what it presses, and a yes to it holds on that
   await click("again");
   url = "https://bank.test/";
   await click("elsewhere");
+  button = "Pay";
+  await click("another button");
   assert.deepEqual(
     all("approval").map(({ approval }) => [approval.note, approval.sessionRule]),
-    ["shop.test", "bank.test"].map((site) => [
-      `The browser shows ${site}, e5 is button "Send"`,
-      `this command on ${site}`,
-    ]),
+    [
+      ["shop.test", "Send"],
+      ["bank.test", "Send"],
+      ["bank.test", "Pay"],
+    ].map(([site, name]) => [`The browser shows ${site}, e5 is button "${name}"`, `this command on ${site}`]),
   );
 });
 
