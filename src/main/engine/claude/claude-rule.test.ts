@@ -33,7 +33,7 @@ test("a yes for the chat covers what the app declares, and never what Claude pro
     [browser, step("find"), {}, "looking at the open page"],
     [browser, step("click"), {}, "clicking and typing on a.test"],
     ["WebFetch", { url: "https://a.test/b" }, {}, "a.test"],
-    ["mcp__notes__add", {}, {}, "this tool"],
+    ["mcp__notes__add", {}, {}, "any use of this tool"],
     ["ComesNextMonth", {}, {}, null],
   ];
   for (const [tool, input, more, button] of cases)

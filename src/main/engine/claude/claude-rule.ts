@@ -39,7 +39,7 @@ export function ruleForClaude(request: Fields, { place, allowed }: Asker): Stand
   if (tool === "Read") return readRule(resolve(place.cwd, textOf(input.file_path)), { place, allowed });
   if (tool === "WebFetch") return pagesRule(textOf(input.url));
   if (tool === "WebSearch" || tool.startsWith("mcp__"))
-    return { covers: [`use ${tool}`], words: "this tool" };
+    return { covers: [`use ${tool}`], words: "any use of this tool" };
   // Its lines for the shell may be told what stands there.
   return tool === "Skill" ? { covers: [`use ${tool} ${jsonOf(input)}`], words: "this skill" } : null;
 }

@@ -320,7 +320,7 @@ function ruleFor(method: string, params: Fields, changes: Fields[], place: WorkP
   const tool = askedTool(method, params);
   if (tool && params.serverName === BROWSER_SERVER)
     return browserRule(fieldsOf(fieldsOf(params._meta).tool_params), place.page);
-  if (tool) return { covers: [tool], words: "this tool" };
+  if (tool) return { covers: [tool], words: "any use of this tool" };
   const asked = fromCodex(method, params);
   if (asked?.kind === "command") return standingRule(asked, place);
   const paths = changes.map(({ path }) => resolve(cwd, textOf(path)));
