@@ -202,12 +202,19 @@ test("what was allowed on one site presses nothing on another, whichever way the
   assert.equal(await isPressed([]), true);
   assert.equal(await isPressed([goto("/leave"), leave]), false);
   assert.equal(await isPressed([{ action: "goto", url: site.url("/home", "www.localhost") }]), true);
-  browser.engine.pageOf(CHAT);
-  // While the card waits for its answer.
+  const page = browser.engine.pageOf(CHAT);
+  // While the card waits for its answer, and another request is looked at.
   const { view } = browser.tab(CHAT);
   void view.load(site.url("/out"));
   await until(() => view.state().url === site.url("/next", "127.0.0.1"));
+  browser.engine.pageOf(CHAT);
+  page?.allow?.();
   assert.equal(await isPressed([]), false);
+
+  await browser.ask(CHAT, [goto("/leave")]);
+  browser.engine.pageOf(CHAT)?.allow?.();
+  assert.equal((await browser.ask(CHAT, [leave])).ok, true);
+  assert.equal(await isPressed([]), false, "The second command of a line that was allowed.");
   browser.asking.delete(CHAT);
   assert.equal(await isPressed([goto("/out")]), true);
 });

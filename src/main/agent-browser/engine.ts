@@ -44,8 +44,10 @@ interface ChatTab {
   /** The requests that are at work in it: an agent may send several at once. */
   running: number;
   takenOver: boolean;
-  /** On which the last card or answer has shown the page. */
+  /** On which the user's last yes was given, or the last answer has shown the page. */
   site: string;
+  /** The user is asked before each call. */
+  isAsked?: true;
   rest?: NodeJS.Timeout;
 }
 
@@ -147,7 +149,8 @@ export function createBrowserEngine(needs: EngineNeeds) {
         return reply([messageFor(error)], false);
       }
       const read = await readPage(session, observe);
-      work.tab!.site = siteIn(session);
+      // Where a press has led, the next command of the same line has no yes of the user's.
+      work.tab!.site = ok && work.tab!.isAsked ? work.site : siteIn(session);
       const errors = steps.some(({ action }) => action === "console") ? [] : errorLines(session);
       const end = work.tab!.takenOver ? ["", TAKEN_OVER] : [];
       return reply([...read.lines, ...errors, ...end], read.ok, read.image);
@@ -229,8 +232,9 @@ export function createBrowserEngine(needs: EngineNeeds) {
     pageOf(chatId: string): OpenPage | undefined {
       const tab = tabOf(chatId);
       if (!tab) return undefined;
-      tab.site = siteIn(tab.session);
-      return { url: tab.session.page.view.state().url, outline: tab.session.linesRead };
+      const { url } = tab.session.page.view.state();
+      const allow = () => void Object.assign(tab, { site: siteOf(url), isAsked: true });
+      return { url, outline: tab.session.linesRead, allow };
     },
     /** Whenever the user writes to the chat. */
     handBack: (chatId: string) => void setTakenOver(chatId, tabOf(chatId), false),

@@ -59,8 +59,14 @@ export class TurnAsks {
   }
 
   ask(id: unknown, ask: Ask): void {
+    const { page } = this.place;
+    const respond: Respond = (decision, message) => {
+      const sent = ask.respond(decision, message);
+      if (sent === "allow" || sent === "session") page?.allow?.();
+      return sent;
+    };
     // Entered first, because a listener may answer before the card's id is known here.
-    const open = { ...ask, approvalId: "" };
+    const open = { ...ask, respond, approvalId: "" };
     this.#open.set(id, open);
     if (this.#turn.setup.settings.shellLooks && ask.command) void this.#judge(id, open);
     else this.#decide(id, open);
