@@ -37,7 +37,7 @@ test("a yes to click on one site holds on no other, not even when a call goes th
   );
 });
 
-test("a yes to click on a site gives it no file and runs no script there", () => {
+test("a yes to click on a site gives it no file and nothing that the user has copied, and runs no script there", () => {
   const page = { url: "https://shop.test/", outline: [] };
   const rule = (step: object) => browserRule({ steps: [step] }, page);
   const upload = (...paths: string[]) => rule({ action: "upload", ref: "e1", paths });
@@ -45,6 +45,8 @@ test("a yes to click on a site gives it no file and runs no script there", () =>
   allowed.add(rule({ action: "click" }));
   assert.ok(!allowed.has(upload("/home/ann/.ssh/id_rsa")));
   assert.ok(!allowed.has(rule({ action: "eval", expression: "send()" })));
+  const presses = (...keys: string[]) => keys.map((key) => allowed.has(rule({ action: "press", key })));
+  assert.deepEqual(presses("Meta+v", "Control+Shift+V", "Meta+a", "v"), [false, false, true, true]);
   allowed.add(upload("/home/ann/photo.png"));
   assert.ok(allowed.has(upload("/home/ann/photo.png")));
   assert.ok(!allowed.has(upload("/home/ann/photo.png", "/home/ann/.netrc")));

@@ -5,19 +5,22 @@ import { LOOKING_STEPS } from "../../../common/rules/rights/looking-steps.ts";
 import type { StandingRule } from "./allowed-for-chat.ts";
 
 const LOOKING = "looking at the open page";
+/** What the user has copied or pasted on any page, which may be a password. */
+const PASTES = /(Meta|Control)\b.*v\s*$/i;
 export const lookingAt = (site: string) => `looking at pages of ${site}`;
 
 /**
  * Of a call of the app's own browser, where the user may be signed in. A yes opens no further site: an address can carry away
  * what the agent has read. Nor does it press anything there, which the browser itself sees to within one call. What leaves
- * this computer in another way than by typing has a yes of its own: each file that a site gets, and scripts, which may send
- * anything anywhere.
+ * this computer in another way than by typing has a yes of its own: each file that a site gets, what the user has copied, and
+ * scripts, which may send anything anywhere.
  */
 export function browserRule({ steps }: Fields, page?: OpenPage): StandingRule {
   let site = page ? siteOf(page.url) : "the open page";
-  const does = recordsOf(steps).flatMap(({ action, url, paths }) => {
+  const does = recordsOf(steps).flatMap(({ action, url, paths, key }) => {
     if (action === "upload") return listOf(paths).map((path) => `giving ${textOf(path)} to ${site}`);
     if (action === "eval") return `running scripts on ${site}`;
+    if (action === "press" && PASTES.test(textOf(key))) return `pasting your clipboard into ${site}`;
     const address = normalizeBrowserAddress(url);
     if (action !== "goto" || !address.ok)
       return LOOKING_STEPS.includes(action) ? [] : `clicking and typing on ${site}`;
