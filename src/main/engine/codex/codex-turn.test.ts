@@ -296,6 +296,19 @@ test("a card shows the change that was announced, masked, and a question that no
   );
 });
 
+test("a file elsewhere may be allowed for the chat, unless the user's programs keep their settings there", async () => {
+  const { cli, all } = await codexEngine().running({ ...ASK, cwd: "/shop" });
+  for (const path of ["/home/ada/notes.txt", "/home/ada/.bashrc", "/home/ada/.config/autostart/a.desktop"]) {
+    const item = { type: "fileChange", id: path, changes: [{ path, kind: { type: "update" }, diff: "+x" }] };
+    const request = codex.inTurn("item/fileChange/requestApproval", { itemId: path });
+    cli.print(codex.inTurn("item/started", { item }), { id: path, ...request });
+  }
+  assert.deepEqual(
+    all("approval").map(({ approval }) => approval.canSession),
+    [true, false, false],
+  );
+});
+
 test("a yes for the whole chat outlasts the process, and holds for that chat in its folder until it is closed", async () => {
   const { engine, running } = codexEngine();
   const isAsked = async (options: AgentOptions = {}) => {

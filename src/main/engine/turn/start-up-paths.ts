@@ -8,7 +8,8 @@ import { isLink, realPathIfMade } from "../../base/files/links.ts";
 export function startsOthersIn(cwd: string, path: string, home: string): boolean {
   const [folder, real] = [cwd, path].map(realPathIfMade) as [string, string];
   // What a link that leads nowhere would make may be any file.
-  if (upwardsFrom(real).some(isLink) || startsOthersEverywhere(folder, realPathIfMade(home))) return true;
+  if (upwardsFrom(real).some(isLink)) return true;
+  if ([folder, real].some((place) => startsOthersEverywhere(place, realPathIfMade(home)))) return true;
   return startsOthers(relative(cwd, path)) || startsOthers(relative(folder, real));
 }
 
