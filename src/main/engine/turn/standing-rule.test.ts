@@ -17,7 +17,7 @@ const ruleIn = (cwd: string) => (detail: string) =>
     hasPosixShell: true,
   });
 
-test("a yes for the chat is for the same line, whatever a script says by then, and never for what starts others or presses what the screen shows", (t) => {
+test("a yes for the chat is for the same line, whatever a script says by then, and never for what starts others or answers what is on the screen", (t) => {
   const cwd = scratchFolder(t);
   const ruleFor = ruleIn(cwd);
   for (const line of ["sh deploy.sh --fast", "X=sub/deploy; sh $X.sh", "npx concurrently 'sh a' 'sh b'"]) {
@@ -33,6 +33,7 @@ test("a yes for the chat is for the same line, whatever a script says by then, a
     "cp -r sub --target-directory=.vscode",
     "cd .husky && cp -r ../sub .",
     "tamsel-mac list && tamsel-mac press 3",
+    "write_stdin --session-id 15054 'y\n'",
   ])
     assert.equal(ruleFor(line), null, line);
 });

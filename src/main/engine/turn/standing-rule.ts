@@ -26,8 +26,8 @@ interface Placed extends ShellCommand {
 const PROJECT_EDITS: StandingRule = { covers: ["edit"], words: "edits in this project" };
 /** A name may follow an option or a variable, without a blank between them, or stand in a line of its own. */
 const BETWEEN_NAMES = /[\s"'`;|&<>()=:,@{}$\\+]+/;
-/** By a number or a place on the screen, where something else may stand by then. */
-const ON_SCREEN = /\btamsel-mac\s+(press|menu|drag|click|type|key)\b/;
+/** What the screen shows, or a program in Codex's terminal asks, may be something else by then. */
+const ANSWERS = /^write_stdin |\btamsel-mac\s+(press|menu|drag|click|type|key)\b/;
 
 /**
  * What a yes for the whole chat covers: the same line in the same folder, but for what only looks behind it, or what
@@ -159,9 +159,9 @@ function pushedBranch({ words, folder }: Placed): string {
   return isNamed ? "" : checkedOut(folder);
 }
 
-/** Null for one that names a file by which others know what to run, or that acts on what the screen shows. */
+/** Null for one that names a file by which others know what to run, or that answers what is on the screen. */
 function sameLine(line: string, from: string, acting: Placed[], place: WorkPlace): StandingRule | null {
-  if (ON_SCREEN.test(line)) return null;
+  if (ANSWERS.test(line)) return null;
   const names = line.split(BETWEEN_NAMES);
   const folders = [from, ...acting.map(({ folder }) => folder)];
   if (folders.some((folder) => names.some((name) => startsOthersByName(place.cwd, resolve(folder, name)))))
