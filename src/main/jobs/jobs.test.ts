@@ -187,16 +187,20 @@ describe("jobs in a chat", { concurrency: 3, ...POSIX }, () => {
   });
 
   test("Stop ends a job only when no answer is being written, whoever presses it", async (t) => {
-    const pc = await openChat(t);
-    const written = Promise.withResolvers<void>();
-    pc.plays(pc.says("Started.", ["start", ...BUILD, WAITS], () => written.promise));
-    const turn = pc.send();
-    await pc.jobPid();
-    assert.partialDeepStrictEqual(await pc.app().zp.chatStop(pc.chat), { stopped: true, cancelling: 0 });
-    written.resolve();
-    await turn;
-    assert.partialDeepStrictEqual(await pc.app().zp.chatStop(pc.chat), { stopped: true, cancelling: 1 });
-    await pc.atRest();
+    for (const isClosed of [false, true]) {
+      const pc = await openChat(t);
+      const { chatStop } = pc.app().zp;
+      const written = Promise.withResolvers<void>();
+      pc.plays(pc.says("Started.", ["start", ...BUILD, WAITS], () => written.promise));
+      const turn = pc.send();
+      await pc.jobPid();
+      if (isClosed) await chatStop({ ...pc.chat, closeTab: true });
+      assert.partialDeepStrictEqual(await chatStop(pc.chat), { stopped: true, cancelling: 0 });
+      written.resolve();
+      await turn;
+      assert.partialDeepStrictEqual(await chatStop(pc.chat), { stopped: true, cancelling: 1 });
+      await pc.atRest();
+    }
   });
 
   test("a message during the wait is answered, and the job goes on to its one report", async (t) => {

@@ -18,9 +18,9 @@ export function stopChat(
   address: ChatAddress,
   asked: StopScope = "all",
 ): Promise<Stopped> {
-  if (services.runtimes.closing.has(address.chatId)) return letGo(services, address);
   // A job of hours may run beside it, and takes a stop of its own.
   const ends = services.runtimes.isWriting(address.chatId) ? "answer" : asked;
+  if (ends === "all" && services.runtimes.closing.has(address.chatId)) return letGo(services, address);
   const released = releaseProcesses(services, address);
   const turn = services.runtimes.stop(address.chatId);
   const others = services.participants.together("stop", address, ends);
