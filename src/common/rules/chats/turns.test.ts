@@ -32,6 +32,7 @@ test("a user message opens a turn and a closing message ends it", () => {
       [user("A"), closing(), other("review")],
       ["A: .", "-: review…"],
     ],
+    [[user("A"), said("a"), closing({ byQuit: true }), other("note")], ["A: a,note."]],
     [[user("A"), said("a"), closing(), report, said("b")], ["A: a,report,b…"]],
     [
       [report, closing(), user("S", { origin: "schedule" })],

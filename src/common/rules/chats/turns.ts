@@ -62,6 +62,11 @@ function cut(messages: readonly ChatMessage[]): Turn[] {
   let current: Turn | undefined;
   for (const message of messages) {
     if (message.kind === "compact" || (message.kind === "error" && message.resolved)) continue;
+    // The chat's newest turn is still the one that a quit has cut off.
+    if (message.kind === "note" && !current && turns.length > 0) {
+      turns.at(-1)!.items.push(message);
+      continue;
+    }
     if (!current || opensTurn(message)) {
       current = { user: message.role === "user" ? message : null, items: [], meta: null };
       turns.push(current);
