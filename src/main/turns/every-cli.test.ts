@@ -45,10 +45,10 @@ const CASES: Record<string, (t: TestContext, cli: AgentCli) => Promise<void>> = 
       "meta",
     ]);
     assert.equal(pc.file("notes.txt"), "two\n");
-    await until(
-      () => pc.saved().contextTokens > 0 && pc.saved().contextWindow >= 100_000,
-      "the context's size",
-    );
+    await until(async () => {
+      const [row] = await pc.app().list();
+      return row!.contextTokens > 0 && row!.contextWindow >= 100_000;
+    }, "the context's size in the list");
 
     await pc.send("Plan", { mode: "planner" });
     assert.deepEqual([pc.runsWith("Plan").length, pc.file("plan.txt")], [1, null]);

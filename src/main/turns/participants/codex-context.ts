@@ -26,6 +26,8 @@ export function codexContext({ chats, profiles, shell }: TurnServices): TurnPart
           rows.tell({ kind: "context", ...figures });
           // It was written before the size was known, and holds the one from before the turn.
           if (closingRow) rows.patch(closingRow.id, { contextTokens: figures.tokens });
+          // So does the chat's row in the list, and until its next run a schedule's chat may have no other change.
+          chats.updateChat(address, {}, { quiet: true });
         },
       };
     },
