@@ -36,8 +36,10 @@ export async function runLasting(
       cwd,
       detached: true,
       windowsHide: true,
-      stdio: ["ignore", stdout, stderr],
+      stdio: ["pipe", stdout, stderr],
     });
+    // Nobody sees a question, for which it may wait without end. Enter takes the answer that it suggests.
+    child.stdin?.on("error", () => {}).end("\r");
     if (child.pid) noteProcess(folder, child.pid, limitMs);
     const stop = () => stopChild(child, "SIGKILL");
     signal.addEventListener("abort", stop);

@@ -54,6 +54,13 @@ test("only the real Cursor is run, and its update leaves another CLI's `agent` i
   );
 });
 
+test("an update that asks a question gets Enter for an answer", async (t) => {
+  const { script, openShell } = scratchComputer(t);
+  const { runInstall } = createShellRunner(openShell(), systemClock);
+  script(".local/bin/opencode", `[ "$(tr '\\r' x)" = x ] && exit 5`);
+  assert.equal((await runInstall(["opencode", "upgrade"])).code, 5);
+});
+
 test("an update for which the disk has no room has failed, and no more", async (t) => {
   const { script, openShell } = scratchComputer(t);
   script(".local/bin/claude", "");
