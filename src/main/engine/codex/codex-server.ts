@@ -16,7 +16,7 @@ export class CodexServer extends KeptProcess {
   threadUsage?: Required<TokenUsage>;
   /** Another thread has worked in it. Neither an interrupt nor a cleaning of this one reaches what that runs. */
   hadHelpers = false;
-  /** The other threads in which a turn runs. */
+  /** The other threads in which a turn runs, or is about to. */
   readonly helpersAtWork = new Set<string>();
 
   /** Without a `sessionId` it opens a new thread. */
@@ -54,12 +54,15 @@ export class CodexServer extends KeptProcess {
   /** Both come also while no turn holds the process: a resumed thread tells its total at once, and helpers run on. */
   override deliver(record: Fields): void {
     const { method } = record;
-    const { threadId, tokenUsage } = fieldsOf(record.params);
+    const { threadId, tokenUsage, item } = fieldsOf(record.params);
     const { total } = fieldsOf(tokenUsage);
+    const { kind, agentThreadId } = fieldsOf(item);
     const isOwn = threadId === this.sessionId;
-    if (!isOwn && method === "turn/started") {
+    // The turn of a new one begins a moment later, when this thread's may be over.
+    const isNew = method === "item/started" && kind === "started";
+    if (isNew || (!isOwn && method === "turn/started")) {
       this.hadHelpers = true;
-      this.helpersAtWork.add(textOf(threadId));
+      this.helpersAtWork.add(textOf(isNew ? agentThreadId : threadId));
     } else if (method === "turn/completed") this.helpersAtWork.delete(textOf(threadId));
     super.deliver(record);
     if (isOwn && method === TOKEN_USAGE && total) this.threadUsage = codexTokens(total);

@@ -333,12 +333,14 @@ test("where the user is asked, the turn lasts until its subagents can't ask any 
     method,
     params: { threadId: "helper", turn: { status: "completed" } },
   });
-  for (const [options, isHeld] of [
-    [ASK, true],
-    [{}, false],
+  const item = { type: "subAgentActivity", kind: "started", agentThreadId: "helper" };
+  for (const [options, sign, isHeld] of [
+    [ASK, helper("turn/started"), true],
+    [ASK, codex.inTurn("item/started", { item }), true],
+    [{}, helper("turn/started"), false],
   ] as const) {
     const { cli, outcome } = await codexEngine().running(options);
-    cli.print(helper("turn/started"), codex.completed());
+    cli.print(sign, codex.completed());
     assert.equal((await outcome()) === undefined, isHeld);
     cli.print(helper("turn/completed"));
     assert.deepEqual([(await outcome())?.ok, cli.signals], [true, []]);
