@@ -54,6 +54,11 @@ test("over a page, a key of the app is the app's until its modifier is let go, a
       ["keydown", "ctrl", "key", "grave", "keyup", "ctrl"],
       ["KeyPress `", "KeyRelease `", "KeyRelease Ctrl"],
     ],
+    // A letter that is still held down from typing.
+    [
+      "keydown a keydown ctrl keydown grave keyup a keyup grave keyup ctrl".split(" "),
+      ["KeyPress `", "KeyRelease a", "KeyRelease `", "KeyRelease Ctrl"],
+    ],
     [
       ["key", "F6"],
       ["KeyPress F6", "KeyRelease F6"],

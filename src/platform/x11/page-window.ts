@@ -8,7 +8,7 @@ import type { Cover } from "../../common/contract/records/web-view.ts";
 import type { KeyPattern } from "../keys.ts";
 import { cardinals, type XConnection } from "./connection.ts";
 import { LOCKS } from "./grab-key.ts";
-import { modifierMask, readKeyboard } from "./keyboard.ts";
+import { type Keyboard, modifierMask, readKeyboard } from "./keyboard.ts";
 import type { WindowPlace } from "./page-windows.ts";
 import { hasKeyboard } from "./window-hints.ts";
 
@@ -79,6 +79,8 @@ export class PageWindow {
   #escapeReleasedAt = 0;
   /** The keycode of the app's key that was pressed with a modifier, until that is let go. */
   #keptFor = 0;
+  /** A modifier has none. */
+  #nameOf: Keyboard["nameOf"] = () => "";
   #lastState = Promise.resolve();
 
   constructor(around: Surroundings, window: number, { width, height }: Size, hears: Hears) {
@@ -204,12 +206,13 @@ export class PageWindow {
   #keepModifiers({ name, keycode, buttons, time }: XEvent): void {
     const { x } = this.#around;
     const held = buttons & MODIFIERS;
+    const isModifier = keycode !== this.#keptFor && !this.#nameOf(keycode);
     if (name === "KeyPress" && held && this.#hasKeyboard) {
       this.#keptFor = keycode;
       x.send((client) => client.GrabKeyboard(this.#box, 0, 0, GOES_ON, GOES_ON, () => true));
     } else if (name === "KeyPress") {
       x.send((client) => client.AllowEvents(KEYS_GO_ON, time));
-    } else if (this.#keptFor && keycode !== this.#keptFor && (held & (held - 1)) === 0) {
+    } else if (this.#keptFor && isModifier && (held & (held - 1)) === 0) {
       this.#keptFor = 0;
       x.send((client) => client.UngrabKeyboard(0));
     }
@@ -301,6 +304,7 @@ export class PageWindow {
   async #takeAppKeys(): Promise<void> {
     const { x, appKeys } = this.#around;
     const keyboard = await readKeyboard(x);
+    this.#nameOf = keyboard.nameOf;
     if (!this.#hasKeyboard) return;
     x.send((client) => {
       if (!this.#isFullScreen && this.#escape !== null)
