@@ -33,6 +33,8 @@ export interface RunningCounts {
   /** Those that run in the user's own terminals. */
   commands?: number;
   tasks?: number;
+  /** Those of chats go on without the app. */
+  jobs?: boolean;
   servers?: number;
   dictation?: boolean;
 }

@@ -183,7 +183,10 @@ export function createJobs(host: Host, needs: JobsNeeds): Jobs {
       for (const { root } of running) participant.stop?.(addressOf(root), "all");
     },
     operations,
-    running: () => ({ tasks: backgroundTasks().length }),
+    running: () => ({
+      tasks: backgroundTasks().length,
+      jobs: tasks.running().some(({ background }) => !background),
+    }),
     startSteps: { afterWindow: { "ended tasks": () => tasks.clearEnded() } },
     quitSteps: {
       stopIntake: { watch: watch.stop },

@@ -90,6 +90,7 @@ describe("jobs in a chat", { concurrency: 3, ...POSIX }, () => {
     );
     assert.equal(pc.prompts.length, 1);
     assert.equal(pc.app().turns.running().agents, 0, "a quit, which the job outlives, asks about nothing");
+    assert.deepEqual(pc.app().jobs.running?.(), { tasks: 0, jobs: true });
     pc.letJobEnd();
     given(await turn);
     await pc.atRest();
@@ -543,7 +544,7 @@ describe("jobs in a chat", { concurrency: 3, ...POSIX }, () => {
     assert.equal(await logged(), "••••••\n");
     assert.partialDeepStrictEqual(await pc.tasks(), [{ id, running: true, chatTitle: "Build it" }]);
 
-    assert.deepEqual(jobs.running?.(), { tasks: 1 });
+    assert.deepEqual(jobs.running?.(), { tasks: 1, jobs: false });
     jobs.quitSteps?.release?.["background tasks"]?.();
     assert.equal((await ended(pc.root, "dev")).status, "cancelled");
     rmSync(pc.root, { recursive: true });

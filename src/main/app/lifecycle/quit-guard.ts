@@ -23,6 +23,7 @@ export function currentRunningCounts(domains: Domains): RunningCounts {
     for (const { kind } of COUNTED) total[kind] = (total[kind] ?? 0) + (counts[kind] || 0);
     total.meeting ||= counts.meeting;
     total.dictation ||= counts.dictation;
+    total.jobs ||= counts.jobs;
   }
   return total;
 }
@@ -56,7 +57,12 @@ function quitPrompt(counts: RunningCounts): MessageOptions | null {
   return {
     type: "warning",
     message: "Quit Tamsel?",
-    detail: ["Quitting now stops everything that is running:", "", ...bullets].join("\n"),
+    detail: [
+      "Quitting now stops everything that is running:",
+      "",
+      ...bullets,
+      ...(counts.jobs ? ["", "Long jobs go on."] : []),
+    ].join("\n"),
     buttons: ["Cancel", "Quit anyway"],
     defaultId: CANCEL,
     cancelId: CANCEL,

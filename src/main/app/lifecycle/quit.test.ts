@@ -93,7 +93,7 @@ test("with nothing running the app quits unasked: the work, the chats around it,
 test("running work is named in one question, and only its answer stops anything", async () => {
   const { quit, happened, boxes, askToQuit, press } = runningApp([
     { dictation: true, servers: 1 },
-    { dictation: false, servers: 1, agents: 1 },
+    { dictation: false, servers: 1, agents: 1, jobs: true },
   ]);
   await askToQuit();
   await askToQuit();
@@ -101,7 +101,8 @@ test("running work is named in one question, and only its answer stops anything"
     boxes.map(({ detail }) => detail),
     [
       "Quitting now stops everything that is running:\n\n" +
-        "• 1 agent is working on a reply.\n• 2 dev servers are running.\n• A dictation is in progress.",
+        "• 1 agent is working on a reply.\n• 2 dev servers are running.\n• A dictation is in progress.\n\n" +
+        "Long jobs go on.",
     ],
   );
   assert.ok(boxes[0]!.isInFront, "another window of the app would hide it");
