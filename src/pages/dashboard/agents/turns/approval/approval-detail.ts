@@ -48,7 +48,8 @@ export function spokenApproval(request: ApprovalRow, detail: readonly HTMLElemen
 export function approvalSubject({ kind, detail, title, cursorRequest }: ApprovalRow): string {
   // What a tool is given may be data.
   if (cursorRequest === "plan" || (kind === "other" && detail.startsWith("{"))) return title;
-  const line = asItRuns(detail.trimStart().split("\n", 1)[0]!.trim());
+  // The first step alone may be the harmless one.
+  const line = asItRuns(detail.trim().replaceAll(/\s*\n\s*/g, "; "));
   return line.length > SUBJECT_MAX ? `${line.slice(0, SUBJECT_MAX - 3)}...` : line;
 }
 

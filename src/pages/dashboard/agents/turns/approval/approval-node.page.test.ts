@@ -159,12 +159,17 @@ test("questions are sent once each has an answer", async () => {
 });
 
 test("a request that a crashed turn left waiting stays closed while a later turn runs", async () => {
-  const chatId = await openWith([user("Go"), approval({ detail: `\n \n${"x".repeat(120)}\nmore` })]);
+  const details = [`\n \n${"x".repeat(120)}\nmore`, "fill Amount 90\n press Enter\n"];
+  const chatId = await openWith([user("Go"), ...details.map((detail) => approval({ detail }))]);
   await ask(chatId);
   redraw.chat(chatId);
   redraw.now();
   assert.deepEqual(all(".agent-approval"), []);
-  assert.deepEqual(doneLines(), [["Claude stopped before this was answered", `${"x".repeat(87)}...`]]);
+  const words = "Claude stopped before this was answered";
+  assert.deepEqual(doneLines(), [
+    [words, `${"x".repeat(87)}...`],
+    [words, "fill Amount 90; press Enter"],
+  ]);
 });
 
 test("a card shows all that is asked, in the order it would run", async () => {
