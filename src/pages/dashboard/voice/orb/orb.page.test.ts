@@ -145,7 +145,7 @@ test("where panes stand above each other and scroll, the orb leaves each its clo
   await person.resize(1000, 700);
 });
 
-test("the orb makes room for a message box that a line under it lifts", async () => {
+test("the orb makes room for a message box that a line under it lifts, and for the line over it", async () => {
   await person.resize(700, 700);
   const { ball } = await openOrb(() => openTabs("a"));
   const gap = () =>
@@ -155,6 +155,12 @@ test("the orb makes room for a message box that a line under it lifts", async ()
   document.getElementById("agentNotices")!.append(h("div", { style: "height: 60px" }));
   assert.ok(gap() < 0);
   await until(() => gap() === 8, "the orb above the message box");
+  const line = document.getElementById("agentAccessLine")!;
+  line.hidden = false;
+  await until(
+    () => ball.getBoundingClientRect().bottom <= line.getBoundingClientRect().top,
+    "the orb above Change",
+  );
   await person.resize(1000, 700);
 });
 

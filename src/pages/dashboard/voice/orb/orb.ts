@@ -30,7 +30,7 @@ export interface OrbActions {
 }
 
 /** At rest the ball leaves these free. */
-const BOXES = ".agent-composer, .agent-helper-list";
+const BOXES = ".agent-composer, .agent-access-line, .agent-helper-list";
 const TOOLS = ".agent-chat-tools";
 const SCROLL_BAR_WIDTH = 10;
 
