@@ -201,4 +201,9 @@ test("a message is repeated from its own row, and the chat shows that it is", as
   await picture("repeat-bar-unsent");
   await person.resize(600, 700);
   await picture("repeat-bar-narrow");
+
+  repeats = [{ ...repeats[0]!, enabled: true }];
+  bridge.tell("a", { kind: "repeat-changed" });
+  await until(() => /^Repeat at 08:00 - Next: /.test(texts(".agent-repeats")[0]!));
+  assert.ok(!texts(".agent-repeats")[0]!.includes(error), "it goes on, so there is nothing left to do");
 });

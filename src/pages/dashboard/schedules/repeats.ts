@@ -66,9 +66,9 @@ export function readRepeats(address: ChatAddress, { fresh = false } = {}): Promi
     .finally(() => answers.asked.delete(chatId));
 }
 
-/** With what the last run says of itself. */
+/** With what the last run says of itself, until the user has answered that by going on. */
 export function repeatStatus(repeat: Repeat): string {
-  return [repeatState(repeat), repeat.lastRun?.error].filter(Boolean).join(". ");
+  return [repeatState(repeat), !repeat.enabled && repeat.lastRun?.error].filter(Boolean).join(". ");
 }
 
 export function repeatState({ enabled, lastRun, nextAt, timezone }: Repeat): string {
