@@ -96,9 +96,9 @@ function choiceGroup(box: HTMLElement, chatId: string, live: boolean): HTMLEleme
     );
     return button;
   });
-  const hint = matchMedia("(pointer: coarse)").matches
-    ? "Tap an option to send that reply. Or type your own below."
-    : `Press 1 to ${options.length} or click to send that reply. Or type your own below.`;
+  // Its digit does so too, but types while the caret is in the message box, where it mostly is.
+  const press = matchMedia("(pointer: coarse)").matches ? "Tap" : "Click";
+  const hint = `${press} an option to send that reply. Or type your own below.`;
   return h(
     "div",
     {
