@@ -12,18 +12,16 @@ import { takeBackThen } from "../model/sending/join-turn.ts";
 import { editQueued, removeQueued } from "../model/sending/queue.ts";
 import { steerTo } from "../model/sending/stop-answering.ts";
 import type { PanePart } from "../model/view-part.ts";
-import { isHeld, queueFor, steeredTo } from "../model/work/send-state.ts";
+import { isHeld, isWriting, queueFor, steeredTo } from "../model/work/send-state.ts";
 import type { ComposerMessage } from "../model/work/unsent.ts";
 import { viewOf } from "./pane-view.ts";
 
-const STOPS_THE_AGENT = "Stop the agent's current work and send this now";
-
 const STATUSES = {
-  steering: { words: "Stopping the agent to send this", spins: true, tip: "Stopping the agent to send this" },
-  joining: { words: "Sent", spins: true, tip: STOPS_THE_AGENT },
-  asking: { words: "Checking if this can be answered now", spins: true, tip: STOPS_THE_AGENT },
-  held: { words: "Not sent yet", spins: false, tip: "Send this to the agent now" },
-  waiting: { words: "Waits until the agent finishes", spins: false, tip: STOPS_THE_AGENT },
+  steering: { words: "Stopping the agent to send this", spins: true },
+  joining: { words: "Sent", spins: true },
+  asking: { words: "Checking if this can be answered now", spins: true },
+  held: { words: "Not sent yet", spins: false },
+  waiting: { words: "Waits until the agent finishes", spins: false },
 };
 
 type Status = keyof typeof STATUSES;
@@ -55,7 +53,7 @@ export function renderQueue(pane: Pane): void {
     const row = rows.get(message.id) ?? queuedRow(chatId, message, sameChat);
     const there = standingRows(block)[place] ?? null;
     if (there !== row) block.insertBefore(row, there);
-    paintQueuedStatus(row, statusOf(chatId, message));
+    paintQueuedStatus(row, statusOf(chatId, message), { stopsAgent: isWriting(chatId) });
   }
   block.hidden = block.childElementCount === 0;
 }
@@ -115,7 +113,7 @@ function queuedRow(chatId: string, message: ComposerMessage, entering: boolean):
       "div",
       { class: "agent-queued__line" },
       h("span", { class: "agent-queued__status", role: "status" }),
-      action("agent-queued__send", sendNow, STOPS_THE_AGENT, "Send now"),
+      action("agent-queued__send", sendNow, "", "Send now"),
       action(
         "agent-queued__edit",
         () => takeBackThen(chatId, message, () => editQueued(chatId, message)),
@@ -127,8 +125,8 @@ function queuedRow(chatId: string, message: ComposerMessage, entering: boolean):
   );
 }
 
-function paintQueuedStatus(row: HTMLElement, status: Status): void {
-  const { words, spins, tip } = STATUSES[status];
+function paintQueuedStatus(row: HTMLElement, status: Status, { stopsAgent }: { stopsAgent: boolean }): void {
+  const { words, spins } = STATUSES[status];
   fillOnce(row.querySelector<HTMLElement>(".agent-queued__status")!, status, () => [
     spins ? spinnerElement("sm") : iconElement("steer", 12),
     words,
@@ -138,7 +136,8 @@ function paintQueuedStatus(row: HTMLElement, status: Status): void {
   const send = row.querySelector<HTMLButtonElement>(".agent-queued__send")!;
   send.disabled = status === "steering";
   send.ariaBusy = String(send.disabled);
-  send.dataset.tip = tip;
+  const tip = stopsAgent ? "Stop the agent's current work and send this now" : "Send this to the agent now";
+  send.dataset.tip = send.disabled ? words : tip;
   setText(send, send.disabled ? "Sending" : "Send now");
 }
 

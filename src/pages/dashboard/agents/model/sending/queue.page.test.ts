@@ -164,7 +164,11 @@ test("after a stop the messages wait for the user, whatever else the agent does,
   assert.deepEqual([queue(), sent()], [["one: Not sent yet", "two: Not sent yet"], ["go"]]);
   const rowSays = () => drawn(".agent-item-when").textContent;
   await becomes(rowSays, "Needs you");
-  bridge.begin("a").end("The job beside it is done.");
+  const sendNowSays = () => queueButton(0, "send").dataset.tip;
+  assert.equal(sendNowSays(), "Send this to the agent now");
+  const report = bridge.begin("a");
+  assert.equal(sendNowSays(), "Stop the agent's current work and send this now");
+  report.end("The job beside it is done.");
   await until(() => !processPoll.pending);
   await refreshChatProcesses();
   assert.deepEqual([queue(), sent()], [["one: Not sent yet", "two: Not sent yet"], ["go"]]);
